@@ -1,0 +1,48 @@
+# room(NAME LINKS ...): the library of src/NAME, with its tests and benchmarks.
+#
+# The files find their place by their names: X_test.cpp goes into the room's test program NAME_test, X_bench.cpp
+# into NAME_bench, X_main.cpp is left to the program that names it, and everything else is the library. What tests
+# of several rooms share lies in testing/ folders and is never part of a library.
+function(room name)
+  cmake_parse_arguments(ROOM "" "" "LINKS" ${ARGN})
+  string(REPLACE "/" "_" target ${name})
+  file(GLOB_RECURSE all CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/${name}/*.cpp)
+  set(tests ${all})
+  set(benches ${all})
+  set(library ${all})
+  list(FILTER tests INCLUDE REGEX "_test\\.cpp$|/testing/")
+  list(FILTER benches INCLUDE REGEX "_bench\\.cpp$")
+  list(FILTER library EXCLUDE REGEX "(_test|_bench|_fuzz|_main)\\.cpp$|/testing/")
+
+  if(library)
+    add_library(${target} STATIC ${library})
+    target_include_directories(${target} PUBLIC ${PROJECT_SOURCE_DIR}/src)
+    target_link_libraries(${target} PUBLIC ${ROOM_LINKS})
+  else()
+    add_library(${target} INTERFACE)
+    target_include_directories(${target} INTERFACE ${PROJECT_SOURCE_DIR}/src)
+    target_link_libraries(${target} INTERFACE ${ROOM_LINKS})
+  endif()
+  if(QUILLOMAR_FUZZ)
+    return()
+  endif()
+
+  if(tests)
+    add_executable(${target}_test ${tests})
+    target_link_libraries(${target}_test PRIVATE ${target} GTest::gtest GTest::gmock GTest::gtest_main)
+    target_compile_definitions(${target}_test PRIVATE TEST_DATA_DIR="${PROJECT_SOURCE_DIR}/tests/data")
+    gtest_discover_tests(${target}_test TEST_PREFIX ${target}/ DISCOVERY_MODE PRE_TEST
+                         PROPERTIES TIMEOUT 120)
+  endif()
+  if(benches AND NOT QUILLOMAR_SANITIZE)
+    add_executable(${target}_bench ${benches})
+    target_link_libraries(${target}_bench PRIVATE ${target} benchmark::benchmark_main)
+  endif()
+endfunction()
+
+if(NOT QUILLOMAR_FUZZ)
+  find_package(GTest REQUIRED)
+  find_package(benchmark REQUIRED)
+  include(GoogleTest)
+  enable_testing()
+endif()

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "base/bytes.h"
+
+namespace quillomar::base {
+
+/// CRC-32C (Castagnoli). `before` is the value over the bytes that came before these, for input in pieces.
+std::uint32_t crc32c(ByteView bytes, std::uint32_t before = 0);
+
+}  // namespace quillomar::base

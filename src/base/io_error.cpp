@@ -1,0 +1,75 @@
+#include "base/io_error.h"
+
+#include <fmt/format.h>
+
+#include <cerrno>
+#include <cstring>
+
+namespace quillomar::base {
+namespace {
+
+IoErrorKind kind_of(int code) {
+    switch (code) {
+        case ENOENT: return IoErrorKind::NotFound;
+        case EPERM:
+        case EACCES: return IoErrorKind::PermissionDenied;
+        case ECONNREFUSED: return IoErrorKind::ConnectionRefused;
+        case ECONNRESET: return IoErrorKind::ConnectionReset;
+        case EHOSTUNREACH: return IoErrorKind::HostUnreachable;
+        case ENETUNREACH: return IoErrorKind::NetworkUnreachable;
+        case ECONNABORTED: return IoErrorKind::ConnectionAborted;
+        case ENOTCONN: return IoErrorKind::NotConnected;
+        case EADDRINUSE: return IoErrorKind::AddrInUse;
+        case EADDRNOTAVAIL: return IoErrorKind::AddrNotAvailable;
+        case ENETDOWN: return IoErrorKind::NetworkDown;
+        case EPIPE: return IoErrorKind::BrokenPipe;
+        case EEXIST: return IoErrorKind::AlreadyExists;
+        case EAGAIN: return IoErrorKind::WouldBlock;
+        case ENOTDIR: return IoErrorKind::NotADirectory;
+        case EISDIR: return IoErrorKind::IsADirectory;
+        case ENOTEMPTY: return IoErrorKind::DirectoryNotEmpty;
+        case EROFS: return IoErrorKind::ReadOnlyFilesystem;
+        case ESTALE: return IoErrorKind::StaleNetworkFileHandle;
+        case EINVAL: return IoErrorKind::InvalidInput;
+        case ETIMEDOUT: return IoErrorKind::TimedOut;
+        case ENOSPC:
+        case EDQUOT: return IoErrorKind::StorageFull;
+        case EFBIG: return IoErrorKind::FileTooLarge;
+        case EBUSY:
+        case ETXTBSY: return IoErrorKind::ResourceBusy;
+        case EDEADLK: return IoErrorKind::Deadlock;
+        case EMLINK: return IoErrorKind::TooManyLinks;
+        case ENAMETOOLONG: return IoErrorKind::InvalidFilename;
+        case E2BIG: return IoErrorKind::ArgumentListTooLong;
+        case EINTR: return IoErrorKind::Interrupted;
+        case ENOSYS: return IoErrorKind::Unsupported;
+        case ENOMEM: return IoErrorKind::OutOfMemory;
+        case ELOOP: return IoErrorKind::FilesystemLoop;
+        default: return IoErrorKind::Uncategorized;
+    }
+}
+
+}  // namespace
+
+IoError IoError::os(int code) { return {Form::Os, kind_of(code), code, std::strerror(code)}; }
+IoError IoError::last() { return os(errno); }
+IoError IoError::custom(IoErrorKind kind, std::string text) { return {Form::Custom, kind, 0, std::move(text)}; }
+IoError IoError::fixed(IoErrorKind kind, std::string_view text) { return {Form::Fixed, kind, 0, std::string(text)}; }
+IoError IoError::bare(IoErrorKind kind) { return {Form::Bare, kind, 0, std::string(debug_enum_name(kind))}; }
+
+std::string IoError::message() const {
+    return form_ == Form::Os ? fmt::format("{} (os error {})", text_, code_) : text_;
+}
+
+std::string IoError::debug_form() const {
+    std::string kind(debug_enum_name(kind_));
+    switch (form_) {
+        case Form::Os: return fmt::format("Os {{ code: {}, kind: {}, message: {} }}", code_, kind, debug_text(text_));
+        case Form::Custom: return fmt::format("Custom {{ kind: {}, error: {} }}", kind, debug_text(text_));
+        case Form::Fixed: return fmt::format("Error {{ kind: {}, message: {} }}", kind, debug_text(text_));
+        case Form::Bare: return fmt::format("Kind({})", kind);
+    }
+    return kind;
+}
+
+}  // namespace quillomar::base

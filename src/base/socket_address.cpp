@@ -1,0 +1,78 @@
+#include "base/socket_address.h"
+
+#include <arpa/inet.h>
+
+#include <algorithm>
+#include <charconv>
+
+namespace quillomar::base {
+namespace {
+
+std::optional<std::uint16_t> parse_port(std::string_view text) {
+    std::uint16_t port = 0;
+    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), port);
+    if (text.empty() || error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+    return port;
+}
+
+}  // namespace
+
+IpAddress IpAddress::v4(const std::array<std::uint8_t, 4>& octets) {
+    IpAddress ip;
+    std::copy(octets.begin(), octets.end(), ip.octets_.begin());
+    return ip;
+}
+
+IpAddress IpAddress::v6(const std::array<std::uint8_t, 16>& octets) {
+    IpAddress ip;
+    ip.v4_ = false;
+    ip.octets_ = octets;
+    return ip;
+}
+
+std::optional<IpAddress> IpAddress::parse(std::string_view text) {
+    std::string terminated(text);
+    if (terminated.find('\0') != std::string::npos) return std::nullopt;
+    if (std::array<std::uint8_t, 4> octets; inet_pton(AF_INET, terminated.c_str(), octets.data()) == 1) {
+        return v4(octets);
+    }
+    if (std::array<std::uint8_t, 16> octets; inet_pton(AF_INET6, terminated.c_str(), octets.data()) == 1) {
+        return v6(octets);
+    }
+    return std::nullopt;
+}
+
+bool IpAddress::is_unspecified() const {
+    return std::ranges::all_of(octets(), [](std::uint8_t octet) { return octet == 0; });
+}
+
+bool IpAddress::is_loopback() const {
+    if (v4_) return octets_[0] == 127;
+    return octets_[15] == 1 && std::all_of(octets_.begin(), octets_.end() - 1, [](auto octet) { return octet == 0; });
+}
+
+bool IpAddress::is_multicast() const { return v4_ ? (octets_[0] & 0xF0) == 0xE0 : octets_[0] == 0xFF; }
+
+std::string IpAddress::text() const {
+    char buffer[INET6_ADDRSTRLEN];
+    return inet_ntop(v4_ ? AF_INET : AF_INET6, octets_.data(), buffer, sizeof buffer);
+}
+
+std::optional<SocketAddress> SocketAddress::parse(std::string_view text) {
+    std::size_t colon = text.rfind(':');
+    if (colon == std::string_view::npos) return std::nullopt;
+    std::string_view host = text.substr(0, colon);
+    bool bracketed = host.starts_with('[') && host.ends_with(']');
+    if (bracketed) host = host.substr(1, host.size() - 2);
+    auto ip = IpAddress::parse(host);
+    auto port = parse_port(text.substr(colon + 1));
+    if (!ip || !port || ip->is_v6() != bracketed) return std::nullopt;
+    return SocketAddress{*ip, *port};
+}
+
+std::string SocketAddress::text() const {
+    std::string host = ip.is_v6() ? "[" + ip.text() + "]" : ip.text();
+    return host + ":" + std::to_string(port);
+}
+
+}  // namespace quillomar::base

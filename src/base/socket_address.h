@@ -1,0 +1,67 @@
+#pragma once
+
+#include <array>
+#include <compare>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+
+#include "base/bytes.h"
+
+namespace quillomar::base {
+
+/// An IPv4 or IPv6 address. Its printed form is the usual one: `192.0.2.1`, `2001:db8::1`.
+class IpAddress {
+  public:
+    static IpAddress v4(std::uint8_t a, std::uint8_t b, std::uint8_t c, std::uint8_t d) {
+        return v4(std::array<std::uint8_t, 4>{a, b, c, d});
+    }
+    static IpAddress v4(const std::array<std::uint8_t, 4>& octets);
+    static IpAddress v6(const std::array<std::uint8_t, 16>& octets);
+    static std::optional<IpAddress> parse(std::string_view text);
+
+    bool is_v4() const { return v4_; }
+    bool is_v6() const { return !v4_; }
+    /// 4 or 16 bytes.
+    ByteView octets() const { return {octets_.data(), v4_ ? 4u : 16u}; }
+
+    bool is_unspecified() const;
+    bool is_loopback() const;
+    bool is_multicast() const;
+
+    std::string text() const;
+    std::string debug_form() const { return text(); }
+    auto operator<=>(const IpAddress&) const = default;
+
+  private:
+    bool v4_ = true;
+    std::array<std::uint8_t, 16> octets_{};
+};
+
+/// An address with a port: `192.0.2.1:21230`, `[2001:db8::1]:21230`.
+struct SocketAddress {
+    IpAddress ip = IpAddress::v4(0, 0, 0, 0);
+    std::uint16_t port = 0;
+
+    static std::optional<SocketAddress> parse(std::string_view text);
+    std::string text() const;
+    std::string debug_form() const { return text(); }
+    auto operator<=>(const SocketAddress&) const = default;
+};
+
+}  // namespace quillomar::base
+
+template <>
+struct std::hash<quillomar::base::IpAddress> {
+    std::size_t operator()(const quillomar::base::IpAddress& ip) const noexcept {
+        return std::hash<std::string_view>()(quillomar::text_of(ip.octets()));
+    }
+};
+template <>
+struct std::hash<quillomar::base::SocketAddress> {
+    std::size_t operator()(const quillomar::base::SocketAddress& address) const noexcept {
+        return std::hash<quillomar::base::IpAddress>()(address.ip) * 31 + address.port;
+    }
+};

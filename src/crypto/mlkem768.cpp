@@ -1,0 +1,1 @@
+#include "crypto/mlkem768.h"

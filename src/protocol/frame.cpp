@@ -1,0 +1,160 @@
+#include "protocol/frame.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/result.h"
+
+namespace quillomar::protocol {
+namespace {
+
+using namespace protocol_error;
+
+constexpr std::uint8_t kMagic[2] = {'Z', 'Q'};
+constexpr std::uint8_t kVersion = 1;
+constexpr std::uint16_t kLastKnownExtension = 6;
+
+std::expected<std::size_t, ProtocolError> extensions_len(const std::vector<Extension>& extensions) {
+    std::size_t total = 0;
+    for (const Extension& extension : extensions) total += 4 + extension.value.size();
+    if (total > Frame::kMaxExtensionsLen) return fail(ExtensionOverflow{total});
+    return total;
+}
+
+Outcome<ProtocolError> decode_extensions(std::vector<Extension>& extensions, ByteView area) {
+    base::ByteReader reader(area);
+    std::size_t count = 0;
+    while (reader.remaining() > 0) {
+        std::uint16_t type = reader.u16();
+        ByteView value = reader.take(reader.u16());
+        if (!reader.ok()) return fail(TruncatedExtension{});
+        if (count == extensions.size()) extensions.emplace_back();
+        Extension& extension = extensions[count++];
+        extension.ext_type = type;
+        extension.value.assign(value.begin(), value.end());
+        bool known = extension.number() >= 1 && extension.number() <= kLastKnownExtension;
+        if ((type & Extension::kMandatory) != 0 && !known) {
+            return fail(UnknownMandatoryExtension{extension.number()});
+        }
+    }
+    extensions.resize(count);
+    return {};
+}
+
+}  // namespace
+
+std::expected<PayloadType, ProtocolError> payload_type_from_u16(std::uint16_t number) {
+    auto within = [number](PayloadType first, PayloadType last) {
+        return number >= static_cast<std::uint16_t>(first) && number <= static_cast<std::uint16_t>(last);
+    };
+    bool known = (within(PayloadType::ControlHello, PayloadType::ControlHostInfoRequest) && number != 30) ||
+                 within(PayloadType::VideoChunk, PayloadType::VideoRepair) ||
+                 within(PayloadType::AudioOpus, PayloadType::AudioComfortNoise) ||
+                 within(PayloadType::InputEvent, PayloadType::InputAck) ||
+                 within(PayloadType::ClipboardText, PayloadType::ClipboardText) ||
+                 within(PayloadType::FileOpen, PayloadType::FileDigest);
+    if (!known) return fail(UnknownPayloadType{number});
+    return static_cast<PayloadType>(number);
+}
+
+bool is_unknown_payload_type(ByteView datagram) {
+    if (datagram.size() < Frame::kHeaderLen) return false;
+    return !payload_type_from_u16(base::ByteReader(datagram.subspan(36)).u16());
+}
+
+std::expected<void, ProtocolError> Frame::decode_into(Frame& frame, ByteView datagram) {
+    if (datagram.size() < kHeaderLen) return fail(PacketTooShort{datagram.size()});
+    if (datagram.size() > kMaxLen) return fail(PacketTooLarge{datagram.size()});
+
+    base::ByteReader reader(datagram);
+    if (std::uint16_t magic = reader.u16(); magic != (kMagic[0] << 8 | kMagic[1])) return fail(BadMagic{magic});
+    if (std::uint8_t version = reader.u8(); version != kVersion) return fail(UnsupportedVersion{version});
+    if (std::uint8_t length = reader.u8(); length != kHeaderLen) return fail(BadHeaderLen{length});
+    frame.connection_id = reader.u64();
+    frame.session_marker = reader.u32();
+    frame.seq = reader.u64();
+    frame.timestamp_us = reader.u64();
+    std::uint8_t channel = reader.u8();
+    if (channel > static_cast<std::uint8_t>(Channel::File)) return fail(UnknownChannel{channel});
+    frame.channel = static_cast<Channel>(channel);
+    frame.stream_id = reader.u8();
+    frame.flags = reader.u16();
+    TRY(frame.payload_type, payload_type_from_u16(reader.u16()));
+    std::size_t extensions_len = reader.u16();
+    std::size_t payload_len = reader.u16();
+    frame.aux_a = reader.u64();
+    frame.aux_b = reader.u64();
+
+    if (extensions_len > kMaxExtensionsLen) return fail(ExtensionOverflow{extensions_len});
+    if (reader.remaining() < extensions_len) return fail(TruncatedExtension{});
+    if (reader.remaining() != extensions_len + payload_len) return fail(TruncatedPayload{});
+    TRY_DO(decode_extensions(frame.extensions, reader.take(extensions_len)));
+    ByteView payload = reader.rest();
+    frame.payload.assign(payload.begin(), payload.end());
+    return {};
+}
+
+std::expected<Frame, ProtocolError> Frame::decode(ByteView datagram) {
+    Frame frame;
+    TRY_DO(decode_into(frame, datagram));
+    return frame;
+}
+
+std::expected<std::size_t, ProtocolError> Frame::encoded_len() const {
+    TRY(std::size_t extensions_size, extensions_len(extensions));
+    return kHeaderLen + extensions_size + payload.size();
+}
+
+bool Frame::fits_one_packet() const {
+    auto length = encoded_len();
+    return length && *length <= kMaxLen;
+}
+
+void Frame::write_header(std::span<std::uint8_t, kHeaderLen> out, std::uint16_t extensions_size,
+                         std::uint16_t payload_len) const {
+    std::uint8_t* at = out.data();
+    auto put = [&at](auto value) {
+        base::put_big_endian(at, value);
+        at += sizeof(value);
+    };
+    put(kMagic[0]);
+    put(kMagic[1]);
+    put(kVersion);
+    put(static_cast<std::uint8_t>(kHeaderLen));
+    put(connection_id);
+    put(session_marker);
+    put(seq);
+    put(timestamp_us);
+    put(static_cast<std::uint8_t>(channel));
+    put(stream_id);
+    put(flags);
+    put(static_cast<std::uint16_t>(payload_type));
+    put(extensions_size);
+    put(payload_len);
+    put(aux_a);
+    put(aux_b);
+}
+
+std::expected<void, ProtocolError> Frame::encode_into(Bytes& out) const {
+    TRY(std::size_t total, encoded_len());
+    if (total > kMaxLen) return fail(PacketTooLarge{total});
+    out.resize(kHeaderLen);
+    out.reserve(total);
+    write_header(std::span<std::uint8_t, kHeaderLen>(out.data(), kHeaderLen),
+                 static_cast<std::uint16_t>(total - kHeaderLen - payload.size()),
+                 static_cast<std::uint16_t>(payload.size()));
+    base::ByteWriter writer(out);
+    for (const Extension& extension : extensions) {
+        writer.u16(extension.ext_type).u16(static_cast<std::uint16_t>(extension.value.size())).bytes(extension.value);
+    }
+    writer.bytes(payload);
+    return {};
+}
+
+std::expected<Bytes, ProtocolError> Frame::encode() const {
+    Bytes out;
+    TRY_DO(encode_into(out));
+    return out;
+}
+
+}  // namespace quillomar::protocol

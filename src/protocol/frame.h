@@ -1,0 +1,73 @@
+#pragma once
+
+#include <expected>
+#include <span>
+
+#include "base/bytes.h"
+#include "protocol/error.h"
+#include "protocol/payload_type.h"
+
+namespace quillomar::protocol {
+
+enum class Channel : std::uint8_t { Control = 0, Video = 1, Audio = 2, Input = 3, File = 4 };
+DEBUG_ENUM(Channel, Control, Video, Audio, Input, File)
+
+/// A type-length-value field between the header and the payload.
+struct Extension {
+    static constexpr std::uint16_t kMandatory = 0x8000;
+
+    std::uint16_t ext_type = 0;  ///< bit 15: mandatory; bits 0 to 14: the number
+    Bytes value;
+
+    std::uint16_t number() const { return ext_type & ~kMandatory; }
+    DEBUG_FIELDS(Extension, ext_type, value)
+};
+
+/// One packet of the system, on UDP and inside TCP streams alike: a 58-byte header, extensions and a payload.
+struct Frame {
+    static constexpr std::size_t kHeaderLen = 58;
+    static constexpr std::size_t kMaxLen = 1400;
+    static constexpr std::size_t kMaxExtensionsLen = 512;
+
+    static constexpr std::uint16_t kFlagEncrypted = 0x0001;
+    static constexpr std::uint16_t kFlagKeyframe = 0x0002;
+    static constexpr std::uint16_t kFlagEndOfFrame = 0x0010;
+    static constexpr std::uint16_t kFlagVideoThird = 0x0020;
+
+    /// `session_marker` of every frame that isn't part of a controller's running session.
+    static constexpr std::uint32_t kMarkerV2 = 0x5A515632;  // "ZQV2"
+
+    std::uint64_t connection_id = 0;
+    std::uint32_t session_marker = 0;
+    std::uint64_t seq = 0;
+    std::uint64_t timestamp_us = 0;
+    Channel channel = Channel::Control;
+    std::uint8_t stream_id = 0;
+    std::uint16_t flags = 0;
+    PayloadType payload_type = PayloadType::ControlPing;
+    std::uint64_t aux_a = 0;
+    std::uint64_t aux_b = 0;
+    std::vector<Extension> extensions;
+    Bytes payload;
+
+    /// The frame that fills the whole input.
+    static std::expected<Frame, ProtocolError> decode(ByteView datagram);
+    /// The same into a frame that exists already, whose buffers are used again.
+    static std::expected<void, ProtocolError> decode_into(Frame& frame, ByteView datagram);
+
+    std::expected<Bytes, ProtocolError> encode() const;
+    /// The same into a buffer whose memory is used again.
+    std::expected<void, ProtocolError> encode_into(Bytes& out) const;
+
+    std::expected<std::size_t, ProtocolError> encoded_len() const;
+    bool fits_one_packet() const;
+
+    /// Only the header, for the given lengths behind it. The session layer authenticates it beside the payload.
+    void write_header(std::span<std::uint8_t, kHeaderLen> out, std::uint16_t extensions_len,
+                      std::uint16_t payload_len) const;
+
+    DEBUG_FIELDS(Frame, connection_id, session_marker, seq, timestamp_us, channel, stream_id, flags, payload_type,
+                 aux_a, aux_b, extensions, payload)
+};
+
+}  // namespace quillomar::protocol

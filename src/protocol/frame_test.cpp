@@ -1,0 +1,85 @@
+#include "protocol/frame.h"
+
+#include "base/testing/vectors.h"
+
+namespace quillomar::protocol {
+namespace {
+
+using testing::Json;
+using testing::vector_bytes;
+
+Frame frame_of(const Json& fields) {
+    Frame frame;
+    frame.connection_id = fields.at("connection_id");
+    frame.session_marker = fields.at("session_marker");
+    frame.seq = fields.at("seq");
+    frame.timestamp_us = fields.at("timestamp_us");
+    frame.channel = fields.at("channel");
+    frame.stream_id = fields.at("stream_id");
+    frame.flags = fields.at("flags");
+    frame.payload_type = fields.at("payload_type");
+    frame.aux_a = fields.at("aux_a");
+    frame.aux_b = fields.at("aux_b");
+    for (const Json& extension : fields.at("extensions")) {
+        frame.extensions.push_back({extension.at(0), vector_bytes(extension.at(1))});
+    }
+    frame.payload = vector_bytes(fields.at("payload"));
+    return frame;
+}
+
+TEST(Frame, EncodesAndDecodesTheVectors) {
+    for (const Json& vector : testing::load_vectors("vectors/frame.json")) {
+        SCOPED_TRACE(vector.at("name").get<std::string>());
+        if (vector.contains("error")) {
+            auto frame = Frame::decode(vector_bytes(vector.at("bytes")));
+            ASSERT_FALSE(frame);
+            EXPECT_EQ(base::debug(frame.error()), vector.at("error").get<std::string>());
+            continue;
+        }
+        Frame frame = frame_of(vector.at("fields"));
+        Bytes encoded = frame.encode().value();
+        if (vector.contains("bytes")) {
+            EXPECT_EQ(base::to_hex(encoded), vector.at("bytes").get<std::string>());
+        } else {
+            EXPECT_EQ(encoded.size(), vector.at("length").get<std::size_t>());
+        }
+        EXPECT_EQ(Frame::decode(encoded).value(), frame);
+    }
+}
+
+TEST(Frame, RefusesWhatDoesNotFitOnePacket) {
+    Frame frame;
+    frame.payload.resize(Frame::kMaxLen - Frame::kHeaderLen);
+    EXPECT_TRUE(frame.fits_one_packet());
+    frame.payload.push_back(0);
+    EXPECT_FALSE(frame.fits_one_packet());
+    EXPECT_EQ(base::debug(frame.encode()), "Err(PacketTooLarge { actual: 1401 })");
+
+    frame.payload.clear();
+    frame.extensions = {{0x0004, Bytes(508)}};
+    EXPECT_TRUE(Frame::decode(frame.encode().value()));
+    frame.extensions[0].value.push_back(0);
+    EXPECT_EQ(base::debug(frame.encode()), "Err(ExtensionOverflow { actual: 513 })");
+}
+
+TEST(Frame, TellsUnknownKindsBeforeDecoding) {
+    Bytes datagram = Frame{}.encode().value();
+    EXPECT_FALSE(is_unknown_payload_type(datagram));
+    datagram[0] = 0;
+    datagram[37] = 30;
+    EXPECT_TRUE(is_unknown_payload_type(datagram));
+    EXPECT_FALSE(is_unknown_payload_type(ByteView(datagram).first(57)));
+}
+
+TEST(Frame, BuffersOfAnEarlierFrameLeaveNothingBehind) {
+    Frame reused;
+    reused.extensions = {{2, {1, 2}}, {4, {3}}};
+    reused.payload = {1, 2, 3};
+    Frame next;
+    next.extensions = {{4, {9}}};
+    ASSERT_TRUE(Frame::decode_into(reused, next.encode().value()));
+    EXPECT_EQ(reused, next);
+}
+
+}  // namespace
+}  // namespace quillomar::protocol
