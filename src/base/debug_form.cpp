@@ -4,30 +4,10 @@
 
 #include <cmath>
 
+#include "base/utf8.h"
+
 namespace quillomar::base {
 namespace {
-
-/// One code point of a UTF-8 text with its length in bytes; length 0 for a byte that starts none.
-struct CodePoint {
-    char32_t value = 0;
-    std::size_t length = 0;
-};
-
-CodePoint code_point_at(std::string_view text, std::size_t at) {
-    auto byte = [&](std::size_t i) { return static_cast<unsigned char>(text[i]); };
-    unsigned char first = byte(at);
-    if (first < 0x80) return {first, 1};
-    std::size_t length = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : first >= 0xC2 ? 2 : 0;
-    if (length == 0 || first > 0xF4 || at + length > text.size()) return {};
-    char32_t value = first & (0x7F >> length);
-    for (std::size_t i = 1; i < length; ++i) {
-        if ((byte(at + i) & 0xC0) != 0x80) return {};
-        value = (value << 6) | (byte(at + i) & 0x3F);
-    }
-    static constexpr char32_t kSmallest[] = {0, 0, 0x80, 0x800, 0x10000};
-    if (value < kSmallest[length] || value > 0x10FFFF || (value >= 0xD800 && value <= 0xDFFF)) return {};
-    return {value, length};
-}
 
 /// Control characters, and those that are invisible or change how the text around them reads.
 bool is_printable(char32_t c) {

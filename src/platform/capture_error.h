@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <variant>
+
+#include "platform/capture_types.h"
+
+namespace quillomar::platform {
+
+/// Why the desktop could not be captured or controlled.
+namespace capture_error {
+
+struct PermissionDenied {
+    CaptureResource resource;
+    DEBUG_FIELDS(PermissionDenied, resource)
+};
+/// The display or device doesn't exist, or there is nothing to capture.
+struct DeviceUnavailable {
+    std::string detail;
+    DEBUG_FIELDS(DeviceUnavailable, detail)
+};
+struct CapabilityUnsupported {
+    std::string what;
+    DEBUG_FIELDS(CapabilityUnsupported, what)
+};
+/// No new frame, because frames were dropped.
+struct Backpressure {
+    std::uint32_t dropped;
+    DEBUG_FIELDS(Backpressure, dropped)
+};
+/// A call to the platform failed; `code` is -1 where the platform gives none.
+struct OsError {
+    std::int32_t code;
+    std::string detail;
+    DEBUG_FIELDS(OsError, code, detail)
+};
+
+}  // namespace capture_error
+
+using CaptureError =
+    std::variant<capture_error::PermissionDenied, capture_error::DeviceUnavailable,
+                 capture_error::CapabilityUnsupported, capture_error::Backpressure, capture_error::OsError>;
+
+}  // namespace quillomar::platform

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "base/debug_form.h"
+
+namespace quillomar::platform {
+
+/// What the desktop must permit before it can be captured or controlled.
+enum class CaptureResource : std::uint8_t { Screen = 0, Audio = 1, InputInject = 2 };
+DEBUG_ENUM(CaptureResource, Screen, Audio, InputInject)
+
+enum class PixelFormat : std::uint8_t { Bgra8 = 0, Nv12 = 1, Yuv420p = 2 };
+DEBUG_ENUM(PixelFormat, Bgra8, Nv12, Yuv420p)
+
+enum class AudioSampleFormat : std::uint8_t { F32 = 0, I16 = 1 };
+DEBUG_ENUM(AudioSampleFormat, F32, I16)
+
+/// The name by which the platform knows a display.
+struct DisplayId {
+    std::string text;
+    DEBUG_PAYLOAD(DisplayId, text)
+};
+
+}  // namespace quillomar::platform
