@@ -42,6 +42,12 @@ std::optional<IpAddress> IpAddress::parse(std::string_view text) {
     return std::nullopt;
 }
 
+IpAddress IpAddress::unmapped() const {
+    static constexpr std::array<std::uint8_t, 12> kMapped = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF};
+    if (v4_ || !std::equal(kMapped.begin(), kMapped.end(), octets_.begin())) return *this;
+    return v4(octets_[12], octets_[13], octets_[14], octets_[15]);
+}
+
 bool IpAddress::is_unspecified() const {
     return std::ranges::all_of(octets(), [](std::uint8_t octet) { return octet == 0; });
 }

@@ -27,6 +27,9 @@ class IpAddress {
     /// 4 or 16 bytes.
     ByteView octets() const { return {octets_.data(), v4_ ? 4u : 16u}; }
 
+    /// The IPv4 address that an IPv4-mapped IPv6 address stands for; any other address as it is.
+    IpAddress unmapped() const;
+
     bool is_unspecified() const;
     bool is_loopback() const;
     bool is_multicast() const;

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+namespace quillomar::base {
+
+/// The text without the white space (Unicode's) around it.
+std::string_view trim(std::string_view text);
+
+/// The words between runs of white space (Unicode's).
+std::vector<std::string_view> split_whitespace(std::string_view text);
+
+/// A whole unsigned number: digits only, after at most one "+".
+std::optional<std::uint64_t> parse_u64(std::string_view text, int radix = 10);
+
+}  // namespace quillomar::base

@@ -1,0 +1,39 @@
+#include "base/words.h"
+
+#include <gmock/gmock.h>
+
+#include "base/utf8.h"
+
+namespace quillomar::base {
+namespace {
+
+TEST(Utf8, RefusesWhatOnlyLooksLikeIt) {
+    for (std::string_view good :
+         {"", "plain", "\xC3\xA9", "\xE2\x82\xAC", "\xF0\x9F\x98\x80", "\xF4\x8F\xBF\xBF"}) {
+        EXPECT_TRUE(is_utf8(good)) << good;
+    }
+    // A lone continuation, an overlong slash, a surrogate, a value past the last one, a cut character.
+    for (std::string_view bad : {"\x80", "\xC0\xAF", "\xED\xA0\x80", "\xF4\x90\x80\x80", "a\xE2\x82"}) {
+        EXPECT_FALSE(is_utf8(bad));
+    }
+}
+
+TEST(Words, SplitsAndTrimsAtUnicodeWhitespace) {
+    EXPECT_THAT(split_whitespace("\t one  two\xC2\xA0three\xE3\x80\x80\n"),
+                testing::ElementsAre("one", "two", "three"));
+    EXPECT_THAT(split_whitespace(" \n"), testing::IsEmpty());
+    EXPECT_EQ(trim("\xE2\x80\x83 a b \n"), "a b");
+    EXPECT_EQ(trim(" "), "");
+}
+
+TEST(Words, ReadsWholeNumbersOnly) {
+    EXPECT_EQ(parse_u64("18446744073709551615"), UINT64_MAX);
+    EXPECT_EQ(parse_u64("+7"), 7u);
+    EXPECT_EQ(parse_u64("fF", 16), 255u);
+    for (std::string_view bad : {"", "+", "++1", "-1", " 1", "1 ", "0x1", "18446744073709551616"}) {
+        EXPECT_EQ(parse_u64(bad), std::nullopt) << bad;
+    }
+}
+
+}  // namespace
+}  // namespace quillomar::base
