@@ -43,6 +43,11 @@ Outcome<ProtocolError> decode_extensions(std::vector<Extension>& extensions, Byt
 
 }  // namespace
 
+Extension Extension::session() {
+    ByteView name = bytes_of("quillomar-v2-session");
+    return {kMandatory | 2, Bytes(name.begin(), name.end())};
+}
+
 std::expected<PayloadType, ProtocolError> payload_type_from_u16(std::uint16_t number) {
     auto within = [number](PayloadType first, PayloadType last) {
         return number >= static_cast<std::uint16_t>(first) && number <= static_cast<std::uint16_t>(last);

@@ -19,6 +19,9 @@ struct Extension {
     std::uint16_t ext_type = 0;  ///< bit 15: mandatory; bits 0 to 14: the number
     Bytes value;
 
+    /// Names this protocol, in the frames of handshakes and relays.
+    static Extension session();
+
     std::uint16_t number() const { return ext_type & ~kMandatory; }
     DEBUG_FIELDS(Extension, ext_type, value)
 };
