@@ -8,11 +8,12 @@
 namespace quillomar::base {
 namespace {
 
-std::optional<std::uint16_t> parse_port(std::string_view text) {
-    std::uint16_t port = 0;
-    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), port);
+template <typename Number>
+std::optional<Number> parse_number(std::string_view text) {
+    Number number = 0;
+    auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
     if (text.empty() || error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-    return port;
+    return number;
 }
 
 }  // namespace
@@ -54,7 +55,8 @@ bool IpAddress::is_unspecified() const {
 
 bool IpAddress::is_loopback() const {
     if (v4_) return octets_[0] == 127;
-    return octets_[15] == 1 && std::all_of(octets_.begin(), octets_.end() - 1, [](auto octet) { return octet == 0; });
+    return octets_[15] == 1 &&
+           std::all_of(octets_.begin(), octets_.end() - 1, [](auto octet) { return octet == 0; });
 }
 
 bool IpAddress::is_multicast() const { return v4_ ? (octets_[0] & 0xF0) == 0xE0 : octets_[0] == 0xFF; }
@@ -70,15 +72,23 @@ std::optional<SocketAddress> SocketAddress::parse(std::string_view text) {
     std::string_view host = text.substr(0, colon);
     bool bracketed = host.starts_with('[') && host.ends_with(']');
     if (bracketed) host = host.substr(1, host.size() - 2);
+    std::uint32_t scope = 0;
+    if (std::size_t percent = host.find('%'); bracketed && percent != std::string_view::npos) {
+        auto parsed = parse_number<std::uint32_t>(host.substr(percent + 1));
+        if (!parsed) return std::nullopt;
+        scope = *parsed;
+        host = host.substr(0, percent);
+    }
     auto ip = IpAddress::parse(host);
-    auto port = parse_port(text.substr(colon + 1));
+    auto port = parse_number<std::uint16_t>(text.substr(colon + 1));
     if (!ip || !port || ip->is_v6() != bracketed) return std::nullopt;
-    return SocketAddress{*ip, *port};
+    return SocketAddress{*ip, *port, scope};
 }
 
 std::string SocketAddress::text() const {
-    std::string host = ip.is_v6() ? "[" + ip.text() + "]" : ip.text();
-    return host + ":" + std::to_string(port);
+    if (ip.is_v4()) return ip.text() + ":" + std::to_string(port);
+    std::string zone = scope == 0 ? "" : "%" + std::to_string(scope);
+    return "[" + ip.text() + zone + "]:" + std::to_string(port);
 }
 
 }  // namespace quillomar::base

@@ -14,7 +14,7 @@ namespace quillomar::base {
 
 /// An IPv4 or IPv6 address. Its printed form is the usual one: `192.0.2.1`, `2001:db8::1`.
 class IpAddress {
-  public:
+ public:
     static IpAddress v4(std::uint8_t a, std::uint8_t b, std::uint8_t c, std::uint8_t d) {
         return v4(std::array<std::uint8_t, 4>{a, b, c, d});
     }
@@ -38,15 +38,17 @@ class IpAddress {
     std::string debug_form() const { return text(); }
     auto operator<=>(const IpAddress&) const = default;
 
-  private:
+ private:
     bool v4_ = true;
     std::array<std::uint8_t, 16> octets_{};
 };
 
-/// An address with a port: `192.0.2.1:21230`, `[2001:db8::1]:21230`.
+/// An address with a port: `192.0.2.1:21230`, `[2001:db8::1]:21230`, `[fe80::1%2]:21230`.
 struct SocketAddress {
     IpAddress ip = IpAddress::v4(0, 0, 0, 0);
     std::uint16_t port = 0;
+    /// The network interface of an IPv6 address that is valid on one link only; 0 for every other address.
+    std::uint32_t scope = 0;
 
     static std::optional<SocketAddress> parse(std::string_view text);
     std::string text() const;

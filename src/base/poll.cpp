@@ -1,0 +1,66 @@
+#include "base/poll.h"
+
+#include <poll.h>
+#include <sys/eventfd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <span>
+#include <vector>
+
+namespace quillomar::base {
+namespace {
+
+std::expected<bool, IoError> poll_until(std::span<pollfd> entries, std::optional<Instant> deadline) {
+    while (true) {
+        timespec left{};
+        if (Instant now = monotonic_now(); deadline && *deadline > now) {
+            Duration wait = *deadline - now;
+            left.tv_sec = static_cast<time_t>(wait / 1s);
+            left.tv_nsec = static_cast<long>((wait % 1s).count());
+        }
+        int ready = ::ppoll(entries.data(), entries.size(), deadline ? &left : nullptr, nullptr);
+        if (ready >= 0) return ready > 0;
+        if (errno != EINTR) return fail(IoError::last());
+    }
+}
+
+}  // namespace
+
+std::optional<Instant> deadline_after(std::optional<Duration> timeout) {
+    if (!timeout) return std::nullopt;
+    Instant now = monotonic_now();
+    if (*timeout > Instant::max() - now) return std::nullopt;
+    return now + *timeout;
+}
+
+std::expected<bool, IoError> wait_until_ready(int fd, short events, std::optional<Instant> deadline) {
+    pollfd entry{fd, events, 0};
+    return poll_until({&entry, 1}, deadline);
+}
+
+std::expected<bool, IoError> wait_for_input(std::initializer_list<int> fds, std::optional<Instant> deadline) {
+    std::vector<pollfd> entries;
+    for (int fd : fds) entries.push_back({fd, POLLIN, 0});
+    return poll_until(entries, deadline);
+}
+
+Waker::Waker() : fd_(::eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {
+    if (fd_) return;
+    std::fprintf(stderr, "cannot create a waker: %s\n", IoError::last().message().c_str());
+    std::abort();
+}
+
+void Waker::wake() const noexcept {
+    int error = errno;  // a signal handler leaves it as it was
+    eventfd_write(fd(), 1);
+    errno = error;
+}
+
+void Waker::clear() const noexcept {
+    eventfd_t count;
+    eventfd_read(fd(), &count);
+}
+
+}  // namespace quillomar::base

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <cerrno>
+#include <initializer_list>
+#include <optional>
+
+#include "base/clock.h"
+#include "base/file_descriptor.h"
+#include "base/io_error.h"
+#include "base/result.h"
+
+/// Waiting for sockets, pipes and other threads. Without a deadline a wait has no end.
+namespace quillomar::base {
+
+/// A moment `timeout` from now; nothing when there is no timeout, or the clock can't hold the sum.
+std::optional<Instant> deadline_after(std::optional<Duration> timeout);
+
+/// Waits until the descriptor is ready for `events` (POLLIN, POLLOUT) or has failed; false when the deadline
+/// passes.
+std::expected<bool, IoError> wait_until_ready(int fd, short events, std::optional<Instant> deadline);
+
+/// Waits until one of the descriptors has something to read or has failed; false when the deadline passes.
+/// The caller then tries each source without waiting.
+std::expected<bool, IoError> wait_for_input(std::initializer_list<int> fds, std::optional<Instant> deadline);
+
+/// Ends another thread's wait_for_input(). A loop that serves a socket and a channel gives its waker to the
+/// channel, waits for both descriptors, then calls clear() before it takes from the channel.
+class Waker {
+ public:
+    Waker();
+    /// Safe from any thread and from a signal handler.
+    void wake() const noexcept;
+    void clear() const noexcept;
+    int fd() const { return fd_.get(); }
+
+ private:
+    FileDescriptor fd_;
+};
+
+/// Does a system call again when a signal cut it short.
+template <typename Call>
+std::expected<std::size_t, IoError> retry_interrupted(Call&& call) {
+    while (true) {
+        auto result = call();
+        if (result >= 0) return static_cast<std::size_t>(result);
+        if (errno != EINTR) return fail(IoError::last());
+    }
+}
+
+/// Does a non-blocking call again as the descriptor becomes ready for `events`, until it succeeds or fails.
+/// When the deadline passes, the error is the system's own would-block error.
+template <typename Call>
+std::expected<std::size_t, IoError> retry_when_ready(int fd, short events, std::optional<Instant> deadline,
+                                                     Call&& call) {
+    while (true) {
+        auto result = retry_interrupted(call);
+        if (result || result.error().kind() != IoErrorKind::WouldBlock) return result;
+        TRY(bool ready, wait_until_ready(fd, events, deadline));
+        if (!ready) return result;
+    }
+}
+
+}  // namespace quillomar::base

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <span>
+
+#include "base/bytes.h"
+#include "base/socket.h"
+
+namespace quillomar::base {
+
+/// A connected TCP stream. Writing to a closed one gives BrokenPipe, never a signal.
+class TcpStream : public Socket {
+ public:
+    /// Fails with TimedOut when the peer hasn't answered by then.
+    static std::expected<TcpStream, IoError> connect(const SocketAddress& peer,
+                                                     std::optional<Duration> timeout = std::nullopt);
+    std::expected<SocketAddress, IoError> peer_address() const;
+
+    /// Sends small writes at once.
+    Outcome<IoError> set_no_delay(bool on);
+    /// Probes a silent peer after `idle`, then every `interval`. Whole seconds.
+    Outcome<IoError> set_keepalive(std::chrono::seconds idle, std::chrono::seconds interval);
+    /// How long write_all() may take in all; nothing (the value at first) means for ever.
+    void set_write_timeout(std::optional<Duration> timeout) { write_timeout_ = timeout.value_or(0s).count(); }
+
+    /// Reads what is there, at most the buffer; 0 at the end of the stream. Waits as long as the read
+    /// time-out says, then fails with WouldBlock.
+    std::expected<std::size_t, IoError> read(std::span<std::uint8_t> buffer) const;
+    std::expected<std::size_t, IoError> read(std::span<std::uint8_t> buffer,
+                                             std::optional<Instant> deadline) const;
+    std::expected<std::size_t, IoError> try_read(std::span<std::uint8_t> buffer) const;
+    /// Fills the buffer; a stream that ends before gives UnexpectedEof.
+    Outcome<IoError> read_exact(std::span<std::uint8_t> buffer, std::optional<Instant> deadline) const;
+
+    /// Fails with WouldBlock when the time is up; a part of the bytes may then be on its way.
+    Outcome<IoError> write_all(ByteView bytes) const;
+    Outcome<IoError> write_all(ByteView bytes, std::optional<Instant> deadline) const;
+
+    /// Ends the stream in both directions, which wakes every thread that reads or writes it.
+    void shut_down() const;
+    /// Tells the peer that nothing more will come; reading goes on.
+    void shut_down_writing() const;
+
+    TcpStream(TcpStream&& other) noexcept
+        : Socket(std::move(other)), write_timeout_(other.write_timeout_.load()) {}
+    TcpStream& operator=(TcpStream&& other) noexcept {
+        Socket::operator=(std::move(other));
+        write_timeout_ = other.write_timeout_.load();
+        return *this;
+    }
+
+ private:
+    friend class TcpListener;
+    explicit TcpStream(FileDescriptor fd) : Socket(std::move(fd)) {}
+
+    std::atomic<std::int64_t> write_timeout_{0};  // in nanoseconds, 0 for none
+};
+
+class TcpListener : public Socket {
+ public:
+    struct Accepted {
+        TcpStream stream;
+        SocketAddress peer;
+    };
+
+    static std::expected<TcpListener, IoError> bind(const SocketAddress& local);
+    /// Waits as long as the read time-out says, then fails with WouldBlock.
+    std::expected<Accepted, IoError> accept() const;
+
+ private:
+    using Socket::Socket;
+};
+
+}  // namespace quillomar::base

@@ -1,0 +1,63 @@
+#include "base/tcp_stream.h"
+
+#include <gtest/gtest.h>
+
+#include "base/thread.h"
+
+namespace quillomar::base {
+namespace {
+
+struct Pair {
+    TcpStream client;
+    TcpStream server;
+};
+
+Pair connected_pair() {
+    auto listener = TcpListener::bind(SocketAddress{IpAddress::v4(127, 0, 0, 1)}).value();
+    auto client = TcpStream::connect(*listener.local_address(), 5s).value();
+    auto [server, peer] = listener.accept().value();
+    EXPECT_EQ(peer, client.local_address());
+    EXPECT_EQ(server.peer_address(), peer);
+    return {std::move(client), std::move(server)};
+}
+
+TEST(TcpStream, CarriesMoreThanTheSystemBuffers) {
+    auto [client, server] = connected_pair();
+    Bytes sent(8 << 20);
+    for (std::size_t i = 0; i < sent.size(); ++i) sent[i] = static_cast<std::uint8_t>(i * i >> 7);
+    auto writer = Thread::start("writer", [&stream = client, &sent] {
+        EXPECT_TRUE(stream.write_all(sent));
+        stream.shut_down_writing();
+    });
+    Bytes received(sent.size());
+    ASSERT_TRUE(server.read_exact(received, monotonic_now() + 20s));
+    EXPECT_EQ(received, sent);
+    EXPECT_EQ(server.read(received), 0u);
+}
+
+TEST(TcpStream, KeepsItsDeadlines) {
+    auto [client, server] = connected_pair();
+    Bytes buffer(4);
+    EXPECT_EQ(server.try_read(buffer).error().kind(), IoErrorKind::WouldBlock);
+    ASSERT_TRUE(server.set_read_timeout(20ms));
+    EXPECT_EQ(server.read(buffer).error().kind(), IoErrorKind::WouldBlock);
+
+    client.set_write_timeout(20ms);
+    EXPECT_EQ(client.write_all(Bytes(32 << 20)).error().kind(), IoErrorKind::WouldBlock);
+}
+
+TEST(TcpStream, ReportsHowAConnectionEnds) {
+    auto [client, server] = connected_pair();
+    ASSERT_TRUE(client.write_all(bytes_of("ab")));
+    client.shut_down();
+    Bytes buffer(4);
+    EXPECT_EQ(server.read_exact(buffer, std::nullopt).error().kind(), IoErrorKind::UnexpectedEof);
+    EXPECT_EQ(client.write_all(bytes_of("c")).error().kind(), IoErrorKind::BrokenPipe);
+
+    auto closed =
+        TcpListener::bind(SocketAddress{IpAddress::v4(127, 0, 0, 1)}).value().local_address().value();
+    EXPECT_EQ(TcpStream::connect(closed, 5s).error().kind(), IoErrorKind::ConnectionRefused);
+}
+
+}  // namespace
+}  // namespace quillomar::base

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/socket.h"
+
+namespace quillomar::base {
+
+class DatagramBatch;
+
+/// An IPv4 or IPv6 datagram socket. A datagram longer than the buffer is cut to it.
+class UdpSocket : public Socket {
+ public:
+    struct Received {
+        std::size_t size;
+        SocketAddress source;
+    };
+
+    static std::expected<UdpSocket, IoError> bind(const SocketAddress& local);
+    /// From now on talks to this peer only: send() and receive().
+    Outcome<IoError> connect(const SocketAddress& peer) const;
+
+    Outcome<IoError> send(ByteView datagram) const;
+    Outcome<IoError> send_to(ByteView datagram, const SocketAddress& target) const;
+    /// Sends one datagram after the other with as few system calls as possible.
+    Outcome<IoError> send_all_to(std::span<const ByteView> datagrams, const SocketAddress& target) const;
+
+    /// Waits as long as the read time-out says, then fails with "UDP receive timed out" (TimedOut).
+    std::expected<Received, IoError> receive_from(std::span<std::uint8_t> buffer) const;
+    std::expected<Received, IoError> receive_from(std::span<std::uint8_t> buffer,
+                                                  std::optional<Instant> deadline) const;
+    /// Takes what is there; fails with WouldBlock when there is nothing.
+    std::expected<Received, IoError> try_receive_from(std::span<std::uint8_t> buffer) const;
+    /// Takes as many waiting datagrams as the batch holds, without waiting itself: none is no error.
+    Outcome<IoError> try_receive(DatagramBatch& batch) const;
+
+ private:
+    using Socket::Socket;
+};
+
+/// Room for several datagrams that UdpSocket::try_receive fills, again and again.
+class DatagramBatch {
+ public:
+    explicit DatagramBatch(std::size_t datagrams = 32, std::size_t bytes_each = 1500);
+    ~DatagramBatch();
+    DatagramBatch(DatagramBatch&&) noexcept;
+
+    /// How many datagrams the last call received.
+    std::size_t size() const { return received_; }
+    std::span<std::uint8_t> bytes(std::size_t index);
+    SocketAddress source(std::size_t index) const;
+
+ private:
+    friend class UdpSocket;
+    struct Headers;
+
+    std::size_t bytes_each_;
+    std::size_t received_ = 0;
+    Bytes room_;
+    std::unique_ptr<Headers> headers_;
+};
+
+}  // namespace quillomar::base

@@ -1,0 +1,75 @@
+#include "base/udp_socket.h"
+
+#include <gtest/gtest.h>
+
+#include "base/channel.h"
+#include "base/thread.h"
+
+namespace quillomar::base {
+namespace {
+
+UdpSocket loopback(std::string_view address) {
+    return UdpSocket::bind(*SocketAddress::parse(address)).value();
+}
+
+TEST(UdpSocket, CarriesDatagramsWithTheirSource) {
+    for (std::string_view address : {"127.0.0.1:0", "[::1]:0"}) {
+        UdpSocket sender = loopback(address), receiver = loopback(address);
+        ASSERT_TRUE(sender.send_to(bytes_of("hello"), *receiver.local_address()));
+        Bytes buffer(4);
+        auto received = receiver.receive_from(buffer);
+        ASSERT_TRUE(received) << debug(received.error());
+        EXPECT_EQ(received->source, sender.local_address());
+        EXPECT_EQ(text_of(ByteView(buffer).first(received->size)), "hell");
+    }
+}
+
+TEST(UdpSocket, GivesUpAtItsReadTimeout) {
+    UdpSocket socket = loopback("127.0.0.1:0");
+    Bytes buffer(16);
+    EXPECT_EQ(socket.try_receive_from(buffer).error().kind(), IoErrorKind::WouldBlock);
+    EXPECT_EQ(socket.set_read_timeout(0s).error().message(), "cannot set a 0 duration timeout");
+    ASSERT_TRUE(socket.set_read_timeout(30ms));
+    Instant start = monotonic_now();
+    EXPECT_EQ(socket.receive_from(buffer).error(),
+              IoError::custom(IoErrorKind::TimedOut, "UDP receive timed out"));
+    EXPECT_GE(monotonic_now() - start, 30ms);
+}
+
+TEST(UdpSocket, SendsAndReceivesInBatches) {
+    UdpSocket sender = loopback("127.0.0.1:0"), receiver = loopback("127.0.0.1:0");
+    Bytes payload(100, 7);
+    std::vector<ByteView> datagrams;
+    for (std::size_t size = 1; size <= 70; ++size) datagrams.push_back(ByteView(payload).first(size));
+    ASSERT_TRUE(sender.send_all_to(datagrams, *receiver.local_address()));
+
+    DatagramBatch batch(32, 50);
+    std::size_t expected = 1;
+    while (receiver.try_receive(batch) && batch.size() > 0) {
+        for (std::size_t i = 0; i < batch.size(); ++i, ++expected) {
+            EXPECT_EQ(batch.bytes(i).size(), std::min<std::size_t>(expected, 50));
+            EXPECT_EQ(batch.source(i), sender.local_address());
+        }
+    }
+    EXPECT_EQ(expected, 71u);
+}
+
+TEST(Waker, EndsAWaitForASocketWhenAChannelHasSomething) {
+    UdpSocket socket = loopback("127.0.0.1:0");
+    auto waker = std::make_shared<Waker>();
+    Channel<int> channel;
+    channel.wakes(waker);
+    EXPECT_FALSE(wait_for_input({socket.fd(), waker->fd()}, monotonic_now() + 10ms).value());
+
+    auto other = Thread::start("sender", [&] { channel.send(5); });
+    EXPECT_TRUE(wait_for_input({socket.fd(), waker->fd()}, monotonic_now() + 10s).value());
+    waker->clear();
+    EXPECT_EQ(channel.try_recv(), 5);
+    EXPECT_FALSE(wait_for_input({socket.fd(), waker->fd()}, monotonic_now()).value());
+
+    channel.close();
+    EXPECT_TRUE(wait_for_input({socket.fd(), waker->fd()}, monotonic_now()).value());
+}
+
+}  // namespace
+}  // namespace quillomar::base
