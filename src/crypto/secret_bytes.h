@@ -13,9 +13,11 @@ namespace quillomar::crypto {
 /// A secret of N bytes: a key, a seed, a shared secret. Wiped when released; has no printed form.
 template <std::size_t N>
 class SecretBytes {
-  public:
+ public:
     SecretBytes() = default;
-    explicit SecretBytes(std::span<const std::uint8_t, N> bytes) { std::copy(bytes.begin(), bytes.end(), data()); }
+    explicit SecretBytes(std::span<const std::uint8_t, N> bytes) {
+        std::copy(bytes.begin(), bytes.end(), data());
+    }
     SecretBytes(const SecretBytes&) = default;
     SecretBytes& operator=(const SecretBytes&) = default;
     ~SecretBytes() { sodium_memzero(bytes_.data(), N); }
@@ -29,7 +31,7 @@ class SecretBytes {
     /// Compares in constant time.
     bool operator==(const SecretBytes& other) const { return sodium_memcmp(data(), other.data(), N) == 0; }
 
-  private:
+ private:
     std::array<std::uint8_t, N> bytes_{};
 };
 

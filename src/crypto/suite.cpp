@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "base/hex.h"
 #include "base/result.h"
 #include "crypto/mlkem768.h"
 
@@ -23,7 +22,7 @@ void fill_random(std::span<std::uint8_t> out) { randombytes_buf(out.data(), out.
 
 /// HMAC-SHA-256 over several pieces, with a key of any length.
 class Hmac {
-  public:
+ public:
     explicit Hmac(ByteView key) { crypto_auth_hmacsha256_init(&state_, key.data(), key.size()); }
     ~Hmac() { sodium_memzero(&state_, sizeof state_); }
     Hmac& add(ByteView bytes) {
@@ -32,7 +31,7 @@ class Hmac {
     }
     void finish(std::uint8_t* out) { crypto_auth_hmacsha256_final(&state_, out); }
 
-  private:
+ private:
     crypto_auth_hmacsha256_state state_;
 };
 
@@ -75,7 +74,8 @@ X25519KeyPair CryptoSuite::x25519_keygen() const {
     return pair;
 }
 
-std::expected<Secret32, CryptoError> CryptoSuite::x25519_dh(const Secret32& own, const X25519PublicKey& peer) const {
+std::expected<Secret32, CryptoError> CryptoSuite::x25519_dh(const Secret32& own,
+                                                            const X25519PublicKey& peer) const {
     Secret32 shared;
     // Refuses low-order keys itself; the comparison holds for the rest.
     if (crypto_scalarmult(shared.data(), own.data(), peer.data()) != 0) return fail(KemFailure{});
@@ -130,8 +130,9 @@ void CryptoSuite::aead_seal_in_place(const Secret32& key, const Nonce& nonce, By
                                      Bytes& buffer) const {
     std::size_t length = buffer.size();
     buffer.resize(length + kAeadTagLen);
-    if (crypto_aead_chacha20poly1305_ietf_encrypt(buffer.data(), nullptr, buffer.data(), length, associated.data(),
-                                                  associated.size(), nullptr, nonce.data(), key.data()) != 0) {
+    if (crypto_aead_chacha20poly1305_ietf_encrypt(buffer.data(), nullptr, buffer.data(), length,
+                                                  associated.data(), associated.size(), nullptr, nonce.data(),
+                                                  key.data()) != 0) {
         stop("AEAD seal cannot fail for valid sizes");
     }
 }
@@ -141,16 +142,17 @@ std::expected<void, CryptoError> CryptoSuite::aead_open_in_place(const Secret32&
     if (buffer.size() < kAeadTagLen) return fail(BadLength{kAeadTagLen, buffer.size()});
     std::size_t length = buffer.size() - kAeadTagLen;
     // The tag is checked before a byte of the buffer changes.
-    if (crypto_aead_chacha20poly1305_ietf_decrypt_detached(buffer.data(), nullptr, buffer.data(), length,
-                                                           buffer.data() + length, associated.data(),
-                                                           associated.size(), nonce.data(), key.data()) != 0) {
+    if (crypto_aead_chacha20poly1305_ietf_decrypt_detached(
+            buffer.data(), nullptr, buffer.data(), length, buffer.data() + length, associated.data(),
+            associated.size(), nonce.data(), key.data()) != 0) {
         return fail(AeadAuthFailed{});
     }
     buffer.resize(length);
     return {};
 }
 
-Bytes CryptoSuite::aead_seal(const Secret32& key, const Nonce& nonce, ByteView associated, ByteView plaintext) const {
+Bytes CryptoSuite::aead_seal(const Secret32& key, const Nonce& nonce, ByteView associated,
+                             ByteView plaintext) const {
     Bytes buffer;
     buffer.reserve(plaintext.size() + kAeadTagLen);
     buffer.assign(plaintext.begin(), plaintext.end());
@@ -158,8 +160,8 @@ Bytes CryptoSuite::aead_seal(const Secret32& key, const Nonce& nonce, ByteView a
     return buffer;
 }
 
-std::expected<Bytes, CryptoError> CryptoSuite::aead_open(const Secret32& key, const Nonce& nonce, ByteView associated,
-                                                         ByteView sealed) const {
+std::expected<Bytes, CryptoError> CryptoSuite::aead_open(const Secret32& key, const Nonce& nonce,
+                                                         ByteView associated, ByteView sealed) const {
     Bytes buffer(sealed.begin(), sealed.end());
     TRY_DO(aead_open_in_place(key, nonce, associated, buffer));
     return buffer;
@@ -169,10 +171,6 @@ Hash CryptoSuite::transcript_hash(ByteView bytes) const {
     Hash hash;
     crypto_hash_sha256(hash.data(), bytes.data(), bytes.size());
     return hash;
-}
-
-std::string derive_device_id_hex(const Ed25519PublicKey& key) {
-    return base::to_hex(ByteView(default_suite().transcript_hash(key)).first(16));
 }
 
 }  // namespace quillomar::crypto

@@ -3,7 +3,6 @@
 #include <array>
 #include <expected>
 #include <optional>
-#include <string>
 #include <variant>
 
 #include "base/bytes.h"
@@ -39,8 +38,9 @@ struct HkdfTooLong {
 };
 }  // namespace crypto_error
 
-using CryptoError = std::variant<crypto_error::BadLength, crypto_error::BadSignature, crypto_error::AeadAuthFailed,
-                                 crypto_error::AeadOutputTooSmall, crypto_error::KemFailure, crypto_error::HkdfTooLong>;
+using CryptoError =
+    std::variant<crypto_error::BadLength, crypto_error::BadSignature, crypto_error::AeadAuthFailed,
+                 crypto_error::AeadOutputTooSmall, crypto_error::KemFailure, crypto_error::HkdfTooLong>;
 
 using Hash = std::array<std::uint8_t, 32>;
 using Secret32 = SecretBytes<32>;  ///< a symmetric key, a seed, a private key or a shared secret
@@ -76,12 +76,13 @@ struct MlKemEncapsulation {
 ///
 /// The operations that draw random numbers are virtual, so that a test can run a handshake with fixed keys.
 class CryptoSuite {
-  public:
+ public:
     virtual ~CryptoSuite() = default;
 
     // HKDF with SHA-256. An absent or empty salt means 32 zero bytes.
     Secret32 hkdf_extract(std::optional<ByteView> salt, ByteView input_key_material) const;
-    std::expected<Bytes, CryptoError> hkdf_expand(const Secret32& key, ByteView info, std::size_t length) const;
+    std::expected<Bytes, CryptoError> hkdf_expand(const Secret32& key, ByteView info,
+                                                  std::size_t length) const;
 
     virtual X25519KeyPair x25519_keygen() const;
     /// Fails with KemFailure when the peer's key gives an all-zero secret.
@@ -103,18 +104,16 @@ class CryptoSuite {
     std::expected<Bytes, CryptoError> aead_open(const Secret32& key, const Nonce& nonce, ByteView associated,
                                                 ByteView sealed) const;
     /// Seals in place: `buffer` holds the plaintext and grows by the tag.
-    void aead_seal_in_place(const Secret32& key, const Nonce& nonce, ByteView associated, Bytes& buffer) const;
+    void aead_seal_in_place(const Secret32& key, const Nonce& nonce, ByteView associated,
+                            Bytes& buffer) const;
     /// Opens in place: `buffer` shrinks to the plaintext, and is untouched on failure.
-    std::expected<void, CryptoError> aead_open_in_place(const Secret32& key, const Nonce& nonce, ByteView associated,
-                                                        Bytes& buffer) const;
+    std::expected<void, CryptoError> aead_open_in_place(const Secret32& key, const Nonce& nonce,
+                                                        ByteView associated, Bytes& buffer) const;
 
     Hash transcript_hash(ByteView bytes) const;
 };
 
 /// The suite that the programs use.
 const CryptoSuite& default_suite();
-
-/// The name of a device: the first 16 bytes of the SHA-256 digest of its Ed25519 key, in lower-case hexadecimal.
-std::string derive_device_id_hex(const Ed25519PublicKey& key);
 
 }  // namespace quillomar::crypto
