@@ -1,0 +1,146 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <expected>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/bytes.h"
+#include "base/debug_form.h"
+#include "crypto/suite.h"
+
+/// The messages by which a controller and a host meet, in the order in which they travel:
+///
+///     controller                                     host
+///     ClientHello, without a cookie       ->
+///                                         <-         HelloRetryCookie: prove that you receive at your
+///                                         address
+///     ClientHello, with the cookie        ->
+///                                         <-         HostHello: identity, ephemeral keys, capability record
+///     ClientAuth: ciphertext, signature   ->
+///                                         <-         HostAuth, Finished
+///
+/// Whoever signs binds the exact bytes of the ClientHello that carried the cookie.
+namespace quillomar::protocol {
+
+enum class HandshakeMessageType : std::uint8_t { ClientHello = 1, HostHello, ClientAuth, HostAuth, Finished };
+DEBUG_ENUM(HandshakeMessageType, ClientHello, HostHello, ClientAuth, HostAuth, Finished)
+
+/// Names one connection attempt; the host repeats it in all its messages.
+using CandidateNonce = std::array<std::uint8_t, 32>;
+using RetryNonce = std::array<std::uint8_t, 16>;
+
+// ClientHello
+
+struct ClientHelloV3 {
+    static constexpr std::size_t kMaxCookieLen = 128;
+
+    CandidateNonce candidate_nonce;
+    crypto::X25519PublicKey x25519_public;  ///< of this attempt alone: it doesn't tell who the controller is
+    Bytes cookie;                           ///< empty in a first ClientHello
+    crypto::Signature signature;            ///< by the controller's key; parsing doesn't verify it
+    Bytes message;                          ///< the whole message as it came
+
+    ByteView signature_preimage() const { return ByteView(message).first(message.size() - signature.size()); }
+};
+
+Bytes client_hello_signature_preimage_v3(const CandidateNonce& candidate_nonce,
+                                         const crypto::X25519PublicKey& x25519_public, ByteView cookie);
+std::expected<Bytes, std::string> build_client_hello_v3(const CandidateNonce& candidate_nonce,
+                                                        const crypto::X25519PublicKey& x25519_public,
+                                                        ByteView cookie, const crypto::Signature& signature);
+std::expected<ClientHelloV3, std::string> parse_client_hello_v3(ByteView payload);
+
+// HelloRetryCookie
+
+struct HelloRetryCookie {
+    static constexpr std::size_t kMinCookieLen = 64;
+    static constexpr std::size_t kMaxCookieLen = 128;
+
+    CandidateNonce candidate_nonce;
+    RetryNonce retry_nonce;
+    Bytes cookie;
+};
+
+std::expected<Bytes, std::string> encode_hello_retry_v2(const CandidateNonce& candidate_nonce,
+                                                        const RetryNonce& retry_nonce, ByteView cookie);
+std::expected<HelloRetryCookie, std::string> parse_hello_retry_cookie(ByteView payload);
+
+// HostHello
+
+struct HostHelloV2 {
+    static constexpr std::size_t kLen = 1352;
+
+    CandidateNonce candidate_nonce;
+    crypto::X25519PublicKey x25519_public;
+    crypto::MlKemPublicKey mlkem_public;
+    crypto::Ed25519PublicKey identity;
+    crypto::Signature signature;  ///< by the host's identity, over host_hello_signature_preimage_v2
+};
+
+Bytes host_hello_transcript_v2(const HostHelloV2& hello);
+/// Refuses a HostHello that answers another attempt than `own_nonce`.
+std::expected<HostHelloV2, std::string_view> parse_host_hello_v2(ByteView payload,
+                                                                 const CandidateNonce& own_nonce);
+/// True for a well-formed beginning of a HostHello that answers another attempt.
+bool is_host_hello_of_other_attempt(ByteView payload, const CandidateNonce& own_nonce);
+
+/// What the host says of itself in the last 76 bytes of a HostHello.
+struct HostCapability {
+    static constexpr std::uint32_t kEncapsulationExpected =
+        1;  ///< the session key never travels in the clear
+
+    std::uint32_t flags;
+    crypto::Signature signature;  ///< by the host's identity, over host_capability_preimage_v1
+};
+
+void append_host_capability_v1(Bytes& host_hello, const crypto::Signature& signature);
+std::optional<HostCapability> parse_host_capability_v1(ByteView host_hello);
+
+/// What every signature of the host binds.
+struct HostSignatureBinding {
+    std::string_view host_id;
+    std::uint64_t connection_id;
+    const CandidateNonce& candidate_nonce;
+    ByteView client_hello;
+};
+
+Bytes host_hello_signature_preimage_v2(const HostSignatureBinding& binding,
+                                       const crypto::X25519PublicKey& x25519_public,
+                                       const crypto::MlKemPublicKey& mlkem_public);
+Bytes host_capability_preimage_v1(const HostSignatureBinding& binding, std::uint32_t flags);
+Bytes host_auth_signature_preimage_v2(const HostSignatureBinding& binding,
+                                      const crypto::Hash& transcript_hash);
+
+// ClientAuth
+
+struct ClientAuthV2 {
+    static constexpr std::size_t kSignedLen = 1096;  ///< the tag and the ciphertext
+    static constexpr std::size_t kLen = 1160;
+
+    crypto::MlKemCiphertext ciphertext;
+    crypto::Signature signature;  ///< by the controller's key, over client_auth_signature_preimage
+};
+
+/// The message without its signature, which is appended once these bytes are signed.
+Bytes client_auth_signed_part(const crypto::MlKemCiphertext& ciphertext);
+std::expected<ClientAuthV2, std::string> parse_client_auth_v2(ByteView payload);
+
+Bytes client_auth_signature_preimage(ByteView client_auth_signed_part, ByteView client_hello,
+                                     ByteView host_hello, ByteView host_x25519_public, ByteView context);
+/// The last component of the preimage: connection id, "ZQV2", nonce.
+std::array<std::uint8_t, 44> client_auth_context(std::uint64_t connection_id,
+                                                 const CandidateNonce& candidate_nonce);
+
+// HostAuth and Finished
+
+Bytes host_auth_transcript_v2(const CandidateNonce& candidate_nonce, const crypto::Hash& transcript_hash,
+                              const crypto::Signature& signature);
+Bytes encode_finished_v2(const CandidateNonce& candidate_nonce);
+/// The controller takes only the nonce from a HostAuth: the rest has its effect through the transcript.
+bool is_host_auth_v2(ByteView payload, const CandidateNonce& own_nonce);
+bool is_finished_v2(ByteView payload, const CandidateNonce& own_nonce);
+
+}  // namespace quillomar::protocol
