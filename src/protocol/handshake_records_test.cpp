@@ -1,6 +1,7 @@
 #include "protocol/handshake_records.h"
 
 #include "base/testing/vectors.h"
+#include "crypto/identifiers.h"
 #include "crypto/mlkem768.h"
 #include "protocol/source_cookie.h"
 
@@ -35,7 +36,7 @@ std::map<std::string, Bytes> build_handshake(const Json& given, const Json& publ
         crypto::mlkem768::encapsulate(mlkem.public_key, array_of<32>(given.at("mlkem768_m"))).value();
     const auto identity = suite.ed25519_public_from_secret(host_key);
     const std::string host_id = crypto::derive_device_id_hex(identity);
-    const std::uint64_t connection_id = std::stoull(host_id.substr(0, 16), nullptr, 16);
+    const std::uint64_t connection_id = crypto::derive_connection_id(host_id).value();
     std::map<std::string, Bytes> built;
 
     auto client_hello = [&](ByteView cookie) {
