@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdio>
 #include <fstream>
 #include <nlohmann/json.hpp>
 
@@ -18,12 +19,24 @@ inline Json load_vectors(const std::string& file) {
     return Json::parse(stream);
 }
 
-/// Bytes given as hexadecimal text, or as a length with the rule `(7 * i + 3) mod 256` for byte i.
+/// Bytes given as hexadecimal text, or by their length with a text to repeat or with a rule for byte i like
+/// `(7 * i + 3) mod 256`.
 inline Bytes vector_bytes(const Json& value) {
-    if (value.is_string()) return base::from_hex(value.get<std::string>()).value();
-    EXPECT_EQ(value.at("byte i"), "(7 * i + 3) mod 256");
+    if (value.is_string()) {
+        std::string hex = value.get<std::string>();
+        return base::from_hex(hex.starts_with("hex:") ? hex.substr(4) : hex).value();
+    }
     Bytes bytes(value.at("length").get<std::size_t>());
-    for (std::size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<std::uint8_t>(7 * i + 3);
+    if (value.contains("repeat")) {
+        std::string text = value.at("repeat").get<std::string>();
+        for (std::size_t i = 0; i < bytes.size(); ++i)
+            bytes[i] = static_cast<std::uint8_t>(text[i % text.size()]);
+        return bytes;
+    }
+    std::size_t factor = 0, shift = 0;
+    std::string rule = value.at("byte i").get<std::string>();
+    EXPECT_EQ(std::sscanf(rule.c_str(), "(%zu * i + %zu) mod 256", &factor, &shift), 2) << rule;
+    for (std::size_t i = 0; i < bytes.size(); ++i) bytes[i] = static_cast<std::uint8_t>(factor * i + shift);
     return bytes;
 }
 
