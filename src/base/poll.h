@@ -1,13 +1,11 @@
 #pragma once
 
-#include <cerrno>
 #include <initializer_list>
 #include <optional>
 
 #include "base/clock.h"
 #include "base/file_descriptor.h"
-#include "base/io_error.h"
-#include "base/result.h"
+#include "base/system_call.h"
 
 /// Waiting for sockets, pipes and other threads. Without a deadline a wait has no end.
 namespace quillomar::base {
@@ -36,16 +34,6 @@ class Waker {
  private:
     FileDescriptor fd_;
 };
-
-/// Does a system call again when a signal cut it short.
-template <typename Call>
-std::expected<std::size_t, IoError> retry_interrupted(Call&& call) {
-    while (true) {
-        auto result = call();
-        if (result >= 0) return static_cast<std::size_t>(result);
-        if (errno != EINTR) return fail(IoError::last());
-    }
-}
 
 /// Does a non-blocking call again as the descriptor becomes ready for `events`, until it succeeds or fails.
 /// When the deadline passes, the error is the system's own would-block error.

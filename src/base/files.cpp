@@ -1,0 +1,136 @@
+#include "base/files.h"
+
+#include <fcntl.h>
+#include <sys/random.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+
+#include "base/hex.h"
+#include "base/system_call.h"
+#include "base/utf8.h"
+
+namespace quillomar::base {
+namespace {
+
+Outcome<IoError> outcome(int result) {
+    if (result != 0) return fail(IoError::last());
+    return {};
+}
+
+}  // namespace
+
+std::expected<FileDescriptor, IoError> open_file(const std::filesystem::path& path, int flags, mode_t mode) {
+    TRY(std::size_t fd, retry_interrupted([&] { return ::open(path.c_str(), flags | O_CLOEXEC, mode); }));
+    return FileDescriptor(static_cast<int>(fd));
+}
+
+std::expected<Bytes, IoError> read_file(const std::filesystem::path& path, std::size_t limit) {
+    TRY(FileDescriptor file, open_file(path, O_RDONLY));
+    return read_file(file, limit);
+}
+
+std::expected<Bytes, IoError> read_file(const FileDescriptor& file, std::size_t limit) {
+    Bytes bytes;
+    std::array<std::uint8_t, 16384> piece;
+    while (true) {
+        TRY(std::size_t count,
+            retry_interrupted([&] { return ::read(file.get(), piece.data(), piece.size()); }));
+        if (count == 0) return bytes;
+        if (count > limit - bytes.size()) return fail(IoError::os(EFBIG));
+        bytes.insert(bytes.end(), piece.begin(), piece.begin() + static_cast<std::ptrdiff_t>(count));
+    }
+}
+
+std::expected<std::string, IoError> read_text_file(const std::filesystem::path& path, std::size_t limit) {
+    TRY(Bytes bytes, read_file(path, limit));
+    if (!is_utf8(bytes))
+        return fail(IoError::fixed(IoErrorKind::InvalidData, "stream did not contain valid UTF-8"));
+    return std::string(text_of(bytes));
+}
+
+Outcome<IoError> write_all(const FileDescriptor& file, ByteView bytes) {
+    while (!bytes.empty()) {
+        TRY(std::size_t count,
+            retry_interrupted([&] { return ::write(file.get(), bytes.data(), bytes.size()); }));
+        bytes = bytes.subspan(count);
+    }
+    return {};
+}
+
+Outcome<IoError> flush_to_disk(const FileDescriptor& file) {
+    TRY_DO(retry_interrupted([&] { return ::fsync(file.get()); }));
+    return {};
+}
+
+Outcome<IoError> flush_folder(const std::filesystem::path& folder) {
+    TRY(FileDescriptor opened, open_file(folder, O_RDONLY | O_DIRECTORY));
+    auto flushed = flush_to_disk(opened);
+    bool unsupported =
+        !flushed && flushed.error().kind() == IoErrorKind::InvalidInput;  // some network file systems
+    return unsupported ? Outcome<IoError>() : flushed;
+}
+
+Outcome<IoError> create_folders(const std::filesystem::path& folder, mode_t mode) {
+    struct stat status {};
+    if (folder.empty() || (::stat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode))) return {};
+    TRY_DO(create_folders(folder.parent_path(), mode));
+    if (::mkdir(folder.c_str(), mode) == 0) return {};
+    IoError error = IoError::last();
+    bool made_by_another = ::stat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+    return made_by_another ? Outcome<IoError>() : fail(error);
+}
+
+std::filesystem::path folder_of(const std::filesystem::path& path) {
+    return path.has_parent_path() ? path.parent_path() : ".";
+}
+
+std::filesystem::path temporary_name(const std::filesystem::path& target) {
+    std::array<std::uint8_t, 8> random;
+    if (::getentropy(random.data(), random.size()) != 0) {
+        std::perror("the system's random source failed");
+        std::abort();
+    }
+    return folder_of(target) / ("." + target.filename().string() + ".tmp-" + to_hex(random));
+}
+
+std::expected<PendingFile, IoError> PendingFile::create(const std::filesystem::path& target, mode_t mode) {
+    std::filesystem::path temporary = temporary_name(target);
+    TRY(FileDescriptor file, open_file(temporary, O_WRONLY | O_CREAT | O_EXCL, mode));
+    return PendingFile(std::move(file), std::move(temporary), target);
+}
+
+PendingFile::PendingFile(FileDescriptor file, std::filesystem::path temporary, std::filesystem::path target)
+    : file_(std::move(file)), temporary_(std::move(temporary)), target_(std::move(target)) {}
+
+PendingFile::PendingFile(PendingFile&& other) noexcept
+    : file_(std::move(other.file_)),
+      temporary_(std::exchange(other.temporary_, {})),
+      target_(std::move(other.target_)) {}
+
+PendingFile::~PendingFile() {
+    if (!temporary_.empty()) ::unlink(temporary_.c_str());
+}
+
+Outcome<IoError> PendingFile::publish() {
+    TRY_DO(outcome(::rename(temporary_.c_str(), target_.c_str())));
+    temporary_.clear();
+    return flush_folder(folder_of(target_));
+}
+
+Outcome<IoError> PendingFile::publish_new() {
+    TRY_DO(outcome(::link(temporary_.c_str(), target_.c_str())));
+    return flush_folder(folder_of(target_));
+}
+
+Outcome<IoError> replace_file(const std::filesystem::path& target, ByteView bytes, mode_t mode) {
+    TRY(PendingFile pending, PendingFile::create(target, mode));
+    TRY_DO(write_all(pending.file(), bytes));
+    TRY_DO(flush_to_disk(pending.file()));
+    return pending.publish();
+}
+
+}  // namespace quillomar::base

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <filesystem>
+#include <string>
+
+#include "base/bytes.h"
+#include "base/file_descriptor.h"
+#include "base/io_error.h"
+#include "base/result.h"
+
+namespace quillomar::base {
+
+/// Opens a file with the flags of open(2). A symbolic link at its final name is followed unless O_NOFOLLOW
+/// says otherwise; then it gives FilesystemLoop.
+std::expected<FileDescriptor, IoError> open_file(const std::filesystem::path& path, int flags,
+                                                 mode_t mode = 0);
+
+/// The whole file; one that holds more than `limit` bytes gives FileTooLarge.
+std::expected<Bytes, IoError> read_file(const std::filesystem::path& path, std::size_t limit);
+std::expected<Bytes, IoError> read_file(const FileDescriptor& file, std::size_t limit);
+/// The same for a text; bytes that are not UTF-8 give InvalidData.
+std::expected<std::string, IoError> read_text_file(const std::filesystem::path& path, std::size_t limit);
+
+Outcome<IoError> write_all(const FileDescriptor& file, ByteView bytes);
+/// Returns once what was written is on the disk.
+Outcome<IoError> flush_to_disk(const FileDescriptor& file);
+/// Makes a new, renamed or removed name in this folder outlive a crash.
+Outcome<IoError> flush_folder(const std::filesystem::path& folder);
+
+/// Creates the folder and what is missing above it. `mode` is that of the new ones, before the umask.
+Outcome<IoError> create_folders(const std::filesystem::path& folder, mode_t mode = 0777);
+
+/// The folder that a path lies in: "." for a bare name.
+std::filesystem::path folder_of(const std::filesystem::path& path);
+
+/// A file under a temporary name that takes its place whole, or not at all.
+class PendingFile {
+ public:
+    /// Creates the temporary file next to `target`, whose folder exists.
+    static std::expected<PendingFile, IoError> create(const std::filesystem::path& target, mode_t mode);
+    /// Takes over a file that was created at `temporary`.
+    PendingFile(FileDescriptor file, std::filesystem::path temporary, std::filesystem::path target);
+    PendingFile(PendingFile&&) noexcept;
+    /// Removes the temporary file, unless it was published.
+    ~PendingFile();
+
+    const FileDescriptor& file() const { return file_; }
+    const std::filesystem::path& temporary() const { return temporary_; }
+
+    /// Replaces the target by what was written and flushed.
+    Outcome<IoError> publish();
+    /// Takes the target's place only if nothing is there, else fails with AlreadyExists.
+    Outcome<IoError> publish_new();
+
+ private:
+    FileDescriptor file_;
+    std::filesystem::path temporary_;  // empty once there is nothing to remove
+    std::filesystem::path target_;
+};
+
+/// A name next to `target` that no other file has: `.NAME.tmp-` and 16 random hexadecimal digits.
+std::filesystem::path temporary_name(const std::filesystem::path& target);
+
+/// Replaces the file, or creates it with this mode (before the umask). A reader sees the old content or the
+/// new, also after a crash.
+Outcome<IoError> replace_file(const std::filesystem::path& target, ByteView bytes, mode_t mode = 0666);
+
+}  // namespace quillomar::base
