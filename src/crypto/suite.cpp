@@ -1,6 +1,7 @@
 #include "crypto/suite.h"
 
 #include <sodium.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -18,8 +19,6 @@ using namespace crypto_error;
     std::abort();
 }
 
-void fill_random(std::span<std::uint8_t> out) { randombytes_buf(out.data(), out.size()); }
-
 /// HMAC-SHA-256 over several pieces, with a key of any length.
 class Hmac {
  public:
@@ -35,7 +34,28 @@ class Hmac {
     crypto_auth_hmacsha256_state state_;
 };
 
+void expand(const Secret32& key, ByteView info, std::span<std::uint8_t> out) {
+    Secret32 block;
+    for (std::size_t at = 0, counter = 1; at < out.size(); at += block.size(), ++counter) {
+        const std::uint8_t number = static_cast<std::uint8_t>(counter);
+        Hmac mac(key.view());
+        if (counter > 1) mac.add(block.view());
+        mac.add(info).add({&number, 1}).finish(block.data());
+        std::copy_n(block.data(), std::min(block.size(), out.size() - at), out.data() + at);
+    }
+}
+
 }  // namespace
+
+void fill_random(std::span<std::uint8_t> out) {
+    constexpr std::size_t kMostAtOnce = 256;
+    while (!out.empty()) {
+        auto part = out.first(std::min(out.size(), kMostAtOnce));
+        if (getentropy(part.data(), part.size()) != 0)
+            stop("OS entropy must be available for controller handshake");
+        out = out.subspan(part.size());
+    }
+}
 
 const CryptoSuite& default_suite() {
     static const CryptoSuite suite = [] {
@@ -56,15 +76,14 @@ std::expected<Bytes, CryptoError> CryptoSuite::hkdf_expand(const Secret32& key, 
                                                            std::size_t length) const {
     if (length > kHkdfMaxLen) return fail(HkdfTooLong{length, kHkdfMaxLen});
     Bytes out(length);
-    Secret32 block;
-    for (std::size_t at = 0, counter = 1; at < length; at += block.size(), ++counter) {
-        const std::uint8_t number = static_cast<std::uint8_t>(counter);
-        Hmac mac(key.view());
-        if (counter > 1) mac.add(block.view());
-        mac.add(info).add({&number, 1}).finish(block.data());
-        std::copy_n(block.data(), std::min(block.size(), length - at), out.data() + at);
-    }
+    expand(key, info, out);
     return out;
+}
+
+Secret32 CryptoSuite::hkdf_expand_key(const Secret32& key, ByteView info) const {
+    Secret32 derived;
+    expand(key, info, derived.mutable_view());
+    return derived;
 }
 
 X25519KeyPair CryptoSuite::x25519_keygen() const {

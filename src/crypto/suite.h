@@ -3,6 +3,7 @@
 #include <array>
 #include <expected>
 #include <optional>
+#include <span>
 #include <variant>
 
 #include "base/bytes.h"
@@ -72,6 +73,9 @@ struct MlKemEncapsulation {
     Secret32 shared_secret;
 };
 
+/// Random bytes from the operating system. Without them the process ends.
+void fill_random(std::span<std::uint8_t> out);
+
 /// All cryptography of the system. Any thread may call any operation at any time.
 ///
 /// The operations that draw random numbers are virtual, so that a test can run a handshake with fixed keys.
@@ -83,6 +87,8 @@ class CryptoSuite {
     Secret32 hkdf_extract(std::optional<ByteView> salt, ByteView input_key_material) const;
     std::expected<Bytes, CryptoError> hkdf_expand(const Secret32& key, ByteView info,
                                                   std::size_t length) const;
+    /// The same for another key, which no heap memory ever holds.
+    Secret32 hkdf_expand_key(const Secret32& key, ByteView info) const;
 
     virtual X25519KeyPair x25519_keygen() const;
     /// Fails with KemFailure when the peer's key gives an all-zero secret.

@@ -31,6 +31,8 @@ TEST(CryptoSuite, DerivesKeysLikeRfc5869) {
               "19ef24a32c717b167f33a91d6f648bdf96596776afdb6377ac434c1c293ccb04");
     EXPECT_TRUE(suite.hkdf_extract(ByteView(), material) == unsalted);
 
+    EXPECT_EQ(base::to_hex(suite.hkdf_expand_key(key, hex("f0f1f2f3f4f5f6f7f8f9")).view()),
+              "3cb25f25faacd57a90434f64d0362f2a2d2d0a90cf1a5a4c5db02d56ecc4c5bf");
     EXPECT_EQ(suite.hkdf_expand(key, {}, 0).value().size(), 0u);
     EXPECT_EQ(suite.hkdf_expand(key, {}, 8160).value().size(), 8160u);
     EXPECT_EQ(base::debug(suite.hkdf_expand(key, {}, 8161).error()),
