@@ -1,0 +1,83 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "transport/handshake.h"
+#include "transport/session_encryption.h"
+
+namespace quillomar::transport {
+
+/// The host's side of one handshake, whether a controller comes anew or moves a session to another address.
+///
+///     TRY(auto handshake, HostHandshake::answer(hello, connection_id, identity));   // send host_hello()
+///     TRY(auto judgement, handshake.judge(client_auth, keys_admitted_here, allow_password));
+///     TRY_DO(handshake.accept(client_auth, judgement.verdict));                     // ask for the admission
+///     TRY(Bytes host_auth, handshake.host_auth());                                  // send both
+///     TRY(Bytes finished, handshake.finished());
+///     TRY(HostSessions sessions, handshake.derive_sessions());
+///
+/// Errors are texts such as `fsm CA: ...`, ready for the session's outcome.
+class HostHandshake {
+ public:
+    struct Judgement {
+        ClientAuthVerdict verdict;
+        std::optional<crypto::Ed25519PublicKey> controller_key;  ///< who the controller is; only for Ok
+    };
+    struct Sessions {
+        Session send;
+        Session receive;
+    };
+
+    /// Draws this handshake's own keys and signs the HostHello with the host's identity.
+    static std::expected<HostHandshake, std::string> answer(
+        const protocol::ClientHelloV3& client_hello, std::uint64_t connection_id,
+        const crypto::Secret32& identity, const crypto::CryptoSuite& suite = crypto::default_suite());
+
+    const Bytes& host_hello() const { return host_hello_; }
+
+    /// Ok with the first of the given keys that signed the ClientAuth. The caller gives only keys that may
+    /// control this very host.
+    std::expected<Judgement, std::string> judge(ByteView client_auth,
+                                                std::span<const crypto::Ed25519PublicKey> keys,
+                                                bool allow_password) const;
+
+    /// Goes on with this verdict. An unfavourable one ends the handshake and is returned as its error.
+    Outcome<std::string> accept(ByteView client_auth, ClientAuthVerdict verdict);
+
+    std::expected<Bytes, std::string> host_auth();
+    std::expected<Bytes, std::string> finished();
+
+    /// Active for a trusted key, EncryptedChannelPendingPassword for a password candidate, once Finished is
+    /// made.
+    HostFsmState state() const { return fsm_.state(); }
+
+    /// Once only: the secrets of the handshake are wiped.
+    std::expected<Sessions, std::string> derive_sessions();
+
+ private:
+    HostHandshake(const protocol::ClientHelloV3& client_hello, std::uint64_t connection_id,
+                  const crypto::Secret32& identity, const crypto::CryptoSuite& suite);
+    protocol::HostSignatureBinding binding() const;
+    Bytes build_host_hello() const;
+    Outcome<std::string> feed(std::string_view name, MessageDirection direction, HandshakeMessageType type,
+                              ByteView message, ClientAuthVerdict verdict = ClientAuthVerdict::Ok);
+
+    const crypto::CryptoSuite* suite_;
+    crypto::Secret32 identity_;
+    std::string host_id_;
+    std::uint64_t connection_id_;
+    protocol::CandidateNonce candidate_nonce_;
+    crypto::X25519PublicKey controller_x25519_;
+    Bytes client_hello_;
+    crypto::X25519KeyPair x25519_;
+    crypto::MlKemKeyPair mlkem_;
+    Bytes host_hello_;
+    crypto::Secret32 mlkem_shared_;
+    Handshake fsm_ = Handshake::new_host();
+};
+
+}  // namespace quillomar::transport
