@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <variant>
+
+#include "base/debug_form.h"
+#include "protocol/error.h"
+
+/// Why a relay refuses what it was sent, in the words of its log lines.
+namespace quillomar::protocol {
+
+/// What is wrong with a registration, a keepalive, an attach or an echo. One sentence introduces them all.
+struct RelayDecodeError {
+    std::string words;
+
+    std::string text() const { return "invalid relay registration v2: " + words; }
+    static constexpr std::string_view debug_name = "RelayRegistrationParseError";
+    auto debug_payload() const { return std::tie(words); }
+    bool operator==(const RelayDecodeError&) const = default;
+};
+
+/// The same for the messages of version 5, which don't tell their fields apart.
+enum class RegistrationV5Error { NotV5, Malformed };
+DEBUG_ENUM(RegistrationV5Error, NotV5, Malformed)
+
+enum class PolicyDenyReason { CrossTenant, GrantInvalid, QuotaExceeded, ResidencyDenied, Other };
+DEBUG_ENUM(PolicyDenyReason, CrossTenant, GrantInvalid, QuotaExceeded, ResidencyDenied, Other)
+
+/// Why a datagram isn't forwarded.
+namespace relay_error {
+struct PacketTooShort {
+    std::size_t actual;
+    DEBUG_FIELDS(PacketTooShort, actual)
+};
+struct Protocol {
+    ProtocolError error;
+    DEBUG_PAYLOAD(Protocol, error)
+};
+struct UnknownConnection {
+    std::uint64_t connection_id;
+    DEBUG_FIELDS(UnknownConnection, connection_id)
+};
+struct NoLiveHostEndpoint {
+    std::uint64_t connection_id;
+    DEBUG_FIELDS(NoLiveHostEndpoint, connection_id)
+};
+struct PolicyDenied {
+    PolicyDenyReason reason;
+    DEBUG_FIELDS(PolicyDenied, reason)
+};
+}  // namespace relay_error
+
+using RelayError =
+    std::variant<relay_error::PacketTooShort, relay_error::Protocol, relay_error::UnknownConnection,
+                 relay_error::NoLiveHostEndpoint, relay_error::PolicyDenied>;
+
+/// Why the two TCP legs of a session aren't joined.
+enum class BridgeRefusal { NotAuthorized, EpochChanged };
+DEBUG_ENUM(BridgeRefusal, NotAuthorized, EpochChanged)
+
+}  // namespace quillomar::protocol

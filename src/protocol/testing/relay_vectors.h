@@ -1,0 +1,61 @@
+#pragma once
+
+#include "base/testing/vectors.h"
+#include "crypto/identifiers.h"
+#include "crypto/suite.h"
+#include "protocol/relay_errors.h"
+#include "protocol/relay_fields.h"
+
+/// Reading the fields of the relay messages' test vectors.
+namespace quillomar::testing {
+
+/// A byte string of a fixed size.
+struct Fixed {
+    Bytes bytes;
+
+    template <std::size_t N>
+    operator std::array<std::uint8_t, N>() const {
+        EXPECT_EQ(bytes.size(), N);
+        return base::ByteReader(bytes).array<N>();
+    }
+};
+inline Fixed fixed(const Json& fields, const char* name) { return {vector_bytes(fields.at(name))}; }
+
+inline crypto::Secret32 secret(const Json& fields, const char* name) {
+    std::array<std::uint8_t, 32> bytes = fixed(fields, name);
+    return crypto::Secret32(bytes);
+}
+inline crypto::Ed25519PublicKey public_key(const Json& fields, const char* name) {
+    return crypto::default_suite().ed25519_public_from_secret(secret(fields, name));
+}
+inline crypto::Signature sign(const Json& fields, const char* name, ByteView message) {
+    return crypto::default_suite().ed25519_sign(secret(fields, name), message);
+}
+
+inline base::SocketAddress address(const Json& fields, const char* name) {
+    return base::SocketAddress::parse(fields.at(name).get<std::string>()).value();
+}
+inline std::optional<base::SocketAddress> optional_address(const Json& fields, const char* name) {
+    return fields.contains(name) ? std::optional(address(fields, name)) : std::nullopt;
+}
+
+inline std::string words(const std::string& error) { return error; }
+inline std::string words(const protocol::RelayDecodeError& error) { return error.words; }
+inline std::string words(protocol::RegistrationV5Error error) { return base::debug(error); }
+
+/// Checks that a message is written as the vector has it, and read back as it was.
+template <typename Message, typename Decoded>
+void expect_message(const Json& vector, const Message& message, const Bytes& encoded,
+                    const Decoded& decoded) {
+    EXPECT_EQ(base::to_hex(encoded), vector.at("bytes").get<std::string>());
+    ASSERT_TRUE(decoded) << words(decoded.error());
+    EXPECT_EQ(*decoded, message);
+}
+
+template <typename Decoded>
+void expect_refused(const Json& vector, const Decoded& decoded) {
+    ASSERT_FALSE(decoded);
+    EXPECT_EQ(words(decoded.error()), vector.at("error").get<std::string>());
+}
+
+}  // namespace quillomar::testing
