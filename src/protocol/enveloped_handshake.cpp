@@ -143,9 +143,9 @@ Decoded<HandshakeMessage> HandshakeMessage::decode(ByteView message) {
     if (length != reader.remaining()) return fail(LengthMismatch{length, reader.remaining()});
 
     const ByteView body = reader.rest();
-    auto wrap = [](auto record) -> Decoded<HandshakeMessage> {
-        if (!record) return fail(record.error());
-        return HandshakeMessage{*std::move(record)};
+    auto wrap = [](auto decoded) -> Decoded<HandshakeMessage> {
+        if (!decoded) return fail(decoded.error());
+        return HandshakeMessage{*std::move(decoded)};
     };
     switch (static_cast<HandshakeMessageType>(type)) {
         case HandshakeMessageType::ClientHello: return wrap(ClientHello::decode_body(body));
