@@ -1,0 +1,38 @@
+#include "base/environment.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+namespace quillomar::base {
+namespace {
+
+constexpr const char* kVariable = "QUILLOMAR_TEST_SETTING";
+
+TEST(Environment, TellsUnsetFromEmpty) {
+    ::unsetenv(kVariable);
+    EXPECT_EQ(environment(kVariable), std::nullopt);
+    ::setenv(kVariable, " \t", 1);
+    EXPECT_EQ(environment(kVariable), " \t");
+    EXPECT_EQ(trimmed_environment(kVariable), std::nullopt);
+    ::setenv(kVariable, "\n7 ", 1);
+    EXPECT_EQ(trimmed_environment(kVariable), "7");
+    ::setenv(kVariable, "\xFF", 1);
+    EXPECT_EQ(environment(kVariable), std::nullopt);
+    ::unsetenv(kVariable);
+}
+
+TEST(Environment, AVariableOverridesThePlaceOfAStateFile) {
+    std::string home = std::getenv("HOME") == nullptr ? "" : std::getenv("HOME");
+    ::setenv("HOME", "/home/ada", 1);
+    EXPECT_EQ(state_file(kVariable, "host.json"), "/home/ada/.quillomar/host.json");
+    ::setenv(kVariable, "/elsewhere", 1);
+    EXPECT_EQ(state_file(kVariable, "host.json"), "/elsewhere");
+    ::unsetenv(kVariable);
+    ::unsetenv("HOME");
+    EXPECT_EQ(state_file(kVariable, "host.json"), std::nullopt);
+    ::setenv("HOME", home.c_str(), 1);
+}
+
+}  // namespace
+}  // namespace quillomar::base

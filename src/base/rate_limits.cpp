@@ -1,0 +1,50 @@
+#include "base/rate_limits.h"
+
+#include <algorithm>
+
+namespace quillomar::base {
+namespace {
+
+constexpr Duration kKeyWindow = 35ms;
+constexpr std::size_t kMostKeys = 256;
+
+}  // namespace
+
+bool KeyedRateLimiter::allow(Key key, Instant now) {
+    while (!recent_.empty() && now - recent_.front().second > kKeyWindow) recent_.pop_front();
+    auto is_key = [&](const auto& entry) { return entry.first == key; };
+    if (recent_.size() >= kMostKeys || std::any_of(recent_.begin(), recent_.end(), is_key)) return false;
+    recent_.emplace_back(key, now);
+    return true;
+}
+
+bool CooldownGate::try_pass(Instant now) {
+    pending_ = cooling(now);
+    if (pending_) {
+        ++coalesced_;
+        return false;
+    }
+    last_pass_ = now;
+    return true;
+}
+
+bool CooldownGate::take_pending(Instant now) {
+    if (!pending_ || cooling(now)) return false;
+    pending_ = false;
+    last_pass_ = now;
+    return true;
+}
+
+bool FramePacingBucket::take(Instant now, Duration interval) {
+    using Seconds = std::chrono::duration<double>;
+    if (last_refill_) {
+        double frames = Seconds(now - *last_refill_) / std::max<Seconds>(interval, 1us);
+        tokens_ = std::min(tokens_ + frames, kMostTokens);
+    }
+    last_refill_ = now;
+    if (tokens_ < 1) return false;
+    tokens_ -= 1;
+    return true;
+}
+
+}  // namespace quillomar::base

@@ -1,0 +1,107 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <utility>
+
+#include "base/clock.h"
+
+/// Small limiters for one thread, which passes them the time.
+namespace quillomar::base {
+
+/// Allows an event for each key at most once in 35 ms, and for at most 256 keys at a time.
+class KeyedRateLimiter {
+ public:
+    using Key = std::pair<std::uint64_t, std::uint32_t>;
+
+    bool allow(Key key, Instant now);
+
+ private:
+    std::deque<std::pair<Key, Instant>> recent_;
+};
+
+/// Lets a request through when the last one is long enough ago; otherwise keeps the newest, and releases it
+/// later.
+template <typename Request>
+class RequestCoalescer {
+ public:
+    explicit RequestCoalescer(Duration min_interval) : min_interval_(min_interval) {}
+
+    /// The request to apply now, if it needn't wait.
+    std::optional<Request> request(Instant now, Request request) {
+        deferred_until_.reset();
+        if (cooling(now)) {
+            pending_ = std::move(request);
+            ++coalesced_;
+            return std::nullopt;
+        }
+        pending_.reset();
+        last_applied_ = now;
+        return request;
+    }
+    /// A held request that is now due.
+    std::optional<Request> poll(Instant now) {
+        if (!pending_ || (deferred_until_ && now < *deferred_until_) || cooling(now)) return std::nullopt;
+        last_applied_ = now;
+        deferred_until_.reset();
+        return std::exchange(pending_, std::nullopt);
+    }
+    /// Holds a request that could not be applied yet.
+    void defer(Instant now, Request request) { hold(std::move(request), now + min_interval_); }
+    /// Holds a request whose value is likely to change again soon.
+    void defer_for_settle(Instant now, Request request) { hold(std::move(request), now + kSettleTime); }
+
+    std::uint64_t coalesced() const { return coalesced_; }
+
+ private:
+    static constexpr Duration kSettleTime = 700ms;
+
+    bool cooling(Instant now) const { return last_applied_ && now - *last_applied_ < min_interval_; }
+    void hold(Request request, Instant until) {
+        pending_ = std::move(request);
+        deferred_until_ = until;
+        ++coalesced_;
+    }
+
+    Duration min_interval_;
+    std::optional<Instant> last_applied_;
+    std::optional<Instant> deferred_until_;
+    std::optional<Request> pending_;
+    std::uint64_t coalesced_ = 0;
+};
+
+/// Passes once in an interval and remembers that it refused in between.
+class CooldownGate {
+ public:
+    explicit CooldownGate(Duration min_interval) : min_interval_(min_interval) {}
+
+    bool try_pass(Instant now);
+    /// True once for what was refused, when the interval is over.
+    bool take_pending(Instant now);
+
+    std::uint64_t coalesced() const { return coalesced_; }
+
+ private:
+    bool cooling(Instant now) const { return last_pass_ && now - *last_pass_ < min_interval_; }
+
+    Duration min_interval_;
+    std::optional<Instant> last_pass_;
+    bool pending_ = false;
+    std::uint64_t coalesced_ = 0;
+};
+
+/// Admits frames at a target rate, with a small burst after a pause.
+class FramePacingBucket {
+ public:
+    /// `interval` is the time between two frames at the target rate.
+    bool take(Instant now, Duration interval);
+
+ private:
+    static constexpr double kMostTokens = 1.75;
+
+    double tokens_ = kMostTokens;
+    std::optional<Instant> last_refill_;
+};
+
+}  // namespace quillomar::base
