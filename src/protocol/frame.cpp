@@ -62,9 +62,11 @@ std::expected<PayloadType, ProtocolError> payload_type_from_u16(std::uint16_t nu
     return static_cast<PayloadType>(number);
 }
 
-bool is_unknown_payload_type(ByteView datagram) {
-    if (datagram.size() < Frame::kHeaderLen) return false;
-    return !payload_type_from_u16(base::ByteReader(datagram.subspan(36)).u16());
+std::optional<std::uint16_t> unknown_payload_type(ByteView datagram) {
+    if (datagram.size() < Frame::kHeaderLen) return std::nullopt;
+    const std::uint16_t number = base::ByteReader(datagram.subspan(36)).u16();
+    if (payload_type_from_u16(number)) return std::nullopt;
+    return number;
 }
 
 std::expected<void, ProtocolError> Frame::decode_into(Frame& frame, ByteView datagram) {
@@ -72,7 +74,8 @@ std::expected<void, ProtocolError> Frame::decode_into(Frame& frame, ByteView dat
     if (datagram.size() > kMaxLen) return fail(PacketTooLarge{datagram.size()});
 
     base::ByteReader reader(datagram);
-    if (std::uint16_t magic = reader.u16(); magic != (kMagic[0] << 8 | kMagic[1])) return fail(BadMagic{magic});
+    if (std::uint16_t magic = reader.u16(); magic != (kMagic[0] << 8 | kMagic[1]))
+        return fail(BadMagic{magic});
     if (std::uint8_t version = reader.u8(); version != kVersion) return fail(UnsupportedVersion{version});
     if (std::uint8_t length = reader.u8(); length != kHeaderLen) return fail(BadHeaderLen{length});
     frame.connection_id = reader.u64();
@@ -150,7 +153,9 @@ std::expected<void, ProtocolError> Frame::encode_into(Bytes& out) const {
                  static_cast<std::uint16_t>(payload.size()));
     base::ByteWriter writer(out);
     for (const Extension& extension : extensions) {
-        writer.u16(extension.ext_type).u16(static_cast<std::uint16_t>(extension.value.size())).bytes(extension.value);
+        writer.u16(extension.ext_type)
+            .u16(static_cast<std::uint16_t>(extension.value.size()))
+            .bytes(extension.value);
     }
     writer.bytes(payload);
     return {};

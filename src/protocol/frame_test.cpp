@@ -46,11 +46,11 @@ TEST(Frame, RefusesWhatDoesNotFitOnePacket) {
 
 TEST(Frame, TellsUnknownKindsBeforeDecoding) {
     Bytes datagram = Frame{}.encode().value();
-    EXPECT_FALSE(is_unknown_payload_type(datagram));
+    EXPECT_FALSE(unknown_payload_type(datagram));
     datagram[0] = 0;
     datagram[37] = 30;
-    EXPECT_TRUE(is_unknown_payload_type(datagram));
-    EXPECT_FALSE(is_unknown_payload_type(ByteView(datagram).first(57)));
+    EXPECT_TRUE(unknown_payload_type(datagram));
+    EXPECT_FALSE(unknown_payload_type(ByteView(datagram).first(57)));
 }
 
 TEST(Frame, BuffersOfAnEarlierFrameLeaveNothingBehind) {

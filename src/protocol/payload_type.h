@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <expected>
+#include <optional>
 
 #include "base/bytes.h"
 #include "protocol/error.h"
@@ -76,8 +77,8 @@ DEBUG_ENUM(PayloadType, ControlHello, ControlAck, ControlPing, ControlClose, Con
 /// The kind with this number, or UnknownPayloadType.
 std::expected<PayloadType, ProtocolError> payload_type_from_u16(std::uint16_t number);
 
-/// True for a datagram of a frame's least size whose kind is not known here, whatever else is wrong with it:
+/// The kind of a datagram of a frame's least size when it is not known here, whatever else is wrong with it:
 /// receivers count those against a budget of their own before they decode.
-bool is_unknown_payload_type(ByteView datagram);
+std::optional<std::uint16_t> unknown_payload_type(ByteView datagram);
 
 }  // namespace quillomar::protocol

@@ -1,0 +1,128 @@
+#include "transport/frame_transport.h"
+
+namespace quillomar::transport {
+namespace {
+
+using base::IoError;
+using base::IoErrorKind;
+using connect_error::Io;
+using connect_error::Protocol;
+using protocol::Frame;
+
+/// So many frames of no use end one receive, so that a flood of them can't hold its caller.
+constexpr int kMostFramesAtOnce = 256;
+
+bool timed_out(const ConnectError& error) {
+    const Io* io = std::get_if<Io>(&error);
+    return io && (io->error.kind() == IoErrorKind::TimedOut || io->error.kind() == IoErrorKind::WouldBlock);
+}
+
+DrainedFrame drained(ByteView bytes) {
+    if (auto code = protocol::unknown_payload_type(bytes)) return UnknownType{*code};
+    if (auto frame = Frame::decode(bytes)) return *std::move(frame);
+    return Stray{};
+}
+
+}  // namespace
+
+Outcome<ConnectError> UdpFrameTransport::send_frame(const Frame& frame) {
+    if (!frame.encode_into(encoded_)) return fail(Protocol{"frame encode failed"});
+    if (auto sent = socket_->send_to(encoded_, peer_); !sent) return fail(Io{sent.error()});
+    return {};
+}
+
+std::unique_ptr<FrameSender> UdpFrameTransport::clone_sender() const {
+    return std::make_unique<UdpFrameTransport>(socket_, peer_);
+}
+
+std::expected<bool, ConnectError> UdpFrameTransport::recv_frame_with_timeout(Frame& frame, Duration timeout) {
+    if (timeout <= Duration::zero()) return false;
+    const auto deadline = base::deadline_after(timeout);
+    std::array<std::uint8_t, Frame::kMaxLen> buffer;
+    for (int i = 0; i < kMostFramesAtOnce; ++i) {
+        auto received = socket_->receive_from(buffer, deadline);
+        if (!received) {
+            ConnectError error = Io{received.error()};
+            if (timed_out(error)) return false;
+            return fail(std::move(error));
+        }
+        // Anyone can send the rest, even under the peer's address, so it must not end a session.
+        if (received->source == peer_ && Frame::decode_into(frame, ByteView(buffer).first(received->size))) {
+            return true;
+        }
+    }
+    return false;
+}
+
+std::expected<DrainedFrame, ConnectError> UdpFrameTransport::recv_frame_for_handshake_drain() {
+    std::array<std::uint8_t, Frame::kMaxLen> buffer;
+    auto received = socket_->receive_from(buffer);
+    if (!received) return fail(Io{received.error()});
+    if (received->source != peer_) return Stray{};
+    return drained(ByteView(buffer).first(received->size));
+}
+
+Outcome<protocol::ProtocolError> encode_for_stream(const Frame& frame, Bytes& out) {
+    TRY_DO(frame.encode_into(out));
+    const auto length = static_cast<std::uint32_t>(out.size());
+    out.insert(out.begin(), sizeof length, 0);
+    base::put_big_endian(out.data(), length);
+    return {};
+}
+
+Outcome<ConnectError> TcpFrameTransport::send_frame(const Frame& frame) {
+    if (!encode_for_stream(frame, encoded_)) return fail(Protocol{"frame encode failed"});
+    if (auto sent = stream_->write_all(encoded_); !sent) return fail(Io{sent.error()});
+    return {};
+}
+
+std::unique_ptr<FrameSender> TcpFrameTransport::clone_sender() const {
+    return std::make_unique<TcpFrameTransport>(stream_);
+}
+
+std::expected<ByteView, ConnectError> TcpFrameTransport::read_next_frame_bytes(
+    std::optional<Instant> deadline) {
+    while (true) {
+        std::size_t wanted = kPrefix;
+        if (received_ >= kPrefix) {
+            const std::size_t length = base::ByteReader(incoming_).u32();
+            if (length > Frame::kMaxLen) return fail(Protocol{"tcp frame too large"});
+            wanted += length;
+            if (received_ == wanted) {
+                received_ = 0;
+                return ByteView(incoming_).subspan(kPrefix, length);
+            }
+        }
+        auto count = stream_->read(std::span(incoming_).subspan(received_, wanted - received_), deadline);
+        if (!count) return fail(Io{count.error()});
+        if (*count == 0) {
+            return fail(
+                Io{IoError::fixed(IoErrorKind::UnexpectedEof,
+                                  received_ == 0 ? "tcp stream closed" : "tcp stream closed mid-frame")});
+        }
+        received_ += *count;
+    }
+}
+
+std::expected<bool, ConnectError> TcpFrameTransport::recv_frame_with_timeout(Frame& frame, Duration timeout) {
+    if (timeout <= Duration::zero()) return false;
+    const auto deadline = base::deadline_after(timeout);
+    for (int i = 0; i < kMostFramesAtOnce; ++i) {
+        auto bytes = read_next_frame_bytes(deadline);
+        if (!bytes && timed_out(bytes.error())) return false;
+        if (!bytes) return fail(std::move(bytes).error());
+        if (protocol::unknown_payload_type(*bytes)) continue;
+        if (!Frame::decode_into(frame, *bytes)) return fail(Protocol{"frame decode failed"});
+        return true;
+    }
+    return fail(Protocol{"too many unknown-payload frames from peer"});
+}
+
+std::expected<DrainedFrame, ConnectError> TcpFrameTransport::recv_frame_for_handshake_drain() {
+    TRY(ByteView bytes, read_next_frame_bytes(base::deadline_after(stream_->read_timeout())));
+    DrainedFrame frame = drained(bytes);
+    if (std::holds_alternative<Stray>(frame)) return fail(Protocol{"frame decode failed"});
+    return frame;
+}
+
+}  // namespace quillomar::transport
