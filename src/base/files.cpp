@@ -6,9 +6,8 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdio>
-#include <cstdlib>
 
+#include "base/end_process.h"
 #include "base/hex.h"
 #include "base/system_call.h"
 #include "base/utf8.h"
@@ -90,10 +89,8 @@ std::filesystem::path folder_of(const std::filesystem::path& path) {
 
 std::filesystem::path temporary_name(const std::filesystem::path& target) {
     std::array<std::uint8_t, 8> random;
-    if (::getentropy(random.data(), random.size()) != 0) {
-        std::perror("the system's random source failed");
-        std::abort();
-    }
+    if (::getentropy(random.data(), random.size()) != 0)
+        end_process("the system's random source failed: " + IoError::last().message());
     return folder_of(target) / ("." + target.filename().string() + ".tmp-" + to_hex(random));
 }
 

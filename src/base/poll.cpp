@@ -4,10 +4,10 @@
 #include <sys/eventfd.h>
 
 #include <cerrno>
-#include <cstdio>
-#include <cstdlib>
 #include <span>
 #include <vector>
+
+#include "base/end_process.h"
 
 namespace quillomar::base {
 namespace {
@@ -47,9 +47,7 @@ std::expected<bool, IoError> wait_for_input(std::initializer_list<int> fds, std:
 }
 
 Waker::Waker() : fd_(::eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {
-    if (fd_) return;
-    std::fprintf(stderr, "cannot create a waker: %s\n", IoError::last().message().c_str());
-    std::abort();
+    if (!fd_) end_process("cannot create a waker: " + IoError::last().message());
 }
 
 void Waker::wake() const noexcept {

@@ -22,7 +22,7 @@ std::expected<bool, IoError> wait_until_ready(int fd, short events, std::optiona
 std::expected<bool, IoError> wait_for_input(std::initializer_list<int> fds, std::optional<Instant> deadline);
 
 /// Ends another thread's wait_for_input(). A loop that serves a socket and a channel gives its waker to the
-/// channel, waits for both descriptors, then calls clear() before it takes from the channel.
+/// channel and waits for both descriptors; then it calls clear() and takes everything that the channel holds.
 class Waker {
  public:
     Waker();

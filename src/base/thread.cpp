@@ -1,17 +1,17 @@
 #include "base/thread.h"
 
+#include <fmt/format.h>
 #include <pthread.h>
 
-#include <cstdio>
-#include <cstdlib>
 #include <system_error>
+
+#include "base/end_process.h"
 
 namespace quillomar::base {
 namespace {
 
-[[noreturn]] void end_process(const std::string& thread, const char* reason) {
-    std::fprintf(stderr, "thread '%s' failed: %s\n", thread.c_str(), printable(reason).c_str());
-    std::abort();
+[[noreturn]] void end_because(const std::string& thread, const char* reason) {
+    end_process(fmt::format("thread '{}' failed: {}", thread, printable(reason)));
 }
 
 void run(const std::string& name, std::move_only_function<void()> body) {
@@ -20,9 +20,9 @@ void run(const std::string& name, std::move_only_function<void()> body) {
         body();
         body = nullptr;  // what it owns goes before the thread counts as finished
     } catch (const std::exception& error) {
-        end_process(name, error.what());
+        end_because(name, error.what());
     } catch (...) {
-        end_process(name, "unknown exception");
+        end_because(name, "unknown exception");
     }
 }
 

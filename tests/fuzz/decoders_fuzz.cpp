@@ -1,3 +1,4 @@
+#include "base/json_value.h"
 #include "protocol/auth_password.h"
 #include "protocol/clipboard.h"
 #include "protocol/enveloped_handshake.h"
@@ -31,6 +32,7 @@ void read_handshake(ByteView input) {
 /// Hands the same input to every decoder of what strangers can send.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     ByteView input(data, size);
+    (void)base::parse_json(text_of(input));
     (void)protocol::Frame::decode(input);
     (void)protocol::decode_clipboard_wire(input);
     (void)protocol::FileMessage::decode(protocol::PayloadType::FileOpen, input);
