@@ -1,0 +1,51 @@
+#pragma once
+
+#include "base/debug_form.h"
+
+namespace quillomar::canonical {
+
+/// What can be wrong with a signed document: with its encoding, its fields or what they say together.
+enum class ZqCborError : std::uint8_t {
+    BodyTooLarge,
+    DepthLimitExceeded,
+    MapEntryLimitExceeded,
+    ArrayEntryLimitExceeded,
+    StringLengthLimitExceeded,
+    IndefiniteLength,
+    CborTagForbidden,
+    FloatOrSimpleForbidden,
+    NonShortestEncoding,
+    NegativeWhereUintRequired,
+    MapKeyOutOfOrder,
+    DuplicateMapKey,
+    NonTextSchemaKey,
+    UnknownField,
+    MissingRequiredField,
+    WrongType,
+    NullOptionalField,
+    InvalidUtf8,
+    InvalidIdentifierBytes,
+    UnknownNamespaceTag,
+    InvalidScope,
+    InvalidPubkeyEncoding,
+    NonCanonicalEd25519Point,
+    SmallOrderEd25519Point,
+    SemanticDuplicate,
+    InvalidSegmentShape,
+    StaleDecisionCounter,
+    HighWaterRollback,
+    HighWaterOverAge,
+    RevokeFloorUnavailable,
+    ArtifactHashInjection,
+    RootTransitionRollback,
+};
+DEBUG_ENUM(ZqCborError, BodyTooLarge, DepthLimitExceeded, MapEntryLimitExceeded, ArrayEntryLimitExceeded,
+           StringLengthLimitExceeded, IndefiniteLength, CborTagForbidden, FloatOrSimpleForbidden,
+           NonShortestEncoding, NegativeWhereUintRequired, MapKeyOutOfOrder, DuplicateMapKey,
+           NonTextSchemaKey, UnknownField, MissingRequiredField, WrongType, NullOptionalField, InvalidUtf8,
+           InvalidIdentifierBytes, UnknownNamespaceTag, InvalidScope, InvalidPubkeyEncoding,
+           NonCanonicalEd25519Point, SmallOrderEd25519Point, SemanticDuplicate, InvalidSegmentShape,
+           StaleDecisionCounter, HighWaterRollback, HighWaterOverAge, RevokeFloorUnavailable,
+           ArtifactHashInjection, RootTransitionRollback)
+
+}  // namespace quillomar::canonical

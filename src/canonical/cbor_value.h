@@ -1,0 +1,65 @@
+#pragma once
+
+#include <concepts>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "base/bytes.h"
+
+namespace quillomar::canonical {
+
+/// What a signed document is made of: numbers, truth values, byte strings, texts, arrays and maps, nothing
+/// else.
+///
+/// Values are written as they come, maps with their entries in any order:
+///
+///     ZqCborValue body = ZqCborValue::Map{{"epoch", epoch}, {"controller_pubkeys", keys}};
+struct ZqCborValue {
+    struct Entry;
+    using Array = std::vector<ZqCborValue>;
+    using Map = std::vector<Entry>;
+
+    ZqCborValue(std::unsigned_integral auto number);
+    ZqCborValue(bool truth);
+    ZqCborValue(Array items);
+    ZqCborValue(Map entries);
+    /// A text that is known to be UTF-8.
+    template <typename Text>
+    requires std::convertible_to<const Text&, std::string_view> ZqCborValue(const Text& text);
+    template <typename ByteString>
+    requires std::convertible_to<const ByteString&, ByteView> ZqCborValue(const ByteString& bytes);
+
+    /// The content when it is of this kind: std::uint64_t, bool, Bytes, std::string, Array or Map.
+    template <typename Kind>
+    const Kind* as() const {
+        return std::get_if<Kind>(&content);
+    }
+
+    bool operator==(const ZqCborValue&) const;
+
+    std::variant<std::uint64_t, bool, Bytes, std::string, Array, Map> content;
+};
+
+struct ZqCborValue::Entry {
+    ZqCborValue key;
+    ZqCborValue value;
+    bool operator==(const Entry&) const = default;
+};
+
+inline ZqCborValue::ZqCborValue(std::unsigned_integral auto number) : content(std::uint64_t{number}) {}
+inline ZqCborValue::ZqCborValue(bool truth) : content(truth) {}
+inline ZqCborValue::ZqCborValue(Array items) : content(std::move(items)) {}
+inline ZqCborValue::ZqCborValue(Map entries) : content(std::move(entries)) {}
+
+template <typename Text>
+requires std::convertible_to<const Text&, std::string_view> ZqCborValue::ZqCborValue(const Text& text)
+    : content(std::string(std::string_view(text))) {}
+
+template <typename ByteString>
+requires std::convertible_to<const ByteString&, ByteView> ZqCborValue::ZqCborValue(const ByteString& bytes)
+    : content(Bytes(ByteView(bytes).begin(), ByteView(bytes).end())) {}
+
+inline bool ZqCborValue::operator==(const ZqCborValue& other) const { return content == other.content; }
+
+}  // namespace quillomar::canonical

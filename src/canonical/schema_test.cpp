@@ -1,0 +1,364 @@
+#include "canonical/schema.h"
+
+#include "canonical/cbor_decoder.h"
+#include "canonical/cbor_encoder.h"
+#include "canonical/host_enrollment_binding.h"
+#include "canonical/identifiers.h"
+#include "canonical/testing/documents.h"
+
+namespace quillomar::canonical {
+namespace {
+
+using testing::Json;
+
+std::string verdict(const Outcome<ZqCborError>& outcome) {
+    return outcome ? "Ok" : base::debug(outcome.error());
+}
+
+TEST(Schema, KeepsToTheVectors) {
+    for (const Json& vector : testing::load_vectors("vectors/signed_documents.json")) {
+        SCOPED_TRACE(vector.at("name").get<std::string>());
+        std::string subject = testing::subject_of(vector);
+        std::string expected = vector.value("error", "Ok");
+        Bytes bytes = testing::vector_bytes(vector.at("bytes"));
+        if (subject == "Scope") {
+            EXPECT_EQ(verdict(validate_scope(bytes)), expected);
+            continue;
+        }
+        EXPECT_EQ(verdict(validate_phase0_body(subject, decode_canonical_limited(bytes).value())), expected);
+        if (vector.contains("fields")) {
+            EXPECT_EQ(encode_canonical(testing::document_of(vector.at("fields"))), bytes);
+        }
+    }
+}
+
+constexpr const char* kKey =
+    "hex:5a512d7075626b65792d763100656432353531392d7261772d763100"
+    "03a107bff3ce10be1d70dd18e74bc09967e4d6309ba50d5f1ddc8664125531b8";
+constexpr const char* kSmallOrderKey =
+    "hex:5a512d7075626b65792d763100656432353531392d7261772d763100"
+    "0100000000000000000000000000000000000000000000000000000000000000";
+constexpr const char* kScope = "hex:5a512d73636f70652d763102000000083130303030303031";
+const std::string kDigest1 = "hex:" + std::string(64, '1');
+const std::string kDigest2 = "hex:" + std::string(64, '2');
+
+Json freshness(const char* operation_kind) {
+    Json document = {
+        {"operation_kind", operation_kind}, {"current_crl_scope", kScope}, {"has_pending_decision", false}};
+    for (const char* name : {"account_id", "active_account_key_id", "owner_key_id", "legacy_state"})
+        document[name] = "x";
+    for (const char* name : {"client_nonce", "required_crl_canonical_hash",
+                             "decision_highwater_canonical_hash", "active_account_key_pubkey_digest",
+                             "owner_key_pubkey_digest", "active_account_cert_canonical_hash"}) {
+        document[name] = kDigest1;
+    }
+    for (const char* name : {"version",
+                             "current_crl_seq",
+                             "required_crl_issued_at_ms",
+                             "decision_highwater_seq",
+                             "decision_highwater_issued_at_ms",
+                             "decision_highwater_marker_max_age_ms",
+                             "decision_highwater_required_revoke_list_generation_floor",
+                             "decision_highwater_revoke_list_generation",
+                             "decision_accepted_at_ms",
+                             "account_key_generation",
+                             "owner_generation",
+                             "controller_state_epoch",
+                             "min_controller_state_epoch",
+                             "min_snapshot_epoch",
+                             "min_acl_version",
+                             "min_pop_generation",
+                             "min_pop_issuance_seq",
+                             "legacy_policy_generation",
+                             "legacy_required_floor_seq",
+                             "min_client_trust_version",
+                             "issued_at_ms",
+                             "expires_at_ms"}) {
+        document[name] = 1;
+    }
+    return document;
+}
+
+/// A valid document of each schema that has no valid vector.
+Json valid_document(const std::string& schema) {
+    if (schema == "ZQ-host-enrollment-v1") {
+        return {{"operation_kind", "host_enrollment"},
+                {"account_id", "a"},
+                {"host_id", "h"},
+                {"host_pubkey", kKey},
+                {"host_key_generation", 1},
+                {"enrollment_seq", 1},
+                {"canonical_scope_bytes", kScope},
+                {"idempotency_nonce", "hex:01"},
+                {"issued_at_ms", 5},
+                {"not_before_ms", 5},
+                {"not_after_ms", 6}};
+    }
+    if (schema == "ZQ-signed-decision-object-v1") {
+        return {{"decision_id", "d"},
+                {"operation_kind", "o"},
+                {"scope_id", "s"},
+                {"decision_scope", kScope},
+                {"previous_freshness_crl_seq", 7},
+                {"new_freshness_crl_seq", 8},
+                {"required_revoke_list_generation_floor", 1},
+                {"revoke_list_generation", 1},
+                {"idempotency_nonce", "hex:01"},
+                {"issued_at_ms", 5},
+                {"not_before_ms", 5},
+                {"not_after_ms", 6}};
+    }
+    if (schema == "ZQ-decision-highwater-v1") {
+        return {{"current_max_decision_seq", 1},
+                {"marker_max_age_ms", 180000},
+                {"required_revoke_list_generation_floor", 3},
+                {"revoke_list_generation", 3}};
+    }
+    if (schema == "ZQ-online-freshness-v2") return freshness("first_contact");
+    if (schema == "ZQ-trust-revocation-list-v1") {
+        return {{"segment_count", 256},
+                {"segment_index", 255},
+                {"revoked_host_keys", {{{"host_pubkey_digest", kDigest1}, {"reason", 1}}}},
+                {"revoked_account_keys", {{{"account_key_id", "k1"}}, {{"account_key_id", "k2"}}}}};
+    }
+    if (schema == "ZQ-transition-bundle-v1") {
+        return {{"transition_generation", 2},
+                {"previous_transition_generation", 1},
+                {"positive_additions", {{{"pubkey", kKey}}}}};
+    }
+    if (schema == "ZQ-root-transition-v1") return {{"root_transition_generation", 1}};
+    if (schema == "ZQ-controller-change-auth-v1") {
+        return {{"version", 1},
+                {"operation_kind", "controller_change"},
+                {"account_id", "a"},
+                {"authorizing_decision_id", "d"},
+                {"bound_artifact_canonical_hash", kDigest1},
+                {"from_controller_state_epoch", 4},
+                {"target_controller_state_epoch", 5},
+                {"min_controller_state_epoch", 5},
+                {"issued_at_ms", 5},
+                {"not_before_ms", 5},
+                {"not_after_ms", 6}};
+    }
+    if (schema == "ZQ-bootstrap-owner-recovery-auth-v1") {
+        return {{"version", 1},
+                {"account_id", "a"},
+                {"authorization_kind", "recovery_quorum"},
+                {"authorizing_decision_id", "d"},
+                {"from_controller_state_epoch", 4},
+                {"target_controller_state_epoch", 5},
+                {"min_controller_state_epoch", 5},
+                {"min_snapshot_epoch", 5},
+                {"controller_pubkey_digests", {kDigest1, kDigest2}},
+                {"controller_quorum_threshold", 2},
+                {"recovery_quorum_controller_pubkey_digests", {kDigest1}},
+                {"recovery_quorum_threshold", 1},
+                {"not_before_ms", 5},
+                {"not_after_ms", 6}};
+    }
+    if (schema == "ZQ-genesis-controller-authorization-v1") {
+        return {{"operation_kind", "genesis_controller_authorization"},
+                {"account_id", "a"},
+                {"account_cert_body_sha256", kDigest1},
+                {"owner_key_id", "o"},
+                {"owner_pubkey_digest", kDigest1},
+                {"owner_generation", 1},
+                {"account_key_id", "k"},
+                {"account_pubkey_digest", kDigest1},
+                {"account_key_generation", 1},
+                {"genesis_controller_state_epoch", 1},
+                {"controller_pubkey_digests", {kDigest1}},
+                {"controller_quorum_threshold", 0},
+                {"recovery_quorum_pubkey_digests", {kDigest1}},
+                {"recovery_quorum_threshold", 1},
+                {"min_controller_state_epoch", 1},
+                {"min_snapshot_epoch", 1},
+                {"cert_issued_crl_seq", 1},
+                {"not_before_ms", 5},
+                {"not_after_ms", 6}};
+    }
+    if (schema == "ZQ-account-cert-v1") {
+        return {{"version", 1},
+                {"account_id", "a"},
+                {"account_key_id", "k"},
+                {"account_pubkey", kKey},
+                {"account_pubkey_digest", kDigest1},
+                {"account_key_generation", 1},
+                {"owner_key_id", "o"},
+                {"owner_pubkey", kKey},
+                {"owner_pubkey_digest", kDigest1},
+                {"owner_generation", 1},
+                {"root_key_id", "r"},
+                {"root_pubkey", kKey},
+                {"root_pubkey_digest", kDigest1},
+                {"cert_issued_crl_seq", 1},
+                {"first_owner_authority_kind", "f"},
+                {"issued_at_ms", 5},
+                {"not_before_ms", 5},
+                {"not_after_ms", 6}};
+    }
+    if (schema == "ZQ-root-bootstrap-tofu-breakglass-v1") {
+        return {{"operation_kind", "o"},
+                {"account_id", "a"},
+                {"account_cert_body_sha256", kDigest1},
+                {"cert_issued_crl_seq", 1},
+                {"allowed_first_owner_authority_kind", "f"},
+                {"reason_code", "r"},
+                {"ceremony_id", "c"},
+                {"not_before_ms", 5},
+                {"not_after_ms", 6}};
+    }
+    return Json::object();  // a schema that isn't known
+}
+
+struct Change {
+    const char* schema;
+    Json patch;  ///< merged into the valid document; null takes a field away
+    const char* verdict;
+};
+
+TEST(Schema, FindsWhatIsWrongWithADocument) {
+    constexpr auto kEnrollment = "ZQ-host-enrollment-v1";
+    constexpr auto kDecision = "ZQ-signed-decision-object-v1";
+    constexpr auto kHighWater = "ZQ-decision-highwater-v1";
+    constexpr auto kFreshness = "ZQ-online-freshness-v2";
+    constexpr auto kRevocations = "ZQ-trust-revocation-list-v1";
+    constexpr auto kTransition = "ZQ-transition-bundle-v1";
+    constexpr auto kChange = "ZQ-controller-change-auth-v1";
+    constexpr auto kRecovery = "ZQ-bootstrap-owner-recovery-auth-v1";
+    constexpr auto kGenesis = "ZQ-genesis-controller-authorization-v1";
+    constexpr auto kCertificate = "ZQ-account-cert-v1";
+    constexpr auto kBreakGlass = "ZQ-root-bootstrap-tofu-breakglass-v1";
+    constexpr auto kUnknown = "ZQ-trust-snapshot-v5";
+    constexpr std::uint64_t kMax = ~std::uint64_t{0};
+
+    for (const Change& change : std::vector<Change>{
+             {kUnknown, Json::object(), "Ok"},
+             {kUnknown, {{"issued_at_ms", "soon"}}, "WrongType"},
+             {kUnknown, {{"account_id", "a:b"}}, "InvalidIdentifierBytes"},
+             {kUnknown, {{"account_id", std::string(16385, 'a')}}, "InvalidIdentifierBytes"},
+             {kUnknown, {{"acl_scope", "hex:00"}}, "WrongType"},
+             {kUnknown, {{"crl_scope", "text"}}, "WrongType"},
+             {kUnknown, {{"crl_scope", kScope}, {"decision_scope", "hex:00"}}, "Ok"},
+             {kUnknown, {{"floors_by_account_id", Json::array()}}, "Ok"},
+             {kUnknown, {{"pubkey", kSmallOrderKey}}, "SmallOrderEd25519Point"},
+
+             {kEnrollment, Json::object(), "Ok"},
+             {kEnrollment, {{"operation_kind", "enrolment"}}, "WrongType"},
+             {kEnrollment, {{"host_id", ""}}, "WrongType"},
+             {kEnrollment, {{"not_before_ms", 6}}, "WrongType"},
+             {kEnrollment, {{"enrollment_seq", "1"}}, "WrongType"},
+
+             {kDecision, Json::object(), "Ok"},
+             {kDecision,
+              {{"previous_freshness_crl_seq", kMax}, {"new_freshness_crl_seq", 0}},
+              "StaleDecisionCounter"},
+             {kDecision, {{"new_freshness_crl_seq", "8"}}, "MissingRequiredField"},
+             {kDecision, {{"online_scoped_add", true}}, "Ok"},
+             {kDecision, {{"online_scoped_add", true}, {"online_scoped_remove", false}}, "UnknownField"},
+             {kDecision, {{"new_acl_host_ids_hash", "hex:00"}}, "WrongType"},
+             {kDecision, {{"target_controller_pubkey", kSmallOrderKey}}, "SmallOrderEd25519Point"},
+
+             {kHighWater, Json::object(), "Ok"},
+             {kHighWater, {{"current_max_decision_seq", 0}}, "HighWaterRollback"},
+             {kHighWater, {{"revoke_list_generation", 2}}, "RevokeFloorUnavailable"},
+
+             {kFreshness, Json::object(), "Ok"},
+             {kFreshness, {{"bound_artifact_canonical_hash", kDigest1}}, "ArtifactHashInjection"},
+             {kFreshness, {{"operation_kind", "controller_change"}}, "MissingRequiredField"},
+             {kFreshness,
+              {{"operation_kind", "host_enrollment"}, {"host_id", "h"}, {"host_key_generation", 1}},
+              "Ok"},
+             {kFreshness, {{"operation_kind", "other"}}, "UnknownField"},
+             {kFreshness, {{"host_id", "h"}}, "UnknownField"},
+
+             {kRevocations, Json::object(), "Ok"},
+             {kRevocations, {{"segment_count", 257}}, "InvalidSegmentShape"},
+             {kRevocations, {{"segment_count", "1"}}, "MissingRequiredField"},
+             {kRevocations,
+              {{"revoked_account_keys", {{{"account_key_id", "k"}}, {{"account_key_id", "k"}}}}},
+              "SemanticDuplicate"},
+             {kRevocations, {{"revoked_host_keys", {{{"host_pubkey_digest", "text"}}}}}, "WrongType"},
+
+             {kTransition, Json::object(), "Ok"},
+             {kTransition, {{"previous_transition_generation", 2}}, "RootTransitionRollback"},
+             {kTransition,
+              {{"positive_additions", {{{"pubkey", kSmallOrderKey}}}}},
+              "SmallOrderEd25519Point"},
+             {"ZQ-root-transition-v1", Json::object(), "Ok"},
+             {"ZQ-root-transition-v1", {{"root_transition_generation", 0}}, "RootTransitionRollback"},
+
+             {kChange, Json::object(), "Ok"},
+             {kChange, {{"min_controller_state_epoch", 6}}, "RootTransitionRollback"},
+             {kChange, {{"operation_kind", "genesis_controller_authorization"}}, "UnknownField"},
+             {kChange, {{"bound_artifact_canonical_hash", "hex:00"}}, "WrongType"},
+             {kChange, {{"not_before_ms", 6}}, "RootTransitionRollback"},
+
+             {kRecovery, Json::object(), "Ok"},
+             {kRecovery, {{"authorization_kind", "friends"}}, "UnknownField"},
+             {kRecovery, {{"controller_quorum_threshold", 3}}, "RootTransitionRollback"},
+             {kRecovery, {{"recovery_quorum_threshold", 0}}, "RootTransitionRollback"},
+             {kRecovery, {{"controller_pubkey_digests", {kDigest2, kDigest1}}}, "SemanticDuplicate"},
+             {kRecovery, {{"controller_pubkey_digests", Json::array()}}, "MissingRequiredField"},
+             {kRecovery, {{"min_snapshot_epoch", 6}}, "RootTransitionRollback"},
+
+             {kGenesis, Json::object(), "Ok"},
+             {kGenesis, {{"min_controller_state_epoch", 2}}, "RootTransitionRollback"},
+             {kGenesis, {{"genesis_controller_state_epoch", 2}}, "RootTransitionRollback"},
+
+             {kCertificate, Json::object(), "Ok"},
+             {kCertificate, {{"root_pubkey_digest", nullptr}}, "MissingRequiredField"},
+             {kCertificate, {{"owner_pubkey", "hex:00"}}, "InvalidPubkeyEncoding"},
+             {kBreakGlass, Json::object(), "Ok"},
+             {kBreakGlass, {{"reason", "r"}}, "UnknownField"},
+         }) {
+        Json document = valid_document(change.schema);
+        document.merge_patch(change.patch);
+        EXPECT_EQ(verdict(validate_phase0_body(change.schema, testing::document_of(document))),
+                  change.verdict)
+            << change.schema << " with " << change.patch.dump().substr(0, 200);
+    }
+}
+
+TEST(Schema, ADocumentIsAMapWithTextKeys) {
+    EXPECT_EQ(verdict(validate_phase0_body("any", ZqCborValue::Array{})), "WrongType");
+    EXPECT_EQ(verdict(validate_phase0_body("any", ZqCborValue::Map{{Bytes{'a'}, 1u}})), "NonTextSchemaKey");
+}
+
+TEST(Scope, IsReadToItsEnd) {
+    const std::string prefix = "5a512d73636f70652d7631";
+    struct Case {
+        const char* rest;
+        const char* verdict;
+    };
+    for (const Case& c : std::initializer_list<Case>{
+             {"01000161000162", "Ok"},
+             {"02000000016200", "InvalidScope"},
+             {"0200000001", "InvalidScope"},
+             {"02000161000162", "InvalidScope"},
+             {"0100000001620000", "InvalidScope"},
+             {"01000000016200", "InvalidScope"},
+             {"010001610000", "InvalidIdentifierBytes"},
+             {"010001ff000162", "InvalidUtf8"},
+             {"0100013a000162", "InvalidIdentifierBytes"},
+         }) {
+        EXPECT_EQ(verdict(validate_scope(*base::from_hex(prefix + c.rest))), c.verdict) << c.rest;
+    }
+}
+
+TEST(HostEnrollmentBinding, IsReadOnceItsFormIsSound) {
+    for (const Json& vector : testing::load_vectors("vectors/signed_documents.json")) {
+        if (testing::subject_of(vector) != HostEnrollmentBinding::kSchema || vector.contains("error"))
+            continue;
+        Bytes body = testing::vector_bytes(vector.at("bytes"));
+        auto binding = parse_host_enrollment_binding_v1(body).value();
+        EXPECT_EQ(binding.host_id, "56475aa75463474c0285df5dbf2bcab7");
+        EXPECT_EQ(base::to_hex(binding.host_pubkey_sha256).substr(0, 32), binding.host_id);
+        EXPECT_EQ(binding.not_after_ms - binding.issued_at_ms, 600000u);
+        body.push_back(0);
+        EXPECT_EQ(parse_host_enrollment_binding_v1(body).error(), ZqCborError::FloatOrSimpleForbidden);
+    }
+}
+
+}  // namespace
+}  // namespace quillomar::canonical
