@@ -2,9 +2,7 @@
 
 #include <openssl/evp.h>
 
-#include <cstdio>
-#include <cstdlib>
-
+#include "base/end_process.h"
 #include "base/result.h"
 
 namespace quillomar::crypto::mlkem768 {
@@ -154,9 +152,7 @@ void hash(Sponge sponge, std::initializer_list<ByteView> parts, std::span<std::u
     done = done && (extendable ? EVP_DigestFinalXOF(context, out.data(), out.size())
                                : EVP_DigestFinal_ex(context, out.data(), nullptr));
     EVP_MD_CTX_free(context);
-    if (done) return;
-    std::fputs("SHA-3 is not available\n", stderr);
-    std::abort();
+    if (!done) base::end_process("SHA-3 is not available");
 }
 
 /// Two 32-byte values from one SHA3-512 digest.
@@ -185,7 +181,7 @@ Poly sample_uniform(Seed seed, int column, int row) {
         }
         if (count == kN) return p;
     }
-    std::abort();
+    base::end_process("SHAKE128 is broken");
 }
 
 /// A secret polynomial with coefficients from -2 to 2.

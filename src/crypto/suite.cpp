@@ -3,9 +3,7 @@
 #include <sodium.h>
 #include <unistd.h>
 
-#include <cstdio>
-#include <cstdlib>
-
+#include "base/end_process.h"
 #include "base/result.h"
 #include "crypto/mlkem768.h"
 
@@ -13,11 +11,6 @@ namespace quillomar::crypto {
 namespace {
 
 using namespace crypto_error;
-
-[[noreturn]] void stop(const char* message) {
-    std::fprintf(stderr, "%s\n", message);
-    std::abort();
-}
 
 /// HMAC-SHA-256 over several pieces, with a key of any length.
 class Hmac {
@@ -52,14 +45,14 @@ void fill_random(std::span<std::uint8_t> out) {
     while (!out.empty()) {
         auto part = out.first(std::min(out.size(), kMostAtOnce));
         if (getentropy(part.data(), part.size()) != 0)
-            stop("OS entropy must be available for controller handshake");
+            base::end_process("OS entropy must be available for controller handshake");
         out = out.subspan(part.size());
     }
 }
 
 const CryptoSuite& default_suite() {
     static const CryptoSuite suite = [] {
-        if (sodium_init() < 0) stop("the cryptographic library can't start");
+        if (sodium_init() < 0) base::end_process("the cryptographic library can't start");
         return CryptoSuite();
     }();
     return suite;
@@ -125,7 +118,7 @@ Signature CryptoSuite::ed25519_sign(const Secret32& seed, ByteView message) cons
     Signature signature;
     if (crypto_sign_seed_keypair(public_key.data(), key.data(), seed.data()) != 0 ||
         crypto_sign_detached(signature.data(), nullptr, message.data(), message.size(), key.data()) != 0) {
-        stop("signature operation failed");
+        base::end_process("signature operation failed");
     }
     return signature;
 }
@@ -152,7 +145,7 @@ void CryptoSuite::aead_seal_in_place(const Secret32& key, const Nonce& nonce, By
     if (crypto_aead_chacha20poly1305_ietf_encrypt(buffer.data(), nullptr, buffer.data(), length,
                                                   associated.data(), associated.size(), nullptr, nonce.data(),
                                                   key.data()) != 0) {
-        stop("AEAD seal cannot fail for valid sizes");
+        base::end_process("AEAD seal cannot fail for valid sizes");
     }
 }
 
