@@ -1,0 +1,55 @@
+#include "host/admission/host_identity.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "base/testing/temporary_folder.h"
+
+namespace quillomar::host {
+namespace {
+
+namespace fs = std::filesystem;
+using ::testing::HasSubstr;
+
+class HostIdentity : public ::testing::Test {
+ protected:
+    HostIdentity() { ::setenv("HOME", home.path().c_str(), 1); }
+    ~HostIdentity() override {
+        old_home.empty() ? ::unsetenv("HOME") : ::setenv("HOME", old_home.c_str(), 1);
+    }
+
+    std::string old_home = std::getenv("HOME") == nullptr ? "" : std::getenv("HOME");
+    testing::TemporaryFolder home;
+    fs::path key = home / ".quillomar" / "host.key";
+};
+
+TEST_F(HostIdentity, IsMadeOnceAndKept) {
+    transport::DeviceIdentity identity = load_host_identity().value();
+    EXPECT_EQ(identity.key_path, key);
+    EXPECT_EQ(load_host_identity()->device_id, identity.device_id);
+    EXPECT_EQ(loaded_host_identity()->host_id, identity.device_id);
+    EXPECT_EQ(loaded_host_identity()->public_key, identity.public_key);
+}
+
+TEST_F(HostIdentity, IsNeverReplacedByANewOne) {
+    fs::create_directories(key.parent_path());
+    std::ofstream(key) << "damaged";
+    EXPECT_EQ(load_host_identity().error(), "host key " + key.string() +
+                                                " exists but could not be loaded: device key file has wrong "
+                                                "length: 7 (expected 32) (not generating "
+                                                "a new key: that would change this host's id)");
+    EXPECT_EQ(fs::file_size(key), 7U);
+
+    // The volume that the key lies on isn't mounted.
+    fs::remove(key);
+    fs::create_symlink(home / "volume" / "host.key", key);
+    EXPECT_THAT(load_host_identity().error(), HasSubstr("dangling symlink"));
+    EXPECT_FALSE(fs::exists(home / "volume"));
+
+    ::unsetenv("HOME");
+    EXPECT_EQ(load_host_identity().error(), "could not resolve $HOME for identity directory");
+}
+
+}  // namespace
+}  // namespace quillomar::host
