@@ -115,6 +115,11 @@ class Handshake {
                                                    ByteView message,
                                                    ClientAuthVerdict verdict = ClientAuthVerdict::Ok);
 
+    /// A password candidate has shown a right password: its session is as good as any from now on.
+    void accept_password() {
+        if (state_ == HostFsmState::EncryptedChannelPendingPassword) state_ = HostFsmState::Active;
+    }
+
     HostFsmState state() const { return state_; }
     crypto::Hash transcript_hash() const { return crypto::default_suite().transcript_hash(transcript_); }
 

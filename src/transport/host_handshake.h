@@ -54,6 +54,7 @@ class HostHandshake {
     /// Active for a trusted key, EncryptedChannelPendingPassword for a password candidate, once Finished is
     /// made.
     HostFsmState state() const { return fsm_.state(); }
+    void accept_password() { fsm_.accept_password(); }
 
     /// Once only: the secrets of the handshake are wiped.
     std::expected<Sessions, std::string> derive_sessions();

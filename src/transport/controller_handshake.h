@@ -1,0 +1,44 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/udp_socket.h"
+#include "protocol/auth_password.h"
+#include "protocol/handshake_records.h"
+#include "transport/connect_error.h"
+#include "transport/connection_signer.h"
+#include "transport/frame_transport.h"
+#include "transport/session_encryption.h"
+
+namespace quillomar::transport {
+
+struct ControllerHandshakeRequest {
+    std::uint64_t connection_id = 0;
+    std::string host_id;  ///< who must answer
+    std::optional<protocol::AuthPasswordSubmit> password;
+    std::optional<protocol::CandidateNonce> candidate_nonce;  ///< when a relay knows this attempt already
+};
+
+struct ControllerSessions {
+    Session to_host;
+    Session to_controller;
+};
+
+/// Proves the host's identity to the controller and the controller's to the host, and agrees on the session's
+/// keys. Blocks for as long as the host takes to answer, within the limits of
+/// recv_expect_draining_stale_with_nonce.
+std::expected<ControllerSessions, ConnectError> run_controller_handshake(
+    FrameTransport& transport, const ConnectionSigner& signer, const ControllerHandshakeRequest& request,
+    const crypto::CryptoSuite& suite = crypto::default_suite());
+
+/// The same over UDP. A read time-out holds for the handshake only; then the socket has its own again.
+std::expected<ControllerSessions, ConnectError> run_controller_handshake_with_timeout(
+    const std::shared_ptr<base::UdpSocket>& socket, const base::SocketAddress& peer,
+    const ConnectionSigner& signer, const ControllerHandshakeRequest& request,
+    std::optional<Duration> read_timeout);
+
+}  // namespace quillomar::transport
