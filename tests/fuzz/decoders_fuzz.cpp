@@ -27,14 +27,7 @@ void read_handshake(ByteView input) {
     }
 }
 
-}  // namespace
-
-/// Hands the same input to every decoder of what strangers can send.
-extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-    ByteView input(data, size);
-    (void)base::parse_json(text_of(input));
-    (void)protocol::Frame::decode(input);
-    (void)protocol::decode_clipboard_wire(input);
+void read_files(ByteView input) {
     (void)protocol::FileMessage::decode(protocol::PayloadType::FileOpen, input);
     (void)protocol::FileBlock::decode(input);
     (void)protocol::FileListDir::decode_body(input);
@@ -43,6 +36,17 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     (void)protocol::FileWriteDecision::decode_body(input);
     (void)protocol::FileDigest::decode_body(input);
     (void)protocol::FileDone::decode_body(input);
+}
+
+}  // namespace
+
+/// Hands the same input to every decoder of what strangers can send.
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+    ByteView input(data, size);
+    (void)base::parse_json(text_of(input));
+    (void)protocol::Frame::decode(input);
+    (void)protocol::decode_clipboard_wire(input);
+    read_files(input);
     read_handshake(input);
     return 0;
 }
