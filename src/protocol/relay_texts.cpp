@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <limits>
 
 #include "base/hex.h"
@@ -25,6 +26,10 @@ std::optional<std::string_view> KeyValues::get(std::string_view key) const {
     return found == values.end() ? std::nullopt : std::optional(found->second);
 }
 
+bool KeyValues::repeats(std::string_view key) const {
+    return std::find(repeated.begin(), repeated.end(), key) != repeated.end();
+}
+
 KeyValues read_key_values(std::span<const std::string_view> tokens) {
     KeyValues fields;
     for (std::string_view token : tokens) {
@@ -33,10 +38,16 @@ KeyValues read_key_values(std::span<const std::string_view> tokens) {
             if (!fields.malformed) fields.malformed = token;
             continue;
         }
-        bool added = fields.values.insert_or_assign(token.substr(0, equals), token.substr(equals + 1)).second;
-        if (!added) fields.duplicate = true;
+        std::string_view key = token.substr(0, equals);
+        bool added = fields.values.insert_or_assign(key, token.substr(equals + 1)).second;
+        if (!added) fields.repeated.push_back(key);
     }
     return fields;
+}
+
+std::optional<std::uint64_t> number_of(const KeyValues& fields, std::string_view key) {
+    auto value = fields.get(key);
+    return value ? base::parse_u64(*value) : std::nullopt;
 }
 
 std::expected<std::string_view, std::string> require_field(const KeyValues& fields, std::string_view key) {

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <span>
+#include <vector>
 
 #include "protocol/relay_fields.h"
 
@@ -11,13 +12,18 @@ namespace quillomar::protocol {
 /// Of a key that comes twice, the last value. The views point into the message.
 struct KeyValues {
     std::map<std::string_view, std::string_view> values;
-    bool duplicate = false;
+    std::vector<std::string_view> repeated;     ///< the keys that come more than once
     std::optional<std::string_view> malformed;  ///< the first token without "="
 
     std::optional<std::string_view> get(std::string_view key) const;
+    bool repeats(std::string_view key) const;
+    /// Every token is a key=value, and no key comes twice.
+    bool strict() const { return repeated.empty() && !malformed; }
 };
 KeyValues read_key_values(std::span<const std::string_view> tokens);
 
+/// A whole number, if the key is there and has one.
+std::optional<std::uint64_t> number_of(const KeyValues& fields, std::string_view key);
 /// The value of a key, or "missing <key>".
 std::expected<std::string_view, std::string> require_field(const KeyValues& fields, std::string_view key);
 
