@@ -22,11 +22,6 @@ constexpr auto kTable = [] {
     return table;
 }();
 
-std::uint32_t by_table(ByteView bytes, std::uint32_t crc) {
-    for (std::uint8_t byte : bytes) crc = (crc >> 8) ^ kTable[(crc ^ byte) & 0xFF];
-    return crc;
-}
-
 #if defined(__x86_64__)
 __attribute__((target("sse4.2"))) std::uint32_t by_instruction(ByteView bytes, std::uint32_t crc) {
     std::uint64_t wide = crc;
@@ -50,7 +45,13 @@ std::uint32_t crc32c(ByteView bytes, std::uint32_t before) {
     static const bool has_instruction = __builtin_cpu_supports("sse4.2") != 0;
     if (has_instruction) return ~by_instruction(bytes, ~before);
 #endif
-    return ~by_table(bytes, ~before);
+    return crc32c_by_table(bytes, before);
+}
+
+std::uint32_t crc32c_by_table(ByteView bytes, std::uint32_t before) {
+    std::uint32_t crc = ~before;
+    for (std::uint8_t byte : bytes) crc = (crc >> 8) ^ kTable[(crc ^ byte) & 0xFF];
+    return ~crc;
 }
 
 }  // namespace quillomar::base

@@ -1,4 +1,5 @@
 #include "base/json_value.h"
+#include "protocol/audio_packets.h"
 #include "protocol/auth_password.h"
 #include "protocol/clipboard.h"
 #include "protocol/enveloped_handshake.h"
@@ -7,6 +8,7 @@
 #include "protocol/handshake_chunks.h"
 #include "protocol/handshake_records.h"
 #include "protocol/source_cookie.h"
+#include "protocol/video_reassembler.h"
 
 using namespace quillomar;
 
@@ -38,6 +40,31 @@ void read_files(ByteView input) {
     (void)protocol::FileDone::decode_body(input);
 }
 
+/// Chunks of a few frames of 8 bytes that overlap, repeat and contradict each other as the input says.
+void reassemble(ByteView input) {
+    constexpr std::uint8_t kParity[] = {0, 0, 0x81, 0x82};
+    protocol::Reassembler reassembler(16, 1000);
+    base::ByteReader reader(input);
+    while (reader.remaining() >= 2) {
+        std::uint8_t place = reader.u8();
+        std::uint8_t content = reader.u8();
+        protocol::VideoChunkHeader header{.frame_id = place % 4u, .coded_frame_bytes = 8};
+        header.offset = place / 4 % 8;
+        header.chunk_bytes = place / 32 + 1;
+        header.fec_flags = kParity[content % 4];
+        std::uint16_t frame_flags = protocol::Frame::kFlagKeyframe;
+        if (!header.is_parity() && header.offset + header.chunk_bytes == 8) {
+            frame_flags |= protocol::Frame::kFlagEndOfFrame;
+        }
+        Bytes payload(protocol::VideoChunkHeader::kLen + header.chunk_bytes, content / 32);
+        header.write(std::span(payload).first<protocol::VideoChunkHeader::kLen>());
+        auto chunk = protocol::VideoChunkPacket::decode(payload, frame_flags);
+        Instant now(std::chrono::milliseconds(reader.position()));
+        if (chunk) (void)reassembler.feed(*chunk, reader.position(), now);
+        (void)reassembler.missing_chunks(now);
+    }
+}
+
 }  // namespace
 
 /// Hands the same input to every decoder of what strangers can send.
@@ -48,5 +75,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     (void)protocol::decode_clipboard_wire(input);
     read_files(input);
     read_handshake(input);
+    (void)protocol::VideoChunkPacket::decode(input, protocol::Frame::kFlagKeyframe);
+    (void)protocol::VideoRepairNack::decode(input);
+    (void)protocol::AudioOpusPacket::decode(input);
+    reassemble(input);
     return 0;
 }
