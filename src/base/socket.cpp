@@ -29,17 +29,9 @@ Outcome<IoError> Socket::set_read_timeout(std::optional<Duration> timeout) {
     if (timeout && *timeout <= Duration::zero()) {
         return fail(IoError::fixed(IoErrorKind::InvalidInput, "cannot set a 0 duration timeout"));
     }
-    read_timeout_ = timeout ? timeout->count() : 0;
+    read_timeout_.set(timeout);
     return {};
 }
-
-std::optional<Duration> Socket::read_timeout() const {
-    std::int64_t nanoseconds = read_timeout_;
-    if (nanoseconds == 0) return std::nullopt;
-    return Duration(nanoseconds);
-}
-
-std::optional<Instant> Socket::read_deadline() const { return deadline_after(read_timeout()); }
 
 Outcome<IoError> Socket::set_option(int level, int name, int value) {
     if (::setsockopt(fd(), level, name, &value, sizeof value) != 0) return fail(IoError::last());

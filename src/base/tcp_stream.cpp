@@ -74,8 +74,7 @@ Outcome<IoError> TcpStream::read_exact(std::span<std::uint8_t> buffer,
 }
 
 Outcome<IoError> TcpStream::write_all(ByteView bytes) const {
-    std::int64_t timeout = write_timeout_;
-    return write_all(bytes, timeout == 0 ? std::nullopt : deadline_after(Duration(timeout)));
+    return write_all(bytes, write_timeout_.deadline());
 }
 
 Outcome<IoError> TcpStream::write_all(ByteView bytes, std::optional<Instant> deadline) const {

@@ -20,7 +20,7 @@ class TcpStream : public Socket {
     /// Probes a silent peer after `idle`, then every `interval`. Whole seconds.
     Outcome<IoError> set_keepalive(std::chrono::seconds idle, std::chrono::seconds interval);
     /// How long write_all() may take in all; nothing (the value at first) means for ever.
-    void set_write_timeout(std::optional<Duration> timeout) { write_timeout_ = timeout.value_or(0s).count(); }
+    void set_write_timeout(std::optional<Duration> timeout) { write_timeout_.set(timeout); }
 
     /// Reads what is there, at most the buffer; 0 at the end of the stream. Waits as long as the read
     /// time-out says, then fails with WouldBlock.
@@ -40,19 +40,11 @@ class TcpStream : public Socket {
     /// Tells the peer that nothing more will come; reading goes on.
     void shut_down_writing() const;
 
-    TcpStream(TcpStream&& other) noexcept
-        : Socket(std::move(other)), write_timeout_(other.write_timeout_.load()) {}
-    TcpStream& operator=(TcpStream&& other) noexcept {
-        Socket::operator=(std::move(other));
-        write_timeout_ = other.write_timeout_.load();
-        return *this;
-    }
-
  private:
     friend class TcpListener;
     explicit TcpStream(FileDescriptor fd) : Socket(std::move(fd)) {}
 
-    std::atomic<std::int64_t> write_timeout_{0};  // in nanoseconds, 0 for none
+    Timeout write_timeout_;
 };
 
 class TcpListener : public Socket {
