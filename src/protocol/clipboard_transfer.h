@@ -58,9 +58,10 @@ DEBUG_ENUM(ReceiptEvent, Progress, Completed, IntegrityFailed, Mismatch, Already
 /// What one chunk led to.
 struct ChunkReceipt {
     ReceiptEvent event = ReceiptEvent::Progress;
-    std::optional<std::string> text =
-        std::nullopt;  ///< with Completed: put it on the clipboard, then call finish()
-    std::optional<ClipboardChunkAck> ack = std::nullopt;  ///< to be sent
+    /// With Completed: put it on the clipboard, then call finish().
+    std::optional<std::string> text = std::nullopt;
+    /// To be sent.
+    std::optional<ClipboardChunkAck> ack = std::nullopt;
 };
 
 /// Puts the chunks of incoming texts together, one text at a time, the newest.

@@ -94,8 +94,7 @@ class FileSendWindow {
     std::uint64_t first_index_ = 0;            ///< of the oldest block that isn't acknowledged
     std::uint64_t acked_bytes_;
     std::uint64_t sent_bytes_;
-    std::optional<std::uint64_t>
-        recovery_end_;  ///< while a loss is being repaired: the bytes sent when it showed
+    std::optional<std::uint64_t> recovery_end_;  ///< the bytes sent when a loss showed, until it is repaired
     std::uint32_t duplicates_in_a_row_ = 0;
     std::uint32_t timeouts_in_a_row_ = 0;
     std::optional<Duration> round_trip_;
