@@ -1,0 +1,35 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "base/result.h"
+#include "base/socket_address.h"
+#include "host/admission/auth_throttle.h"
+#include "host/admission/host_auth.h"
+#include "transport/session_encryption.h"
+
+namespace quillomar::host {
+
+class HostListener;
+
+/// The connection on which a controller without a trusted key shows its password, right after the handshake.
+struct PasswordExchange {
+    HostListener& listener;
+    transport::Session& receive;
+    transport::Session& send;
+    base::SocketAddress peer;
+    std::uint64_t connection_id;
+    std::uint32_t session_marker;  ///< of the ClientHello frame
+
+    /// Makes the admission last; false when it is over. Called at most once, for a right password.
+    std::function<bool()> commit_admission;
+    /// Hears of each answer that was sent; may be absent.
+    std::function<void(const AuthOutcome&)> audit;
+};
+
+/// Receives one access password or one-time code, judges it and answers. Success means that the controller is
+/// admitted; every error ends the session.
+Outcome<std::string> handle_auth_password(const PasswordExchange& exchange, const EffectiveHostAuth& config);
+
+}  // namespace quillomar::host

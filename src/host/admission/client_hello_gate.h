@@ -1,0 +1,103 @@
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <string_view>
+#include <unordered_map>
+#include <variant>
+
+#include "base/clock.h"
+#include "base/socket_address.h"
+#include "crypto/suite.h"
+#include "protocol/frame.h"
+#include "protocol/handshake_records.h"
+
+namespace quillomar::host {
+
+/// The nonces of the ClientHellos that were used in the last two minutes.
+class ClientHelloReplayCache {
+ public:
+    bool contains(const protocol::CandidateNonce& nonce, Instant now) const;
+    /// False for a nonce that was used already, and when there is no room for it.
+    bool insert(const protocol::CandidateNonce& nonce, Instant now);
+
+ private:
+    struct Hash {
+        std::size_t operator()(const protocol::CandidateNonce& nonce) const;
+        std::uint64_t seed = random_seed();  ///< strangers choose the nonces
+        static std::uint64_t random_seed();
+    };
+    std::unordered_map<protocol::CandidateNonce, Instant, Hash> recorded_;
+};
+
+/// A budget that is full again at every full second.
+class SecondBudget {
+ public:
+    SecondBudget(std::uint32_t capacity, Instant now)
+        : capacity_(capacity), tokens_(capacity), refilled_(now) {}
+
+    void refill(Instant now);
+    std::uint32_t tokens() const { return tokens_; }
+    void take() { --tokens_; }
+
+ private:
+    std::uint32_t capacity_;
+    std::uint32_t tokens_;
+    Instant refilled_;
+};
+
+/// Judges every ClientHello before the host does any work for it.
+///
+/// A stranger first gets a cookie, which shows that it receives at its address. Hellos with a cookie and
+/// those without have budgets of their own. Any thread may call it.
+class ClientHelloGate {
+ public:
+    struct Admit {};
+    struct Retry {
+        Bytes payload;  ///< of the HsHelloRetryCookie frame that answers the source
+    };
+    struct Refuse {
+        std::string_view reason;
+    };
+    using Verdict = std::variant<Admit, Retry, Refuse>;
+
+    explicit ClientHelloGate(Instant now, std::uint64_t unix_ms = base::unix_time_ms());
+
+    /// Admits a hello with a good cookie and a nonce that wasn't used yet. The nonce isn't used up by that.
+    Verdict check(const protocol::Frame& frame, const base::SocketAddress& source, Instant now);
+
+    /// Uses up the nonce of an admitted hello; false when another hello did so before.
+    bool record_hello_nonce(const protocol::CandidateNonce& nonce, Instant now);
+
+ private:
+    struct CookieKey {
+        std::uint8_t id;
+        crypto::Secret32 key;
+        Instant created;
+
+        static CookieKey draw(std::uint8_t id, Instant now);
+    };
+
+    Verdict retry(const protocol::Frame& frame, const protocol::ClientHelloV3& hello,
+                  const base::SocketAddress& source, Instant now);
+    bool take_prefix_budget(const base::IpAddress& source, Instant now);
+    bool verify_cookie(const protocol::Frame& frame, const protocol::ClientHelloV3& hello,
+                       const base::SocketAddress& source, Instant now) const;
+    void rotate_key(Instant now);
+    std::uint32_t minute(Instant now) const;
+
+    const Instant created_;
+    const std::uint64_t created_unix_ms_;
+
+    std::mutex mutex_;  // guards all of the below
+    CookieKey current_key_;
+    CookieKey previous_key_;
+    ClientHelloReplayCache used_nonces_;
+    SecondBudget unverified_;
+    SecondBudget verified_;
+    std::optional<Instant> prefix_window_;
+    std::unordered_map<base::IpAddress, std::uint32_t> prefixes_;  // cookies given to each network
+};
+
+}  // namespace quillomar::host

@@ -1,0 +1,96 @@
+#include "host/admission/host_admission.h"
+
+#include <algorithm>
+
+#include "base/result.h"
+
+namespace quillomar::host {
+namespace {
+
+using Kind = AdmissionIdentity::Kind;
+
+constexpr Duration kUncommittedHold = 15s;
+constexpr Duration kRefusedAfterEnd = 600s;
+
+bool keeps_others_out(const HostAdmission::Current& current, Instant now) {
+    return current.committed || now - current.admitted_at < kUncommittedHold;
+}
+
+/// A controller that comes again takes its own place over. A trusted key also goes before someone who has yet
+/// to show a password.
+bool may_take_over(const AdmissionIdentity& candidate, const HostAdmission::Current& current) {
+    if (candidate.kind == Kind::Password) return false;
+    if (current.identity.kind == Kind::ControllerKey) return candidate.key == current.identity.key;
+    return !current.committed;
+}
+
+bool is_refused_with(const AdmissionIdentity& candidate, const AdmissionIdentity& refused) {
+    if (candidate.kind == Kind::Password || refused.kind == Kind::Password)
+        return candidate.kind == refused.kind;
+    return candidate.key == refused.key;
+}
+
+}  // namespace
+
+AdmissionTicket::~AdmissionTicket() {
+    if (admission_) admission_->release(id_);
+}
+
+std::expected<AdmissionTicket, AdmissionRefusal> HostAdmission::begin(
+    const std::shared_ptr<HostAdmission>& admission, Instant now, const AdmissionIdentity& candidate) {
+    TRY(AdmissionId id, admission->admit(now, candidate));
+    return AdmissionTicket(admission, id);
+}
+
+std::expected<AdmissionId, AdmissionRefusal> HostAdmission::admit(Instant now,
+                                                                  const AdmissionIdentity& candidate) {
+    if (diagnostic_mode_) return fail(AdmissionRefusal::DiagnosticModeRefusesAll);
+    std::lock_guard lock(mutex_);
+    std::erase_if(refused_, [&](const Refused& refused) { return refused.until <= now; });
+    if (std::any_of(refused_.begin(), refused_.end(),
+                    [&](const Refused& refused) { return is_refused_with(candidate, refused.identity); })) {
+        return fail(AdmissionRefusal::LocallyEnded);
+    }
+    if (current_ && keeps_others_out(*current_, now) && !may_take_over(candidate, *current_)) {
+        return fail(AdmissionRefusal::Busy);
+    }
+    current_ = Current{++last_id_, candidate, now};
+    live_.insert(last_id_);
+    return last_id_;
+}
+
+bool HostAdmission::commit_admission(const AdmissionTicket& ticket) {
+    std::lock_guard lock(mutex_);
+    if (!current_ || current_->id != ticket.id()) return false;
+    current_->committed = true;
+    return true;
+}
+
+bool HostAdmission::is_current(const AdmissionTicket& ticket) const {
+    std::lock_guard lock(mutex_);
+    return current_ && current_->id == ticket.id();
+}
+
+std::optional<HostAdmission::Current> HostAdmission::refuse_ended_admission(Instant now) {
+    std::lock_guard lock(mutex_);
+    if (current_) refused_.push_back({current_->identity, now + kRefusedAfterEnd});
+    return std::exchange(current_, std::nullopt);
+}
+
+std::optional<HostAdmission::Current> HostAdmission::holder(Instant now) const {
+    std::lock_guard lock(mutex_);
+    return current_ && keeps_others_out(*current_, now) ? current_ : std::nullopt;
+}
+
+bool HostAdmission::is_live(AdmissionId id) const {
+    std::lock_guard lock(mutex_);
+    return live_.count(id) > 0;
+}
+
+void HostAdmission::release(AdmissionId id) {
+    std::lock_guard lock(mutex_);
+    live_.erase(id);
+    if (current_ && current_->id == id) current_.reset();
+}
+
+}  // namespace quillomar::host

@@ -1,0 +1,119 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "base/clock.h"
+#include "base/debug_form.h"
+#include "crypto/suite.h"
+
+namespace quillomar::host {
+
+/// Who wants to control the host, or does.
+struct AdmissionIdentity {
+    enum class Kind : std::uint8_t {
+        ControllerKey = 0,
+        Password = 1,  ///< an access password or a one-time code
+        Unknown = 2,   ///< not told yet
+    };
+
+    Kind kind = Kind::Unknown;
+    crypto::Ed25519PublicKey key{};  ///< that signed the ClientAuth; zeros unless it is a ControllerKey
+
+    static AdmissionIdentity controller(const crypto::Ed25519PublicKey& key) {
+        return {Kind::ControllerKey, key};
+    }
+    static AdmissionIdentity password() { return {Kind::Password, {}}; }
+    bool operator==(const AdmissionIdentity&) const = default;
+};
+
+enum class AdmissionRefusal { Busy, LocallyEnded, DiagnosticModeRefusesAll };
+DEBUG_ENUM(AdmissionRefusal, Busy, LocallyEnded, DiagnosticModeRefusesAll)
+
+using AdmissionId = std::uint64_t;
+class HostAdmission;
+
+/// A controller worker's claim to the host, which ends with the ticket.
+class AdmissionTicket {
+ public:
+    AdmissionTicket(AdmissionTicket&&) noexcept = default;
+    AdmissionTicket& operator=(AdmissionTicket&& other) noexcept {
+        std::swap(admission_, other.admission_);
+        std::swap(id_, other.id_);
+        return *this;
+    }
+    ~AdmissionTicket();
+
+    /// Names the admission in what the worker reports.
+    AdmissionId id() const { return id_; }
+
+ private:
+    friend class HostAdmission;
+    AdmissionTicket(std::shared_ptr<HostAdmission> admission, AdmissionId id)
+        : admission_(std::move(admission)), id_(id) {}
+
+    std::shared_ptr<HostAdmission> admission_;
+    AdmissionId id_;
+};
+
+/// The one place that a controller can have on this host. Any thread may call it.
+///
+///     auto ticket = HostAdmission::begin(admission, now, AdmissionIdentity::controller(key));
+///     if (!admission->commit_admission(*ticket)) ...   // another took the place before this one was
+///     authorised while (admission->is_current(*ticket)) ...       // the session
+class HostAdmission {
+ public:
+    struct Current {
+        AdmissionId id;
+        AdmissionIdentity identity;
+        Instant admitted_at;
+        bool committed = false;
+    };
+
+    /// In diagnostic mode every controller is refused.
+    explicit HostAdmission(bool diagnostic_mode = false) : diagnostic_mode_(diagnostic_mode) {}
+
+    /// Gives the place to the candidate, unless another holds it. Whoever had it isn't told: is_current()
+    /// says so.
+    static std::expected<AdmissionTicket, AdmissionRefusal> begin(
+        const std::shared_ptr<HostAdmission>& admission, Instant now, const AdmissionIdentity& candidate);
+
+    /// Makes the admission last, once the controller is fully authorised. False when it was ended or taken
+    /// over.
+    bool commit_admission(const AdmissionTicket& ticket);
+    bool is_current(const AdmissionTicket& ticket) const;
+
+    /// Takes the place from whoever has it, and refuses that controller for 10 minutes; after a password
+    /// session, everyone who comes with a password or a one-time code.
+    std::optional<Current> refuse_ended_admission(Instant now);
+
+    /// The admission that keeps others out now. One that isn't committed does so for 15 seconds.
+    std::optional<Current> holder(Instant now) const;
+    bool diagnostic_mode() const { return diagnostic_mode_; }
+    /// Whether the worker with this admission still runs, be it current or not.
+    bool is_live(AdmissionId id) const;
+
+ private:
+    friend class AdmissionTicket;
+    struct Refused {
+        AdmissionIdentity identity;
+        Instant until;
+    };
+    std::expected<AdmissionId, AdmissionRefusal> admit(Instant now, const AdmissionIdentity& candidate);
+    void release(AdmissionId id);
+
+    const bool diagnostic_mode_;
+    mutable std::mutex mutex_;  // guards all of the below
+    std::optional<Current> current_;
+    std::vector<Refused> refused_;
+    std::set<AdmissionId> live_;
+    AdmissionId last_id_ = 0;
+};
+
+}  // namespace quillomar::host
