@@ -71,23 +71,28 @@ Outcome<IoError> UdpSocket::send_to(ByteView datagram, const SocketAddress& targ
     return {};
 }
 
-Outcome<IoError> UdpSocket::send_all_to(std::span<const ByteView> datagrams,
-                                        const SocketAddress& target) const {
+std::expected<std::size_t, IoError> UdpSocket::send_some_to(std::span<const ByteView> datagrams,
+                                                            const SocketAddress& target) const {
     NativeAddress native(target);
     std::array<mmsghdr, kSentAtOnce> messages;
     std::array<iovec, kSentAtOnce> parts;
+    const std::size_t count = std::min(datagrams.size(), kSentAtOnce);
+    for (std::size_t i = 0; i < count; ++i) {
+        parts[i] = {const_cast<std::uint8_t*>(datagrams[i].data()), datagrams[i].size()};
+        messages[i] = {};
+        messages[i].msg_hdr.msg_name = native.get();
+        messages[i].msg_hdr.msg_namelen = native.length;
+        messages[i].msg_hdr.msg_iov = &parts[i];
+        messages[i].msg_hdr.msg_iovlen = 1;
+    }
+    auto call = [&] { return ::sendmmsg(fd(), messages.data(), static_cast<unsigned>(count), 0); };
+    return retry_when_ready(fd(), POLLOUT, std::nullopt, call);
+}
+
+Outcome<IoError> UdpSocket::send_all_to(std::span<const ByteView> datagrams,
+                                        const SocketAddress& target) const {
     while (!datagrams.empty()) {
-        std::size_t count = std::min(datagrams.size(), kSentAtOnce);
-        for (std::size_t i = 0; i < count; ++i) {
-            parts[i] = {const_cast<std::uint8_t*>(datagrams[i].data()), datagrams[i].size()};
-            messages[i] = {};
-            messages[i].msg_hdr.msg_name = native.get();
-            messages[i].msg_hdr.msg_namelen = native.length;
-            messages[i].msg_hdr.msg_iov = &parts[i];
-            messages[i].msg_hdr.msg_iovlen = 1;
-        }
-        auto call = [&] { return ::sendmmsg(fd(), messages.data(), static_cast<unsigned>(count), 0); };
-        TRY(std::size_t sent, retry_when_ready(fd(), POLLOUT, std::nullopt, call));
+        TRY(std::size_t sent, send_some_to(datagrams, target));
         datagrams = datagrams.subspan(sent);
     }
     return {};

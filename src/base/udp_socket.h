@@ -25,6 +25,10 @@ class UdpSocket : public Socket {
 
     Outcome<IoError> send(ByteView datagram) const;
     Outcome<IoError> send_to(ByteView datagram, const SocketAddress& target) const;
+    /// Sends the first datagrams with one system call: at least one, or fails because of the first. Says how
+    /// many went out.
+    std::expected<std::size_t, IoError> send_some_to(std::span<const ByteView> datagrams,
+                                                     const SocketAddress& target) const;
     /// Sends one datagram after the other with as few system calls as possible.
     Outcome<IoError> send_all_to(std::span<const ByteView> datagrams, const SocketAddress& target) const;
 

@@ -144,11 +144,17 @@ void Frame::write_header(std::span<std::uint8_t, kHeaderLen> out, std::uint16_t 
 }
 
 std::expected<void, ProtocolError> Frame::encode_into(Bytes& out) const {
+    out.clear();
+    return append_to(out);
+}
+
+std::expected<void, ProtocolError> Frame::append_to(Bytes& out) const {
     TRY(std::size_t total, encoded_len());
     if (total > kMaxLen) return fail(PacketTooLarge{total});
-    out.resize(kHeaderLen);
-    out.reserve(total);
-    write_header(std::span<std::uint8_t, kHeaderLen>(out.data(), kHeaderLen),
+    const std::size_t begin = out.size();
+    if (begin == 0) out.reserve(total);
+    out.resize(begin + kHeaderLen);
+    write_header(std::span<std::uint8_t, kHeaderLen>(out.data() + begin, kHeaderLen),
                  static_cast<std::uint16_t>(total - kHeaderLen - payload.size()),
                  static_cast<std::uint16_t>(payload.size()));
     base::ByteWriter writer(out);

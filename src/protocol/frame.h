@@ -61,6 +61,8 @@ struct Frame {
     std::expected<Bytes, ProtocolError> encode() const;
     /// The same into a buffer whose memory is used again.
     std::expected<void, ProtocolError> encode_into(Bytes& out) const;
+    /// The same behind what the buffer holds already.
+    std::expected<void, ProtocolError> append_to(Bytes& out) const;
 
     std::expected<std::size_t, ProtocolError> encoded_len() const;
     bool fits_one_packet() const;
