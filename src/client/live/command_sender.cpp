@@ -1,0 +1,128 @@
+#include "client/live/command_sender.h"
+
+#include "base/clock.h"
+#include "client/live/codec_choice.h"
+#include "protocol/file_messages.h"
+
+namespace quillomar::client {
+namespace {
+
+using protocol::PayloadType;
+using transport::ConnectError;
+using transport::connect_error::Protocol;
+
+constexpr std::uint8_t kInputStream = 1;
+constexpr std::uint8_t kFileStream = 2;
+constexpr std::uint64_t kFirstUnsequencedId = (std::uint64_t{1} << 40) + 1;
+constexpr std::uint16_t kHiddenFpsMilli = 2000;
+constexpr std::uint16_t kVisibleFpsMilli = 60000;
+
+bool is_pointer_move(const protocol::InputEventPacket& event) {
+    const auto* mouse = std::get_if<protocol::MousePayload>(&event.body);
+    return mouse && (mouse->action == protocol::PointerAction::Move ||
+                     mouse->action == protocol::PointerAction::Hover);
+}
+
+Outcome<ConnectError> send_options(const OutboundArbiter& outbound, SessionState& state,
+                                   const protocol::VideoOptionsBody& wanted) {
+    const protocol::VideoOptionsBody resolved = resolve_outgoing_video_options(wanted, state);
+    state.video_options.set(resolved);
+    return outbound.send(OutboundLane::Control, {.payload_type = PayloadType::ControlVideoOptions,
+                                                 .payload = resolved.encode(),
+                                                 .timestamp_us = base::unix_time_us()});
+}
+
+}  // namespace
+
+OutboundCommand input_command(Bytes payload, std::uint64_t timestamp_us) {
+    return {.payload_type = PayloadType::InputEvent,
+            .payload = std::move(payload),
+            .timestamp_us = timestamp_us,
+            .channel = protocol::Channel::Input,
+            .stream_id = kInputStream};
+}
+
+OutboundCommand close_command(std::uint16_t code) {
+    return {.payload_type = PayloadType::ControlClose,
+            .payload = protocol::ControlCloseBody{.code = code, .detail = 0}.encode(),
+            .timestamp_us = base::unix_time_us()};
+}
+
+Outcome<ConnectError> check_host_verdict(const SessionState& state) {
+    switch (state.verdict.load()) {
+        case HostVerdict::Accepted: return {};
+        case HostVerdict::Refused:
+            return fail(Protocol{"host version check refused this host: no input or media"});
+        case HostVerdict::Pending: break;
+    }
+    return fail(Protocol{
+        "host version check has not accepted this host yet: no input or media before start_data_plane"});
+}
+
+Outcome<ConnectError> SessionCommandSender::send(const SessionCommand& command) const {
+    return std::visit([this](const auto& one) { return run(one); }, command);
+}
+
+SessionCommandSender::Result SessionCommandSender::run(const session_command::Input& input) const {
+    TRY_DO(check_host_verdict(*state_));
+    protocol::InputEventPacket event = input.event;
+    auto encoded = [&event]() -> std::expected<Bytes, ConnectError> {
+        if (auto payload = event.encode()) return *std::move(payload);
+        return fail(Protocol{"input event encode failed"});
+    };
+    if (is_pointer_move(event)) {
+        event.event_id = std::max(event.event_id, kFirstUnsequencedId);
+        TRY(Bytes payload, encoded());
+        return outbound_.send(OutboundLane::Control, input_command(std::move(payload), event.client_time_us));
+    }
+    // Number and place in the lane go together, whichever threads send at the same time.
+    return state_->input.change([&](InputPendingWindow& window) -> Result {
+        event.event_id = window.next_event_id();
+        TRY(Bytes payload, encoded());
+        TRY_DO(outbound_.send(OutboundLane::Control, input_command(payload, event.client_time_us)));
+        window.record(std::move(payload), event.client_time_us, base::monotonic_now());
+        return {};
+    });
+}
+
+SessionCommandSender::Result SessionCommandSender::run(const session_command::VideoOptions& wanted) const {
+    return send_options(outbound_, *state_, wanted.options);
+}
+
+SessionCommandSender::Result SessionCommandSender::run(
+    const session_command::SetDisplayResolution& wanted) const {
+    return outbound_.send(OutboundLane::Control, {.payload_type = PayloadType::ControlSetDisplayResolution,
+                                                  .payload = wanted.request.encode(),
+                                                  .timestamp_us = base::unix_time_us()});
+}
+
+SessionCommandSender::Result SessionCommandSender::run(
+    const session_command::CancelFileTransfer& cancel) const {
+    auto message = protocol::FileMessage::create(PayloadType::FileCancel, {cancel.transfer_id}, {});
+    if (!message) return fail(Protocol{"file cancel message failed"});
+    auto payload = message->encode();
+    if (!payload) return fail(Protocol{"file message encode failed"});
+    return outbound_.send(OutboundLane::FileMessages, {.payload_type = PayloadType::FileCancel,
+                                                       .payload = *std::move(payload),
+                                                       .timestamp_us = base::unix_time_us(),
+                                                       .channel = protocol::Channel::File,
+                                                       .stream_id = kFileStream});
+}
+
+SessionCommandSender::Result SessionCommandSender::run(const session_command::SetVisible& wanted) const {
+    if (state_->visible.exchange(wanted.visible) == wanted.visible) return {};
+    protocol::VideoOptionsBody options = state_->video_options.get();
+    const std::uint16_t known = state_->visible_fps_milli;
+    options.max_fps_milli = !wanted.visible ? kHiddenFpsMilli : known != 0 ? known : kVisibleFpsMilli;
+    return send_options(outbound_, *state_, options);
+}
+
+SessionCommandSender::Result SessionCommandSender::run(const session_command::Close& close) const {
+    state_->close_code = close.code;
+    state_->closing = true;
+    auto queued = outbound_.send(OutboundLane::Control, close_command(close.code));
+    state_->io_waker->wake();
+    return queued;
+}
+
+}  // namespace quillomar::client

@@ -1,0 +1,89 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string_view>
+#include <variant>
+
+#include "base/bytes.h"
+#include "base/channel.h"
+#include "base/clock.h"
+#include "protocol/cursor.h"
+#include "protocol/display_negotiation.h"
+#include "protocol/video_assembly.h"
+
+namespace quillomar::client {
+
+/// What was known when an encoded frame was complete; it stays with the picture.
+struct FrameContext {
+    std::uint64_t arrived_us = 0;  ///< our own clock, since the Unix epoch
+    std::optional<protocol::CursorPosition> cursor_position;
+    std::shared_ptr<const protocol::CursorShape> cursor_shape;  ///< with its pixels; may be missing
+    std::optional<protocol::DisplayNegotiation> display;
+};
+
+/// One encoded frame on its way to the decoder.
+struct DecodeJob {
+    protocol::AssembledVideoFrame frame;
+    FrameContext context;
+};
+
+/// A decoded picture on its way to the screen.
+struct VideoFrame {
+    Bytes bgra;  ///< rows from top to bottom without gaps
+    std::uint32_t width = 0;
+    std::uint32_t height = 0;
+    std::uint64_t frame_id = 0;
+    std::uint64_t captured_us = 0;  ///< the host's clock
+    FrameContext context;
+    Duration frame_interval{};
+    Duration decode_duration{};
+};
+
+/// What the decode worker tells the I/O loop.
+namespace decode_result {
+
+struct Picture {
+    VideoFrame frame;
+};
+/// Nothing can be shown before the next keyframe.
+struct KeyframeNeeded {
+    std::string_view reason;
+};
+/// The decoder was replaced, or should have been.
+struct DecoderEvent {
+    std::string_view reason;
+};
+struct CodecUnusable {
+    std::string_view reason;
+    protocol::VideoCodec codec;
+};
+struct DecoderFailing {
+    enum class Kind : std::uint8_t { Stalled = 0, Swallowing = 1, Erroring = 2 };
+
+    Duration elapsed;
+    std::uint32_t fed;
+    std::uint32_t decoded;
+    std::uint32_t errors;
+    Kind kind;
+    bool repeated;  ///< not the codec's first report
+    std::string_view backend;
+    std::uint32_t width;
+    std::uint32_t height;
+    protocol::VideoCodec codec;
+};
+
+}  // namespace decode_result
+
+using DecodedFrameResult =
+    std::variant<decode_result::Picture, decode_result::KeyframeNeeded, decode_result::DecoderEvent,
+                 decode_result::CodecUnusable, decode_result::DecoderFailing>;
+
+/// Both are bounded, so that a slow decoder sheds frames instead of filling the memory.
+using DecodeJobs = base::Channel<DecodeJob>;
+constexpr std::size_t kDecodeJobs = 16;
+using DecodedFrameResults = base::Channel<DecodedFrameResult>;
+constexpr std::size_t kDecodedFrameResults = 54;
+
+}  // namespace quillomar::client

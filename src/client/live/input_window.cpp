@@ -1,0 +1,54 @@
+#include "client/live/input_window.h"
+
+#include <algorithm>
+
+namespace quillomar::client {
+namespace {
+
+constexpr Duration kLeastPatience = 40ms;
+constexpr std::uint32_t kMostDoublings = 3;
+constexpr std::uint32_t kMostRetransmissions = 20;
+constexpr Duration kLongestWait = 6s;
+
+}  // namespace
+
+void InputPendingWindow::record(Bytes payload, std::uint64_t timestamp_us, Instant now) {
+    pending_.emplace(next_event_id_++, Pending{std::move(payload), now, now, timestamp_us});
+}
+
+std::vector<InputPendingWindow::Retransmit> InputPendingWindow::due_for_retransmit(Instant now,
+                                                                                   Duration round_trip,
+                                                                                   std::size_t limit) {
+    const Duration patience = std::max(3 * round_trip, kLeastPatience);
+    std::vector<Retransmit> due;
+    for (auto& [event_id, event] : pending_) {
+        if (due.size() == limit) break;
+        // Ever more patience, or a host that pauses for a second would look lost.
+        if (now - event.last_sent < patience * (1 << std::min(event.retransmissions, kMostDoublings)))
+            continue;
+        event.last_sent = now;
+        ++event.retransmissions;
+        due.push_back({event.payload, event_id, event.timestamp_us});
+    }
+    return due;
+}
+
+std::optional<Duration> InputPendingWindow::ack_cumulative(std::uint64_t event_id, Instant now) {
+    std::optional<Duration> round_trip;
+    auto at = pending_.begin();
+    while (at != pending_.end() && at->first <= event_id) {
+        if (at->second.retransmissions == 0) round_trip = now - at->second.first_sent;
+        at = pending_.erase(at);
+    }
+    return round_trip;
+}
+
+bool InputPendingWindow::any_exhausted(Instant now) const {
+    return std::any_of(pending_.begin(), pending_.end(), [&](const auto& entry) {
+        const Pending& event = entry.second;
+        return event.retransmissions >= kMostRetransmissions ||
+               now - std::max(event.first_sent, resumed_at_) >= kLongestWait;
+    });
+}
+
+}  // namespace quillomar::client

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/clock.h"
+
+namespace quillomar::client {
+
+/// The input events that the host has not acknowledged yet. They are numbered 1, 2, 3 ... and sent again
+/// until it does.
+class InputPendingWindow {
+ public:
+    struct Retransmit {
+        Bytes payload;
+        std::uint64_t event_id;
+        std::uint64_t timestamp_us;
+    };
+
+    std::uint64_t next_event_id() const { return next_event_id_; }
+    /// Takes the event with that number, which is on its way.
+    void record(Bytes payload, std::uint64_t timestamp_us, Instant now);
+
+    /// The oldest events that have waited three round trips, and 40 ms at least, since they were sent; twice
+    /// as long after each repetition, up to eight times.
+    std::vector<Retransmit> due_for_retransmit(Instant now, Duration round_trip, std::size_t limit);
+
+    /// Drops all events up to this one. Gives the round trip when one of them had been sent only once.
+    std::optional<Duration> ack_cumulative(std::uint64_t event_id, Instant now);
+
+    /// True when the host leaves an event unacknowledged for 6 seconds or 20 repetitions.
+    bool any_exhausted(Instant now) const;
+    /// The process was suspended until now: that time does not count against the host.
+    void resume(Instant now) { resumed_at_ = now; }
+
+ private:
+    struct Pending {
+        Bytes payload;
+        Instant first_sent;
+        Instant last_sent;
+        std::uint64_t timestamp_us;
+        std::uint32_t retransmissions = 0;
+    };
+
+    std::uint64_t next_event_id_ = 1;
+    std::map<std::uint64_t, Pending> pending_;  ///< by event id
+    Instant resumed_at_{};
+};
+
+}  // namespace quillomar::client

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/thread.h"
+#include "client/live/command_sender.h"
+#include "client/live/outbound_arbiter.h"
+#include "client/live/session_state.h"
+#include "transport/controller_handshake.h"
+
+namespace quillomar::client {
+
+struct HostFloorPolicy;
+
+/// A connection whose handshake has succeeded.
+struct EstablishedConnection {
+    std::unique_ptr<transport::FrameTransport> transport;
+    transport::ControllerSessions keys;
+    std::uint64_t connection_id = 0;
+    std::string host_id;
+    ConnectionPath path = ConnectionPath::ManualDirect;
+};
+
+/// One live remote session. Any thread may call it.
+///
+/// Destroying it tells the host, and returns once the session's I/O loop has ended, some 50 ms later.
+class Session {
+ public:
+    /// Starts the session's threads.
+    static std::expected<std::unique_ptr<Session>, transport::ConnectError> start(
+        EstablishedConnection connection);
+    ~Session();
+
+    /// Proves that the host hears and answers, tells it the size of the client's display and judges its
+    /// version. Input and pictures flow from then on. Takes a few round trips.
+    std::expected<protocol::AckBody, transport::ConnectError> start_data_plane(std::uint32_t logical_width,
+                                                                               std::uint32_t logical_height);
+    std::expected<protocol::AckBody, transport::ConnectError> start_data_plane_with_host_floor(
+        std::uint32_t logical_width, std::uint32_t logical_height, const HostFloorPolicy& policy);
+
+    /// The newest picture that nobody has taken yet; waits for one as long as this.
+    std::expected<std::optional<VideoFrame>, transport::ConnectError> receive_video_frame_bounded(
+        Duration wait);
+
+    struct LinkStatus {
+        std::optional<LinkLossReason> lost;
+        Duration since_last_downlink;
+    };
+    LinkStatus link_status() const;
+    VideoRuntimeStats video_runtime_stats() const;
+    ConnectionPath path() const { return state_->path; }
+
+    /// For other threads: input, video options and what else the client tells its host.
+    SessionCommandSender command_sender() const { return {outbound_, state_}; }
+
+    // Each of these is given out once.
+    std::optional<std::string> take_clipboard_text();
+    std::optional<protocol::DisplaySizeChangedBody> take_display_size_changed();
+    std::optional<protocol::SupportedResolutionsBody> take_supported_resolutions();
+
+    /// Ends the session; the handle goes on answering questions.
+    Outcome<transport::ConnectError> close();
+
+ private:
+    Session(std::string host_id, std::shared_ptr<SessionState> state, OutboundArbiter outbound)
+        : host_id_(std::move(host_id)), state_(std::move(state)), outbound_(std::move(outbound)) {}
+
+    std::string host_id_;
+    std::shared_ptr<SessionState> state_;
+    OutboundArbiter outbound_;
+    base::Thread io_;
+};
+
+}  // namespace quillomar::client

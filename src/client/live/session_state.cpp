@@ -1,0 +1,10 @@
+#include "client/live/session_state.h"
+
+namespace quillomar::client {
+
+protocol::VideoOptionsBody default_video_options() {
+    return protocol::VideoOptionsBody::make(protocol::QualityPreset::Best, 1000, 0, protocol::VideoCodec::Vp9)
+        .value();
+}
+
+}  // namespace quillomar::client

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <expected>
+#include <memory>
+#include <optional>
+#include <string_view>
+
+#include "client/live/outbound_arbiter.h"
+#include "client/live/session_state.h"
+#include "client/live/video_statistics.h"
+
+namespace quillomar::client {
+
+/// What the I/O loop asks of the host about its video.
+class VideoRequests {
+ public:
+    VideoRequests(std::shared_ptr<SessionState> state, OutboundArbiter outbound,
+                  const VideoRuntimeCounters& counters)
+        : state_(std::move(state)), outbound_(std::move(outbound)), counters_(counters) {}
+
+    /// Set while only a keyframe can be decoded.
+    bool awaiting_keyframe = false;
+
+    /// Asks for a keyframe, at most once a second; ever more rarely, up to every 8 seconds, while no frame is
+    /// decoded. Does nothing in between.
+    Outcome<transport::ConnectError> send_keyframe_request(std::string_view reason, Instant now);
+
+    /// Makes these the current options, with a codec that both sides can use, and sends them. Gives them back
+    /// as they were sent.
+    std::expected<protocol::VideoOptionsBody, transport::ConnectError> send_video_options(
+        const protocol::VideoOptionsBody& options);
+
+ private:
+    std::shared_ptr<SessionState> state_;
+    OutboundArbiter outbound_;
+    const VideoRuntimeCounters& counters_;
+
+    std::optional<Instant> last_request_at_;
+    std::uint64_t decoded_at_request_ = 0;
+    Duration interval_{};
+};
+
+}  // namespace quillomar::client
