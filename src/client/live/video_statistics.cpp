@@ -27,7 +27,9 @@ double RateWindow::rate(std::uint64_t total, Duration session_age, Instant now) 
 }
 
 VideoRuntimeStats VideoRuntimeCounters::snapshot(Instant now) const {
-    VideoRuntimeStats stats{.counts = counts, .session_age = now - started_at};
+    VideoRuntimeStats stats;
+    stats.counts = counts;
+    stats.session_age = now - started_at;
     stats.decoded_fps = decoded.rate(counts.frames_decoded, stats.session_age, now);
     stats.bitrate_kbps = received_bytes.rate(counts.bytes_received, stats.session_age, now) * 8 / 1000;
     if (counts.frames_received > 0) {
