@@ -31,6 +31,8 @@ struct Backpressure {
 };
 /// A call to the platform failed; `code` is -1 where the platform gives none.
 struct OsError {
+    static constexpr std::int32_t kTimedOut = -10002;  ///< a capture had no new frame for a while
+
     std::int32_t code;
     std::string detail;
     DEBUG_FIELDS(OsError, code, detail)

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <mutex>
+
+#include "host/desktop/platform_backend.h"
+
+namespace quillomar::host {
+
+/// A desktop that exists only in memory: synthetic frames, silence, and a log of what was typed and clicked.
+/// The daemon runs on it unless it is asked for the real one.
+class MockBackend : public PlatformBackend {
+ public:
+    struct State {
+        std::vector<DisplayInfo> displays;
+        std::vector<AudioInputInfo> audio_inputs;
+        std::vector<CaptureResource> granted;
+
+        // What was injected, in the order of the calls.
+        std::vector<KeyInjection> keys = {};
+        std::vector<MouseInjection> mouse = {};
+        std::vector<TouchInjection> touches = {};
+        std::vector<ScrollInjection> scrolls = {};
+        std::vector<PenInjection> pens = {};
+        std::uint8_t input_mode = 0;
+    };
+
+    /// With two displays, one audio input and every permission.
+    MockBackend();
+    explicit MockBackend(State state) : state_(std::move(state)) {}
+
+    /// A copy of the state as it is now.
+    State state() const;
+
+    std::expected<std::vector<DisplayInfo>, CaptureError> list_displays() override;
+    std::expected<std::unique_ptr<VideoStream>, CaptureError> start_video(
+        const DisplayId& display, const CaptureConfig& config) override;
+    std::expected<std::vector<AudioInputInfo>, CaptureError> list_audio_inputs() override;
+    std::expected<std::unique_ptr<AudioStream>, CaptureError> start_audio(const AudioDeviceId& device,
+                                                                          const AudioConfig& config) override;
+    Outcome<CaptureError> keyboard(const KeyInjection& event) override;
+    Outcome<CaptureError> mouse(const MouseInjection& event) override;
+    Outcome<CaptureError> scroll(const ScrollInjection& event) override;
+    Outcome<CaptureError> touch(const TouchInjection& event) override;
+    Outcome<CaptureError> pen(const PenInjection& event) override;
+    Outcome<CaptureError> set_input_mode(std::uint8_t mode) override;
+    BackendCapabilities system_info() override;
+
+ private:
+    Outcome<CaptureError> require(CaptureResource resource) const;
+    template <typename Event>
+    Outcome<CaptureError> record(std::vector<Event> State::*log, const Event& event);
+
+    mutable std::mutex state_lock_;
+    State state_;
+};
+
+}  // namespace quillomar::host
