@@ -6,9 +6,9 @@
 #include <string_view>
 #include <variant>
 
-#include "base/bytes.h"
 #include "base/channel.h"
 #include "base/clock.h"
+#include "codec/video_decoder.h"
 #include "protocol/cursor.h"
 #include "protocol/display_negotiation.h"
 #include "protocol/video_assembly.h"
@@ -31,9 +31,7 @@ struct DecodeJob {
 
 /// A decoded picture on its way to the screen.
 struct VideoFrame {
-    Bytes bgra;  ///< rows from top to bottom without gaps
-    std::uint32_t width = 0;
-    std::uint32_t height = 0;
+    codec::DecodedFrame picture;
     std::uint64_t frame_id = 0;
     std::uint64_t captured_us = 0;  ///< the host's clock
     FrameContext context;
