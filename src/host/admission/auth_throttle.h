@@ -42,7 +42,7 @@ class AuthThrottle {
         std::uint64_t locked_until_ms = 0;  ///< 0: not locked
 
         void count_failure(std::uint64_t now_ms, std::uint32_t threshold, std::uint64_t lock_out_ms);
-        std::uint64_t remaining_ms(std::uint64_t now_ms) const;
+        bool is_locked(std::uint64_t now_ms) const { return now_ms < locked_until_ms; }
     };
     std::unordered_map<base::IpAddress, Guesses> by_peer_;
     Guesses all_;

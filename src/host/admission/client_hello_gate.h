@@ -1,10 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <string_view>
-#include <unordered_map>
 #include <variant>
 
 #include "base/clock.h"
@@ -23,12 +23,7 @@ class ClientHelloReplayCache {
     bool insert(const protocol::CandidateNonce& nonce, Instant now);
 
  private:
-    struct Hash {
-        std::size_t operator()(const protocol::CandidateNonce& nonce) const;
-        std::uint64_t seed = random_seed();  ///< strangers choose the nonces
-        static std::uint64_t random_seed();
-    };
-    std::unordered_map<protocol::CandidateNonce, Instant, Hash> recorded_;
+    std::map<protocol::CandidateNonce, Instant> recorded_;
 };
 
 /// A budget that is full again at every full second.
@@ -79,11 +74,13 @@ class ClientHelloGate {
         static CookieKey draw(std::uint8_t id, Instant now);
     };
 
-    Verdict retry(const protocol::Frame& frame, const protocol::ClientHelloV3& hello,
-                  const base::SocketAddress& source, Instant now);
-    bool take_prefix_budget(const base::IpAddress& source, Instant now);
-    bool verify_cookie(const protocol::Frame& frame, const protocol::ClientHelloV3& hello,
-                       const base::SocketAddress& source, Instant now) const;
+    Verdict check_with_cookie(const protocol::ClientHelloV3& hello, std::uint64_t connection_id,
+                              const base::IpAddress& source, Instant now);
+    Verdict check_without_cookie(const protocol::ClientHelloV3& hello, std::uint64_t connection_id,
+                                 const base::IpAddress& source, Instant now);
+    bool verify_cookie(const protocol::ClientHelloV3& hello, std::uint64_t connection_id,
+                       const base::IpAddress& source, Instant now) const;
+    bool take_from_network(const base::IpAddress& source, Instant now);
     void rotate_key(Instant now);
     std::uint32_t minute(Instant now) const;
 
@@ -96,8 +93,8 @@ class ClientHelloGate {
     ClientHelloReplayCache used_nonces_;
     SecondBudget unverified_;
     SecondBudget verified_;
-    std::optional<Instant> prefix_window_;
-    std::unordered_map<base::IpAddress, std::uint32_t> prefixes_;  // cookies given to each network
+    std::optional<Instant> network_window_;
+    std::map<base::IpAddress, std::uint32_t> given_to_network_;  // cookies since the window began
 };
 
 }  // namespace quillomar::host

@@ -1,0 +1,164 @@
+#include "host/admission/access_password.h"
+
+#include <fmt/format.h>
+#include <sodium.h>
+
+#include <algorithm>
+#include <mutex>
+
+#include "base/clock.h"
+#include "host/admission/one_time_codes.h"
+#include "host/admission/password_hash.h"
+#include "host/admission/state_files.h"
+#include "host/session/host_listener.h"
+#include "protocol/auth_password.h"
+
+namespace quillomar::host {
+namespace {
+
+using protocol::AuthPasswordResult;
+using protocol::AuthPasswordSubmit;
+using protocol::Frame;
+using protocol::PayloadType;
+
+constexpr Duration kPatience = 30s;  // as long as the controller waits for the answer
+constexpr std::uint8_t kOneTimeCode = 1;
+
+struct Judgement {
+    AuthOutcome outcome;
+    bool committed = false;
+};
+
+bool is_accepted(const AuthOutcome& outcome) {
+    return std::holds_alternative<auth_outcome::Accepted>(outcome);
+}
+
+/// Opens the frame, or says why it isn't one that the controller sealed for this session.
+Outcome<std::string> open_frame(const PasswordExchange& exchange, ReceivedFrame& received) {
+    Frame& frame = received.frame;
+    if (received.source != exchange.peer) return fail(std::string("authorization password peer mismatch"));
+    if (frame.connection_id != exchange.connection_id || frame.session_marker != exchange.session_marker)
+        return fail(std::string("authorization password frame binding mismatch"));
+    if ((frame.flags & Frame::kFlagEncrypted) == 0)
+        return fail(std::string("authorization password was not encrypted"));
+    auto opened = exchange.receive.decrypt_frame(frame);
+    if (!opened) return fail("decrypt authorization password: " + base::debug(opened.error()));
+    return {};
+}
+
+/// Late copies of the handshake's frames, and frames that anyone may have sent, don't end the exchange. They
+/// are its error only when nothing better comes.
+std::expected<Frame, std::string> receive_sealed_frame(const PasswordExchange& exchange) {
+    const Instant deadline = base::monotonic_now() + kPatience;
+    std::optional<std::string> fault;
+    while (true) {
+        Duration left = std::max<Duration>(deadline - base::monotonic_now(), 1ms);
+        auto ready = exchange.listener.set_read_timeout(left);
+        auto received = ready ? exchange.listener.recv_frame() : fail(ready.error());
+        if (!received) {
+            if (fault && is_poll_timeout(received.error())) return fail(*fault);
+            return fail("recv authorization password: " + base::debug(received.error()));
+        }
+        auto opened = open_frame(exchange, *received);
+        if (opened) return std::move(received->frame);
+        fault = opened.error();
+        if (base::monotonic_now() >= deadline) return fail(*fault);
+    }
+}
+
+std::expected<AuthPasswordSubmit, std::string> receive_submission(const PasswordExchange& exchange) {
+    TRY(Frame frame, receive_sealed_frame(exchange));
+    if (frame.payload_type != PayloadType::AuthPassword)
+        return fail("expected AuthPassword, got " + base::debug(frame.payload_type));
+    auto submission = protocol::parse_auth_password_submit(frame.payload);
+    sodium_memzero(frame.payload.data(), frame.payload.size());
+    if (!submission) return fail(fmt::format("parse authorization password: {}", submission.error()));
+    return *std::move(submission);
+}
+
+/// A code leaves the store only together with the admission that it bought.
+std::expected<Judgement, std::string> consume_one_time_code(const PasswordExchange& exchange,
+                                                            const AuthPasswordSubmit& submission,
+                                                            AuthThrottle& throttle) {
+    TRY(std::filesystem::path path, one_time_codes_path());
+    TRY(base::LockFile lock, lock_state_file(path));
+    TRY(OneTimeCodes codes, load_one_time_codes(path));
+    const std::size_t stored = codes.size();
+    const std::uint64_t now_ms = base::unix_time_ms();
+    Judgement judgement{throttle.evaluate(exchange.peer.ip, now_ms, [&] {
+        if (submission.flags != kOneTimeCode) return false;
+        remove_expired(codes, now_ms);
+        return take_matching(codes, submission.password);
+    })};
+    if (!is_accepted(judgement.outcome)) {
+        auto saved = codes.size() == stored ? Outcome<std::string>() : save_one_time_codes(path, codes);
+        if (!saved) fmt::print(stderr, "一次性码状态落盘失败 (本次已拒绝, 不影响安全): {}\n", saved.error());
+        return judgement;
+    }
+    judgement.committed = exchange.commit_admission();
+    if (!judgement.committed) return judgement;
+    if (auto saved = save_one_time_codes(path, codes); !saved)
+        return fail("一次性码消费后落盘失败, 拒绝授权防重放: " + saved.error());
+    return judgement;
+}
+
+std::expected<Judgement, std::string> judge(const PasswordExchange& exchange, const EffectiveHostAuth& config,
+                                            const AuthPasswordSubmit& submission) {
+    if (config.mode == HostAuthMode::AccountTrust) return Judgement{auth_outcome::Denied{0}};
+
+    // One guess at a time in the whole process: nobody gets more by guessing on many connections at once.
+    static std::mutex throttle_mutex;
+    static AuthThrottle throttle;
+    std::lock_guard lock(throttle_mutex);
+    if (config.mode == HostAuthMode::OneTime) return consume_one_time_code(exchange, submission, throttle);
+    Judgement judgement{throttle.evaluate(exchange.peer.ip, base::unix_time_ms(), [&] {
+        return submission.flags != kOneTimeCode &&
+               verify_phc_string(submission.password, config.password_phc.value_or(""));
+    })};
+    judgement.committed = is_accepted(judgement.outcome) && exchange.commit_admission();
+    return judgement;
+}
+
+struct ResultOf {
+    using Code = AuthPasswordResult::Code;
+    AuthPasswordResult operator()(const auth_outcome::Accepted&) const { return {Code::Accepted}; }
+    AuthPasswordResult operator()(const auth_outcome::Denied&) const { return {Code::Denied}; }
+    AuthPasswordResult operator()(const auth_outcome::LockedOut& locked) const {
+        return {Code::LockedOut, locked.remaining_ms};
+    }
+};
+
+Outcome<std::string> send_result(const PasswordExchange& exchange, const AuthPasswordResult& result) {
+    Frame frame;
+    frame.connection_id = exchange.connection_id;
+    frame.session_marker = exchange.session_marker;
+    frame.seq = exchange.send.next_send_seq(protocol::Channel::Control);
+    frame.payload_type = PayloadType::AuthPassword;
+    frame.payload = protocol::encode_auth_password_result(result);
+    if (auto sealed = exchange.send.encrypt_frame(frame); !sealed)
+        return fail("encrypt authorization result: " + base::debug(sealed.error()));
+    if (auto sent = exchange.listener.send_frame(frame, exchange.peer); !sent)
+        return fail("send authorization result: " + base::debug(sent.error()));
+    return {};
+}
+
+}  // namespace
+
+Outcome<std::string> handle_auth_password(const PasswordExchange& exchange, const EffectiveHostAuth& config) {
+    TRY(AuthPasswordSubmit submission, receive_submission(exchange));
+    TRY(Judgement judgement, judge(exchange, config, submission));
+    if (is_accepted(judgement.outcome) && !judgement.committed)
+        return fail(std::string("password-channel admission superseded before commit"));
+
+    const AuthPasswordResult result = std::visit(ResultOf{}, judgement.outcome);
+    TRY_DO(send_result(exchange, result));
+    if (exchange.audit) exchange.audit(judgement.outcome);
+    switch (result.code) {
+        case AuthPasswordResult::Code::Accepted: return {};
+        case AuthPasswordResult::Code::Denied: return fail(std::string("authorization password denied"));
+        case AuthPasswordResult::Code::LockedOut: break;
+    }
+    return fail(fmt::format("authorization password locked out for {}ms", result.retry_after_ms));
+}
+
+}  // namespace quillomar::host

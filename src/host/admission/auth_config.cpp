@@ -1,0 +1,167 @@
+#include "host/admission/auth_config.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+
+#include "base/clock.h"
+#include "base/hex.h"
+#include "base/json_record.h"
+#include "base/result.h"
+#include "base/utf8.h"
+#include "base/words.h"
+#include "crypto/suite.h"
+#include "host/admission/host_auth.h"
+#include "host/admission/one_time_codes.h"
+#include "host/admission/password_hash.h"
+#include "host/admission/state_files.h"
+
+namespace quillomar::host {
+namespace {
+
+using Reply = std::expected<std::string, std::string>;
+using Arguments = std::span<const std::string>;
+
+constexpr std::size_t kMinPasswordLen = 8;
+constexpr std::uint64_t kDefaultTtlSecs = 600;
+constexpr std::uint64_t kMinTtlSecs = 30;
+constexpr std::uint64_t kMaxTtlSecs = 3600;
+
+// The app reads these.
+struct ShowReply {
+    HostAuthMode mode;
+    std::uint64_t one_time_active;
+    bool password_set;
+    std::string source;
+    JSON_RECORD(ShowReply, mode, one_time_active, password_set, source)
+};
+struct SetModeReply {
+    HostAuthMode mode;
+    bool ok;
+    bool password_set;
+    JSON_RECORD(SetModeReply, mode, ok, password_set)
+};
+struct IssueReply {
+    std::string code;
+    std::uint64_t expires_at_ms;
+    std::uint64_t ttl_secs;
+    JSON_RECORD(IssueReply, code, expires_at_ms, ttl_secs)
+};
+
+std::string_view name_of(HostAuthMode mode) {
+    for (auto [name, meant] : json_texts(mode)) {
+        if (meant == mode) return name;
+    }
+    return "";
+}
+
+std::optional<HostAuthMode> mode_named(std::string_view text) {
+    for (auto [name, mode] : json_texts(HostAuthMode())) {
+        if (name == text) return mode;
+    }
+    return std::nullopt;
+}
+
+std::uint64_t count_active_codes() {
+    auto path = one_time_codes_path();
+    auto codes = path ? load_one_time_codes(*path) : fail(path.error());
+    if (!codes) return 0;
+    remove_expired(*codes, base::unix_time_ms());
+    return codes->size();
+}
+
+Reply show() {
+    EffectiveHostAuth auth = load_host_auth_config();
+    return base::write_json(
+        ShowReply{auth.mode, count_active_codes(), auth.password_phc.has_value(), std::string(auth.source)});
+}
+
+std::size_t count_characters(std::string_view text) {
+    std::size_t count = 0;
+    for (std::size_t at = 0; at < text.size(); at += base::code_point_at(text, at).length) ++count;
+    return count;
+}
+
+/// The hash of the password on the next line.
+Reply read_new_password(std::istream& input) {
+    std::string line;
+    std::getline(input, line);
+    if (input.bad()) return fail(std::string("读取密码 (stdin) 失败: the input can't be read"));
+    if (!base::is_utf8(line))
+        return fail(std::string("读取密码 (stdin) 失败: stream did not contain valid UTF-8"));
+    while (line.ends_with('\r')) line.pop_back();
+    if (count_characters(line) < kMinPasswordLen) return fail(std::string("密码至少 8 个字符"));
+    auto phc = hash_password_argon2id(bytes_of(line));
+    if (!phc) return fail(fmt::format("argon2 哈希失败: {}", phc.error()));
+    return *phc;
+}
+
+Reply set_mode(Arguments arguments, std::istream& input) {
+    if (arguments.size() < 2) {
+        return fail(std::string("用法: auth-config set-mode <account_trust|permanent_password|one_time>"));
+    }
+    auto mode = mode_named(arguments[1]);
+    if (!mode) {
+        return fail(fmt::format("非法模式: {} (account_trust|permanent_password|one_time)", arguments[1]));
+    }
+    HostAuthConfig config{1, *mode, std::nullopt};
+    if (*mode == HostAuthMode::PermanentPassword) {
+        TRY(config.password_phc, read_new_password(input));
+    }
+    TRY(auto config_path, host_auth_path());
+    TRY(auto codes_path, one_time_codes_path());
+    TRY(auto config_lock, lock_state_file(config_path));
+    {
+        TRY(auto codes_lock, lock_state_file(codes_path));
+        TRY_DO(save_one_time_codes(codes_path, {}));
+    }
+    TRY_DO(write_private_file_atomic(config_path, bytes_of(base::write_json(config, 2))));
+    return base::write_json(SetModeReply{*mode, true, config.password_phc.has_value()});
+}
+
+std::expected<std::uint64_t, std::string> ttl_of(Arguments arguments) {
+    constexpr std::string_view kOption = "--ttl-secs=";
+    auto option = std::find_if(arguments.begin(), arguments.end(),
+                               [&](const std::string& argument) { return argument.starts_with(kOption); });
+    if (option == arguments.end()) return kDefaultTtlSecs;
+    std::string_view value = std::string_view(*option).substr(kOption.size());
+    auto seconds = base::parse_u64(value);
+    if (!seconds) return fail(fmt::format("--ttl-secs 不是数字: {}", value));
+    return std::clamp(*seconds, kMinTtlSecs, kMaxTtlSecs);
+}
+
+Reply issue_one_time_code(Arguments arguments) {
+    TRY(std::uint64_t ttl_secs, ttl_of(arguments));
+    TRY(auto config_path, host_auth_path());
+    TRY(auto codes_path, one_time_codes_path());
+    const std::uint64_t now_ms = base::unix_time_ms();
+    TRY(auto config_lock, lock_state_file(config_path));
+    HostAuthMode mode = read_host_auth_file(config_path).mode;
+    if (mode != HostAuthMode::OneTime) {
+        return fail(fmt::format("当前模式 {} 不是 one_time, 先 set-mode one_time", name_of(mode)));
+    }
+    TRY(auto codes_lock, lock_state_file(codes_path));
+    TRY(OneTimeCodes codes, load_one_time_codes(codes_path));
+    remove_expired(codes, now_ms);
+
+    std::array<std::uint8_t, 16> random;
+    crypto::fill_random(random);
+    IssueReply issued{base::to_hex(random), now_ms + ttl_secs * 1000, ttl_secs};
+    auto phc = hash_password_argon2id(bytes_of(issued.code));
+    if (!phc) return fail(std::string(phc.error()));
+    codes.push_back({*phc, issued.expires_at_ms});
+    TRY_DO(save_one_time_codes(codes_path, codes));
+    return base::write_json(issued);
+}
+
+}  // namespace
+
+std::expected<std::string, std::string> run_auth_config(Arguments arguments, std::istream& input) {
+    if (arguments.empty() || arguments[0] == "show") return show();
+    if (arguments[0] == "set-mode") return set_mode(arguments, input);
+    if (arguments[0] == "issue-otc") return issue_one_time_code(arguments);
+    return fail(fmt::format("未知 auth-config 子命令: {} (show|set-mode|issue-otc)", arguments[0]));
+}
+
+}  // namespace quillomar::host

@@ -1,0 +1,155 @@
+#include "host/admission/client_hello_gate.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "protocol/source_cookie.h"
+
+namespace quillomar::host {
+namespace {
+
+constexpr Duration kNonceMemory = 125s;  // longer than a cookie lives
+constexpr std::size_t kMaxNonces = 65536;
+
+constexpr Duration kKeyLifetime = 600s;
+constexpr std::uint32_t kVerifiedPerSecond = 256;
+constexpr std::uint32_t kUnverifiedPerSecond = 4096;
+
+constexpr std::uint32_t kCookiesPerNetwork = 8;
+constexpr std::size_t kMaxNetworks = 4096;
+
+/// The /24 or /64 that an address lies in.
+base::IpAddress network_of(const base::IpAddress& address) {
+    base::IpAddress ip = address.unmapped();
+    ByteView octets = ip.octets();
+    if (ip.is_v4()) return base::IpAddress::v4(octets[0], octets[1], octets[2], 0);
+    std::array<std::uint8_t, 16> network{};
+    std::copy_n(octets.begin(), 8, network.begin());
+    return base::IpAddress::v6(network);
+}
+
+}  // namespace
+
+bool ClientHelloReplayCache::contains(const protocol::CandidateNonce& nonce, Instant now) const {
+    auto found = recorded_.find(nonce);
+    return found != recorded_.end() && now - found->second < kNonceMemory;
+}
+
+bool ClientHelloReplayCache::insert(const protocol::CandidateNonce& nonce, Instant now) {
+    if (contains(nonce, now)) return false;
+    if (recorded_.size() >= kMaxNonces) {
+        std::erase_if(recorded_, [&](const auto& entry) { return now - entry.second >= kNonceMemory; });
+        if (recorded_.size() >= kMaxNonces) return false;
+    }
+    recorded_.insert_or_assign(nonce, now);
+    return true;
+}
+
+void SecondBudget::refill(Instant now) {
+    if (now - refilled_ < 1s) return;
+    tokens_ = capacity_;
+    refilled_ = now;
+}
+
+ClientHelloGate::CookieKey ClientHelloGate::CookieKey::draw(std::uint8_t id, Instant now) {
+    CookieKey key{id, {}, now};
+    crypto::fill_random(key.key.mutable_view());
+    return key;
+}
+
+ClientHelloGate::ClientHelloGate(Instant now, std::uint64_t unix_ms)
+    : created_(now),
+      created_unix_ms_(unix_ms),
+      current_key_(CookieKey::draw(1, now)),
+      previous_key_(CookieKey::draw(0, now)),
+      unverified_(kUnverifiedPerSecond, now),
+      verified_(kVerifiedPerSecond, now) {}
+
+ClientHelloGate::Verdict ClientHelloGate::check(const protocol::Frame& frame,
+                                                const base::SocketAddress& source, Instant now) {
+    auto hello = protocol::parse_client_hello_v3(frame.payload);
+    if (!hello) return Refuse{"ClientHello unparseable"};
+    std::lock_guard lock(mutex_);
+    rotate_key(now);
+    if (hello->cookie.empty()) return check_without_cookie(*hello, frame.connection_id, source.ip, now);
+    return check_with_cookie(*hello, frame.connection_id, source.ip, now);
+}
+
+bool ClientHelloGate::record_hello_nonce(const protocol::CandidateNonce& nonce, Instant now) {
+    std::lock_guard lock(mutex_);
+    return used_nonces_.insert(nonce, now);
+}
+
+ClientHelloGate::Verdict ClientHelloGate::check_with_cookie(const protocol::ClientHelloV3& hello,
+                                                            std::uint64_t connection_id,
+                                                            const base::IpAddress& source, Instant now) {
+    if (!verify_cookie(hello, connection_id, source, now)) return Refuse{"source-address cookie invalid"};
+    if (used_nonces_.contains(hello.candidate_nonce, now))
+        return Refuse{"replayed ClientHello (nonce already used)"};
+    verified_.refill(now);
+    if (verified_.tokens() == 0) return Refuse{"verified ClientHello budget exhausted"};
+    verified_.take();
+    return Admit{};
+}
+
+ClientHelloGate::Verdict ClientHelloGate::check_without_cookie(const protocol::ClientHelloV3& hello,
+                                                               std::uint64_t connection_id,
+                                                               const base::IpAddress& source, Instant now) {
+    unverified_.refill(now);
+    if (unverified_.tokens() == 0) return Refuse{"unverified ClientHello: retry token bucket exhausted"};
+    bool scarce = 2 * unverified_.tokens() < kUnverifiedPerSecond;
+    if (scarce && !take_from_network(source, now))
+        return Refuse{"retry cookie budget for this source prefix exhausted"};
+    unverified_.take();
+
+    protocol::SourceCookie cookie{current_key_.id, minute(now),           connection_id,
+                                  source,          hello.candidate_nonce, {}};
+    crypto::fill_random(cookie.retry_nonce);
+    auto payload = protocol::encode_hello_retry_v2(hello.candidate_nonce, cookie.retry_nonce,
+                                                   cookie.encode(current_key_.key));
+    if (!payload) return Refuse{"ClientHello unusable for a retry cookie"};
+    return Retry{*std::move(payload)};
+}
+
+bool ClientHelloGate::verify_cookie(const protocol::ClientHelloV3& hello, std::uint64_t connection_id,
+                                    const base::IpAddress& source, Instant now) const {
+    auto cookie = protocol::SourceCookie::decode(hello.cookie);
+    if (!cookie || cookie->connection_id != connection_id || cookie->address != source ||
+        cookie->candidate_nonce != hello.candidate_nonce) {
+        return false;
+    }
+    // A cookie lives for the rest of its minute and the next one.
+    std::uint32_t age = minute(now) - cookie->minute;
+    if (age > 1) return false;
+    return (cookie->key_id == current_key_.id && cookie->is_encoded_as(hello.cookie, current_key_.key)) ||
+           (cookie->key_id == previous_key_.id && cookie->is_encoded_as(hello.cookie, previous_key_.key));
+}
+
+/// Keeps one network from taking all cookies when they run short.
+bool ClientHelloGate::take_from_network(const base::IpAddress& source, Instant now) {
+    if (!network_window_ || now - *network_window_ >= 1s) {
+        given_to_network_.clear();
+        network_window_ = now;
+    }
+    base::IpAddress network = network_of(source);
+    if (given_to_network_.size() >= kMaxNetworks && given_to_network_.count(network) == 0) return true;
+    std::uint32_t& given = given_to_network_[network];
+    if (given >= kCookiesPerNetwork) return false;
+    ++given;
+    return true;
+}
+
+void ClientHelloGate::rotate_key(Instant now) {
+    if (now - current_key_.created < kKeyLifetime) return;
+    previous_key_ = std::exchange(current_key_, CookieKey::draw(current_key_.id + 1, now));
+}
+
+/// The wall clock's at first; setting the clock later doesn't void the cookies.
+std::uint32_t ClientHelloGate::minute(Instant now) const {
+    auto since_created = std::chrono::duration_cast<std::chrono::minutes>(
+        now - created_ + std::chrono::milliseconds(created_unix_ms_));
+    return static_cast<std::uint32_t>(since_created.count());
+}
+
+}  // namespace quillomar::host

@@ -1,0 +1,43 @@
+#include "host/admission/one_time_codes.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/files.h"
+#include "host/admission/password_hash.h"
+#include "host/admission/state_files.h"
+
+namespace quillomar::host {
+
+std::expected<std::filesystem::path, std::string> one_time_codes_path() {
+    return state_path("QUILLOMAR_HOST_OTC_PATH", "one_time_codes.json");
+}
+
+std::expected<OneTimeCodes, std::string> load_one_time_codes(const std::filesystem::path& path) {
+    auto text = base::read_text_file(path, kMaxStateFileLen);
+    if (!text && text.error().kind() == base::IoErrorKind::NotFound) return OneTimeCodes();
+    if (!text) return fail(fmt::format("读取 {} 失败: {}", path.string(), text.error().message()));
+    auto store = base::read_json<OneTimeStoreFile>(*text);
+    if (!store) return fail("one_time_codes 解析失败: " + store.error());
+    return std::move(store->codes);
+}
+
+Outcome<std::string> save_one_time_codes(const std::filesystem::path& path, const OneTimeCodes& codes) {
+    return write_private_file_atomic(path, bytes_of(base::write_json(OneTimeStoreFile{1, codes})));
+}
+
+void remove_expired(OneTimeCodes& codes, std::uint64_t now_ms) {
+    std::erase_if(codes, [&](const OneTimeEntryRecord& code) { return now_ms >= code.expires_at_ms; });
+}
+
+bool take_matching(OneTimeCodes& codes, ByteView secret) {
+    auto match = std::find_if(codes.begin(), codes.end(), [&](const OneTimeEntryRecord& code) {
+        return verify_phc_string(secret, code.phc);
+    });
+    if (match == codes.end()) return false;
+    codes.erase(match);
+    return true;
+}
+
+}  // namespace quillomar::host
