@@ -28,8 +28,9 @@ bool starts_with(ByteView payload, std::string_view tag) { return text_of(payloa
 
 /// True when the nonce stands where every tagged message has it: right behind the tag.
 bool nonce_follows(ByteView payload, std::string_view tag, const CandidateNonce& nonce) {
-    return starts_with(payload, tag) && payload.size() >= tag.size() + nonce.size() &&
-           std::equal(nonce.begin(), nonce.end(), payload.begin() + tag.size());
+    if (!starts_with(payload, tag)) return false;
+    const ByteView rest = payload.subspan(tag.size());
+    return rest.size() >= nonce.size() && std::equal(nonce.begin(), nonce.end(), rest.begin());
 }
 
 void put_sized(Bytes& out, ByteView bytes) {

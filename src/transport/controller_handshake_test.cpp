@@ -16,7 +16,7 @@ const DeviceKeySigner kController(testing::seed(2));
 const DeviceKeySigner kStranger(testing::seed(3));
 
 ControllerHandshakeRequest request_to(const LoopbackHost& host) {
-    return {host.connection_id, host.host_id, std::nullopt, std::nullopt};
+    return {host.connection_id, host.identity.device_id, std::nullopt, std::nullopt};
 }
 
 ControllerHandshakeRequest with_password(const LoopbackHost& host, std::string_view password) {
@@ -88,9 +88,8 @@ TEST(ControllerHandshake, SpeaksAsInTheVectors) {
     const DeviceKeySigner signer(controller_suite.secret("controller_ed25519_seed"));
     LoopbackHost host;
     host.suite = &host_suite;
-    host.identity = host_suite.secret("host_ed25519_seed");
-    host.host_id = std::string(text_of(bytes_of_vector("Identity: host id")));
-    host.connection_id = crypto::derive_connection_id(host.host_id).value();
+    host.identity = testing::identity_of(host_suite.secret("host_ed25519_seed"));
+    host.connection_id = crypto::derive_connection_id(host.identity.device_id).value();
     host.cookie = bytes_of_vector("Source-address cookie");
     host.trusted = {signer.public_key()};
     std::map<PayloadType, Bytes> seen;
@@ -220,7 +219,7 @@ TEST(ControllerHandshake, AnotherHostCannotAnswer) {
     LoopbackHost host;
     host.trusted = {kController.public_key()};
     ControllerHandshakeRequest request = request_to(host);
-    host.identity = testing::seed(9);
+    host.identity = testing::identity_of(testing::seed(9));
     EXPECT_EQ(message(run_controller_handshake(host, kController, request).error()),
               "protocol: host identity pubkey does not match requested host_id");
 }

@@ -3,17 +3,15 @@
 #include <fmt/format.h>
 
 #include "base/result.h"
-#include "crypto/identifiers.h"
 
 namespace quillomar::transport {
 
 using protocol::HostCapability;
 
 HostHandshake::HostHandshake(const protocol::ClientHelloV3& client_hello, std::uint64_t connection_id,
-                             const crypto::Secret32& identity, const crypto::CryptoSuite& suite)
+                             const DeviceIdentity& identity, const crypto::CryptoSuite& suite)
     : suite_(&suite),
       identity_(identity),
-      host_id_(crypto::derive_device_id_hex(suite.ed25519_public_from_secret(identity))),
       connection_id_(connection_id),
       candidate_nonce_(client_hello.candidate_nonce),
       controller_x25519_(client_hello.x25519_public),
@@ -24,7 +22,7 @@ HostHandshake::HostHandshake(const protocol::ClientHelloV3& client_hello, std::u
 
 std::expected<HostHandshake, std::string> HostHandshake::answer(const protocol::ClientHelloV3& client_hello,
                                                                 std::uint64_t connection_id,
-                                                                const crypto::Secret32& identity,
+                                                                const DeviceIdentity& identity,
                                                                 const crypto::CryptoSuite& suite) {
     HostHandshake handshake(client_hello, connection_id, identity, suite);
     TRY_DO(handshake.feed("CH", MessageDirection::Recv, HandshakeMessageType::ClientHello,
@@ -35,18 +33,18 @@ std::expected<HostHandshake, std::string> HostHandshake::answer(const protocol::
 }
 
 protocol::HostSignatureBinding HostHandshake::binding() const {
-    return {host_id_, connection_id_, candidate_nonce_, client_hello_};
+    return {identity_.device_id, connection_id_, candidate_nonce_, client_hello_};
 }
 
 Bytes HostHandshake::build_host_hello() const {
     const Bytes preimage =
         protocol::host_hello_signature_preimage_v2(binding(), x25519_.public_key, mlkem_.public_key);
     Bytes hello = protocol::host_hello_transcript_v2({candidate_nonce_, x25519_.public_key, mlkem_.public_key,
-                                                      suite_->ed25519_public_from_secret(identity_),
-                                                      suite_->ed25519_sign(identity_, preimage)});
+                                                      identity_.public_key,
+                                                      suite_->ed25519_sign(identity_.secret_key, preimage)});
     const Bytes capability =
         protocol::host_capability_preimage_v1(binding(), HostCapability::kEncapsulationExpected);
-    protocol::append_host_capability_v1(hello, suite_->ed25519_sign(identity_, capability));
+    protocol::append_host_capability_v1(hello, suite_->ed25519_sign(identity_.secret_key, capability));
     return hello;
 }
 
@@ -76,7 +74,7 @@ std::expected<Bytes, std::string> HostHandshake::host_auth() {
     const crypto::Hash transcript = fsm_.transcript_hash();
     const Bytes preimage = protocol::host_auth_signature_preimage_v2(binding(), transcript);
     Bytes message = protocol::host_auth_transcript_v2(candidate_nonce_, transcript,
-                                                      suite_->ed25519_sign(identity_, preimage));
+                                                      suite_->ed25519_sign(identity_.secret_key, preimage));
     TRY_DO(feed("HA", MessageDirection::Send, HandshakeMessageType::HostAuth, message));
     return message;
 }

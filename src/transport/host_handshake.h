@@ -7,6 +7,7 @@
 #include <string>
 
 #include "transport/handshake.h"
+#include "transport/identity.h"
 #include "transport/session_encryption.h"
 
 namespace quillomar::transport {
@@ -35,7 +36,7 @@ class HostHandshake {
     /// Draws this handshake's own keys and signs the HostHello with the host's identity.
     static std::expected<HostHandshake, std::string> answer(
         const protocol::ClientHelloV3& client_hello, std::uint64_t connection_id,
-        const crypto::Secret32& identity, const crypto::CryptoSuite& suite = crypto::default_suite());
+        const DeviceIdentity& identity, const crypto::CryptoSuite& suite = crypto::default_suite());
 
     const Bytes& host_hello() const { return host_hello_; }
 
@@ -61,15 +62,14 @@ class HostHandshake {
 
  private:
     HostHandshake(const protocol::ClientHelloV3& client_hello, std::uint64_t connection_id,
-                  const crypto::Secret32& identity, const crypto::CryptoSuite& suite);
+                  const DeviceIdentity& identity, const crypto::CryptoSuite& suite);
     protocol::HostSignatureBinding binding() const;
     Bytes build_host_hello() const;
     Outcome<std::string> feed(std::string_view name, MessageDirection direction, HandshakeMessageType type,
                               ByteView message, ClientAuthVerdict verdict = ClientAuthVerdict::Ok);
 
     const crypto::CryptoSuite* suite_;
-    crypto::Secret32 identity_;
-    std::string host_id_;
+    DeviceIdentity identity_;
     std::uint64_t connection_id_;
     protocol::CandidateNonce candidate_nonce_;
     crypto::X25519PublicKey controller_x25519_;

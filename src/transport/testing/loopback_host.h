@@ -23,6 +23,11 @@ inline crypto::Secret32 seed(std::uint8_t fill) {
     return crypto::Secret32(bytes);
 }
 
+inline DeviceIdentity identity_of(const crypto::Secret32& secret) {
+    const auto public_key = crypto::default_suite().ed25519_public_from_secret(secret);
+    return {crypto::derive_device_id_hex(public_key), {}, secret, public_key};
+}
+
 /// A host that answers a controller's handshake in the same thread, each frame passing over the wire in
 /// between. `network` sees what the host sends and returns what arrives: it can spoil, repeat, hold back and
 /// forge.
@@ -31,10 +36,8 @@ class LoopbackHost : public FrameTransport {
     using Frame = protocol::Frame;
     using PayloadType = protocol::PayloadType;
 
-    crypto::Secret32 identity = seed(1);
-    std::string host_id =
-        crypto::derive_device_id_hex(crypto::default_suite().ed25519_public_from_secret(identity));
-    std::uint64_t connection_id = crypto::derive_connection_id(host_id).value();
+    DeviceIdentity identity = identity_of(seed(1));
+    std::uint64_t connection_id = crypto::derive_connection_id(identity.device_id).value();
     Bytes cookie = Bytes(99, 0xCC);
     protocol::RetryNonce retry_nonce{};
     std::vector<crypto::Ed25519PublicKey> trusted;
