@@ -121,9 +121,9 @@ struct KeyInjection {
     static constexpr std::uint8_t kShift = 1, kControl = 2, kOption = 4, kCommand = 8, kCapsLock = 16,
                                   kKeypad = 32;
 
-    std::optional<std::uint32_t> vk;       ///< a key code of the platform
-    std::optional<std::uint32_t> unicode;  ///< a code point to type
-    std::optional<std::uint16_t> usage;    ///< a key of the USB HID keyboard page
+    std::optional<std::uint32_t> vk = {};       ///< a key code of the platform
+    std::optional<std::uint32_t> unicode = {};  ///< a code point to type
+    std::optional<std::uint16_t> usage = {};    ///< a key of the USB HID keyboard page
     bool down = false;
     bool flag = false;  ///< carried, read by no backend
     std::uint8_t modifiers = 0;
