@@ -19,7 +19,7 @@ namespace quillomar::transport {
 ///     TRY_DO(handshake.accept(client_auth, judgement.verdict));                     // ask for the admission
 ///     TRY(Bytes host_auth, handshake.host_auth());                                  // send both
 ///     TRY(Bytes finished, handshake.finished());
-///     TRY(HostSessions sessions, handshake.derive_sessions());
+///     TRY(auto sessions, handshake.derive_sessions());
 ///
 /// Errors are texts such as `fsm CA: ...`, ready for the session's outcome.
 class HostHandshake {
