@@ -1,4 +1,9 @@
+#include <cstdlib>
+
 #include "base/json_value.h"
+#include "canonical/cbor_decoder.h"
+#include "canonical/cbor_encoder.h"
+#include "canonical/schema.h"
 #include "protocol/audio_packets.h"
 #include "protocol/auth_password.h"
 #include "protocol/clipboard.h"
@@ -13,6 +18,18 @@
 using namespace quillomar;
 
 namespace {
+
+/// A document that decodes has no second encoding, and every schema can judge it.
+void read_document(ByteView input) {
+    using namespace canonical;
+    auto document = decode_canonical_limited(input);
+    if (!document) return;
+    if (encode_canonical(*document) != Bytes(input.begin(), input.end())) std::abort();
+    for (const Schemas* family :
+         {&trust_snapshot_schemas(), &enrollment_schemas(), &decision_schemas(), &governance_schemas()}) {
+        for (const Schema& schema : *family) (void)validate_phase0_body(schema.name, *document);
+    }
+}
 
 void read_handshake(ByteView input) {
     (void)protocol::parse_client_hello_v3(input);
@@ -79,5 +96,6 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     (void)protocol::VideoRepairNack::decode(input);
     (void)protocol::AudioOpusPacket::decode(input);
     reassemble(input);
+    read_document(input);
     return 0;
 }
