@@ -8,13 +8,21 @@ namespace {
 
 using enum ZqCborError;
 
+struct CanonicalDecodeLimits {
+    std::uint64_t max_body_len = 65536;
+    std::uint64_t max_depth = 16;  ///< the outermost item is at depth 0
+    std::uint64_t max_map_entries = 64;
+    std::uint64_t max_array_entries = 256;
+    std::uint64_t max_string_len = 16384;
+};
+constexpr CanonicalDecodeLimits kLimits;
+
 class Decoder {
  public:
-    Decoder(ByteView input, const CanonicalDecodeLimits& limits)
-        : input_(input), reader_(input), limits_(limits) {}
+    explicit Decoder(ByteView input) : input_(input), reader_(input) {}
 
     std::expected<ZqCborValue, ZqCborError> decode_canonical_item(std::uint64_t depth) {
-        if (depth > limits_.max_depth) return fail(DepthLimitExceeded);
+        if (depth > kLimits.max_depth) return fail(DepthLimitExceeded);
         if (reader_.remaining() == 0) return fail(WrongType);
         std::uint8_t first = reader_.u8();
         std::uint8_t info = first & 0x1F;
@@ -48,7 +56,7 @@ class Decoder {
 
     std::expected<ByteView, ZqCborError> string(std::uint8_t info) {
         TRY(std::uint64_t length, read_cbor_argument(info));
-        if (length > limits_.max_string_len) return fail(StringLengthLimitExceeded);
+        if (length > kLimits.max_string_len) return fail(StringLengthLimitExceeded);
         if (length > reader_.remaining()) return fail(WrongType);
         return reader_.take(length);
     }
@@ -61,7 +69,7 @@ class Decoder {
 
     std::expected<ZqCborValue, ZqCborError> array(std::uint8_t info, std::uint64_t depth) {
         TRY(std::uint64_t count, read_cbor_argument(info));
-        if (count > limits_.max_array_entries) return fail(ArrayEntryLimitExceeded);
+        if (count > kLimits.max_array_entries) return fail(ArrayEntryLimitExceeded);
         ZqCborValue::Array items;
         for (std::uint64_t i = 0; i < count; ++i) {
             TRY(ZqCborValue item, decode_canonical_item(depth + 1));
@@ -72,7 +80,7 @@ class Decoder {
 
     std::expected<ZqCborValue, ZqCborError> map(std::uint8_t info, std::uint64_t depth) {
         TRY(std::uint64_t count, read_cbor_argument(info));
-        if (count > limits_.max_map_entries) return fail(MapEntryLimitExceeded);
+        if (count > kLimits.max_map_entries) return fail(MapEntryLimitExceeded);
         ZqCborValue::Map entries;
         std::string_view previous;
         for (std::uint64_t i = 0; i < count; ++i) {
@@ -80,8 +88,8 @@ class Decoder {
             TRY(ZqCborValue key, decode_canonical_item(depth + 1));
             if (!key.as<std::string>()) return fail(NonTextSchemaKey);
             std::string_view encoded = text_of(input_.subspan(start, reader_.position() - start));
-            if (i > 0 && encoded <= previous)
-                return fail(encoded == previous ? DuplicateMapKey : MapKeyOutOfOrder);
+            if (i > 0 && encoded == previous) return fail(DuplicateMapKey);
+            if (i > 0 && encoded < previous) return fail(MapKeyOutOfOrder);
             previous = encoded;
             TRY(ZqCborValue value, decode_canonical_item(depth + 1));
             entries.push_back({std::move(key), std::move(value)});
@@ -97,15 +105,13 @@ class Decoder {
 
     ByteView input_;
     base::ByteReader reader_;
-    const CanonicalDecodeLimits& limits_;
 };
 
 }  // namespace
 
 std::expected<ZqCborValue, ZqCborError> decode_canonical_limited(ByteView input) {
-    static constexpr CanonicalDecodeLimits kLimits;
     if (input.size() > kLimits.max_body_len) return fail(BodyTooLarge);
-    Decoder decoder(input, kLimits);
+    Decoder decoder(input);
     TRY(ZqCborValue value, decoder.decode_canonical_item(0));
     if (!decoder.finished()) return fail(FloatOrSimpleForbidden);
     return value;

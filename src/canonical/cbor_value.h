@@ -9,8 +9,7 @@
 
 namespace quillomar::canonical {
 
-/// What a signed document is made of: numbers, truth values, byte strings, texts, arrays and maps, nothing
-/// else.
+/// What signed documents are made of: numbers, truth values, byte strings, texts, arrays and maps only.
 ///
 /// Values are written as they come, maps with their entries in any order:
 ///
@@ -20,8 +19,8 @@ struct ZqCborValue {
     using Array = std::vector<ZqCborValue>;
     using Map = std::vector<Entry>;
 
-    ZqCborValue(std::unsigned_integral auto number);
-    ZqCborValue(bool truth);
+    template <std::unsigned_integral Number>
+    ZqCborValue(Number number);  ///< bool gives a truth value
     ZqCborValue(Array items);
     ZqCborValue(Map entries);
     /// A text that is known to be UTF-8.
@@ -47,8 +46,9 @@ struct ZqCborValue::Entry {
     bool operator==(const Entry&) const = default;
 };
 
-inline ZqCborValue::ZqCborValue(std::unsigned_integral auto number) : content(std::uint64_t{number}) {}
-inline ZqCborValue::ZqCborValue(bool truth) : content(truth) {}
+template <std::unsigned_integral Number>
+ZqCborValue::ZqCborValue(Number number)
+    : content(std::conditional_t<std::same_as<Number, bool>, bool, std::uint64_t>{number}) {}
 inline ZqCborValue::ZqCborValue(Array items) : content(std::move(items)) {}
 inline ZqCborValue::ZqCborValue(Map entries) : content(std::move(entries)) {}
 

@@ -1,3 +1,4 @@
+#include "canonical/host_enrollment_binding.h"
 #include "canonical/rules.h"
 
 namespace quillomar::canonical {
@@ -9,8 +10,9 @@ using enum ZqCborError;
 /// A grant names its hosts by their hash exactly when it doesn't reach all of them.
 Outcome<ZqCborError> check_acl_scope(const MapEntries& fields) {
     TRY_DO(one_of("acl_scope", {"ALL_HOSTS", "SELECTED"}, WrongType)(fields));
-    if (*fields.text_field("acl_scope") == "SELECTED")
+    if (*fields.text_field("acl_scope") == "SELECTED") {
         return digest("acl_host_ids_hash", MissingRequiredField)(fields);
+    }
     if (fields.field("acl_host_ids_hash")) return fail(WrongType);
     return {};
 }
@@ -30,7 +32,7 @@ const Schemas& enrollment_schemas() {
              non_empty_text("host_id"),
              below("not_before_ms", "not_after_ms", WrongType),
          }},
-        {"ZQ-host-enrollment-binding-v1",
+        {HostEnrollmentBinding::kSchema,
          {
              keys({"version", "account_id", "account_key_id", "authorizing_decision_id", "host_id",
                    "host_pubkey_sha256", "host_key_generation", "issued_at_ms", "not_before_ms",

@@ -26,8 +26,7 @@ struct HostEnrollmentBinding {
                  authorizing_decision_id, host_pubkey_sha256, issued_at_ms, not_before_ms, not_after_ms)
 };
 
-/// Reads a binding whose form is sound. Who signed it, for which host and until when is for the caller to
-/// check.
+/// Reads a binding whose form is sound. The caller checks who signed it, for which host and until when.
 std::expected<HostEnrollmentBinding, ZqCborError> parse_host_enrollment_binding_v1(ByteView body);
 
 }  // namespace quillomar::canonical

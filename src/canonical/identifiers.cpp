@@ -17,8 +17,9 @@ constexpr std::uint8_t kShardScope = 2;
 
 Outcome<ZqCborError> validate_identifier(std::string_view text) {
     bool separates = text.find_first_of("\0\x1F:|"sv) != std::string_view::npos;
-    if (text.empty() || text.size() > kMaxIdentifierLen || separates)
+    if (text.empty() || text.size() > kMaxIdentifierLen || separates) {
         return fail(ZqCborError::InvalidIdentifierBytes);
+    }
     return {};
 }
 
@@ -27,8 +28,9 @@ bool is_derived_host_id(std::string_view text) {
 }
 
 Outcome<ZqCborError> validate_scope(ByteView scope) {
-    if (scope.size() < kMinScopeLen || !text_of(scope).starts_with(kScopePrefix))
+    if (scope.size() < kMinScopeLen || !text_of(scope).starts_with(kScopePrefix)) {
         return fail(ZqCborError::InvalidScope);
+    }
     base::ByteReader reader(scope.subspan(kScopePrefix.size()));
     std::uint8_t tag = reader.u8();
     if (tag != kNamedScope && tag != kShardScope) return fail(ZqCborError::UnknownNamespaceTag);

@@ -37,16 +37,18 @@ Outcome<ZqCborError> validate_ed25519_point(const crypto::Ed25519PublicKey& key)
 
 std::optional<crypto::Ed25519PublicKey> raw_key_of(ByteView canonical) {
     crypto::Ed25519PublicKey key;
-    if (canonical.size() != kPrefix.size() + key.size() || !text_of(canonical).starts_with(kPrefix))
+    if (canonical.size() != kPrefix.size() + key.size() || !text_of(canonical).starts_with(kPrefix)) {
         return {};
+    }
     std::copy(canonical.begin() + kPrefix.size(), canonical.end(), key.begin());
     return key;
 }
 
 std::expected<CanonicalPubkey, ZqCborError> canonical_pubkey_bytes(std::string_view algorithm, ByteView key) {
     crypto::Ed25519PublicKey raw;
-    if (algorithm != kEd25519Algorithm || key.size() != raw.size())
+    if (algorithm != kEd25519Algorithm || key.size() != raw.size()) {
         return fail(ZqCborError::InvalidPubkeyEncoding);
+    }
     std::copy(key.begin(), key.end(), raw.begin());
     TRY_DO(validate_ed25519_point(raw));
     CanonicalPubkey canonical;

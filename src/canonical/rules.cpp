@@ -61,10 +61,12 @@ Outcome<ZqCborError> check_kind(std::string_view name, const ZqCborValue& value)
     // acl_scope is the one text whose name looks like that of a byte string.
     if (name == "acl_scope") return require(value.as<std::string>(), WrongType);
     if (contains(kTruths, name)) return require(value.as<bool>(), WrongType);
-    if (contains(kNumbers, name) || ends_in(name, kNumberEndings))
+    if (contains(kNumbers, name) || ends_in(name, kNumberEndings)) {
         return require(value.as<std::uint64_t>(), WrongType);
-    if (contains(kByteStrings, name) || ends_in(name, kByteEndings))
+    }
+    if (contains(kByteStrings, name) || ends_in(name, kByteEndings)) {
         return require(value.as<Bytes>(), WrongType);
+    }
     if (contains(kArrays, name) || ends_in(name, kArrayEndings) || name.find("_by_account") != name.npos) {
         return require(value.as<ZqCborValue::Array>(), WrongType);
     }

@@ -40,8 +40,7 @@ Rule quorum(std::string_view name, std::string_view array, ZqCborError error);
 
 // Arrays.
 Rule sorted_unique_digests(std::string_view name);
-/// Where the array is there, its items are maps whose members of this name all differ. The kind is that of
-/// the member.
+/// Where the array is there, its items are maps, and their members of this name and kind all differ.
 template <typename Kind>
 Rule unique_members(std::string_view array, std::string_view member);
 

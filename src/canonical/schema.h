@@ -9,8 +9,7 @@
 
 namespace quillomar::canonical {
 
-/// Checks a signed document against the schema with this name, and returns the first thing that is wrong with
-/// it.
+/// Checks a signed document against the schema with this name; the first thing that is wrong is the error.
 ///
 /// Only the document itself counts: no signature, clock or stored state. A schema that isn't known here asks
 /// for no more than all documents keep: sound identifiers, scopes and keys, and fields of the kind that their

@@ -32,184 +32,12 @@ TEST(Schema, KeepsToTheVectors) {
     }
 }
 
-constexpr const char* kKey =
-    "hex:5a512d7075626b65792d763100656432353531392d7261772d763100"
-    "03a107bff3ce10be1d70dd18e74bc09967e4d6309ba50d5f1ddc8664125531b8";
 constexpr const char* kSmallOrderKey =
     "hex:5a512d7075626b65792d763100656432353531392d7261772d763100"
     "0100000000000000000000000000000000000000000000000000000000000000";
 constexpr const char* kScope = "hex:5a512d73636f70652d763102000000083130303030303031";
 const std::string kDigest1 = "hex:" + std::string(64, '1');
 const std::string kDigest2 = "hex:" + std::string(64, '2');
-
-Json freshness(const char* operation_kind) {
-    Json document = {
-        {"operation_kind", operation_kind}, {"current_crl_scope", kScope}, {"has_pending_decision", false}};
-    for (const char* name : {"account_id", "active_account_key_id", "owner_key_id", "legacy_state"})
-        document[name] = "x";
-    for (const char* name : {"client_nonce", "required_crl_canonical_hash",
-                             "decision_highwater_canonical_hash", "active_account_key_pubkey_digest",
-                             "owner_key_pubkey_digest", "active_account_cert_canonical_hash"}) {
-        document[name] = kDigest1;
-    }
-    for (const char* name : {"version",
-                             "current_crl_seq",
-                             "required_crl_issued_at_ms",
-                             "decision_highwater_seq",
-                             "decision_highwater_issued_at_ms",
-                             "decision_highwater_marker_max_age_ms",
-                             "decision_highwater_required_revoke_list_generation_floor",
-                             "decision_highwater_revoke_list_generation",
-                             "decision_accepted_at_ms",
-                             "account_key_generation",
-                             "owner_generation",
-                             "controller_state_epoch",
-                             "min_controller_state_epoch",
-                             "min_snapshot_epoch",
-                             "min_acl_version",
-                             "min_pop_generation",
-                             "min_pop_issuance_seq",
-                             "legacy_policy_generation",
-                             "legacy_required_floor_seq",
-                             "min_client_trust_version",
-                             "issued_at_ms",
-                             "expires_at_ms"}) {
-        document[name] = 1;
-    }
-    return document;
-}
-
-/// A valid document of each schema that has no valid vector.
-Json valid_document(const std::string& schema) {
-    if (schema == "ZQ-host-enrollment-v1") {
-        return {{"operation_kind", "host_enrollment"},
-                {"account_id", "a"},
-                {"host_id", "h"},
-                {"host_pubkey", kKey},
-                {"host_key_generation", 1},
-                {"enrollment_seq", 1},
-                {"canonical_scope_bytes", kScope},
-                {"idempotency_nonce", "hex:01"},
-                {"issued_at_ms", 5},
-                {"not_before_ms", 5},
-                {"not_after_ms", 6}};
-    }
-    if (schema == "ZQ-signed-decision-object-v1") {
-        return {{"decision_id", "d"},
-                {"operation_kind", "o"},
-                {"scope_id", "s"},
-                {"decision_scope", kScope},
-                {"previous_freshness_crl_seq", 7},
-                {"new_freshness_crl_seq", 8},
-                {"required_revoke_list_generation_floor", 1},
-                {"revoke_list_generation", 1},
-                {"idempotency_nonce", "hex:01"},
-                {"issued_at_ms", 5},
-                {"not_before_ms", 5},
-                {"not_after_ms", 6}};
-    }
-    if (schema == "ZQ-decision-highwater-v1") {
-        return {{"current_max_decision_seq", 1},
-                {"marker_max_age_ms", 180000},
-                {"required_revoke_list_generation_floor", 3},
-                {"revoke_list_generation", 3}};
-    }
-    if (schema == "ZQ-online-freshness-v2") return freshness("first_contact");
-    if (schema == "ZQ-trust-revocation-list-v1") {
-        return {{"segment_count", 256},
-                {"segment_index", 255},
-                {"revoked_host_keys", {{{"host_pubkey_digest", kDigest1}, {"reason", 1}}}},
-                {"revoked_account_keys", {{{"account_key_id", "k1"}}, {{"account_key_id", "k2"}}}}};
-    }
-    if (schema == "ZQ-transition-bundle-v1") {
-        return {{"transition_generation", 2},
-                {"previous_transition_generation", 1},
-                {"positive_additions", {{{"pubkey", kKey}}}}};
-    }
-    if (schema == "ZQ-root-transition-v1") return {{"root_transition_generation", 1}};
-    if (schema == "ZQ-controller-change-auth-v1") {
-        return {{"version", 1},
-                {"operation_kind", "controller_change"},
-                {"account_id", "a"},
-                {"authorizing_decision_id", "d"},
-                {"bound_artifact_canonical_hash", kDigest1},
-                {"from_controller_state_epoch", 4},
-                {"target_controller_state_epoch", 5},
-                {"min_controller_state_epoch", 5},
-                {"issued_at_ms", 5},
-                {"not_before_ms", 5},
-                {"not_after_ms", 6}};
-    }
-    if (schema == "ZQ-bootstrap-owner-recovery-auth-v1") {
-        return {{"version", 1},
-                {"account_id", "a"},
-                {"authorization_kind", "recovery_quorum"},
-                {"authorizing_decision_id", "d"},
-                {"from_controller_state_epoch", 4},
-                {"target_controller_state_epoch", 5},
-                {"min_controller_state_epoch", 5},
-                {"min_snapshot_epoch", 5},
-                {"controller_pubkey_digests", {kDigest1, kDigest2}},
-                {"controller_quorum_threshold", 2},
-                {"recovery_quorum_controller_pubkey_digests", {kDigest1}},
-                {"recovery_quorum_threshold", 1},
-                {"not_before_ms", 5},
-                {"not_after_ms", 6}};
-    }
-    if (schema == "ZQ-genesis-controller-authorization-v1") {
-        return {{"operation_kind", "genesis_controller_authorization"},
-                {"account_id", "a"},
-                {"account_cert_body_sha256", kDigest1},
-                {"owner_key_id", "o"},
-                {"owner_pubkey_digest", kDigest1},
-                {"owner_generation", 1},
-                {"account_key_id", "k"},
-                {"account_pubkey_digest", kDigest1},
-                {"account_key_generation", 1},
-                {"genesis_controller_state_epoch", 1},
-                {"controller_pubkey_digests", {kDigest1}},
-                {"controller_quorum_threshold", 0},
-                {"recovery_quorum_pubkey_digests", {kDigest1}},
-                {"recovery_quorum_threshold", 1},
-                {"min_controller_state_epoch", 1},
-                {"min_snapshot_epoch", 1},
-                {"cert_issued_crl_seq", 1},
-                {"not_before_ms", 5},
-                {"not_after_ms", 6}};
-    }
-    if (schema == "ZQ-account-cert-v1") {
-        return {{"version", 1},
-                {"account_id", "a"},
-                {"account_key_id", "k"},
-                {"account_pubkey", kKey},
-                {"account_pubkey_digest", kDigest1},
-                {"account_key_generation", 1},
-                {"owner_key_id", "o"},
-                {"owner_pubkey", kKey},
-                {"owner_pubkey_digest", kDigest1},
-                {"owner_generation", 1},
-                {"root_key_id", "r"},
-                {"root_pubkey", kKey},
-                {"root_pubkey_digest", kDigest1},
-                {"cert_issued_crl_seq", 1},
-                {"first_owner_authority_kind", "f"},
-                {"issued_at_ms", 5},
-                {"not_before_ms", 5},
-                {"not_after_ms", 6}};
-    }
-    if (schema == "ZQ-root-bootstrap-tofu-breakglass-v1") {
-        return {{"operation_kind", "o"},
-                {"account_id", "a"},
-                {"account_cert_body_sha256", kDigest1},
-                {"cert_issued_crl_seq", 1},
-                {"allowed_first_owner_authority_kind", "f"},
-                {"reason_code", "r"},
-                {"ceremony_id", "c"},
-                {"not_before_ms", 5},
-                {"not_after_ms", 6}};
-    }
-    return Json::object();  // a schema that isn't known
-}
 
 struct Change {
     const char* schema;
@@ -232,6 +60,7 @@ TEST(Schema, FindsWhatIsWrongWithADocument) {
     constexpr auto kUnknown = "ZQ-trust-snapshot-v5";
     constexpr std::uint64_t kMax = ~std::uint64_t{0};
 
+    const Json valid_documents = testing::load_vectors("valid_documents.json");
     for (const Change& change : std::vector<Change>{
              {kUnknown, Json::object(), "Ok"},
              {kUnknown, {{"issued_at_ms", "soon"}}, "WrongType"},
@@ -312,7 +141,7 @@ TEST(Schema, FindsWhatIsWrongWithADocument) {
              {kBreakGlass, Json::object(), "Ok"},
              {kBreakGlass, {{"reason", "r"}}, "UnknownField"},
          }) {
-        Json document = valid_document(change.schema);
+        Json document = valid_documents.value(change.schema, Json::object());
         document.merge_patch(change.patch);
         EXPECT_EQ(verdict(validate_phase0_body(change.schema, testing::document_of(document))),
                   change.verdict)
@@ -348,8 +177,9 @@ TEST(Scope, IsReadToItsEnd) {
 
 TEST(HostEnrollmentBinding, IsReadOnceItsFormIsSound) {
     for (const Json& vector : testing::load_vectors("vectors/signed_documents.json")) {
-        if (testing::subject_of(vector) != HostEnrollmentBinding::kSchema || vector.contains("error"))
+        if (testing::subject_of(vector) != HostEnrollmentBinding::kSchema || vector.contains("error")) {
             continue;
+        }
         Bytes body = testing::vector_bytes(vector.at("bytes"));
         auto binding = parse_host_enrollment_binding_v1(body).value();
         EXPECT_EQ(binding.host_id, "56475aa75463474c0285df5dbf2bcab7");

@@ -25,8 +25,9 @@ constexpr Counter kCounters[] = {
 Outcome<TrustLatchError> LocalTrustLatch::try_raise(LocalTrustLatch candidate) {
     if (candidate.account_id != account_id) return fail(trust_latch_error::AccountMismatch{});
     for (const Counter& counter : kCounters) {
-        if (candidate.*counter.value < this->*counter.value)
+        if (candidate.*counter.value < this->*counter.value) {
             return fail(trust_latch_error::Rollback{counter.name});
+        }
     }
     *this = std::move(candidate);
     return {};

@@ -35,8 +35,9 @@ std::expected<VerifiedSnapshot, TrustSnapshotVerificationError> verify_trust_sna
     }
     if (snapshot.account_id != latch.account_id) return fail(AccountMismatch);
     if (!snapshot.issued_at_ms || !snapshot.expires_at_ms) return fail(MissingTimestamp);
-    if (snapshot.epoch < std::max(latch.controller_state_epoch, latch.snapshot_epoch))
+    if (snapshot.epoch < std::max(latch.controller_state_epoch, latch.snapshot_epoch)) {
         return fail(StaleSnapshot);
+    }
     if (*snapshot.expires_at_ms < now_ms) return fail(Expired);
     if (std::find(trusted_keys.begin(), trusted_keys.end(), snapshot.signing_key) == trusted_keys.end()) {
         return fail(UntrustedSigner);
@@ -44,7 +45,7 @@ std::expected<VerifiedSnapshot, TrustSnapshotVerificationError> verify_trust_sna
     TRY(Bytes body, snapshot.canonical_bytes());
     auto key = raw_key_of(snapshot.signing_key);
     if (!key) return fail(SchemaRejected);
-    if (!is_signed_by(*key, "ZQ-trust-snapshot-v2", body, snapshot.signature)) return fail(BadSignature);
+    if (!is_signed_by(*key, TrustSnapshotBody::kSchema, body, snapshot.signature)) return fail(BadSignature);
     return VerifiedSnapshot{snapshot.account_id, snapshot.epoch};
 }
 

@@ -27,6 +27,8 @@ using SnapshotControllerKeys = std::variant<std::vector<CanonicalPubkey>, std::v
 
 /// A trust snapshot of version 2: the controller keys that an account trusts, signed by one of its keys.
 struct TrustSnapshotBody {
+    static constexpr std::string_view kSchema = "ZQ-trust-snapshot-v2";  ///< also the domain of its signature
+
     std::uint64_t epoch = 0;
     std::uint64_t version = 0;
     std::string account_id;
@@ -48,8 +50,7 @@ struct VerifiedSnapshot {
     DEBUG_FIELDS(VerifiedSnapshot, account_id, epoch)
 };
 
-/// Accepts a snapshot that a trusted key signed, that is still valid and no older than what the latch has
-/// seen.
+/// Accepts a snapshot that a trusted key signed, that is still valid and no older than the latch allows.
 std::expected<VerifiedSnapshot, TrustSnapshotVerificationError> verify_trust_snapshot(
     const TrustSnapshotBody& snapshot, std::span<const CanonicalPubkey> trusted_keys,
     const LocalTrustLatch& latch, std::uint64_t now_ms);

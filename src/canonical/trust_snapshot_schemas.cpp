@@ -2,8 +2,9 @@
 #include <set>
 
 #include "canonical/identifiers.h"
-#include "canonical/public_key.h"
 #include "canonical/rules.h"
+#include "canonical/trust_snapshot.h"
+#include "canonical/trust_snapshot_v4.h"
 
 namespace quillomar::canonical {
 namespace {
@@ -85,8 +86,9 @@ Outcome<ZqCborError> check_separate_digests(const MapEntries& fields) {
     auto digest_of = [](const ZqCborValue& entry) {
         return text_of(*as_map_entries(entry)->bytes_field("digest"));
     };
-    for (const ZqCborValue& entry : *fields.array_field("governance_controllers"))
+    for (const ZqCborValue& entry : *fields.array_field("governance_controllers")) {
         governing.insert(digest_of(entry));
+    }
     for (const ZqCborValue& entry : *fields.array_field("device_grants")) {
         if (governing.count(digest_of(entry)) > 0) return fail(SemanticDuplicate);
     }
@@ -97,7 +99,7 @@ Outcome<ZqCborError> check_separate_digests(const MapEntries& fields) {
 
 const Schemas& trust_snapshot_schemas() {
     static const Schemas schemas = {
-        {"ZQ-trust-snapshot-v2",
+        {TrustSnapshotBody::kSchema,
          {
              keys({"epoch", "version", "account_id", "acl_version", "issued_at_ms", "expires_at_ms",
                    "account_key_id", "controller_pubkeys"}),
@@ -111,7 +113,7 @@ const Schemas& trust_snapshot_schemas() {
              not_empty("controllers"),
              AccessList{"controllers", "pubkey"},
          }},
-        {"ZQ-trust-snapshot-v4",
+        {TrustSnapshotV4::kSchema,
          {
              keys({"epoch", "version", "account_id", "issued_at_ms", "expires_at_ms", "account_key_id",
                    "canonical_scope_bytes", "quorum_threshold", "governance_controllers", "device_grants"}),

@@ -88,6 +88,8 @@ TEST(TrustSnapshot, KeepsToTheVectors) {
             EXPECT_EQ(encode_canonical(testing::document_of(vector.at("fields"))), bytes);
             if (subject != "ZQ-trust-snapshot-v2") continue;
             EXPECT_EQ(snapshot_of(vector.at("fields")).canonical_bytes(), bytes);
+        } else {  // forms that only hosts read
+            EXPECT_TRUE(subject == "verify_trust_snapshot_v4" || subject == "TrustedControllerSnapshot text");
         }
     }
 }

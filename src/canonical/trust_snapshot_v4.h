@@ -40,8 +40,7 @@ struct TrustSnapshotV4 {
     std::vector<SnapshotDeviceGrant> device_grants;
 };
 
-/// Reads a snapshot whose form is sound. Who signed it, for which account and until when is for the caller to
-/// check.
+/// Reads a snapshot whose form is sound. The caller checks who signed it, for which account and until when.
 std::expected<TrustSnapshotV4, ZqCborError> parse_trust_snapshot_v4(ByteView body);
 
 }  // namespace quillomar::canonical
