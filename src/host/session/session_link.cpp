@@ -1,0 +1,24 @@
+#include "host/session/session_link.h"
+
+#include <fmt/format.h>
+
+namespace quillomar::host {
+
+Outcome<transport::SessionError> SessionLink::seal(protocol::Frame& frame) {
+    frame.connection_id = connection_id;
+    frame.session_marker = protocol::Frame::kMarkerV2;
+    frame.seq = send.next_send_seq(frame.channel);
+    return send.encrypt_frame(frame);
+}
+
+Outcome<std::string> SessionLink::send_frame(protocol::Frame& frame, std::string_view what) {
+    if (auto sealed = seal(frame); !sealed) {
+        return fail(fmt::format("encrypt {}: {}", what, base::debug(sealed.error())));
+    }
+    if (auto sent = listener.send_frame(frame, peer); !sent) {
+        return fail(fmt::format("send {}: {}", what, base::debug(sent.error())));
+    }
+    return {};
+}
+
+}  // namespace quillomar::host

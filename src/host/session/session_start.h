@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/clock.h"
+#include "host/admission/client_hello_gate.h"
+#include "host/admission/host_admission.h"
+#include "host/admission/host_auth.h"
+#include "host/admission/trusted_controllers.h"
+#include "host/desktop/platform_backend.h"
+#include "host/session/worker_event.h"
+#include "transport/identity.h"
+
+namespace quillomar::host {
+
+/// What a session is started with. The daemon fills the first part.
+struct SessionStartContext {
+    std::uint64_t connection_id = 0;  ///< of this host; a ClientHello for another one is refused
+    std::shared_ptr<HostAdmission> admission;
+    std::shared_ptr<ClientHelloGate> gate;  ///< judges the ClientHellos that move the session
+    std::shared_ptr<WorkerEvents> events;
+
+    /// Called once, on the session's own thread. The error ends the session.
+    std::function<std::expected<std::shared_ptr<PlatformBackend>, std::string>()> create_backend;
+    bool real_desktop = false;  ///< not the mock: worth a notice, and sound
+
+    Duration inactivity_limit = 30s;  ///< without any frame that the controller must have sent
+    std::uint64_t relay_backlog_cap = 4 * 1024 * 1024;  ///< in bytes, on a relay stream
+
+    /// Given by tests. Absent, the host's own state says it, anew at each handshake.
+    std::optional<transport::DeviceIdentity> identity = {};
+    std::optional<TrustedControllerSet> trusted_controllers = {};
+    std::optional<EffectiveHostAuth> auth = {};
+};
+
+}  // namespace quillomar::host
