@@ -19,6 +19,9 @@ inline ByteView bytes_of(std::string_view text) {
     return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
 
+/// A copy of the bytes that outlives their owner.
+inline Bytes to_bytes(ByteView bytes) { return {bytes.begin(), bytes.end()}; }
+
 /// Bytes seen as text, without a copy and without a check of its encoding.
 inline std::string_view text_of(ByteView bytes) {
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};

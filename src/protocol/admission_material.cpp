@@ -25,8 +25,6 @@ void write_push(RelayWriter& out, const AdmissionMaterialPush& push) {
     out.bytes(push.attach_challenge).bytes(push.material_digest);
 }
 
-Bytes copy(ByteView bytes) { return {bytes.begin(), bytes.end()}; }
-
 }  // namespace
 
 crypto::Hash admission_material_record(const AdmissionMaterial& material) {
@@ -65,11 +63,11 @@ std::expected<Bytes, EnvelopeError> encode_admission_envelope(const AdmissionMat
     if (material.snapshot.size() > kMaxSnapshotLen || material.host_binding.size() > kMaxBindingLen) {
         return fail(envelope_error::FieldTooLarge{});
     }
-    RelayWriter body("");
+    RelayWriter body;
     write_material(body, material);
     Bytes fields = body.take();
 
-    RelayWriter out("");
+    RelayWriter out;
     out.u32(EnvelopePrelude::kDiscriminator).u16(kEnvelopeVersion).u16(0);
     out.u32(static_cast<std::uint32_t>(fields.size())).u32(kEnvelopeFields).u32(0).u32(base::crc32c(fields));
     return out.bytes(fields).take();
@@ -105,12 +103,12 @@ std::expected<AdmissionMaterial, EnvelopeError> decode_envelope_body(const Envel
     AdmissionMaterial material;
     std::uint32_t snapshot_len = in.u32();
     if (snapshot_len > kMaxSnapshotLen) return fail(envelope_error::FieldTooLarge{});
-    material.snapshot = copy(in.take(snapshot_len));
+    material.snapshot = to_bytes(in.take(snapshot_len));
     material.snapshot_signer = in.array<60>();
     material.snapshot_signature = in.array<64>();
     std::uint32_t binding_len = in.u32();
     if (binding_len > kMaxBindingLen) return fail(envelope_error::FieldTooLarge{});
-    material.host_binding = copy(in.take(binding_len));
+    material.host_binding = to_bytes(in.take(binding_len));
     material.host_binding_signature = in.array<64>();
     if (!in.finished()) return fail(envelope_error::Malformed{});
     return material;
@@ -126,7 +124,7 @@ std::expected<AdmissionMaterialAck, RegistrationV5Error> parse_admission_materia
     AdmissionMaterialAck ack;
     ack.material_digest = in.array<32>();
     std::uint8_t status = in.u8();
-    if (status > 1) in.refuse(std::string(ByteCursor::kMalformed));
+    if (status > 1) in.refuse();
     ack.cached = status == 1;
     return in.finish<RegistrationV5Error>(ack);
 }

@@ -83,19 +83,18 @@ std::expected<base::SocketAddress, std::string> read_address(const KeyValues& fi
 
 std::expected<void, std::string> check_fed_reply_binding(const KeyValues& fields,
                                                          const RendezvousV2Binding& binding) {
-    if (!fields.strict())
-        return fail(std::string("duplicate or malformed token rejected under rv=2 strict grammar"));
-    if (fields.get("rv") != "2") return fail(std::string("v1-only reply refused under rv=2 version lock"));
+    if (!fields.strict()) return fail("duplicate or malformed token rejected under rv=2 strict grammar");
+    if (fields.get("rv") != "2") return fail("v1-only reply refused under rv=2 version lock");
     auto nonce_text = fields.get("client_request_nonce");
-    if (!nonce_text) return fail(std::string("missing client_request_nonce under rv=2"));
+    if (!nonce_text) return fail("missing client_request_nonce under rv=2");
     TRY(Nonce32 nonce, decode_hex_array<32>(*nonce_text));
     if (nonce != binding.client_request_nonce) {
-        return fail(std::string("client_request_nonce does not match this attempt"));
+        return fail("client_request_nonce does not match this attempt");
     }
     auto mode = fields.get("mode");
-    if (!mode) return fail(std::string("missing mode under rv=2"));
-    if (mode != "0" && mode != "1") return fail(std::string("non-canonical mode under rv=2"));
-    if (mode == "0") return fail(std::string("FED-REPLY mode must be exactly Fed"));
+    if (!mode) return fail("missing mode under rv=2");
+    if (mode != "0" && mode != "1") return fail("non-canonical mode under rv=2");
+    if (mode == "0") return fail("FED-REPLY mode must be exactly Fed");
     return {};
 }
 
@@ -108,7 +107,7 @@ std::expected<SignedFederatedReply, std::string> read_fed_reply(const KeyValues&
     SignedFederatedReply line;
     FederatedReply& reply = line.reply;
     auto connection_id = parse_fed_cid(fields.get("cid").value_or(""));
-    if (!connection_id) return fail(std::string("bad cid"));
+    if (!connection_id) return fail("bad cid");
     reply.connection_id = *connection_id;
     TRY(reply.candidate_nonce, read_hex<32>(fields, "candidate_nonce"));
     TRY(reply.home_region, require_field(fields, "home_region"));
@@ -117,9 +116,9 @@ std::expected<SignedFederatedReply, std::string> read_fed_reply(const KeyValues&
     TRY(reply.home_challenge_nonce, read_hex<32>(fields, "home_challenge_nonce"));
     reply.tcp_required = fields.get("tcp_required") == "1";
     auto nonce = number_of(fields, "nonce");
-    if (!nonce) return fail(std::string("bad nonce"));
+    if (!nonce) return fail("bad nonce");
     auto timestamp_us = number_of(fields, "timestamp_us");
-    if (!timestamp_us) return fail(std::string("bad timestamp"));
+    if (!timestamp_us) return fail("bad timestamp");
     line.stamp = {*nonce, *timestamp_us};
     TRY(line.signature, read_hex<64>(fields, "sig"));
     return line;

@@ -20,8 +20,6 @@ void refuse_too_long(RelayWriter& out, const ZqRv1FedRequest& request) {
     if (request.cookie.size() > kMaxCookieLen) out.refuse("fed-request cookie too long");
 }
 
-Bytes copy(ByteView bytes) { return {bytes.begin(), bytes.end()}; }
-
 }  // namespace
 
 std::expected<Bytes, std::string> encode_zq_rv1_fed_request(const ZqRv1FedRequest& request) {
@@ -41,7 +39,8 @@ std::expected<ZqRv1FedRequest, std::string> decode_zq_rv1_fed_request(ByteView d
     request.controller_public_key = in.array<32>("short fed-request controller");
     request.candidate_nonce = in.array<32>("short fed-request nonce");
     request.client_addr = decode_optional_socket_addr(in);
-    request.cookie = copy(in.long_bytes("fed-request cookie", kMaxCookieLen, "fed-request cookie too long"));
+    request.cookie =
+        to_bytes(in.long_bytes("fed-request cookie", kMaxCookieLen, "fed-request cookie too long"));
     return in.finish(std::move(request), "trailing fed-request bytes");
 }
 
@@ -64,7 +63,7 @@ std::expected<ZqRv1FedRequestV2, std::string> decode_zq_rv1_fed_request_v2(ByteV
     request.request_nonce = in.array<32>("short fed-request-v2 request_nonce");
     request.client_addr = decode_optional_socket_addr(in);
     request.cookie =
-        copy(in.long_bytes("fed-request-v2 cookie", kMaxCookieLen, "fed-request-v2 cookie too long"));
+        to_bytes(in.long_bytes("fed-request-v2 cookie", kMaxCookieLen, "fed-request-v2 cookie too long"));
     return in.finish(std::move(request), "trailing fed-request-v2 bytes");
 }
 

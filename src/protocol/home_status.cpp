@@ -22,13 +22,13 @@ void write_home_status_body(RelayWriter& out, const HomeStatusRecord& record) {
 
 std::string read_text(ByteCursor& in, std::size_t max, std::string_view error) {
     std::string text = in.read_bounded_string(max, error);
-    if (text.empty()) in.refuse(std::string(error));
+    if (text.empty()) in.refuse(error);
     return text;
 }
 
 bool read_flag(ByteCursor& in, std::string_view error) {
     std::uint8_t flag = in.u8(error);
-    if (flag > 1) in.refuse(std::string(error));
+    if (flag > 1) in.refuse(error);
     return flag == 1;
 }
 

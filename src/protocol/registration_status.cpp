@@ -14,7 +14,7 @@ void write_fields(RelayWriter& out, const RegStatus& status) {
 std::optional<RegistrationCookie> read_cookie(ByteCursor& in) {
     std::uint32_t length = in.u32();
     if (length == 0) return std::nullopt;
-    if (length != std::tuple_size_v<RegistrationCookie>) in.refuse(std::string(ByteCursor::kMalformed));
+    if (length != std::tuple_size_v<RegistrationCookie>) in.refuse();
     return in.array<16>();
 }
 
@@ -39,7 +39,7 @@ std::expected<RegStatus, RegistrationV5Error> parse_regstatus_v1(ByteView payloa
     status.connection_id = in.u64();
     status.region = in.read_string();
     std::uint8_t code = in.u8();
-    if (code < 1 || code > 4) in.refuse(std::string(ByteCursor::kMalformed));
+    if (code < 1 || code > 4) in.refuse();
     status.status = static_cast<RegStatusCode>(code);
     status.cookie = read_cookie(in);
     status.timestamp_us = in.u64();

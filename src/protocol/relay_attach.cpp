@@ -84,8 +84,7 @@ std::expected<Bytes, std::string> encode_tcp_attach_v3(const TcpAttach& attach) 
     if (!attach.authorization) return out.u8(0).finish();
 
     const TcpClientAuthorization& authorization = *attach.authorization;
-    if (!authorization.challenge_nonce)
-        return fail(std::string("tcp attach v3 authz missing challenge nonce"));
+    if (!authorization.challenge_nonce) return fail("tcp attach v3 authz missing challenge nonce");
     out.u8(1).bytes(authorization.controller_public_key).bytes(authorization.candidate_nonce);
     out.u64(authorization.timestamp_us).u64(authorization.nonce);
     return out.bytes(*authorization.challenge_nonce).bytes(authorization.signature).finish();

@@ -22,7 +22,7 @@ SocketAddress read_address(ByteCursor& cursor, const AddressErrors& errors) {
         address.ip = IpAddress::v6(cursor.array<16>(errors.v6_ip));
         address.port = cursor.u16(errors.v6_port);
     } else {
-        cursor.refuse(std::string(errors.bad_family));
+        cursor.refuse(errors.bad_family);
     }
     return address;
 }
@@ -62,8 +62,8 @@ RelayWriter& RelayWriter::full_address(const SocketAddress& full) {
     return full.ip.is_v6() ? u32(0).u32(0) : *this;
 }
 
-RelayWriter& RelayWriter::refuse(std::string error) {
-    if (error_.empty()) error_ = std::move(error);
+RelayWriter& RelayWriter::refuse(std::string_view error) {
+    if (error_.empty()) error_ = error;
     return *this;
 }
 
@@ -74,9 +74,9 @@ std::expected<Bytes, std::string> RelayWriter::finish() {
 
 void ByteCursor::tag(std::string_view tag, std::string_view bad, std::string_view too_short) {
     if (in_.remaining() < tag.size()) {
-        refuse(std::string(too_short.empty() ? bad : too_short));
+        refuse(too_short.empty() ? bad : too_short);
     } else if (text_of(in_.take(tag.size())) != tag) {
-        refuse(std::string(bad));
+        refuse(bad);
     }
 }
 
@@ -96,26 +96,26 @@ std::string ByteCursor::long_text(std::string_view name) { return text(long_byte
 ByteView ByteCursor::long_bytes(std::string_view name, std::size_t max, std::string_view too_long) {
     if (!failed() && remaining() < 4) refuse(join("missing ", name, " len"));
     std::size_t length = u32();
-    if (!failed() && length > max && !too_long.empty()) refuse(std::string(too_long));
+    if (!failed() && length > max && !too_long.empty()) refuse(too_long);
     if (!failed() && (length > max || remaining() < length)) refuse(join("short ", name));
     return take(length);
 }
 
 std::string ByteCursor::read_bounded_string(std::size_t max, std::string_view error) {
     std::size_t length = u32(error);
-    if (length > max) refuse(std::string(error));
+    if (length > max) refuse(error);
     ByteView bytes = take(length, error);
-    if (!base::is_utf8(bytes)) refuse(std::string(error));
+    if (!base::is_utf8(bytes)) refuse(error);
     return std::string(text_of(bytes));
 }
 
-void ByteCursor::refuse(std::string error) {
-    if (error_.empty()) error_ = std::move(error);
+void ByteCursor::refuse(std::string_view error) {
+    if (error_.empty()) error_ = error;
     in_ = base::ByteReader(ByteView());
 }
 
 bool ByteCursor::need(std::size_t count, std::string_view error) {
-    if (!failed() && remaining() < count) refuse(std::string(error));
+    if (!failed() && remaining() < count) refuse(error);
     return !failed();
 }
 

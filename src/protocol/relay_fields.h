@@ -24,7 +24,7 @@ void encode_socket_addr(Bytes& out, const base::SocketAddress& address);
 /// Builds a message, or the bytes that one of its signatures covers, field by field.
 class RelayWriter {
  public:
-    explicit RelayWriter(std::string_view tag) { writer_.text(tag); }
+    explicit RelayWriter(std::string_view tag = {}) { writer_.text(tag); }
     RelayWriter(const RelayWriter&) = delete;
     RelayWriter& operator=(const RelayWriter&) = delete;
 
@@ -45,7 +45,7 @@ class RelayWriter {
     RelayWriter& full_address(const base::SocketAddress& address);
 
     /// Refuses the message, unless something before was refused already.
-    RelayWriter& refuse(std::string error);
+    RelayWriter& refuse(std::string_view error);
 
     /// The bytes of a message that has nothing to refuse.
     Bytes take() { return std::move(out_); }
@@ -89,14 +89,14 @@ class ByteCursor {
     std::string read_bounded_string(std::size_t max, std::string_view error);
     std::string read_string() { return read_bounded_string(UINT32_MAX, kMalformed); }
 
-    void refuse(std::string error);
+    void refuse(std::string_view error = kMalformed);
     bool failed() const { return !error_.empty(); }
     std::size_t remaining() const { return in_.remaining(); }
 
     /// The message that was read, or the first error; `trailing` is that of bytes after the last field.
     template <typename Error = std::string, typename Message>
     std::expected<Message, Error> finish(Message message, std::string_view trailing = kMalformed) {
-        if (in_.remaining() > 0) refuse(std::string(trailing));
+        if (in_.remaining() > 0) refuse(trailing);
         if (!failed()) return message;
         if constexpr (std::is_enum_v<Error>) {
             return fail(Error::Malformed);

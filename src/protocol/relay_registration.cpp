@@ -94,8 +94,7 @@ std::expected<RelayRegistrationV4, std::string> decode_registration_v4(ByteView 
     }
     material.snapshot_signer = in.array<60>("short snapshot signer pubkey");
     material.snapshot_signature = in.array<64>("short snapshot signature");
-    ByteView binding = in.long_bytes("host binding", kMaxBindingLen);
-    material.host_binding.assign(binding.begin(), binding.end());
+    material.host_binding = to_bytes(in.long_bytes("host binding", kMaxBindingLen));
     material.host_binding_signature = in.array<64>("short host binding signature");
     read_signatures(in, registration);
     return in.finish(std::move(registration), "trailing bytes");

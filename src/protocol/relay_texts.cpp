@@ -57,7 +57,7 @@ std::expected<std::string_view, std::string> require_field(const KeyValues& fiel
 }
 
 std::expected<KeyValues, std::string> fed_reply_kv(ByteView datagram, std::string_view kind) {
-    if (!base::is_utf8(datagram)) return fail(std::string("fed reply not utf8: invalid sequence"));
+    if (!base::is_utf8(datagram)) return fail("fed reply not utf8: invalid sequence");
     std::vector<std::string_view> tokens = base::split_whitespace(text_of(datagram));
     if (tokens.size() < 2 || tokens[0] != "ZQ-RV1" || tokens[1] != kind) {
         return fail(fmt::format("not an ZQ-RV1 {} reply", kind));
@@ -74,17 +74,17 @@ std::optional<std::uint64_t> parse_fed_cid(std::string_view text) {
 
 template <std::size_t N>
 std::expected<std::array<std::uint8_t, N>, std::string> decode_hex_array(std::string_view text) {
-    if (text.size() != 2 * N) return fail(std::string("bad hex length"));
+    if (text.size() != 2 * N) return fail("bad hex length");
     auto bytes = base::from_hex(text);
-    if (!bytes) return fail(std::string("bad hex"));
+    if (!bytes) return fail("bad hex");
     return base::ByteReader(*bytes).array<N>();
 }
 template std::expected<std::array<std::uint8_t, 32>, std::string> decode_hex_array<32>(std::string_view);
 template std::expected<std::array<std::uint8_t, 64>, std::string> decode_hex_array<64>(std::string_view);
 
 std::expected<void, std::string> check_signature_freshness(std::uint64_t timestamp_us, std::uint64_t now_us) {
-    if (later(timestamp_us) < now_us) return fail(std::string("stale ZQ-RV1 signature timestamp"));
-    if (timestamp_us > later(now_us)) return fail(std::string("future ZQ-RV1 signature timestamp"));
+    if (later(timestamp_us) < now_us) return fail("stale ZQ-RV1 signature timestamp");
+    if (timestamp_us > later(now_us)) return fail("future ZQ-RV1 signature timestamp");
     return {};
 }
 

@@ -89,25 +89,24 @@ std::expected<bool, std::string> read_field(ParsedRendezvousReply& reply, std::s
 }
 
 std::expected<void, std::string> check_mode(const std::vector<std::string>& modes) {
-    if (modes.empty()) return fail(std::string("ZQ-RV1 mode: missing rendezvous mode"));
-    if (modes.size() > 1) return fail(std::string("ZQ-RV1 mode: duplicate rendezvous mode"));
-    if (modes[0] != "0" && modes[0] != "1")
-        return fail(std::string("ZQ-RV1 mode: bad rendezvous mode value"));
-    if (modes[0] == "1") return fail(std::string("ZQ-RV1 RELAY reply carried a non-RELAY mode"));
+    if (modes.empty()) return fail("ZQ-RV1 mode: missing rendezvous mode");
+    if (modes.size() > 1) return fail("ZQ-RV1 mode: duplicate rendezvous mode");
+    if (modes[0] != "0" && modes[0] != "1") return fail("ZQ-RV1 mode: bad rendezvous mode value");
+    if (modes[0] == "1") return fail("ZQ-RV1 RELAY reply carried a non-RELAY mode");
     return {};
 }
 
 std::expected<void, std::string> check_binding(const ParsedRendezvousReply& reply,
                                                const RendezvousV2Binding& binding) {
     const std::vector<std::string>& nonces = reply.client_request_nonces;
-    if (reply.duplicate) return fail(std::string("duplicate ZQ-RV1 key rejected under rv=2 strict grammar"));
-    if (reply.rv != "2") return fail(std::string("v1-only ZQ-RV1 reply refused under rv=2 version lock"));
-    if (nonces.empty()) return fail(std::string("missing ZQ-RV1 client_request_nonce under rv=2"));
-    if (nonces.size() > 1) return fail(std::string("duplicate ZQ-RV1 client_request_nonce"));
+    if (reply.duplicate) return fail("duplicate ZQ-RV1 key rejected under rv=2 strict grammar");
+    if (reply.rv != "2") return fail("v1-only ZQ-RV1 reply refused under rv=2 version lock");
+    if (nonces.empty()) return fail("missing ZQ-RV1 client_request_nonce under rv=2");
+    if (nonces.size() > 1) return fail("duplicate ZQ-RV1 client_request_nonce");
     auto nonce = decode_hex_array<32>(nonces[0]);
     if (!nonce) return fail("bad ZQ-RV1 client_request_nonce: " + nonce.error());
     if (*nonce != binding.client_request_nonce) {
-        return fail(std::string("ZQ-RV1 client_request_nonce does not match this attempt"));
+        return fail("ZQ-RV1 client_request_nonce does not match this attempt");
     }
     return check_mode(reply.modes);
 }
@@ -159,10 +158,10 @@ std::string build_rv1_relay_reply(RelayOffer offer, const crypto::Secret32& sign
 }
 
 std::expected<ParsedRendezvousReply, std::string> parse_rendezvous_reply_parts(ByteView datagram) {
-    if (!base::is_utf8(datagram)) return fail(std::string("reply was not utf8: invalid sequence"));
+    if (!base::is_utf8(datagram)) return fail("reply was not utf8: invalid sequence");
     std::vector<std::string_view> tokens = base::split_whitespace(text_of(datagram));
     if (tokens.size() < 2 || tokens[0] != "ZQ-RV1" || tokens[1] != "RELAY") {
-        return fail(std::string("unexpected reply prefix"));
+        return fail("unexpected reply prefix");
     }
     ParsedRendezvousReply reply;
     std::set<std::string_view> seen;
@@ -180,21 +179,21 @@ std::expected<ParsedRendezvousReply, std::string> parse_rendezvous_reply_parts(B
             if (known && !seen.insert(key).second) reply.duplicate = true;
         }
     }
-    if (!seen.count("addr")) return fail(std::string("missing relay addr"));
+    if (!seen.count("addr")) return fail("missing relay addr");
     return reply;
 }
 
 std::expected<void, std::string> verify_rendezvous_reply(const ParsedRendezvousReply& reply,
                                                          const RendezvousExpectation& expected) {
-    if (!reply.nonce) return fail(std::string("missing ZQ-RV1 nonce"));
-    if (!reply.timestamp_us) return fail(std::string("missing ZQ-RV1 timestamp"));
-    if (!reply.signature) return fail(std::string("missing ZQ-RV1 signature"));
+    if (!reply.nonce) return fail("missing ZQ-RV1 nonce");
+    if (!reply.timestamp_us) return fail("missing ZQ-RV1 timestamp");
+    if (!reply.signature) return fail("missing ZQ-RV1 signature");
 
     auto fresh = check_signature_freshness(*reply.timestamp_us, expected.now_us);
     if (expected.binding) {
         TRY_DO(check_binding(reply, *expected.binding));
         if (expected.known_federated) {
-            return fail(std::string("ZQ-RV1 RELAY reply for a known-federated host (downgrade refused)"));
+            return fail("ZQ-RV1 RELAY reply for a known-federated host (downgrade refused)");
         }
     } else if (!fresh) {
         return fresh;

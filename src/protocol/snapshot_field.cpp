@@ -74,15 +74,15 @@ Bytes encode_snapshot_field(ByteView snapshot) {
 }
 
 std::expected<Bytes, std::string> decode_snapshot_field(ByteView field) {
-    if (field.empty()) return fail(std::string("empty snapshot field"));
+    if (field.empty()) return fail("empty snapshot field");
     ByteView content = field.subspan(1);
     if (field[0] == SnapshotEncoding::Raw) {
-        if (content.size() > kMaxSnapshotLen) return fail(std::string("raw snapshot too large"));
-        return Bytes(content.begin(), content.end());
+        if (content.size() > kMaxSnapshotLen) return fail("raw snapshot too large");
+        return to_bytes(content);
     }
-    if (field[0] != SnapshotEncoding::Deflate) return fail(std::string("bad snapshot encoding flag"));
+    if (field[0] != SnapshotEncoding::Deflate) return fail("bad snapshot encoding flag");
     auto snapshot = inflated(content);
-    if (!snapshot) return fail(std::string("snapshot inflate failed"));
+    if (!snapshot) return fail("snapshot inflate failed");
     return *std::move(snapshot);
 }
 

@@ -27,10 +27,6 @@ struct BodyWriter {
 };
 
 std::optional<TunnelFrame> read_fields(std::uint8_t type, base::ByteReader& in) {
-    auto payload = [&] {
-        ByteView rest = in.rest();
-        return Bytes(rest.begin(), rest.end());
-    };
     switch (type) {
         case 1: {
             Open open;
@@ -44,7 +40,7 @@ std::optional<TunnelFrame> read_fields(std::uint8_t type, base::ByteReader& in) 
         }
         case 2: {
             std::uint32_t stream_id = in.u32();
-            return Data{stream_id, payload()};
+            return Data{stream_id, to_bytes(in.rest())};
         }
         case 3: {
             std::uint32_t stream_id = in.u32();
@@ -64,7 +60,7 @@ std::optional<TunnelFrame> read_fields(std::uint8_t type, base::ByteReader& in) 
         case 7: return Pong{};
         case 8:
             if (in.remaining() > kMaxMessageLen) return std::nullopt;
-            return Message{payload()};
+            return Message{to_bytes(in.rest())};
         default: return std::nullopt;
     }
 }
