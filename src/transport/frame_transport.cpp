@@ -1,5 +1,7 @@
 #include "transport/frame_transport.h"
 
+#include <poll.h>
+
 namespace quillomar::transport {
 namespace {
 
@@ -38,18 +40,19 @@ std::unique_ptr<FrameSender> UdpFrameTransport::clone_sender() const {
 std::expected<bool, ConnectError> UdpFrameTransport::recv_frame_with_timeout(Frame& frame, Duration timeout) {
     if (timeout <= Duration::zero()) return false;
     const auto deadline = base::deadline_after(timeout);
-    std::array<std::uint8_t, Frame::kMaxLen> buffer;
+    if (!arrived_) arrived_.emplace();
     for (int i = 0; i < kMostFramesAtOnce; ++i) {
-        auto received = socket_->receive_from(buffer, deadline);
-        if (!received) {
-            ConnectError error = Io{received.error()};
-            if (timed_out(error)) return false;
-            return fail(std::move(error));
+        while (next_arrived_ == arrived_->size()) {
+            if (auto received = socket_->try_receive(*arrived_); !received) return fail(Io{received.error()});
+            next_arrived_ = 0;
+            if (arrived_->size() > 0) break;
+            auto ready = base::wait_until_ready(socket_->fd(), POLLIN, deadline);
+            if (!ready) return fail(Io{ready.error()});
+            if (!*ready) return false;
         }
+        const std::size_t index = next_arrived_++;
         // Anyone can send the rest, even under the peer's address, so it must not end a session.
-        if (received->source == peer_ && Frame::decode_into(frame, ByteView(buffer).first(received->size))) {
-            return true;
-        }
+        if (arrived_->source(index) == peer_ && Frame::decode_into(frame, arrived_->bytes(index))) return true;
     }
     return false;
 }

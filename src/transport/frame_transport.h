@@ -43,6 +43,10 @@ class FrameTransport : public FrameSender {
     virtual std::expected<bool, ConnectError> recv_frame_with_timeout(protocol::Frame& frame,
                                                                       Duration timeout) = 0;
 
+    /// Readable when a frame may have come, for a loop that waits for other things too. Wait only after
+    /// recv_frame_with_timeout() gave false; -1 when there is nothing to wait for.
+    virtual int input_fd() const { return -1; }
+
     /// For the handshake, which counts what it can't use. Waits as long as the socket's read time-out says.
     virtual std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain() = 0;
 };
@@ -57,12 +61,15 @@ class UdpFrameTransport : public FrameTransport {
     std::unique_ptr<FrameSender> clone_sender() const override;
     std::expected<bool, ConnectError> recv_frame_with_timeout(protocol::Frame& frame,
                                                               Duration timeout) override;
+    int input_fd() const override { return socket_->fd(); }
     std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain() override;
 
  private:
     std::shared_ptr<base::UdpSocket> socket_;
     base::SocketAddress peer_;
     Bytes encoded_;
+    std::optional<base::DatagramBatch> arrived_;  ///< made for the first frame of a running session
+    std::size_t next_arrived_ = 0;
 };
 
 /// A frame as it stands on a TCP stream: its length in four bytes, then the frame. `out` is used again.
@@ -77,6 +84,7 @@ class TcpFrameTransport : public FrameTransport {
     std::unique_ptr<FrameSender> clone_sender() const override;
     std::expected<bool, ConnectError> recv_frame_with_timeout(protocol::Frame& frame,
                                                               Duration timeout) override;
+    int input_fd() const override { return stream_->fd(); }
     std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain() override;
 
  private:

@@ -14,6 +14,9 @@ enum class HostReportStatus : std::uint8_t { Reported, Malformed, Unreported };
 /// Asks the host what it is until it answers, or is known to be too old to answer.
 class HostInfoProbe {
  public:
+    /// How often to look whether another request is due.
+    static constexpr Duration kStep = 50ms;
+
     /// The host lives: from now on it is expected to answer.
     void ping_answered(Instant now);
     /// Keeps the host's reply when there is one.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <expected>
 #include <memory>
@@ -8,13 +9,12 @@
 
 #include "base/thread.h"
 #include "client/live/command_sender.h"
+#include "client/live/host_version_check.h"
 #include "client/live/outbound_arbiter.h"
 #include "client/live/session_state.h"
 #include "transport/controller_handshake.h"
 
 namespace quillomar::client {
-
-struct HostFloorPolicy;
 
 /// A connection whose handshake has succeeded.
 struct EstablishedConnection {
@@ -38,9 +38,8 @@ class Session {
     /// Proves that the host hears and answers, tells it the size of the client's display and judges its
     /// version. Input and pictures flow from then on. Takes a few round trips.
     std::expected<protocol::AckBody, transport::ConnectError> start_data_plane(std::uint32_t logical_width,
-                                                                               std::uint32_t logical_height);
-    std::expected<protocol::AckBody, transport::ConnectError> start_data_plane_with_host_floor(
-        std::uint32_t logical_width, std::uint32_t logical_height, const HostFloorPolicy& policy);
+                                                                               std::uint32_t logical_height,
+                                                                               const HostFloorPolicy& policy);
 
     /// The newest picture that nobody has taken yet; waits for one as long as this.
     std::expected<std::optional<VideoFrame>, transport::ConnectError> receive_video_frame_bounded(
@@ -69,9 +68,18 @@ class Session {
     Session(std::string host_id, std::shared_ptr<SessionState> state, OutboundArbiter outbound)
         : host_id_(std::move(host_id)), state_(std::move(state)), outbound_(std::move(outbound)) {}
 
+    using Result = Outcome<transport::ConnectError>;
+    Result ping_inner(ByteView payload, HostInfoProbe& probe);
+    Result send_initial_display_hint(std::uint32_t logical_width, std::uint32_t logical_height);
+    std::expected<protocol::AckBody, transport::ConnectError> wait_for_host(HostInfoProbe& probe,
+                                                                            bool version_needed,
+                                                                            Instant version_deadline);
+    transport::ConnectError refuse_host(const HostVersionCheck& check);
+
     std::string host_id_;
     std::shared_ptr<SessionState> state_;
     OutboundArbiter outbound_;
+    std::atomic<std::uint64_t> frames_delivered_ = 0;
     base::Thread io_;
 };
 

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "client/live/cursor_shapes.h"
+#include "client/live/outbound_arbiter.h"
+#include "client/live/session_state.h"
+#include "client/live/video_statistics.h"
+
+namespace quillomar::client {
+
+/// What the host says on the control channel, and the client's answers. The I/O thread owns it.
+class ControlMessages {
+ public:
+    ControlMessages(std::shared_ptr<SessionState> state, OutboundArbiter outbound,
+                    VideoRuntimeCounters& counters)
+        : state_(std::move(state)), outbound_(std::move(outbound)), counters_(counters) {}
+
+    /// Takes a decrypted frame; passes over the kinds that it doesn't know.
+    void on_frame(const protocol::Frame& frame, Instant now);
+    void on_input_ack(ByteView payload, Instant now);
+
+    /// Shows the host and the network that the client is still there. The host's echo gives the round trip.
+    Outcome<transport::ConnectError> send_uplink_keepalive(std::string_view reason, Instant now);
+    Instant last_keepalive_at() const { return last_keepalive_at_; }
+
+    /// Smoothed over the acknowledged input events.
+    std::optional<Duration> smoothed_round_trip() const { return smoothed_round_trip_; }
+    const CursorShapes& cursor() const { return cursor_; }
+    const std::optional<protocol::DisplayNegotiation>& display() const { return display_; }
+
+ private:
+    void on_ping(ByteView payload, Instant now);
+    void on_close(ByteView payload);
+    void on_display_ack(ByteView payload);
+    void on_test_delay(const protocol::Frame& frame);
+    std::uint32_t loss_permille_since_last_report();
+
+    std::shared_ptr<SessionState> state_;
+    OutboundArbiter outbound_;
+    VideoRuntimeCounters& counters_;
+
+    CursorShapes cursor_;
+    std::optional<protocol::DisplayNegotiation> display_;
+    Instant last_keepalive_at_ = counters_.started_at;
+    std::optional<Duration> smoothed_round_trip_;
+    std::uint64_t reported_requested_chunks_ = 0;
+    std::uint64_t reported_frames_received_ = 0;
+};
+
+}  // namespace quillomar::client

@@ -1,0 +1,192 @@
+#include "client/live/session_io.h"
+
+#include <algorithm>
+
+#include "client/live/command_sender.h"
+#include "transport/connection_diagnostics.h"
+
+namespace quillomar::client {
+namespace {
+
+using protocol::Channel;
+using protocol::PayloadType;
+using transport::diagnostic_event;
+
+constexpr Duration kTick = 25ms;
+constexpr Duration kWhatIsThere = 1ns;
+constexpr Duration kSuspendedAfter = 2s;
+constexpr Duration kKeepaliveEvery = 10s;
+constexpr Duration kVideoStallAfter = 4s;
+constexpr Duration kStallEvery = 1s;
+constexpr Duration kAssumedRoundTrip = 100ms;
+constexpr std::size_t kRetransmitAtOnce = 8;
+
+}  // namespace
+
+std::expected<base::Thread, transport::ConnectError> SessionIoOwner::spawn(Setup setup) {
+    std::unique_ptr<SessionIoOwner> owner(new SessionIoOwner(std::move(setup)));
+    auto thread = base::Thread::start("quillomar-session-io", [owner = std::move(owner)] { owner->run(); });
+    if (!thread) return fail(transport::connect_error::Io{thread.error()});
+    return *std::move(thread);
+}
+
+SessionIoOwner::SessionIoOwner(Setup setup)
+    : at_(std::move(setup)),
+      control_(at_.state, at_.outbound, counters_),
+      requests_(at_.state, at_.outbound, counters_),
+      drain_(at_.state, counters_, requests_, at_.results),
+      video_({at_.state, at_.outbound, control_, counters_, requests_, drain_, at_.jobs}) {
+    at_.results->wakes(at_.state->io_waker);
+}
+
+void SessionIoOwner::run() {
+    while (true) {
+        const Instant now = base::monotonic_now();
+        video_.tick(now);
+        if (now - last_tick_at_ >= kTick) tick(now);
+        const bool ended =
+            at_.state->inbound.read([](const SessionInboundState& state) { return state.session_ended; });
+        if (ended || at_.state->closing) {
+            say_goodbye();
+            break;
+        }
+        if (!receive(now)) break;
+    }
+    at_.state->inbound.change([](SessionInboundState& state) { state.session_ended = true; });
+    at_.jobs->close();
+    at_.outbound.stop();
+}
+
+void SessionIoOwner::tick(Instant now) {
+    if (now - last_tick_at_ >= kSuspendedAfter) {
+        last_downlink_at_ = now;
+        at_.state->input.change([&](InputPendingWindow& window) { window.resume(now); });
+    }
+    last_tick_at_ = now;
+    retransmit_input(now);
+    watch_downlink(now);
+    for (PayloadHandler* part : {at_.audio.get(), at_.clipboard.get(), at_.files.get()}) {
+        if (part) part->on_tick(now);
+    }
+    publish_stats(now);
+}
+
+void SessionIoOwner::retransmit_input(Instant now) {
+    const Duration round_trip = control_.smoothed_round_trip().value_or(kAssumedRoundTrip);
+    bool exhausted = false;
+    const auto due = at_.state->input.change([&](InputPendingWindow& window) {
+        exhausted = window.any_exhausted(now);
+        return exhausted ? std::vector<InputPendingWindow::Retransmit>()
+                         : window.due_for_retransmit(now, round_trip, kRetransmitAtOnce);
+    });
+    if (exhausted) return end_session(link_loss::InputUnacknowledged{});
+    for (const InputPendingWindow::Retransmit& event : due) {
+        (void)at_.outbound.send(OutboundLane::Control, input_command(event.payload, event.timestamp_us));
+    }
+}
+
+void SessionIoOwner::watch_downlink(Instant now) {
+    const Duration silence = now - last_downlink_at_;
+    if (silence < at_.downlink_silence_limit) return;
+    const auto silence_ms = std::chrono::duration_cast<std::chrono::milliseconds>(silence).count();
+    diagnostic_event("[09]", "session_downlink_silent", {{"silence_ms", std::to_string(silence_ms)}});
+    end_session(link_loss::DownlinkSilent{silence});
+}
+
+void SessionIoOwner::publish_stats(Instant now) {
+    VideoRuntimeStats stats = video_.stats(now);
+    at_.state->inbound.change([&](SessionInboundState& state) {
+        state.stats = std::move(stats);
+        state.last_downlink_at = last_downlink_at_;
+    });
+}
+
+void SessionIoOwner::end_session(LinkLossReason reason) {
+    at_.state->inbound.change(
+        [&](SessionInboundState& state) { state.mark_session_ended(std::move(reason)); });
+}
+
+bool SessionIoOwner::receive(Instant now) {
+    const auto received = at_.transport->recv_frame_with_timeout(frame_, kWhatIsThere);
+    if (!received) {
+        const std::string error = transport::message(received.error());
+        diagnostic_event("[09]", "session_io_owner_stopped", {{"error", error}});
+        end_session(link_loss::Other{error});
+        return false;
+    }
+    *received ? route(now) : wait_for_more(now);
+    return true;
+}
+
+void SessionIoOwner::wait_for_more(Instant now) {
+    const Duration patience = std::min(kTick, video_.patience());
+    const base::Waker& waker = *at_.state->io_waker;
+    const auto woken = base::wait_for_input({at_.transport->input_fd(), waker.fd()}, now + patience);
+    waker.clear();
+    if (woken && !*woken && patience == kTick) on_silence(now);
+}
+
+void SessionIoOwner::on_silence(Instant now) {
+    if (now - control_.last_keepalive_at() >= kKeepaliveEvery &&
+        !control_.send_uplink_keepalive("periodic", now)) {
+        return;
+    }
+    if (now - counters_.last_video_at.value_or(started_at_) < kVideoStallAfter ||
+        now - last_stall_at_ < kStallEvery) {
+        return;
+    }
+    last_stall_at_ = now;
+    ++counters_.counts.downlink_stalls;
+    if (!control_.send_uplink_keepalive("downlink-stall", now)) return;
+    if (!at_.state->over_tcp_relay()) (void)requests_.send_keyframe_request("downlink-stall", now);
+}
+
+/// Only frames that are genuine and new say anything about the link.
+bool SessionIoOwner::open_frame(Instant now) {
+    if (!at_.to_controller.decrypt_frame(frame_)) return false;
+    if (frame_.channel != Channel::Input) last_downlink_at_ = now;
+    return true;
+}
+
+void SessionIoOwner::route(Instant now) {
+    if ((frame_.flags & protocol::Frame::kFlagEncrypted) == 0) return;
+    if (frame_.channel == Channel::Video) video_.on_packet(frame_, now);
+    if (!open_frame(now)) return;
+
+    auto pass_to = [&](const std::unique_ptr<PayloadHandler>& part) {
+        if (part) part->on_payload(frame_.payload_type, frame_.payload, now);
+    };
+    const PayloadType type = frame_.payload_type;
+    switch (frame_.channel) {
+        case Channel::Control:
+            control_.on_frame(frame_, now);
+            // The clipboard also wants to know what the host can do.
+            if (type == PayloadType::ClipboardText || type == PayloadType::ControlHostInfo) {
+                pass_to(at_.clipboard);
+            }
+            return;
+        case Channel::Video: return video_.on_frame(frame_, now);
+        case Channel::Audio:
+            if (type == PayloadType::AudioOpus) pass_to(at_.audio);
+            return;
+        case Channel::Input:
+            if (type == PayloadType::InputAck) control_.on_input_ack(frame_.payload, now);
+            return;
+        case Channel::File:
+            if (type < PayloadType::FileOpen || type > PayloadType::FileDigest) return;
+            if (at_.files) return pass_to(at_.files);
+            at_.state->inbound.change([](SessionInboundState& state) { ++state.file_frames_unrouted; });
+    }
+}
+
+/// The host keeps a session that it doesn't know to be over, so one lost datagram must not hide the end.
+void SessionIoOwner::say_goodbye() {
+    constexpr int kTimes = 3;
+    constexpr Duration kInterval = 20ms;
+    for (int i = 0; i < kTimes; ++i) {
+        if (i > 0) std::this_thread::sleep_for(kInterval);
+        if (!at_.outbound.send(OutboundLane::Control, close_command(at_.state->close_code))) return;
+    }
+}
+
+}  // namespace quillomar::client

@@ -1,0 +1,70 @@
+#pragma once
+
+#include <expected>
+#include <memory>
+
+#include "base/thread.h"
+#include "client/live/control_messages.h"
+#include "client/live/payload_handler.h"
+#include "client/live/video_receive.h"
+
+namespace quillomar::client {
+
+/// Owns the receiving side of a session: opens every frame of the host, hands it to the part that takes it,
+/// and ends the session when the host falls silent. It sends only by way of the arbiter and never waits for
+/// anyone but the network.
+class SessionIoOwner {
+ public:
+    struct Setup {
+        std::unique_ptr<transport::FrameTransport> transport;
+        transport::Session to_controller;
+        OutboundArbiter outbound;
+        std::shared_ptr<SessionState> state;
+        std::shared_ptr<DecodeJobs> jobs;
+        std::shared_ptr<DecodedFrameResults> results;
+
+        Duration downlink_silence_limit = 10s;
+
+        // Absent: what the host sends to them is passed over.
+        std::unique_ptr<PayloadHandler> audio = nullptr;
+        std::unique_ptr<PayloadHandler> clipboard = nullptr;
+        std::unique_ptr<PayloadHandler> files = nullptr;
+    };
+
+    /// Runs the loop on a thread of its own until the session ends.
+    static std::expected<base::Thread, transport::ConnectError> spawn(Setup setup);
+
+ private:
+    explicit SessionIoOwner(Setup setup);
+    void run();
+
+    void tick(Instant now);
+    void retransmit_input(Instant now);
+    void watch_downlink(Instant now);
+    void publish_stats(Instant now);
+    void on_silence(Instant now);
+
+    /// False when the connection has failed.
+    bool receive(Instant now);
+    void wait_for_more(Instant now);
+    void route(Instant now);
+    bool open_frame(Instant now);
+    void say_goodbye();
+
+    void end_session(LinkLossReason reason);
+
+    Setup at_;
+    const Instant started_at_ = base::monotonic_now();
+    VideoRuntimeCounters counters_{started_at_};
+    ControlMessages control_;
+    VideoRequests requests_;
+    DecodedFrameDrain drain_;
+    VideoReceive video_;
+
+    protocol::Frame frame_;  ///< its memory is used again for each one
+    Instant last_tick_at_ = started_at_;
+    Instant last_downlink_at_ = started_at_;
+    Instant last_stall_at_ = started_at_;
+};
+
+}  // namespace quillomar::client
