@@ -1,11 +1,13 @@
 #include "host/session/controller_worker.h"
 
 #include "base/end_process.h"
+#include "host/session/session_handshake.h"
 
 namespace quillomar::host {
 
-SessionOutcome controller_worker(HostListener&, const SessionStartContext& context) {
+SessionOutcome controller_worker(HostListener& listener, const SessionStartContext& context) {
     TRY(const std::shared_ptr<PlatformBackend> backend, context.create_backend());
+    TRY(const AdmittedSession session, admit_controller(listener, context));
     return fail(std::string("not served yet"));
 }
 

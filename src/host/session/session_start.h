@@ -4,17 +4,15 @@
 #include <expected>
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 
 #include "base/clock.h"
 #include "host/admission/client_hello_gate.h"
 #include "host/admission/host_admission.h"
-#include "host/admission/host_auth.h"
-#include "host/admission/trusted_controllers.h"
+#include "host/admission/host_identity.h"
 #include "host/desktop/platform_backend.h"
+#include "host/session/host_trust.h"
 #include "host/session/worker_event.h"
-#include "transport/identity.h"
 
 namespace quillomar::host {
 
@@ -32,10 +30,9 @@ struct SessionStartContext {
     Duration inactivity_limit = 30s;  ///< without any frame that the controller must have sent
     std::uint64_t relay_backlog_cap = 4 * 1024 * 1024;  ///< in bytes, on a relay stream
 
-    /// Given by tests. Absent, the host's own state says it, anew at each handshake.
-    std::optional<transport::DeviceIdentity> identity = {};
-    std::optional<TrustedControllerSet> trusted_controllers = {};
-    std::optional<EffectiveHostAuth> auth = {};
+    // Asked anew at each handshake; tests say otherwise.
+    std::function<std::expected<transport::DeviceIdentity, std::string>()> identity = load_host_identity;
+    std::function<std::expected<HostTrust, std::string>()> trust = HostTrust::load;
 };
 
 }  // namespace quillomar::host

@@ -1,0 +1,22 @@
+#include "host/session/host_trust.h"
+
+#include "base/result.h"
+#include "host/admission/enrollment.h"
+
+namespace quillomar::host {
+
+std::expected<HostTrust, std::string> HostTrust::load() {
+    TRY(TrustedControllerSet controllers, current_trusted_controllers());
+    return HostTrust{std::move(controllers), load_host_auth_config(), host::enrollment_refusal()};
+}
+
+std::vector<crypto::Ed25519PublicKey> HostTrust::keys_for(std::string_view host_id) const {
+    std::vector<crypto::Ed25519PublicKey> keys;
+    if (enrollment_refusal) return keys;
+    for (const auto& controller : controllers) {
+        if (controller.may_reach(host_id)) keys.push_back(controller.key);
+    }
+    return keys;
+}
+
+}  // namespace quillomar::host

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <expected>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "host/admission/host_auth.h"
+#include "host/admission/trusted_controllers.h"
+
+namespace quillomar::host {
+
+/// Who may control this host, as its state says at one moment.
+struct HostTrust {
+    TrustedControllerSet controllers;
+    EffectiveHostAuth auth;
+    std::optional<std::string_view> enrollment_refusal;  ///< why nobody may at all
+
+    static std::expected<HostTrust, std::string> load();
+
+    bool accepts_passwords() const { return !enrollment_refusal && auth.accepts_passwords(); }
+    /// The keys that may control this very host.
+    std::vector<crypto::Ed25519PublicKey> keys_for(std::string_view host_id) const;
+};
+
+}  // namespace quillomar::host

@@ -1,0 +1,89 @@
+#include "host/session/plain_link.h"
+
+#include <fmt/format.h>
+
+#include "base/clock.h"
+#include "protocol/control_close.h"
+#include "transport/handshake_frames.h"
+
+namespace quillomar::host {
+
+using protocol::Frame;
+using protocol::PayloadType;
+
+namespace {
+
+constexpr Duration kClientAuthWait = 5s;
+constexpr std::size_t kMostSkipped = 255;
+
+}  // namespace
+
+Frame control_close_frame(std::uint64_t connection_id, std::uint16_t close_code) {
+    Frame frame;
+    frame.connection_id = connection_id;
+    frame.session_marker = Frame::kMarkerV2;
+    frame.payload_type = PayloadType::ControlClose;
+    frame.payload = protocol::ControlCloseBody{close_code, std::nullopt}.encode();
+    return frame;
+}
+
+Outcome<std::string> PlainLink::send(PayloadType type, std::uint64_t seq, ByteView message) const {
+    auto send_one = [this](const Frame& frame) -> Outcome<std::string> {
+        auto sent = listener.send_frame(frame, peer);
+        if (!sent) return fail(base::debug(sent.error()));
+        return {};
+    };
+    return transport::send_handshake_chunked(send_one, type, seq, message, connection_id);
+}
+
+Outcome<std::string> PlainLink::send_host_hello(const transport::HostHandshake& handshake) const {
+    return send(PayloadType::HsHostHello, 1, handshake.host_hello());
+}
+
+Outcome<std::string> PlainLink::send_host_auth(transport::HostHandshake& handshake) const {
+    auto send_one = [this](PayloadType type, std::uint64_t seq, Bytes message) -> Outcome<std::string> {
+        const Frame frame = transport::handshake_frame(connection_id, type, seq, std::move(message));
+        auto sent = listener.send_frame(frame, peer);
+        if (!sent) return fail(fmt::format("send {}: {}", base::debug(type), base::debug(sent.error())));
+        return {};
+    };
+    TRY(Bytes host_auth, handshake.host_auth());
+    TRY_DO(send_one(PayloadType::HsHostAuth, 2, std::move(host_auth)));
+    TRY(Bytes finished, handshake.finished());
+    return send_one(PayloadType::HsFinished, 3, std::move(finished));
+}
+
+std::expected<Frame, std::string> PlainLink::await_client_auth() const {
+    const Instant deadline = base::monotonic_now() + kClientAuthWait;
+    std::size_t skipped = 0;
+    while (true) {
+        const Duration left = std::max<Duration>(deadline - base::monotonic_now(), 1ms);
+        if (auto set = listener.set_read_timeout(left); !set) {
+            return fail("set_read_timeout ClientAuth: " + base::debug(set.error()));
+        }
+        auto received = listener.recv_frame();
+        if (!received) {
+            return fail(
+                fmt::format("recv ClientAuth after skipping {}: {}", skipped, base::debug(received.error())));
+        }
+        const PayloadType type = received->frame.payload_type;
+        const bool from_peer = received->source == peer;
+        if (from_peer && type == PayloadType::HsClientAuth) return std::move(received->frame);
+        if (from_peer) ++skipped;
+        if (skipped <= kMostSkipped && base::monotonic_now() < deadline) continue;
+        return fail(
+            from_peer
+                ? fmt::format("expected HsClientAuth, skipped {} stale/interleaved frame(s), last got {}",
+                              skipped, base::debug(type))
+                : fmt::format("expected HsClientAuth, skipped {} claimed-peer frame(s), last got {} from "
+                              "third party",
+                              skipped, base::debug(type)));
+    }
+}
+
+void PlainLink::refuse() const {
+    (void)listener.send_frame(control_close_frame(connection_id, protocol::ControlCloseBody::kHostBusy),
+                              peer);
+}
+
+}  // namespace quillomar::host

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <string>
+
+#include "base/result.h"
+#include "base/socket_address.h"
+#include "host/session/host_listener.h"
+#include "protocol/frame.h"
+#include "transport/host_handshake.h"
+
+namespace quillomar::host {
+
+/// Closes a connection that has no keys, or whose keys the peer doesn't have.
+protocol::Frame control_close_frame(std::uint64_t connection_id, std::uint16_t close_code);
+
+/// The connection with a controller before they share keys. Errors are texts for the log.
+struct PlainLink {
+    HostListener& listener;
+    base::SocketAddress peer;
+    std::uint64_t connection_id;
+
+    Outcome<std::string> send_host_hello(const transport::HostHandshake& handshake) const;
+    /// Waits 5 seconds for the controller's ClientAuth, past other frames.
+    std::expected<protocol::Frame, std::string> await_client_auth() const;
+    /// HostAuth and Finished, the host's last words in the clear.
+    Outcome<std::string> send_host_auth(transport::HostHandshake& handshake) const;
+
+    Outcome<std::string> send(protocol::PayloadType type, std::uint64_t seq, ByteView message) const;
+    /// Tells the controller that it can't have the host.
+    void refuse() const;
+};
+
+}  // namespace quillomar::host

@@ -1,0 +1,163 @@
+#include "host/session/session_handshake.h"
+
+#include <fmt/format.h>
+
+#include "host/admission/access_password.h"
+#include "host/session/plain_link.h"
+#include "host/session/stage_log.h"
+#include "protocol/handshake_records.h"
+
+namespace quillomar::host {
+namespace {
+
+using protocol::Frame;
+using protocol::PayloadType;
+using transport::ClientAuthVerdict;
+using transport::HostFsmState;
+using transport::HostHandshake;
+
+constexpr std::size_t kShortestClientHello = 136;
+constexpr std::size_t kShortestCookie = 64;  // a ClientHello without one never gets here
+
+/// The hello's frame, which names the connection.
+std::expected<protocol::ClientHelloV3, std::string> read_client_hello(const Frame& frame,
+                                                                      std::uint64_t expected_connection_id) {
+    if (frame.payload_type != PayloadType::HsClientHello) {
+        return fail("expected HsClientHello, got " + base::debug(frame.payload_type));
+    }
+    if (frame.payload.size() < kShortestClientHello) {
+        return fail(fmt::format("ClientHello body wrong length: {} bytes", frame.payload.size()));
+    }
+    TRY(protocol::ClientHelloV3 hello, protocol::parse_client_hello_v3(frame.payload));
+    if (hello.cookie.size() < kShortestCookie) {
+        return fail(std::string("initial ClientHelloV3 missing verified source-address cookie"));
+    }
+    if (frame.connection_id != expected_connection_id) {
+        return fail(
+            fmt::format("ClientHello connection id {:#018x} is not this host's; refused before HostHello",
+                        frame.connection_id));
+    }
+    return hello;
+}
+
+/// Who the controller is, as far as its ClientAuth tells.
+std::expected<AdmissionIdentity, std::string> judge_client_auth(const PlainLink& link,
+                                                                HostHandshake& handshake,
+                                                                const Frame& client_auth,
+                                                                const HostTrust& trust,
+                                                                std::string_view host_id) {
+    if (trust.enrollment_refusal) {
+        fmt::print(stderr,
+                   "[trust] refusing controller: this host identity is not enrolled in the account ({}); no "
+                   "controller is admitted, password / one-time code included\n",
+                   *trust.enrollment_refusal);
+    }
+    TRY(const HostHandshake::Judgement judgement,
+        handshake.judge(client_auth.payload, trust.keys_for(host_id), trust.accepts_passwords()));
+    fmt::print(stderr,
+               "    [trust-debug] controller_worker ClientAuth: trusted_controllers={} allow_password={} "
+               "verdict={} my_host_id={}\n",
+               trust.controllers.size(), trust.accepts_passwords(), base::debug(judgement.verdict), host_id);
+    const auto accepted = handshake.accept(client_auth.payload, judgement.verdict);
+    if (judgement.verdict == ClientAuthVerdict::VerificationFailed) {
+        if (link.listener.reliable_ordered()) {
+            (void)link.send(PayloadType::HsCandidateFailed, 4, bytes_of("candidate rejected"));
+        }
+        return fail(std::string("ClientAuth signature not trusted"));
+    }
+    if (!accepted) return fail(accepted.error());
+    return judgement.controller_key ? AdmissionIdentity::controller(*judgement.controller_key)
+                                    : AdmissionIdentity::password();
+}
+
+std::expected<AdmissionTicket, std::string> claim_host(const PlainLink& link,
+                                                       const std::shared_ptr<HostAdmission>& admission,
+                                                       const AdmissionIdentity& controller) {
+    auto ticket = HostAdmission::begin(admission, base::monotonic_now(), controller);
+    if (!ticket) {
+        link.refuse();
+        if (ticket.error() == AdmissionRefusal::DiagnosticModeRefusesAll) {
+            return fail(
+                std::string("admission refused: diagnostic mode (QUILLOMAR_HOST_V4_REGISTRATION off): this "
+                            "host refuses every session"));
+        }
+        return fail(fmt::format("host busy: admission refused ({}); another controller holds this host",
+                                base::debug(ticket.error())));
+    }
+    const bool by_key = controller.kind == AdmissionIdentity::Kind::ControllerKey;
+    if (by_key && !admission->commit_admission(*ticket)) {
+        return fail(std::string("admission superseded before commit"));
+    }
+    return *std::move(ticket);
+}
+
+Outcome<std::string> check_state(const HostHandshake& handshake, const AdmissionIdentity& controller) {
+    const bool by_key = controller.kind == AdmissionIdentity::Kind::ControllerKey;
+    const HostFsmState due = by_key ? HostFsmState::Active : HostFsmState::EncryptedChannelPendingPassword;
+    if (handshake.state() == due) return {};
+    return fail(fmt::format("host FSM not {}: {}", by_key ? "Active" : "PendingPassword",
+                            base::debug(handshake.state())));
+}
+
+Outcome<std::string> receive_password(SessionLink& link, HostAdmission& admission,
+                                      const AdmissionTicket& ticket, const EffectiveHostAuth& auth) {
+    return handle_auth_password({.listener = link.listener,
+                                 .receive = link.receive,
+                                 .send = link.send,
+                                 .peer = link.peer,
+                                 .connection_id = link.connection_id,
+                                 .session_marker = Frame::kMarkerV2,
+                                 .commit_admission = [&] { return admission.commit_admission(ticket); },
+                                 .audit = nullptr},
+                                auth);
+}
+
+}  // namespace
+
+std::expected<AdmittedSession, std::string> admit_controller(HostListener& listener,
+                                                             const SessionStartContext& context) {
+    log_stage(1, "Wait for ClientHello");
+    auto received = listener.recv_frame();
+    if (!received) return fail("recv ClientHello: " + base::debug(received.error()));
+    const Frame& hello_frame = received->frame;
+    TRY(const protocol::ClientHelloV3 hello, read_client_hello(hello_frame, context.connection_id));
+    const PlainLink plain{listener, received->source, hello_frame.connection_id};
+    const bool relay = listener.reliable_ordered();
+    fmt::print("    ClientHello from {} transport={} reliable_ordered={}\n", plain.peer.text(),
+               relay ? "relay_tcp" : "udp", relay);
+
+    log_stage(2, "Load persistent host identity + generate ephemeral session keys");
+    auto identity = context.identity();
+    if (!identity) return fail("identity: " + identity.error());
+    fmt::print("    device_id={} (key: {})\n", identity->device_id, identity->key_path.string());
+    TRY(HostHandshake handshake, HostHandshake::answer(hello, plain.connection_id, *identity));
+
+    log_stage(3, "Send HostHello");
+    TRY_DO(plain.send_host_hello(handshake));
+
+    log_stage(4, "Recv ClientAuth + decapsulate");
+    TRY(const Frame client_auth, plain.await_client_auth());
+    if (client_auth.connection_id != hello_frame.connection_id ||
+        client_auth.session_marker != hello_frame.session_marker) {
+        return fail(std::string("ClientAuth frame binding mismatch"));
+    }
+    TRY(const HostTrust trust, context.trust());
+    TRY(const AdmissionIdentity controller,
+        judge_client_auth(plain, handshake, client_auth, trust, identity->device_id));
+    TRY(AdmissionTicket ticket, claim_host(plain, context.admission, controller));
+
+    log_stage(5, "Send HostAuth + Finished");
+    TRY_DO(plain.send_host_auth(handshake));
+    TRY_DO(check_state(handshake, controller));
+
+    log_stage(6, "Derive HostSession (both directions)");
+    TRY(HostHandshake::Sessions sessions, handshake.derive_sessions());
+    SessionLink link{listener, std::move(sessions.send), std::move(sessions.receive), plain.peer,
+                     plain.connection_id};
+    if (controller.kind == AdmissionIdentity::Kind::Password) {
+        TRY_DO(receive_password(link, *context.admission, ticket, trust.auth));
+    }
+    return AdmittedSession{std::move(link), *std::move(identity), std::move(ticket), controller};
+}
+
+}  // namespace quillomar::host

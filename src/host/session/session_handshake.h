@@ -1,0 +1,24 @@
+#pragma once
+
+#include <expected>
+#include <string>
+
+#include "host/session/session_link.h"
+#include "host/session/session_start.h"
+
+namespace quillomar::host {
+
+/// A controller that was let in.
+struct AdmittedSession {
+    SessionLink link;
+    transport::DeviceIdentity host;
+    AdmissionTicket ticket;  ///< the session lasts no longer than its claim to the host
+    AdmissionIdentity controller;
+};
+
+/// Receives the ClientHello and goes on until the controller is admitted, by its key or by a password. The
+/// error is a text for the log; where the controller ought to know, it was told.
+std::expected<AdmittedSession, std::string> admit_controller(HostListener& listener,
+                                                             const SessionStartContext& context);
+
+}  // namespace quillomar::host
