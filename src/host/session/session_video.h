@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/rate_limits.h"
+#include "host/session/qos_controller.h"
+#include "host/session/video_pipeline.h"
+#include "host/session/video_rebuild.h"
+
+namespace quillomar::host {
+
+/// The video of a running session: the stream loop produces it, the controller's wishes change it. Belongs to
+/// the session's thread.
+struct SessionVideo {
+    CaptureSource source;
+    VideoPipeline pipeline;
+    QosController qos;
+    VideoRebuild rebuild{source};
+    std::uint32_t default_long_edge;  ///< the longest side for as long as the controller sets none
+
+    /// The capture before the last swap. It ends once the new pipeline's keyframe is on its way.
+    std::optional<CaptureSession> retired = {};
+    base::CooldownGate keyframe_requests{250ms};
+    /// The picture is sent again even if it didn't change.
+    bool refresh = true;
+
+    /// Makes the next frame a keyframe: now, or when the last request is long enough ago; false then.
+    bool request_keyframe(Instant now);
+    /// Carries out a request that had to wait; whether there was one.
+    bool poll_keyframe_request(Instant now);
+    /// Gives the encoder new settings. The error is its text.
+    Outcome<std::string> apply(const codec::EncoderSettings& settings);
+
+ private:
+    void force_keyframe();
+};
+
+}  // namespace quillomar::host
