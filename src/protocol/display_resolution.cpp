@@ -93,10 +93,9 @@ std::expected<SetDisplayResolutionBody, ProtocolError> SetDisplayResolutionBody:
     std::uint16_t width = reader.u16();
     std::uint16_t height = reader.u16();
     std::uint8_t flags = reader.u8();
-    std::uint16_t request = 0;
-    if (reader.remaining() > 0 && (request = reader.u16()) == 0) {
-        return refuse("set-display-resolution request id must be non-zero");
-    }
+    bool has_request = reader.remaining() > 0;
+    std::uint16_t request = has_request ? reader.u16() : 0;
+    if (has_request && request == 0) return refuse("set-display-resolution request id must be non-zero");
     if (flags > (kReset | kPreferHidpi)) return refuse("unknown set-display-resolution flags: {:#x}", flags);
     TRY(SetDisplayResolutionBody body, make(display_index, width, height, flags, false));
     body.display_request_seq = request;

@@ -7,17 +7,62 @@
 #include "protocol/audio_packets.h"
 #include "protocol/auth_password.h"
 #include "protocol/clipboard.h"
+#include "protocol/codec_capabilities.h"
+#include "protocol/control_close.h"
+#include "protocol/cursor.h"
+#include "protocol/display_negotiation.h"
+#include "protocol/display_resolution.h"
 #include "protocol/enveloped_handshake.h"
 #include "protocol/file_messages.h"
 #include "protocol/frame.h"
 #include "protocol/handshake_chunks.h"
 #include "protocol/handshake_records.h"
+#include "protocol/host_info.h"
+#include "protocol/input_ack.h"
+#include "protocol/input_events.h"
+#include "protocol/input_lease.h"
 #include "protocol/source_cookie.h"
+#include "protocol/test_delay.h"
+#include "protocol/video_options.h"
 #include "protocol/video_reassembler.h"
 
 using namespace quillomar;
 
 namespace {
+
+Bytes value_of(Bytes encoded) { return encoded; }
+template <typename Error>
+Bytes value_of(std::expected<Bytes, Error> encoded) {
+    return encoded ? *std::move(encoded) : (std::abort(), Bytes());
+}
+
+/// What a decoder accepts, the encoder can write, and the decoder reads the same from it.
+template <typename Message>
+void decode_and_back(ByteView input) {
+    auto message = Message::decode(input);
+    if (message && Message::decode(value_of(message->encode())) != message) std::abort();
+}
+
+void read_control_and_input(ByteView input) {
+    decode_and_back<protocol::CodecCapabilities>(input);
+    decode_and_back<protocol::TestDelayBody>(input);
+    decode_and_back<protocol::VideoOptionsBody>(input);
+    decode_and_back<protocol::SetDisplayResolutionBody>(input);
+    decode_and_back<protocol::SupportedResolutionsBody>(input);
+    decode_and_back<protocol::HostInfoBody>(input);
+    decode_and_back<protocol::HintBody>(input);
+    decode_and_back<protocol::AckBody>(input);
+    decode_and_back<protocol::DisplaySizeChangedBody>(input);
+    decode_and_back<protocol::CursorPosition>(input);
+    decode_and_back<protocol::CursorShape>(input);
+    decode_and_back<protocol::CursorShapeChunk>(input);
+    decode_and_back<protocol::InputEventPacket>(input);
+    decode_and_back<protocol::InputAck>(input);
+    (void)protocol::HostInfoRequestBody::decode(input);
+    (void)protocol::ControlCloseBody::decode(input);
+    (void)protocol::InputLeaseBody::decode(input);
+    (void)protocol::HostVersion::parse(text_of(input));
+}
 
 /// A document that decodes has no second encoding, and every schema can judge it.
 void read_document(ByteView input) {
@@ -97,5 +142,6 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     (void)protocol::AudioOpusPacket::decode(input);
     reassemble(input);
     read_document(input);
+    read_control_and_input(input);
     return 0;
 }
