@@ -2,9 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include <fstream>
-
-#include "base/testing/temporary_folder.h"
+#include "host/admission/testing/account.h"
 
 namespace quillomar::host {
 namespace {
@@ -14,14 +12,8 @@ using ::testing::HasSubstr;
 
 class HostIdentity : public ::testing::Test {
  protected:
-    HostIdentity() { ::setenv("HOME", home.path().c_str(), 1); }
-    ~HostIdentity() override {
-        old_home.empty() ? ::unsetenv("HOME") : ::setenv("HOME", old_home.c_str(), 1);
-    }
-
-    std::string old_home = std::getenv("HOME") == nullptr ? "" : std::getenv("HOME");
-    testing::TemporaryFolder home;
-    fs::path key = home / ".quillomar" / "host.key";
+    testing::HostState state;
+    fs::path key = state.file("host.key");
 };
 
 TEST_F(HostIdentity, IsMadeOnceAndKept) {
@@ -33,8 +25,7 @@ TEST_F(HostIdentity, IsMadeOnceAndKept) {
 }
 
 TEST_F(HostIdentity, IsNeverReplacedByANewOne) {
-    fs::create_directories(key.parent_path());
-    std::ofstream(key) << "damaged";
+    state.write("host.key", "damaged");
     EXPECT_EQ(load_host_identity().error(), "host key " + key.string() +
                                                 " exists but could not be loaded: device key file has wrong "
                                                 "length: 7 (expected 32) (not generating "
@@ -43,11 +34,11 @@ TEST_F(HostIdentity, IsNeverReplacedByANewOne) {
 
     // The volume that the key lies on isn't mounted.
     fs::remove(key);
-    fs::create_symlink(home / "volume" / "host.key", key);
+    fs::create_symlink(state.home / "volume" / "host.key", key);
     EXPECT_THAT(load_host_identity().error(), HasSubstr("dangling symlink"));
-    EXPECT_FALSE(fs::exists(home / "volume"));
+    EXPECT_FALSE(fs::exists(state.home / "volume"));
 
-    ::unsetenv("HOME");
+    state.environment.unset("HOME");
     EXPECT_EQ(load_host_identity().error(), "could not resolve $HOME for identity directory");
 }
 

@@ -1,0 +1,166 @@
+#include "host/admission/access_password.h"
+
+#include "base/clock.h"
+#include "host/admission/one_time_codes.h"
+#include "host/admission/password_hash.h"
+#include "host/admission/testing/account.h"
+#include "host/session/host_listener.h"
+#include "protocol/auth_password.h"
+
+namespace quillomar::host {
+namespace {
+
+using protocol::AuthPasswordResult;
+using protocol::Frame;
+using transport::Direction;
+using transport::Session;
+
+constexpr std::uint64_t kConnection = 0x1234;
+
+Session session(Direction direction) {
+    const testing::KeyHolder secrets{7};
+    return Session::derive({1}, secrets.seed, secrets.seed, direction).value();
+}
+
+/// A controller at the end of its handshake with the host.
+class AccessPassword : public ::testing::Test {
+ protected:
+    Frame submission(const std::string& secret, std::uint8_t flags) {
+        Frame frame;
+        frame.connection_id = kConnection;
+        frame.session_marker = Frame::kMarkerV2;
+        frame.seq = to_host.next_send_seq(protocol::Channel::Control);
+        frame.payload_type = protocol::PayloadType::AuthPassword;
+        auto payload = protocol::encode_auth_password_submit({flags, {secret.begin(), secret.end()}}).value();
+        frame.payload.assign(payload.begin(), payload.end());
+        EXPECT_TRUE(to_host.encrypt_frame(frame));
+        return frame;
+    }
+    void send(const Frame& frame) { send(frame, controller); }
+    void send(const Frame& frame, const base::UdpSocket& from) {
+        ASSERT_TRUE(from.send_to(frame.encode().value(), listener.local_addr()));
+    }
+
+    /// What the host makes of what was sent: "admitted" or its error.
+    std::string outcome() {
+        PasswordExchange exchange{listener,
+                                  host_receive,
+                                  host_send,
+                                  address,
+                                  kConnection,
+                                  Frame::kMarkerV2,
+                                  [this] { return admission_is_current; },
+                                  [this](const AuthOutcome& answer) { audited.push_back(answer); }};
+        auto handled = handle_auth_password(exchange, config);
+        return handled ? "admitted" : handled.error();
+    }
+    std::string submit(const std::string& secret, std::uint8_t flags = 0) {
+        send(submission(secret, flags));
+        return outcome();
+    }
+    /// The host's answer, if it gave one.
+    std::optional<AuthPasswordResult> answer() {
+        std::array<std::uint8_t, 1400> buffer;
+        auto received = controller.try_receive_from(buffer);
+        if (!received) return std::nullopt;
+        Frame frame = Frame::decode(ByteView(buffer).first(received->size)).value();
+        EXPECT_TRUE(to_controller.decrypt_frame(frame));
+        return protocol::parse_auth_password_result(frame.payload).value();
+    }
+
+    static base::UdpSocket socket_at(const char* address) {
+        return base::UdpSocket::bind(base::SocketAddress::parse(address).value()).value();
+    }
+
+    testing::HostState state;
+    HostListener listener = HostListener::bind(base::SocketAddress::parse("127.0.0.1:0").value()).value();
+    base::UdpSocket controller = socket_at("127.0.0.1:0");
+    base::SocketAddress address = controller.local_address().value();
+    Session to_host = session(Direction::ControllerToHost);
+    Session host_receive = session(Direction::ControllerToHost);
+    Session host_send = session(Direction::HostToController);
+    Session to_controller = session(Direction::HostToController);
+    EffectiveHostAuth config;
+    bool admission_is_current = true;
+    std::vector<AuthOutcome> audited;
+};
+
+TEST_F(AccessPassword, ThePermanentPasswordAdmits) {
+    config = {HostAuthMode::PermanentPassword, hash_password_argon2id(bytes_of("correct horse")).value(), ""};
+    EXPECT_EQ(submit("wrong horse"), "authorization password denied");
+    EXPECT_EQ(answer(), AuthPasswordResult{AuthPasswordResult::Code::Denied});
+    EXPECT_EQ(submit("correct horse", 1), "authorization password denied") << "it isn't a one-time code";
+    EXPECT_EQ(answer(), AuthPasswordResult{AuthPasswordResult::Code::Denied});
+    EXPECT_EQ(submit("correct horse"), "admitted");
+    EXPECT_EQ(answer(), AuthPasswordResult{AuthPasswordResult::Code::Accepted});
+    EXPECT_EQ(audited, (std::vector<AuthOutcome>{auth_outcome::Denied{1}, auth_outcome::Denied{2},
+                                                 auth_outcome::Accepted{}}));
+
+    admission_is_current = false;
+    EXPECT_EQ(submit("correct horse"), "password-channel admission superseded before commit");
+    EXPECT_EQ(answer(), std::nullopt);
+}
+
+TEST_F(AccessPassword, NoSecretAdmitsWhenOnlyTrustedKeysDo) {
+    for (int i = 0; i < 6; ++i) EXPECT_EQ(submit("any"), "authorization password denied");
+}
+
+TEST_F(AccessPassword, AOneTimeCodeAdmitsOnce) {
+    config.mode = HostAuthMode::OneTime;
+    const std::uint64_t now = base::unix_time_ms();
+    auto phc = [](const char* code) { return hash_password_argon2id(bytes_of(code)).value(); };
+    const auto path = one_time_codes_path().value();
+    ASSERT_TRUE(save_one_time_codes(
+        path, {{phc("expired"), now - 1}, {phc("first"), now + 60'000}, {phc("second"), now + 60'000}}));
+
+    EXPECT_EQ(submit("second", 0), "authorization password denied");
+    EXPECT_EQ(load_one_time_codes(path)->size(), 3U);
+    EXPECT_EQ(submit("expired", 1), "authorization password denied");
+    EXPECT_EQ(load_one_time_codes(path)->size(), 2U) << "the expired one is gone";
+
+    admission_is_current = false;
+    EXPECT_EQ(submit("second", 1), "password-channel admission superseded before commit");
+    admission_is_current = true;
+    EXPECT_EQ(submit("second", 1), "admitted");
+    EXPECT_EQ(submit("second", 1), "authorization password denied");
+    EXPECT_EQ(submit("first", 1), "admitted");
+    EXPECT_EQ(load_one_time_codes(path)->size(), 0U);
+    EXPECT_FALSE(std::filesystem::exists(state.file(".one_time_codes.json.lock")));
+}
+
+TEST_F(AccessPassword, GuessesCountByAddressOverAllSessions) {
+    controller = socket_at("127.0.0.77:0");
+    address = controller.local_address().value();
+    config = {HostAuthMode::PermanentPassword, hash_password_argon2id(bytes_of("correct horse")).value(), ""};
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(submit("wrong"), "authorization password denied");
+    while (answer()) {
+    }
+    controller = socket_at("127.0.0.77:0");
+    address = controller.local_address().value();
+    EXPECT_TRUE(submit("correct horse").starts_with("authorization password locked out for "));
+    auto locked_out = answer().value();
+    EXPECT_EQ(locked_out.code, AuthPasswordResult::Code::LockedOut);
+    EXPECT_GT(locked_out.retry_after_ms, 290'000U);
+}
+
+TEST_F(AccessPassword, WhatOthersSendDoesNotEndTheExchange) {
+    config = {HostAuthMode::PermanentPassword, hash_password_argon2id(bytes_of("correct horse")).value(), ""};
+    Frame right = submission("correct horse", 0);
+    Frame late_copy;  // of the handshake
+    late_copy.connection_id = kConnection;
+    late_copy.session_marker = Frame::kMarkerV2;
+    late_copy.payload_type = protocol::PayloadType::HsClientAuth;
+    Frame forged = right;
+    forged.payload[20] ^= 1;
+    Frame foreign = right;
+    foreign.connection_id ^= 1;
+    send(right, socket_at("127.0.0.1:0"));
+    send(late_copy);
+    send(forged);
+    send(foreign);
+    send(right);
+    EXPECT_EQ(outcome(), "admitted");
+}
+
+}  // namespace
+}  // namespace quillomar::host

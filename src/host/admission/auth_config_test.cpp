@@ -1,0 +1,126 @@
+#include "host/admission/auth_config.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+
+#include <sstream>
+
+#include "base/clock.h"
+#include "host/admission/host_auth.h"
+#include "host/admission/one_time_codes.h"
+#include "host/admission/password_hash.h"
+#include "host/admission/state_files.h"
+#include "host/admission/testing/account.h"
+
+namespace quillomar::host {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::string_literals;
+using testing::Json;
+
+class AuthConfig : public ::testing::Test {
+ protected:
+    /// The printed line, or the error.
+    static std::string run(const std::vector<std::string>& arguments, const std::string& input = "") {
+        std::istringstream stream(input);
+        auto line = run_auth_config(arguments, stream);
+        return line ? *line : line.error();
+    }
+
+    testing::HostState state;
+};
+
+TEST_F(AuthConfig, ShowsWhatTheHostWouldDo) {
+    EXPECT_EQ(run({}),
+              R"({"mode":"account_trust","one_time_active":0,"password_set":false,"source":"default"})");
+    state.environment.set("QUILLOMAR_HOST_AUTH_PASSWORD_PHC", " $argon2id$ ");
+    EXPECT_EQ(run({"show"}),
+              R"({"mode":"permanent_password","one_time_active":0,"password_set":true,"source":"env"})");
+    for (const char* broken :
+         {"{", R"({"version":1,"mode":"permanent_password"})", R"({"version":1,"mode":"open"})"}) {
+        state.write("host_auth.json", broken);
+        EXPECT_EQ(
+            run({"show"}),
+            R"({"mode":"account_trust","one_time_active":0,"password_set":false,"source":"invalid-file"})")
+            << broken;
+        EXPECT_FALSE(load_host_auth_config().accepts_passwords());
+    }
+}
+
+TEST_F(AuthConfig, SetsAPasswordThatIsStoredAsAHash) {
+    EXPECT_EQ(run({"set-mode", "permanent_password"}, "1234567\n"), "密码至少 8 个字符");
+    EXPECT_EQ(run({"set-mode", "permanent_password"}), "密码至少 8 个字符");
+    EXPECT_FALSE(fs::exists(state.file("host_auth.json")));
+    EXPECT_EQ(run({"set-mode", "permanent_password"}, " пароль1\r\nmore"),
+              R"({"mode":"permanent_password","ok":true,"password_set":true})");
+
+    EffectiveHostAuth auth = load_host_auth_config();
+    EXPECT_TRUE(auth.accepts_passwords());
+    EXPECT_THAT(*auth.password_phc,
+                ::testing::MatchesRegex(
+                    R"(\$argon2id\$v=19\$m=19456,t=2,p=1\$[+/A-Za-z0-9]{22}\$[+/A-Za-z0-9]{43})"));
+    EXPECT_TRUE(verify_phc_string(bytes_of(" пароль1"), *auth.password_phc));
+    EXPECT_FALSE(verify_phc_string(bytes_of("пароль1"), *auth.password_phc));
+    EXPECT_FALSE(verify_phc_string(bytes_of(" пароль1"), ""));
+    EXPECT_EQ(state.read("host_auth.json"),
+              "{\n  \"version\": 1,\n  \"mode\": \"permanent_password\",\n  "
+              "\"password_phc\": \"" +
+                  *auth.password_phc + "\"\n}");
+    EXPECT_EQ(fs::status(state.file("host_auth.json")).permissions(),
+              fs::perms::owner_read | fs::perms::owner_write);
+
+    EXPECT_EQ(run({"set-mode", "account_trust"}),
+              R"({"mode":"account_trust","ok":true,"password_set":false})");
+    EXPECT_EQ(state.read("host_auth.json"), "{\n  \"version\": 1,\n  \"mode\": \"account_trust\"\n}");
+}
+
+TEST_F(AuthConfig, IssuesCodesForAWhile) {
+    EXPECT_EQ(run({"issue-otc"}), "当前模式 account_trust 不是 one_time, 先 set-mode one_time");
+    run({"set-mode", "one_time"});
+    struct Case {
+        const char* option;
+        std::uint64_t ttl_secs;
+    };
+    for (const Case& c : {Case{"--unknown", 600},
+                          {"--ttl-secs=5", 30},
+                          {"--ttl-secs=+700", 700},
+                          {"--ttl-secs=99999", 3600}}) {
+        Json issued = Json::parse(run({"issue-otc", c.option}));
+        EXPECT_EQ(issued.at("ttl_secs"), c.ttl_secs);
+        EXPECT_GT(issued.at("expires_at_ms"), base::unix_time_ms() + c.ttl_secs * 1000 - 60'000 / 2);
+        auto codes = load_one_time_codes(one_time_codes_path().value()).value();
+        EXPECT_TRUE(take_matching(codes, bytes_of(issued.at("code").get<std::string>())));
+    }
+    EXPECT_EQ(Json::parse(run({}))["one_time_active"], 4);
+    for (const char* wrong : {"", "-5", "+", "5 "}) {
+        EXPECT_EQ(run({"issue-otc", "--ttl-secs="s + wrong}), "--ttl-secs 不是数字: "s + wrong);
+    }
+    run({"set-mode", "one_time"});
+    EXPECT_EQ(state.read("one_time_codes.json"), R"({"version":1,"codes":[]})");
+}
+
+TEST_F(AuthConfig, NamesWhatIsWrongWithItsArguments) {
+    EXPECT_EQ(run({"Show"}), "未知 auth-config 子命令: Show (show|set-mode|issue-otc)");
+    EXPECT_EQ(run({"set-mode"}), "用法: auth-config set-mode <account_trust|permanent_password|one_time>");
+    EXPECT_EQ(run({"set-mode", "x"}), "非法模式: x (account_trust|permanent_password|one_time)");
+    state.environment.unset("HOME");
+    EXPECT_EQ(run({"set-mode", "one_time"}), "未设置 HOME 环境变量");
+}
+
+TEST_F(AuthConfig, ALockIsTakenOverOnceItsHolderIsGone) {
+    const fs::path file = state.file("host_auth.json");
+    const fs::path lock_file = state.file(".host_auth.json.lock");
+    {
+        auto lock = lock_state_file(file).value();
+        EXPECT_EQ(run({"set-mode", "one_time"}), "获取锁 " + lock_file.string() + " 超时");
+    }
+    EXPECT_FALSE(fs::exists(lock_file));
+    state.write(".host_auth.json.lock", "");
+    fs::last_write_time(lock_file, fs::file_time_type::clock::now() - 11s);
+    EXPECT_EQ(run({"set-mode", "one_time"}), R"({"mode":"one_time","ok":true,"password_set":false})");
+    EXPECT_FALSE(fs::exists(lock_file));
+}
+
+}  // namespace
+}  // namespace quillomar::host

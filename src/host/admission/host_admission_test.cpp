@@ -1,0 +1,96 @@
+#include "host/admission/host_admission.h"
+
+#include <gtest/gtest.h>
+
+namespace quillomar::host {
+namespace {
+
+using enum AdmissionRefusal;
+
+const AdmissionIdentity kAnn = AdmissionIdentity::controller({1});
+const AdmissionIdentity kBen = AdmissionIdentity::controller({2});
+const AdmissionIdentity kPassword = AdmissionIdentity::password();
+
+class HostAdmissionTest : public ::testing::Test {
+ protected:
+    std::expected<AdmissionTicket, AdmissionRefusal> begin(const AdmissionIdentity& who,
+                                                           Duration after = 0s) {
+        return HostAdmission::begin(admission, start + after, who);
+    }
+    std::string verdict(const AdmissionIdentity& who, Duration after = 0s) {
+        auto ticket = begin(who, after);
+        return ticket ? "admitted" : base::debug(ticket.error());
+    }
+
+    std::shared_ptr<HostAdmission> admission = std::make_shared<HostAdmission>();
+    Instant start = Instant() + 1h;
+};
+
+TEST_F(HostAdmissionTest, OneControllerAtATimeUntilItsWorkerEnds) {
+    {
+        auto ann = begin(kAnn).value();
+        EXPECT_TRUE(admission->commit_admission(ann));
+        EXPECT_EQ(verdict(kBen, 1h), "Busy");
+        EXPECT_EQ(verdict(kPassword, 1h), "Busy");
+        EXPECT_EQ(admission->holder(start + 1h)->identity, kAnn);
+    }
+    EXPECT_FALSE(admission->holder(start));
+    EXPECT_EQ(verdict(kBen), "admitted");
+}
+
+TEST_F(HostAdmissionTest, AControllerThatComesAgainTakesItsPlaceOver) {
+    std::optional<AdmissionTicket> first = begin(kAnn).value();
+    EXPECT_TRUE(admission->commit_admission(*first));
+    auto second = begin(kAnn, 1s).value();
+    EXPECT_FALSE(admission->is_current(*first));
+    EXPECT_FALSE(admission->commit_admission(*first));
+    AdmissionId first_id = first->id();
+    EXPECT_TRUE(admission->is_live(first_id));
+    first.reset();
+    EXPECT_FALSE(admission->is_live(first_id));
+    EXPECT_TRUE(admission->is_current(second)) << "the old worker's end isn't the new one's";
+}
+
+TEST_F(HostAdmissionTest, AnAdmissionWithoutAuthorisationHoldsFor15Seconds) {
+    auto ann = begin(kAnn).value();
+    EXPECT_EQ(verdict(kBen, 14'999ms), "Busy");
+    EXPECT_TRUE(admission->holder(start + 14'999ms));
+    EXPECT_FALSE(admission->holder(start + 15s));
+    EXPECT_EQ(verdict(kPassword, 15s), "admitted");
+    EXPECT_FALSE(admission->commit_admission(ann));
+}
+
+TEST_F(HostAdmissionTest, ATrustedKeyGoesBeforeAPasswordThatIsYetToBeShown) {
+    auto pending = begin(kPassword).value();
+    EXPECT_EQ(verdict(kPassword, 1s), "Busy");
+    EXPECT_EQ(verdict(kAnn, 1s), "admitted");
+    EXPECT_FALSE(admission->commit_admission(pending));
+
+    auto shown = begin(kPassword, 2s).value();
+    EXPECT_TRUE(admission->commit_admission(shown));
+    EXPECT_EQ(verdict(kAnn, 1h), "Busy");
+}
+
+TEST_F(HostAdmissionTest, WhoeverWasSentAwayStaysAwayFor10Minutes) {
+    EXPECT_FALSE(admission->refuse_ended_admission(start));
+    auto ann = begin(kAnn).value();
+    EXPECT_EQ(admission->refuse_ended_admission(start)->id, ann.id());
+    EXPECT_FALSE(admission->is_current(ann));
+    EXPECT_EQ(verdict(kAnn, 599s), "LocallyEnded");
+    EXPECT_EQ(verdict(kBen, 1s), "admitted");
+    EXPECT_EQ(verdict(kPassword, 1s), "admitted");
+    EXPECT_EQ(verdict(kAnn, 600s), "admitted");
+
+    auto guest = begin(kPassword, 600s).value();
+    admission->refuse_ended_admission(start + 600s);
+    EXPECT_EQ(verdict(kPassword, 601s), "LocallyEnded");
+    EXPECT_EQ(verdict(kAnn, 601s), "admitted");
+}
+
+TEST_F(HostAdmissionTest, DiagnosticModeRefusesEveryone) {
+    admission = std::make_shared<HostAdmission>(true);
+    EXPECT_EQ(verdict(kAnn), "DiagnosticModeRefusesAll");
+}
+
+}  // namespace
+}  // namespace quillomar::host
