@@ -10,21 +10,17 @@ namespace quillomar::codec {
 class DecoderHandle : public VideoDecoder {
  public:
     static std::expected<std::unique_ptr<DecoderHandle>, CodecError> spawn(VpxCodec codec = VpxCodec::Vp9);
-    ~DecoderHandle() override;
+    ~DecoderHandle() override { frames_.close(); }
 
     /// Waits for the decoder's thread.
     std::expected<std::optional<DecodedFrame>, CodecError> decode(ByteView frame) override;
 
  private:
-    using Answer = std::expected<std::optional<DecodedFrame>, CodecError>;
-    struct Channels {
-        base::Channel<ByteView> frames;  ///< the caller keeps the bytes until the answer
-        base::Channel<Answer> answers;
-    };
-    static void serve(VpxCodec codec, Channels& channels);
+    void serve(VideoDecoder& decoder);
 
-    std::shared_ptr<Channels> channels_ = std::make_shared<Channels>();
-    base::Thread thread_;
+    base::Channel<ByteView> frames_;  ///< the caller keeps the bytes until the answer
+    base::Channel<std::expected<std::optional<DecodedFrame>, CodecError>> answers_;
+    base::Thread thread_;  // last, so that it has ended before the channels go
 };
 
 }  // namespace quillomar::codec

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "base/bytes.h"
+#include "base/result.h"
 #include "codec/codec_error.h"
 #include "codec/vpx_codec.h"
 

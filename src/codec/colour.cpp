@@ -1,0 +1,183 @@
+#include "codec/colour.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "base/vectorised.h"
+
+// The loops are written for the compiler's vectoriser: 16-bit arithmetic wherever it is exact, pixels read
+// and written as whole words, no branches.
+namespace quillomar::codec {
+namespace {
+
+using std::int16_t;
+using std::size_t;
+using std::uint16_t;
+using std::uint32_t;
+using std::uint64_t;
+using std::uint8_t;
+
+template <typename Word>
+Word load(const uint8_t* at) {
+    Word word;
+    std::memcpy(&word, at, sizeof word);
+    return word;
+}
+
+uint8_t luma(uint16_t r, uint16_t g, uint16_t b) {
+    return static_cast<uint8_t>((static_cast<uint16_t>(66 * r + 129 * g + 25 * b + 128) >> 8) + 16);
+}
+uint8_t blue_difference(int16_t r, int16_t g, int16_t b) {
+    return static_cast<uint8_t>((static_cast<int16_t>(-38 * r - 74 * g + 112 * b + 128) >> 8) + 128);
+}
+uint8_t red_difference(int16_t r, int16_t g, int16_t b) {
+    return static_cast<uint8_t>((static_cast<int16_t>(112 * r - 94 * g - 18 * b + 128) >> 8) + 128);
+}
+
+VECTORISED void luma_row(const uint8_t* __restrict bgra, size_t width, uint8_t* __restrict y) {
+    for (size_t x = 0; x < width; ++x) {
+        const auto pixel = load<uint32_t>(bgra + 4 * x);
+        y[x] = luma(pixel >> 16 & 0xFF, pixel >> 8 & 0xFF, pixel & 0xFF);
+    }
+}
+
+VECTORISED void chroma_row(const uint8_t* __restrict bgra, size_t width, uint8_t* __restrict u,
+                           uint8_t* __restrict v) {
+    for (size_t x = 0; x < width; ++x) {
+        const auto pixel = load<uint32_t>(bgra + 4 * x);
+        const int16_t r = pixel >> 16 & 0xFF;
+        const int16_t g = pixel >> 8 & 0xFF;
+        const int16_t b = pixel & 0xFF;
+        u[x] = blue_difference(r, g, b);
+        v[x] = red_difference(r, g, b);
+    }
+}
+
+/// One sample for two pixels of each of two rows. A word holds two pixels, and sums of bytes have 16 bits of
+/// it each: blue and red in one word, green in the other.
+VECTORISED void chroma_of_two_rows(const uint8_t* __restrict upper, const uint8_t* __restrict lower,
+                                   size_t samples, uint8_t* __restrict u, uint8_t* __restrict v) {
+    constexpr uint64_t kEvenBytes = 0x00FF00FF00FF00FF;
+    for (size_t x = 0; x < samples; ++x) {
+        const auto above = load<uint64_t>(upper + 8 * x);
+        const auto below = load<uint64_t>(lower + 8 * x);
+        const uint64_t blue_red = (above & kEvenBytes) + (below & kEvenBytes);
+        const uint64_t green = (above >> 8 & kEvenBytes) + (below >> 8 & kEvenBytes);
+        const auto blue_red_sum = static_cast<uint32_t>(blue_red + (blue_red >> 32));
+        const auto green_sum = static_cast<uint32_t>(green + (green >> 32));
+        const int16_t r = blue_red_sum >> 18;
+        const int16_t g = (green_sum & 0xFFFF) >> 2;
+        const int16_t b = (blue_red_sum & 0xFFFF) >> 2;
+        u[x] = blue_difference(r, g, b);
+        v[x] = red_difference(r, g, b);
+    }
+}
+
+VECTORISED void split_pairs(const uint8_t* __restrict pairs, size_t count, uint8_t* __restrict first,
+                            uint8_t* __restrict second) {
+    for (size_t x = 0; x < count; ++x) {
+        first[x] = pairs[2 * x];
+        second[x] = pairs[2 * x + 1];
+    }
+}
+
+VECTORISED void double_samples(const uint8_t* __restrict from, size_t count, uint8_t* __restrict to) {
+    for (size_t x = 0; x < count; ++x) to[2 * x] = to[2 * x + 1] = from[x];
+}
+
+/// blue = (298 y + 516 u + 128) >> 8, green = (298 y - 100 u - 208 v + 128) >> 8, red = (298 y + 409 v + 128)
+/// >> 8, with whole multiples of 256 taken out of the shift so that the rest fits 16 bits.
+uint32_t pixel_of(uint8_t luma_sample, uint8_t u_sample, uint8_t v_sample) {
+    const int16_t y = std::max<int16_t>(luma_sample, 16) - 16;
+    const int16_t u = u_sample - 128;
+    const int16_t v = v_sample - 128;
+    const int16_t rest = 42 * y + 128;
+    const int16_t blue = y + 2 * u + (static_cast<int16_t>(rest + 4 * u) >> 8);
+    const int16_t green = y - v + (static_cast<int16_t>(rest - 100 * u + 48 * v) >> 8);
+    const int16_t red = y + v + (static_cast<int16_t>(rest + 153 * v) >> 8);
+    auto byte = [](int16_t value) -> uint32_t {
+        return static_cast<uint16_t>(value < 0 ? 0 : value > 255 ? 255 : value);
+    };
+    return byte(blue) | byte(green) << 8 | byte(red) << 16 | 0xFF000000;
+}
+
+VECTORISED void full_chroma_row(const uint8_t* __restrict y, const uint8_t* __restrict u,
+                                const uint8_t* __restrict v, size_t width, uint8_t* __restrict bgra) {
+    for (size_t x = 0; x < width; ++x) {
+        const uint32_t pixel = pixel_of(y[x], u[x], v[x]);
+        std::memcpy(bgra + 4 * x, &pixel, 4);
+    }
+}
+
+VECTORISED void half_chroma_row(const uint8_t* __restrict y, const uint8_t* __restrict u,
+                                const uint8_t* __restrict v, size_t width, uint8_t* __restrict bgra) {
+    for (size_t x = 0; x < width / 2; ++x) {
+        const uint32_t left = pixel_of(y[2 * x], u[x], v[x]);
+        const uint32_t right = pixel_of(y[2 * x + 1], u[x], v[x]);
+        std::memcpy(bgra + 8 * x, &left, 4);
+        std::memcpy(bgra + 8 * x + 4, &right, 4);
+    }
+    if (width % 2 == 0) return;
+    const uint32_t last = pixel_of(y[width - 1], u[width / 2], v[width / 2]);
+    std::memcpy(bgra + 4 * (width - 1), &last, 4);
+}
+
+}  // namespace
+
+size_t i420_size(uint32_t width, uint32_t height) { return i444_size(width, height) / 2; }
+size_t i444_size(uint32_t width, uint32_t height) { return size_t{3} * width * height; }
+
+void bgra_to_i420(const uint8_t* bgra, uint32_t width, uint32_t height, uint8_t* i420) {
+    const size_t samples = width / 2;
+    uint8_t* y = i420;
+    uint8_t* u = y + size_t{width} * height;
+    uint8_t* v = u + samples * (height / 2);
+    for (uint32_t row = 0; row < height; row += 2) {
+        const uint8_t* lower = bgra + size_t{4} * width;
+        luma_row(bgra, width, y);
+        luma_row(lower, width, y + width);
+        chroma_of_two_rows(bgra, lower, samples, u, v);
+        bgra += size_t{8} * width;
+        y += size_t{2} * width;
+        u += samples;
+        v += samples;
+    }
+}
+
+void bgra_to_i444(const uint8_t* bgra, uint32_t width, uint32_t height, uint8_t* i444) {
+    const size_t pixels = size_t{width} * height;
+    luma_row(bgra, pixels, i444);
+    chroma_row(bgra, pixels, i444 + pixels, i444 + 2 * pixels);
+}
+
+void nv12_to_i420(const uint8_t* nv12, uint32_t width, uint32_t height, uint8_t* i420) {
+    const size_t pixels = size_t{width} * height;
+    std::memcpy(i420, nv12, pixels);
+    split_pairs(nv12 + pixels, pixels / 4, i420 + pixels, i420 + pixels + pixels / 4);
+}
+
+void i420_to_i444(const uint8_t* i420, uint32_t width, uint32_t height, uint8_t* i444) {
+    const size_t pixels = size_t{width} * height;
+    std::memcpy(i444, i420, pixels);
+    const uint8_t* from = i420 + pixels;
+    uint8_t* to = i444 + pixels;
+    for (uint32_t row = 0; row < height; ++row) {  // both planes, each with half the height
+        double_samples(from, width / 2, to);
+        std::memcpy(to + width, to, width);
+        from += width / 2;
+        to += size_t{2} * width;
+    }
+}
+
+void planes_to_bgra(const DecodedPlanes& planes, uint8_t* bgra) {
+    for (uint32_t row = 0; row < planes.height; ++row) {
+        const std::ptrdiff_t chroma_row = planes.full_chroma ? row : row / 2;
+        const uint8_t* y = planes.y + planes.y_stride * row;
+        const uint8_t* u = planes.u + planes.u_stride * chroma_row;
+        const uint8_t* v = planes.v + planes.v_stride * chroma_row;
+        (planes.full_chroma ? full_chroma_row : half_chroma_row)(y, u, v, planes.width, bgra);
+        bgra += size_t{4} * planes.width;
+    }
+}
+
+}  // namespace quillomar::codec

@@ -1,0 +1,225 @@
+#include <fmt/format.h>
+#include <vpx/vp8cx.h>
+#include <vpx/vpx_encoder.h>
+
+#include <algorithm>
+
+#include "codec/colour.h"
+#include "codec/libvpx_library.h"
+#include "codec/size_fitting.h"
+#include "codec/video_encoder.h"
+
+namespace quillomar::codec {
+namespace {
+
+using namespace codec_error;
+using platform::CapturedFrame;
+using platform::PixelFormat;
+
+/// With 2^4 columns each thread has one of its own.
+constexpr int kTileColumnsLog2 = 4;
+constexpr int kScreenContent = 1;
+
+bool can_be_encoded(std::uint32_t side) {
+    return side >= kSmallestSide && side <= kLargestSide && side % 2 == 0;
+}
+
+Outcome<CodecError> check(const EncoderSettings& settings) {
+    if (settings.target_bitrate_kbps == 0) return fail(InvalidConfig{"target_bitrate_kbps must be > 0"});
+    if (settings.quality_milli < 100 || settings.quality_milli > 2000) {
+        return fail(InvalidConfig{"quality_ratio out of range"});
+    }
+    if (settings.min_quantizer > 20 || settings.max_quantizer < 35 || settings.max_quantizer > 56) {
+        return fail(InvalidConfig{"quantizer bounds out of range"});
+    }
+    return {};
+}
+
+Outcome<CodecError> check(const EncoderConfig& config) {
+    if (!can_be_encoded(config.width) || !can_be_encoded(config.height)) {
+        return fail(InvalidDimensions{config.width, config.height});
+    }
+    TRY_DO(check(config.settings));
+    if (config.max_frame_rate == 0) return fail(InvalidConfig{"max_frame_rate must be > 0"});
+    return {};
+}
+
+void apply(const EncoderSettings& settings, vpx_codec_enc_cfg_t& to) {
+    to.rc_target_bitrate = settings.target_bitrate_kbps;
+    to.rc_min_quantizer = settings.min_quantizer;
+    to.rc_max_quantizer = settings.max_quantizer;
+}
+
+std::expected<vpx_codec_enc_cfg_t, CodecError> library_config(vpx_codec_iface_t* interface,
+                                                              const EncoderConfig& config) {
+    vpx_codec_enc_cfg_t library;
+    if (auto status = vpx_codec_enc_config_default(interface, &library, 0)) {
+        return fail(EncodeFailed{failed_call("vpx_codec_enc_config_default", status)});
+    }
+    library.g_threads = encoder_threads();
+    library.g_profile = config.full_chroma ? 1 : 0;
+    library.g_w = config.width;
+    library.g_h = config.height;
+    library.g_timebase = {.num = 1, .den = 1000};
+    library.g_error_resilient = 0;
+    library.g_lag_in_frames = 0;
+    library.rc_dropframe_thresh = 25;
+    library.rc_end_usage = VPX_CBR;
+    library.rc_undershoot_pct = 95;
+    library.rc_overshoot_pct = 25;
+    library.kf_mode = VPX_KF_DISABLED;  // keyframes come only when they are asked for
+    library.kf_min_dist = 0;
+    library.kf_max_dist = 0;
+    apply(config.settings, library);
+    return library;
+}
+
+/// Tunes a new encoder for the screen and for speed. A control that a build doesn't know is no loss.
+void tune(vpx_codec_ctx_t* context, VpxCodec codec) {
+    vpx_codec_control(context, VP8E_SET_CPUUSED, codec == VpxCodec::Vp8 ? 12 : 9);
+    if (codec == VpxCodec::Vp9) {
+        vpx_codec_control(context, VP9E_SET_TUNE_CONTENT, kScreenContent);
+        vpx_codec_control(context, VP9E_SET_TILE_COLUMNS, kTileColumnsLog2);
+        vpx_codec_control(context, VP9E_SET_ROW_MT, 1);
+    } else {
+        vpx_codec_control(context, VP8E_SET_SCREEN_CONTENT_MODE, 1);
+    }
+}
+
+class LibvpxEncoder : public VideoEncoder {
+ public:
+    LibvpxEncoder(const EncoderConfig& config, const vpx_codec_enc_cfg_t& library, VpxContext context)
+        : config_(config),
+          library_(library),
+          context_(std::move(context)),
+          picture_(config.full_chroma ? i444_size(config.width, config.height)
+                                      : i420_size(config.width, config.height)) {}
+
+    Outcome<CodecError> encode(const CapturedFrame& frame) override;
+    std::expected<std::optional<EncodedFrame>, CodecError> collect() override {
+        return std::exchange(pending_, std::nullopt);
+    }
+    void request_keyframe() override { keyframe_wanted_ = true; }
+    Outcome<CodecError> set_rate_control(const EncoderSettings& settings) override;
+    std::string describe() const override {
+        return fmt::format("libvpx {} (software) i444={}", debug_enum_name(config_.codec),
+                           config_.full_chroma);
+    }
+
+ private:
+    Outcome<CodecError> check(const CapturedFrame& frame) const;
+    void convert(const CapturedFrame& frame);
+    /// Milliseconds that one frame is shown.
+    std::int64_t frame_period() const { return std::max(1'000'000 / config_.max_frame_rate / 1000, 1U); }
+    std::int64_t next_presentation_time(const CapturedFrame& frame);
+    EncodedFrame compressed(std::uint64_t captured_at_us);
+
+    EncoderConfig config_;
+    vpx_codec_enc_cfg_t library_;
+    VpxContext context_;
+    Bytes picture_;                           ///< in planes, as libvpx reads it
+    std::shared_ptr<const Bytes> converted_;  ///< the pixels that picture_ was made from
+    std::int64_t last_presentation_time_ = 0;
+    bool keyframe_wanted_ = true;  // the first frame is one
+    std::optional<EncodedFrame> pending_;
+};
+
+Outcome<CodecError> LibvpxEncoder::check(const CapturedFrame& frame) const {
+    if (frame.width != config_.width || frame.height != config_.height) {
+        return fail(DimensionsChanged{config_.width, config_.height, frame.width, frame.height});
+    }
+    const std::size_t expected = frame.format == PixelFormat::Bgra8
+                                     ? std::size_t{4} * frame.width * frame.height
+                                     : i420_size(frame.width, frame.height);
+    if (frame.pixels->size() != expected)
+        return fail(PixelBufferSizeMismatch{expected, frame.pixels->size()});
+    return {};
+}
+
+void LibvpxEncoder::convert(const CapturedFrame& frame) {
+    const std::uint8_t* pixels = frame.pixels->data();
+    const auto [width, height] = std::pair(frame.width, frame.height);
+    if (frame.format == PixelFormat::Bgra8) {
+        (config_.full_chroma ? bgra_to_i444 : bgra_to_i420)(pixels, width, height, picture_.data());
+        return;
+    }
+    Bytes i420;
+    if (frame.format == PixelFormat::Nv12) {
+        i420.resize(frame.pixels->size());
+        nv12_to_i420(pixels, width, height, i420.data());
+        pixels = i420.data();
+    }
+    if (config_.full_chroma) {
+        i420_to_i444(pixels, width, height, picture_.data());
+    } else {
+        std::copy_n(pixels, picture_.size(), picture_.data());
+    }
+}
+
+std::int64_t LibvpxEncoder::next_presentation_time(const CapturedFrame& frame) {
+    const auto captured = static_cast<std::int64_t>(frame.captured_at_us / 1000);
+    if (captured > last_presentation_time_) return captured;
+    return last_presentation_time_ + frame_period();
+}
+
+Outcome<CodecError> LibvpxEncoder::encode(const CapturedFrame& frame) {
+    TRY_DO(check(frame));
+    if (converted_ != frame.pixels) convert(frame);
+    converted_ = frame.pixels;
+    last_presentation_time_ = next_presentation_time(frame);
+
+    vpx_image_t image;
+    const auto format = config_.full_chroma ? VPX_IMG_FMT_I444 : VPX_IMG_FMT_I420;
+    if (vpx_img_wrap(&image, format, config_.width, config_.height, 1, picture_.data()) == nullptr) {
+        return fail(EncodeFailed{"vpx_img_wrap returned null"});
+    }
+    const vpx_enc_frame_flags_t flags = keyframe_wanted_ ? VPX_EFLAG_FORCE_KF : 0;
+    if (auto status = vpx_codec_encode(context_.get(), &image, last_presentation_time_, frame_period(), flags,
+                                       VPX_DL_REALTIME)) {
+        return fail(EncodeFailed{failed_call("vpx_codec_encode", status)});
+    }
+    keyframe_wanted_ = false;
+    EncodedFrame encoded = compressed(frame.captured_at_us);
+    if (encoded.data.size() > kMaxCompressedFrame) {
+        return fail(ChunkTooLarge{kMaxCompressedFrame, encoded.data.size()});
+    }
+    pending_ = std::move(encoded);
+    return {};
+}
+
+EncodedFrame LibvpxEncoder::compressed(std::uint64_t captured_at_us) {
+    EncodedFrame frame{.data = {}, .captured_at_us = captured_at_us};
+    vpx_codec_iter_t position = nullptr;
+    while (const vpx_codec_cx_pkt_t* packet = vpx_codec_get_cx_data(context_.get(), &position)) {
+        if (packet->kind != VPX_CODEC_CX_FRAME_PKT) continue;
+        const auto* bytes = static_cast<const std::uint8_t*>(packet->data.frame.buf);
+        frame.data.insert(frame.data.end(), bytes, bytes + packet->data.frame.sz);
+        frame.keyframe |= (packet->data.frame.flags & VPX_FRAME_IS_KEY) != 0;
+    }
+    return frame;
+}
+
+Outcome<CodecError> LibvpxEncoder::set_rate_control(const EncoderSettings& settings) {
+    TRY_DO(codec::check(settings));
+    apply(settings, library_);
+    if (auto status = vpx_codec_enc_config_set(context_.get(), &library_)) {
+        return fail(EncodeFailed{failed_call("vpx_codec_enc_config_set", status)});
+    }
+    return {};
+}
+
+}  // namespace
+
+std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_libvpx_encoder(const EncoderConfig& config) {
+    TRY_DO(check(config));
+    vpx_codec_iface_t* interface = config.codec == VpxCodec::Vp8 ? vpx_codec_vp8_cx() : vpx_codec_vp9_cx();
+    TRY(auto library, library_config(interface, config));
+    VpxContext context(new vpx_codec_ctx_t{});
+    if (auto status = vpx_codec_enc_init(context.get(), interface, &library, 0)) {
+        return fail(EncodeFailed{failed_call("vpx_codec_enc_init_ver", status)});
+    }
+    tune(context.get(), config.codec);
+    return std::make_unique<LibvpxEncoder>(config, library, std::move(context));
+}
+
+}  // namespace quillomar::codec

@@ -1,0 +1,43 @@
+#pragma once
+
+#include <vpx/vpx_codec.h>
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/debug_form.h"
+
+/// What the encoder and the decoder share of libvpx.
+namespace quillomar::codec {
+
+DEBUG_ENUM(vpx_codec_err_t, VPX_CODEC_OK, VPX_CODEC_ERROR, VPX_CODEC_MEM_ERROR, VPX_CODEC_ABI_MISMATCH,
+           VPX_CODEC_INCAPABLE, VPX_CODEC_UNSUP_BITSTREAM, VPX_CODEC_UNSUP_FEATURE, VPX_CODEC_CORRUPT_FRAME,
+           VPX_CODEC_INVALID_PARAM, VPX_CODEC_LIST_END)
+
+/// `vpx_codec_encode returned VPX_CODEC_MEM_ERROR`
+std::string failed_call(std::string_view call, vpx_codec_err_t status);
+
+struct DestroyContext {
+    void operator()(vpx_codec_ctx_t* context) const {
+        vpx_codec_destroy(context);
+        delete context;
+    }
+};
+using VpxContext = std::unique_ptr<vpx_codec_ctx_t, DestroyContext>;
+
+/// The largest frame that is sent or taken.
+inline constexpr std::size_t kMaxCompressedFrame = 8 * 1024 * 1024;
+
+/// How many threads libvpx works with: QUILLOMAR_VP9_ENCODER_THREADS, else half the processors.
+std::uint32_t encoder_threads();
+/// The same rule for a given setting and count of processors, 0 when that is unknown.
+std::uint32_t encoder_threads(std::optional<std::string_view> setting, std::uint32_t processors);
+
+/// Version and build, one line.
+std::string libvpx_summary();
+std::string libvpx_summary(std::string_view version, std::string_view build);
+
+}  // namespace quillomar::codec
