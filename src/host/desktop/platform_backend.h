@@ -11,6 +11,8 @@
 #include "base/result.h"
 #include "platform/capture_error.h"
 #include "platform/captured_frame.h"
+#include "platform/input_poster.h"
+#include "platform/pointer.h"
 
 /// Everything the daemon needs of the desktop that it shares. One real implementation, and a mock on which
 /// the whole session engine runs without a display.
@@ -118,15 +120,12 @@ struct BackendCapabilities {
 };
 
 struct KeyInjection {
-    static constexpr std::uint8_t kShift = 1, kControl = 2, kOption = 4, kCommand = 8, kCapsLock = 16,
-                                  kKeypad = 32;
-
     std::optional<std::uint32_t> vk = {};       ///< a key code of the platform
     std::optional<std::uint32_t> unicode = {};  ///< a code point to type
     std::optional<std::uint16_t> usage = {};    ///< a key of the USB HID keyboard page
     bool down = false;
-    bool flag = false;  ///< carried, read by no backend
-    std::uint8_t modifiers = 0;
+    bool flag = false;           ///< carried, read by no backend
+    std::uint8_t modifiers = 0;  ///< bits of platform::KeyModifier
     DEBUG_FIELDS(KeyInjection, vk, unicode, usage, down, flag, modifiers)
 };
 
@@ -203,6 +202,10 @@ class PlatformBackend {
     virtual Outcome<CaptureError> set_input_mode(std::uint8_t mode) = 0;
     /// Lets go of every key and button that is still held down. Called when a session ends, however it ends.
     virtual void release_input() {}
+
+    /// What the pointer looks like now: the same object as before while that doesn't change. None on a
+    /// desktop without a pointer.
+    virtual std::shared_ptr<const platform::PointerPicture> pointer_picture() { return nullptr; }
 
     virtual BackendCapabilities system_info() = 0;
 };

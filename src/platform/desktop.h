@@ -1,0 +1,21 @@
+#pragma once
+
+#include <memory>
+
+#include "platform/input_poster.h"
+#include "platform/pointer.h"
+#include "platform/screens.h"
+
+namespace quillomar::platform {
+
+/// The desktop of the person who runs this process. Any thread may call any operation; what needs a display
+/// fails while there is none.
+struct Desktop {
+    std::shared_ptr<Screens> screens;
+    std::shared_ptr<Pointer> pointer;
+    std::shared_ptr<InputPoster> input;
+};
+
+Desktop own_desktop();
+
+}  // namespace quillomar::platform

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <memory>
+#include <vector>
+
+#include "base/channel.h"
+#include "platform/capture_error.h"
+#include "platform/captured_frame.h"
+
+namespace quillomar::platform {
+
+struct Display {
+    std::uint32_t number = 0;
+    std::int32_t x = 0;  ///< its place on the whole desktop, in points
+    std::int32_t y = 0;
+    std::uint32_t width = 0;
+    std::uint32_t height = 0;
+    std::uint32_t pixel_width = 0;
+    std::uint32_t pixel_height = 0;
+};
+
+/// What a capture has seen. The capture never waits: what finds the queue full comes with the next frame.
+/// Closed when nothing will come any more.
+using FrameQueue = base::Channel<std::expected<CapturedFrame, CaptureError>>;
+
+/// A running capture; ends when it is released.
+class ScreenCapture {
+ public:
+    virtual ~ScreenCapture() = default;
+    virtual void set_frame_rate(std::uint32_t fps) = 0;
+};
+
+/// The displays of the desktop, and what they show.
+class Screens {
+ public:
+    virtual ~Screens() = default;
+
+    /// Whether this process may see them now.
+    virtual bool permitted() = 0;
+    /// The primary display comes first.
+    virtual std::expected<std::vector<Display>, CaptureError> displays() = 0;
+
+    struct Settings {
+        std::uint32_t frame_rate;  ///< at most so many frames a second
+        bool include_cursor;
+    };
+    /// Puts a frame of the display's own pixels into the queue at once, and then after each change.
+    virtual std::expected<std::unique_ptr<ScreenCapture>, CaptureError> capture(
+        std::uint32_t display, const Settings& settings, std::shared_ptr<FrameQueue> frames) = 0;
+};
+
+}  // namespace quillomar::platform
