@@ -197,6 +197,21 @@ TEST(RelayRegistration, EveryCutIsRefusedInWords) {
     EXPECT_EQ(decode_keepalive_v3(not_utf8).error().words, "keepalive region not utf8");
 }
 
+TEST(RelayRegistration, OldVersionsAreStillRead) {
+    Bytes registration = to_bytes(bytes_of("ZQRELAY-REGISTER-v2"));
+    registration.resize(197);
+    EXPECT_EQ(decode_registration_v2_v3(registration), RelayRegistration());
+
+    RelayKeepalive keepalive;
+    keepalive.host_id = "host";
+    Bytes encoded = encode_keepalive_v3(keepalive).value();
+    encoded[19] = '2';
+    encoded.erase(encoded.end() - 65);  // the flag of the LAN address
+    EXPECT_EQ(decode_keepalive_v2(encoded), keepalive);
+    EXPECT_EQ(decode_keepalive_v3(encoded).error().words, "bad keepalive v3 tag");
+    EXPECT_EQ(live_addr_preimage_v2(keepalive).size() + 1, live_addr_preimage_v3(keepalive).size());
+}
+
 TEST(RelayRegistration, StatusesHaveFourCodesAndAWholeCookieOrNone) {
     RegStatus status;
     status.region = "region";

@@ -1,5 +1,6 @@
 #include <cstdlib>
 
+#include "base/crc32c.h"
 #include "base/json_value.h"
 #include "canonical/cbor_decoder.h"
 #include "canonical/cbor_encoder.h"
@@ -13,16 +14,26 @@
 #include "protocol/display_negotiation.h"
 #include "protocol/display_resolution.h"
 #include "protocol/enveloped_handshake.h"
+#include "protocol/federated_reply.h"
+#include "protocol/federation_request.h"
 #include "protocol/file_messages.h"
 #include "protocol/frame.h"
 #include "protocol/handshake_chunks.h"
 #include "protocol/handshake_records.h"
+#include "protocol/home_status.h"
 #include "protocol/host_info.h"
 #include "protocol/input_ack.h"
 #include "protocol/input_events.h"
 #include "protocol/input_lease.h"
+#include "protocol/peer_record.h"
+#include "protocol/punch_instruction.h"
+#include "protocol/registration_status.h"
+#include "protocol/relay_attach.h"
+#include "protocol/relay_keepalive.h"
+#include "protocol/rendezvous_request.h"
 #include "protocol/source_cookie.h"
 #include "protocol/test_delay.h"
+#include "protocol/tunnel_frame.h"
 #include "protocol/video_options.h"
 #include "protocol/video_reassembler.h"
 
@@ -91,6 +102,41 @@ void read_handshake(ByteView input) {
     }
 }
 
+/// A message that decodes has no second encoding.
+template <typename Decoded, typename Encoded>
+void read_both_ways(ByteView input, const Decoded& decoded,
+                    Encoded (*encode)(const typename Decoded::value_type&)) {
+    if (decoded && encode(*decoded) != to_bytes(input)) std::abort();
+}
+
+void read_relay_messages(ByteView input) {
+    using namespace protocol;
+    read_both_ways(input, decode_registration_v5(input), build_v5_registration);
+    read_both_ways(input, parse_regstatus_v1(input), encode_regstatus_v1);
+    read_both_ways(input, decode_keepalive_v3(input), encode_keepalive_v3);
+    read_both_ways(input, parse_observed_addr_echo(input), encode_observed_addr_echo);
+    read_both_ways(input, decode_tcp_attach_chreq_v1(input), encode_tcp_attach_chreq_v1);
+    read_both_ways(input, decode_admission_material_push(input), encode_admission_material_push);
+    read_both_ways(input, decode_zq_rv1_fed_request(input), encode_zq_rv1_fed_request);
+    read_both_ways(input, decode_zq_rv1_fed_request_v2(input), encode_zq_rv1_fed_request_v2);
+    read_both_ways(input, decode_fed_attempt_open_v1(input), encode_fed_attempt_open_v1);
+    read_both_ways(input, decode_home_status(input), encode_home_status);
+    (void)decode_registration_v2_v3(input);
+    (void)decode_registration_v4(input);
+    (void)decode_tcp_attach(input);
+    (void)decode_envelope_body({0, base::crc32c(input)}, input);
+    (void)decode_fed_home_reply_v1(input);
+    (void)decode_tunnel_body(input);
+
+    (void)parse_rv1_request(input);
+    (void)parse_rendezvous_reply_parts(input);
+    (void)parse_federated_hint(input, {});
+    (void)parse_fed_cookie_reply(input, {});
+    (void)parse_fed_reply(input, {});
+    (void)parse_punch_instruction(input);
+    (void)decode_federation_delta(input);
+}
+
 void read_files(ByteView input) {
     (void)protocol::FileMessage::decode(protocol::PayloadType::FileOpen, input);
     (void)protocol::FileBlock::decode(input);
@@ -137,6 +183,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     (void)protocol::decode_clipboard_wire(input);
     read_files(input);
     read_handshake(input);
+    read_relay_messages(input);
     (void)protocol::VideoChunkPacket::decode(input, protocol::Frame::kFlagKeyframe);
     (void)protocol::VideoRepairNack::decode(input);
     (void)protocol::AudioOpusPacket::decode(input);
