@@ -87,7 +87,7 @@ VECTORISED void double_samples(const uint8_t* __restrict from, size_t count, uin
 
 /// blue = (298 y + 516 u + 128) >> 8, green = (298 y - 100 u - 208 v + 128) >> 8, red = (298 y + 409 v + 128)
 /// >> 8, with whole multiples of 256 taken out of the shift so that the rest fits 16 bits.
-uint32_t pixel_of(uint8_t luma_sample, uint8_t u_sample, uint8_t v_sample) {
+[[gnu::always_inline]] inline uint32_t pixel_of(uint8_t luma_sample, uint8_t u_sample, uint8_t v_sample) {
     const int16_t y = std::max<int16_t>(luma_sample, 16) - 16;
     const int16_t u = u_sample - 128;
     const int16_t v = v_sample - 128;

@@ -20,6 +20,12 @@ using platform::PixelFormat;
 constexpr int kTileColumnsLog2 = 4;
 constexpr int kScreenContent = 1;
 
+/// A picture that stays is encoded again and again, each time sharper, until that adds next to nothing. From
+/// then on only every sixth frame is encoded: enough for a controller to see that the host is there.
+constexpr std::uint32_t kSharpeningFrames = 30;
+constexpr std::size_t kNextToNothing = 512;
+constexpr std::uint32_t kStillFramesInOne = 6;
+
 bool can_be_encoded(std::uint32_t side) {
     return side >= kSmallestSide && side <= kLargestSide && side % 2 == 0;
 }
@@ -56,7 +62,9 @@ std::expected<vpx_codec_enc_cfg_t, CodecError> library_config(vpx_codec_iface_t*
     if (auto status = vpx_codec_enc_config_default(interface, &library, 0)) {
         return fail(EncodeFailed{failed_call("vpx_codec_enc_config_default", status)});
     }
-    library.g_threads = encoder_threads();
+    // The threads of VP8 wait for each other in busy loops: with every processor in use, four of them take
+    // ten times as long as one.
+    library.g_threads = config.codec == VpxCodec::Vp8 ? 1 : encoder_threads();
     library.g_profile = config.full_chroma ? 1 : 0;
     library.g_w = config.width;
     library.g_h = config.height;
@@ -109,6 +117,10 @@ class LibvpxEncoder : public VideoEncoder {
  private:
     Outcome<CodecError> check(const CapturedFrame& frame) const;
     void convert(const CapturedFrame& frame);
+    bool adds_nothing() const {
+        return repeats_ > kSharpeningFrames && last_size_ <= kNextToNothing &&
+               repeats_ % kStillFramesInOne != 0 && !keyframe_wanted_;
+    }
     /// Milliseconds that one frame is shown.
     std::int64_t frame_period() const { return std::max(1'000'000 / config_.max_frame_rate / 1000, 1U); }
     std::int64_t next_presentation_time(const CapturedFrame& frame);
@@ -119,6 +131,8 @@ class LibvpxEncoder : public VideoEncoder {
     VpxContext context_;
     Bytes picture_;                           ///< in planes, as libvpx reads it
     std::shared_ptr<const Bytes> converted_;  ///< the pixels that picture_ was made from
+    std::uint32_t repeats_ = 0;               ///< how many frames in a row had those pixels before
+    std::size_t last_size_ = 0;               ///< of the last compressed frame
     std::int64_t last_presentation_time_ = 0;
     bool keyframe_wanted_ = true;  // the first frame is one
     std::optional<EncodedFrame> pending_;
@@ -164,8 +178,13 @@ std::int64_t LibvpxEncoder::next_presentation_time(const CapturedFrame& frame) {
 
 Outcome<CodecError> LibvpxEncoder::encode(const CapturedFrame& frame) {
     TRY_DO(check(frame));
-    if (converted_ != frame.pixels) convert(frame);
-    converted_ = frame.pixels;
+    const bool repeated = std::exchange(converted_, frame.pixels) == frame.pixels;
+    repeats_ = repeated ? repeats_ + 1 : 0;
+    if (!repeated) convert(frame);
+    if (adds_nothing()) {
+        pending_ = EncodedFrame{.data = {}, .captured_at_us = frame.captured_at_us};
+        return {};
+    }
     last_presentation_time_ = next_presentation_time(frame);
 
     vpx_image_t image;
@@ -183,6 +202,7 @@ Outcome<CodecError> LibvpxEncoder::encode(const CapturedFrame& frame) {
     if (encoded.data.size() > kMaxCompressedFrame) {
         return fail(ChunkTooLarge{kMaxCompressedFrame, encoded.data.size()});
     }
+    last_size_ = encoded.data.size();
     pending_ = std::move(encoded);
     return {};
 }

@@ -17,7 +17,7 @@ namespace quillomar::codec {
 
 /// One compressed frame.
 struct EncodedFrame {
-    Bytes data;                        ///< empty when the encoder left the frame out to keep its bitrate
+    Bytes data;  ///< empty when the encoder left the frame out: to keep its bitrate, or nothing is new
     std::uint64_t captured_at_us = 0;  ///< of the frame that it was made from
     bool keyframe = false;             ///< can be decoded without the frames before it
 };

@@ -1,0 +1,27 @@
+#include "codec/hardware_decoding.h"
+
+#include <fmt/format.h>
+
+#include "codec/libvpx_library.h"
+
+namespace quillomar::codec {
+namespace {
+
+const char* availability(bool supported) { return supported ? "ok" : "UNAVAILABLE"; }
+
+}  // namespace
+
+// No decoder of this kind is built in yet, whatever the machine has.
+bool hardware_h264_decode_supported() { return false; }
+bool hardware_h265_decode_supported() { return false; }
+
+std::string hardware_decode_status_line() {
+    return fmt::format("VideoToolbox · H.265 {} · H.264 {}", availability(hardware_h265_decode_supported()),
+                       availability(hardware_h264_decode_supported()));
+}
+
+std::string hardware_decode_probe_report() {
+    return fmt::format("{} · {}", hardware_decode_status_line(), libvpx_summary());
+}
+
+}  // namespace quillomar::codec

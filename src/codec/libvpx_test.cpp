@@ -1,0 +1,200 @@
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+
+#include "codec/decoder_handle.h"
+#include "codec/testing/desktop_scene.h"
+#include "codec/video_decoder.h"
+#include "codec/video_encoder.h"
+
+namespace quillomar::codec {
+namespace {
+
+using platform::CapturedFrame;
+using platform::PixelFormat;
+using testing::Activity;
+using testing::DesktopScene;
+
+constexpr std::uint32_t kWidth = 320;
+constexpr std::uint32_t kHeight = 240;
+
+EncoderConfig config(VpxCodec codec = VpxCodec::Vp9) {
+    return {.width = kWidth,
+            .height = kHeight,
+            .settings = encoder_settings_for(kWidth, kHeight, 1.0F),
+            .codec = codec};
+}
+
+EncodedFrame encoded(VideoEncoder& encoder, const CapturedFrame& frame) {
+    encoder.encode(frame).value();
+    return encoder.collect().value().value();
+}
+
+/// The mean distance of two pictures' colour values.
+double difference(const Bytes& a, const Bytes& b) {
+    EXPECT_EQ(a.size(), b.size());
+    double sum = 0;
+    for (std::size_t i = 0; i < std::min(a.size(), b.size()); ++i) sum += std::abs(a[i] - b[i]);
+    return sum / static_cast<double>(a.size());
+}
+
+TEST(Libvpx, PicturesArriveAsTheyWere) {
+    for (VpxCodec codec : {VpxCodec::Vp9, VpxCodec::Vp8}) {
+        for (bool full_chroma : {false, true}) {
+            if (full_chroma && codec == VpxCodec::Vp8) continue;
+            EncoderConfig wanted = config(codec);
+            wanted.full_chroma = full_chroma;
+            auto encoder = create_libvpx_encoder(wanted).value();
+            auto decoder = DecoderHandle::spawn(codec).value();
+            DesktopScene scene(kWidth, kHeight, Activity::Typing);
+            for (int i = 0; i < 12; ++i) {
+                const CapturedFrame frame = scene.next();
+                const EncodedFrame sent = encoded(*encoder, frame);
+                EXPECT_EQ(sent.captured_at_us, frame.captured_at_us);
+                EXPECT_EQ(sent.keyframe, i == 0);
+                const auto shown = decoder->decode(sent.data).value();
+                ASSERT_TRUE(shown) << encoder->describe() << " " << i;
+                EXPECT_EQ(std::pair(shown->width, shown->height), std::pair(kWidth, kHeight));
+                EXPECT_LT(difference(*shown->bgra, *frame.pixels), 5) << encoder->describe() << " " << i;
+            }
+        }
+    }
+}
+
+TEST(Libvpx, PlanarFramesAreTakenInBothArrangements) {
+    // All grey but for the colours: one value for U, one for V.
+    const std::size_t pixels = std::size_t{kWidth} * kHeight;
+    Bytes planar(pixels, 120);
+    planar.resize(pixels + pixels / 4, 90);
+    planar.resize(pixels + pixels / 2, 180);
+    Bytes paired(pixels, 120);
+    while (paired.size() < planar.size()) paired.insert(paired.end(), {90, 180});
+
+    for (bool full_chroma : {false, true}) {
+        EncoderConfig wanted = config();
+        wanted.full_chroma = full_chroma;
+        auto encoder = create_libvpx_encoder(wanted).value();
+        auto decoder = create_libvpx_decoder(VpxCodec::Vp9).value();
+        for (auto [format, bytes] :
+             {std::pair(PixelFormat::Yuv420p, planar), std::pair(PixelFormat::Nv12, paired)}) {
+            const CapturedFrame frame{.pixels = std::make_shared<const Bytes>(bytes),
+                                      .width = kWidth,
+                                      .height = kHeight,
+                                      .format = format,
+                                      .dirty_rects = {},
+                                      .cursor_position = {}};
+            const auto shown = decoder->decode(encoded(*encoder, frame).data).value().value();
+            const auto* pixel = shown.bgra->data();
+            EXPECT_THAT(
+                std::vector<int>(pixel, pixel + 4),
+                ::testing::ElementsAre(::testing::AllOf(::testing::Ge(42), ::testing::Le(48)),
+                                       ::testing::AllOf(::testing::Ge(90), ::testing::Le(97)),
+                                       ::testing::AllOf(::testing::Ge(201), ::testing::Le(208)), 255));
+        }
+    }
+}
+
+TEST(Libvpx, KeyframesComeWhenAskedFor) {
+    auto encoder = create_libvpx_encoder(config()).value();
+    DesktopScene scene(kWidth, kHeight, Activity::Still);
+    std::vector<int> keyframes;
+    for (int i = 0; i < 50; ++i) {
+        if (i == 3 || i == 45) encoder->request_keyframe();
+        if (encoded(*encoder, scene.next()).keyframe) keyframes.push_back(i);
+    }
+    EXPECT_THAT(keyframes, ::testing::ElementsAre(0, 3, 45));
+}
+
+TEST(Libvpx, AStillPictureCostsNextToNothingOnceItIsSharp) {
+    auto encoder = create_libvpx_encoder(config()).value();
+    auto decoder = create_libvpx_decoder(VpxCodec::Vp9).value();
+    DesktopScene scene(kWidth, kHeight, Activity::Still);
+    const CapturedFrame still = scene.next();
+    std::shared_ptr<const Bytes> shown;
+    int since_last = 0;
+    int left_out = 0;
+    for (int i = 0; i < 100; ++i) {
+        const Bytes data = encoded(*encoder, still).data;
+        since_last = data.empty() ? since_last + 1 : 0;
+        left_out += data.empty() ? 1 : 0;
+        EXPECT_LT(since_last, 6);
+        if (!data.empty()) shown = decoder->decode(data).value().value().bgra;
+    }
+    EXPECT_GT(left_out, 50);
+    EXPECT_LT(difference(*shown, *still.pixels), 2);
+
+    // The first change is sent at once.
+    DesktopScene other(kWidth, kHeight, Activity::Video);
+    other.next();
+    const CapturedFrame changed = other.next();
+    const Bytes data = encoded(*encoder, changed).data;
+    ASSERT_FALSE(data.empty());
+    EXPECT_LT(difference(*decoder->decode(data).value().value().bgra, *changed.pixels), 15);
+}
+
+TEST(Libvpx, EncodersAreRefusedWhatTheyCannotDo) {
+    using namespace codec_error;
+    auto error = [](auto change) {
+        EncoderConfig changed = config();
+        change(changed);
+        auto encoder = create_libvpx_encoder(changed);
+        return encoder ? "none" : base::debug(encoder.error());
+    };
+    EXPECT_EQ(error([](auto& c) { c.width = 14; }), "InvalidDimensions { width: 14, height: 240 }");
+    EXPECT_EQ(error([](auto& c) { c.width = 321; }), "InvalidDimensions { width: 321, height: 240 }");
+    EXPECT_EQ(error([](auto& c) { c.height = 7682; }), "InvalidDimensions { width: 320, height: 7682 }");
+    EXPECT_EQ(error([](auto& c) { c.width = c.height = 16; }), "none");
+    EXPECT_EQ(error([](auto& c) { c.settings.target_bitrate_kbps = 0; }),
+              R"(InvalidConfig { what: "target_bitrate_kbps must be > 0" })");
+    EXPECT_EQ(error([](auto& c) { c.settings.quality_milli = 2001; }),
+              R"(InvalidConfig { what: "quality_ratio out of range" })");
+    EXPECT_EQ(error([](auto& c) { c.max_frame_rate = 0; }),
+              R"(InvalidConfig { what: "max_frame_rate must be > 0" })");
+}
+
+TEST(Libvpx, RatesChangeWhileRunningWithinTheirBounds) {
+    auto encoder = create_libvpx_encoder(config()).value();
+    EncoderSettings settings = encoder_settings_for(kWidth, kHeight, 0.5F);
+    settings.max_quantizer = 56;
+    EXPECT_TRUE(encoder->set_rate_control(settings));
+    const codec_error::InvalidConfig out_of_range{"quantizer bounds out of range"};
+    for (auto [min, max] : {std::pair(4U, 57U), std::pair(4U, 34U), std::pair(21U, 40U)}) {
+        settings.min_quantizer = min;
+        settings.max_quantizer = max;
+        EXPECT_EQ(encoder->set_rate_control(settings).error(), CodecError(out_of_range));
+    }
+    EXPECT_FALSE(encoded(*encoder, DesktopScene(kWidth, kHeight, Activity::Still).next()).data.empty());
+}
+
+TEST(Libvpx, AFrameOfAnotherSizeIsRefusedAndTheNextOneTaken) {
+    auto encoder = create_libvpx_encoder(config()).value();
+    EXPECT_EQ(base::debug(encoder->encode(DesktopScene(336, 240, Activity::Still).next()).error()),
+              "DimensionsChanged { configured_width: 320, configured_height: 240, actual_width: 336, "
+              "actual_height: 240 }");
+    CapturedFrame frame = DesktopScene(kWidth, kHeight, Activity::Still).next();
+    frame.format = PixelFormat::Nv12;
+    EXPECT_EQ(base::debug(encoder->encode(frame).error()),
+              "PixelBufferSizeMismatch { expected: 115200, actual: 307200 }");
+    EXPECT_EQ(encoder->collect().value(), std::nullopt);
+    frame.format = PixelFormat::Bgra8;
+    EXPECT_TRUE(encoded(*encoder, frame).keyframe);
+}
+
+TEST(Libvpx, DecodersSurviveWhatIsNoFrame) {
+    auto encoder = create_libvpx_encoder(config()).value();
+    auto decoder = DecoderHandle::spawn().value();
+    EXPECT_EQ(decoder->decode({}).value(), std::nullopt);
+    EXPECT_EQ(message(decoder->decode(Bytes(8'388'609)).error()),
+              "encoded VP9 chunk too large: max 8388608, got 8388609");
+    EXPECT_EQ(message(decoder->decode(Bytes(100, 0xFF)).error()).substr(0, 40),
+              "decode failed: vpx_codec_decode returned");
+    // A VP9 keyframe that declares 65536 pixels a side.
+    const Bytes huge = {0x82, 0x49, 0x83, 0x42, 0x2F, 0xFF, 0xFF, 0xFF, 0xF0, 0x00, 0x00};
+    EXPECT_EQ(message(decoder->decode(huge).error()), "decoded picture has invalid dimensions: 65536x65536");
+
+    const EncodedFrame frame = encoded(*encoder, DesktopScene(kWidth, kHeight, Activity::Still).next());
+    EXPECT_TRUE(decoder->decode(frame.data).value());
+}
+
+}  // namespace
+}  // namespace quillomar::codec
