@@ -47,4 +47,9 @@ bool FramePacingBucket::take(Instant now, Duration interval) {
     return true;
 }
 
+Instant FramePacingBucket::ready_at(Duration interval) const {
+    const auto missing = std::chrono::duration<double, std::nano>(interval) * std::max(1 - tokens_, 0.0);
+    return last_refill_.value_or(Instant()) + std::chrono::ceil<Duration>(missing) + 1us;
+}
+
 }  // namespace quillomar::base

@@ -96,6 +96,8 @@ class FramePacingBucket {
  public:
     /// `interval` is the time between two frames at the target rate.
     bool take(Instant now, Duration interval);
+    /// When take() will pass, after it refused.
+    Instant ready_at(Duration interval) const;
 
  private:
     static constexpr double kMostTokens = 1.75;

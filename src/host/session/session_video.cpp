@@ -1,5 +1,7 @@
 #include "host/session/session_video.h"
 
+#include <utility>
+
 namespace quillomar::host {
 
 bool SessionVideo::request_keyframe(Instant now) {
@@ -24,6 +26,30 @@ Outcome<std::string> SessionVideo::apply(const codec::EncoderSettings& settings)
         return fail(base::debug(applied.error()));
     }
     refresh = true;
+    return {};
+}
+
+void SessionVideo::commit(PreparedPipeline prepared) {
+    auto replaced = commit_prepared_pipeline(pipeline, qos, std::move(prepared));
+    refresh = true;
+    if (!replaced) return;
+    retired = std::move(replaced);
+    pipeline.capture.frames.wakes(waker);
+}
+
+Outcome<std::string> SessionVideo::restart_encoder() {
+    auto encoder = build_video_encoder(pipeline.codec, pipeline.size, pipeline.full_chroma);
+    if (!encoder) return fail("replacement encoder re-init: " + encoder.error());
+    pipeline.encoder = *std::move(encoder);
+    if (auto applied = apply(qos.settings()); !applied) {
+        return fail("replacement encoder quality: " + applied.error());
+    }
+    return {};
+}
+
+Outcome<CaptureFailure> SessionVideo::restart_capture() {
+    TRY(pipeline.capture, start_capture(source, pipeline.capture.size));
+    pipeline.capture.frames.wakes(waker);
     return {};
 }
 

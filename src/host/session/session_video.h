@@ -18,6 +18,7 @@ struct SessionVideo {
     CaptureSource source;
     VideoPipeline pipeline;
     QosController qos;
+    std::shared_ptr<const base::Waker> waker;  ///< woken by each captured frame
     VideoRebuild rebuild{source};
     std::uint32_t default_long_edge;  ///< the longest side for as long as the controller sets none
 
@@ -33,6 +34,13 @@ struct SessionVideo {
     bool poll_keyframe_request(Instant now);
     /// Gives the encoder new settings. The error is its text.
     Outcome<std::string> apply(const codec::EncoderSettings& settings);
+
+    /// Swaps a prepared pipeline in; its first frame will be a keyframe.
+    void commit(PreparedPipeline prepared);
+    /// A new encoder of the same kind, whose first frame is a keyframe.
+    Outcome<std::string> restart_encoder();
+    /// Starts the capture again after it ended by itself.
+    Outcome<CaptureFailure> restart_capture();
 
  private:
     void force_keyframe();

@@ -1,0 +1,183 @@
+#include "host/session/replacement.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "host/session/replacement_attempts.h"
+#include "protocol/handshake_records.h"
+#include "transport/handshake_frames.h"
+
+namespace quillomar::host {
+namespace {
+
+using protocol::PayloadType;
+using transport::ClientAuthVerdict;
+using transport::HostFsmState;
+using transport::HostHandshake;
+
+constexpr Duration kClientAuthWait = 5s;
+constexpr std::size_t kMostPeers = 16;
+constexpr std::size_t kShortestClientHello = 136;
+
+void log_dropped(const base::SocketAddress& source, std::string_view reason) {
+    fmt::print(stderr, "    [session] replacement ClientHello from {} dropped: {}\n", source.text(), reason);
+}
+
+}  // namespace
+
+void Replacement::on_client_hello(const ReceivedFrame& received, Instant now) {
+    const base::SocketAddress& source = received.source;
+    if (pending_) {
+        if (pending_->link.peer == source && pending_->client_hello == received.frame.payload) {
+            (void)pending_->link.send_host_hello(pending_->handshake);
+        } else {
+            log_dropped(source, "another replacement is in progress");
+        }
+        return;
+    }
+    if (!passes_gate(received, now)) return;
+    auto answered = answer(received, now);
+    const std::uint64_t connection_id = session_.link.connection_id;
+    if (!answered) {
+        fmt::print(
+            stderr,
+            "    [session] ignoring unauthenticated replacement ClientHello for active cid={:#018x}: {}\n",
+            connection_id, answered.error());
+        return refuse(source);
+    }
+    pending_.emplace(*std::move(answered));
+    fmt::print(stderr, "    [session] replacement from {} pending ClientAuth for active cid={:#018x}\n",
+               source.text(), connection_id);
+}
+
+bool Replacement::passes_gate(const ReceivedFrame& received, Instant now) {
+    const ClientHelloGate::Verdict verdict = context_.gate->check(received.frame, received.source, now);
+    if (const auto* refused = std::get_if<ClientHelloGate::Refuse>(&verdict)) {
+        log_dropped(received.source, refused->reason);
+        return false;
+    }
+    if (const auto* retry = std::get_if<ClientHelloGate::Retry>(&verdict)) {
+        const PlainLink link{session_.link.listener, received.source, session_.link.connection_id};
+        (void)link.send(PayloadType::HsHelloRetryCookie, 0, retry->payload);
+        fmt::print(stderr, "    [session] issued replacement retry cookie to {}\n", received.source.text());
+        return false;
+    }
+    const auto hello = protocol::parse_client_hello_v3(received.frame.payload);
+    if (!hello) return false;
+    if (context_.gate->record_hello_nonce(hello->candidate_nonce, now)) return true;
+    log_dropped(received.source, "nonce already used");
+    return false;
+}
+
+Outcome<std::string> Replacement::check_still_trusted(std::string_view refusal) const {
+    TRY(const HostTrust trust, context_.trust());
+    if (trust.enrollment_refusal) {
+        return fail(
+            fmt::format("host not enrolled ({}): no controller is admitted", *trust.enrollment_refusal));
+    }
+    const auto keys = trust.keys_for(session_.host.device_id);
+    if (std::ranges::find(keys, session_.controller.key) == keys.end()) return fail(std::string(refusal));
+    return {};
+}
+
+std::expected<Replacement::Pending, std::string> Replacement::answer(const ReceivedFrame& received,
+                                                                     Instant now) const {
+    if (session_.controller.kind != AdmissionIdentity::Kind::ControllerKey) {
+        return fail(
+            std::string("session was admitted via password / one-time code; a reconnect must go through "
+                        "fresh admission"));
+    }
+    const std::uint64_t connection_id = session_.link.connection_id;
+    ReplacementAttempts& attempts = ReplacementAttempts::of_process();
+    if (const auto wait = attempts.throttled(connection_id, received.source.ip, now)) {
+        return fail(fmt::format("replacement ClientHello throttled for {}ms", *wait / 1ms));
+    }
+    const Bytes& payload = received.frame.payload;
+    if (payload.size() < kShortestClientHello) {
+        attempts.failed(connection_id, received.source.ip, now);
+        return fail(fmt::format("replacement ClientHello body wrong length: {} bytes", payload.size()));
+    }
+    TRY(const protocol::ClientHelloV3 hello, protocol::parse_client_hello_v3(payload));
+    const std::string_view untrusted =
+        "replacement ClientHello signature not trusted: not signed by this session's controller";
+    auto trusted = check_still_trusted(untrusted);
+    if (trusted && !crypto::default_suite().ed25519_verify(session_.controller.key,
+                                                           hello.signature_preimage(), hello.signature)) {
+        trusted = fail(std::string(untrusted));
+    }
+    if (!trusted) {
+        attempts.failed(connection_id, received.source.ip, now);
+        return fail(trusted.error());
+    }
+    attempts.succeeded(connection_id, received.source.ip);
+
+    auto handshake = HostHandshake::answer(hello, connection_id, session_.host);
+    if (!handshake) return fail("replacement " + handshake.error());
+    const PlainLink link{session_.link.listener, received.source, connection_id};
+    TRY_DO(link.send_host_hello(*handshake));
+    return Pending{link, payload, *std::move(handshake), now + kClientAuthWait};
+}
+
+std::optional<Replacement::Moved> Replacement::on_client_auth(const ReceivedFrame& received, Instant now) {
+    drop_expired(now);
+    if (!pending_ || pending_->link.peer != received.source) return std::nullopt;
+    const protocol::Frame& frame = received.frame;
+    const auto judgement =
+        pending_->handshake.judge(frame.payload, std::span(&session_.controller.key, 1), false);
+    const bool matches = frame.connection_id == session_.link.connection_id &&
+                         frame.session_marker == protocol::Frame::kMarkerV2 && judgement &&
+                         judgement->verdict == ClientAuthVerdict::Ok;
+    if (!matches) {
+        fmt::print(stderr,
+                   "    [session] ClientAuth from {} does not match the pending replacement; ignored\n",
+                   received.source.text());
+        return std::nullopt;
+    }
+    Pending pending = *std::move(pending_);
+    pending_.reset();
+    auto sessions = complete(pending, frame.payload);
+    if (!sessions) {
+        fmt::print(stderr,
+                   "    [session] replacement ClientAuth from {} refused for active cid={:#018x}: {}\n",
+                   received.source.text(), frame.connection_id, sessions.error());
+        refuse(received.source);
+        return std::nullopt;
+    }
+    if (std::ranges::find(peers_, received.source) == peers_.end()) peers_.push_back(received.source);
+    if (peers_.size() > kMostPeers) peers_.pop_front();
+    return Moved{*std::move(sessions), received.source};
+}
+
+std::expected<HostHandshake::Sessions, std::string> Replacement::complete(Pending& pending,
+                                                                          ByteView client_auth) const {
+    TRY_DO(check_still_trusted(
+        "replacement refused: this session's controller is no longer trusted for this host"));
+    if (!context_.admission->is_current(session_.ticket)) {
+        return fail(std::string("replacement refused: session no longer holds host admission"));
+    }
+    auto step = [](std::string error) { return fail("replacement " + std::move(error)); };
+    if (auto accepted = pending.handshake.accept(client_auth, ClientAuthVerdict::Ok); !accepted) {
+        return step(accepted.error());
+    }
+    if (auto sent = pending.link.send_host_auth(pending.handshake); !sent) return step(sent.error());
+    if (pending.handshake.state() != HostFsmState::Active) {
+        return step("host FSM not Active: " + base::debug(pending.handshake.state()));
+    }
+    auto sessions = pending.handshake.derive_sessions();
+    if (!sessions) return step(sessions.error());
+    return sessions;
+}
+
+void Replacement::drop_expired(Instant now) {
+    if (!pending_ || now < pending_->expires) return;
+    fmt::print(stderr, "    [session] pending replacement expired without ClientAuth\n");
+    pending_.reset();
+}
+
+void Replacement::refuse(const base::SocketAddress& source) const {
+    if (std::ranges::find(peers_, source) != peers_.end()) return;
+    PlainLink{session_.link.listener, source, session_.link.connection_id}.refuse();
+}
+
+}  // namespace quillomar::host

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <deque>
+#include <optional>
+#include <string>
+
+#include "host/session/plain_link.h"
+#include "host/session/session_handshake.h"
+#include "transport/host_handshake.h"
+
+namespace quillomar::host {
+
+/// Moves a running session when its controller connects anew, from another address or with new keys. The
+/// controller must prove the key that it was admitted with; whoever can't disturbs nothing.
+class Replacement {
+ public:
+    Replacement(const AdmittedSession& session, const SessionStartContext& context)
+        : session_(session), context_(context), peers_{session.link.peer} {}
+
+    void on_client_hello(const ReceivedFrame& received, Instant now);
+
+    /// Where the session goes on.
+    struct Moved {
+        transport::HostHandshake::Sessions sessions;
+        base::SocketAddress peer;
+    };
+    /// Nothing unless the ClientAuth completes a replacement that was waiting for it.
+    std::optional<Moved> on_client_auth(const ReceivedFrame& received, Instant now);
+
+    void drop_expired(Instant now);
+
+ private:
+    struct Pending {
+        PlainLink link;
+        Bytes client_hello;
+        transport::HostHandshake handshake;
+        Instant expires;
+    };
+
+    /// Lets a hello pass that shows its source address and a nonce of its own.
+    bool passes_gate(const ReceivedFrame& received, Instant now);
+    std::expected<Pending, std::string> answer(const ReceivedFrame& received, Instant now) const;
+    std::expected<transport::HostHandshake::Sessions, std::string> complete(Pending& pending,
+                                                                            ByteView client_auth) const;
+    Outcome<std::string> check_still_trusted(std::string_view refusal) const;
+    void refuse(const base::SocketAddress& source) const;
+
+    const AdmittedSession& session_;
+    const SessionStartContext& context_;
+    std::optional<Pending> pending_;
+    std::deque<base::SocketAddress> peers_;  ///< that this session had: they get no answer in the clear
+};
+
+}  // namespace quillomar::host
