@@ -85,7 +85,7 @@ void record_host_version_check(const std::string& host_id, const HostVersionChec
 
 void spawn_background_host_version_check(HostInfoProbe probe, const HostFloorPolicy& policy,
                                          OutboundArbiter outbound, std::shared_ptr<SessionState> state,
-                                         std::string host_id, Instant deadline) {
+                                         const std::string& host_id, Instant deadline) {
     auto thread = base::Thread::start(
         "quillomar-host-version-check", [=, outbound = std::move(outbound), state = std::move(state)] {
             check_in_background(probe, policy, outbound, *state, host_id, deadline);

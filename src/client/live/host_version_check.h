@@ -38,6 +38,6 @@ void record_host_version_check(const std::string& host_id, const HostVersionChec
 /// Goes on asking the host until the deadline, on a thread of its own, and records the verdict.
 void spawn_background_host_version_check(HostInfoProbe probe, const HostFloorPolicy& policy,
                                          OutboundArbiter outbound, std::shared_ptr<SessionState> state,
-                                         std::string host_id, Instant deadline);
+                                         const std::string& host_id, Instant deadline);
 
 }  // namespace quillomar::client

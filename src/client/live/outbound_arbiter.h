@@ -14,7 +14,7 @@ namespace quillomar::client {
 /// A frame of the running session before it is numbered and sealed.
 struct OutboundCommand {
     protocol::PayloadType payload_type = protocol::PayloadType::ControlPing;
-    Bytes payload;
+    Bytes payload = {};
     std::uint64_t timestamp_us = 0;
     protocol::Channel channel = protocol::Channel::Control;
     std::uint8_t stream_id = 0;  ///< 1 for input events, 2 for files

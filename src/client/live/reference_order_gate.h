@@ -22,8 +22,8 @@ struct GateOutcome {
     bool held = false;
 };
 
-/// Releases encoded frames in the order in which they build on each other. The network completes them in any
-/// order, and every decoder shows garbage from the first one that it misses.
+/// Releases encoded frames in the order in which they build on each other, whatever their codec. The network
+/// completes them in any order, and every decoder shows garbage from the first one that it misses.
 class ReferenceOrderGate {
  public:
     GateOutcome offer(HeldFrame frame, Instant now, bool over_tcp_relay);

@@ -39,6 +39,12 @@ SessionIoOwner::SessionIoOwner(Setup setup)
     at_.results->wakes(at_.state->io_waker);
 }
 
+SessionIoOwner::~SessionIoOwner() {
+    at_.state->inbound.change([](SessionInboundState& state) { state.session_ended = true; });
+    at_.jobs->close();
+    at_.outbound.stop();
+}
+
 void SessionIoOwner::run() {
     while (true) {
         const Instant now = base::monotonic_now();
@@ -52,9 +58,6 @@ void SessionIoOwner::run() {
         }
         if (!receive(now)) break;
     }
-    at_.state->inbound.change([](SessionInboundState& state) { state.session_ended = true; });
-    at_.jobs->close();
-    at_.outbound.stop();
 }
 
 void SessionIoOwner::tick(Instant now) {
@@ -114,16 +117,21 @@ bool SessionIoOwner::receive(Instant now) {
         end_session(link_loss::Other{error});
         return false;
     }
-    *received ? route(now) : wait_for_more(now);
+    if (!*received) {
+        wait_for_more(now);
+        return true;
+    }
+    last_arrival_at_ = now;
+    route(now);
     return true;
 }
 
 void SessionIoOwner::wait_for_more(Instant now) {
-    const Duration patience = std::min(kTick, video_.patience());
+    if (now - last_arrival_at_ >= kTick) on_silence(now);
     const base::Waker& waker = *at_.state->io_waker;
-    const auto woken = base::wait_for_input({at_.transport->input_fd(), waker.fd()}, now + patience);
+    (void)base::wait_for_input({at_.transport->input_fd(), waker.fd()},
+                               now + std::min(kTick, video_.patience()));
     waker.clear();
-    if (woken && !*woken && patience == kTick) on_silence(now);
 }
 
 void SessionIoOwner::on_silence(Instant now) {

@@ -33,6 +33,7 @@ class SessionIoOwner {
 
     /// Runs the loop on a thread of its own until the session ends.
     static std::expected<base::Thread, transport::ConnectError> spawn(Setup setup);
+    ~SessionIoOwner();
 
  private:
     explicit SessionIoOwner(Setup setup);
@@ -63,7 +64,8 @@ class SessionIoOwner {
 
     protocol::Frame frame_;  ///< its memory is used again for each one
     Instant last_tick_at_ = started_at_;
-    Instant last_downlink_at_ = started_at_;
+    Instant last_arrival_at_ = started_at_;   ///< of anything
+    Instant last_downlink_at_ = started_at_;  ///< of a genuine frame
     Instant last_stall_at_ = started_at_;
 };
 

@@ -97,17 +97,18 @@ std::expected<bool, ConnectError> VideoReceive::try_dispatch(HeldFrame& held, In
         TRY_DO(at_.requests.send_keyframe_request("awaiting-keyframe-after-gap", now));
         return true;
     }
+    // Nobody else fills the queue, so the room that is there stays.
+    if (at_.jobs->size() >= kDecodeJobs && !at_.jobs->closed()) return false;
     DecodeJob job{std::move(held.frame),
                   {.arrived_us = held.arrived_us,
                    .cursor_position = at_.control.cursor().position(),
                    .cursor_shape = at_.control.cursor().shape(),
                    .display = at_.control.display()}};
-    switch (at_.jobs->try_send(std::move(job))) {
-        case base::Sent::Ok: at_.requests.awaiting_keyframe = false; return true;
-        case base::Sent::Full: held.frame = std::move(job.frame); return false;
-        case base::Sent::Closed: break;
+    if (at_.jobs->try_send(std::move(job)) != base::Sent::Ok) {
+        return fail(transport::connect_error::Protocol{"decode worker stopped"});
     }
-    return fail(transport::connect_error::Protocol{"decode worker stopped"});
+    at_.requests.awaiting_keyframe = false;
+    return true;
 }
 
 VideoReceive::Result VideoReceive::request_keyframe_unless_reliable(std::string_view reason, Instant now) {

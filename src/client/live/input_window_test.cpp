@@ -1,0 +1,62 @@
+#include "client/live/input_window.h"
+
+#include <gtest/gtest.h>
+
+namespace quillomar::client {
+namespace {
+
+struct InputWindow : ::testing::Test {
+    InputPendingWindow window;
+    Instant start{1h};
+
+    void record(int count) {
+        for (int i = 0; i < count; ++i) window.record(Bytes(1), 7, start);
+    }
+    std::vector<std::uint64_t> due(Duration after, Duration round_trip) {
+        std::vector<std::uint64_t> ids;
+        for (const auto& event : window.due_for_retransmit(start + after, round_trip, 8)) {
+            ids.push_back(event.event_id);
+        }
+        return ids;
+    }
+};
+
+using Ids = std::vector<std::uint64_t>;
+
+TEST_F(InputWindow, RepeatsTheOldestEventsFirstAndEverMoreRarely) {
+    record(10);
+    EXPECT_EQ(due(39ms, 10ms), Ids());
+    EXPECT_EQ(due(59ms, 20ms), Ids());
+    EXPECT_EQ(due(60ms, 20ms), (Ids{1, 2, 3, 4, 5, 6, 7, 8}));
+    EXPECT_EQ(due(60ms, 20ms), (Ids{9, 10}));
+    EXPECT_EQ(due(179ms, 20ms), Ids());
+    EXPECT_EQ(due(180ms, 20ms).size(), 8u);
+}
+
+TEST_F(InputWindow, MeasuresTheRoundTripByEventsSentOnce) {
+    record(2);
+    due(100ms, 10ms);
+    window.record(Bytes(1), 7, start + 100ms);
+    EXPECT_EQ(window.ack_cumulative(2, start + 120ms), std::nullopt);
+    EXPECT_EQ(window.ack_cumulative(~std::uint64_t{0}, start + 130ms), 30ms);
+    EXPECT_EQ(due(10s, 10ms), Ids());
+}
+
+TEST_F(InputWindow, GivesTheHostSixSeconds) {
+    record(1);
+    EXPECT_FALSE(window.any_exhausted(start + 5999ms));
+    EXPECT_TRUE(window.any_exhausted(start + 6s));
+    window.resume(start + 60s);
+    EXPECT_FALSE(window.any_exhausted(start + 61s));
+    EXPECT_TRUE(window.any_exhausted(start + 66s));
+}
+
+/// A host that does nothing for a while, as when it changes its display, is not lost.
+TEST_F(InputWindow, OutlastsAPausedHost) {
+    record(1);
+    for (Duration after = 0ms; after < 5s; after += 25ms) due(after, 1ms);
+    EXPECT_FALSE(window.any_exhausted(start + 5s));
+}
+
+}  // namespace
+}  // namespace quillomar::client

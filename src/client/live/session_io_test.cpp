@@ -1,0 +1,143 @@
+#include "client/live/session_io.h"
+
+#include "client/testing/live_host.h"
+
+namespace quillomar::client {
+namespace {
+
+using namespace protocol;
+using testing::LiveHost;
+
+/// The test stands in for the decode worker.
+struct SessionIo : ::testing::Test {
+    LiveHost host;
+    std::shared_ptr<SessionState> state = std::make_shared<SessionState>(ConnectionPath::Direct);
+    std::shared_ptr<DecodeJobs> jobs = std::make_shared<DecodeJobs>(kDecodeJobs);
+    std::shared_ptr<DecodedFrameResults> results =
+        std::make_shared<DecodedFrameResults>(kDecodedFrameResults);
+    std::optional<OutboundArbiter> outbound;
+    base::Thread loop;
+
+    void start(Duration silence_limit = 10s) {
+        EstablishedConnection connection = host.connection();
+        outbound = OutboundArbiter::spawn(connection.transport->clone_sender(),
+                                          std::move(connection.keys.to_host), connection.connection_id)
+                       .value();
+        loop = SessionIoOwner::spawn({.transport = std::move(connection.transport),
+                                      .to_controller = std::move(connection.keys.to_controller),
+                                      .outbound = *outbound,
+                                      .state = state,
+                                      .jobs = jobs,
+                                      .results = results,
+                                      .downlink_silence_limit = silence_limit})
+                   .value();
+    }
+    ~SessionIo() override {
+        state->closing = true;
+        state->io_waker->wake();
+    }
+
+    Packer packer{VideoCodec::Vp9};
+    VideoRepairHistory history;
+    std::uint64_t sent_us = 1'000'000;
+
+    void send_chunk(const VideoChunkPacket& chunk) {
+        LiveHost::Frame frame;
+        frame.channel = Channel::Video;
+        frame.payload_type = PayloadType::VideoChunk;
+        frame.flags = chunk.frame_flags;
+        frame.timestamp_us = sent_us;
+        frame.payload.resize(chunk.encoded_len());
+        chunk.encode_into(frame.payload);
+        host.send(std::move(frame));
+    }
+    /// Sends what the client asks for again, as long as it asks.
+    void repair(Duration patience) {
+        while (auto frame = host.hear(PayloadType::VideoRepair, patience)) {
+            const VideoRepairNack nack = VideoRepairNack::decode(frame->payload).value();
+            for (const VideoRepairRequest& range : nack.requests) {
+                for (const VideoChunkPacket& chunk : history.chunks_covering(range)) send_chunk(chunk);
+            }
+        }
+    }
+};
+
+Bytes encoded_frame(std::size_t number) {
+    Bytes bytes(3000 + 500 * number);
+    for (std::size_t i = 0; i < bytes.size(); ++i)
+        bytes[i] = static_cast<std::uint8_t>(i * number + (i >> 8));
+    return bytes;
+}
+
+TEST_F(SessionIo, RepairsVideoOnALossyNetwork) {
+    start();
+    int datagrams = 0;
+    host.loses = [&](const LiveHost::Frame&) { return ++datagrams % 4 == 0; };
+    constexpr std::size_t kFrames = 12;
+    for (std::size_t i = 0; i < kFrames; ++i) {
+        sent_us += 16'667;
+        const Bytes encoded = encoded_frame(i);
+        const ChunkedFrame frame = packer.packetize_frame(encoded, i == 0, sent_us).value();
+        history.insert(frame);
+        for (std::size_t chunk = frame.size(); chunk-- > 0;) send_chunk(frame[chunk]);  // in the wrong order
+    }
+    repair(200ms);
+
+    std::map<std::uint64_t, DecodeJob> whole;
+    while (auto job = jobs->try_recv()) whole[job->frame.frame_id] = *std::move(job);
+    ASSERT_EQ(whole.size(), kFrames);
+    for (const auto& [id, job] : whole) {
+        const ByteView bytes = job.frame.encoded();
+        EXPECT_EQ(Bytes(bytes.begin(), bytes.end()), encoded_frame(id - 1)) << id;
+    }
+}
+
+TEST_F(SessionIo, AsksForAKeyframeWhenTheDecoderFallsBehind) {
+    start();
+    const Bytes encoded = encoded_frame(0);
+    for (int i = 0; i < 40; ++i) {
+        const ChunkedFrame frame = packer.packetize_frame(encoded, i == 0, sent_us).value();
+        for (std::size_t chunk = 0; chunk < frame.size(); ++chunk) send_chunk(frame[chunk]);
+    }
+    const auto request = host.hear(PayloadType::ControlVideoOptions);
+    ASSERT_TRUE(request);
+    EXPECT_EQ(VideoOptionsBody::decode(request->payload)->flags, VideoOptionsBody::kKeyframe);
+}
+
+TEST_F(SessionIo, HandsOutAPictureAsSoonAsItIsDecoded) {
+    start();
+    std::this_thread::sleep_for(30ms);
+    Duration best = Duration::max();
+    for (int i = 0; i < 5; ++i) {
+        const Instant sent = base::monotonic_now();
+        results->try_send(decode_result::Picture{});
+        const bool there = state->newest_frame.wait_until(
+            sent + 5s, [](auto& newest) { return std::exchange(newest, std::nullopt).has_value(); });
+        ASSERT_TRUE(there);
+        best = std::min<Duration>(best, base::monotonic_now() - sent);
+    }
+    EXPECT_LT(best, 10ms);
+}
+
+TEST_F(SessionIo, EndsWhenOnlyForgeriesComeFromTheHost) {
+    start(300ms);
+    for (int i = 0; i < 50 && !state->inbound.read([](auto& inbound) { return inbound.session_ended; });
+         ++i) {
+        LiveHost::Frame forged;
+        forged.connection_id = LiveHost::kConnectionId;
+        forged.seq = 1000;
+        forged.flags = i % 2 == 0 ? 0 : LiveHost::Frame::kFlagEncrypted;
+        forged.payload.resize(40);
+        host.send_raw(forged.encode().value());
+        std::this_thread::sleep_for(20ms);
+    }
+    loop.join();
+    const auto reason = state->inbound.read([](auto& inbound) { return inbound.end_reason; });
+    ASSERT_TRUE(reason);
+    EXPECT_TRUE(std::holds_alternative<link_loss::DownlinkSilent>(*reason));
+    EXPECT_TRUE(jobs->closed());
+    EXPECT_FALSE(outbound->send(OutboundLane::Control, {}));
+}
+
+}  // namespace
+}  // namespace quillomar::client

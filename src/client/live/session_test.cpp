@@ -1,0 +1,169 @@
+#include "client/live/session.h"
+
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "client/testing/live_host.h"
+#include "protocol/input_ack.h"
+
+namespace quillomar::client {
+namespace {
+
+using namespace protocol;
+using testing::LiveHost;
+
+InputEventPacket key(std::uint32_t usage, KeyEventAction action) {
+    return {.event_id = 1'700'000'000'000'000, .body = KeyboardPayload{.hid_usage = usage, .action = action}};
+}
+InputEventPacket pointer(PointerAction action) {
+    return {.event_id = 1'700'000'000'000, .body = MousePayload{.action = action, .x = 5 << 16}};
+}
+
+struct LiveSession : ::testing::Test {
+    LiveHost host;
+    std::unique_ptr<Session> session = Session::start(host.connection()).value();
+
+    using Started = std::expected<AckBody, transport::ConnectError>;
+    std::future<Started> start(const HostFloorPolicy& policy = {}) {
+        return std::async(std::launch::async,
+                          [=, this] { return session->start_data_plane(1920, 1080, policy); });
+    }
+    void echo_ping() {
+        const Bytes ping = host.hear(PayloadType::ControlPing).value().payload;
+        host.say(PayloadType::ControlPing, ping);
+    }
+    void accept_display(AckResult result = AckResult::AcceptedExact) {
+        const Bytes payload = host.hear(PayloadType::DisplayCapabilityHint).value().payload;
+        const HintBody hint = HintBody::decode(payload).value();
+        EXPECT_EQ(hint.physical_width, 3840u);
+        AckBody ack;
+        ack.hint_id = hint.hint_id;
+        ack.width = 1600;
+        ack.height = 900;
+        ack.result_code = result;
+        host.say(PayloadType::DisplayCapabilityAck, ack.encode());
+    }
+    void report_version(HostVersion version) {
+        host.say(PayloadType::ControlHostInfo, HostInfoBody{.version = version}.encode());
+    }
+    void begin() {
+        auto started = start();
+        echo_ping();
+        accept_display();
+        ASSERT_TRUE(started.get());
+    }
+
+    std::optional<std::uint64_t> hear_event(Duration patience = 5s) {
+        auto frame = host.hear(PayloadType::InputEvent, patience);
+        if (!frame) return std::nullopt;
+        EXPECT_EQ(frame->channel, Channel::Input);
+        EXPECT_EQ(frame->stream_id, 1);
+        return InputEventPacket::decode(frame->payload).value().event_id;
+    }
+    void acknowledge(std::uint64_t last_event_id) {
+        host.say(PayloadType::InputAck,
+                 InputAck{.first_event_id = 1, .last_event_id = last_event_id}.encode().value(),
+                 Channel::Input);
+    }
+    std::string send(const SessionCommand& command) {
+        auto sent = session->command_sender().send(command);
+        return sent ? "ok" : transport::message(sent.error());
+    }
+};
+
+TEST_F(LiveSession, StartsWhenTheHostAnswersTheSecondPing) {
+    EXPECT_EQ(send(session_command::Input{key(4, KeyEventAction::Down)}),
+              "protocol: host version check has not accepted this host yet: no input or media before "
+              "start_data_plane");
+    auto started = start();
+    ASSERT_TRUE(host.hear(PayloadType::ControlPing));
+    echo_ping();
+    accept_display();
+    EXPECT_EQ(started.get().value().width, 1600u);
+    EXPECT_EQ(send(session_command::Input{key(4, KeyEventAction::Down)}), "ok");
+}
+
+TEST_F(LiveSession, DoesNotStartWhenTheHostRefusesTheDisplay) {
+    auto started = start();
+    echo_ping();
+    accept_display(AckResult::RejectedLocked);
+    EXPECT_EQ(transport::message(started.get().error()), "protocol: display capability ack timeout");
+}
+
+TEST_F(LiveSession, RefusesAHostBelowTheFloor) {
+    auto started = start({.enforce = true, .floor = {4, 1, 28}});
+    echo_ping();
+    accept_display();
+    report_version({4, 1, 27});
+    EXPECT_THAT(transport::message(started.get().error()),
+                ::testing::HasSubstr("version is 4.1.27 (reported)"));
+    EXPECT_EQ(ControlCloseBody::decode(host.hear(PayloadType::ControlClose).value().payload).code,
+              ControlCloseBody::kHostBelowVersionFloor);
+    EXPECT_EQ(session->link_status().lost, LinkLossReason(link_loss::RefusedByClient{}));
+    EXPECT_EQ(send(session_command::Input{key(4, KeyEventAction::Down)}),
+              "protocol: host version check refused this host: no input or media");
+}
+
+TEST_F(LiveSession, RepeatsInputUntilTheHostAcknowledgesIt) {
+    begin();
+    for (auto& event : {key(4, KeyEventAction::Down), pointer(PointerAction::Move),
+                        pointer(PointerAction::ButtonDown), key(4, KeyEventAction::Up)}) {
+        ASSERT_EQ(send(session_command::Input{event}), "ok");
+    }
+    EXPECT_EQ(hear_event(), 1u);
+    EXPECT_EQ(hear_event(), 1'700'000'000'000u);
+    EXPECT_EQ(hear_event(), 2u);
+    EXPECT_EQ(hear_event(), 3u);
+    acknowledge(1);
+    EXPECT_EQ(hear_event(), 2u);
+    EXPECT_EQ(hear_event(), 3u);
+    acknowledge(3);
+    int on_their_way = 0;
+    while (hear_event(500ms)) ASSERT_LT(++on_their_way, 5);
+    EXPECT_TRUE(session->video_runtime_stats().counts.round_trip);
+}
+
+TEST_F(LiveSession, TellsWhyTheHostEndedIt) {
+    host.say(PayloadType::ControlClose, ControlCloseBody{.code = 7, .detail = 2}.encode());
+    ASSERT_TRUE(host.hear(PayloadType::ControlClose));
+    EXPECT_TRUE(host.hear(PayloadType::ControlClose)) << "one lost datagram hides the end";
+    EXPECT_EQ(session->link_status().lost,
+              LinkLossReason(link_loss::HostScreenUnavailable{CaptureUnavailableKind::DesktopInaccessible}));
+}
+
+TEST_F(LiveSession, SaysGoodbyeWhenItIsDropped) {
+    session.reset();
+    int goodbyes = 0;
+    while (host.hear(PayloadType::ControlClose, 100ms)) ++goodbyes;
+    EXPECT_GE(goodbyes, 2);
+}
+
+TEST_F(LiveSession, AnswersTheHostsProbesWithTheLoss) {
+    LiveHost::Frame probe;
+    probe.payload_type = PayloadType::ControlTestDelay;
+    probe.timestamp_us = 77;
+    probe.payload = TestDelayBody{.probe_id = 5, .probe_sent_us = 6}.encode();
+    probe.extensions = {{CodecCapabilities::kExtension, CodecCapabilities{0x3E}.encode()}};
+    host.send(probe);
+    const auto answer = host.hear(PayloadType::ControlTestDelay).value();
+    EXPECT_EQ(answer.timestamp_us, 77u);
+    const auto body = TestDelayBody::decode(answer.payload).value();
+    EXPECT_TRUE(body.is_reply());
+    EXPECT_EQ(body.probe_id, 5u);
+}
+
+TEST_F(LiveSession, HidesAndShowsItsView) {
+    auto asked_fps = [&] {
+        return VideoOptionsBody::decode(host.hear(PayloadType::ControlVideoOptions).value().payload)
+            ->max_fps_milli;
+    };
+    EXPECT_EQ(send(session_command::SetVisible{true}), "ok");
+    EXPECT_EQ(send(session_command::SetVisible{false}), "ok");
+    EXPECT_EQ(asked_fps(), 2000);
+    EXPECT_EQ(send(session_command::SetVisible{true}), "ok");
+    EXPECT_EQ(asked_fps(), 60000);
+}
+
+}  // namespace
+}  // namespace quillomar::client

@@ -1,0 +1,64 @@
+#include "client/live/video_requests.h"
+
+#include <gtest/gtest.h>
+
+#include "client/live/codec_choice.h"
+#include "client/testing/live_host.h"
+
+namespace quillomar::client {
+namespace {
+
+using protocol::CodecCapabilities;
+using protocol::VideoCodec;
+
+TEST(KeyframeRequests, BecomeRareWhileNothingIsDecoded) {
+    testing::LiveHost host;
+    EstablishedConnection connection = host.connection();
+    const OutboundArbiter outbound =
+        OutboundArbiter::spawn(connection.transport->clone_sender(), std::move(connection.keys.to_host), 1)
+            .value();
+    const Instant start{1h};
+    VideoRuntimeCounters counters(start);
+    VideoRequests requests(std::make_shared<SessionState>(ConnectionPath::Direct), outbound, counters);
+
+    std::vector<int> sent_at;
+    for (int second = 0; second <= 26; ++second) {
+        if (second == 25) ++counters.counts.frames_decoded;
+        ASSERT_TRUE(requests.send_keyframe_request("reference-gap", start + std::chrono::seconds(second)));
+        ASSERT_TRUE(outbound.send(OutboundLane::Control, {}));
+        const auto frame = host.hear();
+        ASSERT_TRUE(frame);
+        if (frame->payload_type == protocol::PayloadType::ControlPing) continue;
+        sent_at.push_back(second);
+        ASSERT_TRUE(host.hear());
+    }
+    EXPECT_EQ(sent_at, (std::vector{0, 1, 3, 7, 15, 23, 25, 26}));
+}
+
+TEST(CodecChoice, FollowsPreferenceHardwareAndHost) {
+    using enum CodecPreference;
+    const CodecCapabilities both{1 << 4 | 1 << 5}, only_h265{1 << 5}, neither{};
+    struct Case {
+        CodecSituation situation;
+        VideoCodec expected;
+    };
+    const Case cases[] = {
+        {{.preference = Automatic, .host = both}, VideoCodec::Vp9},
+        {{.preference = Automatic, .host = both, .hardware_h264 = true, .hardware_h265 = true},
+         VideoCodec::H265},
+        {{.preference = Automatic, .host = {}, .hardware_h264 = true, .hardware_h265 = true},
+         VideoCodec::H264},
+        {{.preference = Automatic, .host = neither, .h264_unusable = true, .hardware_h264 = true},
+         VideoCodec::Vp9},
+        {{.preference = H264, .host = neither}, VideoCodec::H264},
+        {{.preference = Vp8, .host = both, .hardware_h264 = true}, VideoCodec::Vp8},
+        {{.preference = Av1, .host = both}, VideoCodec::Av1},
+        {{.preference = H265, .host = {}, .h265_unusable = true, .hardware_h264 = true}, VideoCodec::H264},
+        {{.preference = H265, .host = only_h265, .h265_unusable = true, .hardware_h264 = true},
+         VideoCodec::Vp9},
+    };
+    for (const Case& one : cases) EXPECT_EQ(choose_codec(one.situation), one.expected) << &one - cases;
+}
+
+}  // namespace
+}  // namespace quillomar::client

@@ -1,0 +1,89 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <optional>
+
+#include "client/live/session.h"
+#include "protocol/test_delay.h"
+#include "protocol/video_repair_history.h"
+
+namespace quillomar::testing {
+
+inline base::SocketAddress loopback() { return *base::SocketAddress::parse("127.0.0.1:0"); }
+
+/// The host's end of a running session, on a real socket: the test speaks for it.
+class LiveHost {
+ public:
+    using Channel = protocol::Channel;
+    using Frame = protocol::Frame;
+    using PayloadType = protocol::PayloadType;
+
+    static constexpr std::uint64_t kConnectionId = 0x1234;
+
+    /// What the client gets from its handshake.
+    client::EstablishedConnection connection() {
+        auto mine = std::make_shared<base::UdpSocket>(base::UdpSocket::bind(loopback()).value());
+        client_ = mine->local_address().value();
+        auto session = [&](transport::Direction direction) {
+            return transport::Session::derive({}, secret_, secret_, direction).value();
+        };
+        return {.transport = std::make_unique<transport::UdpFrameTransport>(std::move(mine),
+                                                                            socket_.local_address().value()),
+                .keys = {session(transport::Direction::ControllerToHost),
+                         session(transport::Direction::HostToController)},
+                .connection_id = kConnectionId,
+                .host_id = "0123456789abcdef0123456789abcdef"};
+    }
+
+    /// Which of the host's datagrams the network loses.
+    std::function<bool(const Frame&)> loses = [](const Frame&) { return false; };
+
+    void say(PayloadType type, ByteView payload, Channel channel = Channel::Control) {
+        Frame frame;
+        frame.payload_type = type;
+        frame.channel = channel;
+        frame.payload.assign(payload.begin(), payload.end());
+        send(std::move(frame));
+    }
+
+    void send(Frame frame) {
+        frame.connection_id = kConnectionId;
+        frame.session_marker = Frame::kMarkerV2;
+        frame.seq = to_client_.next_send_seq(frame.channel);
+        const bool lost = loses(frame);
+        ASSERT_TRUE(to_client_.encrypt_frame(frame));
+        if (!lost) send_raw(frame.encode().value());
+    }
+    void send_raw(ByteView datagram) { ASSERT_TRUE(socket_.send_to(datagram, client_)); }
+
+    /// The client's next frame, opened; nothing when none comes in time.
+    std::optional<Frame> hear(Duration patience = 5s) {
+        std::array<std::uint8_t, Frame::kMaxLen> buffer;
+        auto received = socket_.receive_from(buffer, base::monotonic_now() + patience);
+        if (!received) return std::nullopt;
+        Frame frame = Frame::decode(ByteView(buffer).first(received->size)).value();
+        EXPECT_TRUE(from_client_.decrypt_frame(frame));
+        return frame;
+    }
+    /// Passes over everything before a frame of this kind.
+    std::optional<Frame> hear(PayloadType type, Duration patience = 5s) {
+        const Instant deadline = base::monotonic_now() + patience;
+        while (auto frame = hear(deadline - base::monotonic_now())) {
+            if (frame->payload_type == type) return frame;
+        }
+        return std::nullopt;
+    }
+
+ private:
+    const crypto::Secret32 secret_{std::array<std::uint8_t, 32>{7}};
+    base::UdpSocket socket_ = base::UdpSocket::bind(loopback()).value();
+    base::SocketAddress client_ = loopback();
+    transport::Session to_client_ =
+        transport::Session::derive({}, secret_, secret_, transport::Direction::HostToController).value();
+    transport::Session from_client_ =
+        transport::Session::derive({}, secret_, secret_, transport::Direction::ControllerToHost).value();
+};
+
+}  // namespace quillomar::testing
