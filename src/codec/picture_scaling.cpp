@@ -1,0 +1,166 @@
+#include "codec/picture_scaling.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cstring>
+#include <numeric>
+#include <vector>
+
+#include "base/bands.h"
+#include "base/result.h"
+#include "base/vectorised.h"
+
+namespace quillomar::codec {
+namespace {
+
+using platform::CapturedFrame;
+
+/// Below this a second thread costs more than it saves.
+constexpr std::size_t kLeastRowsOfBand = 64;
+
+/// Where the pixels of a smaller row (or column) lie in the larger one. Positions are counted in the finest
+/// units that both lengths have in common, so a whole source pixel has `target` of them and a whole new pixel
+/// `source`.
+struct Axis {
+    std::uint64_t source;
+    std::uint64_t target;
+
+    Axis(std::uint32_t from, std::uint32_t to) {
+        const std::uint32_t common = std::gcd(from, to);
+        source = from / common;
+        target = to / common;
+    }
+
+    /// Calls `add(index, weight)` for each source pixel that a new pixel covers.
+    template <typename Add>
+    void covered(std::uint64_t pixel, Add add) const {
+        const std::uint64_t begin = pixel * source;
+        const std::uint64_t end = begin + source;
+        for (std::uint64_t index = begin / target; index * target < end; ++index) {
+            add(index, std::min(end, (index + 1) * target) - std::max(begin, index * target));
+        }
+    }
+};
+
+/// A source pixel's part in a new one.
+struct Share {
+    std::uint32_t index;
+    std::int32_t weight;
+};
+
+/// The shares of a whole row of new pixels, one after the other.
+struct Shares {
+    std::vector<Share> all;
+    std::vector<std::uint32_t> ends;  ///< of each pixel's shares
+};
+
+Shares shares(const Axis& axis, std::uint32_t pixels) {
+    Shares shares;
+    for (std::uint32_t pixel = 0; pixel < pixels; ++pixel) {
+        axis.covered(pixel, [&](std::uint64_t index, std::uint64_t weight) {
+            shares.all.push_back({static_cast<std::uint32_t>(index), static_cast<std::int32_t>(weight)});
+        });
+        shares.ends.push_back(static_cast<std::uint32_t>(shares.all.size()));
+    }
+    return shares;
+}
+
+VECTORISED void add_weighted(const std::uint8_t* __restrict row, std::size_t count, std::int32_t weight,
+                             std::int32_t* __restrict sums) {
+    for (std::size_t i = 0; i < count; ++i) sums[i] += row[i] * weight;
+}
+
+using Channels = std::int32_t __attribute__((vector_size(16)));
+using ChannelSums = double __attribute__((vector_size(32)));
+using ChannelBytes = std::uint8_t __attribute__((vector_size(4)));
+
+/// The sums are whole numbers below 2^53, so they are exact; the half keeps the product with the reciprocal
+/// on the right side of each whole number.
+VECTORISED void add_across(const std::int32_t* __restrict sums, const Shares& shares, double area,
+                           std::uint8_t* __restrict row) {
+    const double reciprocal = 1 / area;
+    const Share* share = shares.all.data();
+    for (std::uint32_t end : shares.ends) {
+        ChannelSums total = {0.5, 0.5, 0.5, 0.5};
+        for (; share != shares.all.data() + end; ++share) {
+            Channels channels;
+            std::memcpy(&channels, sums + std::size_t{4} * share->index, sizeof channels);
+            total += __builtin_convertvector(channels, ChannelSums) * static_cast<double>(share->weight);
+        }
+        const auto pixel =
+            __builtin_convertvector(__builtin_convertvector(total * reciprocal, Channels), ChannelBytes);
+        std::memcpy(row, &pixel, sizeof pixel);
+        row += sizeof pixel;
+    }
+}
+
+void scale(const std::uint8_t* from, Size size, Size target, std::uint8_t* to) {
+    const Axis across(size.width, target.width);
+    const Axis down(size.height, target.height);
+    const Shares columns = shares(across, target.width);
+    const double area = static_cast<double>(across.source * down.source);
+    const std::size_t row_size = std::size_t{4} * size.width;
+    base::in_bands(target.height, kLeastRowsOfBand, [&](std::size_t first, std::size_t last) {
+        std::vector<std::int32_t> sums(row_size);
+        for (std::size_t row = first; row < last; ++row) {
+            std::fill(sums.begin(), sums.end(), 0);
+            down.covered(row, [&](std::uint64_t index, std::uint64_t weight) {
+                add_weighted(from + index * row_size, row_size, static_cast<std::int32_t>(weight),
+                             sums.data());
+            });
+            add_across(sums.data(), columns, area, to + row * 4 * target.width);
+        }
+    });
+}
+
+std::string refusal(const CapturedFrame& frame, Size target) {
+    const std::size_t expected = std::size_t{4} * frame.width * frame.height;
+    if (frame.width == 0 || frame.height == 0 || target.width == 0 || target.height == 0) {
+        return "downsample dimensions must be non-zero";
+    }
+    if (frame.pixels->size() != expected) {
+        return fmt::format("BGRA pixel buffer length {} != expected {}", frame.pixels->size(), expected);
+    }
+    if (target.width > frame.width || target.height > frame.height) {
+        return fmt::format("downsample cannot upscale: src ({}, {}) -> dst ({}, {})", frame.width,
+                           frame.height, target.width, target.height);
+    }
+    return {};
+}
+
+}  // namespace
+
+std::expected<CapturedFrame, std::string> FrameScaler::downsample_bgra(const CapturedFrame& frame,
+                                                                       Size target) {
+    if (auto reason = refusal(frame, target); !reason.empty())
+        return fail("per-controller downsample: " + reason);
+    const Size size{frame.width, frame.height};
+    if (size == target) {
+        scaled_ = frame.pixels;
+    } else if (source_ != frame.pixels || scaled_size_ != target) {
+        auto buffer = buffers_.take(std::size_t{4} * target.width * target.height);
+        scale(frame.pixels->data(), size, target, buffer->data());
+        scaled_ = std::move(buffer);
+    }
+    source_ = frame.pixels;
+    scaled_size_ = target;
+
+    CapturedFrame scaled = frame;
+    scaled.pixels = scaled_;
+    scaled.width = target.width;
+    scaled.height = target.height;
+    scaled.dirty_rects = std::nullopt;
+    if (auto& cursor = scaled.cursor_position) {
+        cursor->first = static_cast<std::int32_t>(std::int64_t{cursor->first} * target.width / frame.width);
+        cursor->second =
+            static_cast<std::int32_t>(std::int64_t{cursor->second} * target.height / frame.height);
+    }
+    return scaled;
+}
+
+std::expected<CapturedFrame, std::string> downsample_bgra(const CapturedFrame& frame, Size target) {
+    return FrameScaler().downsample_bgra(frame, target);
+}
+
+}  // namespace quillomar::codec

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <expected>
+#include <memory>
+#include <string>
+
+#include "base/buffer_pool.h"
+#include "codec/size_fitting.h"
+#include "platform/captured_frame.h"
+
+namespace quillomar::codec {
+
+/// Makes frames smaller: each new pixel is the exact mean of the area that it covers. A frame with the same
+/// pixels as the one before costs nothing, and gives the same pixels again.
+class FrameScaler {
+ public:
+    std::expected<platform::CapturedFrame, std::string> downsample_bgra(const platform::CapturedFrame& frame,
+                                                                        Size target);
+
+ private:
+    base::BufferPool buffers_;
+    std::shared_ptr<const Bytes> source_;
+    std::shared_ptr<const Bytes> scaled_;
+    Size scaled_size_;
+};
+
+/// For a single frame.
+std::expected<platform::CapturedFrame, std::string> downsample_bgra(const platform::CapturedFrame& frame,
+                                                                    Size target);
+
+}  // namespace quillomar::codec
