@@ -3,6 +3,8 @@
 #include <atomic>
 #include <cstdlib>
 
+#include "codec/hardware_decoding.h"
+
 namespace quillomar::client {
 namespace {
 
@@ -10,9 +12,6 @@ using protocol::VideoCodec;
 
 std::atomic<CodecPreference> preferred_codec = CodecPreference::Automatic;
 std::atomic<std::uint8_t> unusable_codecs = 0;  ///< bit n: the codec with number n
-
-/// No hardware decoder is built in.
-bool hardware_decodes(VideoCodec) { return false; }
 
 VideoCodec h264_or_vp9(const CodecSituation& situation) {
     return situation.h264_unusable ? VideoCodec::Vp9 : VideoCodec::H264;
@@ -30,7 +29,7 @@ CodecPreference codec_preference() { return preferred_codec; }
 
 void set_codec_preference(CodecPreference preference) {
     if (preference > CodecPreference::H265) return;
-    if (preference == CodecPreference::H265 && !hardware_decodes(VideoCodec::H265)) return;
+    if (preference == CodecPreference::H265 && !codec::hardware_h265_decode_supported()) return;
     preferred_codec = preference;
 }
 
@@ -70,8 +69,8 @@ protocol::VideoOptionsBody resolve_outgoing_video_options(const protocol::VideoO
         .host = state.host_codecs.get(),
         .h264_unusable = unusable(VideoCodec::H264),
         .h265_unusable = unusable(VideoCodec::H265),
-        .hardware_h264 = hardware_decodes(VideoCodec::H264),
-        .hardware_h265 = hardware_decodes(VideoCodec::H265),
+        .hardware_h264 = codec::hardware_h264_decode_supported(),
+        .hardware_h265 = codec::hardware_h265_decode_supported(),
     });
     return resolved;
 }

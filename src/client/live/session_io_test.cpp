@@ -41,22 +41,13 @@ struct SessionIo : ::testing::Test {
     VideoRepairHistory history;
     std::uint64_t sent_us = 1'000'000;
 
-    void send_chunk(const VideoChunkPacket& chunk) {
-        LiveHost::Frame frame;
-        frame.channel = Channel::Video;
-        frame.payload_type = PayloadType::VideoChunk;
-        frame.flags = chunk.frame_flags;
-        frame.timestamp_us = sent_us;
-        frame.payload.resize(chunk.encoded_len());
-        chunk.encode_into(frame.payload);
-        host.send(std::move(frame));
-    }
     /// Sends what the client asks for again, as long as it asks.
     void repair(Duration patience) {
         while (auto frame = host.hear(PayloadType::VideoRepair, patience)) {
             const VideoRepairNack nack = VideoRepairNack::decode(frame->payload).value();
             for (const VideoRepairRequest& range : nack.requests) {
-                for (const VideoChunkPacket& chunk : history.chunks_covering(range)) send_chunk(chunk);
+                for (const VideoChunkPacket& chunk : history.chunks_covering(range))
+                    host.send_chunk(chunk, sent_us);
             }
         }
     }
@@ -79,7 +70,8 @@ TEST_F(SessionIo, RepairsVideoOnALossyNetwork) {
         const Bytes encoded = encoded_frame(i);
         const ChunkedFrame frame = packer.packetize_frame(encoded, i == 0, sent_us).value();
         history.insert(frame);
-        for (std::size_t chunk = frame.size(); chunk-- > 0;) send_chunk(frame[chunk]);  // in the wrong order
+        for (std::size_t chunk = frame.size(); chunk-- > 0;)
+            host.send_chunk(frame[chunk], sent_us);  // in the wrong order
     }
     repair(200ms);
 
@@ -97,7 +89,7 @@ TEST_F(SessionIo, AsksForAKeyframeWhenTheDecoderFallsBehind) {
     const Bytes encoded = encoded_frame(0);
     for (int i = 0; i < 40; ++i) {
         const ChunkedFrame frame = packer.packetize_frame(encoded, i == 0, sent_us).value();
-        for (std::size_t chunk = 0; chunk < frame.size(); ++chunk) send_chunk(frame[chunk]);
+        for (std::size_t chunk = 0; chunk < frame.size(); ++chunk) host.send_chunk(frame[chunk], sent_us);
     }
     const auto request = host.hear(PayloadType::ControlVideoOptions);
     ASSERT_TRUE(request);

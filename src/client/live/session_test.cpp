@@ -5,6 +5,7 @@
 #include <future>
 
 #include "client/testing/live_host.h"
+#include "codec/video_encoder.h"
 #include "protocol/input_ack.h"
 
 namespace quillomar::client {
@@ -103,6 +104,35 @@ TEST_F(LiveSession, RefusesAHostBelowTheFloor) {
     EXPECT_EQ(session->link_status().lost, LinkLossReason(link_loss::RefusedByClient{}));
     EXPECT_EQ(send(session_command::Input{key(4, KeyEventAction::Down)}),
               "protocol: host version check refused this host: no input or media");
+}
+
+TEST_F(LiveSession, ShowsTheHostsPictureWithItsPointer) {
+    constexpr std::uint32_t kWidth = 64, kHeight = 48;
+    EXPECT_FALSE(session->receive_video_frame_bounded(1ms)) << "the host isn't accepted yet";
+    begin();
+
+    platform::CapturedFrame desktop;
+    desktop.pixels = std::make_shared<const Bytes>(kWidth * kHeight * 4, 200);
+    desktop.width = kWidth;
+    desktop.height = kHeight;
+    auto encoder =
+        codec::create_libvpx_encoder({kWidth, kHeight, codec::encoder_settings_for(kWidth, kHeight, 1)})
+            .value();
+    ASSERT_TRUE(encoder->encode(desktop));
+    const Bytes encoded = encoder->collect().value().value().data;
+
+    host.say(PayloadType::ControlCursorPosition, CursorPosition{7, 8}.encode());
+    Packer packer(VideoCodec::Vp9);
+    const ChunkedFrame frame = packer.packetize_frame(encoded, true, 99).value();
+    for (std::size_t i = 0; i < frame.size(); ++i) host.send_chunk(frame[i], 99);
+
+    const VideoFrame shown = session->receive_video_frame_bounded(10s).value().value();
+    EXPECT_EQ(shown.picture.width, kWidth);
+    EXPECT_NEAR(shown.picture.bgra->at(0), 200, 4);
+    EXPECT_EQ(shown.captured_us, 99u);
+    EXPECT_EQ(shown.context.cursor_position, (CursorPosition{7, 8}));
+    EXPECT_EQ(shown.context.display->width, 1600u);
+    EXPECT_EQ(session->receive_video_frame_bounded(1ms).value().has_value(), false);
 }
 
 TEST_F(LiveSession, RepeatsInputUntilTheHostAcknowledgesIt) {

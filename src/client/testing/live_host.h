@@ -48,6 +48,17 @@ class LiveHost {
         send(std::move(frame));
     }
 
+    void send_chunk(const protocol::VideoChunkPacket& chunk, std::uint64_t sent_us) {
+        Frame frame;
+        frame.channel = Channel::Video;
+        frame.payload_type = PayloadType::VideoChunk;
+        frame.flags = chunk.frame_flags;
+        frame.timestamp_us = sent_us;
+        frame.payload.resize(chunk.encoded_len());
+        chunk.encode_into(frame.payload);
+        send(std::move(frame));
+    }
+
     void send(Frame frame) {
         frame.connection_id = kConnectionId;
         frame.session_marker = Frame::kMarkerV2;
