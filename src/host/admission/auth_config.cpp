@@ -18,6 +18,32 @@
 #include "host/admission/state_files.h"
 
 namespace quillomar::host {
+
+/// What the app reads.
+namespace auth_config_reply {
+
+struct Show {
+    HostAuthMode mode;
+    std::uint64_t one_time_active;
+    bool password_set;
+    std::string source;
+    JSON_RECORD(Show, mode, one_time_active, password_set, source)
+};
+struct SetMode {
+    HostAuthMode mode;
+    bool ok;
+    bool password_set;
+    JSON_RECORD(SetMode, mode, ok, password_set)
+};
+struct IssueCode {
+    std::string code;
+    std::uint64_t expires_at_ms;
+    std::uint64_t ttl_secs;
+    JSON_RECORD(IssueCode, code, expires_at_ms, ttl_secs)
+};
+
+}  // namespace auth_config_reply
+
 namespace {
 
 using Reply = std::expected<std::string, std::string>;
@@ -27,27 +53,6 @@ constexpr std::size_t kMinPasswordLen = 8;
 constexpr std::uint64_t kDefaultTtlSecs = 600;
 constexpr std::uint64_t kMinTtlSecs = 30;
 constexpr std::uint64_t kMaxTtlSecs = 3600;
-
-// The app reads these.
-struct ShowReply {
-    HostAuthMode mode;
-    std::uint64_t one_time_active;
-    bool password_set;
-    std::string source;
-    JSON_RECORD(ShowReply, mode, one_time_active, password_set, source)
-};
-struct SetModeReply {
-    HostAuthMode mode;
-    bool ok;
-    bool password_set;
-    JSON_RECORD(SetModeReply, mode, ok, password_set)
-};
-struct IssueReply {
-    std::string code;
-    std::uint64_t expires_at_ms;
-    std::uint64_t ttl_secs;
-    JSON_RECORD(IssueReply, code, expires_at_ms, ttl_secs)
-};
 
 std::string_view name_of(HostAuthMode mode) {
     for (auto [name, meant] : json_texts(mode)) {
@@ -73,8 +78,8 @@ std::uint64_t count_active_codes() {
 
 Reply show() {
     EffectiveHostAuth auth = load_host_auth_config();
-    return base::write_json(
-        ShowReply{auth.mode, count_active_codes(), auth.password_phc.has_value(), std::string(auth.source)});
+    return base::write_json(auth_config_reply::Show{auth.mode, count_active_codes(),
+                                                    auth.password_phc.has_value(), std::string(auth.source)});
 }
 
 std::size_t count_characters(std::string_view text) {
@@ -117,7 +122,7 @@ Reply set_mode(Arguments arguments, std::istream& input) {
         TRY_DO(save_one_time_codes(codes_path, {}));
     }
     TRY_DO(write_private_file_atomic(config_path, bytes_of(base::write_json(config, 2))));
-    return base::write_json(SetModeReply{*mode, true, config.password_phc.has_value()});
+    return base::write_json(auth_config_reply::SetMode{*mode, true, config.password_phc.has_value()});
 }
 
 std::expected<std::uint64_t, std::string> ttl_of(Arguments arguments) {
@@ -147,7 +152,7 @@ Reply issue_one_time_code(Arguments arguments) {
 
     std::array<std::uint8_t, 16> random;
     crypto::fill_random(random);
-    IssueReply issued{base::to_hex(random), now_ms + ttl_secs * 1000, ttl_secs};
+    auth_config_reply::IssueCode issued{base::to_hex(random), now_ms + ttl_secs * 1000, ttl_secs};
     auto phc = hash_password_argon2id(bytes_of(issued.code));
     if (!phc) return fail(std::string(phc.error()));
     codes.push_back({*phc, issued.expires_at_ms});

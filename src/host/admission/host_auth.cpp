@@ -22,7 +22,7 @@ EffectiveHostAuth load_host_auth_config() {
 }
 
 EffectiveHostAuth read_host_auth_file(const std::filesystem::path& path) {
-    const EffectiveHostAuth invalid{HostAuthMode::AccountTrust, std::nullopt, "invalid-file"};
+    EffectiveHostAuth invalid{HostAuthMode::AccountTrust, std::nullopt, "invalid-file"};
     auto text = base::read_text_file(path, kMaxStateFileLen);
     if (!text && text.error().kind() == base::IoErrorKind::NotFound) {
         auto phc = base::trimmed_environment("QUILLOMAR_HOST_AUTH_PASSWORD_PHC");
