@@ -19,6 +19,7 @@ struct Display {
     std::uint32_t height = 0;
     std::uint32_t pixel_width = 0;
     std::uint32_t pixel_height = 0;
+    bool operator==(const Display&) const = default;
 };
 
 /// What a capture has seen. The capture never waits: what finds the queue full comes with the next frame.
@@ -46,7 +47,8 @@ class Screens {
         std::uint32_t frame_rate;  ///< at most so many frames a second
         bool include_cursor;
     };
-    /// Puts a frame of the display's own pixels into the queue at once, and then after each change.
+    /// Puts a frame into the queue at once, and then after each change. Frames have the display's own pixels,
+    /// but for an odd last row or column, which no video codec takes.
     virtual std::expected<std::unique_ptr<ScreenCapture>, CaptureError> capture(
         std::uint32_t display, const Settings& settings, std::shared_ptr<FrameQueue> frames) = 0;
 };

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+namespace quillomar::host {
+
+/// The virtual key code for a key of the USB HID keyboard page, if the platform's keyboard has that key.
+std::optional<std::uint16_t> key_code_for_usage(std::uint16_t usage);
+
+}  // namespace quillomar::host

@@ -1,0 +1,129 @@
+#include <gtest/gtest.h>
+
+#include "platform/linux/x_screens.h"
+#include "platform/testing/test_window.h"
+#include "platform/testing/virtual_display.h"
+
+namespace quillomar::platform {
+namespace {
+
+using testing::TestWindow;
+using testing::VirtualDisplay;
+
+struct Filmed {
+    std::shared_ptr<FrameQueue> frames = std::make_shared<FrameQueue>(3);
+    std::unique_ptr<ScreenCapture> capture;
+
+    explicit Filmed(bool include_cursor = false) {
+        XScreens screens;
+        const Display display = screens.displays().value().at(0);
+        capture =
+            screens.capture(display.number, {.frame_rate = 60, .include_cursor = include_cursor}, frames)
+                .value();
+    }
+    CapturedFrame next() {
+        auto item = frames->recv_until(base::monotonic_now() + 5s);
+        if (!item) throw std::runtime_error("no frame");
+        return std::move(*item).value();
+    }
+};
+
+/// 0xAARRGGBB
+std::uint32_t pixel(const CapturedFrame& frame, std::size_t x, std::size_t y) {
+    const std::uint8_t* bgra = &frame.pixels->at(4 * (y * frame.width + x));
+    return static_cast<std::uint32_t>(bgra[3]) << 24 | bgra[2] << 16 | bgra[1] << 8 | bgra[0];
+}
+
+TEST(XCapture, ShowsWhatIsDrawnAndThenOnlyChanges) {
+    VirtualDisplay server("641x481x24");
+    TestWindow window(640, 480);
+    window.fill(0, 0, 640, 480, 0x102030);
+    window.fill(100, 50, 10, 10, 0xFF8001);
+    Filmed film;
+
+    const CapturedFrame first = film.next();
+    EXPECT_EQ(std::pair(first.width, first.height), std::pair(640u, 480u));
+    EXPECT_FALSE(first.dirty_rects);
+    EXPECT_EQ(pixel(first, 99, 50), 0xFF102030u);
+    EXPECT_EQ(pixel(first, 100, 50), 0xFFFF8001u);
+    EXPECT_EQ(pixel(first, 109, 59), 0xFFFF8001u);
+    EXPECT_EQ(pixel(first, 110, 59), 0xFF102030u);
+    EXPECT_FALSE(film.frames->recv_until(base::monotonic_now() + 100ms)) << "nothing has changed";
+
+    window.fill(200, 300, 20, 5, 0x00FF00);
+    const CapturedFrame second = film.next();
+    EXPECT_EQ(base::debug(second.dirty_rects), "Some([DirtyRect { x: 200, y: 300, width: 20, height: 5 }])");
+    EXPECT_EQ(pixel(second, 219, 304), 0xFF00FF00u);
+    EXPECT_EQ(pixel(second, 100, 50), 0xFFFF8001u) << "the rest stays";
+    EXPECT_EQ(pixel(first, 219, 304), 0xFF102030u) << "an earlier frame never changes";
+}
+
+TEST(XCapture, AFullQueueLosesNoChange) {
+    VirtualDisplay server;
+    TestWindow window(640, 480);
+    Filmed film;
+    for (unsigned long colour = 1; colour <= 6; ++colour) {
+        window.fill(static_cast<int>(colour), 0, 1, 1, colour);
+        std::this_thread::sleep_for(30ms);
+    }
+    for (int i = 0; i < 3; ++i) film.next();
+    const CapturedFrame last = film.next();
+    for (std::uint32_t colour = 1; colour <= 6; ++colour)
+        EXPECT_EQ(pixel(last, colour, 0), 0xFF000000 | colour);
+}
+
+TEST(XCapture, ReadsOtherColourDepths) {
+    VirtualDisplay server("640x480x16");
+    TestWindow window(640, 480);
+    window.fill(0, 0, 640, 480, 0xFF0000);
+    window.fill(10, 10, 1, 1, 0xFFFFFF);
+    window.fill(11, 10, 1, 1, 0x0000FF);
+    const CapturedFrame frame = Filmed().next();
+    EXPECT_EQ(pixel(frame, 9, 10), 0xFFFF0000u);
+    EXPECT_EQ(pixel(frame, 10, 10), 0xFFFFFFFFu);
+    EXPECT_EQ(pixel(frame, 11, 10), 0xFF0000FFu);
+}
+
+TEST(XCapture, DrawsThePointerWhenAsked) {
+    VirtualDisplay server;
+    TestWindow window(640, 480);
+    window.fill(0, 0, 640, 480, 0x808080);
+    // A cross of 16 pixels' size, black with a white edge.
+    XDefineCursor(window.display(), window.window(), XCreateFontCursor(window.display(), 30));
+    const auto drawn_at = [](const CapturedFrame& frame, std::size_t x, std::size_t y) {
+        for (std::size_t row = y - 8; row < y + 8; ++row) {
+            for (std::size_t column = x - 8; column < x + 8; ++column) {
+                if (pixel(frame, column, row) != 0xFF808080) return true;
+            }
+        }
+        return false;
+    };
+    const auto point_at = [&](int x, int y) {
+        XWarpPointer(window.display(), 0, DefaultRootWindow(window.display()), 0, 0, 0, 0, x, y);
+        XSync(window.display(), False);
+    };
+    point_at(100, 100);
+    EXPECT_FALSE(drawn_at(Filmed(false).next(), 100, 100));
+    Filmed film(true);
+    EXPECT_TRUE(drawn_at(film.next(), 100, 100));
+    point_at(638, 300);
+    const CapturedFrame moved = film.next();
+    EXPECT_FALSE(drawn_at(moved, 100, 100));
+    EXPECT_TRUE(drawn_at(moved, 631, 300));
+}
+
+TEST(XCapture, EndsWithTheServer) {
+    VirtualDisplay server;
+    Filmed film;
+    film.next();
+    server.end();
+    const auto item = film.frames->recv_until(base::monotonic_now() + 5s);
+    ASSERT_TRUE(item && !*item);
+    EXPECT_EQ(base::debug(item->error()), "OsError { code: -1, detail: \"the X server is gone\" }");
+    EXPECT_FALSE(film.frames->recv());
+    EXPECT_FALSE(XScreens().permitted());
+    EXPECT_FALSE(XScreens().displays());
+}
+
+}  // namespace
+}  // namespace quillomar::platform

@@ -1,0 +1,159 @@
+#include "platform/linux/x_film.h"
+
+#include <X11/extensions/Xrandr.h>
+
+#include <algorithm>
+#include <span>
+
+#include "base/result.h"
+#include "platform/linux/x_screens.h"
+
+namespace quillomar::platform {
+namespace {
+
+using namespace capture_error;
+
+constexpr std::size_t kMostChanges = 64;
+
+DirtyRect around(std::span<const DirtyRect> rects) {
+    std::uint32_t left = rects.front().x, top = rects.front().y, right = 0, bottom = 0;
+    for (const DirtyRect& rect : rects) {
+        left = std::min(left, rect.x);
+        top = std::min(top, rect.y);
+        right = std::max(right, rect.x + rect.width);
+        bottom = std::max(bottom, rect.y + rect.height);
+    }
+    return {.x = left, .y = top, .width = right - left, .height = bottom - top};
+}
+
+XRectangle area_of(const XFixesCursorImage& pointer) {
+    return {.x = static_cast<short>(pointer.x - pointer.xhot),
+            .y = static_cast<short>(pointer.y - pointer.yhot),
+            .width = pointer.width,
+            .height = pointer.height};
+}
+
+}  // namespace
+
+std::expected<std::unique_ptr<XFilm>, CaptureError> XFilm::of(std::uint32_t display, bool include_cursor) {
+    TRY(XConnection connection, XConnection::open());
+    std::unique_ptr<XFilm> film(new XFilm(std::move(connection), include_cursor));
+    ::Display* server = film->connection_.get();
+    int errors = 0;
+    if (!XDamageQueryExtension(server, &film->damage_events_, &errors) ||
+        !XRRQueryExtension(server, &film->display_events_, &errors)) {
+        return fail(OsError{-1, "the X server doesn't tell of changes"});
+    }
+    const Window root = film->connection_.root();
+    XRRSelectInput(server, root, RRScreenChangeNotifyMask | RRCrtcChangeNotifyMask);
+    film->damage_ = XDamageCreate(server, root, XDamageReportNonEmpty);
+    film->region_ = XFixesCreateRegion(server, nullptr, 0);
+    TRY_DO(film->find_display(display));
+    return film;
+}
+
+Outcome<CaptureError> XFilm::find_display(std::uint32_t number) {
+    display_changed_ = false;
+    TRY(const std::vector<Display> displays, x_displays(connection_));
+    const auto found = std::ranges::find(displays, number, &Display::number);
+    if (found == displays.end()) return fail(DeviceUnavailable{"the display is gone"});
+    if (screen_ && *found == display_) return {};
+    display_ = *found;
+    screen_.reset();  // before the next one takes as much again
+    TRY(screen_, XScreenImage::of(connection_, display_));
+    everything_changed_ = true;
+    return {};
+}
+
+Outcome<CaptureError> XFilm::follow() {
+    while (XPending(connection_.get()) > 0) {
+        XEvent event;
+        XNextEvent(connection_.get(), &event);
+        if (event.type == damage_events_ + XDamageNotify) damaged_ = true;
+        if (event.type == display_events_ + RRScreenChangeNotify) XRRUpdateConfiguration(&event);
+        if (event.type >= display_events_ && event.type <= display_events_ + RRNotify)
+            display_changed_ = true;
+    }
+    if (connection_.lost()) return fail(OsError{-1, "the X server is gone"});
+    return display_changed_ ? find_display(display_.number) : Outcome<CaptureError>();
+}
+
+std::optional<CapturedFrame> XFilm::shoot() {
+    if (damaged_) collect_damage();
+    if (include_cursor_) follow_pointer();
+    if (!everything_changed_ && changes_.empty()) return std::nullopt;
+
+    const DirtyRect part =
+        everything_changed_ ? DirtyRect{0, 0, screen_->width(), screen_->height()} : around(changes_);
+    if (!screen_->refresh(part.y, part.height)) {
+        display_changed_ = true;
+        return std::nullopt;
+    }
+    CapturedFrame frame;
+    frame.width = screen_->width();
+    frame.height = screen_->height();
+    frame.captured_at_us = base::unix_time_us();
+    const auto bgra = buffers_.take(std::size_t{4} * frame.width * frame.height);
+    screen_->write_bgra(bgra->data());
+    if (pointer_) draw_pointer(*bgra);
+    frame.pixels = bgra;
+    if (!everything_changed_) frame.dirty_rects = changes_;
+    return frame;
+}
+
+void XFilm::shown() {
+    everything_changed_ = false;
+    changes_.clear();
+}
+
+void XFilm::collect_damage() {
+    damaged_ = false;
+    XDamageSubtract(connection_.get(), damage_, 0, region_);
+    int count = 0;
+    XRectangle* areas = XFixesFetchRegion(connection_.get(), region_, &count);
+    for (const XRectangle& area : std::span(areas, static_cast<std::size_t>(count))) note_change(area);
+    if (areas) XFree(areas);
+}
+
+/// Notes the part of an area of the desktop that lies on this display.
+void XFilm::note_change(const XRectangle& area) {
+    const int left = std::max(area.x - display_.x, 0);
+    const int top = std::max(area.y - display_.y, 0);
+    const int right = std::min(area.x - display_.x + area.width, static_cast<int>(screen_->width()));
+    const int bottom = std::min(area.y - display_.y + area.height, static_cast<int>(screen_->height()));
+    if (left >= right || top >= bottom) return;
+    if (changes_.size() == kMostChanges) changes_ = {around(changes_)};
+    changes_.push_back({.x = static_cast<std::uint32_t>(left),
+                        .y = static_cast<std::uint32_t>(top),
+                        .width = static_cast<std::uint32_t>(right - left),
+                        .height = static_cast<std::uint32_t>(bottom - top)});
+}
+
+void XFilm::follow_pointer() {
+    XCursorImage now = read_cursor(connection_);
+    if (now && pointer_ && now->x == pointer_->x && now->y == pointer_->y &&
+        now->cursor_serial == pointer_->cursor_serial) {
+        return;
+    }
+    if (pointer_) note_change(area_of(*pointer_));
+    if (now) note_change(area_of(*now));
+    pointer_ = std::move(now);
+}
+
+void XFilm::draw_pointer(Bytes& bgra) const {
+    const XRectangle area = area_of(*pointer_);
+    for (int row = 0; row < area.height; ++row) {
+        const int y = area.y - display_.y + row;
+        if (y < 0 || y >= static_cast<int>(screen_->height())) continue;
+        for (int column = 0; column < area.width; ++column) {
+            const int x = area.x - display_.x + column;
+            if (x < 0 || x >= static_cast<int>(screen_->width())) continue;
+            const std::size_t pixel =
+                static_cast<std::size_t>(y) * screen_->width() + static_cast<std::size_t>(x);
+            blend_argb(static_cast<std::uint32_t>(pointer_->pixels[row * area.width + column]),
+                       &bgra[4 * pixel]);
+        }
+    }
+}
+
+}  // namespace quillomar::platform

@@ -1,0 +1,119 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "base/utf8.h"
+#include "platform/linux/x_input_poster.h"
+#include "platform/testing/test_window.h"
+#include "platform/testing/virtual_display.h"
+
+namespace quillomar::platform {
+namespace {
+
+using ::testing::ElementsAre;
+using testing::TestWindow;
+using testing::VirtualDisplay;
+
+constexpr std::uint16_t kA = 0, kQ = 12, kOne = 18, kLeftShift = 56, kKeypadOne = 83;
+
+class XInput : public ::testing::Test {
+ protected:
+    void tap(std::uint16_t key, std::uint8_t modifiers = 0) {
+        ASSERT_TRUE(input.key(key, true, modifiers));
+        ASSERT_TRUE(input.key(key, false, modifiers));
+    }
+    VirtualDisplay server;
+    TestWindow window{640, 480};
+    XInputPoster input;
+};
+
+TEST_F(XInput, TypesTextInAnyScript) {
+    const std::string text =
+        "Plain ASCII: {[~|\\@#]}. Ünïcödé, ÇA VA? Съешь ещё этих мягких французских булок, да выпей чаю. "
+        "中文输入也要一个字不差地到达，再快也不能丢字。 שלום مرحبا こんにちは 안녕 😀👍🏽🎉 "
+        "€½";
+    auto typed = std::async(std::launch::async, [&] { return window.typed(text.size()); });
+    for (std::size_t at = 0; at < text.size();) {
+        const auto [character, length] = base::code_point_at(text, at);
+        ASSERT_TRUE(input.text(character));
+        at += length;
+    }
+    EXPECT_EQ(typed.get(), text);
+}
+
+TEST_F(XInput, GivesBorrowedKeysBack) {
+    const auto meanings = [&] {
+        int each = 0;
+        KeySym* symbols = XGetKeyboardMapping(window.display(), 8, 248, &each);
+        std::vector<KeySym> all(symbols, symbols + 248 * each);
+        XFree(symbols);
+        all.push_back(static_cast<KeySym>(each));
+        return all;
+    };
+    const auto before = meanings();
+    {
+        XInputPoster session;
+        ASSERT_TRUE(session.text(U'я'));
+        EXPECT_EQ(window.typed(2), "я");
+        EXPECT_NE(meanings(), before);
+    }
+    EXPECT_EQ(meanings(), before);
+}
+
+TEST_F(XInput, AKeyComesWithItsModifiers) {
+    tap(kA);
+    tap(kA, KeyModifier::kShift);
+    tap(kA, KeyModifier::kCapsLock);
+    tap(kOne, KeyModifier::kCapsLock);
+    ASSERT_TRUE(input.key(kLeftShift, true, 0));
+    tap(kA, KeyModifier::kShift);
+    tap(kA);  // the key that is held counts
+    ASSERT_TRUE(input.key(kLeftShift, false, 0));
+    tap(kKeypadOne, KeyModifier::kKeypad);
+    tap(kQ);
+    EXPECT_EQ(window.typed(8), "aAA1AA1q");
+}
+
+TEST_F(XInput, AHeldKeyRepeatsOnlyWhenTold) {
+    for (int i = 0; i < 3; ++i) ASSERT_TRUE(input.key(kA, true, 0));
+    std::this_thread::sleep_for(800ms);
+    ASSERT_TRUE(input.key(kA, false, 0));
+    tap(kQ);
+    EXPECT_EQ(window.typed(4), "aaaq");
+}
+
+TEST_F(XInput, ClicksAndDragsWhereItIsTold) {
+    ASSERT_TRUE(input.pointer(PointerEvent::LeftDown, 10, 20));
+    ASSERT_TRUE(input.pointer(PointerEvent::LeftDragged, 300, 200));
+    ASSERT_TRUE(input.pointer(PointerEvent::LeftUp, 301, 201));
+    ASSERT_TRUE(input.pointer(PointerEvent::RightDown, 301, 201));
+    ASSERT_TRUE(input.pointer(PointerEvent::RightUp, 301, 201));
+    EXPECT_THAT(window.events(4), ElementsAre("+1", "-1", "+3", "-3"));
+    EXPECT_EQ(std::pair(window.pointer_x(), window.pointer_y()), std::pair(301, 201));
+}
+
+TEST_F(XInput, TurnsTheWheelByWholeClicks) {
+    ASSERT_TRUE(input.pointer(PointerEvent::Moved, 10, 10));
+    for (const std::int32_t pixels : {-20, -20, -20, 49, 1, 0}) ASSERT_TRUE(input.wheel(pixels, 0));
+    ASSERT_TRUE(input.wheel(0, 100));
+    ASSERT_TRUE(input.wheel(0, -50));
+    EXPECT_THAT(window.events(10), ElementsAre("+5", "-5", "+4", "-4", "+7", "-7", "+7", "-7", "+6", "-6"));
+}
+
+TEST(XInputPoster, FindsTheServerAgain) {
+    XInputPoster input;
+    {
+        VirtualDisplay server;
+        EXPECT_TRUE(input.permitted());
+        EXPECT_TRUE(input.text(U'中'));
+    }
+    EXPECT_FALSE(input.key(kA, true, 0));
+    EXPECT_FALSE(input.permitted());
+    VirtualDisplay server;
+    EXPECT_TRUE(input.permitted());
+    EXPECT_TRUE(input.key(kA, true, 0));
+}
+
+}  // namespace
+}  // namespace quillomar::platform

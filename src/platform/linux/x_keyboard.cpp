@@ -1,0 +1,191 @@
+#include "platform/linux/x_keyboard.h"
+
+#include <X11/extensions/XInput2.h>
+#include <X11/extensions/XTest.h>
+#include <X11/keysym.h>
+
+#include <algorithm>
+#include <array>
+#include <span>
+#include <string_view>
+#include <thread>
+
+#include "platform/input_poster.h"
+
+namespace quillomar::platform {
+namespace {
+
+/// Programs read a new meaning of a key only some time after the key was pressed.
+constexpr Duration kTimeToRead = 100ms;
+
+/// The places of the virtual key codes, in XKB's names.
+constexpr std::array<std::string_view, 127> kPlaces = [] {
+    std::array<std::string_view, 127> places;
+    const auto put = [&](std::size_t first, std::initializer_list<std::string_view> names) {
+        std::copy(names.begin(), names.end(), places.begin() + static_cast<std::ptrdiff_t>(first));
+    };
+    put(0, {"AC01", "AC02", "AC03", "AC04", "AC06", "AC05", "AB01", "AB02", "AB03", "AB04"});
+    put(11, {"AB05", "AD01", "AD02", "AD03", "AD04", "AD06", "AD05"});
+    put(18, {"AE01", "AE02", "AE03", "AE04", "AE06", "AE05", "AE12", "AE09", "AE07", "AE11", "AE08", "AE10"});
+    put(30, {"AD12", "AD09", "AD07", "AD11", "AD08", "AD10", "RTRN", "AC09", "AC07", "AC11", "AC08", "AC10"});
+    put(42, {"BKSL", "AB08", "AB10", "AB06", "AB07", "AB09", "TAB", "SPCE", "TLDE", "BKSP", "", "ESC"});
+    put(54, {"RWIN", "LWIN", "LFSH", "CAPS", "LALT", "LCTL", "RTSH", "RALT", "RCTL"});
+    put(65, {"KPDL", "", "KPMU", "", "KPAD"});
+    put(75, {"KPDV", "KPEN", "", "KPSU"});
+    put(82, {"KP0", "KP1", "KP2", "KP3", "KP4", "KP5", "KP6", "KP7", "", "KP8", "KP9"});
+    put(96, {"FK05", "FK06", "FK07", "FK03", "FK08", "FK09", "", "FK11", "", "", "", "", "", "FK10"});
+    put(111, {"FK12", "", "", "", "HOME", "PGUP", "DELE", "FK04", "END", "FK02", "PGDN", "FK01"});
+    put(123, {"LEFT", "RGHT", "DOWN", "UP"});
+    return places;
+}();
+
+bool is_modifier(std::uint16_t key_code) { return key_code >= 54 && key_code <= 62; }
+bool is_keypad_digit(std::uint16_t key_code) { return key_code == 65 || (key_code >= 82 && key_code <= 92); }
+
+KeySym symbol_of(char32_t character) {
+    if (character == '\n') return XK_Return;
+    if (character < 0x20) return 0xFF00 | character;
+    if (character == 0x7F) return XK_Delete;
+    return character <= 0xFF ? character : 0x01000000 | character;
+}
+
+/// Lets a held key repeat only when it is told to, as a late release would otherwise type on and on. The
+/// person's own keyboard is another device.
+void stop_repeating(const XConnection& connection) {
+    int count = 0;
+    XIDeviceInfo* devices = XIQueryDevice(connection.get(), XIAllDevices, &count);
+    for (const XIDeviceInfo& device : std::span(devices, static_cast<std::size_t>(count))) {
+        if (device.use == XISlaveKeyboard && std::string_view(device.name).ends_with("XTEST keyboard")) {
+            XkbChangeEnabledControls(connection.get(), static_cast<unsigned>(device.deviceid),
+                                     XkbRepeatKeysMask, 0);
+        }
+    }
+    if (devices) XIFreeDeviceInfo(devices);
+}
+
+}  // namespace
+
+XKeyboard::XKeyboard(XConnection& connection) : connection_(connection) {
+    int opcode = 0, errors = 0, major = XkbMajorVersion, minor = XkbMinorVersion;
+    XkbQueryExtension(connection.get(), &opcode, &keymap_events_, &errors, &major, &minor);
+    XkbSelectEvents(connection.get(), XkbUseCoreKbd, XkbMapNotifyMask | XkbNewKeyboardNotifyMask,
+                    XkbMapNotifyMask | XkbNewKeyboardNotifyMask);
+    number_lock_ = XkbKeysymToModifiers(connection.get(), XK_Num_Lock);
+    stop_repeating(connection);
+}
+
+XKeyboard::~XKeyboard() {
+    if (borrowed_.empty()) return;
+    std::this_thread::sleep_until(borrowed_.back().last_used + kTimeToRead);
+    for (const Borrowed& borrowed : borrowed_) give_meaning(borrowed.key, NoSymbol);
+    connection_.done();
+}
+
+bool XKeyboard::key(std::uint16_t key_code, bool down, std::uint8_t modifiers) {
+    const XKeymap* keys = keymap();
+    if (!keys || key_code >= kPlaces.size() || kPlaces[key_code].empty()) return false;
+    const auto key = keys->key_at(kPlaces[key_code]);
+    if (!key) return false;
+
+    if (!down) {
+        release(*key);
+    } else if (is_modifier(key_code)) {
+        press(*key, 0, 0);
+    } else {
+        const bool alt_graph = state().base_mods & Mod5Mask;  // an Option key that this layout uses otherwise
+        unsigned wanted = 0;
+        if (modifiers & KeyModifier::kShift) wanted |= ShiftMask;
+        if (modifiers & KeyModifier::kControl) wanted |= ControlMask;
+        if (modifiers & KeyModifier::kOption && !alt_graph) wanted |= Mod1Mask;
+        if (modifiers & KeyModifier::kCommand) wanted |= Mod4Mask;
+        if (modifiers & KeyModifier::kCapsLock) wanted |= LockMask;
+        if (is_keypad_digit(key_code)) wanted |= number_lock_;
+        press(*key, wanted, wanted | LockMask);
+    }
+    return connection_.done();
+}
+
+bool XKeyboard::type(char32_t character) {
+    const auto stroke = stroke_for(symbol_of(character));
+    if (!stroke) return false;
+    press(stroke->key, stroke->modifiers, 0xFF & ~number_lock_);
+    release(stroke->key);
+    return connection_.done();
+}
+
+void XKeyboard::press(KeyCode key, unsigned wanted, unsigned affected) {
+    const XkbStateRec now = state();
+    const unsigned locked = (now.locked_mods & ~affected) | (wanted & ~now.base_mods);
+    const auto lock = [&](unsigned modifiers) {
+        if (locked != now.locked_mods) XkbLockModifiers(connection_.get(), XkbUseCoreKbd, 0xFF, modifiers);
+    };
+    if (down_[key]) release(key);
+    lock(locked);
+    XTestFakeKeyEvent(connection_.get(), key, True, CurrentTime);
+    lock(now.locked_mods);
+    down_[key] = true;
+}
+
+void XKeyboard::release(KeyCode key) {
+    XTestFakeKeyEvent(connection_.get(), key, False, CurrentTime);
+    down_[key] = false;
+}
+
+const XKeymap* XKeyboard::keymap() {
+    while (XPending(connection_.get()) > 0) {
+        XEvent event;
+        XNextEvent(connection_.get(), &event);
+        if (event.type == keymap_events_) keymap_.reset();
+    }
+    if (!keymap_) keymap_ = XKeymap::read(connection_);
+    return keymap_ ? &*keymap_ : nullptr;
+}
+
+XkbStateRec XKeyboard::state() {
+    XkbStateRec state{};
+    XkbGetState(connection_.get(), XkbUseCoreKbd, &state);
+    return state;
+}
+
+std::optional<XStroke> XKeyboard::stroke_for(KeySym symbol) {
+    const auto known = std::ranges::find(borrowed_, symbol, &Borrowed::symbol);
+    if (known != borrowed_.end()) {
+        known->last_used = base::monotonic_now();
+        std::rotate(known, known + 1, borrowed_.end());
+        return XStroke{.key = borrowed_.back().key};
+    }
+    const XKeymap* keys = keymap();
+    if (!keys) return std::nullopt;
+    if (const auto stroke = keys->stroke_for(symbol, state().group)) return stroke;
+    const auto key = borrow_key(*keys, symbol);
+    return key ? std::optional(XStroke{.key = *key}) : std::nullopt;
+}
+
+/// Takes back the key that was used longest ago when no other is spare.
+std::optional<KeyCode> XKeyboard::borrow_key(const XKeymap& keys, KeySym symbol) {
+    const std::vector<KeyCode> spare = keys.spare_keys();
+    const auto unused = std::ranges::find_if(spare, [&](KeyCode key) {
+        return std::ranges::find(borrowed_, key, &Borrowed::key) == borrowed_.end();
+    });
+    KeyCode key = 0;
+    if (unused != spare.end()) {
+        key = *unused;
+    } else if (!borrowed_.empty()) {
+        key = borrowed_.front().key;
+        std::this_thread::sleep_until(borrowed_.front().last_used + kTimeToRead);
+        borrowed_.erase(borrowed_.begin());
+    } else {
+        return std::nullopt;
+    }
+    give_meaning(key, symbol);
+    borrowed_.push_back({.key = key, .symbol = symbol, .last_used = base::monotonic_now()});
+    return key;
+}
+
+/// The same one with and without Shift.
+void XKeyboard::give_meaning(KeyCode key, KeySym symbol) {
+    KeySym symbols[] = {symbol, symbol};
+    XChangeKeyboardMapping(connection_.get(), key, 2, symbols, 1);
+}
+
+}  // namespace quillomar::platform

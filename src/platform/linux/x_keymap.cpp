@@ -1,0 +1,75 @@
+#include "platform/linux/x_keymap.h"
+
+#include <algorithm>
+#include <cstring>
+#include <span>
+
+namespace quillomar::platform {
+namespace {
+
+/// The modifiers that lead to a level of a key.
+std::optional<unsigned> modifiers_for(const XkbKeyTypeRec& type, int level) {
+    if (level == 0) return 0;
+    for (const XkbKTMapEntryRec& entry : std::span(type.map, type.map_count)) {
+        if (entry.active && entry.level == level) return entry.mods.mask;
+    }
+    return std::nullopt;
+}
+
+/// Whether a key was borrowed for a character, by a process that died before it gave the key back.
+bool is_left_over(KeySym lower, KeySym upper) {
+    return lower == upper && ((lower >= 0xA0 && lower <= 0xFF) || lower > 0x01000000);
+}
+
+}  // namespace
+
+std::optional<XKeymap> XKeymap::read(const XConnection& connection) {
+    XkbDescPtr keys = XkbGetMap(connection.get(), XkbAllClientInfoMask, XkbUseCoreKbd);
+    if (!keys) return std::nullopt;
+    XKeymap keymap(keys);
+    if (XkbGetNames(connection.get(), XkbKeyNamesMask, keys) != 0 || !keys->names->keys) return std::nullopt;
+    return keymap;
+}
+
+std::optional<KeyCode> XKeymap::key_at(std::string_view place) const {
+    for (int key = keys_->min_key_code; key <= keys_->max_key_code; ++key) {
+        const char* name = keys_->names->keys[key].name;
+        if (place == std::string_view(name, strnlen(name, XkbKeyNameLength)))
+            return static_cast<KeyCode>(key);
+    }
+    return std::nullopt;
+}
+
+std::optional<XStroke> XKeymap::stroke_for(KeySym symbol, unsigned layout) const {
+    std::optional<XStroke> best;
+    int best_level = 0;
+    for (int key = keys_->min_key_code; key <= keys_->max_key_code; ++key) {
+        const int layouts = XkbKeyNumGroups(keys_, key);
+        if (layouts == 0) continue;
+        const int group = static_cast<int>(layout) % layouts;
+        const XkbKeyTypeRec& type = *XkbKeyKeyType(keys_, key, group);
+        for (int level = 0; level < type.num_levels && (!best || level < best_level); ++level) {
+            if (XkbKeySymEntry(keys_, key, level, group) != symbol) continue;
+            const auto modifiers = modifiers_for(type, level);
+            if (!modifiers) continue;
+            best = XStroke{.key = static_cast<KeyCode>(key), .modifiers = *modifiers};
+            best_level = level;
+        }
+    }
+    return best;
+}
+
+std::vector<KeyCode> XKeymap::spare_keys() const {
+    std::vector<KeyCode> spare;
+    for (int key = keys_->min_key_code + 1; key <= keys_->max_key_code; ++key) {
+        const std::span symbols(XkbKeySymsPtr(keys_, key),
+                                static_cast<std::size_t>(XkbKeyNumSyms(keys_, key)));
+        const bool unused = std::ranges::all_of(symbols, [](KeySym symbol) { return symbol == NoSymbol; });
+        if (unused || (symbols.size() == 2 && is_left_over(symbols[0], symbols[1]))) {
+            spare.push_back(static_cast<KeyCode>(key));
+        }
+    }
+    return spare;
+}
+
+}  // namespace quillomar::platform

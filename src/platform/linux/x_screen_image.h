@@ -1,0 +1,42 @@
+#pragma once
+
+#include <X11/Xlib.h>
+#include <X11/extensions/XShm.h>
+
+#include <memory>
+
+#include "platform/linux/x_connection.h"
+#include "platform/linux/x_pixels.h"
+#include "platform/screens.h"
+
+namespace quillomar::platform {
+
+/// A display's pixels in memory that the X server writes to. It must not outlive its connection.
+class XScreenImage {
+ public:
+    static std::expected<std::unique_ptr<XScreenImage>, CaptureError> of(XConnection& connection,
+                                                                         const Display& display);
+    ~XScreenImage();
+    XScreenImage(const XScreenImage&) = delete;
+    XScreenImage& operator=(const XScreenImage&) = delete;
+
+    std::uint32_t width() const { return static_cast<std::uint32_t>(image_->width); }
+    std::uint32_t height() const { return static_cast<std::uint32_t>(image_->height); }
+
+    /// Has the server write some of the rows anew. False when it can't, because the display has changed.
+    bool refresh(std::uint32_t first_row, std::uint32_t rows);
+    void write_bgra(std::uint8_t* bgra) const;
+
+ private:
+    XScreenImage(XConnection& connection, const Display& display)
+        : connection_(connection), x_(display.x), y_(display.y) {}
+
+    XConnection& connection_;
+    const int x_;
+    const int y_;
+    XImage* image_ = nullptr;
+    XShmSegmentInfo segment_{};
+    XPixelLayout layout_{};
+};
+
+}  // namespace quillomar::platform
