@@ -42,20 +42,36 @@ std::expected<CapturedFrame, CaptureError> MacOsCaptureStream::next_frame() {
         if (next) return fail(std::move(next->error()));
         return fail(OsError{OsError::kTimedOut, "timed out waiting for ScreenCaptureKit frame"});
     }
-    last_frame_->cursor_position = cursor_position();
-    return *last_frame_;
+    CapturedFrame frame = fitted_frame();
+    frame.cursor_position = cursor_position(frame);
+    return frame;
 }
 
 void MacOsCaptureStream::take(CapturedFrame frame) {
     ++stats_.frames_delivered;
+    const bool resized =
+        last_frame_ && (frame.width != last_frame_->width || frame.height != last_frame_->height);
     last_frame_ = std::move(frame);
+    if (!resized) return;
+    const auto displays = desktop_.screens->displays();
+    if (!displays) return;
+    const auto found = std::ranges::find(*displays, display_.number, &platform::Display::number);
+    if (found != displays->end()) display_ = *found;
 }
 
-std::optional<std::pair<std::int32_t, std::int32_t>> MacOsCaptureStream::cursor_position() const {
+CapturedFrame MacOsCaptureStream::fitted_frame() {
+    const codec::Size size{std::min(last_frame_->width, config_.width),
+                           std::min(last_frame_->height, config_.height)};
+    if (size.width == last_frame_->width && size.height == last_frame_->height) return *last_frame_;
+    return scaler_.downsample_bgra(*last_frame_, size).value_or(*last_frame_);
+}
+
+std::optional<std::pair<std::int32_t, std::int32_t>> MacOsCaptureStream::cursor_position(
+    const CapturedFrame& frame) const {
     const auto pointer = desktop_.pointer->position();
     if (!pointer || !std::isfinite(pointer->x) || !std::isfinite(pointer->y)) return std::nullopt;
-    return std::pair(place_on_frame(pointer->x, display_.x, display_.width, last_frame_->width),
-                     place_on_frame(pointer->y, display_.y, display_.height, last_frame_->height));
+    return std::pair(place_on_frame(pointer->x, display_.x, display_.width, frame.width),
+                     place_on_frame(pointer->y, display_.y, display_.height, frame.height));
 }
 
 Outcome<CaptureError> MacOsCaptureStream::set_frame_rate(std::uint32_t fps) {

@@ -4,13 +4,14 @@
 #include <optional>
 #include <utility>
 
+#include "codec/picture_scaling.h"
 #include "host/desktop/platform_backend.h"
 #include "platform/desktop.h"
 
 namespace quillomar::host {
 
 /// One display's frames as a session takes them: a new one as soon as there is one, else the last one again,
-/// each with the pointer's place on it.
+/// each with the pointer's place on it. No larger than was asked for.
 class MacOsCaptureStream : public VideoStream {
  public:
     static std::expected<std::unique_ptr<VideoStream>, CaptureError> start(const platform::Desktop& desktop,
@@ -28,14 +29,16 @@ class MacOsCaptureStream : public VideoStream {
         : desktop_(desktop), display_(display), config_(config) {}
 
     void take(CapturedFrame frame);
-    std::optional<std::pair<std::int32_t, std::int32_t>> cursor_position() const;
+    CapturedFrame fitted_frame();
+    std::optional<std::pair<std::int32_t, std::int32_t>> cursor_position(const CapturedFrame& frame) const;
 
     platform::Desktop desktop_;
     platform::Display display_;
     CaptureConfig config_;
     std::shared_ptr<platform::FrameQueue> frames_;
     std::unique_ptr<platform::ScreenCapture> capture_;
-    std::optional<CapturedFrame> last_frame_;
+    std::optional<CapturedFrame> last_frame_;  ///< as it came
+    codec::FrameScaler scaler_;
     CaptureStats stats_;
 };
 

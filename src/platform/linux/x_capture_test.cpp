@@ -112,6 +112,19 @@ TEST(XCapture, DrawsThePointerWhenAsked) {
     EXPECT_TRUE(drawn_at(moved, 631, 300));
 }
 
+TEST(XCapture, FollowsTheDisplaysSize) {
+    VirtualDisplay server("1024x768x24");
+    TestWindow window(1024, 768);
+    Filmed film;
+    film.next();
+    window.set_display_size(640, 480);
+    CapturedFrame frame = film.next();
+    while (frame.width == 1024) frame = film.next();
+    EXPECT_EQ(std::pair(frame.width, frame.height), std::pair(640u, 480u));
+    window.fill(600, 400, 10, 10, 0x123456);
+    EXPECT_EQ(pixel(film.next(), 609, 409), 0xFF123456u);
+}
+
 TEST(XCapture, EndsWithTheServer) {
     VirtualDisplay server;
     Filmed film;
