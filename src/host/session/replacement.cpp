@@ -101,11 +101,11 @@ std::expected<Replacement::Pending, std::string> Replacement::answer(const Recei
     TRY(const protocol::ClientHelloV3 hello, protocol::parse_client_hello_v3(payload));
     const std::string_view untrusted =
         "replacement ClientHello signature not trusted: not signed by this session's controller";
-    auto trusted = check_still_trusted(untrusted);
-    if (trusted && !crypto::default_suite().ed25519_verify(session_.controller.key,
-                                                           hello.signature_preimage(), hello.signature)) {
-        trusted = fail(std::string(untrusted));
-    }
+    const bool signed_by_controller =
+        crypto::default_suite()
+            .ed25519_verify(session_.controller.key, hello.signature_preimage(), hello.signature)
+            .has_value();
+    const auto trusted = signed_by_controller ? check_still_trusted(untrusted) : fail(std::string(untrusted));
     if (!trusted) {
         attempts.failed(connection_id, received.source.ip, now);
         return fail(trusted.error());

@@ -25,8 +25,6 @@ struct SessionVideo {
     /// The capture before the last swap. It ends once the new pipeline's keyframe is on its way.
     std::optional<CaptureSession> retired = {};
     base::CooldownGate keyframe_requests{250ms};
-    /// The picture is sent again even if it didn't change.
-    bool refresh = true;
 
     /// Makes the next frame a keyframe: now, or when the last request is long enough ago; false then.
     bool request_keyframe(Instant now);
@@ -41,9 +39,6 @@ struct SessionVideo {
     Outcome<std::string> restart_encoder();
     /// Starts the capture again after it ended by itself.
     Outcome<CaptureFailure> restart_capture();
-
- private:
-    void force_keyframe();
 };
 
 }  // namespace quillomar::host

@@ -1,0 +1,107 @@
+#include "host/session/display_window.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/environment.h"
+#include "host/session/control_messages.h"
+#include "protocol/display_negotiation.h"
+
+namespace quillomar::host {
+namespace {
+
+using codec::Size;
+using protocol::Frame;
+using protocol::HintBody;
+using protocol::PayloadType;
+
+constexpr Duration kWindow = 500ms;
+constexpr Size kWithoutDisplay{256, 128};
+constexpr std::string_view kLabel = "pre-stream";
+
+Size cap_long_edge(Size size, std::string_view occasion) {
+    const std::uint32_t cap = initial_max_long_edge();
+    const auto [capped, scaled] = codec::limit_long_edge(size, cap);
+    if (scaled) {
+        fmt::print(
+            "    [adaptive-init] {} capped to {}x{} (max long edge {}: initial {}, override none; "
+            "software-encode cap off)\n",
+            occasion, capped.width, capped.height, cap, cap);
+    }
+    return capped;
+}
+
+/// The picture's size by the controller's hint, which it answers.
+std::expected<Size, std::string> apply_hint(SessionLink& link, const HintBody& hint, Size full,
+                                            Size logical) {
+    const Size wanted{hint.logical_width, hint.logical_height};
+    const std::optional<Size> accepted = normalise_display_request(wanted);
+    const Size fitted = accepted ? codec::fit_capture_size(full, *accepted, capture_native_enabled()) : full;
+    const Size applied = cap_long_edge(fitted, "initial encode dims");
+    const auto result = !accepted           ? protocol::AckResult::RejectedInvalid
+                        : applied == wanted ? protocol::AckResult::AcceptedExact
+                                            : protocol::AckResult::AcceptedClamped;
+    fmt::print("    hint received: request_seq={} {}x{} @ {:.1f}x DPI reason={} → {} applied={}x{}\n",
+               hint.hint_id, wanted.width, wanted.height, hint.dpi_scale_x1000 / 1000.0,
+               base::debug(hint.reason), base::debug(result), applied.width, applied.height);
+    TRY_DO(send_display_capability_ack(link, hint, applied, result, logical, "initial display capability"));
+    return applied;
+}
+
+/// The controller's hint, if it comes in time.
+std::expected<std::optional<HintBody>, std::string> await_hint(SessionLink& link) {
+    const Instant deadline = base::monotonic_now() + kWindow;
+    while (true) {
+        const Duration left = deadline - base::monotonic_now();
+        if (left <= Duration::zero()) return std::nullopt;
+        if (auto set = link.listener.set_read_timeout(left); !set) {
+            return fail("set_read_timeout (pre-stream): " + base::debug(set.error()));
+        }
+        auto received = link.listener.recv_frame();
+        if (!received) return std::nullopt;
+        Frame& frame = received->frame;
+        if ((frame.flags & Frame::kFlagEncrypted) == 0) continue;  // late copies of the handshake
+        const PayloadType type = frame.payload_type;
+        if (type == PayloadType::ControlHostInfoRequest && frame.channel == protocol::Channel::Control) {
+            answer_host_info_request(link, frame, kLabel);
+            continue;
+        }
+        if (type != PayloadType::ControlPing && type != PayloadType::DisplayCapabilityHint) {
+            return std::nullopt;
+        }
+        if (auto opened = link.receive.decrypt_frame(frame); !opened) {
+            fmt::print(stderr, "    [session] ignoring undecryptable pre-stream {}: {}\n", base::debug(type),
+                       base::debug(opened.error()));
+            continue;
+        }
+        if (type == PayloadType::ControlPing) {
+            TRY_DO(send_pong(link, frame.payload, kLabel));
+            continue;
+        }
+        auto hint = HintBody::decode(frame.payload);
+        if (!hint) return fail("parse hint: " + base::debug(hint.error()));
+        return *std::move(hint);
+    }
+}
+
+}  // namespace
+
+std::optional<Size> normalise_display_request(Size requested) {
+    if (std::max(requested.width, requested.height) > codec::kLargestSide) return std::nullopt;
+    return Size{std::max(requested.width & ~1U, codec::kSmallestSide),
+                std::max(requested.height & ~1U, codec::kSmallestSide)};
+}
+
+bool capture_native_enabled() { return base::trimmed_environment("QUILLOMAR_CAPTURE_NATIVE") != "0"; }
+
+std::expected<Size, std::string> negotiate_first_size(SessionLink& link,
+                                                      const std::optional<PrimaryDisplayGeometry>& display) {
+    const Size full = display ? display->encode : kWithoutDisplay;
+    fmt::print("    default capture dims selected: {}x{}\n", full.width, full.height);
+    TRY(const std::optional<HintBody> hint, await_hint(link));
+    if (hint) return apply_hint(link, *hint, full, display ? display->logical : full);
+    return cap_long_edge(full, "no hint received; initial encode dims");
+}
+
+}  // namespace quillomar::host

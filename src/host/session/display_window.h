@@ -1,0 +1,24 @@
+#pragma once
+
+#include <expected>
+#include <optional>
+#include <string>
+
+#include "codec/size_fitting.h"
+#include "host/session/session_link.h"
+#include "host/session/video_pipeline.h"
+
+namespace quillomar::host {
+
+/// A size that a controller asks for, made encodable; nothing when it is beyond what can be encoded.
+std::optional<codec::Size> normalise_display_request(codec::Size requested);
+
+/// Whether the picture keeps the display's own size, whatever size the controller asks for.
+bool capture_native_enabled();
+
+/// Gives the controller half a second to say what display it has, and settles the size of the first pictures.
+/// The error ends the session.
+std::expected<codec::Size, std::string> negotiate_first_size(
+    SessionLink& link, const std::optional<PrimaryDisplayGeometry>& display);
+
+}  // namespace quillomar::host

@@ -1,0 +1,255 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "base/thread.h"
+#include "codec/video_decoder.h"
+#include "crypto/identifiers.h"
+#include "host/desktop/mock_backend.h"
+#include "host/session/controller_worker.h"
+#include "protocol/video_reassembler.h"
+#include "transport/controller_handshake.h"
+
+namespace quillomar::testing {
+
+using namespace host;
+using protocol::Frame;
+using protocol::PayloadType;
+
+/// A small display whose picture is one grey, which changes when the test says so.
+class GreyDesktop : public MockBackend {
+ public:
+    static constexpr std::uint32_t kWidth = 320, kHeight = 192;
+
+    GreyDesktop()
+        : MockBackend({.displays = {{.id = {"grey"},
+                                     .name = "Grey",
+                                     .width = kWidth,
+                                     .height = kHeight,
+                                     .pixel_width = kWidth,
+                                     .pixel_height = kHeight,
+                                     .primary = true}},
+                       .audio_inputs = {},
+                       .granted = {CaptureResource::Screen, CaptureResource::InputInject}}) {}
+
+    void show(std::uint8_t grey) { screen_->send(std::move(grey)); }
+    /// Ends the running capture; the next one finds the desktop again.
+    void fail_capture(CaptureError error) {
+        failure_ = std::move(error);
+        screen_->close();
+    }
+
+    std::expected<std::unique_ptr<VideoStream>, CaptureError> start_video(
+        const DisplayId&, const CaptureConfig& config) override {
+        if (screen_->closed()) screen_ = std::make_shared<Screen>();
+        screen_->send(std::uint8_t{shown_});
+        return std::make_unique<Stream>(*this, config);
+    }
+    void release_input() override { ++input_released; }
+
+    std::atomic<int> input_released = 0;
+
+ private:
+    using Screen = base::Channel<std::uint8_t>;
+
+    class Stream : public VideoStream {
+     public:
+        Stream(GreyDesktop& desktop, const CaptureConfig& config)
+            : desktop_(desktop), screen_(desktop.screen_), config_(config) {}
+
+        std::expected<CapturedFrame, CaptureError> next_frame() override {
+            const auto grey = screen_->recv_until(base::monotonic_now() + 66ms);
+            if (!grey && screen_->closed()) return fail(*desktop_.failure_);
+            if (!grey) return fail(platform::capture_error::OsError{-10002, "nothing new"});
+            desktop_.shown_ = *grey;
+            const std::size_t size = std::size_t{config_.width} * config_.height * 4;
+            return CapturedFrame{.pixels = std::make_shared<const Bytes>(size, *grey),
+                                 .width = config_.width,
+                                 .height = config_.height,
+                                 .captured_at_us = base::unix_time_us(),
+                                 .dirty_rects = {},
+                                 .cursor_position = {}};
+        }
+        Outcome<CaptureError> set_frame_rate(std::uint32_t) override { return {}; }
+        Outcome<CaptureError> set_resolution(std::uint32_t, std::uint32_t) override { return {}; }
+        CaptureStats stats() const override { return {}; }
+
+     private:
+        GreyDesktop& desktop_;
+        std::shared_ptr<Screen> screen_;
+        CaptureConfig config_;
+    };
+
+    std::shared_ptr<Screen> screen_ = std::make_shared<Screen>();
+    std::atomic<std::uint8_t> shown_ = 100;
+    std::optional<CaptureError> failure_;
+};
+
+inline crypto::Secret32 secret(std::uint8_t fill) {
+    std::array<std::uint8_t, 32> bytes;
+    bytes.fill(fill);
+    return crypto::Secret32(bytes);
+}
+
+/// A daemon that has room for one session. It takes whatever comes to its socket for that session, once a
+/// ClientHello has shown its source address.
+class LoopbackDaemon {
+ public:
+    LoopbackDaemon() {
+        const auto key = crypto::default_suite().ed25519_public_from_secret(secret(1));
+        identity = {crypto::derive_device_id_hex(key), {}, secret(1), key};
+        start.connection_id = crypto::derive_connection_id(identity.device_id).value();
+        start.admission = std::make_shared<HostAdmission>();
+        start.gate = std::make_shared<ClientHelloGate>(base::monotonic_now());
+        start.events = std::make_shared<WorkerEvents>();
+        start.create_backend = [this] { return desktop; };
+        start.identity = [this] { return identity; };
+        start.trust = [this] { return trust; };
+    }
+    ~LoopbackDaemon() { stop(); }
+
+    void run() {
+        receiver_ = base::Thread::start("daemon", [this] { receive(); }).value();
+    }
+    /// Closes the session's inbox, as the daemon does to end it.
+    void stop() {
+        stopped_ = true;
+        receiver_.join();
+        inbox->close();
+    }
+    SessionOutcome outcome() { return worker->join(); }
+    base::SocketAddress address() const { return socket->local_address().value(); }
+
+    transport::DeviceIdentity identity;
+    HostTrust trust;
+    std::shared_ptr<GreyDesktop> desktop = std::make_shared<GreyDesktop>();
+    SessionStartContext start;
+    std::shared_ptr<base::UdpSocket> socket = std::make_shared<base::UdpSocket>(
+        base::UdpSocket::bind(base::SocketAddress::parse("127.0.0.1:0").value()).value());
+    std::shared_ptr<RouterInbox> inbox = std::make_shared<RouterInbox>(2048);
+    std::optional<ControllerWorker> worker;
+
+ private:
+    void receive() {
+        Bytes datagram(2000);
+        while (!stopped_) {
+            auto received = socket->receive_from(datagram, base::monotonic_now() + 10ms);
+            if (!received) continue;
+            auto frame = Frame::decode(ByteView(datagram).first(received->size));
+            if (!frame) continue;
+            ReceivedFrame routed{*std::move(frame), received->source};
+            if (worker || admits(routed)) inbox->try_send(std::move(routed));
+        }
+    }
+    bool admits(const ReceivedFrame& hello) {
+        const auto verdict = start.gate->check(hello.frame, hello.source, base::monotonic_now());
+        HostListener listener(socket, inbox);
+        if (const auto* retry = std::get_if<ClientHelloGate::Retry>(&verdict)) {
+            Frame answer = hello.frame;
+            answer.payload_type = PayloadType::HsHelloRetryCookie;
+            answer.payload = retry->payload;
+            EXPECT_TRUE(listener.send_frame(answer, hello.source));
+        }
+        if (!std::holds_alternative<ClientHelloGate::Admit>(verdict)) return false;
+        worker = ControllerWorker::spawn(std::move(listener), start);
+        return true;
+    }
+
+    std::atomic<bool> stopped_ = false;
+    base::Thread receiver_;
+};
+
+/// What sits at the other end: shakes hands, sends what the test wants, and looks at the picture.
+class LoopbackController {
+ public:
+    explicit LoopbackController(const LoopbackDaemon& daemon, std::uint8_t key = 2)
+        : signer(secret(key)), daemon_(daemon) {}
+
+    std::expected<void, transport::ConnectError> connect(
+        std::optional<protocol::AuthPasswordSubmit> password = {}) {
+        TRY(auto shaken,
+            transport::run_controller_handshake_with_timeout(socket, daemon_.address(), signer,
+                                                             {.connection_id = daemon_.start.connection_id,
+                                                              .host_id = daemon_.identity.device_id,
+                                                              .password = std::move(password),
+                                                              .candidate_nonce = {}},
+                                                             2s));
+        sessions.emplace(std::move(shaken));
+        return {};
+    }
+
+    void send(PayloadType type, Bytes payload, protocol::Channel channel = protocol::Channel::Control) {
+        Frame frame;
+        frame.payload_type = type;
+        frame.payload = std::move(payload);
+        frame.channel = channel;
+        frame.stream_id = channel == protocol::Channel::Input ? 1 : 0;
+        frame.connection_id = daemon_.start.connection_id;
+        frame.seq = sessions->to_host.next_send_seq(channel);
+        ASSERT_TRUE(sessions->to_host.encrypt_frame(frame));
+        send_raw(frame);
+    }
+    void send_raw(const Frame& frame) {
+        ASSERT_TRUE(socket->send_to(frame.encode().value(), daemon_.address()));
+    }
+
+    /// The next frame that the host sealed for this session; nothing when none comes in time.
+    std::optional<Frame> receive(Instant deadline) {
+        Bytes datagram(2000);
+        while (true) {
+            auto received = socket->receive_from(datagram, deadline);
+            if (!received) return std::nullopt;
+            Frame frame = Frame::decode(ByteView(datagram).first(received->size)).value();
+            if (sessions->to_controller.decrypt_frame(frame)) return frame;
+        }
+    }
+    std::optional<Frame> receive(PayloadType type, Duration timeout = 3s) {
+        const Instant deadline = base::monotonic_now() + timeout;
+        while (auto frame = receive(deadline)) {
+            if (frame->payload_type == type) return frame;
+        }
+        return std::nullopt;
+    }
+
+    /// The next whole video frame, not decoded.
+    std::optional<protocol::AssembledVideoFrame> receive_video(Duration timeout = 3s) {
+        while (auto frame = receive(PayloadType::VideoChunk, timeout)) {
+            auto chunk = protocol::VideoChunkPacket::decode(frame->payload, frame->flags).value();
+            auto whole = reassembler.feed(chunk, frame->timestamp_us, base::monotonic_now()).value();
+            if (whole) return whole;
+        }
+        return std::nullopt;
+    }
+    /// Waits until the picture has this grey all over, within what compression changes.
+    bool sees(int grey, Duration timeout = 3s) {
+        const Instant deadline = base::monotonic_now() + timeout;
+        while (base::monotonic_now() < deadline) {
+            const auto video = receive_video(timeout);
+            if (!video) return false;
+            const auto picture = decoder->decode(video->encoded());
+            if (!picture || !*picture) continue;
+            const Bytes& pixels = *(*picture)->bgra;
+            const auto off = [&](std::size_t at) { return std::abs(pixels[at] - grey) > 3; };
+            if (!off(0) && !off(pixels.size() / 2 + 1) && !off(pixels.size() - 2)) return true;
+        }
+        return false;
+    }
+
+    transport::DeviceKeySigner signer;
+    std::shared_ptr<base::UdpSocket> socket = std::make_shared<base::UdpSocket>(
+        base::UdpSocket::bind(base::SocketAddress::parse("127.0.0.1:0").value()).value());
+    std::optional<transport::ControllerSessions> sessions;
+    protocol::Reassembler reassembler{8192, 5'000'000};
+    std::unique_ptr<codec::VideoDecoder> decoder = codec::create_libvpx_decoder(codec::VpxCodec::Vp9).value();
+
+ private:
+    const LoopbackDaemon& daemon_;
+};
+
+}  // namespace quillomar::testing

@@ -1,0 +1,84 @@
+#include "host/session/video_sender.h"
+
+#include "host/session/testing/loopback_session.h"
+
+namespace quillomar::host {
+namespace {
+
+using protocol::Frame;
+using transport::Direction;
+
+/// A sender on a relay stream that nobody empties, unless the test does.
+class VideoSenderTest : public ::testing::Test {
+ protected:
+    static constexpr codec::Size kSize{320, 192};
+
+    static transport::Session session(Direction direction) {
+        return transport::Session::derive({}, testing::secret(1), testing::secret(2), direction).value();
+    }
+
+    /// Whether a frame of this kind and size is on its way.
+    bool send(bool keyframe, std::size_t bytes = 3000) {
+        now += 1s;
+        const std::size_t sent =
+            sender.send(video, {Bytes(bytes, 1), captured_us += 1000, keyframe}, now).value();
+        return sent > 0;
+    }
+    /// What the relay's writer finds, until nothing more comes.
+    std::vector<protocol::VideoChunkPacket> take_chunks() {
+        std::vector<protocol::VideoChunkPacket> chunks;
+        while (true) {
+            auto next = outbox->next(base::monotonic_now() + 200ms);
+            auto* frame = std::get_if<Frame>(&next);
+            if (!frame) return chunks;
+            EXPECT_TRUE(controller.decrypt_frame(*frame));
+            taken.push_back(std::move(*frame));
+            chunks.push_back(
+                protocol::VideoChunkPacket::decode(taken.back().payload, taken.back().flags).value());
+        }
+    }
+
+    Instant now = base::monotonic_now();
+    std::uint64_t captured_us = 0;
+    std::shared_ptr<TcpOutbox> outbox = std::make_shared<TcpOutbox>();
+    HostListener listener{{}, TcpOutboxSender(outbox), std::make_shared<RouterInbox>()};
+    SessionLink link{
+        listener, session(Direction::HostToController), session(Direction::ControllerToHost), {}, 9};
+    transport::Session controller = session(Direction::HostToController);
+    CaptureSource source{std::make_shared<testing::GreyDesktop>()};
+    SessionVideo video{
+        .source = source,
+        .pipeline = {.capture = start_capture(source, kSize).value(),
+                     .encoder = build_video_encoder(protocol::VideoCodec::Vp9, kSize, false).value(),
+                     .size = kSize},
+        .qos = QosController(kSize.width, kSize.height, now, 0.15F),
+        .waker = std::make_shared<base::Waker>(),
+        .default_long_edge = 2560};
+    VideoSender sender{link, spawn_video_pacer(listener).value(), 100'000, now};
+    std::deque<Frame> taken;
+};
+
+TEST_F(VideoSenderTest, AReliableRoadCarriesNoParity) {
+    ASSERT_TRUE(send(true));
+    const auto chunks = take_chunks();
+    ASSERT_EQ(chunks.size(), 3U);
+    for (const auto& chunk : chunks) EXPECT_FALSE(chunk.header.is_parity());
+    EXPECT_EQ(chunks.back().header.frame_stamp, captured_us);
+}
+
+TEST_F(VideoSenderTest, AfterADropOnlyAKeyframeGoesOn) {
+    ASSERT_TRUE(send(true, 110'000));
+    while (outbox->queued_bytes() < 100'000) std::this_thread::sleep_for(1ms);
+    EXPECT_FALSE(send(false)) << "too much is waiting already";
+    take_chunks();
+    EXPECT_FALSE(send(false)) << "it builds on the dropped frame";
+    EXPECT_TRUE(send(true));
+    EXPECT_TRUE(send(false));
+    EXPECT_EQ(sender.dropped_total(), 2U);
+
+    EXPECT_FALSE(send(true, 25'000'000)) << "more than a second's budget";
+    EXPECT_FALSE(send(false));
+}
+
+}  // namespace
+}  // namespace quillomar::host
