@@ -1,0 +1,39 @@
+#include "host/daemon/bounded_log.h"
+
+#include <unistd.h>
+
+#include <memory>
+
+#include "base/channel.h"
+#include "base/thread.h"
+
+namespace quillomar::host {
+namespace {
+
+constexpr Duration kLongestWait = 2s;
+
+/// Past the stream, whose lock would keep a process from ending while the write is stuck.
+void write_to_standard_error(std::string_view text) {
+    while (!text.empty()) {
+        const auto written =
+            base::retry_interrupted([&] { return ::write(STDERR_FILENO, text.data(), text.size()); });
+        if (!written) return;
+        text.remove_prefix(*written);
+    }
+}
+
+}  // namespace
+
+void log_line_bounded(std::string text) {
+    text += '\n';
+    const auto written = std::make_shared<base::Channel<bool>>();
+    auto thread = base::Thread::start("host-log-bounded", [text = std::move(text), written] {
+        write_to_standard_error(text);
+        written->close();
+    });
+    if (!thread) return;
+    (void)written->recv_until(base::monotonic_now() + kLongestWait);
+    thread->detach();
+}
+
+}  // namespace quillomar::host

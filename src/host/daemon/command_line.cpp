@@ -1,0 +1,219 @@
+#include "host/daemon/command_line.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <iostream>
+
+#include "crypto/identifiers.h"
+#include "host/admission/auth_config.h"
+#include "host/admission/host_identity.h"
+#include "host/build_info.h"
+#include "host/daemon/bounded_log.h"
+#include "host/daemon/run_daemon.h"
+#include "host/daemon/version_detail.h"
+
+namespace quillomar::host {
+namespace {
+
+constexpr int kSuccess = 0;
+constexpr int kFailed = 1;
+constexpr int kNotOffered = 2;
+
+constexpr std::string_view kDefaultAddress = "0.0.0.0:21230";
+
+constexpr std::string_view kBackendOption =
+    "--backend";  // its value follows, as the next argument or after "="
+
+constexpr std::string_view kUsage =
+    "usage: quillomar-host [display-report|desktop-report|notice-test [--audio]|capture-watch [secs]|"
+    "session-helper|run [addr] [--real]|probe [--real]|install [addr] [--real] [--print] "
+    "[--env=KEY=VALUE...]|uninstall [--print]|service-status|end-session [--help]|encoder-report "
+    "[--bench[=WxH[:frames]]]|auth-config <show|set-mode <mode>|issue-otc [--ttl-secs=N]>|"
+    "request-permissions|version|--version]";
+
+int fail_with(std::string_view subcommand, std::string_view error) {
+    fmt::print(stderr, "{} FAIL: {}\n", subcommand, error);
+    return kFailed;
+}
+
+int run(Arguments arguments) {
+    const auto positional = positional_args(arguments);
+    const std::string error =
+        run_daemon(positional.empty() ? kDefaultAddress : positional.front(), parse_backend_kind(arguments));
+    log_line_bounded("[host] EXIT: daemon FAIL: " + error);
+    return kFailed;
+}
+
+void print_capabilities(BackendKind kind, const BackendCapabilities& host) {
+    fmt::print("== quillomar-host capabilities ({}) ==\n", display_name(kind));
+    fmt::print("  os: {}\n", host.os);
+    fmt::print("  backend: {}\n", base::debug(host.backend));
+    fmt::print("  displays: {}\n", host.displays.size());
+    for (const DisplayInfo& display : host.displays) {
+        fmt::print("    - {} ({}×{} logical / {}×{} physical @ {:.1f}× DPI / {}Hz, primary={})\n",
+                   display.name, display.width, display.height, display.pixel_width, display.pixel_height,
+                   display.scale, display.refresh_hz, display.primary);
+    }
+    fmt::print("  audio_devices: {}\n", host.audio_devices.size());
+    for (const AudioInputInfo& device : host.audio_devices) {
+        fmt::print("    - {} ({} ch, rates {}, formats {})\n", device.name, device.channels,
+                   base::debug(device.sample_rates), base::debug(device.formats));
+    }
+    fmt::print("  pixel_formats: {}\n", base::debug(host.pixel_formats));
+    fmt::print("  audio_formats: {}\n", base::debug(host.audio_formats));
+    fmt::print("  granted_permissions: {}\n", base::debug(host.granted_permissions));
+}
+
+int probe(Arguments arguments) {
+    const BackendKind kind = parse_backend_kind(arguments);
+    const auto backend = create_backend(kind);
+    if (!backend) return fail_with("probe", backend.error());
+    print_capabilities(kind, (*backend)->system_info());
+    return kSuccess;
+}
+
+int host_id(Arguments) {
+    const auto host = load_host_identity();
+    if (!host) return fail_with("host-id", host.error());
+    fmt::print("{}\n", host->device_id);
+    fmt::print(stderr, "connection_id={:#018x}\n", crypto::derive_connection_id(host->device_id).value());
+    return kSuccess;
+}
+
+int auth_config(Arguments arguments) {
+    const auto line = run_auth_config(arguments, std::cin);
+    if (!line) return fail_with("auth-config", line.error());
+    fmt::print("{}\n", *line);
+    return kSuccess;
+}
+
+int request_permissions(Arguments) {
+    const PermissionRequestResult granted = request_macos_permissions();
+    fmt::print("{{\"screen\":{},\"accessibility\":{},\"input_monitoring\":{}}}\n", granted.screen,
+               granted.accessibility, granted.input_monitoring);
+    return kSuccess;
+}
+
+int version(Arguments) {
+    fmt::print("quillomar-host {}\n", kHostVersion);
+    return kSuccess;
+}
+
+int version_detail(Arguments) {
+    fmt::print("{}", version_detail_text());
+    return kSuccess;
+}
+
+struct Subcommand {
+    std::string_view name;
+    int (*run)(Arguments);
+};
+constexpr Subcommand kSubcommands[] = {
+    {"run", run},
+    {"probe", probe},
+    {"host-id", host_id},
+    {"auth-config", auth_config},
+    {"request-permissions", request_permissions},
+    {"version", version},
+    {"--version", version},
+    {"-V", version},
+    {"version-detail", version_detail},
+    {"lockscreen-probe-helper", [](Arguments) { return kSuccess; }},
+};
+
+/// A subcommand that only says why it does nothing; {} stands for its name.
+struct Refusal {
+    std::string_view name;
+    std::string_view text;
+    int status = kNotOffered;
+};
+constexpr std::string_view kNotBuilt = "`{}` is not available in this build.";
+constexpr std::string_view kNeedsWindows = "{} FAIL: needs Windows and a build with --features real-windows";
+constexpr std::string_view kNeedsWindowsService = "{} needs Windows and a build with --features real-windows";
+constexpr std::string_view kDeveloperMode =
+    "`{}` is a developer mode and is not included in this build (release builds exclude serve / serve-video "
+    "/ serve-video-multi). The host daemon is `quillomar-host run`; installed services start it via "
+    "`quillomar-host install`. To use it, rebuild the host command-line package with the build feature "
+    "`dev-modes`.";
+constexpr Refusal kRefusals[] = {
+    {"install", kNotBuilt},
+    {"uninstall", kNotBuilt},
+    {"end-session", kNotBuilt},
+    {"display-report", kNotBuilt},
+    {"encoder-report", kNotBuilt},
+    {"capture-watch", kNotBuilt},
+    {"notice-test", kNotBuilt},
+    {"notice-post", kNotBuilt},
+    {"desktop-report", kNeedsWindows},
+    {"session-helper", kNeedsWindows},
+    {"helper-client", kNeedsWindows},
+    {"lockscreen-probe", kNeedsWindows},
+    {"helper-contention-probe", kNeedsWindows},
+    {"secure-desktop-reason", kNeedsWindows},
+    {"helper-secure-desktop", kNeedsWindows},
+    {"service-install", kNeedsWindowsService},
+    {"service-uninstall", kNeedsWindowsService},
+    {"service-status", kNeedsWindowsService},
+    {"service-run", kNeedsWindowsService},
+    {"restart-autostart", "{} 只用于 Windows", kFailed},
+    {"serve", kDeveloperMode},
+    {"serve-video", kDeveloperMode},
+    {"serve-video-multi", kDeveloperMode},
+};
+
+template <typename Entry, std::size_t N>
+const Entry* find(const Entry (&entries)[N], std::string_view name) {
+    const auto* found = std::find_if(std::begin(entries), std::end(entries),
+                                     [&](const Entry& entry) { return entry.name == name; });
+    return found == std::end(entries) ? nullptr : found;
+}
+
+std::optional<BackendKind> real_backend(std::string_view name) {
+    if (name == "real-macos") return BackendKind::RealMacos;
+    if (name == "real-windows") return BackendKind::RealWindows;
+    if (name == "real-linux") return BackendKind::RealLinux;
+    return std::nullopt;
+}
+
+}  // namespace
+
+std::vector<std::string_view> positional_args(Arguments arguments) {
+    std::vector<std::string_view> positional;
+    for (std::size_t i = 0; i < arguments.size(); ++i) {
+        if (arguments[i] == kBackendOption) {
+            ++i;
+        } else if (!arguments[i].starts_with("--")) {
+            positional.push_back(arguments[i]);
+        }
+    }
+    return positional;
+}
+
+BackendKind parse_backend_kind(Arguments arguments) {
+    for (std::size_t i = 0; i < arguments.size(); ++i) {
+        const std::string_view argument = arguments[i];
+        std::optional<BackendKind> kind;
+        if (argument == "--real") return BackendKind::RealMacos;
+        if (argument == kBackendOption && i + 1 < arguments.size()) kind = real_backend(arguments[++i]);
+        if (argument.starts_with("--backend="))
+            kind = real_backend(argument.substr(kBackendOption.size() + 1));
+        if (kind) return *kind;
+    }
+    return BackendKind::Mock;
+}
+
+int run_command_line(Arguments arguments) {
+    const std::string name = arguments.empty() ? "probe" : arguments.front();
+    if (const Subcommand* subcommand = find(kSubcommands, name)) {
+        return subcommand->run(arguments.empty() ? arguments : arguments.subspan(1));
+    }
+    if (const Refusal* refusal = find(kRefusals, name)) {
+        fmt::print(stderr, "{}\n", fmt::format(fmt::runtime(refusal->text), name));
+        return refusal->status;
+    }
+    fmt::print(stderr, "unknown command: {}\n{}\n", name, kUsage);
+    return kNotOffered;
+}
+
+}  // namespace quillomar::host

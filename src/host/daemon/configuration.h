@@ -1,0 +1,40 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/clock.h"
+#include "host/admission/host_admission.h"
+
+/// What the environment sets for the daemon. Except where it says "once", each call reads it anew.
+namespace quillomar::host {
+
+/// True when the host neither registers nor admits anybody, for a look at everything else.
+bool v4_registration_mode();
+/// Where the account service is, without a slash at the end.
+std::optional<std::string> backend_api_base();
+/// The account under which the host reports itself.
+std::optional<std::string> presence_account_id();
+
+Duration presence_interval();
+Duration trust_sync_interval();
+
+/// Whether the log tells each input event. Read once.
+bool input_trace_enabled();
+
+/// The one place for a controller, of this process. Made on first use.
+std::shared_ptr<HostAdmission> host_admission();
+
+/// Why the host can't learn from the account service whom to trust: a code such as
+/// "config_missing_account_id". Any thread may set and read it.
+void record_config_issue(std::optional<std::string_view> code);
+std::optional<std::string_view> config_issue();
+
+/// Whether the trust worker can start. If not, records the issue and logs it.
+bool trust_sync_preflight();
+/// The number of the account, for the trust worker; without one its id, with a warning the first time.
+std::string trust_account_number();
+
+}  // namespace quillomar::host

@@ -1,0 +1,230 @@
+#include "host/daemon/controller_router.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace quillomar::host {
+namespace {
+
+using Kind = AdmissionIdentity::Kind;
+using protocol::ClientHelloV3;
+using protocol::PayloadType;
+
+constexpr Duration kGuessedAliasLifetime = 15s;
+constexpr std::size_t kMostAliases = 16;
+
+constexpr Duration kTrustedLifetime = 1s;
+
+constexpr Duration kBudgetWindow = 1s;
+constexpr std::size_t kMostBudgetSources = 4096;
+constexpr std::uint32_t kRoutesPerSource = 16;
+
+constexpr std::size_t kMostSessions = 8;
+constexpr std::size_t kKeptForTrusted = 2;  // of these, so that strangers can't take them all
+
+constexpr std::string_view kReplayed = "replayed ClientHello (nonce already used)";
+
+bool hello_signed_by(const ClientHelloV3& hello, const crypto::Ed25519PublicKey& key) {
+    return crypto::default_suite()
+        .ed25519_verify(key, hello.signature_preimage(), hello.signature)
+        .has_value();
+}
+
+}  // namespace
+
+bool RouteBudget::take(const base::IpAddress& source, Instant now) {
+    if (!window_start_ || now - *window_start_ >= kBudgetWindow) {
+        taken_.clear();
+        window_start_ = now;
+    }
+    const auto known = taken_.find(source);
+    if (known == taken_.end()) return taken_.size() < kMostBudgetSources && taken_.emplace(source, 1).second;
+    if (known->second >= kRoutesPerSource) return false;
+    ++known->second;
+    return true;
+}
+
+ControllerRouter::ControllerRouter(std::string host_id, std::uint64_t connection_id,
+                                   std::shared_ptr<HostAdmission> admission, Instant now,
+                                   TrustLookup trusted_controllers)
+    : host_id_(std::move(host_id)),
+      connection_id_(connection_id),
+      admission_(std::move(admission)),
+      gate_(std::make_shared<ClientHelloGate>(now)),
+      look_up_trusted_(std::move(trusted_controllers)) {}
+
+IntakeOutcome ControllerRouter::intake_client_hello(const protocol::Frame& frame,
+                                                    const base::SocketAddress& source, Instant now) {
+    if (sessions_.contains(source)) return intake::Route{source};
+    drop_old_aliases(now);
+    if (frame.payload_type != PayloadType::HsClientHello) {
+        const auto alias = aliases_.find(source);
+        if (alias != aliases_.end() && frame.connection_id == connection_id_) {
+            return intake::Route{alias->second.worker};
+        }
+        return intake::Drop{"stray frame from an unknown source"};
+    }
+    if (frame.connection_id != connection_id_) {
+        return intake::Drop{"ClientHello for a foreign connection id"};
+    }
+    const auto hello = protocol::parse_client_hello_v3(frame.payload);
+    if (!hello) return intake::Drop{"ClientHello unparseable"};
+    if (is_second_path(*hello)) {
+        return intake::Drop{"duplicate ClientHello while a handshake is in progress"};
+    }
+
+    auto verdict = gate_->check(frame, source, now);
+    if (auto* retry = std::get_if<ClientHelloGate::Retry>(&verdict)) {
+        return intake::Retry{std::move(retry->payload)};
+    }
+    if (const auto* refused = std::get_if<ClientHelloGate::Refuse>(&verdict)) {
+        return intake::Drop{refused->reason};
+    }
+
+    auto outcome = route_client_hello(*hello, source, now);
+    const bool to_session = std::holds_alternative<intake::Route>(outcome);  // which uses up the nonce itself
+    if (!to_session && !gate_->record_hello_nonce(hello->candidate_nonce, now)) {
+        return intake::Drop{kReplayed};
+    }
+    return outcome;
+}
+
+IntakeOutcome ControllerRouter::route_client_hello(const ClientHelloV3& hello,
+                                                   const base::SocketAddress& source, Instant now) {
+    const auto refuse = [&](std::string_view reason) {
+        return intake::Refuse{.reason = reason, .notice = !aliases_.contains(source)};
+    };
+    if (admission_->diagnostic_mode()) {
+        return refuse(
+            "diagnostic mode (QUILLOMAR_HOST_V4_REGISTRATION off): this host refuses every session");
+    }
+    const bool trusted = is_trusted(hello, now);
+    if (!trusted && !route_budget_.take(source.ip, now)) {
+        return intake::Drop{"cid/source-ip route budget exhausted"};
+    }
+    if (const auto* worker = session_of(hello, source)) return route_reconnect(source, *worker, now);
+    if (!may_claim_host(hello, trusted, now)) {
+        return refuse("host busy: another controller holds this host (N-05)");
+    }
+    if (!trusted && has_session_from(source.ip)) return refuse("source-ip pending worker cap reached");
+    const std::size_t most = trusted ? kMostSessions : kMostSessions - kKeptForTrusted;
+    if (sessions_.size() >= most) return refuse("controller worker cap reached");
+    return intake::Spawn{hello.candidate_nonce};
+}
+
+/// The session whose controller signed the hello: it comes again from another address.
+const base::SocketAddress* ControllerRouter::session_of(const ClientHelloV3& hello,
+                                                        const base::SocketAddress& source) const {
+    const auto signed_by_controller = [&](const RoutedSession& session) {
+        return session.identity.kind == Kind::ControllerKey && hello_signed_by(hello, session.identity.key);
+    };
+    if (const auto alias = aliases_.find(source); alias != aliases_.end()) {
+        const auto session = sessions_.find(alias->second.worker);
+        return signed_by_controller(session->second) ? &session->first : nullptr;
+    }
+    for (const auto& [worker, session] : sessions_) {
+        if (session.phase == SessionPhase::Streaming && signed_by_controller(session)) return &worker;
+    }
+    return nullptr;
+}
+
+IntakeOutcome ControllerRouter::route_reconnect(const base::SocketAddress& source,
+                                                const base::SocketAddress& worker, Instant now) {
+    const auto alias = aliases_.find(source);
+    if (alias != aliases_.end()) {
+        alias->second.created = now;
+    } else if (aliases_.size() < kMostAliases) {
+        aliases_.insert({source, {worker, now, false}});
+    } else {
+        return intake::Drop{"pending reconnect alias cap reached"};
+    }
+    return intake::Route{.worker = worker, .reconnect = true};
+}
+
+bool ControllerRouter::is_trusted(const ClientHelloV3& hello, Instant now) {
+    if (!trusted_since_ || now - *trusted_since_ >= kTrustedLifetime) {
+        trusted_ = look_up_trusted_().value_or(TrustedControllerSet{});
+        trusted_since_ = now;
+    }
+    return std::any_of(trusted_.begin(), trusted_.end(), [&](const TrustedControllerEntry& controller) {
+        return controller.may_reach(host_id_) && hello_signed_by(hello, controller.key);
+    });
+}
+
+/// Whether the host is free for the hello's sender, or may become so in the handshake.
+bool ControllerRouter::may_claim_host(const ClientHelloV3& hello, bool trusted, Instant now) const {
+    const auto holder = admission_->holder(now);
+    if (!holder) return true;
+    if (holder->identity.kind == Kind::ControllerKey) return hello_signed_by(hello, holder->identity.key);
+    return trusted && !holder->committed;
+}
+
+/// True when the same hello has already begun a handshake from another address.
+bool ControllerRouter::is_second_path(const ClientHelloV3& hello) const {
+    return std::any_of(sessions_.begin(), sessions_.end(), [&](const auto& entry) {
+        return entry.second.phase == SessionPhase::Pending &&
+               entry.second.hello_nonce == hello.candidate_nonce;
+    });
+}
+
+bool ControllerRouter::has_session_from(const base::IpAddress& ip) const {
+    return std::any_of(sessions_.begin(), sessions_.end(),
+                       [&](const auto& entry) { return entry.first.ip == ip; });
+}
+
+void ControllerRouter::drop_old_aliases(Instant now) {
+    std::erase_if(aliases_, [&](const auto& entry) {
+        return !entry.second.confirmed && now - entry.second.created > kGuessedAliasLifetime;
+    });
+}
+
+void ControllerRouter::register_session(const base::SocketAddress& source,
+                                        const protocol::CandidateNonce& hello_nonce) {
+    aliases_.erase(source);
+    sessions_.insert_or_assign(source, RoutedSession{.hello_nonce = hello_nonce, .identity = {}});
+}
+
+void ControllerRouter::forget_session(const base::SocketAddress& worker) {
+    sessions_.erase(worker);
+    std::erase_if(aliases_, [&](const auto& entry) { return entry.second.worker == worker; });
+}
+
+bool ControllerRouter::holds_host(AdmissionId admission, Instant now) const {
+    const auto holder = admission_->holder(now);
+    return holder && holder->id == admission;
+}
+
+void ControllerRouter::handle_worker_event(const WorkerEvent& event, Instant now) {
+    std::visit([&](const auto& happened) { apply(happened, now); }, event);
+}
+
+void ControllerRouter::apply(const worker_event::Streaming& event, Instant now) {
+    if (event.connection_id != connection_id_) return;
+    const auto session = sessions_.find(event.worker);
+    if (!holds_host(event.admission, now)) {
+        fmt::print(stderr, "[daemon] ignoring Streaming from {}: its admission no longer holds the host\n",
+                   event.worker.text());
+        if (session != sessions_.end()) session->second.phase = SessionPhase::Superseded;
+        return;
+    }
+    if (session == sessions_.end()) return;
+    for (auto& [worker, other] : sessions_) {
+        const bool same_controller = other.identity == event.identity && other.identity.kind != Kind::Unknown;
+        if (other.phase == SessionPhase::Streaming && same_controller) other.phase = SessionPhase::Superseded;
+    }
+    session->second.phase = SessionPhase::Streaming;
+    session->second.identity = event.identity;
+}
+
+void ControllerRouter::apply(const worker_event::PathConfirmed& event, Instant now) {
+    if (event.connection_id != connection_id_ || !sessions_.contains(event.worker)) return;
+    if (!holds_host(event.admission, now)) return;
+    std::erase_if(aliases_, [&](const auto& entry) {
+        return entry.second.confirmed && entry.second.worker == event.worker;
+    });
+    if (sessions_.contains(event.new_source)) return;
+    aliases_.insert_or_assign(event.new_source, ReconnectAlias{event.worker, now, true});
+}
+
+}  // namespace quillomar::host

@@ -1,0 +1,56 @@
+#include "host/daemon/controller_workers.h"
+
+#include <fmt/format.h>
+
+namespace quillomar::host {
+namespace {
+
+constexpr std::uint64_t kDropsPerLogLine = 1000;
+
+}  // namespace
+
+ControllerWorkers::~ControllerWorkers() { close(); }
+
+void ControllerWorkers::spawn(std::shared_ptr<base::UdpSocket> socket, ReceivedFrame client_hello,
+                              SessionStartContext context) {
+    const base::SocketAddress source = client_hello.source;
+    auto inbox = std::make_shared<RouterInbox>(kMostQueued);
+    (void)inbox->try_send(std::move(client_hello));
+    fmt::print(stderr, "[daemon] routed video worker spawning for {}\n", source.text());
+    HostListener listener(std::move(socket), inbox);
+    workers_.insert_or_assign(
+        source, Running{inbox, ControllerWorker::spawn(std::move(listener), std::move(context))});
+}
+
+void ControllerWorkers::forward_to_worker(const base::SocketAddress& worker, ReceivedFrame frame) {
+    const auto running = workers_.find(worker);
+    if (running == workers_.end()) return;
+    if (running->second.inbox->try_send(std::move(frame)) != base::Sent::Full) return;
+    ++dropped_total_;
+    if (dropped_total_ != 1 && dropped_total_ % kDropsPerLogLine != 0) return;
+    fmt::print(stderr,
+               "[daemon] controller worker for {}: queue full ({} datagrams); datagram dropped, "
+               "dropped_total={}\n",
+               worker.text(), kMostQueued, dropped_total_);
+}
+
+std::vector<base::SocketAddress> ControllerWorkers::reap() {
+    std::vector<base::SocketAddress> ended;
+    for (auto& [address, running] : workers_) {
+        if (!running.worker.finished()) continue;
+        if (const auto outcome = running.worker.join()) {
+            fmt::print(stderr, "[daemon] controller {} session ended\n", address.text());
+        } else {
+            fmt::print(stderr, "[daemon] controller {} session error: {}\n", address.text(), outcome.error());
+        }
+        ended.push_back(address);
+    }
+    for (const auto& address : ended) workers_.erase(address);
+    return ended;
+}
+
+void ControllerWorkers::close() {
+    for (auto& [address, running] : workers_) running.inbox->close();
+}
+
+}  // namespace quillomar::host

@@ -1,0 +1,112 @@
+#include "host/daemon/receive_loop.h"
+
+#include <fmt/format.h>
+
+#include "host/session/plain_link.h"
+#include "protocol/control_close.h"
+
+namespace quillomar::host {
+namespace {
+
+using protocol::Frame;
+using protocol::PayloadType;
+
+constexpr std::size_t kShortestClientHello = 136;
+
+}  // namespace
+
+bool StrangerLog::allows_line(Instant now) {
+    budget_.refill(now);
+    if (budget_.tokens() == 0) {
+        ++left_out_;
+        return false;
+    }
+    budget_.take();
+    if (const auto left_out = std::exchange(left_out_, 0)) {
+        fmt::print(stderr, "[daemon] {} more refused datagrams were not logged\n", left_out);
+    }
+    return true;
+}
+
+ReceiveLoop::ReceiveLoop(HostListener listener, ControllerRouter router, SessionStartContext session,
+                         std::unique_ptr<DaemonServices> services)
+    : listener_(std::move(listener)),
+      router_(std::move(router)),
+      session_(std::move(session)),
+      services_(std::move(services)) {
+    session_.gate = router_.gate();
+    session_.events = std::make_shared<WorkerEvents>();
+}
+
+void ReceiveLoop::serve_next() {
+    auto received = listener_.recv_frame();
+    const Instant now = base::monotonic_now();
+    follow_sessions(now);  // first: where the frame goes depends on it
+    if (received) dispatch(*std::move(received), now);
+    if (services_) services_->tick(now);
+}
+
+void ReceiveLoop::follow_sessions(Instant now) {
+    while (const auto event = session_.events->try_recv()) router_.handle_worker_event(*event, now);
+    for (const auto& ended : workers_.reap()) router_.forget_session(ended);
+}
+
+void ReceiveLoop::dispatch(ReceivedFrame received, Instant now) {
+    if (services_ && services_->take_frame(received, now)) return;
+    const Frame& frame = received.frame;
+    if (frame.payload_type == PayloadType::HsClientHello && frame.payload.size() < kShortestClientHello) {
+        if (!stranger_log_.allows_line(now)) return;
+        fmt::print(stderr, "[daemon] short ClientHello from {} dropped before worker spawn: {} bytes\n",
+                   received.source.text(), frame.payload.size());
+        return;
+    }
+    const auto outcome = router_.intake_client_hello(frame, received.source, now);
+    std::visit([&](const auto& decided) { act(decided, received, now); }, outcome);
+}
+
+void ReceiveLoop::act(const intake::Route& route, ReceivedFrame& received, Instant) {
+    if (route.reconnect) {
+        fmt::print(stderr,
+                   "[daemon] reconnect ClientHello from {} signed by the session's own controller key; "
+                   "routing to active session {} for authenticated replacement\n",
+                   received.source.text(), route.worker.text());
+    }
+    workers_.forward_to_worker(route.worker, std::move(received));
+}
+
+void ReceiveLoop::act(const intake::Drop& drop, ReceivedFrame& received, Instant now) {
+    if (received.frame.payload_type != PayloadType::HsClientHello || !stranger_log_.allows_line(now)) return;
+    fmt::print(stderr, "[daemon] ClientHello from {} dropped: {}\n", received.source.text(), drop.reason);
+}
+
+void ReceiveLoop::act(const intake::Retry& retry, ReceivedFrame& received, Instant now) {
+    Frame cookie;
+    cookie.connection_id = received.frame.connection_id;
+    cookie.session_marker = Frame::kMarkerV2;
+    cookie.payload_type = PayloadType::HsHelloRetryCookie;
+    cookie.payload = retry.payload;
+    const auto sent = listener_.send_frame(cookie, received.source);
+    if (sent || !stranger_log_.allows_line(now)) return;
+    fmt::print(stderr, "[daemon] retry cookie send_frame failed to {}: {}\n", received.source.text(),
+               base::debug(sent.error()));
+}
+
+void ReceiveLoop::act(const intake::Refuse& refuse, ReceivedFrame& received, Instant now) {
+    if (refuse.notice) {
+        const Frame notice =
+            control_close_frame(received.frame.connection_id, protocol::ControlCloseBody::kHostBusy);
+        (void)listener_.send_frame(notice, received.source);
+    }
+    if (!stranger_log_.allows_line(now)) return;
+    fmt::print(stderr, "[daemon] new controller from {} rejected: {}{}\n", received.source.text(),
+               refuse.reason,
+               refuse.notice ? "" : " (no plaintext notice: address belongs to the live session)");
+}
+
+void ReceiveLoop::act(const intake::Spawn& spawn, ReceivedFrame& received, Instant) {
+    fmt::print(stderr, "[daemon] new controller from {}\n", received.source.text());
+    router_.register_session(received.source, spawn.hello_nonce);
+    workers_.spawn(listener_.udp_socket(), std::move(received), session_);
+}
+
+}  // namespace quillomar::host

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <memory>
+
+#include "host/daemon/controller_router.h"
+#include "host/daemon/controller_workers.h"
+#include "host/daemon/daemon_services.h"
+
+namespace quillomar::host {
+
+/// Log lines that strangers can cause: ten in a second, and then how many were left out.
+class StrangerLog {
+ public:
+    bool allows_line(Instant now);
+
+ private:
+    SecondBudget budget_{10, Instant()};
+    std::uint64_t left_out_ = 0;
+};
+
+/// Receives at the daemon's socket for all its sessions, and starts and ends them.
+class ReceiveLoop {
+ public:
+    /// Every session is started with `session`; the loop adds what is its own.
+    ReceiveLoop(HostListener listener, ControllerRouter router, SessionStartContext session,
+                std::unique_ptr<DaemonServices> services = nullptr);
+
+    /// Waits for a frame, as long as the listener's read time-out says, and deals with it and with all else
+    /// that has happened.
+    void serve_next();
+
+ private:
+    void follow_sessions(Instant now);
+    void dispatch(ReceivedFrame received, Instant now);
+    void act(const intake::Route& route, ReceivedFrame& received, Instant now);
+    void act(const intake::Drop& drop, ReceivedFrame& received, Instant now);
+    void act(const intake::Retry& retry, ReceivedFrame& received, Instant now);
+    void act(const intake::Refuse& refuse, ReceivedFrame& received, Instant now);
+    void act(const intake::Spawn& spawn, ReceivedFrame& received, Instant now);
+
+    HostListener listener_;
+    ControllerRouter router_;
+    SessionStartContext session_;
+    std::unique_ptr<DaemonServices> services_;
+    ControllerWorkers workers_;
+    StrangerLog stranger_log_;
+};
+
+}  // namespace quillomar::host

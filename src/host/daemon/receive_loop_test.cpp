@@ -1,0 +1,127 @@
+#include "host/daemon/receive_loop.h"
+
+#include <gmock/gmock.h>
+
+#include <latch>
+
+#include "host/daemon/testing/client_hello.h"
+#include "host/desktop/mock_backend.h"
+#include "transport/controller_handshake.h"
+#include "transport/testing/loopback_host.h"
+
+namespace quillomar::host {
+namespace {
+
+using protocol::Frame;
+using protocol::PayloadType;
+using ::testing::HasSubstr;
+using ::testing::internal::CaptureStderr;
+using ::testing::internal::GetCapturedStderr;
+
+const base::SocketAddress kLoopback{base::IpAddress::v4(127, 0, 0, 1), 0};
+
+std::size_t lines(const std::string& log) { return std::count(log.begin(), log.end(), '\n'); }
+
+TEST(StrangerLog, CountsWhatItLeavesOut) {
+    StrangerLog log;
+    const Instant now = base::monotonic_now();
+    int allowed = 0;
+    for (int i = 0; i < 1000; ++i) allowed += log.allows_line(now);
+    EXPECT_EQ(allowed, 10);
+    CaptureStderr();
+    EXPECT_TRUE(log.allows_line(now + 1s));
+    EXPECT_TRUE(log.allows_line(now + 1s));
+    EXPECT_EQ(GetCapturedStderr(), "[daemon] 990 more refused datagrams were not logged\n");
+}
+
+TEST(ControllerWorkers, ASlowSessionLosesFramesAndNothingWaitsForIt) {
+    const auto socket = std::make_shared<base::UdpSocket>(base::UdpSocket::bind(kLoopback).value());
+    std::latch over(1);
+    SessionStartContext session;
+    session.create_backend = [&]() -> std::expected<std::shared_ptr<PlatformBackend>, std::string> {
+        over.wait();
+        return fail(std::string("no desktop"));
+    };
+    CaptureStderr();
+    ControllerWorkers workers;
+    workers.spawn(socket, {{}, kLoopback}, session);
+    for (std::size_t i = 1; i < ControllerWorkers::kMostQueued + 2000; ++i) {
+        workers.forward_to_worker(kLoopback, {{}, kLoopback});
+    }
+    EXPECT_TRUE(workers.reap().empty());
+    over.count_down();
+    while (workers.reap().empty()) std::this_thread::yield();
+
+    const std::string log = GetCapturedStderr();
+    EXPECT_THAT(log, HasSubstr("queue full (2048 datagrams); datagram dropped, dropped_total=1\n"));
+    EXPECT_THAT(log, HasSubstr("dropped_total=1000\n"));
+    EXPECT_THAT(log, HasSubstr("[daemon] controller 127.0.0.1:0 session error: no desktop\n"));
+    EXPECT_EQ(lines(log), 5U) << log;
+}
+
+/// A daemon that serves on a thread of its own, and a controller's socket.
+class ReceiveLoopTest : public ::testing::Test {
+ protected:
+    const crypto::Secret32 host_seed = testing::seed(1);
+    const transport::DeviceKeySigner controller{testing::seed(2)};
+    const std::string host_id = testing::identity_of(host_seed).device_id;
+    const std::uint64_t connection_id = crypto::derive_connection_id(host_id).value();
+    const std::shared_ptr<HostAdmission> admission = std::make_shared<HostAdmission>();
+    const std::shared_ptr<base::UdpSocket> socket =
+        std::make_shared<base::UdpSocket>(base::UdpSocket::bind(kLoopback).value());
+    base::SocketAddress daemon;
+    std::atomic<bool> stop = false;
+    base::Thread thread;
+
+    void SetUp() override {
+        HostListener listener = HostListener::bind(kLoopback).value();
+        ASSERT_TRUE(listener.set_read_timeout(20ms));
+        ASSERT_TRUE(socket->set_read_timeout(10s));
+        daemon = listener.local_addr();
+
+        const TrustedControllerSet trusted = {{controller.public_key(), std::nullopt}};
+        SessionStartContext session;
+        session.connection_id = connection_id;
+        session.admission = admission;
+        session.create_backend = [] { return std::make_shared<MockBackend>(); };
+        session.identity = [this] { return testing::identity_of(host_seed); };
+        session.trust = [trusted] { return HostTrust{trusted, {}, std::nullopt}; };
+        ControllerRouter router(host_id, connection_id, admission, base::monotonic_now(),
+                                [trusted] { return trusted; });
+        ReceiveLoop loop(std::move(listener), std::move(router), std::move(session));
+        thread = base::Thread::start("daemon", [this, loop = std::move(loop)]() mutable {
+                     while (!stop) loop.serve_next();
+                 }).value();
+    }
+    void TearDown() override {
+        stop = true;
+        thread.join();
+    }
+};
+
+TEST_F(ReceiveLoopTest, LetsATrustedControllerIn) {
+    const auto sessions = transport::run_controller_handshake_with_timeout(
+        socket, daemon, controller, {connection_id, host_id, std::nullopt, std::nullopt}, 10s);
+    ASSERT_TRUE(sessions) << transport::message(sessions.error());
+}
+
+TEST_F(ReceiveLoopTest, TellsASecondControllerThatTheHostIsBusy) {
+    const auto place = HostAdmission::begin(admission, base::monotonic_now(), AdmissionIdentity::password());
+    ASSERT_TRUE(admission->commit_admission(*place));
+
+    const auto ask = [&](ByteView cookie) {
+        const auto hello = testing::client_hello(connection_id, testing::KeyHolder(2), 1, cookie);
+        EXPECT_TRUE(socket->send_to(hello.encode().value(), daemon));
+        std::array<std::uint8_t, Frame::kMaxLen> answer;
+        return Frame::decode(ByteView(answer).first(socket->receive_from(answer).value().size)).value();
+    };
+    const Frame retry = ask({});
+    ASSERT_EQ(retry.payload_type, PayloadType::HsHelloRetryCookie);
+    const Frame notice = ask(protocol::parse_hello_retry_cookie(retry.payload).value().cookie);
+    EXPECT_EQ(notice.payload_type, PayloadType::ControlClose);
+    EXPECT_EQ(notice.connection_id, connection_id);
+    EXPECT_EQ(notice.payload, (Bytes{0xE0, 0x07}));
+}
+
+}  // namespace
+}  // namespace quillomar::host

@@ -1,0 +1,83 @@
+#include "host/daemon/run_daemon.h"
+
+#include <fmt/format.h>
+
+#include "crypto/identifiers.h"
+#include "host/build_info.h"
+#include "host/daemon/configuration.h"
+#include "host/daemon/receive_loop.h"
+#include "platform/keep_awake.h"
+
+namespace quillomar::host {
+namespace {
+
+constexpr Duration kReadTimeout = 200ms;  // how late the loop may see that a session has ended
+
+void request_permissions() {
+    const PermissionRequestResult granted = request_macos_permissions();
+    fmt::print(stderr,
+               "[tcc] daemon startup permission request: screen={} accessibility={} input_monitoring={}\n",
+               granted.screen, granted.accessibility, granted.input_monitoring);
+}
+
+std::unique_ptr<platform::KeepAwake> prevent_display_sleep() {
+    auto awake = platform::keep_displays_awake();
+    if (awake) {
+        fmt::print(stderr, "[display] idle-sleep prevented (IOPMAssertion id={}); capture stays available\n",
+                   awake->id());
+    } else {
+        fmt::print(stderr,
+                   "[display] WARNING could not prevent display sleep: "
+                   "IOPMAssertionCreateWithName(PreventUserIdleDisplaySleep) failed — sessions will fail "
+                   "when the display sleeps\n");
+    }
+    return awake;
+}
+
+std::expected<HostListener, std::string> listen(const base::SocketAddress& address) {
+    auto listener = HostListener::bind(address);
+    if (!listener) return fail("bind: " + base::debug(listener.error()));
+    if (const auto set = listener->set_read_timeout(kReadTimeout); !set) {
+        return fail("set_read_timeout: " + base::debug(set.error()));
+    }
+    return *std::move(listener);
+}
+
+std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, BackendKind backend) {
+    const auto address = base::SocketAddress::parse(bind_address);
+    if (!address) return fail(std::string("bad bind addr: invalid socket address syntax"));
+    TRY_DO(create_backend(backend));  // shows that this machine has one
+    request_permissions();
+    static const auto awake = prevent_display_sleep();
+
+    TRY(const transport::DeviceIdentity host, load_host_identity());
+    const auto connection_id = crypto::derive_connection_id(host.device_id);
+    if (!connection_id) return fail(std::string("cannot derive connection_id from device_id"));
+    trust_sync_preflight();
+
+    TRY(HostListener listener, listen(*address));
+    fmt::print(stderr,
+               "== quillomar-host daemon (H3 Phase A) host_id={} cid={:#018x} pops={} listening={} ==\n",
+               host.device_id, *connection_id, 0, listener.local_addr().text());
+    fmt::print(stderr, "[warn] no enabled POPs in directory — host will not be reachable\n");
+
+    SessionStartContext session;
+    session.connection_id = *connection_id;
+    session.admission = host_admission();
+    session.create_backend = [backend] { return create_backend(backend); };
+    session.real_desktop = backend != BackendKind::Mock;
+    ControllerRouter router(host.device_id, *connection_id, session.admission, base::monotonic_now());
+    return ReceiveLoop(std::move(listener), std::move(router), std::move(session));
+}
+
+}  // namespace
+
+std::string run_daemon(std::string_view bind_address, BackendKind backend) {
+    fmt::print(stderr, "[host] start quillomar-host {} source={} profile={}\n", kHostVersion, kSourceCommit,
+               kBuildProfile);
+    auto loop = start(bind_address, backend);
+    if (!loop) return loop.error();
+    while (true) loop->serve_next();
+}
+
+}  // namespace quillomar::host
