@@ -14,7 +14,6 @@ using transport::connect_error::Protocol;
 constexpr std::uint8_t kInputStream = 1;
 constexpr std::uint8_t kFileStream = 2;
 constexpr std::uint64_t kFirstUnsequencedId = (std::uint64_t{1} << 40) + 1;
-constexpr std::uint16_t kHiddenFpsMilli = 2000;
 constexpr std::uint16_t kVisibleFpsMilli = 60000;
 
 bool is_pointer_move(const protocol::InputEventPacket& event) {

@@ -8,6 +8,7 @@
 
 #include "base/channel.h"
 #include "base/clock.h"
+#include "client/live/decoder_output_watch.h"
 #include "codec/video_decoder.h"
 #include "protocol/cursor.h"
 #include "protocol/display_negotiation.h"
@@ -31,10 +32,10 @@ struct DecodeJob {
 
 /// A decoded picture on its way to the screen.
 struct VideoFrame {
-    codec::DecodedFrame picture;
+    codec::DecodedFrame picture{};
     std::uint64_t frame_id = 0;
     std::uint64_t captured_us = 0;  ///< the host's clock
-    FrameContext context;
+    FrameContext context{};
     Duration frame_interval{};
     Duration decode_duration{};
 };
@@ -58,18 +59,10 @@ struct CodecUnusable {
     protocol::VideoCodec codec;
 };
 struct DecoderFailing {
-    enum class Kind : std::uint8_t { Stalled = 0, Swallowing = 1, Erroring = 2 };
-
-    Duration elapsed;
-    std::uint32_t fed;
-    std::uint32_t decoded;
-    std::uint32_t errors;
-    Kind kind;
-    bool repeated;  ///< not the codec's first report
-    std::string_view backend;
-    std::uint32_t width;
-    std::uint32_t height;
+    DecoderTrouble trouble;
     protocol::VideoCodec codec;
+    std::uint32_t width;  ///< of its last picture
+    std::uint32_t height;
 };
 
 }  // namespace decode_result

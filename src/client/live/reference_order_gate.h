@@ -2,6 +2,8 @@
 
 #include <cstdint>
 #include <deque>
+#include <map>
+#include <optional>
 #include <vector>
 
 #include "base/clock.h"
@@ -30,18 +32,31 @@ class ReferenceOrderGate {
     /// While the gate holds frames: gives up on gaps that won't close. `in_progress`: the ids of the frames
     /// that are still being put together, ascending.
     GateOutcome poll(Instant now, const std::vector<std::uint64_t>& in_progress);
+    /// Drops every frame; the next one to come out is a keyframe.
     GateOutcome give_up_now();
 
     /// True when it neither holds frames back nor has released ones.
-    bool empty() const { return ready_.empty(); }
+    bool empty() const { return waiting_.empty() && ready_.empty(); }
 
     /// The frames to be decoded, in their order: look at the next, then drop it once it is on its way.
     std::size_t ready_count() const { return ready_.size(); }
     HeldFrame& next_ready() { return ready_.front(); }
-    void drop_next_ready() { ready_.pop_front(); }
+    void drop_next_ready();
 
  private:
+    bool can_follow(const protocol::AssembledVideoFrame& frame) const;
+    void release(HeldFrame frame);
+    void drain_waiting(Instant now);
+    bool gap_is_filling(const std::vector<std::uint64_t>& in_progress) const;
+    bool holds_too_much(Instant now) const;
+
+    std::optional<std::uint64_t> anchor_;  ///< the keyframe that the released frames build on
+    std::optional<std::uint64_t> last_released_;
     std::deque<HeldFrame> ready_;
+    std::map<std::uint64_t, HeldFrame> waiting_;  ///< by id; never keyframes
+    std::size_t bytes_held_ = 0;                  ///< in both
+    std::optional<Instant> waiting_since_;
+    std::optional<Instant> gap_since_;  ///< nothing of the missing frames is on its way since then
 };
 
 }  // namespace quillomar::client

@@ -19,6 +19,9 @@ namespace quillomar::client {
 /// What the client thinks of the host's version. Only an accepted host gets input and shows pictures.
 enum class HostVerdict : std::uint8_t { Pending = 0, Accepted = 1, Refused = 2 };
 
+/// The frame rate of a session whose view nobody sees, in thousandths.
+constexpr std::uint16_t kHiddenFpsMilli = 2000;
+
 /// A codec's place in a set of codecs.
 constexpr std::uint8_t codec_bit(protocol::VideoCodec codec) {
     return static_cast<std::uint8_t>(1 << static_cast<std::uint8_t>(codec));

@@ -22,14 +22,18 @@ Outcome<ConnectError> VideoRequests::send_keyframe_request(std::string_view reas
     last_request_at_ = now;
     decoded_at_request_ = decoded;
 
+    TRY_DO(resend_video_options());
+    transport::diagnostic_event("[09]", "video_keyframe_requested", {{"reason", std::string(reason)}});
+    return {};
+}
+
+std::expected<VideoOptionsBody, ConnectError> VideoRequests::resend_video_options() {
     const VideoOptionsBody current = state_->video_options.get();
     auto options = current.with_flags(current.flags | VideoOptionsBody::kKeyframe);
     if (!options) {
         return fail(transport::connect_error::Protocol{"video keyframe option encode failed"});
     }
-    TRY_DO(send_video_options(*options));
-    transport::diagnostic_event("[09]", "video_keyframe_requested", {{"reason", std::string(reason)}});
-    return {};
+    return send_video_options(*options);
 }
 
 std::expected<VideoOptionsBody, ConnectError> VideoRequests::send_video_options(

@@ -25,6 +25,10 @@ class VideoRequests {
     /// decoded. Does nothing in between.
     Outcome<transport::ConnectError> send_keyframe_request(std::string_view reason, Instant now);
 
+    /// Sends the current options, with a codec chosen anew, and asks for a keyframe with them. Doesn't count
+    /// as a keyframe request.
+    std::expected<protocol::VideoOptionsBody, transport::ConnectError> resend_video_options();
+
     /// Makes these the current options, with a codec that both sides can use, and sends them. Gives them back
     /// as they were sent.
     std::expected<protocol::VideoOptionsBody, transport::ConnectError> send_video_options(
