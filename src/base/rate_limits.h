@@ -26,6 +26,8 @@ class KeyedRateLimiter {
 template <typename Request>
 class RequestCoalescer {
  public:
+    static constexpr Duration kSettleTime = 700ms;
+
     explicit RequestCoalescer(Duration min_interval) : min_interval_(min_interval) {}
 
     /// The request to apply now, if it needn't wait.
@@ -47,16 +49,17 @@ class RequestCoalescer {
         deferred_until_.reset();
         return std::exchange(pending_, std::nullopt);
     }
+    /// A request has taken effect only now: the interval begins again.
+    void applied(Instant now) { last_applied_ = now; }
     /// Holds a request that could not be applied yet.
     void defer(Instant now, Request request) { hold(std::move(request), now + min_interval_); }
     /// Holds a request whose value is likely to change again soon.
     void defer_for_settle(Instant now, Request request) { hold(std::move(request), now + kSettleTime); }
 
     std::uint64_t coalesced() const { return coalesced_; }
+    Duration min_interval() const { return min_interval_; }
 
  private:
-    static constexpr Duration kSettleTime = 700ms;
-
     bool cooling(Instant now) const { return last_applied_ && now - *last_applied_ < min_interval_; }
     void hold(Request request, Instant until) {
         pending_ = std::move(request);
@@ -81,6 +84,7 @@ class CooldownGate {
     bool take_pending(Instant now);
 
     std::uint64_t coalesced() const { return coalesced_; }
+    Duration min_interval() const { return min_interval_; }
 
  private:
     bool cooling(Instant now) const { return last_pass_ && now - *last_pass_ < min_interval_; }

@@ -4,27 +4,29 @@
 #include <memory>
 #include <optional>
 
+#include "codec/size_fitting.h"
 #include "host/desktop/platform_backend.h"
 #include "host/session/session_link.h"
-#include "host/session/video_pipeline.h"
 #include "protocol/cursor.h"
 
 namespace quillomar::host {
 
-/// Keeps the controller up to date on the host's pointer, which is no part of the captured picture.
+/// Keeps the controller up to date on the host's pointer, which is no part of the captured picture. A
+/// controller that has connected anew needs a new one.
 class CursorSender {
  public:
-    /// Called for each encoded frame, with the capture that it was made from. Sends what has changed. The
-    /// error ends the session.
+    /// Sends what has changed. Called for each captured frame, also when only the pointer has moved since the
+    /// last one. `encoded`: the size of the controller's picture. The error ends the session.
     Outcome<std::string> update(SessionLink& link, PlatformBackend& backend, const CapturedFrame& frame,
                                 codec::Size encoded);
 
  private:
-    void send_shape(SessionLink& link, const platform::PointerPicture& picture, std::uint64_t time_us);
-    bool send_chunks(SessionLink& link, const std::vector<protocol::CursorShapeChunk>& chunks,
-                     std::uint64_t time_us);
+    /// False when it has to be tried again.
+    bool send_shape(SessionLink& link, const platform::PointerPicture& picture, std::uint64_t time_us);
+    void complain(const platform::PointerPicture& picture, std::string_view step,
+                  const protocol::ProtocolError& error);
 
-    std::shared_ptr<const platform::PointerPicture> sent_picture_;
+    std::shared_ptr<const platform::PointerPicture> last_picture_;
     std::optional<std::uint64_t> sent_id_;
     std::optional<protocol::CursorPosition> sent_position_;
     bool complained_ = false;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "base/rate_limits.h"
 #include "host/session/session_end.h"
@@ -25,8 +26,41 @@ class VideoOptions {
     /// Carries out what had to wait, and swaps in what is ready. Called in each cycle of the stream loop.
     StreamStep housekeeping(Instant now);
 
-    /// The controller has connected anew. The first hint it then gives doesn't change the picture's size.
-    void restart(Instant now);
+    /// The controller has connected anew. The hint with which it begins doesn't change the picture's size.
+    void restart(Instant now) { first_hint_until_ = now + kFirstHintWait; }
+
+ private:
+    static constexpr Duration kFirstHintWait = 500ms;
+
+    struct Change {
+        RebuildTarget target;
+        RebuildReason reason;
+    };
+
+    StreamStep apply_quality();
+    void log_applied(const protocol::VideoOptionsBody& options) const;
+    bool change_picture(const RebuildTarget& target, RebuildReason reason, Instant now);
+    void prepare(const Change& change);
+    void resize(codec::Size size, protocol::DisplayHintReason reason, Instant now);
+    void request_keyframe(Instant now);
+
+    StreamStep take_prepared(RebuildResult result, Instant now);
+    StreamStep keep_running(const RebuildResult& failed);
+
+    bool runs(const RebuildTarget& target) const;
+    std::uint32_t long_edge() const;
+    codec::Size wanted_size() const;
+
+    SessionLink& link_;
+    SessionVideo& video_;
+
+    RebuildTarget goal_;               ///< what the video is once everything asked for is done
+    float live_ratio_;                 ///< the quality that the running encoder was last given
+    codec::Size window_;               ///< what the controller has room for
+    std::uint16_t max_long_edge_ = 0;  ///< as the controller set it; 0: it didn't
+    base::RequestCoalescer<Change> changes_{250ms};
+    std::uint32_t size_changes_ = 0;
+    std::optional<Instant> first_hint_until_;
 };
 
 }  // namespace quillomar::host

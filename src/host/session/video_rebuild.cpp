@@ -70,12 +70,12 @@ void VideoRebuild::spawn(const RebuildTarget& target, RebuildReason reason, code
     in_flight_ = true;
     auto job = [=, source = source_, results = results_, generation = generation_] {
         auto pipeline = prepare_pipeline(target, reason, source, running_capture);
-        results->send(Message{generation, {reason, std::move(pipeline)}});
+        results->send(Message{generation, {reason, std::move(pipeline), target}});
     };
     auto thread = base::Thread::start("video-rebuild", std::move(job));
     if (thread) return thread->detach();
     std::string error = fmt::format("{} thread: {}", rebuild_reason_text(reason), thread.error().message());
-    results_->send(Message{generation_, {reason, fail(std::move(error))}});
+    results_->send(Message{generation_, {reason, fail(std::move(error)), target}});
 }
 
 std::optional<RebuildResult> VideoRebuild::poll_ready(codec::Size running_capture) {

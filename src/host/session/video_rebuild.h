@@ -26,6 +26,7 @@ std::string_view rebuild_reason_text(RebuildReason reason);
 struct RebuildResult {
     RebuildReason reason;
     std::expected<PreparedPipeline, std::string> pipeline;
+    RebuildTarget target = {};  ///< as it was requested
 };
 
 /// Builds an encoder, and for another size a capture that has delivered its first frame. Takes its time: the
