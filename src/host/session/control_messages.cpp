@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/clock.h"
-#include "base/version.h"
+#include "host/build_info.h"
 #include "protocol/codec_capabilities.h"
 
 namespace quillomar::host {
@@ -53,7 +53,7 @@ std::optional<protocol::HostInfoRequestBody> answer_host_info_request(SessionLin
         return std::nullopt;
     }
     const auto controller = protocol::HostInfoRequestBody::decode(request.payload);
-    const auto version = protocol::HostVersion::parse(base::kVersion);
+    const auto version = protocol::HostVersion::parse(kHostVersion);
     if (!version) {
         fmt::print(stderr,
                    "[session] {} ControlHostInfoRequest: this build cannot describe itself; not answering\n",

@@ -39,9 +39,7 @@ std::expected<Size, std::string> apply_hint(SessionLink& link, const HintBody& h
     const std::optional<Size> accepted = normalise_display_request(wanted);
     const Size fitted = accepted ? codec::fit_capture_size(full, *accepted, capture_native_enabled()) : full;
     const Size applied = cap_long_edge(fitted, "initial encode dims");
-    const auto result = !accepted           ? protocol::AckResult::RejectedInvalid
-                        : applied == wanted ? protocol::AckResult::AcceptedExact
-                                            : protocol::AckResult::AcceptedClamped;
+    const protocol::AckResult result = answer_to_hint(hint, applied);
     fmt::print("    hint received: request_seq={} {}x{} @ {:.1f}x DPI reason={} → {} applied={}x{}\n",
                hint.hint_id, wanted.width, wanted.height, hint.dpi_scale_x1000 / 1000.0,
                base::debug(hint.reason), base::debug(result), applied.width, applied.height);
@@ -91,6 +89,12 @@ std::optional<Size> normalise_display_request(Size requested) {
     if (std::max(requested.width, requested.height) > codec::kLargestSide) return std::nullopt;
     return Size{std::max(requested.width & ~1U, codec::kSmallestSide),
                 std::max(requested.height & ~1U, codec::kSmallestSide)};
+}
+
+protocol::AckResult answer_to_hint(const HintBody& hint, Size applied) {
+    const Size wanted{hint.logical_width, hint.logical_height};
+    if (!normalise_display_request(wanted)) return protocol::AckResult::RejectedInvalid;
+    return applied == wanted ? protocol::AckResult::AcceptedExact : protocol::AckResult::AcceptedClamped;
 }
 
 bool capture_native_enabled() { return base::trimmed_environment("QUILLOMAR_CAPTURE_NATIVE") != "0"; }

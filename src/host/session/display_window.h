@@ -7,11 +7,15 @@
 #include "codec/size_fitting.h"
 #include "host/session/session_link.h"
 #include "host/session/video_pipeline.h"
+#include "protocol/display_negotiation.h"
 
 namespace quillomar::host {
 
 /// A size that a controller asks for, made encodable; nothing when it is beyond what can be encoded.
 std::optional<codec::Size> normalise_display_request(codec::Size requested);
+
+/// What the controller is told of its hint, with the size that the picture has.
+protocol::AckResult answer_to_hint(const protocol::HintBody& hint, codec::Size applied);
 
 /// Whether the picture keeps the display's own size, whatever size the controller asks for.
 bool capture_native_enabled();

@@ -2,12 +2,11 @@
 
 #include <fmt/format.h>
 
+#include "host/daemon/configuration.h"
+
 namespace quillomar::host {
 
-/// Whether each input event leaves lines on standard error: with QUILLOMAR_INPUT_TRACE=1, and only where that
-/// is a terminal. Decided once.
-bool input_trace_enabled();
-
+/// Tells of an input event, where that is wanted.
 template <typename... Args>
 void trace_input(fmt::format_string<Args...> line, Args&&... args) {
     if (!input_trace_enabled()) return;

@@ -53,12 +53,6 @@ RebuildTarget running(const VideoPipeline& pipeline, float ratio) {
     return {pipeline.size, ratio, pipeline.codec, pipeline.full_chroma};
 }
 
-AckResult answer_to(const HintBody& hint, Size applied) {
-    const Size wanted{hint.logical_width, hint.logical_height};
-    if (!normalise_display_request(wanted)) return AckResult::RejectedInvalid;
-    return applied == wanted ? AckResult::AcceptedExact : AckResult::AcceptedClamped;
-}
-
 std::string keyframe_text(const SessionVideo& video) {
     const VideoPipeline& pipeline = video.pipeline;
     return fmt::format("codec={} dims={}x{} bitrate={}kbps fps={}", base::debug(pipeline.codec),
@@ -189,7 +183,7 @@ StreamStep VideoOptions::on_display_hint(ByteView payload, Instant now) {
         resize(wanted_size(), hint->reason, now);
     }
     const Size size = video_.pipeline.size;
-    const AckResult answer = answer_to(*hint, size);
+    const AckResult answer = answer_to_hint(*hint, size);
     TRY_DO(send_display_capability_ack(
         link_, *hint, size, answer, display ? display->logical : size,
         first ? "replacement display capability" : "mid-stream display capability"));
