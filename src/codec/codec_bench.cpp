@@ -1,6 +1,7 @@
 #include <benchmark/benchmark.h>
 
 #include "codec/colour.h"
+#include "codec/picture_scaling.h"
 #include "codec/testing/desktop_scene.h"
 #include "codec/video_decoder.h"
 #include "codec/video_encoder.h"
@@ -17,7 +18,7 @@ constexpr std::uint32_t kHeight = 1080;
 void screen_to_planes(benchmark::State& state) {
     const auto frame = DesktopScene(kWidth, kHeight, Activity::Still).next();
     Bytes planes(i420_size(kWidth, kHeight));
-    for (auto _ : state) bgra_to_i420(frame.pixels->data(), kWidth, kHeight, planes.data());
+    for (auto _ : state) bgra_to_i420(frame.pixels->data(), kWidth, kHeight, 0, kHeight, planes.data());
 }
 BENCHMARK(screen_to_planes)->Unit(benchmark::kMillisecond)->UseRealTime();
 
@@ -32,6 +33,19 @@ void planes_to_screen(benchmark::State& state) {
     }
 }
 BENCHMARK(planes_to_screen)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+void downsample(benchmark::State& state) {
+    const Size size{static_cast<std::uint32_t>(state.range(0)), static_cast<std::uint32_t>(state.range(1))};
+    const auto frame = DesktopScene(size.width, size.height, Activity::Still).next();
+    for (auto _ : state) benchmark::DoNotOptimize(downsample_bgra(frame, {kWidth, kHeight}));
+}
+BENCHMARK(downsample)
+    ->Args({2560, 1440})
+    ->Args({2998, 1600})
+    ->Args({3840, 2160})
+    ->Unit(benchmark::kMillisecond)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime();
 
 std::unique_ptr<VideoEncoder> encoder(VpxCodec codec) {
     return create_libvpx_encoder({.width = kWidth,

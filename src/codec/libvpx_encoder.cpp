@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "codec/colour.h"
+#include "codec/encoder_picture.h"
 #include "codec/libvpx_library.h"
 #include "codec/size_fitting.h"
 #include "codec/video_encoder.h"
@@ -20,11 +21,9 @@ using platform::PixelFormat;
 constexpr int kTileColumnsLog2 = 4;
 constexpr int kScreenContent = 1;
 
-/// A picture that stays is encoded again and again, each time sharper, until that adds next to nothing. From
-/// then on only every sixth frame is encoded: enough for a controller to see that the host is there.
-constexpr std::uint32_t kSharpeningFrames = 30;
-constexpr std::size_t kNextToNothing = 512;
-constexpr std::uint32_t kStillFramesInOne = 6;
+/// Of a picture that stays as it is, once it is as sharp as it gets, only every sixth frame is encoded:
+/// enough for a controller to see that the host is there.
+constexpr std::uint32_t kFinishedFramesInOne = 6;
 
 bool can_be_encoded(std::uint32_t side) {
     return side >= kSmallestSide && side <= kLargestSide && side % 2 == 0;
@@ -100,8 +99,7 @@ class LibvpxEncoder : public VideoEncoder {
         : config_(config),
           library_(library),
           context_(std::move(context)),
-          picture_(config.full_chroma ? i444_size(config.width, config.height)
-                                      : i420_size(config.width, config.height)) {}
+          picture_(config.width, config.height, config.full_chroma) {}
 
     Outcome<CodecError> encode(const CapturedFrame& frame) override;
     std::expected<std::optional<EncodedFrame>, CodecError> collect() override {
@@ -116,23 +114,19 @@ class LibvpxEncoder : public VideoEncoder {
 
  private:
     Outcome<CodecError> check(const CapturedFrame& frame) const;
-    void convert(const CapturedFrame& frame);
-    bool adds_nothing() const {
-        return repeats_ > kSharpeningFrames && last_size_ <= kNextToNothing &&
-               repeats_ % kStillFramesInOne != 0 && !keyframe_wanted_;
-    }
+    bool can_be_left_out();
+    void show_unfinished_blocks();
     /// Milliseconds that one frame is shown.
     std::int64_t frame_period() const { return std::max(1'000'000 / config_.max_frame_rate / 1000, 1U); }
     std::int64_t next_presentation_time(const CapturedFrame& frame);
+    int last_quantizer();
     EncodedFrame compressed(std::uint64_t captured_at_us);
 
     EncoderConfig config_;
     vpx_codec_enc_cfg_t library_;
     VpxContext context_;
-    Bytes picture_;                           ///< in planes, as libvpx reads it
-    std::shared_ptr<const Bytes> converted_;  ///< the pixels that picture_ was made from
-    std::uint32_t repeats_ = 0;               ///< how many frames in a row had those pixels before
-    std::size_t last_size_ = 0;               ///< of the last compressed frame
+    EncoderPicture picture_;
+    std::uint32_t finished_frames_ = 0;  ///< in a row that had nothing left to encode
     std::int64_t last_presentation_time_ = 0;
     bool keyframe_wanted_ = true;  // the first frame is one
     std::optional<EncodedFrame> pending_;
@@ -150,24 +144,17 @@ Outcome<CodecError> LibvpxEncoder::check(const CapturedFrame& frame) const {
     return {};
 }
 
-void LibvpxEncoder::convert(const CapturedFrame& frame) {
-    const std::uint8_t* pixels = frame.pixels->data();
-    const auto [width, height] = std::pair(frame.width, frame.height);
-    if (frame.format == PixelFormat::Bgra8) {
-        (config_.full_chroma ? bgra_to_i444 : bgra_to_i420)(pixels, width, height, picture_.data());
-        return;
-    }
-    Bytes i420;
-    if (frame.format == PixelFormat::Nv12) {
-        i420.resize(frame.pixels->size());
-        nv12_to_i420(pixels, width, height, i420.data());
-        pixels = i420.data();
-    }
-    if (config_.full_chroma) {
-        i420_to_i444(pixels, width, height, picture_.data());
-    } else {
-        std::copy_n(pixels, picture_.size(), picture_.data());
-    }
+bool LibvpxEncoder::can_be_left_out() {
+    finished_frames_ = picture_.unfinished().none() ? finished_frames_ + 1 : 0;
+    return finished_frames_ % kFinishedFramesInOne != 0;
+}
+
+/// The encoder copies the rest from the frame before without looking at it.
+void LibvpxEncoder::show_unfinished_blocks() {
+    UnfinishedBlocks& blocks = picture_.unfinished();
+    vpx_active_map_t map{
+        .active_map = blocks.all() ? nullptr : blocks.map(), .rows = blocks.rows(), .cols = blocks.columns()};
+    vpx_codec_control(context_.get(), VP8E_SET_ACTIVEMAP, &map);
 }
 
 std::int64_t LibvpxEncoder::next_presentation_time(const CapturedFrame& frame) {
@@ -178,18 +165,18 @@ std::int64_t LibvpxEncoder::next_presentation_time(const CapturedFrame& frame) {
 
 Outcome<CodecError> LibvpxEncoder::encode(const CapturedFrame& frame) {
     TRY_DO(check(frame));
-    const bool repeated = std::exchange(converted_, frame.pixels) == frame.pixels;
-    repeats_ = repeated ? repeats_ + 1 : 0;
-    if (!repeated) convert(frame);
-    if (adds_nothing()) {
+    picture_.take(frame);
+    if (keyframe_wanted_) picture_.unfinished().open_all();
+    if (can_be_left_out()) {
         pending_ = EncodedFrame{.data = {}, .captured_at_us = frame.captured_at_us};
         return {};
     }
+    show_unfinished_blocks();
     last_presentation_time_ = next_presentation_time(frame);
 
     vpx_image_t image;
     const auto format = config_.full_chroma ? VPX_IMG_FMT_I444 : VPX_IMG_FMT_I420;
-    if (vpx_img_wrap(&image, format, config_.width, config_.height, 1, picture_.data()) == nullptr) {
+    if (vpx_img_wrap(&image, format, config_.width, config_.height, 1, picture_.planes()) == nullptr) {
         return fail(EncodeFailed{"vpx_img_wrap returned null"});
     }
     const vpx_enc_frame_flags_t flags = keyframe_wanted_ ? VPX_EFLAG_FORCE_KF : 0;
@@ -202,9 +189,15 @@ Outcome<CodecError> LibvpxEncoder::encode(const CapturedFrame& frame) {
     if (encoded.data.size() > kMaxCompressedFrame) {
         return fail(ChunkTooLarge{kMaxCompressedFrame, encoded.data.size()});
     }
-    last_size_ = encoded.data.size();
+    if (!encoded.data.empty() && !encoded.keyframe) picture_.unfinished().encoded(last_quantizer());
     pending_ = std::move(encoded);
     return {};
+}
+
+int LibvpxEncoder::last_quantizer() {
+    int quantizer = 0;
+    vpx_codec_control(context_.get(), VP8E_GET_LAST_QUANTIZER_64, &quantizer);
+    return quantizer;
 }
 
 EncodedFrame LibvpxEncoder::compressed(std::uint64_t captured_at_us) {

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "codec/decoder_handle.h"
@@ -30,33 +31,36 @@ EncodedFrame encoded(VideoEncoder& encoder, const CapturedFrame& frame) {
     return encoder.collect().value().value();
 }
 
-/// The mean distance of two pictures' colour values.
-double difference(const Bytes& a, const Bytes& b) {
-    EXPECT_EQ(a.size(), b.size());
-    double sum = 0;
-    for (std::size_t i = 0; i < std::min(a.size(), b.size()); ++i) sum += std::abs(a[i] - b[i]);
-    return sum / static_cast<double>(a.size());
+/// How far two pictures' colour values are apart, on average in the worst square of 16 by 16 pixels: one
+/// letter that is missing shows.
+double difference(const DecodedFrame& shown, const CapturedFrame& frame) {
+    EXPECT_EQ(std::pair(shown.width, shown.height), std::pair(frame.width, frame.height));
+    std::vector<double> sums(std::size_t{frame.width / 16} * (frame.height / 16));
+    for (std::size_t i = 0; i < frame.pixels->size(); ++i) {
+        const std::size_t block = i / 4 / frame.width / 16 * (frame.width / 16) + i / 4 % frame.width / 16;
+        sums[block] += std::abs((*shown.bgra)[i] - (*frame.pixels)[i]) / (16.0 * 16 * 4);
+    }
+    return std::ranges::max(sums);
 }
 
 TEST(Libvpx, PicturesArriveAsTheyWere) {
-    for (VpxCodec codec : {VpxCodec::Vp9, VpxCodec::Vp8}) {
-        for (bool full_chroma : {false, true}) {
-            if (full_chroma && codec == VpxCodec::Vp8) continue;
-            EncoderConfig wanted = config(codec);
-            wanted.full_chroma = full_chroma;
-            auto encoder = create_libvpx_encoder(wanted).value();
-            auto decoder = DecoderHandle::spawn(codec).value();
-            DesktopScene scene(kWidth, kHeight, Activity::Typing);
-            for (int i = 0; i < 12; ++i) {
-                const CapturedFrame frame = scene.next();
-                const EncodedFrame sent = encoded(*encoder, frame);
-                EXPECT_EQ(sent.captured_at_us, frame.captured_at_us);
-                EXPECT_EQ(sent.keyframe, i == 0);
-                const auto shown = decoder->decode(sent.data).value();
-                ASSERT_TRUE(shown) << encoder->describe() << " " << i;
-                EXPECT_EQ(std::pair(shown->width, shown->height), std::pair(kWidth, kHeight));
-                EXPECT_LT(difference(*shown->bgra, *frame.pixels), 5) << encoder->describe() << " " << i;
-            }
+    EncoderConfig full_chroma = config();
+    full_chroma.full_chroma = true;
+    for (const EncoderConfig& wanted : {config(), full_chroma, config(VpxCodec::Vp8)}) {
+        auto encoder = create_libvpx_encoder(wanted).value();
+        auto decoder = DecoderHandle::spawn(wanted.codec).value();
+        DesktopScene scene(kWidth, kHeight, Activity::Typing);
+        CapturedFrame frame;
+        std::optional<DecodedFrame> shown;
+        for (int i = 0; i < 120; ++i) {
+            if (i % 40 < 10) frame = scene.next();  // ten frames of typing, then a rest
+            const EncodedFrame sent = encoded(*encoder, frame);
+            EXPECT_EQ(sent.captured_at_us, frame.captured_at_us);
+            EXPECT_EQ(sent.keyframe, i == 0);
+            if (!sent.data.empty()) shown = decoder->decode(sent.data).value();
+            ASSERT_TRUE(shown) << encoder->describe() << " " << i;
+            if (i % 10 != 9) continue;
+            EXPECT_LT(difference(*shown, frame), i % 40 < 30 ? 25 : 12) << encoder->describe() << " " << i;
         }
     }
 }
@@ -110,26 +114,26 @@ TEST(Libvpx, AStillPictureCostsNextToNothingOnceItIsSharp) {
     auto decoder = create_libvpx_decoder(VpxCodec::Vp9).value();
     DesktopScene scene(kWidth, kHeight, Activity::Still);
     const CapturedFrame still = scene.next();
-    std::shared_ptr<const Bytes> shown;
-    int since_last = 0;
+    std::optional<DecodedFrame> shown;
+    int left_out_since = 0;
     int left_out = 0;
     for (int i = 0; i < 100; ++i) {
         const Bytes data = encoded(*encoder, still).data;
-        since_last = data.empty() ? since_last + 1 : 0;
+        left_out_since = data.empty() ? left_out_since + 1 : 0;
         left_out += data.empty() ? 1 : 0;
-        EXPECT_LT(since_last, 6);
-        if (!data.empty()) shown = decoder->decode(data).value().value().bgra;
+        EXPECT_LT(left_out_since, 6);
+        if (!data.empty()) shown = decoder->decode(data).value();
     }
     EXPECT_GT(left_out, 50);
-    EXPECT_LT(difference(*shown, *still.pixels), 2);
+    EXPECT_LT(difference(*shown, still), 12);
 
     // The first change is sent at once.
-    DesktopScene other(kWidth, kHeight, Activity::Video);
-    other.next();
-    const CapturedFrame changed = other.next();
+    DesktopScene moving(kWidth, kHeight, Activity::Video);
+    moving.next();
+    const CapturedFrame changed = moving.next();
     const Bytes data = encoded(*encoder, changed).data;
     ASSERT_FALSE(data.empty());
-    EXPECT_LT(difference(*decoder->decode(data).value().value().bgra, *changed.pixels), 15);
+    EXPECT_LT(difference(decoder->decode(data).value().value(), changed), 40);
 }
 
 TEST(Libvpx, EncodersAreRefusedWhatTheyCannotDo) {

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "codec/unfinished_blocks.h"
+#include "platform/captured_frame.h"
+
+namespace quillomar::codec {
+
+/// The picture that an encoder reads, in planes, kept up to date with the captured frames. Only what differs
+/// from the frame before is converted.
+class EncoderPicture {
+ public:
+    EncoderPicture(std::uint32_t width, std::uint32_t height, bool full_chroma);
+
+    /// The frame has the size of the picture and as many bytes as its format needs.
+    void take(const platform::CapturedFrame& frame);
+
+    std::uint8_t* planes() { return planes_.data(); }
+    UnfinishedBlocks& unfinished() { return unfinished_; }
+
+ private:
+    void convert_rows(std::uint32_t first, std::uint32_t last);
+    void convert_planar();
+
+    const std::uint32_t width_;
+    const std::uint32_t height_;
+    const bool full_chroma_;
+    Bytes planes_;
+    UnfinishedBlocks unfinished_;
+    std::shared_ptr<const Bytes> pixels_;  ///< of the last frame
+    platform::PixelFormat format_ = platform::PixelFormat::Bgra8;
+};
+
+}  // namespace quillomar::codec

@@ -1,0 +1,67 @@
+#include "codec/encoder_picture.h"
+
+#include <gmock/gmock.h>
+
+#include "codec/colour.h"
+
+namespace quillomar::codec {
+namespace {
+
+// Two blocks and a bit across, one block and a bit down.
+constexpr std::uint32_t kWidth = 34;
+constexpr std::uint32_t kHeight = 18;
+
+platform::CapturedFrame frame(Bytes pixels) {
+    return {.pixels = std::make_shared<const Bytes>(std::move(pixels)),
+            .width = kWidth,
+            .height = kHeight,
+            .dirty_rects = {},
+            .cursor_position = {}};
+}
+
+std::vector<int> map(UnfinishedBlocks& blocks) {
+    return {blocks.map(), blocks.map() + blocks.rows() * blocks.columns()};
+}
+
+TEST(EncoderPicture, FollowsChangesAndKnowsWhereTheyAre) {
+    for (bool full_chroma : {false, true}) {
+        EncoderPicture picture(kWidth, kHeight, full_chroma);
+        Bytes pixels(std::size_t{4} * kWidth * kHeight, 50);
+        picture.take(frame(pixels));
+        EXPECT_TRUE(picture.unfinished().all());
+        while (!picture.unfinished().none()) picture.unfinished().encoded(20);
+
+        pixels[4 * (17 * kWidth + 33)] = 200;  // the last pixel
+        pixels[4 * (3 * kWidth + 16)] = 200;   // the first of the second block
+        picture.take(frame(pixels));
+        EXPECT_THAT(map(picture.unfinished()), ::testing::ElementsAre(0, 1, 0, 0, 0, 1));
+
+        Bytes whole(full_chroma ? i444_size(kWidth, kHeight) : i420_size(kWidth, kHeight));
+        (full_chroma ? bgra_to_i444 : bgra_to_i420)(pixels.data(), kWidth, kHeight, 0, kHeight, whole.data());
+        EXPECT_EQ(Bytes(picture.planes(), picture.planes() + whole.size()), whole);
+    }
+}
+
+TEST(UnfinishedBlocks, AreFinishedOnceTheyWereSharpenedAsFarAsItGoes) {
+    UnfinishedBlocks blocks(16, 16);
+    auto rounds_until_finished = [&](int quantizer) {
+        int rounds = 0;
+        for (; !blocks.none() && rounds < 100; ++rounds) blocks.encoded(quantizer);
+        return rounds;
+    };
+    blocks.encoded(40);
+    EXPECT_EQ(rounds_until_finished(30), 9);
+    blocks.encoded(32);
+    EXPECT_TRUE(blocks.none());
+    blocks.encoded(20);  // now there is room for a finer one
+    EXPECT_FALSE(blocks.none());
+    EXPECT_EQ(rounds_until_finished(20), 9);
+
+    blocks.open_all();
+    blocks.encoded(20);
+    for (int i = 0; i < 100; ++i) blocks.encoded(40);  // coarse rounds add nothing
+    EXPECT_FALSE(blocks.none());
+}
+
+}  // namespace
+}  // namespace quillomar::codec

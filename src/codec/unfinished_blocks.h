@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+namespace quillomar::codec {
+
+/// Which parts of the picture an encoder still has to work on, in blocks of 16 by 16 pixels.
+///
+/// A block is sent again and again, each time sharper, as the quantizer allows. It is finished when several
+/// rounds at the finest quantizer so far have passed over it; a change or a finer quantizer opens it again.
+class UnfinishedBlocks {
+ public:
+    static constexpr std::uint32_t kSide = 16;
+
+    UnfinishedBlocks(std::uint32_t width, std::uint32_t height);
+
+    /// The whole picture is new.
+    void open_all();
+    /// Opens the blocks of one row of blocks where two pictures (B, G, R, A) differ; false when they don't.
+    bool open_changes(std::uint32_t row, const std::uint8_t* before, const std::uint8_t* now);
+
+    /// The unfinished blocks have been encoded.
+    void encoded(int quantizer);
+
+    bool none() const { return unfinished_ == 0; }
+    bool all() const { return unfinished_ == map_.size(); }
+    std::uint32_t rows() const { return rows_; }
+    std::uint32_t columns() const { return columns_; }
+    /// Row by row, not 0 where there is work to do.
+    std::uint8_t* map() { return map_.data(); }
+
+ private:
+    struct Progress {
+        int finest_quantizer;
+        int rounds;
+    };
+    void open(std::size_t block);
+
+    std::uint32_t width_;
+    std::uint32_t height_;
+    std::uint32_t columns_;
+    std::uint32_t rows_;
+    std::vector<Progress> blocks_;
+    std::vector<std::uint8_t> map_;
+    std::size_t unfinished_ = 0;
+};
+
+}  // namespace quillomar::codec
