@@ -75,12 +75,12 @@ TEST_F(SessionIo, RepairsVideoOnALossyNetwork) {
     }
     repair(200ms);
 
-    std::map<std::uint64_t, DecodeJob> whole;
-    while (auto job = jobs->try_recv()) whole[job->frame.frame_id] = *std::move(job);
-    ASSERT_EQ(whole.size(), kFrames);
-    for (const auto& [id, job] : whole) {
-        const ByteView bytes = job.frame.encoded();
-        EXPECT_EQ(Bytes(bytes.begin(), bytes.end()), encoded_frame(id - 1)) << id;
+    for (std::size_t i = 0; i < kFrames; ++i) {
+        const auto job = jobs->try_recv();
+        ASSERT_TRUE(job) << i;
+        ASSERT_EQ(job->frame.frame_id, i + 1);
+        const ByteView bytes = job->frame.encoded();
+        EXPECT_EQ(Bytes(bytes.begin(), bytes.end()), encoded_frame(i)) << i;
     }
 }
 
