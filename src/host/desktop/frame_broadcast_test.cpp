@@ -3,7 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <deque>
-#include <functional>
+#include <latch>
+#include <thread>
 
 namespace quillomar::host {
 namespace {
@@ -20,15 +21,13 @@ Answer frame(std::uint64_t captured_at_us) {
 const Answer kNothingNew = fail(CaptureError(OsError{OsError::kTimedOut, "no new frame"}));
 const Answer kBroken = fail(CaptureError(OsError{-1, "display gone"}));
 
-/// Gives its answers one after the other, then repeats the last.
+/// Gives its answers one after the other, then repeats the last. Begins when it is told to.
 class ScriptedStream : public VideoStream {
  public:
-    ScriptedStream(std::deque<Answer> answers, std::atomic<bool>* released = nullptr)
-        : answers_(std::move(answers)), released_(released) {}
-    ~ScriptedStream() override {
-        if (released_) *released_ = true;
-    }
+    ScriptedStream(std::deque<Answer> answers, std::latch& begin)
+        : answers_(std::move(answers)), begin_(begin) {}
     Answer next_frame() override {
+        begin_.wait();
         Answer next = answers_.front();
         if (answers_.size() > 1) answers_.pop_front();
         return next;
@@ -39,74 +38,73 @@ class ScriptedStream : public VideoStream {
 
  private:
     std::deque<Answer> answers_;
-    std::atomic<bool>* released_;
+    std::latch& begin_;
 };
 
-std::unique_ptr<FrameBroadcast> start(std::deque<Answer> answers,
-                                      const FrameBroadcast::Settings& settings = {}) {
-    return FrameBroadcast::start(std::make_unique<ScriptedStream>(std::move(answers)), settings).value();
-}
+/// A capture whose reader is there from the first frame on.
+struct Capture {
+    std::latch begin{1};
+    std::unique_ptr<FrameBroadcast> hub;
+    FrameSubscription frames;
 
-Instant soon() { return base::monotonic_now() + 5s; }
+    explicit Capture(std::deque<Answer> answers, const FrameBroadcast::Settings& settings = {})
+        : hub(FrameBroadcast::start(std::make_unique<ScriptedStream>(std::move(answers), begin), settings)
+                  .value()),
+          frames(hub->subscribe().value()) {
+        begin.count_down();
+    }
+    ~Capture() { hub.reset(); }
 
-void wait_for(const std::function<bool()>& condition) {
-    while (!condition()) std::this_thread::sleep_for(1ms);
-}
+    SharedFrame next() { return frames.recv_until(base::monotonic_now() + 5s); }
+};
 
 TEST(FrameBroadcast, RepeatsTheLastFrameWhileNothingChanges) {
-    auto hub = start({kNothingNew, frame(1), kNothingNew, fail(CaptureError(Backpressure{3})), frame(2)});
-    FrameSubscription frames = hub->subscribe().value();
-    SharedFrame first = frames.recv_until(soon());
+    Capture capture({kNothingNew, frame(1), kNothingNew, fail(CaptureError(Backpressure{3})), frame(2)},
+                    {.frame_limit = 4});
+    const SharedFrame first = capture.next();
     ASSERT_TRUE(first);
     EXPECT_EQ(first->captured_at_us, 1u);
-    SharedFrame next = frames.recv_until(soon());
-    EXPECT_EQ(next, first) << "the same frame, not a copy";
-    while (next == first) next = frames.recv_until(soon());
-    EXPECT_EQ(next->captured_at_us, 2u);
+    EXPECT_EQ(capture.next(), first) << "the same frame, not a copy";
+    EXPECT_EQ(capture.next(), first);
+    EXPECT_EQ(capture.next()->captured_at_us, 2u);
 }
 
 TEST(FrameBroadcast, ASlowReaderKeepsTheNewestFrames) {
     std::deque<Answer> answers;
     for (std::uint64_t i = 1; i <= 10; ++i) answers.push_back(frame(i));
-    auto hub = start(std::move(answers), {.tick = 20ms, .frame_limit = 10});
-    FrameSubscription frames = hub->subscribe().value();
-    wait_for([&] { return hub->statistics().published == 10; });
+    Capture capture(std::move(answers), {.frame_limit = 10});
+    while (capture.hub->statistics().published < 10) std::this_thread::sleep_for(1ms);
     std::vector<std::uint64_t> kept;
-    while (SharedFrame next = frames.recv_until(soon())) kept.push_back(next->captured_at_us);
+    while (const SharedFrame next = capture.next()) kept.push_back(next->captured_at_us);
     EXPECT_EQ(kept, (std::vector<std::uint64_t>{7, 8, 9, 10}));
-    EXPECT_TRUE(frames.ended());
-    EXPECT_EQ(frames.dropped(), hub->statistics().dropped);
+    EXPECT_TRUE(capture.frames.ended());
+    EXPECT_EQ(capture.frames.dropped(), 6u);
+    EXPECT_EQ(capture.hub->statistics().dropped, 6u);
 }
 
 TEST(FrameBroadcast, ServesOneReaderAtATime) {
-    auto hub = start({frame(1)});
-    {
-        FrameSubscription first = hub->subscribe().value();
-        auto second = hub->subscribe();
-        ASSERT_FALSE(second);
-        EXPECT_EQ(base::debug(second.error()), "AtCap { max: 1 }");
-    }
-    EXPECT_TRUE(hub->subscribe());
+    Capture capture({frame(1)});
+    auto second = capture.hub->subscribe();
+    ASSERT_FALSE(second);
+    EXPECT_EQ(base::debug(second.error()), "AtCap { max: 1 }");
+    { const FrameSubscription released = std::move(capture.frames); }
+    EXPECT_TRUE(capture.hub->subscribe());
 }
 
 TEST(FrameBroadcast, AFailedCaptureEndsItsReadersAndSaysWhy) {
-    auto hub = start({kBroken});
-    FrameSubscription frames = hub->subscribe().value();
-    EXPECT_FALSE(frames.recv_until(soon()));
-    EXPECT_TRUE(frames.ended());
-    EXPECT_EQ(base::debug(hub->failure()), "Some(OsError { code: -1, detail: \"display gone\" })");
+    Capture capture({kBroken});
+    EXPECT_FALSE(capture.next());
+    EXPECT_TRUE(capture.frames.ended());
+    EXPECT_EQ(base::debug(capture.hub->failure()), "Some(OsError { code: -1, detail: \"display gone\" })");
+    EXPECT_TRUE(capture.hub->subscribe()->ended());
 }
 
 TEST(FrameBroadcast, ReleasingItEndsTheCapture) {
-    std::atomic<bool> released = false;
-    auto hub =
-        FrameBroadcast::start(std::make_unique<ScriptedStream>(std::deque{kNothingNew}, &released)).value();
-    FrameSubscription frames = hub->subscribe().value();
-    EXPECT_FALSE(frames.recv_until(base::monotonic_now() + 10ms)) << "no frame yet";
-    EXPECT_FALSE(frames.ended());
-    hub.reset();
-    EXPECT_TRUE(released);
-    EXPECT_TRUE(frames.ended());
+    Capture capture({kNothingNew});
+    EXPECT_FALSE(capture.frames.recv_until(base::monotonic_now() + 10ms)) << "no frame yet";
+    EXPECT_FALSE(capture.frames.ended());
+    capture.hub.reset();
+    EXPECT_TRUE(capture.frames.ended());
 }
 
 }  // namespace
