@@ -1,0 +1,26 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "base/clock.h"
+#include "base/socket_address.h"
+#include "crypto/suite.h"
+#include "protocol/auth_password.h"
+
+namespace quillomar::client {
+
+/// One request to connect to a host.
+struct ConnectParams {
+    std::string host_id;
+    crypto::Secret32 device_signing_key;  ///< proves who the controller is, unless a custody signs
+    std::optional<protocol::AuthPasswordSubmit> password;
+    Duration timeout{};                                 ///< for the whole attempt; zero is refused
+    base::SocketAddress local_bind_address;             ///< any IPv4 address and port
+    std::optional<base::SocketAddress> direct_address;  ///< the host's own; no relay is asked then
+    std::optional<base::SocketAddress> pop_override;    ///< the relay to ask, whichever is nearest
+    std::uint64_t connection_id = 0;                    ///< 0: the one that the host's id gives
+};
+
+}  // namespace quillomar::client
