@@ -32,21 +32,20 @@ struct Axis {
         target = to / common;
     }
 
-    /// Calls `add(index, weight)` for each source pixel that a new pixel covers.
-    template <typename Add>
-    void covered(std::uint64_t pixel, Add add) const {
-        const std::uint64_t begin = pixel * source;
-        const std::uint64_t end = begin + source;
-        for (std::uint64_t index = begin / target; index * target < end; ++index) {
-            add(index, std::min(end, (index + 1) * target) - std::max(begin, index * target));
-        }
+    /// The source pixels that a new pixel covers, if only a part of them: from first() up to end().
+    std::uint64_t first(std::uint64_t pixel) const { return pixel * source / target; }
+    std::uint64_t end(std::uint64_t pixel) const { return ((pixel + 1) * source + target - 1) / target; }
+    /// How much of a source pixel lies in a new one.
+    std::uint64_t weight(std::uint64_t index, std::uint64_t pixel) const {
+        return std::min((pixel + 1) * source, (index + 1) * target) -
+               std::max(pixel * source, index * target);
     }
 };
 
 /// A source pixel's part in a new one.
 struct Share {
     std::uint32_t index;
-    std::int32_t weight;
+    double weight;
 };
 
 /// The shares of a whole row of new pixels, one after the other.
@@ -58,9 +57,10 @@ struct Shares {
 Shares shares(const Axis& axis, std::uint32_t pixels) {
     Shares shares;
     for (std::uint32_t pixel = 0; pixel < pixels; ++pixel) {
-        axis.covered(pixel, [&](std::uint64_t index, std::uint64_t weight) {
-            shares.all.push_back({static_cast<std::uint32_t>(index), static_cast<std::int32_t>(weight)});
-        });
+        for (std::uint64_t index = axis.first(pixel); index < axis.end(pixel); ++index) {
+            shares.all.push_back(
+                {static_cast<std::uint32_t>(index), static_cast<double>(axis.weight(index, pixel))});
+        }
         shares.ends.push_back(static_cast<std::uint32_t>(shares.all.size()));
     }
     return shares;
@@ -86,7 +86,7 @@ VECTORISED void add_across(const std::int32_t* __restrict sums, const Shares& sh
         for (; share != shares.all.data() + end; ++share) {
             Channels channels;
             std::memcpy(&channels, sums + std::size_t{4} * share->index, sizeof channels);
-            total += __builtin_convertvector(channels, ChannelSums) * static_cast<double>(share->weight);
+            total += __builtin_convertvector(channels, ChannelSums) * share->weight;
         }
         const auto pixel =
             __builtin_convertvector(__builtin_convertvector(total * reciprocal, Channels), ChannelBytes);
@@ -95,21 +95,33 @@ VECTORISED void add_across(const std::int32_t* __restrict sums, const Shares& sh
     }
 }
 
-void scale(const std::uint8_t* from, Size size, Size target, std::uint8_t* to) {
+/// Scales `from`, a picture of `size`, into `to`. Where it doesn't differ from an earlier picture, the rows
+/// are copied from what that one gave.
+void scale(const Bytes& from, Size size, Bytes& to, Size target, const Bytes* earlier_from,
+           const Bytes* earlier_to) {
     const Axis across(size.width, target.width);
     const Axis down(size.height, target.height);
     const Shares columns = shares(across, target.width);
     const double area = static_cast<double>(across.source * down.source);
-    const std::size_t row_size = std::size_t{4} * size.width;
+    const std::size_t from_row = std::size_t{4} * size.width;
+    const std::size_t to_row = std::size_t{4} * target.width;
+
     base::in_bands(target.height, kLeastRowsOfBand, [&](std::size_t first, std::size_t last) {
-        std::vector<std::int32_t> sums(row_size);
+        std::vector<std::int32_t> sums(from_row);
         for (std::size_t row = first; row < last; ++row) {
+            const std::size_t covered = down.first(row) * from_row;
+            const std::size_t covered_size = down.end(row) * from_row - covered;
+            if (earlier_from != nullptr &&
+                std::memcmp(earlier_from->data() + covered, from.data() + covered, covered_size) == 0) {
+                std::memcpy(to.data() + row * to_row, earlier_to->data() + row * to_row, to_row);
+                continue;
+            }
             std::fill(sums.begin(), sums.end(), 0);
-            down.covered(row, [&](std::uint64_t index, std::uint64_t weight) {
-                add_weighted(from + index * row_size, row_size, static_cast<std::int32_t>(weight),
-                             sums.data());
-            });
-            add_across(sums.data(), columns, area, to + row * 4 * target.width);
+            for (std::uint64_t index = down.first(row); index < down.end(row); ++index) {
+                add_weighted(from.data() + index * from_row, from_row,
+                             static_cast<std::int32_t>(down.weight(index, row)), sums.data());
+            }
+            add_across(sums.data(), columns, area, to.data() + row * to_row);
         }
     });
 }
@@ -136,14 +148,16 @@ std::expected<CapturedFrame, std::string> FrameScaler::downsample_bgra(const Cap
     if (auto reason = refusal(frame, target); !reason.empty())
         return fail("per-controller downsample: " + reason);
     const Size size{frame.width, frame.height};
+    const bool comparable = source_ != nullptr && source_size_ == size && scaled_size_ == target;
     if (size == target) {
         scaled_ = frame.pixels;
-    } else if (source_ != frame.pixels || scaled_size_ != target) {
+    } else if (!comparable || source_ != frame.pixels) {
         auto buffer = buffers_.take(std::size_t{4} * target.width * target.height);
-        scale(frame.pixels->data(), size, target, buffer->data());
+        scale(*frame.pixels, size, *buffer, target, comparable ? source_.get() : nullptr, scaled_.get());
         scaled_ = std::move(buffer);
     }
     source_ = frame.pixels;
+    source_size_ = size;
     scaled_size_ = target;
 
     CapturedFrame scaled = frame;

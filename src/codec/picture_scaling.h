@@ -10,8 +10,8 @@
 
 namespace quillomar::codec {
 
-/// Makes frames smaller: each new pixel is the exact mean of the area that it covers. A frame with the same
-/// pixels as the one before costs nothing, and gives the same pixels again.
+/// Makes frames smaller: each new pixel is the exact mean of the area that it covers. Only what differs from
+/// the frame before costs much; a frame with the same pixels gives the same pixels again.
 class FrameScaler {
  public:
     std::expected<platform::CapturedFrame, std::string> downsample_bgra(const platform::CapturedFrame& frame,
@@ -19,8 +19,9 @@ class FrameScaler {
 
  private:
     base::BufferPool buffers_;
-    std::shared_ptr<const Bytes> source_;
-    std::shared_ptr<const Bytes> scaled_;
+    std::shared_ptr<const Bytes> source_;  ///< of the last frame
+    Size source_size_;
+    std::shared_ptr<const Bytes> scaled_;  ///< what it became
     Size scaled_size_;
 };
 

@@ -73,13 +73,23 @@ TEST(PictureScaling, WhatComesWithAFrameIsScaledToo) {
     EXPECT_EQ(scaled.cursor_position, std::pair(49, -2));
 }
 
-TEST(PictureScaling, ARepeatedFrameGivesTheSamePixelsAgain) {
+TEST(PictureScaling, FramesInARowGiveWhatEachOneGivesAlone) {
     FrameScaler scaler;
-    const auto frame = random_frame({40, 40});
-    const auto first = scaler.downsample_bgra(frame, {20, 20}).value();
-    EXPECT_EQ(scaler.downsample_bgra(frame, {20, 20}).value().pixels, first.pixels);
-    EXPECT_EQ(scaler.downsample_bgra(frame, {10, 10}).value().pixels->size(), 400U);
-    EXPECT_NE(scaler.downsample_bgra(random_frame({40, 40}), {20, 20}).value().pixels, first.pixels);
+    auto frame = random_frame({40, 300});
+    const auto first = scaler.downsample_bgra(frame, {20, 200}).value();
+    EXPECT_EQ(scaler.downsample_bgra(frame, {20, 200}).value().pixels, first.pixels);
+
+    Bytes changed = *frame.pixels;
+    changed[4 * 40 * 100] ^= 0xFF;
+    changed.back() ^= 0xFF;
+    frame.pixels = std::make_shared<const Bytes>(changed);
+    for (Size target : {Size{20, 200}, Size{10, 150}, Size{40, 300}, Size{40, 299}}) {
+        EXPECT_EQ(*scaler.downsample_bgra(frame, target).value().pixels,
+                  *downsample_bgra(frame, target).value().pixels);
+    }
+    const auto other = random_frame({50, 240});
+    EXPECT_EQ(*scaler.downsample_bgra(other, {40, 239}).value().pixels,
+              *downsample_bgra(other, {40, 239}).value().pixels);
 }
 
 TEST(PictureScaling, SaysWhatItCannotDo) {
