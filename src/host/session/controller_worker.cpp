@@ -1,14 +1,81 @@
 #include "host/session/controller_worker.h"
 
+#include <fmt/format.h>
+
 #include "base/end_process.h"
+#include "host/session/control_messages.h"
+#include "host/session/display_window.h"
+#include "host/session/encoder_available.h"
 #include "host/session/session_handshake.h"
+#include "host/session/stage_log.h"
+#include "host/session/stream_loop.h"
 
 namespace quillomar::host {
+namespace {
+
+using protocol::VideoCodec;
+
+/// However a session ends, no key or button stays down.
+struct InputGuard {
+    PlatformBackend& backend;
+    ~InputGuard() { backend.release_input(); }
+};
+
+std::string availability(VideoCodec codec) {
+    const auto available = check_encoder_available(codec);
+    return available ? "available" : available.error();
+}
+
+std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> first_encoder(codec::Size size,
+                                                                               const QosController& qos) {
+    auto encoder = build_video_encoder(VideoCodec::Vp9, size, false);
+    if (!encoder) return fail("encoder init: " + encoder.error());
+    fmt::print(
+        stderr,
+        "    [video-encoder] session start: Vp9 (every session starts here; the codec switches when the "
+        "controller's video-options ask for one) | hardware H.265: {} | hardware H.264: {}\n",
+        availability(VideoCodec::H265), availability(VideoCodec::H264));
+    if (auto applied = (*encoder)->set_rate_control(qos.settings()); !applied) {
+        return fail("encoder initial quality: " + base::debug(applied.error()));
+    }
+    return encoder;
+}
+
+std::expected<CaptureSession, std::string> first_capture(SessionLink& link, const CaptureSource& source,
+                                                         codec::Size size) {
+    auto capture = start_capture(source, size);
+    if (capture) return *std::move(capture);
+    send_capture_unavailable(link, capture.error().kind);
+    return fail(std::move(capture).error().text);
+}
+
+}  // namespace
 
 SessionOutcome controller_worker(HostListener& listener, const SessionStartContext& context) {
     TRY(const std::shared_ptr<PlatformBackend> backend, context.create_backend());
-    TRY(const AdmittedSession session, admit_controller(listener, context));
-    return fail(std::string("not served yet"));
+    const InputGuard input{*backend};
+    TRY(AdmittedSession session, admit_controller(listener, context));
+
+    log_stage(7, "Recv DisplayCapabilityHint (DISPLAY-ADAPTIVE §028) → negotiate dims");
+    TRY(const codec::Size size, negotiate_first_size(session.link, primary_display_geometry(*backend)));
+
+    log_stage(8, fmt::format("Init VP9 encoder + video::Packer at {}x{}", size.width, size.height));
+    QosController qos(size.width, size.height, base::monotonic_now(), qos_ratio_floor());
+    TRY(auto encoder, first_encoder(size, qos));
+    TRY(CaptureSession capture, first_capture(session.link, {backend}, size));
+    SessionVideo video{
+        .source = {backend},
+        .pipeline = {.capture = std::move(capture), .encoder = std::move(encoder), .size = size},
+        .qos = std::move(qos),
+        .waker = std::make_shared<const base::Waker>(),
+        .default_long_edge = initial_max_long_edge()};
+    video.pipeline.capture.frames.wakes(video.waker);
+
+    log_stage(9, "Stream continuous");
+    context.events->send(worker_event::Streaming{session.ticket.id(), session.link.peer,
+                                                 session.link.connection_id, session.controller});
+    TRY(auto pacer, spawn_video_pacer(listener));
+    return StreamLoop(session, video, std::move(pacer), context).run();
 }
 
 ControllerWorker ControllerWorker::spawn(HostListener listener, SessionStartContext context) {

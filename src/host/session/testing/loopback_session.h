@@ -172,14 +172,14 @@ class LoopbackController {
         : signer(secret(key)), daemon_(daemon) {}
 
     std::expected<void, transport::ConnectError> connect(
-        std::optional<protocol::AuthPasswordSubmit> password = {}) {
+        std::optional<protocol::AuthPasswordSubmit> password = {}, Duration patience = 3s) {
         TRY(auto shaken,
             transport::run_controller_handshake_with_timeout(socket, daemon_.address(), signer,
                                                              {.connection_id = daemon_.start.connection_id,
                                                               .host_id = daemon_.identity.device_id,
                                                               .password = std::move(password),
                                                               .candidate_nonce = {}},
-                                                             2s));
+                                                             patience));
         sessions.emplace(std::move(shaken));
         return {};
     }

@@ -1,0 +1,265 @@
+#include "host/session/controller_worker.h"
+
+#include "codec/size_fitting.h"
+#include "host/admission/password_hash.h"
+#include "host/session/testing/loopback_session.h"
+#include "protocol/control_close.h"
+#include "protocol/display_negotiation.h"
+#include "protocol/video_repair.h"
+
+namespace quillomar::host {
+namespace {
+
+using protocol::PayloadType;
+using testing::LoopbackController;
+using testing::LoopbackDaemon;
+using transport::ConnectError;
+
+constexpr Duration kRefused = 500ms;  // a host that refuses says nothing
+
+class ControllerWorkerTest : public ::testing::Test {
+ protected:
+    ControllerWorkerTest() { trust(controller); }
+
+    void trust(const LoopbackController& trusted) {
+        daemon.trust.controllers.push_back({trusted.signer.public_key(), std::nullopt});
+    }
+    void connect() {
+        daemon.run();
+        const auto connected = controller.connect();
+        ASSERT_TRUE(connected) << base::debug(connected.error());
+    }
+    /// Ends the session as the controller's user would.
+    static void close(LoopbackController& from) {
+        from.send(PayloadType::ControlClose, protocol::ControlCloseBody{0, std::nullopt}.encode());
+    }
+    static std::string end_reason(LoopbackDaemon& host) {
+        const SessionOutcome outcome = host.outcome();
+        return outcome ? outcome->end_reason : "error: " + outcome.error();
+    }
+    std::string end_reason() { return end_reason(daemon); }
+
+    LoopbackDaemon daemon;
+    LoopbackController controller{daemon};
+};
+
+TEST_F(ControllerWorkerTest, ShowsTheDesktopAndItsChanges) {
+    connect();
+    EXPECT_TRUE(controller.sees(100));
+    daemon.desktop->show(200);
+    EXPECT_TRUE(controller.sees(200));
+    close(controller);
+    EXPECT_EQ(end_reason(), "controller sent ControlClose code=0");
+    EXPECT_EQ(daemon.desktop->input_released, 1);
+
+    const auto event = daemon.start.events->try_recv();
+    ASSERT_TRUE(event);
+    const auto& streaming = std::get<worker_event::Streaming>(*event);
+    EXPECT_EQ(streaming.identity, AdmissionIdentity::controller(controller.signer.public_key()));
+    EXPECT_EQ(streaming.worker, controller.socket->local_address());
+    EXPECT_FALSE(daemon.start.admission->is_live(streaming.admission)) << "the host is free again";
+}
+
+TEST_F(ControllerWorkerTest, TheFirstPictureHasTheSizeThatBothCanUse) {
+    struct Case {
+        codec::Size wanted;
+        const char* native;
+        codec::Size applied;
+        protocol::AckResult result;
+    };
+    using enum protocol::AckResult;
+    for (const Case& c :
+         {Case{{160, 96}, "1", {320, 192}, AcceptedClamped}, Case{{160, 96}, "0", {160, 96}, AcceptedExact},
+          Case{{7681, 96}, "0", {320, 192}, RejectedInvalid}}) {
+        setenv("QUILLOMAR_CAPTURE_NATIVE", c.native, 1);
+        LoopbackDaemon host;
+        LoopbackController viewer(host);
+        host.trust = daemon.trust;
+        host.run();
+        ASSERT_TRUE(viewer.connect());
+        const protocol::HintBody hint{.hint_id = 7,
+                                      .logical_width = c.wanted.width,
+                                      .logical_height = c.wanted.height,
+                                      .physical_width = c.wanted.width,
+                                      .physical_height = c.wanted.height,
+                                      .monitor_id = "primary"};
+        viewer.send(PayloadType::DisplayCapabilityHint, hint.encode().value());
+        const auto answer = viewer.receive(PayloadType::DisplayCapabilityAck);
+        ASSERT_TRUE(answer);
+        const auto ack = protocol::AckBody::decode(answer->payload).value();
+        EXPECT_EQ(ack.hint_id, 7U);
+        EXPECT_EQ((codec::Size{ack.width, ack.height}), c.applied);
+        EXPECT_EQ(ack.result_code, c.result);
+        EXPECT_TRUE(viewer.sees(100));
+    }
+    unsetenv("QUILLOMAR_CAPTURE_NATIVE");
+}
+
+TEST_F(ControllerWorkerTest, WithoutATrustedKeyOnlyThePasswordOpensTheHost) {
+    struct Case {
+        HostAuthMode mode;
+        std::string_view password;
+        std::string_view end;
+    };
+    const std::string phc = hash_password_argon2id(bytes_of("open sesame")).value();
+    for (const Case& c :
+         {Case{HostAuthMode::AccountTrust, "open sesame", "error: ClientAuth signature not trusted"},
+          Case{HostAuthMode::PermanentPassword, "open barley", "error: authorization password denied"},
+          Case{HostAuthMode::PermanentPassword, "open sesame", "controller sent ControlClose code=0"}}) {
+        LoopbackDaemon host;
+        LoopbackController stranger(host, 3);
+        host.trust = daemon.trust;
+        host.trust.auth = {c.mode, phc};
+        host.run();
+        const bool admitted =
+            stranger.connect(protocol::AuthPasswordSubmit{0, {c.password.begin(), c.password.end()}})
+                .has_value();
+        EXPECT_EQ(admitted, !c.end.starts_with("error"));
+        if (admitted) {
+            EXPECT_TRUE(stranger.sees(100));
+            close(stranger);
+        }
+        EXPECT_EQ(end_reason(host), c.end);
+    }
+}
+
+TEST_F(ControllerWorkerTest, AHostThatIsNotEnrolledAdmitsNobody) {
+    daemon.trust.auth = {HostAuthMode::PermanentPassword, "x"};
+    daemon.trust.enrollment_refusal = "enrollment_binding_missing";
+    daemon.run();
+    EXPECT_FALSE(controller.connect({}, kRefused));
+    EXPECT_EQ(end_reason(), "error: ClientAuth signature not trusted");
+}
+
+TEST_F(ControllerWorkerTest, OneControllerHoldsTheHostUntilItComesAgain) {
+    connect();
+    ASSERT_TRUE(controller.sees(100));
+
+    LoopbackDaemon elsewhere;  // another road to the same host
+    elsewhere.start.admission = daemon.start.admission;
+    LoopbackController other(elsewhere, 3);
+    trust(other);
+    elsewhere.trust = daemon.trust;
+    elsewhere.run();
+    EXPECT_FALSE(other.connect({}, kRefused));
+    EXPECT_EQ(end_reason(elsewhere),
+              "error: host busy: admission refused (Busy); another controller holds this host");
+
+    LoopbackDaemon again;
+    again.start.admission = daemon.start.admission;
+    again.trust = daemon.trust;
+    LoopbackController same(again);
+    again.run();
+    ASSERT_TRUE(same.connect());
+    EXPECT_EQ(end_reason(),
+              "admission no longer current (superseded by the same controller, or ended locally)");
+    EXPECT_TRUE(same.sees(100));
+}
+
+TEST_F(ControllerWorkerTest, ASessionMovesWithItsControllerOnly) {
+    connect();
+    ASSERT_TRUE(controller.sees(100));
+    const base::SocketAddress first = controller.socket->local_address().value();
+
+    LoopbackController other(daemon, 3);
+    trust(other);
+    EXPECT_FALSE(other.connect({}, kRefused));
+    daemon.desktop->show(150);
+    EXPECT_TRUE(controller.sees(150)) << "the session goes on undisturbed";
+
+    LoopbackController moved(daemon);
+    ASSERT_TRUE(moved.connect());
+    EXPECT_TRUE(moved.sees(150)) << "the new decoder gets a keyframe";
+    close(controller);  // with keys that are no longer good
+    daemon.desktop->show(50);
+    EXPECT_TRUE(moved.sees(50));
+
+    ASSERT_TRUE(daemon.start.events->try_recv());
+    const auto event = daemon.start.events->try_recv();
+    ASSERT_TRUE(event);
+    const auto& confirmed = std::get<worker_event::PathConfirmed>(*event);
+    EXPECT_EQ(confirmed.worker, first);
+    EXPECT_EQ(confirmed.new_source, moved.socket->local_address());
+    close(moved);
+    EXPECT_EQ(end_reason(), "controller sent ControlClose code=0");
+}
+
+TEST_F(ControllerWorkerTest, FramesThatTheControllerDidNotSealChangeNothing) {
+    connect();
+    ASSERT_TRUE(controller.sees(100));
+    for (std::uint16_t type = 1; type < 0x5010; ++type) {
+        const auto known = protocol::payload_type_from_u16(type);
+        if (!known) continue;
+        for (const auto channel :
+             {protocol::Channel::Control, protocol::Channel::Input, protocol::Channel::File}) {
+            protocol::Frame forged;
+            forged.connection_id = daemon.start.connection_id;
+            forged.seq = 1000;
+            forged.payload_type = *known;
+            forged.channel = channel;
+            forged.stream_id = 1;
+            forged.flags = protocol::Frame::kFlagEncrypted;
+            forged.payload = Bytes(200, 0x5A);
+            controller.send_raw(forged);
+        }
+    }
+    daemon.desktop->show(200);
+    EXPECT_TRUE(controller.sees(200));
+    close(controller);
+    EXPECT_EQ(end_reason(), "controller sent ControlClose code=0");
+}
+
+TEST_F(ControllerWorkerTest, PingsAreAnsweredFiveTimesAndLostChunksAgain) {
+    connect();
+    const auto video = controller.receive_video();
+    ASSERT_TRUE(video);
+    controller.send(PayloadType::ControlPing, Bytes{1, 2, 3});
+    for (int copy = 0; copy < 5; ++copy) {
+        const auto pong = controller.receive(PayloadType::ControlPing);
+        ASSERT_TRUE(pong);
+        EXPECT_EQ(pong->payload, (Bytes{1, 2, 3}));
+    }
+    const protocol::VideoRepairNack nack{{{.frame_id = video->frame_id, .length = 1}}};
+    controller.send(PayloadType::VideoRepair, nack.encode().value(), protocol::Channel::Video);
+    while (auto frame = controller.receive(PayloadType::VideoChunk)) {
+        const auto chunk = protocol::VideoChunkPacket::decode(frame->payload, frame->flags).value();
+        if (chunk.header.frame_id == video->frame_id) return;
+    }
+    FAIL() << "the chunk never came again";
+}
+
+TEST_F(ControllerWorkerTest, TheSessionOutlivesAMomentWithoutADesktop) {
+    constexpr auto kDesktopLost = static_cast<std::int32_t>(0x887A0026);
+    const platform::capture_error::OsError lost{kDesktopLost, "desktop switched"};
+    connect();
+    ASSERT_TRUE(controller.sees(100));
+    for (std::uint8_t grey : {150, 200}) {
+        daemon.desktop->fail_capture(lost);
+        std::this_thread::sleep_for(300ms);
+        daemon.desktop->show(grey);
+        EXPECT_TRUE(controller.sees(grey));
+    }
+    daemon.desktop->fail_capture(lost);
+    const auto farewell = controller.receive(PayloadType::ControlClose);
+    ASSERT_TRUE(farewell);
+    EXPECT_EQ(protocol::ControlCloseBody::decode(farewell->payload).code,
+              protocol::ControlCloseBody::kHostScreenUnavailable);
+    EXPECT_TRUE(end_reason().ends_with("; 2 consecutive capture restarts did not hold"));
+}
+
+TEST_F(ControllerWorkerTest, ASilentControllerIsGivenUp) {
+    daemon.start.inactivity_limit = 300ms;
+    connect();
+    EXPECT_EQ(end_reason(), "controller inactive (no authenticated frame) for 300ms");
+    EXPECT_EQ(daemon.desktop->input_released, 1);
+}
+
+TEST_F(ControllerWorkerTest, TheDaemonCanEndASession) {
+    connect();
+    ASSERT_TRUE(controller.sees(100));
+    daemon.stop();
+    EXPECT_EQ(end_reason(), "routed session channel closed");
+}
+
+}  // namespace
+}  // namespace quillomar::host

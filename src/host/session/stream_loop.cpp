@@ -1,0 +1,250 @@
+#include "host/session/stream_loop.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "base/poll.h"
+#include "host/session/control_messages.h"
+#include "protocol/control_close.h"
+#include "protocol/test_delay.h"
+#include "protocol/video_repair.h"
+
+namespace quillomar::host {
+namespace {
+
+using protocol::Channel;
+using protocol::Frame;
+using protocol::PayloadType;
+
+constexpr std::size_t kMostFramesAtOnce = 256;  // then the video has its turn
+constexpr Duration kLongestWait = 50ms;         // the loop's own timers are coarser than that
+constexpr std::uint8_t kInputStream = 1;
+
+}  // namespace
+
+StreamLoop::StreamLoop(AdmittedSession& session, SessionVideo& video, std::unique_ptr<VideoPacer> pacer,
+                       const SessionStartContext& context)
+    : session_(session),
+      link_(session.link),
+      video_(video),
+      context_(context),
+      worker_address_(session.link.peer),
+      sender_(link_, std::move(pacer), context.relay_backlog_cap, base::monotonic_now()),
+      statistics_(base::monotonic_now()),
+      step_(link_, video_, sender_, statistics_),
+      options_(link_, video_),
+      input_(*video.source.backend),
+      replacement_(session, context),
+      last_authenticated_(base::monotonic_now()) {
+    link_.listener.inbox()->wakes(video_.waker);
+}
+
+SessionOutcome StreamLoop::run() {
+    while (true) {
+        StreamStep step = cycle();
+        if (step) continue;
+        SessionEnd& end = step.error();
+        if (!end.orderly) return fail(std::move(end.text));
+        if (!sender_.pacer().abort()) {
+            fmt::print(
+                stderr,
+                "    [session] video pacer still inside a send at the end of the stream; its last frame "
+                "may be missing from the final [fps] counts\n");
+        }
+        StreamSummary summary =
+            statistics_.finish(sender_.pacer().take_totals(), std::move(end.text), base::monotonic_now());
+        fmt::print("    session teardown: {}; worker returned to daemon accept loop\n", summary.end_reason);
+        return summary;
+    }
+}
+
+StreamStep StreamLoop::cycle() {
+    Instant now = base::monotonic_now();
+    statistics_.stages.enter(LoopStage::Audio, now);
+    if (sender_.pacer().failed()) {
+        return fail(
+            SessionEnd::because(fmt::format("send failed {} consecutive times", VideoPacer::kFailureLimit)));
+    }
+    send_probe(now);
+    TRY_DO(send_pongs(now));
+
+    statistics_.stages.enter(LoopStage::Drain, now);
+    TRY_DO(receive_all());
+
+    now = base::monotonic_now();
+    statistics_.stages.enter(LoopStage::Housekeeping, now);
+    TRY_DO(options_.housekeeping(now));
+    TRY_DO(step_.run(now));
+
+    statistics_.stages.enter(LoopStage::CaptureWait, base::monotonic_now());
+    if (!more_waiting_) wait_for_work();
+    statistics_.stages.enter(LoopStage::Other, base::monotonic_now());
+    return {};
+}
+
+/// Until the controller has sent something, a frame was captured, or a timer is due.
+void StreamLoop::wait_for_work() {
+    const Instant now = base::monotonic_now();
+    const Instant timer = std::min({step_.due(), pongs_.due().value_or(Instant::max()), now + kLongestWait});
+    (void)base::wait_for_input({video_.waker->fd()}, timer);
+    video_.waker->clear();
+    statistics_.captured_wait(base::monotonic_now() - now);
+}
+
+void StreamLoop::send_probe(Instant now) {
+    const auto probe = video_.qos.next_probe(now);
+    if (!probe) return;
+    if (auto sent = send_test_delay_probe(link_, *probe); !sent) {
+        fmt::print(stderr, "    [qos] test-delay probe send failed: {}\n", sent.error());
+    }
+}
+
+StreamStep StreamLoop::check_alive(Instant now) {
+    if (std::exchange(authenticated_frames_, link_.receive.accepted_frames()) !=
+        link_.receive.accepted_frames()) {
+        last_authenticated_ = now;
+    }
+    if (now - last_authenticated_ >= context_.inactivity_limit) {
+        return fail(SessionEnd::because(fmt::format("controller inactive (no authenticated frame) for {}ms",
+                                                    context_.inactivity_limit / 1ms)));
+    }
+    if (!context_.admission->is_current(session_.ticket)) {
+        return fail(SessionEnd::because(
+            "admission no longer current (superseded by the same controller, or ended locally)"));
+    }
+    replacement_.drop_expired(now);
+    return {};
+}
+
+StreamStep StreamLoop::receive_all() {
+    for (std::size_t taken = 0; taken < kMostFramesAtOnce; ++taken) {
+        const Instant now = base::monotonic_now();
+        TRY_DO(check_alive(now));
+        auto received = link_.listener.try_recv_frame();
+        if (received) {
+            TRY_DO(dispatch(*received, now));
+            continue;
+        }
+        more_waiting_ = false;
+        if (is_poll_timeout(received.error())) return {};
+        return fail(SessionEnd::because(is_router_closed(received.error())
+                                            ? "routed session channel closed"
+                                            : "recv failed: " + base::debug(received.error())));
+    }
+    more_waiting_ = true;
+    return {};
+}
+
+StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
+    Frame& frame = received.frame;
+    if (frame.connection_id != link_.connection_id) return {};
+    switch (frame.payload_type) {
+        case PayloadType::HsClientHello: replacement_.on_client_hello(received, now); return {};
+        case PayloadType::HsClientAuth: return on_client_auth(received, now);
+        case PayloadType::ControlTestDelay: on_test_delay(frame, now); return {};
+        case PayloadType::ControlClose: return on_close(frame);
+        case PayloadType::ControlPing: return on_ping(frame, now);
+        case PayloadType::VideoRepair: return on_video_repair(frame, now);
+        case PayloadType::ControlVideoOptions:
+            if (!open(frame, "[video-options] ignoring undecryptable payload")) return {};
+            return options_.on_video_options(frame.payload, now);
+        case PayloadType::DisplayCapabilityHint:
+            if (!open(frame, "[resize] ignoring undecryptable display hint")) return {};
+            return options_.on_display_hint(frame.payload, now);
+        case PayloadType::ControlSetDisplayResolution:
+            if (!open(frame, "[native-resolution] ignoring undecryptable payload")) return {};
+            options_.on_set_display_resolution(frame.payload);
+            return {};
+        case PayloadType::ControlHostInfoRequest:
+            if (frame.channel == Channel::Control) answer_host_info_request(link_, frame, "mid-stream");
+            return {};
+        default: break;
+    }
+    if (frame.channel == Channel::Input && frame.stream_id == kInputStream)
+        return input_.route(link_, frame, now);
+    return {};
+}
+
+/// A frame that doesn't open may come from anyone, or be the second copy of one that did.
+bool StreamLoop::open(Frame& frame, std::string_view complaint) {
+    const auto opened = link_.receive.decrypt_frame(frame);
+    if (!opened) fmt::print(stderr, "    {}: {}\n", complaint, base::debug(opened.error()));
+    return opened.has_value();
+}
+
+StreamStep StreamLoop::on_close(Frame& frame) {
+    if (!open(frame, "[session] ignoring undecryptable ControlClose")) return {};
+    const auto code = protocol::ControlCloseBody::decode(frame.payload).code.value_or(0xFFFF);
+    return fail(SessionEnd::because(fmt::format("controller sent ControlClose code={}", code)));
+}
+
+StreamStep StreamLoop::on_ping(Frame& frame, Instant now) {
+    if (!open(frame, "[session] ignoring undecryptable ControlPing")) return {};
+    pongs_.ping(std::move(frame.payload), now);
+    return send_pongs(now);
+}
+
+StreamStep StreamLoop::send_pongs(Instant now) {
+    while (const auto payload = pongs_.next(now)) TRY_DO(send_pong(link_, *payload, "mid-stream"));
+    return {};
+}
+
+void StreamLoop::on_test_delay(Frame& frame, Instant now) {
+    if (!open(frame, "[qos] ignoring undecryptable TestDelay")) return;
+    const auto reply = protocol::TestDelayBody::decode(frame.payload);
+    if (reply) {
+        video_.qos.on_probe_reply(*reply, now);
+    } else {
+        fmt::print(stderr, "    [qos] ignoring bad TestDelay: {}\n", base::debug(reply.error()));
+    }
+}
+
+StreamStep StreamLoop::on_video_repair(Frame& frame, Instant now) {
+    if (link_.listener.reliable_ordered()) return {};
+    if (!open(frame, "[video-repair] ignoring undecryptable NACK")) return {};
+    const auto nack = protocol::VideoRepairNack::decode(frame.payload);
+    if (nack) return sender_.repair(*nack, now);
+    fmt::print(stderr, "    [video-repair] ignoring bad NACK: {}\n", base::debug(nack.error()));
+    return {};
+}
+
+StreamStep StreamLoop::on_client_auth(const ReceivedFrame& received, Instant now) {
+    auto moved = replacement_.on_client_auth(received, now);
+    if (!moved) return {};
+    return move_session(*std::move(moved));
+}
+
+/// The controller goes on with new keys, perhaps at another address, and needs a picture that stands alone.
+StreamStep StreamLoop::move_session(Replacement::Moved moved) {
+    if (!sender_.pacer().abort()) {
+        fmt::print(
+            stderr,
+            "    [session] old video pacer still inside a send at the replacement; it sends nothing more "
+            "after it\n");
+    }
+    statistics_.add(sender_.pacer().take_totals());
+    TRY(auto pacer, spawn_video_pacer(link_.listener));
+    sender_.restart(std::move(pacer));
+
+    link_.send = std::move(moved.sessions.send);
+    link_.receive = std::move(moved.sessions.receive);
+    if (std::exchange(link_.peer, moved.peer) != moved.peer) {
+        context_.events->send(worker_event::PathConfirmed{session_.ticket.id(), worker_address_, moved.peer,
+                                                          link_.connection_id});
+    }
+    TRY_DO(video_.restart_encoder());
+    step_.restart();
+    options_.restart(base::monotonic_now());
+    input_.restart();
+    last_authenticated_ = base::monotonic_now();
+    authenticated_frames_ = 0;
+    fmt::print(stderr,
+               "    [session] trusted replacement ClientHello accepted for active cid={:#018x}; switched "
+               "session\n",
+               link_.connection_id);
+    return {};
+}
+
+}  // namespace quillomar::host

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "host/session/input_routing.h"
+#include "host/session/pong_burst.h"
+#include "host/session/replacement.h"
+#include "host/session/stream_statistics.h"
+#include "host/session/video_options.h"
+#include "host/session/video_sender.h"
+#include "host/session/video_step.h"
+
+namespace quillomar::host {
+
+/// Serves an admitted controller until its session ends: hears what it sends, and sends it what the screen
+/// shows. One thread does both, and waits for both at once.
+class StreamLoop {
+ public:
+    StreamLoop(AdmittedSession& session, SessionVideo& video, std::unique_ptr<VideoPacer> pacer,
+               const SessionStartContext& context);
+
+    SessionOutcome run();
+
+ private:
+    StreamStep cycle();
+    void wait_for_work();
+    StreamStep check_alive(Instant now);
+    void send_probe(Instant now);
+
+    // What the controller sends.
+    StreamStep receive_all();
+    StreamStep dispatch(ReceivedFrame& received, Instant now);
+    bool open(protocol::Frame& frame, std::string_view complaint);
+    StreamStep on_close(protocol::Frame& frame);
+    StreamStep on_ping(protocol::Frame& frame, Instant now);
+    StreamStep send_pongs(Instant now);
+    void on_test_delay(protocol::Frame& frame, Instant now);
+    StreamStep on_video_repair(protocol::Frame& frame, Instant now);
+    StreamStep on_client_auth(const ReceivedFrame& received, Instant now);
+    StreamStep move_session(Replacement::Moved moved);
+
+    AdmittedSession& session_;
+    SessionLink& link_;
+    SessionVideo& video_;
+    const SessionStartContext& context_;
+    const base::SocketAddress worker_address_;  ///< by which the daemon knows this session
+
+    VideoSender sender_;
+    StreamStatistics statistics_;
+    VideoStep step_;
+    VideoOptions options_;
+    InputRouting input_;
+    Replacement replacement_;
+    PongBurst pongs_;
+
+    Instant last_authenticated_;
+    std::uint64_t authenticated_frames_ = 0;
+    bool more_waiting_ = false;  ///< the last cycle didn't take everything that had come
+};
+
+}  // namespace quillomar::host
