@@ -26,11 +26,17 @@ std::string outcome_text(const Outcome<CaptureError>& outcome) {
     if (const auto* denied = std::get_if<PermissionDenied>(&outcome.error())) {
         return fmt::format(
             "FAIL TCC/permission denied for {}; grant Quillomar Accessibility/Input Monitoring in System "
-            "Settings > "
-            "Privacy & Security",
+            "Settings > Privacy & Security",
             base::debug(denied->resource));
     }
     return "FAIL " + base::debug(outcome);
+}
+
+template <typename... Args>
+void trace_injection(const Outcome<CaptureError>& outcome, fmt::format_string<Args...> event,
+                     Args&&... args) {
+    if (!input_trace_enabled()) return;
+    trace_input("{} -> {}", fmt::format(event, std::forward<Args>(args)...), outcome_text(outcome));
 }
 
 /// Turns each kind of event into one call of the backend.
@@ -49,8 +55,8 @@ struct Injection {
             injection.unicode = key.logical_codepoint;
         }
         auto outcome = backend.keyboard(injection);
-        trace_input("kbd event_id={} hid=0x{:02x} action={} -> {}", event.event_id, usage,
-                    base::debug(key.action), outcome_text(outcome));
+        trace_injection(outcome, "kbd event_id={} hid=0x{:02x} action={}", event.event_id, usage,
+                        debug_enum_name(key.action));
         return outcome;
     }
 
@@ -60,8 +66,8 @@ struct Injection {
         const auto buttons = static_cast<std::uint8_t>(only_moves ? 0xFF : mouse.buttons);
         auto outcome =
             only_moves ? backend.move_pointer(x, y) : backend.mouse({.x = x, .y = y, .buttons = buttons});
-        trace_input("mouse event_id={} action={} x={} y={} btn=0x{:02x} -> {}", event.event_id,
-                    base::debug(mouse.action), x, y, buttons, outcome_text(outcome));
+        trace_injection(outcome, "mouse event_id={} action={} x={} y={} btn=0x{:02x}", event.event_id,
+                        debug_enum_name(mouse.action), x, y, buttons);
         return outcome;
     }
 
@@ -73,8 +79,8 @@ struct Injection {
                                        .y = whole(scroll.y),
                                        .axis = std::to_underlying(scroll.axis),
                                        .phase = std::to_underlying(scroll.phase)});
-        trace_input("scroll event_id={} axis={} phase={} delta=({:.2f},{:.2f}) -> {}", event.event_id,
-                    base::debug(scroll.axis), base::debug(scroll.phase), dx, dy, outcome_text(outcome));
+        trace_injection(outcome, "scroll event_id={} axis={} phase={} delta=({:.2f},{:.2f})", event.event_id,
+                        debug_enum_name(scroll.axis), debug_enum_name(scroll.phase), dx, dy);
         return outcome;
     }
 
@@ -89,7 +95,7 @@ struct Injection {
                            .pressure = pressure,
                            .action = static_cast<std::uint8_t>(std::to_underlying(touch.action) - 1)});
         trace_input("touch event_id={} action={} contacts={} pressure={:.2f} -> {}", event.event_id,
-                    base::debug(touch.action), touch.contacts.size(), pressure,
+                    debug_enum_name(touch.action), touch.contacts.size(), pressure,
                     outcome ? outcome_text(outcome)
                             : "expected (MockBackend has no native touch): " + base::debug(outcome.error()));
         return outcome;
@@ -107,9 +113,9 @@ struct Injection {
              .extra_id = pen.buttons,
              .action = std::to_underlying(pen.action),
              .eraser = pen.eraser});
-        trace_input("pen event_id={} action={} pen_id={} x={} y={} pressure={:.2f} -> {}", event.event_id,
-                    base::debug(pen.action), pen.pen_scalar_1, whole(pen.x), whole(pen.y), pressure,
-                    outcome_text(outcome));
+        trace_injection(outcome, "pen event_id={} action={} pen_id={} x={} y={} pressure={:.2f}",
+                        event.event_id, debug_enum_name(pen.action), pen.pen_scalar_1, whole(pen.x),
+                        whole(pen.y), pressure);
         return outcome;
     }
 };

@@ -25,7 +25,7 @@ bool is_sequenced(const InputEventPacket& event) {
 
 StreamStep InputRouting::route(SessionLink& link, protocol::Frame& frame, Instant now) {
     trace_input("received input-channel frame payload={} packet_seq={} bytes={}",
-                base::debug(frame.payload_type), frame.seq, frame.payload.size());
+                debug_enum_name(frame.payload_type), frame.seq, frame.payload.size());
     if (frame.payload_type != PayloadType::InputEvent) return {};
     if (auto opened = link.receive.decrypt_frame(frame); !opened) {
         fmt::print(stderr, "    [stream-input] ignoring undecryptable InputEvent: {}\n",

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <memory>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "host/session/session_link.h"
+
+namespace quillomar::testing {
+
+/// A session in its middle, without a handshake, a thread or a network: what the host sends waits to be read.
+struct MemorySession {
+    using Frame = protocol::Frame;
+
+    static transport::Session keys(transport::Direction direction) {
+        const std::array<std::uint8_t, 32> secret{1};
+        return transport::Session::derive({}, crypto::Secret32(secret), crypto::Secret32(secret), direction)
+            .value();
+    }
+
+    /// What the host has sent since the last call, decrypted.
+    std::vector<Frame> sent() {
+        std::vector<Frame> frames;
+        while (true) {
+            auto next = outbox->next(base::monotonic_now());
+            auto* frame = std::get_if<Frame>(&next);
+            if (!frame) return frames;
+            EXPECT_TRUE(to_controller.decrypt_frame(*frame));
+            frames.push_back(std::move(*frame));
+        }
+    }
+    /// The payload of the only frame sent, which is of this kind.
+    Bytes sent_one(protocol::PayloadType type) {
+        auto frames = sent();
+        EXPECT_EQ(frames.size(), 1U);
+        if (frames.empty()) return {};
+        EXPECT_EQ(frames.front().payload_type, type);
+        return std::move(frames.front().payload);
+    }
+
+    /// A frame as the controller sends it.
+    Frame from_controller(protocol::PayloadType type, Bytes payload,
+                          protocol::Channel channel = protocol::Channel::Control) {
+        Frame frame;
+        frame.connection_id = link.connection_id;
+        frame.channel = channel;
+        frame.payload_type = type;
+        frame.payload = std::move(payload);
+        frame.seq = to_host.next_send_seq(channel);
+        EXPECT_TRUE(to_host.encrypt_frame(frame));
+        return frame;
+    }
+
+    std::shared_ptr<host::TcpOutbox> outbox = std::make_shared<host::TcpOutbox>();
+    host::HostListener listener{{}, host::TcpOutboxSender(outbox), std::make_shared<host::RouterInbox>()};
+    host::SessionLink link{listener,
+                           keys(transport::Direction::HostToController),
+                           keys(transport::Direction::ControllerToHost),
+                           {},
+                           9};
+    transport::Session to_controller = keys(transport::Direction::HostToController);
+    transport::Session to_host = keys(transport::Direction::ControllerToHost);
+};
+
+}  // namespace quillomar::testing
