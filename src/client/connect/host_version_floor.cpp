@@ -1,13 +1,133 @@
 #include "client/connect/host_version_floor.h"
 
+#include <fcntl.h>
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/environment.h"
+#include "base/files.h"
+#include "base/guarded.h"
+#include "base/json_record.h"
+#include "base/lock_file.h"
+#include "transport/connection_diagnostics.h"
+
 namespace quillomar::client {
 namespace {
 
-/// Below this no host is accepted, whatever manifest was seen.
-constexpr protocol::HostVersion kBuiltInFloor{4, 1, 28};
+namespace fs = std::filesystem;
+using protocol::HostVersion;
+
+/// In force whatever manifest was seen.
+constexpr HostVersion kBuiltInFloor{4, 1, 28};
+
+constexpr std::uint32_t kFileVersion = 1;
+constexpr std::size_t kMaxFileLen = 1 << 16;
+
+struct HostFloorDisk {
+    std::uint32_t version = 0;
+    std::optional<std::string> floor;
+    std::optional<bool> enforce;
+    JSON_RECORD(HostFloorDisk, version, floor, enforce)
+};
+
+base::Guarded<HostFloorState>& state_of_process() {
+    static base::Guarded<HostFloorState> state;
+    return state;
+}
+
+HostFloorState merged(const HostFloorState& one, const HostFloorState& other) {
+    return {std::max(one.floor, other.floor), one.enforce || other.enforce};
+}
+
+HostFloorState raise_in_process(const HostFloorState& state) {
+    return state_of_process().change(
+        [&](HostFloorState& current) { return current = merged(current, state); });
+}
+
+/// Why a manifest's floor can't be used; empty when it can.
+std::string_view fault_of(const std::optional<HostVersion>& latest, bool has_floor,
+                          const std::optional<HostVersion>& floor) {
+    if (!has_floor) return "enforce_without_floor";
+    if (!floor) return "floor_not_canonical";
+    if (!latest) return "latest_not_canonical";
+    return *floor > *latest ? "floor_above_latest" : "";
+}
+
+Outcome<base::IoError> write_floor_file(const fs::path& path, const HostFloorState& state) {
+    const HostFloorDisk disk{kFileVersion, state.floor ? std::optional(state.floor->text()) : std::nullopt,
+                             state.enforce};
+    const fs::path temporary = fs::path(path).replace_extension("json.tmp");
+    TRY(base::FileDescriptor file, base::open_file(temporary, O_WRONLY | O_CREAT | O_TRUNC, 0666));
+    base::PendingFile pending(std::move(file), temporary, path);
+    TRY_DO(base::write_all(pending.file(), bytes_of(base::write_json(disk))));
+    TRY_DO(base::flush_to_disk(pending.file()));
+    return pending.publish();
+}
 
 }  // namespace
 
-HostFloorPolicy current_host_floor_policy() { return {false, kBuiltInFloor}; }
+HostFloorPolicy current_host_floor_policy() {
+    const auto path = host_version_floor_path();
+    const HostFloorState state = raise_in_process(path ? load_floor_state_at(*path) : HostFloorState());
+    return {state.enforce, std::max(state.floor.value_or(kBuiltInFloor), kBuiltInFloor)};
+}
+
+std::optional<HostFloorState> observe_manifest_entry(std::string_view latest,
+                                                     std::optional<std::string_view> min_supported_host,
+                                                     bool enforce) {
+    if (!min_supported_host && !enforce) return std::nullopt;
+    const auto floor = HostVersion::parse_canonical(min_supported_host.value_or(""));
+    const std::string_view fault =
+        fault_of(HostVersion::parse_canonical(latest), min_supported_host.has_value(), floor);
+    if (fault.empty()) return HostFloorState{floor, enforce};
+    fmt::print(stderr,
+               "[Quillomar][host-floor] IGNORING the manifest host floor ({}): min_supported_host={} "
+               "latest={} enforce_dropped={} (the stored floor is unchanged)\n",
+               fault, base::debug(min_supported_host), base::debug(latest), enforce);
+    transport::diagnostic_event("[00]", "host_floor_manifest_ignored",
+                                {{"reason", std::string(fault)},
+                                 {"floor", std::string(min_supported_host.value_or(""))},
+                                 {"latest", std::string(latest)},
+                                 {"enforce_dropped", enforce ? "true" : "false"}});
+    return std::nullopt;
+}
+
+void observe_manifest_floor(const HostFloorState& state) {
+    const HostFloorState raised = raise_in_process(state);
+    const auto path = host_version_floor_path();
+    if (!path) return;
+    if (const auto recorded = record_floor_state_at(*path, raised); !recorded) {
+        fmt::print(stderr, "[Quillomar][host-floor] persist failed: {}\n", recorded.error().message());
+    }
+}
+
+std::optional<fs::path> host_version_floor_path() {
+    return base::state_file("QUILLOMAR_HOST_VERSION_FLOOR_PATH", "host_version_floor.json");
+}
+
+HostFloorState load_floor_state_at(const fs::path& path) {
+    const auto text = base::read_text_file(path, kMaxFileLen);
+    if (!text) return {};
+    const auto disk = base::read_json<HostFloorDisk>(*text);
+    if (!disk || disk->version != kFileVersion) return {};
+    return {disk->floor ? HostVersion::parse(*disk->floor) : std::nullopt, disk->enforce.value_or(false)};
+}
+
+std::expected<HostFloorState, base::IoError> record_floor_state_at(const fs::path& path,
+                                                                   const HostFloorState& state) {
+    TRY_DO(base::create_folders(base::folder_of(path)));
+    const auto lock =
+        base::AdvisoryLock::acquire(fs::path(path).replace_extension("json.lock"), std::nullopt, 0666);
+    if (!lock) {
+        return fail(base::IoError::fixed(base::IoErrorKind::Other, "host floor store lock unusable"));
+    }
+    const HostFloorState stored = load_floor_state_at(path);
+    const HostFloorState raised = merged(stored, state);
+    std::error_code unknown;
+    if (raised == stored && fs::exists(path, unknown)) return raised;
+    TRY_DO(write_floor_file(path, raised));
+    return raised;
+}
 
 }  // namespace quillomar::client

@@ -1,0 +1,159 @@
+#include "client/connect/connect.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <set>
+#include <thread>
+
+#include "transport/connection_diagnostics.h"
+#include "transport/testing/loopback_host.h"
+
+namespace quillomar::client {
+namespace {
+
+using protocol::Frame;
+using protocol::PayloadType;
+
+const base::SocketAddress kLoopback = *base::SocketAddress::parse("127.0.0.1:0");
+
+/// A host on a socket of its own. Like the real one it ignores a new hello from an address whose handshake it
+/// has begun.
+class UdpHost {
+ public:
+    UdpHost() {
+        host.trusted = {transport::DeviceKeySigner(testing::seed(2)).public_key()};
+        EXPECT_TRUE(socket_.set_read_timeout(10ms));
+    }
+    ~UdpHost() {
+        ended_ = true;
+        if (thread_.joinable()) thread_.join();
+    }
+    void start() {
+        thread_ = std::thread([this] {
+            while (!ended_) serve();
+        });
+    }
+
+    ConnectParams params(Duration timeout = 20s) const {
+        return {.host_id = host.identity.device_id,
+                .device_signing_key = testing::seed(2),
+                .password = std::nullopt,
+                .timeout = timeout,
+                .local_bind_address = kLoopback,
+                .direct_address = socket_.local_address().value(),
+                .pop_override = std::nullopt};
+    }
+
+    testing::LoopbackHost host;
+    int lost_datagram = -1;  ///< counted over both directions
+    Duration password_takes{};
+    std::atomic<int> passwords = 0;
+
+ private:
+    bool loses() { return datagrams_++ == lost_datagram; }
+
+    void serve() {
+        std::array<std::uint8_t, Frame::kMaxLen> buffer;
+        const auto received = socket_.receive_from(buffer);
+        if (!received || loses()) return;
+        const Frame frame = Frame::decode(ByteView(buffer).first(received->size)).value();
+        if (frame.payload_type == PayloadType::HsClientHello) {
+            if (begun_.contains(received->source)) return;
+            if (!protocol::parse_client_hello_v3(frame.payload)->cookie.empty())
+                begun_.insert(received->source);
+        }
+        if (frame.payload_type == PayloadType::AuthPassword) {
+            ++passwords;
+            std::this_thread::sleep_for(password_takes);
+        }
+        EXPECT_TRUE(host.send_frame(frame));
+        for (; !host.arrived.empty(); host.arrived.pop_front()) {
+            if (loses()) continue;
+            EXPECT_TRUE(socket_.send_to(host.arrived.front().encode().value(), received->source));
+        }
+    }
+
+    base::UdpSocket socket_ = base::UdpSocket::bind(kLoopback).value();
+    std::set<base::SocketAddress> begun_;
+    int datagrams_ = 0;
+    std::atomic<bool> ended_ = false;
+    std::thread thread_;
+};
+
+std::string failure(const ConnectParams& params, const transport::ConnectionSigner* custody = nullptr) {
+    const auto session = connect_blocking_with_controller_custody(params, custody);
+    return session ? "" : transport::message(session.error());
+}
+
+TEST(Connect, ComesUpWhicheverDatagramIsLost) {
+    constexpr int kDatagrams = 8;
+    std::vector<std::thread> attempts;
+    for (int lost = -1; lost < kDatagrams; ++lost) {
+        attempts.emplace_back([lost] {
+            UdpHost host;
+            host.lost_datagram = lost;
+            host.start();
+            const auto session = connect_blocking_with_controller_custody(host.params());
+            ASSERT_TRUE(session) << lost << ": " << transport::message(session.error());
+            EXPECT_EQ((*session)->path(), ConnectionPath::ManualDirect);
+        });
+    }
+    for (auto& attempt : attempts) attempt.join();
+}
+
+TEST(Connect, ShowsAPasswordOnceAndWaitsForTheVerdict) {
+    UdpHost host;
+    host.host.trusted.clear();
+    host.host.password = "correct horse";
+    host.password_takes = 1s;
+    host.start();
+    ConnectParams params = host.params();
+    params.password = protocol::AuthPasswordSubmit{0, {'w', 'r', 'o', 'n', 'g'}};
+    EXPECT_EQ(failure(params), "protocol: authorization password denied");
+    const ByteView right = bytes_of("correct horse");
+    params.password->password.assign(right.begin(), right.end());
+    EXPECT_EQ(failure(params), "");
+    EXPECT_EQ(host.passwords, 2);
+}
+
+TEST(Connect, GivesUpOnASilentHostWhenTheTimeIsOver) {
+    const UdpHost silent;
+    const Instant start = base::monotonic_now();
+    EXPECT_EQ(failure(silent.params(700ms)),
+              "rendezvous: expected HsHelloRetryCookie, skipped 0 stale frame(s), timed out");
+    EXPECT_GE(base::monotonic_now() - start, 700ms);
+    EXPECT_LT(base::monotonic_now() - start, 3s);
+}
+
+TEST(Connect, RefusesWhatCannotWork) {
+    const UdpHost host;
+    ConnectParams params = host.params();
+    params.timeout = 0s;
+    EXPECT_EQ(failure(params), "io: cannot set a 0 duration timeout");
+    params = host.params();
+    params.host_id = "0123456789abcdeg";
+    EXPECT_EQ(failure(params), "protocol: cannot derive connection_id from host_id");
+    params = host.params();
+    params.direct_address.reset();
+    EXPECT_EQ(failure(params), "protocol: no direct address given");
+}
+
+/// A custody whose user says no.
+struct RefusingCustody : transport::ConnectionSigner {
+    std::expected<crypto::Signature, transport::ControllerKeyCustodyError> sign(ByteView) const override {
+        return fail(transport::ControllerKeyCustodyError::AuthCanceled);
+    }
+    crypto::Ed25519PublicKey public_key() const override { return {}; }
+};
+
+TEST(Connect, ACustodySignsInPlaceOfTheDevice) {
+    UdpHost host;
+    host.start();
+    const RefusingCustody custody;
+    EXPECT_EQ(failure(host.params(), &custody),
+              "crypto: ClientHello signer: controller custody sign failed: AuthCanceled");
+}
+
+}  // namespace
+}  // namespace quillomar::client
