@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <thread>
+
 #include "host/session/plain_link.h"
 #include "protocol/control_close.h"
 
@@ -12,6 +14,7 @@ using protocol::Frame;
 using protocol::PayloadType;
 
 constexpr std::size_t kShortestClientHello = 136;
+constexpr Duration kLongestEnd = 2s;
 
 }  // namespace
 
@@ -44,6 +47,15 @@ void ReceiveLoop::serve_next() {
     follow_sessions(now);  // first: where the frame goes depends on it
     if (received) dispatch(*std::move(received), now);
     if (services_) services_->tick(now);
+}
+
+void ReceiveLoop::end_sessions() {
+    workers_.close();
+    const Instant deadline = base::monotonic_now() + kLongestEnd;
+    while (!workers_.empty() && base::monotonic_now() < deadline) {
+        follow_sessions(base::monotonic_now());
+        std::this_thread::sleep_for(5ms);
+    }
 }
 
 void ReceiveLoop::follow_sessions(Instant now) {

@@ -29,6 +29,9 @@ class ReceiveLoop {
     /// that has happened.
     void serve_next();
 
+    /// Ends all sessions, and waits for 2 seconds at most.
+    void end_sessions();
+
  private:
     void follow_sessions(Instant now);
     void dispatch(ReceivedFrame received, Instant now);

@@ -15,6 +15,7 @@ namespace {
 using protocol::Frame;
 using protocol::PayloadType;
 using ::testing::HasSubstr;
+using ::testing::Not;
 using ::testing::internal::CaptureStderr;
 using ::testing::internal::GetCapturedStderr;
 
@@ -67,16 +68,20 @@ class ReceiveLoopTest : public ::testing::Test {
     const std::string host_id = testing::identity_of(host_seed).device_id;
     const std::uint64_t connection_id = crypto::derive_connection_id(host_id).value();
     const std::shared_ptr<HostAdmission> admission = std::make_shared<HostAdmission>();
-    const std::shared_ptr<base::UdpSocket> socket =
-        std::make_shared<base::UdpSocket>(base::UdpSocket::bind(kLoopback).value());
+    const std::shared_ptr<base::UdpSocket> socket = new_socket();
     base::SocketAddress daemon;
     std::atomic<bool> stop = false;
     base::Thread thread;
 
+    static std::shared_ptr<base::UdpSocket> new_socket() {
+        auto bound = base::UdpSocket::bind(kLoopback).value();
+        EXPECT_TRUE(bound.set_read_timeout(10s));
+        return std::make_shared<base::UdpSocket>(std::move(bound));
+    }
+
     void SetUp() override {
         HostListener listener = HostListener::bind(kLoopback).value();
         ASSERT_TRUE(listener.set_read_timeout(20ms));
-        ASSERT_TRUE(socket->set_read_timeout(10s));
         daemon = listener.local_addr();
 
         const TrustedControllerSet trusted = {{controller.public_key(), std::nullopt}};
@@ -99,10 +104,26 @@ class ReceiveLoopTest : public ::testing::Test {
     }
 };
 
-TEST_F(ReceiveLoopTest, LetsATrustedControllerIn) {
-    const auto sessions = transport::run_controller_handshake_with_timeout(
-        socket, daemon, controller, {connection_id, host_id, std::nullopt, std::nullopt}, 10s);
-    ASSERT_TRUE(sessions) << transport::message(sessions.error());
+TEST_F(ReceiveLoopTest, TheSameSessionServesAControllerThatComesBackFromAnotherAddress) {
+    const auto connect = [&](const std::shared_ptr<base::UdpSocket>& from) {
+        const auto sessions = transport::run_controller_handshake_with_timeout(
+            from, daemon, controller, {connection_id, host_id, std::nullopt, std::nullopt}, 10s);
+        EXPECT_TRUE(sessions) << transport::message(sessions.error());
+        const auto gets_video = [&] {
+            std::array<std::uint8_t, Frame::kMaxLen> datagram;
+            const auto received = from->receive_from(datagram).value();
+            return Frame::decode(ByteView(datagram).first(received.size))->payload_type ==
+                   PayloadType::VideoChunk;
+        };
+        while (!gets_video()) {
+        }
+    };
+    CaptureStderr();
+    connect(socket);
+    connect(new_socket());
+    const std::string log = GetCapturedStderr();
+    EXPECT_THAT(log, HasSubstr("routing to active session " + socket->local_address()->text()));
+    EXPECT_THAT(log, Not(HasSubstr("session error"))) << log;
 }
 
 TEST_F(ReceiveLoopTest, TellsASecondControllerThatTheHostIsBusy) {

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <csignal>
+
 #include "crypto/identifiers.h"
 #include "host/build_info.h"
 #include "host/daemon/configuration.h"
@@ -33,6 +35,32 @@ std::unique_ptr<platform::KeepAwake> prevent_display_sleep() {
     }
     return awake;
 }
+
+/// Holds back the signals that tell the process to end, in this thread and those that it starts: first the
+/// sessions take leave of their controllers and let go of the keys that they hold down.
+class EndSignals {
+ public:
+    EndSignals() {
+        sigemptyset(&held_);
+        for (const int signal : {SIGHUP, SIGINT, SIGTERM}) {
+            struct sigaction action {};
+            sigaction(signal, nullptr, &action);
+            if (action.sa_handler != SIG_IGN) sigaddset(&held_, signal);
+        }
+        pthread_sigmask(SIG_BLOCK, &held_, nullptr);
+    }
+    bool arrived() const {
+        sigset_t waiting;
+        sigpending(&waiting);
+        sigandset(&waiting, &waiting, &held_);
+        return sigisemptyset(&waiting) == 0;
+    }
+    /// Ends the process, when one has arrived.
+    void release() const { pthread_sigmask(SIG_UNBLOCK, &held_, nullptr); }
+
+ private:
+    sigset_t held_;
+};
 
 std::expected<HostListener, std::string> listen(const base::SocketAddress& address) {
     auto listener = HostListener::bind(address);
@@ -77,7 +105,11 @@ std::string run_daemon(std::string_view bind_address, BackendKind backend) {
                kBuildProfile);
     auto loop = start(bind_address, backend);
     if (!loop) return loop.error();
-    while (true) loop->serve_next();
+    const EndSignals end_signals;
+    while (!end_signals.arrived()) loop->serve_next();
+    loop->end_sessions();
+    end_signals.release();
+    return "ended by a signal";
 }
 
 }  // namespace quillomar::host
