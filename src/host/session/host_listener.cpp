@@ -68,7 +68,7 @@ std::expected<HostListener, HostCoreError> HostListener::bind(const base::Socket
     return HostListener(std::make_shared<base::UdpSocket>(*std::move(socket)), nullptr);
 }
 
-HostListener::HostListener(std::shared_ptr<base::UdpSocket> socket, std::shared_ptr<RouterInbox> inbox)
+HostListener::HostListener(const std::shared_ptr<base::UdpSocket>& socket, std::shared_ptr<RouterInbox> inbox)
     : sender_(socket), inbox_(std::move(inbox)) {
     auto local = socket->local_address();
     if (!local) base::end_process("UDP socket has local addr post-bind: " + local.error().message());

@@ -50,7 +50,7 @@ class HostSender {
 class HostListener {
  public:
     static std::expected<HostListener, HostCoreError> bind(const base::SocketAddress& address);
-    HostListener(std::shared_ptr<base::UdpSocket> socket, std::shared_ptr<RouterInbox> inbox);
+    HostListener(const std::shared_ptr<base::UdpSocket>& socket, std::shared_ptr<RouterInbox> inbox);
     HostListener(const base::SocketAddress& local, TcpOutboxSender outbox,
                  std::shared_ptr<RouterInbox> inbox);
 

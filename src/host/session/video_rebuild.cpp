@@ -57,7 +57,6 @@ std::expected<PreparedPipeline, std::string> prepare_pipeline(const RebuildTarge
 }
 
 void VideoRebuild::request(const RebuildTarget& target, RebuildReason reason, codec::Size running_capture) {
-    last_requested_ = target;
     if (in_flight_) {
         pending_ = {target, reason};
     } else {

@@ -50,8 +50,6 @@ class VideoRebuild {
     /// The newest request's result, once there is one. Never waits.
     std::optional<RebuildResult> poll_ready(codec::Size running_capture);
 
-    const std::optional<RebuildTarget>& last_requested() const { return last_requested_; }
-
  private:
     struct Message {
         std::uint32_t generation;
@@ -63,7 +61,6 @@ class VideoRebuild {
 
     CaptureSource source_;
     std::shared_ptr<Results> results_ = std::make_shared<Results>();
-    std::optional<RebuildTarget> last_requested_;
     std::optional<std::pair<RebuildTarget, RebuildReason>> pending_;
     std::uint32_t generation_ = 0;
     bool in_flight_ = false;

@@ -65,7 +65,6 @@ using VideoRebuildTest = Rebuild;
 
 TEST_F(VideoRebuildTest, GivesThePipelineOfTheNewestRequest) {
     for (std::uint32_t side : {16, 32, 80, 96}) request({side, side});
-    EXPECT_EQ(rebuild.last_requested()->size.width, 96u);
     const RebuildResult result = wait_for_result();
     ASSERT_TRUE(result.pipeline) << result.pipeline.error();
     EXPECT_EQ(result.pipeline->target.size.width, 96u);
