@@ -57,11 +57,11 @@ void DecodedFrameDrain::drain_decoded_results(Instant now) {
 
 void DecodedFrameDrain::take(Picture picture, Instant now) {
     count(picture.frame, now);
-    adapt_frame_rate(now);
     const auto unseen = state_->newest_frame.change([&](std::optional<VideoFrame>& newest) {
         return std::exchange(newest, std::move(picture.frame));  // let go of outside the lock
     });
     if (unseen) ++counters_.counts.frames_superseded;
+    adapt_frame_rate(now);
 }
 
 void DecodedFrameDrain::take(const KeyframeNeeded& needed, Instant now) {
