@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 #include "base/hex.h"
 
 namespace quillomar::codec {
@@ -13,7 +15,8 @@ Bytes hex(const char* text) { return base::from_hex(text).value(); }
 
 std::vector<std::string> hex_of(const std::vector<ByteView>& units) {
     std::vector<std::string> texts;
-    for (ByteView unit : units) texts.push_back(base::to_hex(unit));
+    std::ranges::transform(units, std::back_inserter(texts),
+                           [](ByteView unit) { return base::to_hex(unit); });
     return texts;
 }
 

@@ -37,7 +37,7 @@ BENCHMARK(planes_to_screen)->Unit(benchmark::kMillisecond)->UseRealTime();
 void downsample(benchmark::State& state) {
     const Size size{static_cast<std::uint32_t>(state.range(0)), static_cast<std::uint32_t>(state.range(1))};
     const auto frame = DesktopScene(size.width, size.height, Activity::Still).next();
-    for (auto _ : state) benchmark::DoNotOptimize(downsample_bgra(frame, {kWidth, kHeight}));
+    for (auto _ : state) benchmark::DoNotOptimize(FrameScaler().downsample_bgra(frame, {kWidth, kHeight}));
 }
 BENCHMARK(downsample)
     ->Args({2560, 1440})

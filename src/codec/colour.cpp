@@ -24,14 +24,20 @@ Word load(const uint8_t* at) {
     return word;
 }
 
+/// For a value that is known to fit.
+template <typename Number>
+[[gnu::always_inline]] inline int16_t narrow(Number value) {
+    return static_cast<int16_t>(value);
+}
+
 uint8_t luma(uint16_t r, uint16_t g, uint16_t b) {
     return static_cast<uint8_t>((static_cast<uint16_t>(66 * r + 129 * g + 25 * b + 128) >> 8) + 16);
 }
 uint8_t blue_difference(int16_t r, int16_t g, int16_t b) {
-    return static_cast<uint8_t>((static_cast<int16_t>(-38 * r - 74 * g + 112 * b + 128) >> 8) + 128);
+    return static_cast<uint8_t>((narrow(-38 * r - 74 * g + 112 * b + 128) >> 8) + 128);
 }
 uint8_t red_difference(int16_t r, int16_t g, int16_t b) {
-    return static_cast<uint8_t>((static_cast<int16_t>(112 * r - 94 * g - 18 * b + 128) >> 8) + 128);
+    return static_cast<uint8_t>((narrow(112 * r - 94 * g - 18 * b + 128) >> 8) + 128);
 }
 
 VECTORISED void luma_row(const uint8_t* __restrict bgra, size_t width, uint8_t* __restrict y) {
@@ -45,9 +51,9 @@ VECTORISED void chroma_row(const uint8_t* __restrict bgra, size_t width, uint8_t
                            uint8_t* __restrict v) {
     for (size_t x = 0; x < width; ++x) {
         const auto pixel = load<uint32_t>(bgra + 4 * x);
-        const int16_t r = pixel >> 16 & 0xFF;
-        const int16_t g = pixel >> 8 & 0xFF;
-        const int16_t b = pixel & 0xFF;
+        const int16_t r = narrow(pixel >> 16 & 0xFF);
+        const int16_t g = narrow(pixel >> 8 & 0xFF);
+        const int16_t b = narrow(pixel & 0xFF);
         u[x] = blue_difference(r, g, b);
         v[x] = red_difference(r, g, b);
     }
@@ -65,9 +71,9 @@ VECTORISED void chroma_of_two_rows(const uint8_t* __restrict upper, const uint8_
         const uint64_t green = (above >> 8 & kEvenBytes) + (below >> 8 & kEvenBytes);
         const auto blue_red_sum = static_cast<uint32_t>(blue_red + (blue_red >> 32));
         const auto green_sum = static_cast<uint32_t>(green + (green >> 32));
-        const int16_t r = blue_red_sum >> 18;
-        const int16_t g = (green_sum & 0xFFFF) >> 2;
-        const int16_t b = (blue_red_sum & 0xFFFF) >> 2;
+        const int16_t r = narrow(blue_red_sum >> 18);
+        const int16_t g = narrow((green_sum & 0xFFFF) >> 2);
+        const int16_t b = narrow((blue_red_sum & 0xFFFF) >> 2);
         u[x] = blue_difference(r, g, b);
         v[x] = red_difference(r, g, b);
     }
@@ -88,13 +94,13 @@ VECTORISED void double_samples(const uint8_t* __restrict from, size_t count, uin
 /// blue = (298 y + 516 u + 128) >> 8, green = (298 y - 100 u - 208 v + 128) >> 8, red = (298 y + 409 v + 128)
 /// >> 8, with whole multiples of 256 taken out of the shift so that the rest fits 16 bits.
 [[gnu::always_inline]] inline uint32_t pixel_of(uint8_t luma_sample, uint8_t u_sample, uint8_t v_sample) {
-    const int16_t y = std::max<int16_t>(luma_sample, 16) - 16;
-    const int16_t u = u_sample - 128;
-    const int16_t v = v_sample - 128;
-    const int16_t rest = 42 * y + 128;
-    const int16_t blue = y + 2 * u + (static_cast<int16_t>(rest + 4 * u) >> 8);
-    const int16_t green = y - v + (static_cast<int16_t>(rest - 100 * u + 48 * v) >> 8);
-    const int16_t red = y + v + (static_cast<int16_t>(rest + 153 * v) >> 8);
+    const int16_t y = narrow(std::max<int>(luma_sample, 16) - 16);
+    const int16_t u = narrow(u_sample - 128);
+    const int16_t v = narrow(v_sample - 128);
+    const int16_t rest = narrow(42 * y + 128);
+    const int16_t blue = narrow(y + 2 * u + (narrow(rest + 4 * u) >> 8));
+    const int16_t green = narrow(y - v + (narrow(rest - 100 * u + 48 * v) >> 8));
+    const int16_t red = narrow(y + v + (narrow(rest + 153 * v) >> 8));
     auto byte = [](int16_t value) -> uint32_t {
         return static_cast<uint16_t>(value < 0 ? 0 : value > 255 ? 255 : value);
     };

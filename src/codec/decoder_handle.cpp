@@ -20,7 +20,7 @@ void DecoderHandle::serve(VideoDecoder& decoder) {
 }
 
 std::expected<std::optional<DecodedFrame>, CodecError> DecoderHandle::decode(ByteView frame) {
-    frames_.send(std::move(frame));
+    frames_.send(ByteView(frame));
     return answers_.recv().value();
 }
 

@@ -24,4 +24,8 @@ std::string hardware_decode_probe_report() {
     return fmt::format("{} · {}", hardware_decode_status_line(), libvpx_summary());
 }
 
+std::string_view media_foundation_encode_probe() {
+    return "the Media Foundation encode probe is Windows-only";
+}
+
 }  // namespace quillomar::codec

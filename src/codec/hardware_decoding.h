@@ -1,9 +1,10 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
-/// What the machine can decode without its processor, and how the rest is decoded: for the options that are
-/// asked of a host, and for reports.
+/// What the machine can decode and encode without its processor, and what does the rest: for the options that
+/// are asked of a host, and for reports.
 namespace quillomar::codec {
 
 bool hardware_h264_decode_supported();
@@ -12,5 +13,8 @@ bool hardware_h265_decode_supported();
 std::string hardware_decode_status_line();
 /// The status line and the software decoder's build.
 std::string hardware_decode_probe_report();
+
+/// The same for H.264 and H.265.
+std::string_view media_foundation_encode_probe();
 
 }  // namespace quillomar::codec

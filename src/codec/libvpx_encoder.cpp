@@ -139,8 +139,8 @@ Outcome<CodecError> LibvpxEncoder::check(const CapturedFrame& frame) const {
     const std::size_t expected = frame.format == PixelFormat::Bgra8
                                      ? std::size_t{4} * frame.width * frame.height
                                      : i420_size(frame.width, frame.height);
-    if (frame.pixels->size() != expected)
-        return fail(PixelBufferSizeMismatch{expected, frame.pixels->size()});
+    const std::size_t actual = frame.pixels->size();
+    if (actual != expected) return fail(PixelBufferSizeMismatch{expected, actual});
     return {};
 }
 

@@ -173,8 +173,4 @@ std::expected<CapturedFrame, std::string> FrameScaler::downsample_bgra(const Cap
     return scaled;
 }
 
-std::expected<CapturedFrame, std::string> downsample_bgra(const CapturedFrame& frame, Size target) {
-    return FrameScaler().downsample_bgra(frame, target);
-}
-
 }  // namespace quillomar::codec

@@ -25,8 +25,4 @@ class FrameScaler {
     Size scaled_size_;
 };
 
-/// For a single frame.
-std::expected<platform::CapturedFrame, std::string> downsample_bgra(const platform::CapturedFrame& frame,
-                                                                    Size target);
-
 }  // namespace quillomar::codec

@@ -20,6 +20,10 @@ platform::CapturedFrame random_frame(Size size) {
             .cursor_position = std::pair(static_cast<std::int32_t>(size.width) - 1, -5)};
 }
 
+auto downsample_bgra(const platform::CapturedFrame& frame, Size target) {
+    return FrameScaler().downsample_bgra(frame, target);
+}
+
 /// The overlap of a source pixel with a new one, in units of 1/target of a source pixel.
 std::uint64_t overlap(std::uint64_t source, std::uint64_t target, std::uint64_t from, std::uint64_t to) {
     const std::uint64_t begin = std::max(source * to, target * from);
@@ -40,8 +44,7 @@ Bytes plainly_scaled(const platform::CapturedFrame& frame, Size target) {
                                (*frame.pixels)[4 * (row * frame.width + column) + channel];
                     }
                 }
-                scaled.push_back(
-                    static_cast<std::uint8_t>(sum / (std::uint64_t{frame.width} * frame.height)));
+                scaled.push_back(static_cast<std::uint8_t>(sum / (frame.pixels->size() / 4)));
             }
         }
     }
