@@ -55,6 +55,7 @@ SessionOutcome controller_worker(HostListener& listener, const SessionStartConte
     TRY(const std::shared_ptr<PlatformBackend> backend, context.create_backend());
     const InputGuard input{*backend};
     TRY(AdmittedSession session, admit_controller(listener, context));
+    const auto notice = context.announce ? context.announce(session.controller) : nullptr;
 
     log_stage(7, "Recv DisplayCapabilityHint (DISPLAY-ADAPTIVE §028) → negotiate dims");
     TRY(const codec::Size size, negotiate_first_size(session.link, primary_display_geometry(*backend)));

@@ -5,6 +5,8 @@
 #include "host/session/testing/loopback_session.h"
 #include "protocol/control_close.h"
 #include "protocol/display_negotiation.h"
+#include "protocol/input_events.h"
+#include "protocol/video_options.h"
 #include "protocol/video_repair.h"
 
 namespace quillomar::host {
@@ -58,6 +60,38 @@ TEST_F(ControllerWorkerTest, ShowsTheDesktopAndItsChanges) {
     EXPECT_EQ(streaming.identity, AdmissionIdentity::controller(controller.signer.public_key()));
     EXPECT_EQ(streaming.worker, controller.socket->local_address());
     EXPECT_FALSE(daemon.start.admission->is_live(streaming.admission)) << "the host is free again";
+}
+
+TEST_F(ControllerWorkerTest, TheControllerTypesAndChoosesItsCodec) {
+    connect();
+    ASSERT_TRUE(controller.sees(100));
+    const protocol::InputEventPacket key{.event_id = 1, .body = protocol::KeyboardPayload{.hid_usage = 4}};
+    controller.send(PayloadType::InputEvent, key.encode().value(), protocol::Channel::Input);
+    ASSERT_TRUE(controller.receive(PayloadType::InputAck));
+    EXPECT_EQ(daemon.desktop->state().keys.size(), 1U);
+
+    const protocol::VideoOptionsBody wish{.codec = protocol::VideoCodec::Vp8};
+    controller.send(PayloadType::ControlVideoOptions, wish.encode());
+    ASSERT_TRUE(controller.receive(PayloadType::DisplaySizeChanged));
+    controller.decoder = codec::create_libvpx_decoder(codec::VpxCodec::Vp8).value();
+    EXPECT_TRUE(controller.sees(100));
+}
+
+TEST_F(ControllerWorkerTest, TheHostsUserIsToldForAsLongAsTheSessionLasts) {
+    std::weak_ptr<AdmissionIdentity> notice;
+    daemon.start.announce = [&](const AdmissionIdentity& identity) {
+        auto shown = std::make_shared<AdmissionIdentity>(identity);
+        notice = shown;
+        return shown;
+    };
+    connect();
+    ASSERT_TRUE(controller.sees(100));
+    const auto shown = notice.lock();
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(*shown, AdmissionIdentity::controller(controller.signer.public_key()));
+    close(controller);
+    end_reason();
+    EXPECT_EQ(shown.use_count(), 1);
 }
 
 TEST_F(ControllerWorkerTest, TheFirstPictureHasTheSizeThatBothCanUse) {

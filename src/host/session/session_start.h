@@ -26,6 +26,9 @@ struct SessionStartContext {
     /// Called once, on the session's own thread. The error ends the session.
     std::function<std::expected<std::shared_ptr<PlatformBackend>, std::string>()> create_backend;
     bool real_desktop = false;  ///< not the mock: worth a notice, and sound
+    /// Tells whoever sits at the host that it is controlled, for as long as the result is kept. Absent:
+    /// nobody is told.
+    std::function<std::shared_ptr<void>(const AdmissionIdentity& controller)> announce = nullptr;
 
     Duration inactivity_limit = 30s;  ///< without any frame that the controller must have sent
     std::uint64_t relay_backlog_cap = 4 * 1024 * 1024;  ///< in bytes, on a relay stream

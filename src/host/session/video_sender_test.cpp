@@ -1,21 +1,17 @@
 #include "host/session/video_sender.h"
 
 #include "host/session/testing/loopback_session.h"
+#include "host/session/testing/memory_session.h"
 
 namespace quillomar::host {
 namespace {
 
 using protocol::Frame;
-using transport::Direction;
 
 /// A sender on a relay stream that nobody empties, unless the test does.
 class VideoSenderTest : public ::testing::Test {
  protected:
     static constexpr codec::Size kSize{320, 192};
-
-    static transport::Session session(Direction direction) {
-        return transport::Session::derive({}, testing::secret(1), testing::secret(2), direction).value();
-    }
 
     /// Whether a frame of this kind and size is on its way.
     bool send(bool keyframe, std::size_t bytes = 3000) {
@@ -28,10 +24,10 @@ class VideoSenderTest : public ::testing::Test {
     std::vector<protocol::VideoChunkPacket> take_chunks() {
         std::vector<protocol::VideoChunkPacket> chunks;
         while (true) {
-            auto next = outbox->next(base::monotonic_now() + 200ms);
+            auto next = session.outbox->next(base::monotonic_now() + 200ms);
             auto* frame = std::get_if<Frame>(&next);
             if (!frame) return chunks;
-            EXPECT_TRUE(controller.decrypt_frame(*frame));
+            EXPECT_TRUE(session.to_controller.decrypt_frame(*frame));
             taken.push_back(std::move(*frame));
             chunks.push_back(
                 protocol::VideoChunkPacket::decode(taken.back().payload, taken.back().flags).value());
@@ -40,11 +36,7 @@ class VideoSenderTest : public ::testing::Test {
 
     Instant now = base::monotonic_now();
     std::uint64_t captured_us = 0;
-    std::shared_ptr<TcpOutbox> outbox = std::make_shared<TcpOutbox>();
-    HostListener listener{{}, TcpOutboxSender(outbox), std::make_shared<RouterInbox>()};
-    SessionLink link{
-        listener, session(Direction::HostToController), session(Direction::ControllerToHost), {}, 9};
-    transport::Session controller = session(Direction::HostToController);
+    testing::MemorySession session;
     CaptureSource source{std::make_shared<testing::GreyDesktop>()};
     SessionVideo video{
         .source = source,
@@ -54,7 +46,7 @@ class VideoSenderTest : public ::testing::Test {
         .qos = QosController(kSize.width, kSize.height, now, 0.15F),
         .waker = std::make_shared<base::Waker>(),
         .default_long_edge = 2560};
-    VideoSender sender{link, spawn_video_pacer(listener).value(), 100'000, now};
+    VideoSender sender{session.link, spawn_video_pacer(session.listener).value(), 100'000, now};
     std::deque<Frame> taken;
 };
 
@@ -68,7 +60,7 @@ TEST_F(VideoSenderTest, AReliableRoadCarriesNoParity) {
 
 TEST_F(VideoSenderTest, AfterADropOnlyAKeyframeGoesOn) {
     ASSERT_TRUE(send(true, 110'000));
-    while (outbox->queued_bytes() < 100'000) std::this_thread::sleep_for(1ms);
+    while (session.outbox->queued_bytes() < 100'000) std::this_thread::sleep_for(1ms);
     EXPECT_FALSE(send(false)) << "too much is waiting already";
     take_chunks();
     EXPECT_FALSE(send(false)) << "it builds on the dropped frame";
