@@ -24,7 +24,8 @@ struct Filmed {
     CapturedFrame next() {
         auto item = frames->recv_until(base::monotonic_now() + 5s);
         if (!item) throw std::runtime_error("no frame");
-        return std::move(*item).value();
+        if (!*item) throw std::runtime_error(base::debug(item->error()));
+        return **std::move(item);
     }
 };
 
@@ -66,10 +67,11 @@ TEST(XCapture, AFullQueueLosesNoChange) {
         window.fill(static_cast<int>(colour), 0, 1, 1, colour);
         std::this_thread::sleep_for(30ms);
     }
-    for (int i = 0; i < 3; ++i) film.next();
-    const CapturedFrame last = film.next();
-    for (std::uint32_t colour = 1; colour <= 6; ++colour)
+    CapturedFrame last = film.next();
+    while (pixel(last, 6, 0) != 0xFF000006) last = film.next();
+    for (std::uint32_t colour = 1; colour <= 6; ++colour) {
         EXPECT_EQ(pixel(last, colour, 0), 0xFF000000 | colour);
+    }
 }
 
 TEST(XCapture, ReadsOtherColourDepths) {

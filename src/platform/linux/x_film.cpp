@@ -14,6 +14,8 @@ namespace {
 using namespace capture_error;
 
 constexpr std::size_t kMostChanges = 64;
+/// A display that gets another mode is off for a moment.
+constexpr Duration kLongestAbsence = 2s;
 
 DirtyRect around(std::span<const DirtyRect> rects) {
     std::uint32_t left = rects.front().x, top = rects.front().y, right = 0, bottom = 0;
@@ -37,7 +39,7 @@ XRectangle area_of(const XFixesCursorImage& pointer) {
 
 std::expected<std::unique_ptr<XFilm>, CaptureError> XFilm::of(std::uint32_t display, bool include_cursor) {
     TRY(XConnection connection, XConnection::open());
-    std::unique_ptr<XFilm> film(new XFilm(std::move(connection), include_cursor));
+    std::unique_ptr<XFilm> film(new XFilm(std::move(connection), display, include_cursor));
     ::Display* server = film->connection_.get();
     int errors = 0;
     if (!XDamageQueryExtension(server, &film->damage_events_, &errors) ||
@@ -48,15 +50,20 @@ std::expected<std::unique_ptr<XFilm>, CaptureError> XFilm::of(std::uint32_t disp
     XRRSelectInput(server, root, RRScreenChangeNotifyMask | RRCrtcChangeNotifyMask);
     film->damage_ = XDamageCreate(server, root, XDamageReportNonEmpty);
     film->region_ = XFixesCreateRegion(server, nullptr, 0);
-    TRY_DO(film->find_display(display));
+    TRY_DO(film->find_display());
     return film;
 }
 
-Outcome<CaptureError> XFilm::find_display(std::uint32_t number) {
+Outcome<CaptureError> XFilm::find_display() {
+    const std::vector<Display> displays = x_displays(connection_);
+    const Instant now = base::monotonic_now();
+    const auto found = std::ranges::find(displays, display_.number, &Display::number);
+    if (found == displays.end()) {
+        if (now - last_seen_ > kLongestAbsence) return fail(DeviceUnavailable{"the display is gone"});
+        return {};
+    }
+    last_seen_ = now;
     display_changed_ = false;
-    TRY(const std::vector<Display> displays, x_displays(connection_));
-    const auto found = std::ranges::find(displays, number, &Display::number);
-    if (found == displays.end()) return fail(DeviceUnavailable{"the display is gone"});
     if (screen_ && *found == display_) return {};
     display_ = *found;
     screen_.reset();  // before the next one takes as much again
@@ -75,10 +82,11 @@ Outcome<CaptureError> XFilm::follow() {
             display_changed_ = true;
     }
     if (connection_.lost()) return fail(OsError{-1, "the X server is gone"});
-    return display_changed_ ? find_display(display_.number) : Outcome<CaptureError>();
+    return display_changed_ ? find_display() : Outcome<CaptureError>();
 }
 
 std::optional<CapturedFrame> XFilm::shoot() {
+    if (display_changed_) return std::nullopt;
     if (damaged_) collect_damage();
     if (include_cursor_) follow_pointer();
     if (!everything_changed_ && changes_.empty()) return std::nullopt;

@@ -25,7 +25,7 @@ class XFilm {
 
     /// Whether it is time to shoot(). The server tells nothing of a moving pointer, so with one it always is.
     bool may_have_changed() const {
-        return include_cursor_ || damaged_ || everything_changed_ || !changes_.empty();
+        return include_cursor_ || display_changed_ || damaged_ || everything_changed_ || !changes_.empty();
     }
     /// A picture, if there is anything that the last one shown didn't have.
     std::optional<CapturedFrame> shoot();
@@ -33,10 +33,10 @@ class XFilm {
     void shown();
 
  private:
-    XFilm(XConnection connection, bool include_cursor)
-        : connection_(std::move(connection)), include_cursor_(include_cursor) {}
+    XFilm(XConnection connection, std::uint32_t display, bool include_cursor)
+        : connection_(std::move(connection)), include_cursor_(include_cursor), display_{.number = display} {}
 
-    Outcome<CaptureError> find_display(std::uint32_t number);
+    Outcome<CaptureError> find_display();
     void collect_damage();
     void note_change(const XRectangle& area);
     void follow_pointer();
@@ -50,11 +50,12 @@ class XFilm {
     XserverRegion region_ = 0;
 
     Display display_;
+    Instant last_seen_;  ///< the display
     std::unique_ptr<XScreenImage> screen_;
     base::BufferPool buffers_;
     XCursorImage pointer_;  ///< as the last picture shows it
 
-    bool display_changed_ = false;
+    bool display_changed_ = true;
     bool damaged_ = false;  ///< the server knows where
     bool everything_changed_ = true;
     std::vector<DirtyRect> changes_;

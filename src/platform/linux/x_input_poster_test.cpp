@@ -103,15 +103,14 @@ TEST_F(XInput, TurnsTheWheelByWholeClicks) {
 }
 
 TEST(XInputPoster, FindsTheServerAgain) {
+    VirtualDisplay server;
     XInputPoster input;
-    {
-        VirtualDisplay server;
-        EXPECT_TRUE(input.permitted());
-        EXPECT_TRUE(input.text(U'中'));
-    }
+    EXPECT_TRUE(input.permitted());
+    EXPECT_TRUE(input.text(U'中'));
+    server.end();
     EXPECT_FALSE(input.key(kA, true, 0));
     EXPECT_FALSE(input.permitted());
-    VirtualDisplay server;
+    VirtualDisplay next;
     EXPECT_TRUE(input.permitted());
     EXPECT_TRUE(input.key(kA, true, 0));
 }

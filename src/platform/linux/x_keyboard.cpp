@@ -9,6 +9,7 @@
 #include <span>
 #include <string_view>
 #include <thread>
+#include <utility>
 
 #include "platform/input_poster.h"
 
@@ -16,7 +17,7 @@ namespace quillomar::platform {
 namespace {
 
 /// Programs read a new meaning of a key only some time after the key was pressed.
-constexpr Duration kTimeToRead = 100ms;
+constexpr Duration kTimeToRead = 250ms;
 
 /// The places of the virtual key codes, in XKB's names.
 constexpr std::array<std::string_view, 127> kPlaces = [] {
@@ -77,7 +78,9 @@ XKeyboard::XKeyboard(XConnection& connection) : connection_(connection) {
 XKeyboard::~XKeyboard() {
     if (borrowed_.empty()) return;
     std::this_thread::sleep_until(borrowed_.back().last_used + kTimeToRead);
-    for (const Borrowed& borrowed : borrowed_) give_meaning(borrowed.key, NoSymbol);
+    for (Borrowed& place : borrowed_) {
+        if (std::exchange(place.symbol, NoSymbol) != NoSymbol) give_meanings(place.stroke.key);
+    }
     connection_.done();
 }
 
@@ -148,43 +151,42 @@ XkbStateRec XKeyboard::state() {
 }
 
 std::optional<XStroke> XKeyboard::stroke_for(KeySym symbol) {
-    const auto known = std::ranges::find(borrowed_, symbol, &Borrowed::symbol);
-    if (known != borrowed_.end()) {
-        known->last_used = base::monotonic_now();
-        std::rotate(known, known + 1, borrowed_.end());
-        return XStroke{.key = borrowed_.back().key};
-    }
     const XKeymap* keys = keymap();
     if (!keys) return std::nullopt;
-    if (const auto stroke = keys->stroke_for(symbol, state().group)) return stroke;
-    const auto key = borrow_key(*keys, symbol);
-    return key ? std::optional(XStroke{.key = *key}) : std::nullopt;
-}
-
-/// Takes back the key that was used longest ago when no other is spare.
-std::optional<KeyCode> XKeyboard::borrow_key(const XKeymap& keys, KeySym symbol) {
-    const std::vector<KeyCode> spare = keys.spare_keys();
-    const auto unused = std::ranges::find_if(spare, [&](KeyCode key) {
-        return std::ranges::find(borrowed_, key, &Borrowed::key) == borrowed_.end();
-    });
-    KeyCode key = 0;
-    if (unused != spare.end()) {
-        key = *unused;
-    } else if (!borrowed_.empty()) {
-        key = borrowed_.front().key;
-        std::this_thread::sleep_until(borrowed_.front().last_used + kTimeToRead);
-        borrowed_.erase(borrowed_.begin());
-    } else {
-        return std::nullopt;
+    const auto stroke = keys->stroke_for(symbol, state().group);
+    const auto borrowed = std::ranges::find(borrowed_, symbol, &Borrowed::symbol);
+    if (stroke && borrowed != borrowed_.end()) {
+        borrowed->last_used = base::monotonic_now();
+        std::rotate(borrowed, borrowed + 1, borrowed_.end());
     }
-    give_meaning(key, symbol);
-    borrowed_.push_back({.key = key, .symbol = symbol, .last_used = base::monotonic_now()});
-    return key;
+    return stroke ? stroke : borrow(*keys, symbol);
 }
 
-/// The same one with and without Shift.
-void XKeyboard::give_meaning(KeyCode key, KeySym symbol) {
-    KeySym symbols[] = {symbol, symbol};
+std::optional<XStroke> XKeyboard::borrow(const XKeymap& keys, KeySym symbol) {
+    if (borrowed_.empty()) {
+        for (const unsigned modifiers : {0, ShiftMask}) {
+            for (const KeyCode key : keys.spare_keys()) {
+                borrowed_.push_back({.stroke = {.key = key, .modifiers = modifiers}});
+            }
+        }
+        if (borrowed_.empty()) return std::nullopt;
+    }
+    Borrowed place = borrowed_.front();
+    std::this_thread::sleep_until(place.last_used + kTimeToRead);
+    place.symbol = symbol;
+    place.last_used = base::monotonic_now();
+    borrowed_.erase(borrowed_.begin());
+    borrowed_.push_back(place);
+    give_meanings(place.stroke.key);
+    return place.stroke;
+}
+
+void XKeyboard::give_meanings(KeyCode key) {
+    KeySym symbols[] = {NoSymbol, NoSymbol};
+    for (const Borrowed& place : borrowed_) {
+        if (place.stroke.key == key) symbols[place.stroke.modifiers ? 1 : 0] = place.symbol;
+    }
+    if (symbols[1] == NoSymbol) symbols[1] = symbols[0];  // else the server adds the letter's other case
     XChangeKeyboardMapping(connection_.get(), key, 2, symbols, 1);
 }
 

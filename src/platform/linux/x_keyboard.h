@@ -21,18 +21,19 @@ class XKeyboard {
     bool type(char32_t character);
 
  private:
-    /// A key without a meaning of its own that types a character for the time being.
+    /// One of the two places, with Shift and without, on a key that no layout uses. It types a character that
+    /// no other key has, for the time being.
     struct Borrowed {
-        KeyCode key;
-        KeySym symbol;
-        Instant last_used;
+        XStroke stroke;
+        KeySym symbol = NoSymbol;
+        Instant last_used = {};
     };
 
     const XKeymap* keymap();
     XkbStateRec state();
     std::optional<XStroke> stroke_for(KeySym symbol);
-    std::optional<KeyCode> borrow_key(const XKeymap& keys, KeySym symbol);
-    void give_meaning(KeyCode key, KeySym symbol);
+    std::optional<XStroke> borrow(const XKeymap& keys, KeySym symbol);
+    void give_meanings(KeyCode key);
 
     /// Presses a key while, of the `affected` modifiers, only the `wanted` ones are locked.
     void press(KeyCode key, unsigned wanted, unsigned affected);
@@ -43,7 +44,7 @@ class XKeyboard {
     unsigned number_lock_ = 0;
     std::optional<XKeymap> keymap_;
     std::bitset<256> down_;
-    std::vector<Borrowed> borrowed_;  ///< the one used last comes last
+    std::vector<Borrowed> borrowed_;  ///< in the order of their last use
 };
 
 }  // namespace quillomar::platform

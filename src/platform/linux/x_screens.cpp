@@ -25,10 +25,10 @@ std::uint32_t number_of(const XConnection& connection, const XRRMonitorInfo& mon
 
 }  // namespace
 
-std::expected<std::vector<Display>, CaptureError> x_displays(const XConnection& connection) {
+std::vector<Display> x_displays(const XConnection& connection) {
     int count = 0;
     XRRMonitorInfo* monitors = XRRGetMonitors(connection.get(), connection.root(), True, &count);
-    if (!monitors) return fail(capture_error::OsError{-1, "the X server doesn't name its monitors"});
+    if (!monitors) return {};
     std::stable_partition(monitors, monitors + count, [](const auto& monitor) { return monitor.primary; });
 
     std::vector<Display> displays;

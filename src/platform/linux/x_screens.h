@@ -5,8 +5,8 @@
 
 namespace quillomar::platform {
 
-/// The displays as the server has them now.
-std::expected<std::vector<Display>, CaptureError> x_displays(const XConnection& connection);
+/// The displays as the server has them now; a server may have none for a moment.
+std::vector<Display> x_displays(const XConnection& connection);
 
 class XScreens : public Screens {
  public:

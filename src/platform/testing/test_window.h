@@ -19,6 +19,9 @@ class TestWindow {
         std::setlocale(LC_CTYPE, "C.UTF-8");
         XSetLocaleModifiers("@im=none");
         display_ = XOpenDisplay(nullptr);
+        // A test may take the server away.
+        XSetIOErrorExitHandler(
+            display_, [](::Display*, void*) {}, nullptr);
         XSetWindowAttributes attributes{};
         attributes.override_redirect = True;
         attributes.event_mask = KeyPressMask | KeyReleaseMask | ButtonPressMask | ButtonReleaseMask |
@@ -32,6 +35,7 @@ class TestWindow {
         method_ = XOpenIM(display_, nullptr, nullptr, nullptr);
         context_ = XCreateIC(method_, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow,
                              window_, nullptr);
+        XKeysymToKeycode(display_, 'a');  // Xlib follows changes of the keyboard only once it has read it
         XSync(display_, False);
     }
     ~TestWindow() {

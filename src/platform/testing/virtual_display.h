@@ -38,9 +38,10 @@ class VirtualDisplay {
     }
     ~VirtualDisplay() { end(); }
 
-    /// Takes the server away.
+    /// Takes the server away; DISPLAY is unset then.
     void end() {
         if (server_ <= 0) return;
+        environment_.unset("DISPLAY");
         ::kill(server_, SIGTERM);
         ::waitpid(server_, nullptr, 0);
         server_ = 0;
