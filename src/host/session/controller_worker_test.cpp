@@ -35,6 +35,15 @@ class ControllerWorkerTest : public ::testing::Test {
     static void close(LoopbackController& from) {
         from.send(PayloadType::ControlClose, protocol::ControlCloseBody{0, std::nullopt}.encode());
     }
+    static void send_hint(LoopbackController& from, codec::Size window) {
+        const protocol::HintBody hint{.hint_id = 7,
+                                      .logical_width = window.width,
+                                      .logical_height = window.height,
+                                      .physical_width = window.width,
+                                      .physical_height = window.height,
+                                      .monitor_id = "primary"};
+        from.send(PayloadType::DisplayCapabilityHint, hint.encode().value());
+    }
     static std::string end_reason(LoopbackDaemon& host) {
         const SessionOutcome outcome = host.outcome();
         return outcome ? outcome->end_reason : "error: " + outcome.error();
@@ -111,13 +120,7 @@ TEST_F(ControllerWorkerTest, TheFirstPictureHasTheSizeThatBothCanUse) {
         host.trust = daemon.trust;
         host.run();
         ASSERT_TRUE(viewer.connect());
-        const protocol::HintBody hint{.hint_id = 7,
-                                      .logical_width = c.wanted.width,
-                                      .logical_height = c.wanted.height,
-                                      .physical_width = c.wanted.width,
-                                      .physical_height = c.wanted.height,
-                                      .monitor_id = "primary"};
-        viewer.send(PayloadType::DisplayCapabilityHint, hint.encode().value());
+        send_hint(viewer, c.wanted);
         const auto answer = viewer.receive(PayloadType::DisplayCapabilityAck);
         ASSERT_TRUE(answer);
         const auto ack = protocol::AckBody::decode(answer->payload).value();
@@ -127,6 +130,20 @@ TEST_F(ControllerWorkerTest, TheFirstPictureHasTheSizeThatBothCanUse) {
         EXPECT_TRUE(viewer.sees(100));
     }
     unsetenv("QUILLOMAR_CAPTURE_NATIVE");
+}
+
+TEST_F(ControllerWorkerTest, ThePictureFollowsTheControllersWindow) {
+    setenv("QUILLOMAR_CAPTURE_NATIVE", "0", 1);
+    connect();
+    ASSERT_TRUE(controller.sees(100));
+    send_hint(controller, {160, 96});
+    const auto change = controller.receive(PayloadType::DisplaySizeChanged);
+    unsetenv("QUILLOMAR_CAPTURE_NATIVE");
+    ASSERT_TRUE(change);
+    const auto size = protocol::DisplaySizeChangedBody::decode(change->payload).value();
+    EXPECT_EQ((codec::Size{size.width, size.height}), (codec::Size{160, 96}));
+    daemon.desktop->show(200);
+    EXPECT_TRUE(controller.sees(200));
 }
 
 TEST_F(ControllerWorkerTest, WithoutATrustedKeyOnlyThePasswordOpensTheHost) {
@@ -145,9 +162,9 @@ TEST_F(ControllerWorkerTest, WithoutATrustedKeyOnlyThePasswordOpensTheHost) {
         host.trust = daemon.trust;
         host.trust.auth = {c.mode, phc};
         host.run();
-        const bool admitted =
-            stranger.connect(protocol::AuthPasswordSubmit{0, {c.password.begin(), c.password.end()}})
-                .has_value();
+        const Duration patience = c.mode == HostAuthMode::AccountTrust ? kRefused : 3s;
+        const protocol::AuthPasswordSubmit password{0, {c.password.begin(), c.password.end()}};
+        const bool admitted = stranger.connect(password, patience).has_value();
         EXPECT_EQ(admitted, !c.end.starts_with("error"));
         if (admitted) {
             EXPECT_TRUE(stranger.sees(100));
@@ -268,12 +285,12 @@ TEST_F(ControllerWorkerTest, TheSessionOutlivesAMomentWithoutADesktop) {
     connect();
     ASSERT_TRUE(controller.sees(100));
     for (std::uint8_t grey : {150, 200}) {
-        daemon.desktop->fail_capture(lost);
+        daemon.desktop->fail_captures(lost);
         std::this_thread::sleep_for(300ms);
         daemon.desktop->show(grey);
         EXPECT_TRUE(controller.sees(grey));
     }
-    daemon.desktop->fail_capture(lost);
+    daemon.desktop->fail_captures(lost);
     const auto farewell = controller.receive(PayloadType::ControlClose);
     ASSERT_TRUE(farewell);
     EXPECT_EQ(protocol::ControlCloseBody::decode(farewell->payload).code,

@@ -1,6 +1,10 @@
 #include "host/session/session_video.h"
 
+#include <fmt/format.h>
+
 #include <utility>
+
+#include "base/thread.h"
 
 namespace quillomar::host {
 
@@ -28,6 +32,15 @@ void SessionVideo::commit(PreparedPipeline prepared) {
     if (!replaced) return;
     retired = std::move(replaced);
     pipeline.capture.frames.wakes(waker);
+}
+
+/// A capture may take some time to end, which the stream doesn't wait for.
+void SessionVideo::end_retired() {
+    if (!retired) return;
+    auto end = [backend = source.backend, capture = std::move(retired)]() mutable { capture.reset(); };
+    retired.reset();
+    if (auto thread = base::Thread::start("capture-end", std::move(end))) thread->detach();
+    fmt::print(stderr, "    [video-rebuild] retired old owned capture rig after new keyframe send\n");
 }
 
 Outcome<std::string> SessionVideo::restart_encoder() {

@@ -22,8 +22,7 @@ struct SessionVideo {
     VideoRebuild rebuild{source};
     std::uint32_t default_long_edge;  ///< the longest side for as long as the controller sets none
 
-    /// The capture before the last swap. It ends once the new pipeline's keyframe is on its way.
-    std::optional<CaptureSession> retired = {};
+    std::optional<CaptureSession> retired = {};  ///< the capture before the last swap
     base::CooldownGate keyframe_requests{250ms};
 
     /// Makes the next frame a keyframe: now, or when the last request is long enough ago; false then.
@@ -35,6 +34,8 @@ struct SessionVideo {
 
     /// Swaps a prepared pipeline in; its first frame will be a keyframe.
     void commit(PreparedPipeline prepared);
+    /// Ends the capture before the last swap, once the new pipeline's keyframe is on its way.
+    void end_retired();
     /// A new encoder of the same kind, whose first frame is a keyframe.
     Outcome<std::string> restart_encoder();
     /// Starts the capture again after it ended by itself.

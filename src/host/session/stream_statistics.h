@@ -26,7 +26,6 @@ class StreamStatistics {
     void encoded(Duration submit, Duration collect);
     void captured_wait(Duration time) { capture_wait_ += time; }
     void dropped() { ++dropped_; }
-    std::uint64_t dropped_total() const { return dropped_; }
 
     void add(const VideoPacer::Totals& pacer) {
         stages.add(pacer);

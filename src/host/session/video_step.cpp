@@ -133,10 +133,7 @@ StreamStep VideoStep::encode_and_send(const CapturedFrame& frame, Instant now) {
     }
     ++statistics_.fps.queued;
     statistics_.queued(frame, video_.pipeline, wire_bytes, video_.qos.fps(), now);
-    if (encoded->keyframe && video_.retired) {
-        video_.retired.reset();
-        fmt::print(stderr, "    [video-rebuild] retired old owned capture rig after new keyframe send\n");
-    }
+    if (encoded->keyframe) video_.end_retired();
     return {};
 }
 

@@ -38,17 +38,18 @@ class GreyDesktop : public MockBackend {
                        .audio_inputs = {},
                        .granted = {CaptureResource::Screen, CaptureResource::InputInject}}) {}
 
-    void show(std::uint8_t grey) { screen_->send(std::move(grey)); }
-    /// Ends the running capture; the next one finds the desktop again.
-    void fail_capture(CaptureError error) {
-        failure_ = std::move(error);
-        screen_->close();
+    void show(std::uint8_t grey) {
+        grey_ = grey;
+        ++changes_;
+    }
+    /// Ends the running captures; the next one finds the desktop again.
+    void fail_captures(const CaptureError& error) {
+        failure_ = error;
+        ++failures_;
     }
 
     std::expected<std::unique_ptr<VideoStream>, CaptureError> start_video(
         const DisplayId&, const CaptureConfig& config) override {
-        if (screen_->closed()) screen_ = std::make_shared<Screen>();
-        screen_->send(std::uint8_t{shown_});
         return std::make_unique<Stream>(*this, config);
     }
     void release_input() override { ++input_released; }
@@ -56,20 +57,21 @@ class GreyDesktop : public MockBackend {
     std::atomic<int> input_released = 0;
 
  private:
-    using Screen = base::Channel<std::uint8_t>;
-
     class Stream : public VideoStream {
      public:
         Stream(GreyDesktop& desktop, const CaptureConfig& config)
-            : desktop_(desktop), screen_(desktop.screen_), config_(config) {}
+            : desktop_(desktop), config_(config), failures_(desktop.failures_) {}
 
         std::expected<CapturedFrame, CaptureError> next_frame() override {
-            const auto grey = screen_->recv_until(base::monotonic_now() + 66ms);
-            if (!grey && screen_->closed()) return fail(*desktop_.failure_);
-            if (!grey) return fail(platform::capture_error::OsError{-10002, "nothing new"});
-            desktop_.shown_ = *grey;
+            const Instant deadline = base::monotonic_now() + 66ms;
+            while (seen_ == desktop_.changes_) {
+                if (failures_ != desktop_.failures_) return fail(desktop_.failure_);
+                if (base::monotonic_now() > deadline) return fail(OsError{OsError::kTimedOut, "nothing new"});
+                std::this_thread::sleep_for(1ms);
+            }
+            seen_ = desktop_.changes_;
             const std::size_t size = std::size_t{config_.width} * config_.height * 4;
-            return CapturedFrame{.pixels = std::make_shared<const Bytes>(size, *grey),
+            return CapturedFrame{.pixels = std::make_shared<const Bytes>(size, desktop_.grey_),
                                  .width = config_.width,
                                  .height = config_.height,
                                  .captured_at_us = base::unix_time_us(),
@@ -81,14 +83,18 @@ class GreyDesktop : public MockBackend {
         CaptureStats stats() const override { return {}; }
 
      private:
+        using OsError = platform::capture_error::OsError;
+
         GreyDesktop& desktop_;
-        std::shared_ptr<Screen> screen_;
         CaptureConfig config_;
+        const int failures_;
+        int seen_ = 0;
     };
 
-    std::shared_ptr<Screen> screen_ = std::make_shared<Screen>();
-    std::atomic<std::uint8_t> shown_ = 100;
-    std::optional<CaptureError> failure_;
+    std::atomic<std::uint8_t> grey_ = 100;
+    std::atomic<int> changes_ = 1;
+    CaptureError failure_ = platform::capture_error::OsError{-1, ""};
+    std::atomic<int> failures_ = 0;
 };
 
 inline crypto::Secret32 secret(std::uint8_t fill) {
