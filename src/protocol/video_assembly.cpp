@@ -9,8 +9,6 @@ namespace {
 
 using namespace video_error;
 
-constexpr Duration kAskAgainAfter = 35ms;
-
 }  // namespace
 
 // The buffer starts without content: a peer may announce a large frame and send little of it, and memory that

@@ -28,6 +28,9 @@ struct AssembledVideoFrame {
     ByteView encoded() const { return {buffer.get(), coded_frame_bytes}; }
 };
 
+constexpr Duration kAskAgainAfter = 35ms;
+using Asked = std::optional<Instant>;  ///< when a gap was last asked for
+
 /// One encoded frame that is being put together. Each byte is written once, into the buffer that the decoder
 /// gets.
 class Assembly {
@@ -52,8 +55,6 @@ class Assembly {
     AssembledVideoFrame take();
 
  private:
-    using Asked = std::optional<Instant>;  ///< when a gap was last asked for
-
     struct HeldChunk {
         std::uint32_t begin;
         std::uint32_t end;

@@ -23,16 +23,23 @@ Outcome<VideoPayloadError> check_end_of_frame(const VideoChunkPacket& chunk) {
 
 /// True for a frame without an assembly that gets none any more: it was completed or given up.
 bool Reassembler::is_over(std::uint64_t frame_id) const {
-    return frame_id < newest_frame_id_ || (frame_id == newest_frame_id_ && newest_is_complete_);
+    if (frame_id == newest_frame_id_) return newest_is_complete_;
+    return frame_id < newest_frame_id_ && !overtaken_.contains(frame_id);
 }
 
 void Reassembler::begin_newest(std::uint64_t frame_id) {
+    const std::uint64_t oldest_kept =
+        frame_id < kFramesKeptBehindNewest ? 0 : frame_id - kFramesKeptBehindNewest;
+    if (newest_frame_id_ > 0) {
+        for (std::uint64_t id = std::max(newest_frame_id_ + 1, oldest_kept); id < frame_id; ++id) {
+            overtaken_.try_emplace(id);
+        }
+    }
     newest_frame_id_ = frame_id;
     newest_is_complete_ = false;
-    if (frame_id < kFramesKeptBehindNewest) return;
-    std::erase_if(assemblies_, [&](const auto& entry) {
-        return entry.first < frame_id - kFramesKeptBehindNewest && !entry.second.keyframe();
-    });
+    overtaken_.erase(overtaken_.begin(), overtaken_.lower_bound(oldest_kept));
+    std::erase_if(assemblies_,
+                  [&](const auto& entry) { return entry.first < oldest_kept && !entry.second.keyframe(); });
 }
 
 std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> Reassembler::feed(
@@ -48,6 +55,8 @@ std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> Reassembler
         bool fits = chunk.header.coded_frame_bytes <= max_chunks_per_frame_ * VideoChunkPacket::kMaxDataLen;
         if (!fits) return fail(AssemblyBufferFull{});
         at = assemblies_.try_emplace(frame_id, chunk, sent_us).first;
+        overtaken_.erase(frame_id);
+        monitor_id_ = chunk.header.monitor_id;
     }
     Assembly& assembly = at->second;
     auto drop = [&](VideoPayloadError error) {
@@ -65,6 +74,8 @@ std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> Reassembler
     AssembledVideoFrame frame = assembly.take();
     assemblies_.erase(at);
     if (frame_id == newest_frame_id_) newest_is_complete_ = true;
+    // Nobody needs what came before a keyframe.
+    if (frame.keyframe) overtaken_.erase(overtaken_.begin(), overtaken_.lower_bound(frame_id));
     return frame;
 }
 
@@ -77,6 +88,12 @@ std::size_t Reassembler::purge_stale(std::uint64_t sent_us) {
 
 std::vector<VideoRepairRequest> Reassembler::missing_chunks(Instant now) {
     std::vector<VideoRepairRequest> requests;
+    for (auto& [frame_id, asked] : overtaken_) {
+        if (requests.size() == VideoRepairNack::kMaxRequests) break;
+        if (asked && now - *asked < kAskAgainAfter) continue;
+        asked = now;
+        requests.push_back({frame_id, monitor_id_, 0, VideoChunkPacket::kMaxDataLen});
+    }
     for (auto& [frame_id, assembly] : assemblies_) {
         bool end_is_due = frame_id < newest_frame_id_ || now - newest_heard_at_ >= kNewestQuietAfter;
         assembly.list_missing(now, end_is_due, requests);

@@ -25,9 +25,9 @@ class Reassembler {
     /// Gives up frames that were begun too long ago, and tells how many.
     std::size_t purge_stale(std::uint64_t sent_us);
 
-    /// What to ask the sender for now, 32 ranges at most: the gaps of every frame in progress, each at most
-    /// every 35 ms. What lies behind the last chunk of the newest frame is a gap once nothing has come for it
-    /// for 30 ms.
+    /// What to ask the sender for now, 32 ranges at most: the beginning of each frame that was lost whole and
+    /// the gaps of every frame in progress, each at most every 35 ms. What lies behind the last chunk of the
+    /// newest frame is a gap once nothing has come for it for 30 ms.
     std::vector<VideoRepairRequest> missing_chunks(Instant now);
 
     /// Ascending.
@@ -43,9 +43,11 @@ class Reassembler {
     std::size_t max_chunks_per_frame_;
     std::uint64_t stale_after_us_;
     std::uint64_t newest_frame_id_ = 0;
+    std::uint8_t monitor_id_ = 0;
     bool newest_is_complete_ = false;
     Instant newest_heard_at_{};
     Assemblies assemblies_;
+    std::map<std::uint64_t, Asked> overtaken_;  ///< nothing has come of them, but of a newer frame
 };
 
 }  // namespace quillomar::protocol

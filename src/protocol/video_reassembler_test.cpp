@@ -125,6 +125,23 @@ TEST_F(ReassemblerTest, AsksForGapsOfEveryFrameAndNotAgainAtOnce) {
     EXPECT_EQ(missing(), (Ranges{"2:2542+1271", "2:5084+1271"}));
 }
 
+TEST_F(ReassemblerTest, AsksForFramesThatWereLostWhole) {
+    for (auto& chunk : pack(1, true)) receive(chunk);
+    pack(600, false);
+    const auto overtaken = pack(600, false);
+    const auto newer = pack(600, false);
+    EXPECT_EQ(receive(newer[0]), "frame 4");
+    EXPECT_EQ(missing(), (Ranges{"2:0+1271", "3:0+1271"}));
+    EXPECT_EQ(missing(), Ranges{});
+    EXPECT_EQ(receive(overtaken[0]), "frame 3");
+    EXPECT_EQ(receive(overtaken[0]), "");
+    now += 35ms;
+    EXPECT_EQ(missing(), Ranges{"2:0+1271"});
+    for (auto& chunk : pack(1, true)) receive(chunk);
+    now += 35ms;
+    EXPECT_EQ(missing(), Ranges{}) << "a keyframe makes them needless";
+}
+
 TEST_F(ReassemblerTest, AsksForLongGapsInPieces) {
     pack(1, true);
     auto chunks = pack(200'000 + 1, false);
@@ -205,7 +222,7 @@ TEST_F(ReassemblerTest, GivesUpOldFramesButKeepsKeyframesLonger) {
     open(39, false);
     open(40, false);
     open(100, false);
-    open(99, false);  // older than the newest and never begun: too late
+    open(38, false);  // never begun in time
     EXPECT_EQ(reassembler.in_progress_frame_ids(), (std::vector<std::uint64_t>{1, 40, 100}));
 
     EXPECT_EQ(reassembler.purge_stale(sent_us + 5'000'000), 0u);
