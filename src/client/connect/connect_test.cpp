@@ -17,8 +17,8 @@ using protocol::PayloadType;
 
 const base::SocketAddress kLoopback = *base::SocketAddress::parse("127.0.0.1:0");
 
-/// A host on a socket of its own. Like the real one it ignores a new hello from an address whose handshake it
-/// has begun.
+/// A host on a socket of its own. Like the real one it takes each message of a handshake once from an
+/// address, and only hands out cookies again.
 class UdpHost {
  public:
     UdpHost() {
@@ -58,11 +58,9 @@ class UdpHost {
         const auto received = socket_.receive_from(buffer);
         if (!received || loses()) return;
         const Frame frame = Frame::decode(ByteView(buffer).first(received->size)).value();
-        if (frame.payload_type == PayloadType::HsClientHello) {
-            if (begun_.contains(received->source)) return;
-            if (!protocol::parse_client_hello_v3(frame.payload)->cookie.empty())
-                begun_.insert(received->source);
-        }
+        const bool asks_for_cookie = frame.payload_type == PayloadType::HsClientHello &&
+                                     protocol::parse_client_hello_v3(frame.payload)->cookie.empty();
+        if (!asks_for_cookie && !taken_.emplace(received->source, frame.payload_type).second) return;
         if (frame.payload_type == PayloadType::AuthPassword) {
             ++passwords;
             std::this_thread::sleep_for(password_takes);
@@ -75,7 +73,7 @@ class UdpHost {
     }
 
     base::UdpSocket socket_ = base::UdpSocket::bind(kLoopback).value();
-    std::set<base::SocketAddress> begun_;
+    std::set<std::pair<base::SocketAddress, PayloadType>> taken_;
     int datagrams_ = 0;
     std::atomic<bool> ended_ = false;
     std::thread thread_;
@@ -100,6 +98,21 @@ TEST(Connect, ComesUpWhicheverDatagramIsLost) {
         });
     }
     for (auto& attempt : attempts) attempt.join();
+}
+
+TEST(Connect, TakesTheLastMessagesInAnyOrder) {
+    UdpHost host;
+    host.host.network = [held_back = std::vector<Frame>()](const Frame& frame) mutable {
+        if (frame.payload_type == PayloadType::HsHostAuth) {
+            held_back = {frame};
+            return std::vector<Frame>();
+        }
+        std::vector<Frame> arriving = std::exchange(held_back, {});
+        arriving.insert(arriving.begin(), frame);
+        return arriving;
+    };
+    host.start();
+    EXPECT_EQ(failure(host.params(300ms)), "");
 }
 
 TEST(Connect, ShowsAPasswordOnceAndWaitsForTheVerdict) {

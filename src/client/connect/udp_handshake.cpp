@@ -1,0 +1,135 @@
+#include "client/connect/udp_handshake.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "transport/connection_diagnostics.h"
+
+namespace quillomar::client {
+namespace {
+
+using protocol::PayloadType;
+using transport::ConnectError;
+using transport::DrainedFrame;
+namespace connect_error = transport::connect_error;
+
+constexpr std::size_t kReceiveBuffer = 4 << 20;
+
+/// How long the host may think about an answer in the first attempt; each further one adds half of that.
+constexpr Duration kHostThinks = 150ms;
+constexpr int kTries = 3;  ///< for each message of an attempt
+
+bool timed_out(const ConnectError& error) {
+    const auto* io = std::get_if<connect_error::Io>(&error);
+    return io != nullptr && io->error.kind() == base::IoErrorKind::TimedOut;
+}
+
+/// One attempt at the handshake over a network that loses and reorders datagrams. Repeats the last message
+/// while no answer comes, and soon gives up: a host that has answered doesn't always do so again.
+class Attempt : public transport::UdpFrameTransport {
+ public:
+    Attempt(std::shared_ptr<base::UdpSocket> socket, const base::SocketAddress& host, Duration host_thinks,
+            Instant deadline)
+        : UdpFrameTransport(socket, host),
+          socket_(std::move(socket)),
+          answer_takes_(host_thinks),
+          deadline_(deadline) {}
+
+    Outcome<ConnectError> send_frame(const protocol::Frame& frame) override {
+        last_ = frame;
+        sent_at_ = base::monotonic_now();
+        // A host that hears the first hello twice sends two cookies, and the second would pass for the answer
+        // to the next message.
+        repeat_at_ = is_first_hello() ? Instant::max() : sent_at_ + answer_takes_;
+        give_up_at_ = password_shown() ? deadline_ : std::min(deadline_, sent_at_ + kTries * answer_takes_);
+        return UdpFrameTransport::send_frame(frame);
+    }
+
+    std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain() override {
+        if (host_auth_came_ && early_finished_) return *std::exchange(early_finished_, std::nullopt);
+        TRY(DrainedFrame received, receive());
+        const auto* frame = std::get_if<protocol::Frame>(&received);
+        if (frame == nullptr) return received;
+        if (is_first_hello()) answer_takes_ += base::monotonic_now() - sent_at_;
+        if (frame->payload_type == PayloadType::HsHostAuth) host_auth_came_ = true;
+        if (frame->payload_type != PayloadType::HsFinished || host_auth_came_) return received;
+        early_finished_ = *frame;
+        return recv_frame_for_handshake_drain();
+    }
+
+    /// Then no other attempt may follow: it counts as one of few tries and may have been good only once.
+    bool password_shown() const { return last_.payload_type == PayloadType::AuthPassword; }
+
+ private:
+    bool is_first_hello() const { return last_.seq == 1 && last_.payload_type == PayloadType::HsClientHello; }
+
+    std::expected<DrainedFrame, ConnectError> receive() {
+        while (true) {
+            const Instant now = base::monotonic_now();
+            if (now >= give_up_at_)
+                return fail(connect_error::Io{base::IoError::bare(base::IoErrorKind::TimedOut)});
+            if (now >= repeat_at_) {
+                TRY_DO(UdpFrameTransport::send_frame(last_));
+                repeat_at_ = now + answer_takes_;
+            }
+            (void)socket_->set_read_timeout(std::min(give_up_at_, repeat_at_) - now);
+            auto received = UdpFrameTransport::recv_frame_for_handshake_drain();
+            if (received || !timed_out(received.error())) return received;
+        }
+    }
+
+    std::shared_ptr<base::UdpSocket> socket_;
+    Duration answer_takes_;  ///< with the round trip, once that is known
+    Instant deadline_;
+    protocol::Frame last_;
+    Instant sent_at_;
+    Instant repeat_at_;
+    Instant give_up_at_;
+    bool host_auth_came_ = false;
+    std::optional<protocol::Frame> early_finished_;  ///< overtook the message before it
+};
+
+}  // namespace
+
+std::expected<std::shared_ptr<base::UdpSocket>, ConnectError> open_socket(const ConnectParams& params) {
+    auto bound = base::UdpSocket::bind(params.local_bind_address);
+    if (!bound) return fail(connect_error::Io{bound.error()});
+    auto socket = std::make_shared<base::UdpSocket>(*std::move(bound));
+    const auto local = socket->local_address();
+    transport::diagnostic_event("[01]", "udp_socket_bound",
+                                {{"local_addr", local ? local->text() : "unknown"}});
+    if (const auto set = socket->set_receive_buffer(kReceiveBuffer); !set) {
+        fmt::print(stderr, "quillomar-client: unable to set UDP receive buffer to {} bytes: {}\n",
+                   kReceiveBuffer, set.error().message());
+    }
+    if (const auto set = socket->set_read_timeout(params.timeout); !set) {
+        return fail(connect_error::Io{set.error()});
+    }
+    return socket;
+}
+
+std::expected<UdpHandshake, ConnectError> run_udp_handshake(std::shared_ptr<base::UdpSocket> socket,
+                                                            const ConnectParams& params,
+                                                            std::uint64_t connection_id,
+                                                            const transport::ConnectionSigner& signer) {
+    const Instant deadline = base::monotonic_now() + params.timeout;
+    const transport::ControllerHandshakeRequest request{connection_id, params.host_id, params.password,
+                                                        std::nullopt};
+    for (Duration host_thinks = kHostThinks;; host_thinks += kHostThinks / 2) {
+        {
+            Attempt attempt(socket, *params.direct_address, host_thinks, deadline);
+            auto keys = transport::run_controller_handshake(attempt, signer, request);
+            if (keys) return UdpHandshake{std::move(socket), *std::move(keys)};
+            const bool unanswered = std::holds_alternative<connect_error::Rendezvous>(keys.error());
+            if (!unanswered || attempt.password_shown() || base::monotonic_now() >= deadline) {
+                return fail(keys.error());
+            }
+        }
+        // The next attempt comes from another port: on this one the host may still wait for the rest.
+        socket.reset();
+        TRY(socket, open_socket(params));
+    }
+}
+
+}  // namespace quillomar::client
