@@ -1,5 +1,6 @@
 #include "protocol/video_chunks.h"
 
+#include "base/crc32c.h"
 #include "base/testing/vectors.h"
 #include "crypto/suite.h"
 
@@ -54,6 +55,37 @@ TEST(VideoChunk, EncodesAndDecodesTheVectors) {
         EXPECT_EQ(Bytes(decoded.data.begin(), decoded.data.end()), data);
         EXPECT_TRUE(decoded.end_of_frame());
     }
+}
+
+TEST(VideoChunk, FieldsOutOfRangeAreRefused) {
+    const Bytes data(1);
+    const VideoChunkHeader header{.frame_id = 1, .coded_frame_bytes = 10, .chunk_bytes = 1};
+    struct Case {
+        std::size_t at;
+        std::uint8_t value;
+        std::string_view expected;
+    };
+    for (const Case& c : {
+             Case{0, 2, "InvalidSchemaVersion(2)"},
+             Case{19, 1, "EncodeDeltaInverted"},
+             Case{34, 0, "EncodedFrameZeroBytes"},
+             Case{49, 1, "QualityLayerNotZero(1)"},
+             Case{50, 0x01, "ReservedNotZero(1)"},
+             Case{50, 0x80, "ReservedNotZero(128)"},
+             Case{50, 0x8F, "ReservedNotZero(143)"},
+             Case{50, 0x81, "accepted"},
+             Case{50, 0xF2, "accepted"},
+             Case{40, 2, "ChunkBytesMismatch { declared: 2, actual: 1 }"},
+         }) {
+        Bytes payload = encode({header, 0, data, {}});
+        payload[c.at] = c.value;
+        base::put_big_endian(&payload[51], base::crc32c(ByteView(payload).first(51)));
+        auto chunk = VideoChunkPacket::decode(payload, Frame::kFlagKeyframe);
+        EXPECT_EQ(chunk ? "accepted" : base::debug(chunk.error()), c.expected) << "byte " << c.at;
+    }
+    const Bytes empty = encode({{.frame_id = 1, .coded_frame_bytes = 10}, 0, ByteView(data).first(0), {}});
+    EXPECT_EQ(base::debug(VideoChunkPacket::decode(empty, 0).error()), "ChunkBytesZero");
+    EXPECT_EQ(base::debug(VideoChunkPacket::decode(ByteView(empty).first(54), 0).error()), "BufferTooSmall");
 }
 
 TEST(Packer, CutsTheVectors) {

@@ -6,6 +6,7 @@ namespace {
 using namespace video_error;
 
 constexpr std::uint64_t kFramesKeptBehindNewest = 60;
+constexpr std::size_t kMostInProgress = 128;  // only a sender of nothing but torn keyframes gets there
 constexpr Duration kNewestQuietAfter = 30ms;
 
 Outcome<VideoPayloadError> check_end_of_frame(const VideoChunkPacket& chunk) {
@@ -54,6 +55,7 @@ std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> Reassembler
     if (at == assemblies_.end()) {
         bool fits = chunk.header.coded_frame_bytes <= max_chunks_per_frame_ * VideoChunkPacket::kMaxDataLen;
         if (!fits) return fail(AssemblyBufferFull{});
+        if (assemblies_.size() == kMostInProgress) assemblies_.erase(assemblies_.begin());
         at = assemblies_.try_emplace(frame_id, chunk, sent_us).first;
         overtaken_.erase(frame_id);
         monitor_id_ = chunk.header.monitor_id;

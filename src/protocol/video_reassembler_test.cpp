@@ -205,6 +205,8 @@ TEST_F(ReassemblerTest, ParityThatFitsNoGroupDoesNoHarm) {
     VideoChunkPacket parity = VideoChunkPacket::decode(chunks[2].payload, chunks[2].frame_flags).value();
     parity.header.offset = 100;  // would rebuild bytes that are there already
     EXPECT_EQ(receive(parity), "FecParityInvalidGroup");
+    parity.frame_flags |= Frame::kFlagEndOfFrame;
+    EXPECT_EQ(receive(parity), "FecParityMarkedEndOfFrame");
     EXPECT_EQ(receive(chunks[1]), "");
     EXPECT_EQ(receive(chunks[3]), "");
     EXPECT_EQ(receive(chunks[4]), "frame 1");
@@ -244,6 +246,12 @@ TEST_F(ReassemblerTest, TakesNoMemoryForFramesThatCannotBecomeWhole) {
     }
     header.offset = 3;
     EXPECT_EQ(receive(VideoChunkPacket{header, Frame::kFlagKeyframe, data, {}}), "AssemblyBufferFull");
+
+    for (header.frame_id = 2; header.frame_id <= 1000; ++header.frame_id) {
+        EXPECT_EQ(receive(VideoChunkPacket{header, Frame::kFlagKeyframe, data, {}}), "");
+    }
+    EXPECT_EQ(reassembler.in_progress_frame_ids().size(), 128u);
+    EXPECT_EQ(reassembler.in_progress_frame_ids().back(), 1000u);
 }
 
 }  // namespace

@@ -142,10 +142,10 @@ TEST(VideoRepair, EveryFrameGetsThroughABadNetwork) {
             for (const VideoChunkPacket& chunk : history.chunks_covering(request)) carry(chunk);
         }
     }
-    // Only a frame of which nothing at all arrived can't be asked for.
     EXPECT_TRUE(reassembler.in_progress_frame_ids().empty());
-    for (const auto& [frame_id, encoded] : unseen)
-        EXPECT_LE(encoded.size(), 3 * VideoChunkPacket::kMaxDataLen);
+    // A frame lost whole shows by a newer one, and a keyframe makes it needless: only the last frame before a
+    // keyframe, or of all, may be missing.
+    for (const auto& [frame_id, encoded] : unseen) EXPECT_EQ(frame_id % 10, 0u) << frame_id;
 }
 
 }  // namespace
