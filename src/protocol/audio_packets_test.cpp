@@ -1,5 +1,6 @@
 #include "protocol/audio_packets.h"
 
+#include "base/crc32c.h"
 #include "base/testing/vectors.h"
 #include "crypto/suite.h"
 
@@ -74,6 +75,8 @@ TEST(AudioComfortNoise, CarriesItsSeed) {
     Bytes encoded = AudioComfortNoise{{0xAB, 0xCD, 0xEF}}.encode().value();
     EXPECT_EQ(base::to_hex(ByteView(encoded).first(26)),
               "01010000000000000064000000000000c35000004e2000100300");
+    EXPECT_EQ(base::ByteReader(ByteView(encoded).subspan(26)).u32(),
+              base::crc32c(ByteView(encoded).first(26)));
     EXPECT_EQ(base::to_hex(ByteView(encoded).subspan(30)), "abcdef");
     EXPECT_EQ(AudioComfortNoise{Bytes(32)}.encode()->size(), 62u);
     EXPECT_EQ(base::debug(AudioComfortNoise{Bytes(33)}.encode()), "Err(SeedBytesTooLarge(33))");

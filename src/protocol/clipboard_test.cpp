@@ -67,5 +67,12 @@ TEST(Clipboard, ChecksTheEncodingOfATextOnlyWhenItIsRead) {
     EXPECT_EQ(base::debug(decode_clipboard_wire({})), "Err(Empty)");
 }
 
+TEST(Clipboard, ChunksLieWithinTheirText) {
+    ClipboardChunk chunk{.total_bytes = 1, .chunk_count = 1, .data = {'a'}};
+    EXPECT_TRUE(chunk.check());
+    chunk.chunk_index = 1;
+    EXPECT_EQ(base::debug(chunk.check()), "Err(IndexOutOfRange { index: 1, count: 1 })");
+}
+
 }  // namespace
 }  // namespace quillomar::protocol

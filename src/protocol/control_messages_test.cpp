@@ -62,6 +62,27 @@ TEST(VideoOptions, RangesAreCheckedOnBothSides) {
               "Err(ControlVideoOptions(\"invalid quality preset: 5\"))");
 }
 
+TEST(ControlMessages, OtherLengthsAndVersionsAreRefused) {
+    const Bytes options = VideoOptionsBody{}.encode();
+    const Bytes info = HostInfoBody{}.encode();
+    auto longer = [](Bytes body) {
+        body.push_back(0);
+        return body;
+    };
+    auto newer = [](Bytes body) {
+        body[0] = 2;
+        return body;
+    };
+    EXPECT_EQ(base::debug(VideoOptionsBody::decode(longer(options))),
+              "Err(ControlVideoOptions(\"invalid video-options body length: 11\"))");
+    EXPECT_EQ(base::debug(VideoOptionsBody::decode(newer(options))),
+              "Err(ControlVideoOptions(\"unsupported video-options version: 2\"))");
+    EXPECT_EQ(base::debug(HostInfoBody::decode(longer(info))),
+              "Err(ControlHostInfo(\"invalid host-info body length: 13\"))");
+    EXPECT_EQ(base::debug(HostInfoBody::decode(newer(info))),
+              "Err(ControlHostInfo(\"unsupported host-info body version: 2\"))");
+}
+
 TEST(HostInfo, UnreadableRequestsStateNoCapabilities) {
     EXPECT_EQ(HostInfoRequestBody::decode(Bytes{1, 0, 0, 0}).capabilities, 0u);
     EXPECT_EQ(HostInfoRequestBody::decode(Bytes{2, 0, 0, 0, 1}).capabilities, 0u);

@@ -135,6 +135,25 @@ TEST(FileMessages, EveryBodyEndsWhereItsFieldsEnd) {
     EXPECT_FALSE(FileBlockAck::decode_body(Bytes(15)));
 }
 
+TEST(FileMessages, WhatIsNoFileMessageIsRefused) {
+    auto decode = [](PayloadType type, std::size_t len) {
+        Bytes payload(len);
+        payload[0] = 1;
+        return base::debug(FileMessage::decode(type, payload));
+    };
+    EXPECT_EQ(decode(PayloadType::FileDone, 13), "Err(TooShort { actual: 13 })");
+    EXPECT_EQ(decode(PayloadType::FileDone, 1327), "Err(NonBlockTooLarge { actual: 1327, max: 1326 })");
+    EXPECT_EQ(decode(PayloadType::FileBlock, 44), "Err(NotFilePayload { payload_type: FileBlock })");
+    EXPECT_EQ(decode(PayloadType::InputAck, 44), "Err(NotFilePayload { payload_type: InputAck })");
+    EXPECT_EQ(base::debug(FileMessage::decode(PayloadType::FileDone, Bytes(14))),
+              "Err(BadVersion { version: 0 })");
+    EXPECT_EQ(base::debug(FileBlock::decode(Bytes(44))), "Err(BadVersion { version: 0 })");
+
+    FileListDirResult page{"", "", {{"a", "a", 4}}, 0};
+    EXPECT_EQ(base::debug(FileListDirResult::decode_body(page.encode_body().value())),
+              "Err(UnknownEnum { value: 4 })");
+}
+
 TEST(FileMessages, OlderControllersLeaveOutTheLimitsOfAListing) {
     FileListDir request{"home", "docs", 64, 32, true, false, 0, 0, 0};
     Bytes body = request.encode_body().value();

@@ -44,6 +44,21 @@ TEST(Frame, RefusesWhatDoesNotFitOnePacket) {
     EXPECT_EQ(base::debug(frame.encode()), "Err(ExtensionOverflow { actual: 513 })");
 }
 
+TEST(Frame, RefusesLengthsBeyondThePacket) {
+    const Bytes smallest = Frame{}.encode().value();
+    auto decode = [&](std::size_t size, std::uint16_t extensions_len) {
+        Bytes datagram = smallest;
+        datagram.resize(size);
+        base::put_big_endian(&datagram[38], extensions_len);
+        return base::debug(Frame::decode(datagram));
+    };
+    EXPECT_EQ(decode(1401, 0), "Err(PacketTooLarge { actual: 1401 })");
+    EXPECT_EQ(decode(1400, 513), "Err(ExtensionOverflow { actual: 513 })");
+    EXPECT_EQ(decode(61, 4), "Err(TruncatedExtension)");
+    EXPECT_EQ(decode(61, 3), "Err(TruncatedExtension)");
+    EXPECT_EQ(decode(61, 0), "Err(TruncatedPayload)");
+}
+
 TEST(Frame, TellsUnknownKindsBeforeDecoding) {
     Bytes datagram = Frame{}.encode().value();
     EXPECT_FALSE(unknown_payload_type(datagram));
