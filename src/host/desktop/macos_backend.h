@@ -9,7 +9,7 @@
 namespace quillomar::host {
 
 /// A real desktop.
-class MacOsBackend : public PlatformBackend {
+class MacOsBackend final : public PlatformBackend {
  public:
     explicit MacOsBackend(platform::Desktop desktop) : desktop_(std::move(desktop)) {}
     ~MacOsBackend() override { release_input(); }

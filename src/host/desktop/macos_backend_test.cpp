@@ -129,6 +129,7 @@ TEST_F(MacOsBackendTest, TurnsButtonStatesIntoEvents) {
     for (const auto& [buttons, events] : steps) {
         ASSERT_TRUE(backend.mouse({.x = 3, .y = 4, .buttons = buttons}));
         std::vector<std::string> expected;
+        expected.reserve(events.size());
         for (const std::string& event : events) expected.push_back(event + " at 3,4");
         EXPECT_EQ(desktop.take_posted(), expected);
         EXPECT_EQ(backend.mouse_buttons(), buttons);

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <future>
 
 #include "base/utf8.h"
@@ -15,7 +16,7 @@ using ::testing::ElementsAre;
 using testing::TestWindow;
 using testing::VirtualDisplay;
 
-constexpr std::uint16_t kA = 0, kQ = 12, kOne = 18, kLeftShift = 56, kKeypadOne = 83;
+constexpr std::uint16_t kA = 0, kZ = 6, kQ = 12, kOne = 18, kLeftShift = 56, kRightAlt = 61, kKeypadOne = 83;
 
 class XInput : public ::testing::Test {
  protected:
@@ -74,6 +75,17 @@ TEST_F(XInput, AKeyComesWithItsModifiers) {
     tap(kKeypadOne, KeyModifier::kKeypad);
     tap(kQ);
     EXPECT_EQ(window.typed(8), "aAA1AA1q");
+}
+
+TEST_F(XInput, KeysAreThoseOfTheLayout) {
+    ASSERT_EQ(std::system("setxkbmap -layout de"), 0);
+    tap(kZ);
+    ASSERT_TRUE(input.key(kRightAlt, true, KeyModifier::kOption));
+    tap(kQ, KeyModifier::kOption);
+    ASSERT_TRUE(input.key(kRightAlt, false, 0));
+    ASSERT_TRUE(input.text(U'@'));
+    ASSERT_TRUE(input.text(U'ß'));
+    EXPECT_EQ(window.typed(5), "y@@ß");
 }
 
 TEST_F(XInput, AHeldKeyRepeatsOnlyWhenTold) {

@@ -14,7 +14,9 @@ namespace {
 
 using namespace capture_error;
 
-char* const kNotAttached = reinterpret_cast<char*>(-1);
+bool is_attached(const XShmSegmentInfo& segment) {
+    return segment.shmaddr && reinterpret_cast<std::intptr_t>(segment.shmaddr) != -1;
+}
 
 }  // namespace
 
@@ -44,7 +46,7 @@ std::expected<std::unique_ptr<XScreenImage>, CaptureError> XScreenImage::of(XCon
     segment.shmid = shmget(IPC_PRIVATE, size, IPC_CREAT | 0600);
     if (segment.shmid < 0) return fail(OsError{errno, "no shared memory for the X display"});
     segment.shmaddr = static_cast<char*>(shmat(segment.shmid, nullptr, 0));
-    const bool attached = segment.shmaddr != kNotAttached && XShmAttach(connection.get(), &segment);
+    const bool attached = is_attached(segment) && XShmAttach(connection.get(), &segment);
     const bool accepted = connection.done() && attached;
     shmctl(segment.shmid, IPC_RMID, nullptr);  // it goes once both sides have let go of it
     if (!accepted) return fail(OsError{-1, "the X server can't use the shared memory"});
@@ -55,7 +57,7 @@ std::expected<std::unique_ptr<XScreenImage>, CaptureError> XScreenImage::of(XCon
 XScreenImage::~XScreenImage() {
     if (!image_) return;
     if (image_->data) XShmDetach(connection_.get(), &segment_);
-    if (segment_.shmaddr && segment_.shmaddr != kNotAttached) shmdt(segment_.shmaddr);
+    if (is_attached(segment_)) shmdt(segment_.shmaddr);
     image_->data = nullptr;
     XDestroyImage(image_);
 }
