@@ -16,6 +16,7 @@ enum class CaptureUnavailableKind : std::uint16_t {
     DesktopInaccessible = 2,
     PermissionDenied = 3,
 };
+DEBUG_ENUM(CaptureUnavailableKind, Unspecified, SecureDesktop, DesktopInaccessible, PermissionDenied)
 
 /// `secure_desktop` and so on: its name in log lines and messages.
 std::string_view capture_unavailable_name(CaptureUnavailableKind kind);

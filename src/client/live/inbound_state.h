@@ -37,7 +37,7 @@ struct RefusedByClient {
 };
 struct HostScreenUnavailable {
     protocol::CaptureUnavailableKind kind;
-    bool operator==(const HostScreenUnavailable&) const = default;
+    DEBUG_PAYLOAD(HostScreenUnavailable, kind)
 };
 
 }  // namespace link_loss

@@ -1,0 +1,249 @@
+#include <fmt/format.h>
+#include <sys/resource.h>
+
+#include <charconv>
+#include <iostream>
+#include <map>
+#include <nlohmann/json.hpp>
+
+#include "base/hex.h"
+#include "base/utf8.h"
+#include "base/words.h"
+#include "client/connect/connect.h"
+#include "client/connect/host_version_floor.h"
+#include "picture_file.h"
+#include "transport/connect_error.h"
+#include "viewer.h"
+
+/// A controller without a window. Does what the lines on its input say, answers each with "ok" or
+/// "failed: ...", and ends with the session's figures as one line of JSON.
+namespace quillomar::e2e {
+namespace {
+
+using client::session_command::Input;
+using protocol::InputEventPacket;
+using protocol::KeyEventAction;
+using protocol::PointerAction;
+
+constexpr std::string_view kUsage =
+    "usage: quillomar-controller HOST_ID ADDRESS [--key=HEX|--password=TEXT|--code=TEXT]\n"
+    "and on standard input, a line each:\n"
+    "  text TEXT        types the text\n"
+    "  press|down|up K  a key: a letter, a digit, Enter, Tab, Shift ..., or its HID usage\n"
+    "  move X Y         moves the pointer\n"
+    "  button MASK      holds these mouse buttons: 1 the left one, 2 the right one, 0 none\n"
+    "  wheel DX DY      turns the wheel, in pixels\n"
+    "  wait SECONDS\n"
+    "  save FILE        writes the newest picture, with the pointer, as PNG\n";
+
+const std::map<std::string, std::uint32_t, std::less<>> kKeys = {
+    {"Enter", 0x28}, {"Escape", 0x29},  {"Backspace", 0x2A}, {"Tab", 0x2B},
+    {"Space", 0x2C}, {"Right", 0x4F},   {"Left", 0x50},      {"Down", 0x51},
+    {"Up", 0x52},    {"Control", 0xE0}, {"Shift", 0xE1},     {"Alt", 0xE2}};
+
+struct Failure {
+    std::string text;
+};
+
+double number(std::string_view text) {
+    double value = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+    if (error != std::errc() || end != text.data() + text.size())
+        throw Failure{"no number: " + std::string(text)};
+    return value;
+}
+
+std::uint32_t key_usage(std::string_view name) {
+    if (const auto found = kKeys.find(name); found != kKeys.end()) return found->second;
+    if (name.size() == 1 && name[0] >= 'a' && name[0] <= 'z') return 4 + name[0] - 'a';
+    if (name.size() == 1 && name[0] >= '1' && name[0] <= '9') return 0x1E + name[0] - '1';
+    if (name == "0") return 0x27;
+    if (const auto usage = name.starts_with("0x") ? base::parse_u64(name.substr(2), 16) : std::nullopt) {
+        return static_cast<std::uint32_t>(*usage);
+    }
+    throw Failure{"no such key: " + std::string(name)};
+}
+
+std::int32_t fixed(double value) { return static_cast<std::int32_t>(value * 65536); }
+
+class Controller {
+ public:
+    Controller(client::Session& session, Viewer& viewer)
+        : input_(session.command_sender()), viewer_(viewer) {}
+
+    void run(std::string_view line) {
+        const std::size_t space = std::min(line.find(' '), line.size());
+        const std::string_view command = line.substr(0, space);
+        const std::string_view rest = line.substr(std::min(space + 1, line.size()));
+        const auto words = base::split_whitespace(rest);
+        const auto word = [&](std::size_t index) {
+            if (index >= words.size()) throw Failure{"incomplete: " + std::string(line)};
+            return words[index];
+        };
+        if (command == "text") return type(rest);
+        if (command == "down") return key(word(0), KeyEventAction::Down);
+        if (command == "up") return key(word(0), KeyEventAction::Up);
+        if (command == "press") {
+            key(word(0), KeyEventAction::Down);
+            return key(word(0), KeyEventAction::Up);
+        }
+        if (command == "move") return move(number(word(0)), number(word(1)));
+        if (command == "button") return hold(static_cast<std::uint16_t>(number(word(0))));
+        if (command == "wheel") return turn_wheel(number(word(0)), number(word(1)));
+        if (command == "wait") {
+            std::this_thread::sleep_for(std::chrono::duration<double>(number(word(0))));
+            return;
+        }
+        if (command == "save") return save(std::string(rest));
+        throw Failure{"no such command: " + std::string(command)};
+    }
+
+ private:
+    using Body = decltype(InputEventPacket::body);
+
+    void send(Body body) const {
+        const auto sent =
+            input_.send(Input{{.client_time_us = base::unix_time_us(), .body = std::move(body)}});
+        if (!sent) throw Failure{transport::message(sent.error())};
+    }
+
+    void type(std::string_view text) const {
+        for (std::size_t at = 0; at < text.size();) {
+            const base::CodePoint character = base::code_point_at(text, at);
+            if (character.length == 0) throw Failure{"the text is not UTF-8"};
+            send(protocol::KeyboardPayload{.logical_codepoint = character.value,
+                                           .action = KeyEventAction::TextCommit});
+            at += character.length;
+        }
+    }
+    void key(std::string_view name, KeyEventAction action) const {
+        send(protocol::KeyboardPayload{.hid_usage = key_usage(name), .action = action});
+    }
+    void move(double x, double y) {
+        x_ = static_cast<std::uint32_t>(fixed(x));
+        y_ = static_cast<std::uint32_t>(fixed(y));
+        send(protocol::MousePayload{.action = PointerAction::Move, .buttons = buttons_, .x = x_, .y = y_});
+    }
+    void hold(std::uint16_t buttons) {
+        const auto action = buttons & ~buttons_ ? PointerAction::ButtonDown : PointerAction::ButtonUp;
+        buttons_ = buttons;
+        send(protocol::MousePayload{.action = action, .buttons = buttons, .x = x_, .y = y_});
+    }
+    void turn_wheel(double x, double y) const {
+        send(protocol::ScrollPayload{
+            .axis = protocol::ScrollAxis::Both, .delta_x = fixed(x), .delta_y = fixed(y), .x = x_, .y = y_});
+    }
+    void save(const std::string& file) const {
+        const auto frame = viewer_.seen().newest;
+        if (!frame) throw Failure{"no picture"};
+        if (!write_png(file, picture_with_pointer(*frame))) throw Failure{"can't write " + file};
+    }
+
+    client::SessionCommandSender input_;
+    Viewer& viewer_;
+    std::uint32_t x_ = 0, y_ = 0;
+    std::uint16_t buttons_ = 0;
+};
+
+double milliseconds(Duration duration) { return std::chrono::duration<double, std::milli>(duration).count(); }
+
+double processor_ms() {
+    rusage used{};
+    getrusage(RUSAGE_SELF, &used);
+    const auto of = [](const timeval& time) { return time.tv_sec * 1e3 + time.tv_usec / 1e3; };
+    return of(used.ru_utime) + of(used.ru_stime);
+}
+
+std::string figures(const Viewer::Seen& seen, const client::VideoRuntimeStats& stats, Instant start,
+                    Instant connected) {
+    const Spread latency = spread_of(seen.latencies);
+    const double seconds = milliseconds(seen.last_at - seen.first_at) / 1e3;
+    nlohmann::ordered_json json = {
+        {"connected_ms", milliseconds(connected - start)},
+        {"first_picture_ms", seen.pictures ? milliseconds(seen.first_at - start) : -1},
+        {"pictures", seen.pictures},
+        {"pictures_per_second", seconds > 0 ? static_cast<double>(seen.pictures - 1) / seconds : 0},
+        {"round_trip_ms", stats.counts.round_trip ? milliseconds(*stats.counts.round_trip) : -1},
+        {"capture_to_picture_ms", {{"median", latency.median}, {"percentile_95", latency.percentile_95}}},
+        {"processor_ms", processor_ms()}};
+    if (seen.lost) json["lost"] = *seen.lost;
+    return json.dump();
+}
+
+bool read_option(std::string_view argument, client::ConnectParams& request) {
+    const auto value = [&](std::string_view name) -> std::optional<std::string_view> {
+        if (!argument.starts_with(name)) return std::nullopt;
+        return argument.substr(name.size());
+    };
+    if (const auto hex = value("--key=")) {
+        const auto key = base::from_hex(*hex);
+        if (!key || key->size() != request.device_signing_key.size()) return false;
+        std::copy(key->begin(), key->end(), request.device_signing_key.data());
+        return true;
+    }
+    for (const auto& [name, flags] : {std::pair("--password=", 0), std::pair("--code=", 1)}) {
+        if (const auto text = value(name)) {
+            request.password =
+                protocol::AuthPasswordSubmit{static_cast<std::uint8_t>(flags), {text->begin(), text->end()}};
+            return true;
+        }
+    }
+    return false;
+}
+
+int run(const std::vector<std::string>& arguments) {
+    const auto address = arguments.size() < 2 ? std::nullopt : base::SocketAddress::parse(arguments[1]);
+    client::ConnectParams request;
+    crypto::fill_random(request.device_signing_key.mutable_view());
+    bool understood = address.has_value();
+    for (std::size_t i = 2; understood && i < arguments.size(); ++i)
+        understood = read_option(arguments[i], request);
+    if (!understood) {
+        fmt::print(stderr, "{}", kUsage);
+        return 2;
+    }
+    request.host_id = arguments[0];
+    request.direct_address = *address;
+    request.timeout = 5s;
+
+    const Instant start = base::monotonic_now();
+    auto connected = client::connect_blocking_with_controller_custody(request);
+    if (!connected) {
+        fmt::print("failed: {}\n", transport::message(connected.error()));
+        return 1;
+    }
+    client::Session& session = **connected;
+    const Instant connected_at = base::monotonic_now();
+    if (const auto started = session.start_data_plane(1920, 1080, client::current_host_floor_policy());
+        !started) {
+        fmt::print("failed: {}\n", transport::message(started.error()));
+        return 1;
+    }
+    std::optional<Viewer> viewer(session);
+    if (!viewer->wait_for_picture(base::monotonic_now() + 5s)) {
+        fmt::print("failed: no picture: {}\n", viewer->seen().lost.value_or("none has come"));
+        return 1;
+    }
+    fmt::print("ok\n");
+    std::fflush(stdout);
+
+    Controller controller(session, *viewer);
+    for (std::string line; std::getline(std::cin, line);) {
+        try {
+            controller.run(line);
+            fmt::print("ok\n");
+        } catch (const Failure& failure) {
+            fmt::print("failed: {}\n", failure.text);
+        }
+        std::fflush(stdout);
+    }
+    const Viewer::Seen seen = viewer->seen();
+    viewer.reset();
+    fmt::print("{}\n", figures(seen, session.video_runtime_stats(), start, connected_at));
+    return 0;
+}
+
+}  // namespace
+}  // namespace quillomar::e2e
+
+int main(int count, char** values) { return quillomar::e2e::run({values + 1, values + count}); }
