@@ -51,11 +51,14 @@ class Attempt : public transport::UdpFrameTransport {
         TRY(DrainedFrame received, receive());
         const auto* frame = std::get_if<protocol::Frame>(&received);
         if (frame == nullptr) return received;
-        if (is_first_hello()) answer_takes_ += base::monotonic_now() - sent_at_;
-        if (frame->payload_type == PayloadType::HsHostAuth) host_auth_came_ = true;
-        if (frame->payload_type != PayloadType::HsFinished || host_auth_came_) return received;
+        const PayloadType type = frame->payload_type;
+        if (type == PayloadType::HsHelloRetryCookie && is_first_hello()) {
+            answer_takes_ += base::monotonic_now() - sent_at_;
+        }
+        if (type == PayloadType::HsHostAuth) host_auth_came_ = true;
+        if (type != PayloadType::HsFinished || host_auth_came_) return received;
         early_finished_ = *frame;
-        return recv_frame_for_handshake_drain();
+        return transport::Stray{};
     }
 
     /// Then no other attempt may follow: it counts as one of few tries and may have been good only once.

@@ -9,6 +9,10 @@
 
 namespace quillomar::client {
 
+/// The socket of a connection, ready for bursts of video.
+std::expected<std::shared_ptr<base::UdpSocket>, transport::ConnectError> open_socket(
+    const ConnectParams& params);
+
 struct UdpHandshake {
     std::shared_ptr<base::UdpSocket> socket;
     transport::ControllerSessions keys;
@@ -19,9 +23,5 @@ struct UdpHandshake {
 std::expected<UdpHandshake, transport::ConnectError> run_udp_handshake(
     std::shared_ptr<base::UdpSocket> socket, const ConnectParams& params, std::uint64_t connection_id,
     const transport::ConnectionSigner& signer);
-
-/// The socket of a connection, ready for bursts of video.
-std::expected<std::shared_ptr<base::UdpSocket>, transport::ConnectError> open_socket(
-    const ConnectParams& params);
 
 }  // namespace quillomar::client
