@@ -13,6 +13,7 @@
 #include "crypto/identifiers.h"
 #include "host/desktop/mock_backend.h"
 #include "host/session/controller_worker.h"
+#include "protocol/test_delay.h"
 #include "protocol/video_reassembler.h"
 #include "transport/controller_handshake.h"
 
@@ -205,14 +206,18 @@ class LoopbackController {
         ASSERT_TRUE(socket->send_to(frame.encode().value(), daemon_.address()));
     }
 
-    /// The next frame that the host sealed for this session; nothing when none comes in time.
+    /// The next frame that the host sealed for this session; nothing when none comes in time. Answers the
+    /// host's probes of the road meanwhile.
     std::optional<Frame> receive(Instant deadline) {
         Bytes datagram(2000);
         while (true) {
             auto received = socket->receive_from(datagram, deadline);
             if (!received) return std::nullopt;
             Frame frame = Frame::decode(ByteView(datagram).first(received->size)).value();
-            if (sessions->to_controller.decrypt_frame(frame)) return frame;
+            if (!sessions->to_controller.decrypt_frame(frame)) continue;
+            if (frame.payload_type != PayloadType::ControlTestDelay) return frame;
+            const auto probe = protocol::TestDelayBody::decode(frame.payload).value();
+            send(PayloadType::ControlTestDelay, probe.reply_with_loss(0).encode());
         }
     }
     std::optional<Frame> receive(PayloadType type, Duration timeout = 3s) {
