@@ -13,14 +13,15 @@ using protocol::VideoCodec;
 std::atomic<CodecPreference> preferred_codec = CodecPreference::Automatic;
 std::atomic<std::uint8_t> unusable_codecs = 0;  ///< bit n: the codec with number n
 
+/// Without a decoder the screen would stay black, whatever the user prefers.
 VideoCodec h264_or_vp9(const CodecSituation& situation) {
-    return situation.h264_unusable ? VideoCodec::Vp9 : VideoCodec::H264;
+    return situation.hardware_h264 && !situation.h264_unusable ? VideoCodec::H264 : VideoCodec::Vp9;
 }
 
 VideoCodec h265_or_less(const CodecSituation& situation) {
     if (!situation.h265_unusable) return VideoCodec::H265;
     const bool host_may = !situation.host || situation.host->has(VideoCodec::H264);
-    return situation.hardware_h264 && host_may ? h264_or_vp9(situation) : VideoCodec::Vp9;
+    return host_may ? h264_or_vp9(situation) : VideoCodec::Vp9;
 }
 
 }  // namespace
@@ -51,7 +52,7 @@ VideoCodec choose_codec(const CodecSituation& situation) {
     if (situation.hardware_h265 && situation.host && situation.host->has(VideoCodec::H265)) {
         return h265_or_less(situation);
     }
-    return situation.hardware_h264 ? h264_or_vp9(situation) : VideoCodec::Vp9;
+    return h264_or_vp9(situation);
 }
 
 protocol::VideoOptionsBody resolve_outgoing_video_options(const protocol::VideoOptionsBody& options,

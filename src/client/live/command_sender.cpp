@@ -8,6 +8,7 @@ namespace quillomar::client {
 namespace {
 
 using protocol::PayloadType;
+using protocol::VideoOptionsBody;
 using transport::ConnectError;
 using transport::connect_error::Protocol;
 
@@ -20,15 +21,6 @@ bool is_pointer_move(const protocol::InputEventPacket& event) {
     const auto* mouse = std::get_if<protocol::MousePayload>(&event.body);
     return mouse && (mouse->action == protocol::PointerAction::Move ||
                      mouse->action == protocol::PointerAction::Hover);
-}
-
-Outcome<ConnectError> send_options(const OutboundArbiter& outbound, SessionState& state,
-                                   const protocol::VideoOptionsBody& wanted) {
-    const protocol::VideoOptionsBody resolved = resolve_outgoing_video_options(wanted, state);
-    state.video_options.set(resolved);
-    return outbound.send(OutboundLane::Control, {.payload_type = PayloadType::ControlVideoOptions,
-                                                 .payload = resolved.encode(),
-                                                 .timestamp_us = base::unix_time_us()});
 }
 
 }  // namespace
@@ -45,6 +37,24 @@ OutboundCommand close_command(std::uint16_t code) {
     return {.payload_type = PayloadType::ControlClose,
             .payload = protocol::ControlCloseBody{.code = code, .detail = 0}.encode(),
             .timestamp_us = base::unix_time_us()};
+}
+
+std::expected<VideoOptionsBody, ConnectError> change_video_options(
+    const OutboundArbiter& outbound, SessionState& state,
+    const std::function<void(VideoOptionsBody&)>& change) {
+    using Sent = std::expected<VideoOptionsBody, ConnectError>;
+    return state.video_options.change([&](VideoOptionsBody& current) -> Sent {
+        VideoOptionsBody wanted = current;
+        change(wanted);
+        if (!wanted.with_flags(wanted.flags)) return fail(Protocol{"video keyframe option encode failed"});
+        wanted = resolve_outgoing_video_options(wanted, state);
+        TRY_DO(outbound.send(OutboundLane::Control, {.payload_type = PayloadType::ControlVideoOptions,
+                                                     .payload = wanted.encode(),
+                                                     .timestamp_us = base::unix_time_us()}));
+        current = wanted;
+        current.flags &= static_cast<std::uint8_t>(~VideoOptionsBody::kKeyframe);
+        return wanted;
+    });
 }
 
 Outcome<ConnectError> check_host_verdict(const SessionState& state) {
@@ -85,7 +95,9 @@ SessionCommandSender::Result SessionCommandSender::run(const session_command::In
 }
 
 SessionCommandSender::Result SessionCommandSender::run(const session_command::VideoOptions& wanted) const {
-    return send_options(outbound_, *state_, wanted.options);
+    TRY_DO(change_video_options(outbound_, *state_,
+                                [&](VideoOptionsBody& options) { options = wanted.options; }));
+    return {};
 }
 
 SessionCommandSender::Result SessionCommandSender::run(
@@ -110,10 +122,11 @@ SessionCommandSender::Result SessionCommandSender::run(
 
 SessionCommandSender::Result SessionCommandSender::run(const session_command::SetVisible& wanted) const {
     if (state_->visible.exchange(wanted.visible) == wanted.visible) return {};
-    protocol::VideoOptionsBody options = state_->video_options.get();
-    const std::uint16_t known = state_->visible_fps_milli;
-    options.max_fps_milli = !wanted.visible ? kHiddenFpsMilli : known != 0 ? known : kVisibleFpsMilli;
-    return send_options(outbound_, *state_, options);
+    TRY_DO(change_video_options(outbound_, *state_, [&](VideoOptionsBody& options) {
+        const std::uint16_t known = state_->visible_fps_milli;
+        options.max_fps_milli = !state_->visible ? kHiddenFpsMilli : known != 0 ? known : kVisibleFpsMilli;
+    }));
+    return {};
 }
 
 SessionCommandSender::Result SessionCommandSender::run(const session_command::Close& close) const {

@@ -15,7 +15,6 @@ namespace {
 
 using namespace decode_result;
 using protocol::VideoCodec;
-using protocol::VideoOptionsBody;
 
 constexpr std::uint64_t kFramesToJudgeBy = 8;
 constexpr Duration kAskRateEvery = 1s;
@@ -130,16 +129,11 @@ void DecodedFrameDrain::adapt_frame_rate(Instant now) {
     const std::uint16_t wanted = fps_milli_to_ask_for();
     if (wanted == 0) return;
 
-    const VideoOptionsBody current = state_->video_options.get();
+    const std::uint16_t current = state_->video_options.get().max_fps_milli;
     const bool asked_lately = rate_asked_at_ && now - *rate_asked_at_ < kRepeatRateAfter;
-    if (asked_lately && nearly_the_same(current.max_fps_milli, wanted)) return;
+    if (asked_lately && nearly_the_same(current, wanted)) return;
     rate_asked_at_ = now;
-    auto options = current.with_flags(current.flags & ~VideoOptionsBody::kKeyframe);
-    if (!options) return;
-    options->max_fps_milli = wanted;
-    if (!requests_.send_video_options(*options)) return;
-    // Only this field: the user may have changed another one meanwhile.
-    state_->video_options.change([&](VideoOptionsBody& now_wanted) { now_wanted.max_fps_milli = wanted; });
+    (void)requests_.limit_frame_rate(wanted);
 }
 
 /// 0 when nothing is known yet.

@@ -66,7 +66,6 @@ TEST_F(Drain, PassesOnWhatTheDecoderNeeds) {
     EXPECT_EQ(asked_after(KeyframeNeeded{"decode-failed"})->flags, VideoOptionsBody::kKeyframe);
     EXPECT_TRUE(requests.awaiting_keyframe);
 
-    set_codec_preference(CodecPreference::H264);
     DecoderFailing failing{.trouble = {.kind = DecoderTrouble::Kind::Stalled,
                                        .elapsed = 1600ms,
                                        .fed = 20,
@@ -76,18 +75,17 @@ TEST_F(Drain, PassesOnWhatTheDecoderNeeds) {
                            .width = 640,
                            .height = 480};
     now += 10s;
-    EXPECT_EQ(asked_after(failing)->codec, VideoCodec::H264);
+    EXPECT_TRUE(asked_after(failing));
+    EXPECT_TRUE(counters.counts.last_decoder_issue.ends_with("action=rebuild+keyframe"));
     failing.trouble.repeated = true;
     EXPECT_EQ(asked_after(failing)->codec, VideoCodec::Vp9);
     EXPECT_EQ(counters.counts.last_decoder_issue,
               "stalled codec=H.264 640x480 backend=videotoolbox fed=20 decoded=0 errors=1 over=1600ms "
               "action=switch-to-VP9");
-    state->failing_codecs = 0;
 
     EXPECT_EQ(asked_after(CodecUnusable{"no picture within budget", VideoCodec::H264})->codec,
               VideoCodec::Vp9);
     EXPECT_TRUE(codec_id_proved_unusable(VideoCodec::H264));
-    set_codec_preference(CodecPreference::Automatic);
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "client/live/codec_choice.h"
+#include "client/live/command_sender.h"
 #include "transport/connection_diagnostics.h"
 
 namespace quillomar::client {
@@ -28,22 +28,15 @@ Outcome<ConnectError> VideoRequests::send_keyframe_request(std::string_view reas
 }
 
 std::expected<VideoOptionsBody, ConnectError> VideoRequests::resend_video_options() {
-    const VideoOptionsBody current = state_->video_options.get();
-    auto options = current.with_flags(current.flags | VideoOptionsBody::kKeyframe);
-    if (!options) {
-        return fail(transport::connect_error::Protocol{"video keyframe option encode failed"});
-    }
-    return send_video_options(*options);
+    return change_video_options(
+        outbound_, *state_, [](VideoOptionsBody& options) { options.flags |= VideoOptionsBody::kKeyframe; });
 }
 
-std::expected<VideoOptionsBody, ConnectError> VideoRequests::send_video_options(
-    const VideoOptionsBody& options) {
-    const VideoOptionsBody resolved = resolve_outgoing_video_options(options, *state_);
-    state_->video_options.change([&](VideoOptionsBody& current) { current.codec = resolved.codec; });
-    TRY_DO(outbound_.send(OutboundLane::Control, {.payload_type = protocol::PayloadType::ControlVideoOptions,
-                                                  .payload = resolved.encode(),
-                                                  .timestamp_us = base::unix_time_us()}));
-    return resolved;
+Outcome<ConnectError> VideoRequests::limit_frame_rate(std::uint16_t max_fps_milli) {
+    TRY_DO(change_video_options(outbound_, *state_, [max_fps_milli](VideoOptionsBody& options) {
+        options.max_fps_milli = max_fps_milli;
+    }));
+    return {};
 }
 
 }  // namespace quillomar::client

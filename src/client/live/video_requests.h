@@ -29,10 +29,8 @@ class VideoRequests {
     /// as a keyframe request.
     std::expected<protocol::VideoOptionsBody, transport::ConnectError> resend_video_options();
 
-    /// Makes these the current options, with a codec that both sides can use, and sends them. Gives them back
-    /// as they were sent.
-    std::expected<protocol::VideoOptionsBody, transport::ConnectError> send_video_options(
-        const protocol::VideoOptionsBody& options);
+    /// Has the host send at most this many thousandths of a frame a second.
+    Outcome<transport::ConnectError> limit_frame_rate(std::uint16_t max_fps_milli);
 
  private:
     std::shared_ptr<SessionState> state_;

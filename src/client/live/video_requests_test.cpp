@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "client/live/codec_choice.h"
+#include "client/live/command_sender.h"
 #include "client/testing/live_host.h"
 
 namespace quillomar::client {
@@ -10,16 +11,40 @@ namespace {
 
 using protocol::CodecCapabilities;
 using protocol::VideoCodec;
+using protocol::VideoOptionsBody;
 
-TEST(KeyframeRequests, BecomeRareWhileNothingIsDecoded) {
+struct VideoWishes : ::testing::Test {
     testing::LiveHost host;
     EstablishedConnection connection = host.connection();
     const OutboundArbiter outbound =
         OutboundArbiter::spawn(connection.transport->clone_sender(), std::move(connection.keys.to_host), 1)
             .value();
+    std::shared_ptr<SessionState> state = std::make_shared<SessionState>(ConnectionPath::Direct);
+};
+
+TEST_F(VideoWishes, AreHeardInTheOrderInWhichTheyHold) {
+    std::thread other;
+    const auto slow_change = [&](VideoOptionsBody& options) {
+        options.flags = VideoOptionsBody::kKeyframe | VideoOptionsBody::kFullChroma;
+        other = std::thread([&] {
+            EXPECT_TRUE(change_video_options(outbound, *state, [](auto& after) { after.ratio_milli = 500; }));
+        });
+        std::this_thread::sleep_for(30ms);
+    };
+    EXPECT_TRUE(change_video_options(outbound, *state, slow_change));
+    other.join();
+    const auto heard = [&] { return VideoOptionsBody::decode(host.hear().value().payload).value(); };
+    EXPECT_EQ(heard().ratio_milli, 1000);
+    const VideoOptionsBody last = heard();
+    EXPECT_EQ(last.ratio_milli, 500);
+    EXPECT_EQ(last.flags, VideoOptionsBody::kFullChroma) << "a keyframe is wished for once";
+    EXPECT_EQ(state->video_options.get(), last);
+}
+
+TEST_F(VideoWishes, ForKeyframesBecomeRareWhileNothingIsDecoded) {
     const Instant start{1h};
     VideoRuntimeCounters counters(start);
-    VideoRequests requests(std::make_shared<SessionState>(ConnectionPath::Direct), outbound, counters);
+    VideoRequests requests(state, outbound, counters);
 
     std::vector<int> sent_at;
     for (int second = 0; second <= 26; ++second) {
@@ -50,7 +75,8 @@ TEST(CodecChoice, FollowsPreferenceHardwareAndHost) {
          VideoCodec::H264},
         {{.preference = Automatic, .host = neither, .h264_unusable = true, .hardware_h264 = true},
          VideoCodec::Vp9},
-        {{.preference = H264, .host = neither}, VideoCodec::H264},
+        {{.preference = H264, .host = neither, .hardware_h264 = true}, VideoCodec::H264},
+        {{.preference = H264, .host = both}, VideoCodec::Vp9},
         {{.preference = Vp8, .host = both, .hardware_h264 = true}, VideoCodec::Vp8},
         {{.preference = Av1, .host = both}, VideoCodec::Av1},
         {{.preference = H265, .host = {}, .h265_unusable = true, .hardware_h264 = true}, VideoCodec::H264},
