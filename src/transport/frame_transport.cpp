@@ -41,10 +41,11 @@ std::expected<bool, ConnectError> UdpFrameTransport::recv_frame_with_timeout(Fra
     if (timeout <= Duration::zero()) return false;
     const auto deadline = base::deadline_after(timeout);
     if (!arrived_) arrived_.emplace();
-    for (int i = 0; i < kMostFramesAtOnce; ++i) {
+    // Goes on to the end of a batch: nobody would be told of what stays in it.
+    for (int i = 0; i < kMostFramesAtOnce || next_arrived_ < arrived_->size(); ++i) {
         while (next_arrived_ == arrived_->size()) {
-            if (auto received = socket_->try_receive(*arrived_); !received) return fail(Io{received.error()});
             next_arrived_ = 0;
+            if (auto received = socket_->try_receive(*arrived_); !received) return fail(Io{received.error()});
             if (arrived_->size() > 0) break;
             auto ready = base::wait_until_ready(socket_->fd(), POLLIN, deadline);
             if (!ready) return fail(Io{ready.error()});
@@ -52,7 +53,8 @@ std::expected<bool, ConnectError> UdpFrameTransport::recv_frame_with_timeout(Fra
         }
         const std::size_t index = next_arrived_++;
         // Anyone can send the rest, even under the peer's address, so it must not end a session.
-        if (arrived_->source(index) == peer_ && Frame::decode_into(frame, arrived_->bytes(index))) return true;
+        if (arrived_->source(index) == peer_ && Frame::decode_into(frame, arrived_->bytes(index)))
+            return true;
     }
     return false;
 }

@@ -77,6 +77,16 @@ TEST_F(UdpTransport, PassesOverWhatAnyoneCanSend) {
     EXPECT_EQ(received.seq, 2u);
 }
 
+TEST_F(UdpTransport, LeavesNothingBehindThatTheSocketNoLongerTellsOf) {
+    ASSERT_TRUE(own->set_receive_buffer(1 << 20));
+    send(peer, ping(1).encode().value());
+    for (int i = 0; i < 256; ++i) send(stranger, bytes_of("noise"));
+    send(peer, ping(2).encode().value());
+    EXPECT_TRUE(transport.recv_frame_with_timeout(received, 5s).value());
+    EXPECT_TRUE(transport.recv_frame_with_timeout(received, 5s).value());
+    EXPECT_EQ(received.seq, 2u);
+}
+
 TEST_F(UdpTransport, IsNotHeldUpByAFlood) {
     std::atomic<bool> over = false;
     auto flood = base::Thread::start("flood", [&] {
