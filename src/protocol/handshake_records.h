@@ -15,8 +15,8 @@
 ///
 ///     controller                                     host
 ///     ClientHello, without a cookie       ->
-///                                         <-         HelloRetryCookie: prove that you receive at your
-///                                         address
+///                                         <-         HelloRetryCookie: prove that you receive
+///                                                    at your address
 ///     ClientHello, with the cookie        ->
 ///                                         <-         HostHello: identity, ephemeral keys, capability record
 ///     ClientAuth: ciphertext, signature   ->

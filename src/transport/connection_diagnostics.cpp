@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <deque>
 #include <filesystem>
 #include <limits>
@@ -11,6 +10,7 @@
 
 #include "base/clock.h"
 #include "base/debug_file.h"
+#include "base/environment.h"
 #include "base/utf8.h"
 
 namespace quillomar::transport {
@@ -27,7 +27,7 @@ struct Ring {
 };
 
 Ring& ring() {
-    static Ring instance;
+    static Ring& instance = *new Ring;  // outlives the threads that still record while the process ends
     return instance;
 }
 
@@ -61,8 +61,7 @@ std::string event_json(std::string_view step, std::string_view event,
 }
 
 std::filesystem::path dump_folder() {
-    const char* folder = std::getenv("QUILLOMAR_CONNECT_DIAG_DIR");
-    return folder && base::is_utf8(std::string_view(folder)) ? folder : "/tmp";
+    return base::environment("QUILLOMAR_CONNECT_DIAG_DIR").value_or("/tmp");
 }
 
 }  // namespace

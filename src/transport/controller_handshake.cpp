@@ -1,7 +1,5 @@
 #include "transport/controller_handshake.h"
 
-#include <sodium.h>
-
 #include "base/result.h"
 #include "crypto/identifiers.h"
 #include "transport/connection_diagnostics.h"
@@ -23,7 +21,7 @@ namespace {
 
 CandidateNonce random_nonce() {
     CandidateNonce nonce;
-    randombytes_buf(nonce.data(), nonce.size());
+    crypto::fill_random(nonce);
     return nonce;
 }
 
