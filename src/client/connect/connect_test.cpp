@@ -6,6 +6,7 @@
 #include <set>
 #include <thread>
 
+#include "protocol/control_close.h"
 #include "transport/connection_diagnostics.h"
 #include "transport/testing/loopback_host.h"
 
@@ -137,6 +138,37 @@ TEST(Connect, GivesUpOnASilentHostWhenTheTimeIsOver) {
               "rendezvous: expected HsHelloRetryCookie, skipped 0 stale frame(s), timed out");
     EXPECT_GE(base::monotonic_now() - start, 700ms);
     EXPECT_LT(base::monotonic_now() - start, 3s);
+}
+
+Frame busy_notice() {
+    Frame notice;
+    notice.payload_type = PayloadType::ControlClose;
+    notice.payload = protocol::ControlCloseBody{protocol::ControlCloseBody::kHostBusy, {}}.encode();
+    return notice;
+}
+
+TEST(Connect, TellsSoonThatTheHostIsBusy) {
+    UdpHost host;
+    host.host.network = [](const Frame& frame) {
+        return std::vector{frame.payload_type == PayloadType::HsChunk ? busy_notice() : frame};
+    };
+    host.start();
+    const Instant start = base::monotonic_now();
+    EXPECT_EQ(failure(host.params()), "rendezvous: host busy: another controller holds this host");
+    EXPECT_LT(base::monotonic_now() - start, 5s);
+}
+
+TEST(Connect, GetsPastARefusalThatIsForgedOrPasses) {
+    UdpHost host;
+    host.host.network = [chunks = 0](const Frame& frame) mutable -> std::vector<Frame> {
+        if (frame.payload_type != PayloadType::HsChunk) return {frame};
+        const int attempt = chunks++ / 2;  // the HostHello comes in two
+        if (attempt == 0) return {};
+        if (attempt <= 3) return {busy_notice()};
+        return {busy_notice(), frame};
+    };
+    host.start();
+    EXPECT_EQ(failure(host.params()), "");
 }
 
 TEST(Connect, RefusesWhatCannotWork) {

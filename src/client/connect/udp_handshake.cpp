@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "protocol/control_close.h"
 #include "transport/connection_diagnostics.h"
 
 namespace quillomar::client {
@@ -18,11 +19,17 @@ constexpr std::size_t kReceiveBuffer = 4 << 20;
 
 /// How long the host may think about an answer in the first attempt; each further one adds half of that.
 constexpr Duration kHostThinks = 150ms;
-constexpr int kTries = 3;  ///< for each message of an attempt
+constexpr int kTries = 3;     ///< for each message of an attempt
+constexpr int kRefusals = 3;  ///< a host needs a moment to end its last session
 
 bool timed_out(const ConnectError& error) {
     const auto* io = std::get_if<connect_error::Io>(&error);
     return io != nullptr && io->error.kind() == base::IoErrorKind::TimedOut;
+}
+
+bool says_busy(const protocol::Frame& frame) {
+    return frame.payload_type == PayloadType::ControlClose &&
+           protocol::ControlCloseBody::decode(frame.payload).code == protocol::ControlCloseBody::kHostBusy;
 }
 
 /// One attempt at the handshake over a network that loses and reorders datagrams. Repeats the last message
@@ -52,6 +59,11 @@ class Attempt : public transport::UdpFrameTransport {
         const auto* frame = std::get_if<protocol::Frame>(&received);
         if (frame == nullptr) return received;
         const PayloadType type = frame->payload_type;
+        if (says_busy(*frame) && !password_shown()) {
+            // Anyone can say so: a genuine answer may still be on its way.
+            refused_ = true;
+            give_up_at_ = std::min(give_up_at_, repeat_at_);
+        }
         if (type == PayloadType::HsHelloRetryCookie && is_first_hello()) {
             answer_takes_ += base::monotonic_now() - sent_at_;
         }
@@ -63,6 +75,8 @@ class Attempt : public transport::UdpFrameTransport {
 
     /// Then no other attempt may follow: it counts as one of few tries and may have been good only once.
     bool password_shown() const { return last_.payload_type == PayloadType::AuthPassword; }
+    /// Whether the host, or someone in its name, called it busy.
+    bool refused() const { return refused_; }
 
  private:
     bool is_first_hello() const { return last_.seq == 1 && last_.payload_type == PayloadType::HsClientHello; }
@@ -89,6 +103,7 @@ class Attempt : public transport::UdpFrameTransport {
     Instant sent_at_;
     Instant repeat_at_;
     Instant give_up_at_;
+    bool refused_ = false;
     bool host_auth_came_ = false;
     std::optional<protocol::Frame> early_finished_;  ///< overtook the message before it
 };
@@ -119,14 +134,20 @@ std::expected<UdpHandshake, ConnectError> run_udp_handshake(std::shared_ptr<base
     const Instant deadline = base::monotonic_now() + params.timeout;
     const transport::ControllerHandshakeRequest request{connection_id, params.host_id, params.password,
                                                         std::nullopt};
-    for (Duration host_thinks = kHostThinks;; host_thinks += kHostThinks / 2) {
+    int refusals = 0;
+    for (int number = 1;; ++number) {
         {
-            Attempt attempt(socket, *params.direct_address, host_thinks, deadline);
+            Attempt attempt(socket, *params.direct_address, kHostThinks * (number + 1) / 2, deadline);
             auto keys = transport::run_controller_handshake(attempt, signer, request);
             if (keys) return UdpHandshake{std::move(socket), *std::move(keys)};
             const bool unanswered = std::holds_alternative<connect_error::Rendezvous>(keys.error());
             if (!unanswered || attempt.password_shown() || base::monotonic_now() >= deadline) {
                 return fail(keys.error());
+            }
+            // After an attempt that got lost the host may be busy with that one, which passes.
+            if (attempt.refused()) ++refusals;
+            if (refusals == number && refusals == kRefusals) {
+                return fail(connect_error::Rendezvous{"host busy: another controller holds this host"});
             }
         }
         // The next attempt comes from another port: on this one the host may still wait for the rest.

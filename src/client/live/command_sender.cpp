@@ -130,9 +130,9 @@ SessionCommandSender::Result SessionCommandSender::run(const session_command::Se
 }
 
 SessionCommandSender::Result SessionCommandSender::run(const session_command::Close& close) const {
-    state_->close_code = close.code;
+    if (!state_->closing) state_->close_code = close.code;  // the first reason stays
     state_->closing = true;
-    auto queued = outbound_.send(OutboundLane::Control, close_command(close.code));
+    auto queued = outbound_.send(OutboundLane::Control, close_command(state_->close_code));
     state_->io_waker->wake();
     return queued;
 }

@@ -16,6 +16,7 @@ constexpr std::string_view kReadyPing = "quillomar-data-plane-ready-v1";
 constexpr std::string_view kEndedEarly = "session closed before the host version check completed";
 constexpr int kPings = 5;
 constexpr Duration kAnswerTime = 700ms;
+constexpr Duration kRepeatHintAfter = 250ms;
 constexpr Duration kVersionTime = 5s;
 
 std::uint32_t doubled(std::uint32_t length) {
@@ -33,10 +34,10 @@ std::expected<protocol::AckBody, ConnectError> Session::start_data_plane(std::ui
                       {"logical_height", std::to_string(logical_height)}});
     HostInfoProbe probe;
     TRY_DO(ping_inner(bytes_of(kReadyPing), probe));
-    TRY_DO(send_initial_display_hint(logical_width, logical_height));
 
     const Instant version_deadline = base::monotonic_now() + kVersionTime;
-    TRY(protocol::AckBody ack, wait_for_host(probe, policy.enforce, version_deadline));
+    const auto send_hint = [&] { return send_initial_display_hint(logical_width, logical_height); };
+    TRY(protocol::AckBody ack, wait_for_host(send_hint, probe, policy.enforce, version_deadline));
     const auto status = probe.status(base::monotonic_now());
     if (status) {
         const HostVersionCheck check(*status, probe.info(), policy);
@@ -103,11 +104,13 @@ Session::Result Session::send_initial_display_hint(std::uint32_t logical_width,
     return {};
 }
 
-/// Waits for the answer to the display hint and, when it decides on the session, for the host's version.
-std::expected<protocol::AckBody, ConnectError> Session::wait_for_host(HostInfoProbe& probe,
-                                                                      bool version_needed,
-                                                                      Instant version_deadline) {
-    const Instant ack_deadline = base::monotonic_now() + kAnswerTime;
+/// Waits for the answer to the display hint and, when it decides on the session, for the host's version. Asks
+/// again for either, as datagrams get lost.
+std::expected<protocol::AckBody, ConnectError> Session::wait_for_host(
+    const std::function<Result()>& send_hint, HostInfoProbe& probe, bool version_needed,
+    Instant version_deadline) {
+    Instant hint_due = base::monotonic_now();
+    const Instant ack_deadline = hint_due + kAnswerTime;
     std::optional<protocol::AckBody> ack;
     bool ended = false;
     auto look = [&](SessionInboundState& inbound) {
@@ -125,6 +128,10 @@ std::expected<protocol::AckBody, ConnectError> Session::wait_for_host(HostInfoPr
         if (ack && (version_known || !version_needed)) return *ack;
         if (ended) return fail(Protocol{kEndedEarly});
         if (now >= version_deadline) return fail(Protocol{"host version check did not complete"});
+        if (!ack && now >= hint_due) {
+            TRY_DO(send_hint());
+            hint_due = now + kRepeatHintAfter;
+        }
         state_->inbound.wait_until(
             std::min(now + HostInfoProbe::kStep, ack ? version_deadline : ack_deadline), look);
     }

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <expected>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -71,9 +72,9 @@ class Session {
     using Result = Outcome<transport::ConnectError>;
     Result ping_inner(ByteView payload, HostInfoProbe& probe);
     Result send_initial_display_hint(std::uint32_t logical_width, std::uint32_t logical_height);
-    std::expected<protocol::AckBody, transport::ConnectError> wait_for_host(HostInfoProbe& probe,
-                                                                            bool version_needed,
-                                                                            Instant version_deadline);
+    std::expected<protocol::AckBody, transport::ConnectError> wait_for_host(
+        const std::function<Result()>& send_hint, HostInfoProbe& probe, bool version_needed,
+        Instant version_deadline);
     transport::ConnectError refuse_host(const HostVersionCheck& check);
 
     std::string host_id_;

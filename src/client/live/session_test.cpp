@@ -73,13 +73,14 @@ struct LiveSession : ::testing::Test {
     }
 };
 
-TEST_F(LiveSession, StartsWhenTheHostAnswersTheSecondPing) {
+TEST_F(LiveSession, StartsWhenItsFirstMessagesAreLost) {
     EXPECT_EQ(send(session_command::Input{key(4, KeyEventAction::Down)}),
               "protocol: host version check has not accepted this host yet: no input or media before "
               "start_data_plane");
     auto started = start();
     ASSERT_TRUE(host.hear(PayloadType::ControlPing));
     echo_ping();
+    ASSERT_TRUE(host.hear(PayloadType::DisplayCapabilityHint));
     accept_display();
     EXPECT_EQ(started.get().value().width, 1600u);
     EXPECT_EQ(send(session_command::Input{key(4, KeyEventAction::Down)}), "ok");
@@ -99,11 +100,16 @@ TEST_F(LiveSession, RefusesAHostBelowTheFloor) {
     report_version({4, 1, 27});
     EXPECT_THAT(transport::message(started.get().error()),
                 ::testing::HasSubstr("version is 4.1.27 (reported)"));
-    EXPECT_EQ(ControlCloseBody::decode(host.hear(PayloadType::ControlClose).value().payload).code,
-              ControlCloseBody::kHostBelowVersionFloor);
     EXPECT_EQ(session->link_status().lost, LinkLossReason(link_loss::RefusedByClient{}));
     EXPECT_EQ(send(session_command::Input{key(4, KeyEventAction::Down)}),
               "protocol: host version check refused this host: no input or media");
+    session.reset();
+    int goodbyes = 0;
+    while (const auto close = host.hear(PayloadType::ControlClose, 100ms)) {
+        ++goodbyes;
+        EXPECT_EQ(ControlCloseBody::decode(close->payload).code, ControlCloseBody::kHostBelowVersionFloor);
+    }
+    EXPECT_GE(goodbyes, 2);
 }
 
 TEST_F(LiveSession, ShowsTheHostsPictureWithItsPointer) {
