@@ -39,8 +39,10 @@ Outcome<std::string> open_frame(const PasswordExchange& exchange, ReceivedFrame&
     if (received.source != exchange.peer) return fail(std::string("authorization password peer mismatch"));
     if (frame.connection_id != exchange.connection_id || frame.session_marker != exchange.session_marker)
         return fail(std::string("authorization password frame binding mismatch"));
-    if ((frame.flags & Frame::kFlagEncrypted) == 0)
+    if ((frame.flags & Frame::kFlagEncrypted) == 0) {
+        if (exchange.handshake_frame) exchange.handshake_frame(received);
         return fail(std::string("authorization password was not encrypted"));
+    }
     auto opened = exchange.receive.decrypt_frame(frame);
     if (!opened) return fail("decrypt authorization password: " + base::debug(opened.error()));
     return {};

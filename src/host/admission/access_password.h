@@ -12,6 +12,7 @@
 namespace quillomar::host {
 
 class HostListener;
+struct ReceivedFrame;
 
 /// The connection on which a controller without a trusted key shows its password, right after the handshake.
 struct PasswordExchange {
@@ -26,6 +27,8 @@ struct PasswordExchange {
     std::function<bool()> commit_admission;
     /// Hears of each answer that was sent; may be absent.
     std::function<void(const AuthOutcome&)> audit;
+    /// Hears of the peer's frames in the clear, which are late or repeated parts of the handshake.
+    std::function<void(const ReceivedFrame&)> handshake_frame = nullptr;
 };
 
 /// Receives one access password or one-time code, judges it and answers. Success means that the controller is

@@ -58,7 +58,7 @@ SessionOutcome controller_worker(HostListener& listener, const SessionStartConte
     const auto notice = context.announce ? context.announce(session.controller) : nullptr;
 
     log_stage(7, "Recv DisplayCapabilityHint (DISPLAY-ADAPTIVE §028) → negotiate dims");
-    TRY(const codec::Size size, negotiate_first_size(session.link, primary_display_geometry(*backend)));
+    TRY(const codec::Size size, negotiate_first_size(session, primary_display_geometry(*backend)));
 
     log_stage(8, fmt::format("Init VP9 encoder + video::Packer at {}x{}", size.width, size.height));
     QosController qos(size.width, size.height, base::monotonic_now(), qos_ratio_floor());

@@ -1,5 +1,7 @@
 #include "host/session/controller_worker.h"
 
+#include <set>
+
 #include "codec/size_fitting.h"
 #include "host/admission/password_hash.h"
 #include "host/session/testing/loopback_session.h"
@@ -171,6 +173,47 @@ TEST_F(ControllerWorkerTest, WithoutATrustedKeyOnlyThePasswordOpensTheHost) {
             close(stranger);
         }
         EXPECT_EQ(end_reason(host), c.end);
+    }
+}
+
+/// Loses each of the host's answers once, and repeats the controller's message then.
+class ForgetfulRoad : public transport::UdpFrameTransport {
+ public:
+    using UdpFrameTransport::UdpFrameTransport;
+
+    Outcome<ConnectError> send_frame(const protocol::Frame& frame) override {
+        last_ = frame;
+        return UdpFrameTransport::send_frame(frame);
+    }
+    std::expected<transport::DrainedFrame, ConnectError> recv_frame_for_handshake_drain() override {
+        auto received = UdpFrameTransport::recv_frame_for_handshake_drain();
+        const auto* frame = received ? std::get_if<protocol::Frame>(&*received) : nullptr;
+        static const std::set kAnswers = {PayloadType::HsChunk, PayloadType::HsHostAuth,
+                                          PayloadType::HsFinished, PayloadType::AuthPassword};
+        const bool answer = frame && kAnswers.contains(frame->payload_type);
+        if (!answer || !lost_.insert(frame->payload_type).second) return received;
+        (void)UdpFrameTransport::send_frame(last_);
+        return transport::Stray{};
+    }
+
+ private:
+    protocol::Frame last_;
+    std::set<PayloadType> lost_;
+};
+
+TEST_F(ControllerWorkerTest, AnswersThatGotLostAreGivenAgain) {
+    const protocol::AuthPasswordSubmit password{0, {'x'}};
+    daemon.trust.auth = {HostAuthMode::PermanentPassword, hash_password_argon2id(password.password).value()};
+    for (std::uint8_t key : {2, 3}) {  // one is trusted, the other needs the password
+        LoopbackDaemon host;
+        host.trust = daemon.trust;
+        LoopbackController visitor(host, key);
+        (void)visitor.socket->set_read_timeout(3s);
+        ForgetfulRoad road(visitor.socket, host.address());
+        host.run();
+        const auto connected = visitor.connect_over(road, password);
+        ASSERT_TRUE(connected) << base::debug(connected.error());
+        EXPECT_TRUE(visitor.sees(100));
     }
 }
 

@@ -48,7 +48,8 @@ std::expected<Size, std::string> apply_hint(SessionLink& link, const HintBody& h
 }
 
 /// The controller's hint, if it comes in time.
-std::expected<std::optional<HintBody>, std::string> await_hint(SessionLink& link) {
+std::expected<std::optional<HintBody>, std::string> await_hint(AdmittedSession& session) {
+    SessionLink& link = session.link;
     const Instant deadline = base::monotonic_now() + kWindow;
     while (true) {
         const Duration left = deadline - base::monotonic_now();
@@ -59,10 +60,17 @@ std::expected<std::optional<HintBody>, std::string> await_hint(SessionLink& link
         auto received = link.listener.recv_frame();
         if (!received) return std::nullopt;
         Frame& frame = received->frame;
-        if ((frame.flags & Frame::kFlagEncrypted) == 0) continue;  // late copies of the handshake
+        if ((frame.flags & Frame::kFlagEncrypted) == 0) {
+            session.last_answer.repeat_for(*received, link.listener);
+            continue;
+        }
         const PayloadType type = frame.payload_type;
         if (type == PayloadType::ControlHostInfoRequest && frame.channel == protocol::Channel::Control) {
             answer_host_info_request(link, frame, kLabel);
+            continue;
+        }
+        if (type == PayloadType::AuthPassword) {
+            TRY_DO(confirm_password(link, frame));
             continue;
         }
         if (type != PayloadType::ControlPing && type != PayloadType::DisplayCapabilityHint) {
@@ -99,12 +107,12 @@ protocol::AckResult answer_to_hint(const HintBody& hint, Size applied) {
 
 bool capture_native_enabled() { return base::trimmed_environment("QUILLOMAR_CAPTURE_NATIVE") != "0"; }
 
-std::expected<Size, std::string> negotiate_first_size(SessionLink& link,
+std::expected<Size, std::string> negotiate_first_size(AdmittedSession& session,
                                                       const std::optional<PrimaryDisplayGeometry>& display) {
     const Size full = display ? display->encode : kWithoutDisplay;
     fmt::print("    default capture dims selected: {}x{}\n", full.width, full.height);
-    TRY(const std::optional<HintBody> hint, await_hint(link));
-    if (hint) return apply_hint(link, *hint, full, display ? display->logical : full);
+    TRY(const std::optional<HintBody> hint, await_hint(session));
+    if (hint) return apply_hint(session.link, *hint, full, display ? display->logical : full);
     return cap_long_edge(full, "no hint received; initial encode dims");
 }
 

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "codec/size_fitting.h"
-#include "host/session/session_link.h"
+#include "host/session/session_handshake.h"
 #include "host/session/video_pipeline.h"
 #include "protocol/display_negotiation.h"
 
@@ -23,6 +23,6 @@ bool capture_native_enabled();
 /// Gives the controller half a second to say what display it has, and settles the size of the first pictures.
 /// The error ends the session.
 std::expected<codec::Size, std::string> negotiate_first_size(
-    SessionLink& link, const std::optional<PrimaryDisplayGeometry>& display);
+    AdmittedSession& session, const std::optional<PrimaryDisplayGeometry>& display);
 
 }  // namespace quillomar::host

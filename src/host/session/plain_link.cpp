@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/clock.h"
 #include "protocol/control_close.h"
 #include "transport/handshake_frames.h"
@@ -40,20 +42,34 @@ Outcome<std::string> PlainLink::send_host_hello(const transport::HostHandshake& 
     return send(PayloadType::HsHostHello, 1, handshake.host_hello());
 }
 
-Outcome<std::string> PlainLink::send_host_auth(transport::HostHandshake& handshake) const {
-    auto send_one = [this](PayloadType type, std::uint64_t seq, Bytes message) -> Outcome<std::string> {
-        const Frame frame = transport::handshake_frame(connection_id, type, seq, std::move(message));
-        auto sent = listener.send_frame(frame, peer);
+std::expected<HostAuthAnswer, std::string> PlainLink::send_host_auth(transport::HostHandshake& handshake,
+                                                                     ByteView client_auth) const {
+    HostAuthAnswer answer{peer, {client_auth.begin(), client_auth.end()}, {}};
+    auto send_one = [&](PayloadType type, std::uint64_t seq, Bytes message) -> Outcome<std::string> {
+        answer.frames.push_back(transport::handshake_frame(connection_id, type, seq, std::move(message)));
+        auto sent = listener.send_frame(answer.frames.back(), peer);
         if (!sent) return fail(fmt::format("send {}: {}", base::debug(type), base::debug(sent.error())));
         return {};
     };
     TRY(Bytes host_auth, handshake.host_auth());
     TRY_DO(send_one(PayloadType::HsHostAuth, 2, std::move(host_auth)));
     TRY(Bytes finished, handshake.finished());
-    return send_one(PayloadType::HsFinished, 3, std::move(finished));
+    TRY_DO(send_one(PayloadType::HsFinished, 3, std::move(finished)));
+    return answer;
 }
 
-std::expected<Frame, std::string> PlainLink::await_client_auth() const {
+bool HostAuthAnswer::repeat_for(const ReceivedFrame& received, HostListener& listener) const {
+    const Frame& frame = received.frame;
+    if (received.source != peer || frame.payload_type != PayloadType::HsClientAuth ||
+        frame.payload != client_auth) {
+        return false;
+    }
+    for (const Frame& answer : frames) (void)listener.send_frame(answer, peer);
+    return true;
+}
+
+std::expected<Frame, std::string> PlainLink::await_client_auth(const transport::HostHandshake& handshake,
+                                                               ByteView client_hello) const {
     const Instant deadline = base::monotonic_now() + kClientAuthWait;
     std::size_t skipped = 0;
     while (true) {
@@ -70,6 +86,10 @@ std::expected<Frame, std::string> PlainLink::await_client_auth() const {
         const bool from_peer = received->source == peer;
         if (from_peer && type == PayloadType::HsClientAuth) return std::move(received->frame);
         if (from_peer) ++skipped;
+        if (from_peer && type == PayloadType::HsClientHello &&
+            std::ranges::equal(received->frame.payload, client_hello)) {
+            (void)send_host_hello(handshake);
+        }
         if (skipped <= kMostSkipped && base::monotonic_now() < deadline) continue;
         return fail(
             from_peer

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <expected>
 #include <string>
+#include <vector>
 
 #include "base/result.h"
 #include "base/socket_address.h"
@@ -15,6 +16,16 @@ namespace quillomar::host {
 /// Closes a connection that has no keys, or whose keys the peer doesn't have.
 protocol::Frame control_close_frame(std::uint64_t connection_id, std::uint16_t close_code);
 
+/// The host's last words in the clear. A controller that repeats its ClientAuth has not heard them.
+struct HostAuthAnswer {
+    base::SocketAddress peer;
+    Bytes client_auth;
+    std::vector<protocol::Frame> frames;
+
+    /// Says them again where that is due; whether it was.
+    bool repeat_for(const ReceivedFrame& received, HostListener& listener) const;
+};
+
 /// The connection with a controller before they share keys. Errors are texts for the log.
 struct PlainLink {
     HostListener& listener;
@@ -22,10 +33,13 @@ struct PlainLink {
     std::uint64_t connection_id;
 
     Outcome<std::string> send_host_hello(const transport::HostHandshake& handshake) const;
-    /// Waits 5 seconds for the controller's ClientAuth, past other frames.
-    std::expected<protocol::Frame, std::string> await_client_auth() const;
-    /// HostAuth and Finished, the host's last words in the clear.
-    Outcome<std::string> send_host_auth(transport::HostHandshake& handshake) const;
+    /// Waits 5 seconds for the controller's ClientAuth, past other frames. A ClientHello that comes again is
+    /// answered again.
+    std::expected<protocol::Frame, std::string> await_client_auth(const transport::HostHandshake& handshake,
+                                                                  ByteView client_hello) const;
+    /// Sends HostAuth and Finished.
+    std::expected<HostAuthAnswer, std::string> send_host_auth(transport::HostHandshake& handshake,
+                                                              ByteView client_auth) const;
 
     Outcome<std::string> send(protocol::PayloadType type, std::uint64_t seq, ByteView message) const;
     /// Tells the controller that it can't have the host.

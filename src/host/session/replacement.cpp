@@ -136,21 +136,21 @@ std::optional<Replacement::Moved> Replacement::on_client_auth(const ReceivedFram
     }
     Pending pending = *std::move(pending_);
     pending_.reset();
-    auto sessions = complete(pending, frame.payload);
-    if (!sessions) {
+    auto moved = complete(pending, frame.payload);
+    if (!moved) {
         fmt::print(stderr,
                    "    [session] replacement ClientAuth from {} refused for active cid={:#018x}: {}\n",
-                   received.source.text(), frame.connection_id, sessions.error());
+                   received.source.text(), frame.connection_id, moved.error());
         refuse(received.source);
         return std::nullopt;
     }
     if (std::ranges::find(peers_, received.source) == peers_.end()) peers_.push_back(received.source);
     if (peers_.size() > kMostPeers) peers_.pop_front();
-    return Moved{*std::move(sessions), received.source};
+    return *std::move(moved);
 }
 
-std::expected<HostHandshake::Sessions, std::string> Replacement::complete(Pending& pending,
-                                                                          ByteView client_auth) const {
+std::expected<Replacement::Moved, std::string> Replacement::complete(Pending& pending,
+                                                                     ByteView client_auth) const {
     TRY_DO(check_still_trusted(
         "replacement refused: this session's controller is no longer trusted for this host"));
     if (!context_.admission->is_current(session_.ticket)) {
@@ -160,13 +160,14 @@ std::expected<HostHandshake::Sessions, std::string> Replacement::complete(Pendin
     if (auto accepted = pending.handshake.accept(client_auth, ClientAuthVerdict::Ok); !accepted) {
         return step(accepted.error());
     }
-    if (auto sent = pending.link.send_host_auth(pending.handshake); !sent) return step(sent.error());
+    auto answer = pending.link.send_host_auth(pending.handshake, client_auth);
+    if (!answer) return step(answer.error());
     if (pending.handshake.state() != HostFsmState::Active) {
         return step("host FSM not Active: " + base::debug(pending.handshake.state()));
     }
     auto sessions = pending.handshake.derive_sessions();
     if (!sessions) return step(sessions.error());
-    return sessions;
+    return Moved{*std::move(sessions), *std::move(answer), pending.link.peer};
 }
 
 void Replacement::drop_expired(Instant now) {

@@ -22,6 +22,7 @@ class Replacement {
     /// Where the session goes on.
     struct Moved {
         transport::HostHandshake::Sessions sessions;
+        HostAuthAnswer last_answer;
         base::SocketAddress peer;
     };
     /// Nothing unless the ClientAuth completes a replacement that was waiting for it.
@@ -40,8 +41,7 @@ class Replacement {
     /// Lets a hello pass that shows its source address and a nonce of its own.
     bool passes_gate(const ReceivedFrame& received, Instant now);
     std::expected<Pending, std::string> answer(const ReceivedFrame& received, Instant now) const;
-    std::expected<transport::HostHandshake::Sessions, std::string> complete(Pending& pending,
-                                                                            ByteView client_auth) const;
+    std::expected<Moved, std::string> complete(Pending& pending, ByteView client_auth) const;
     Outcome<std::string> check_still_trusted(std::string_view refusal) const;
     void refuse(const base::SocketAddress& source) const;
 

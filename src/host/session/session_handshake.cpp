@@ -1,10 +1,12 @@
 #include "host/session/session_handshake.h"
 
 #include <fmt/format.h>
+#include <sodium.h>
 
 #include "host/admission/access_password.h"
 #include "host/session/plain_link.h"
 #include "host/session/stage_log.h"
+#include "protocol/auth_password.h"
 #include "protocol/handshake_records.h"
 
 namespace quillomar::host {
@@ -99,17 +101,21 @@ Outcome<std::string> check_state(const HostHandshake& handshake, const Admission
                             base::debug(handshake.state())));
 }
 
-Outcome<std::string> receive_password(SessionLink& link, HostAdmission& admission,
-                                      const AdmissionTicket& ticket, const EffectiveHostAuth& auth) {
-    return handle_auth_password({.listener = link.listener,
-                                 .receive = link.receive,
-                                 .send = link.send,
-                                 .peer = link.peer,
-                                 .connection_id = link.connection_id,
-                                 .session_marker = Frame::kMarkerV2,
-                                 .commit_admission = [&] { return admission.commit_admission(ticket); },
-                                 .audit = nullptr},
-                                auth);
+Outcome<std::string> receive_password(AdmittedSession& session, HostAdmission& admission,
+                                      const EffectiveHostAuth& auth) {
+    SessionLink& link = session.link;
+    auto repeat = [&](const ReceivedFrame& frame) { session.last_answer.repeat_for(frame, link.listener); };
+    return handle_auth_password(
+        {.listener = link.listener,
+         .receive = link.receive,
+         .send = link.send,
+         .peer = link.peer,
+         .connection_id = link.connection_id,
+         .session_marker = Frame::kMarkerV2,
+         .commit_admission = [&] { return admission.commit_admission(session.ticket); },
+         .audit = nullptr,
+         .handshake_frame = repeat},
+        auth);
 }
 
 }  // namespace
@@ -136,7 +142,7 @@ std::expected<AdmittedSession, std::string> admit_controller(HostListener& liste
     TRY_DO(plain.send_host_hello(handshake));
 
     log_stage(4, "Recv ClientAuth + decapsulate");
-    TRY(const Frame client_auth, plain.await_client_auth());
+    TRY(const Frame client_auth, plain.await_client_auth(handshake, hello_frame.payload));
     if (client_auth.connection_id != hello_frame.connection_id ||
         client_auth.session_marker != hello_frame.session_marker) {
         return fail(std::string("ClientAuth frame binding mismatch"));
@@ -147,17 +153,34 @@ std::expected<AdmittedSession, std::string> admit_controller(HostListener& liste
     TRY(AdmissionTicket ticket, claim_host(plain, context.admission, controller));
 
     log_stage(5, "Send HostAuth + Finished");
-    TRY_DO(plain.send_host_auth(handshake));
+    TRY(HostAuthAnswer last_answer, plain.send_host_auth(handshake, client_auth.payload));
     TRY_DO(check_state(handshake, controller));
 
     log_stage(6, "Derive HostSession (both directions)");
     TRY(HostHandshake::Sessions sessions, handshake.derive_sessions());
-    SessionLink link{listener, std::move(sessions.send), std::move(sessions.receive), plain.peer,
-                     plain.connection_id};
+    AdmittedSession session{
+        {listener, std::move(sessions.send), std::move(sessions.receive), plain.peer, plain.connection_id},
+        std::move(last_answer),
+        *std::move(identity),
+        std::move(ticket),
+        controller};
     if (controller.kind == AdmissionIdentity::Kind::Password) {
-        TRY_DO(receive_password(link, *context.admission, ticket, trust.auth));
+        TRY_DO(receive_password(session, *context.admission, trust.auth));
     }
-    return AdmittedSession{std::move(link), *std::move(identity), std::move(ticket), controller};
+    return session;
+}
+
+Outcome<std::string> confirm_password(SessionLink& link, Frame& frame) {
+    const auto opened = link.receive.decrypt_frame(frame);
+    sodium_memzero(frame.payload.data(), frame.payload.size());
+    // Only a frame that the controller has sealed can be a duplicate.
+    const bool genuine =
+        opened || std::holds_alternative<transport::session_error::DuplicateSequence>(opened.error());
+    if (!genuine) return {};
+    Frame answer;
+    answer.payload_type = PayloadType::AuthPassword;
+    answer.payload = protocol::encode_auth_password_result({protocol::AuthPasswordResult::Code::Accepted});
+    return link.send_frame(answer, "authorization result");
 }
 
 }  // namespace quillomar::host

@@ -3,6 +3,7 @@
 #include <expected>
 #include <string>
 
+#include "host/session/plain_link.h"
 #include "host/session/session_link.h"
 #include "host/session/session_start.h"
 
@@ -11,6 +12,7 @@ namespace quillomar::host {
 /// A controller that was let in.
 struct AdmittedSession {
     SessionLink link;
+    HostAuthAnswer last_answer;
     transport::DeviceIdentity host;
     AdmissionTicket ticket;  ///< the session lasts no longer than its claim to the host
     AdmissionIdentity controller;
@@ -20,5 +22,9 @@ struct AdmittedSession {
 /// error is a text for the log; where the controller ought to know, it was told.
 std::expected<AdmittedSession, std::string> admit_controller(HostListener& listener,
                                                              const SessionStartContext& context);
+
+/// Answers a password that comes from a controller which is in already: by its key, or by this very password
+/// and the first answer got lost.
+Outcome<std::string> confirm_password(SessionLink& link, protocol::Frame& frame);
 
 }  // namespace quillomar::host

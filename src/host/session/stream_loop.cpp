@@ -143,6 +143,7 @@ StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
     switch (frame.payload_type) {
         case PayloadType::HsClientHello: replacement_.on_client_hello(received, now); return {};
         case PayloadType::HsClientAuth: return on_client_auth(received, now);
+        case PayloadType::AuthPassword: TRY_DO(confirm_password(link_, frame)); return {};
         case PayloadType::ControlTestDelay: on_test_delay(frame, now); return {};
         case PayloadType::ControlClose: return on_close(frame);
         case PayloadType::ControlPing: return on_ping(frame, now);
@@ -211,6 +212,7 @@ StreamStep StreamLoop::on_video_repair(Frame& frame, Instant now) {
 }
 
 StreamStep StreamLoop::on_client_auth(const ReceivedFrame& received, Instant now) {
+    if (session_.last_answer.repeat_for(received, link_.listener)) return {};
     auto moved = replacement_.on_client_auth(received, now);
     if (!moved) return {};
     return move_session(*std::move(moved));
@@ -230,6 +232,7 @@ StreamStep StreamLoop::move_session(Replacement::Moved moved) {
 
     link_.send = std::move(moved.sessions.send);
     link_.receive = std::move(moved.sessions.receive);
+    session_.last_answer = std::move(moved.last_answer);
     if (std::exchange(link_.peer, moved.peer) != moved.peer) {
         context_.events->send(worker_event::PathConfirmed{session_.ticket.id(), worker_address_, moved.peer,
                                                           link_.connection_id});
