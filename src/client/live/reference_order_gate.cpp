@@ -7,7 +7,7 @@ namespace {
 
 constexpr std::size_t kMostFrames = 360;
 constexpr std::size_t kMostBytes = 48 << 20;
-constexpr Duration kLongestGap = 200ms;
+constexpr Duration kLongestGap = 200ms;  // at least; twice the round trip if that is longer
 constexpr Duration kLongestWait = 6s;
 constexpr std::uint64_t kWidestGap = 4096;
 
@@ -40,13 +40,14 @@ GateOutcome ReferenceOrderGate::offer(HeldFrame frame, Instant now, bool over_tc
     return outcome;
 }
 
-GateOutcome ReferenceOrderGate::poll(Instant now, const std::vector<std::uint64_t>& in_progress) {
+GateOutcome ReferenceOrderGate::poll(Instant now, const std::vector<std::uint64_t>& in_progress,
+                                     Duration round_trip) {
     if (waiting_.empty() || gap_is_filling(in_progress)) {
         gap_since_.reset();
     } else if (!gap_since_) {
         gap_since_ = now;
     }
-    const bool gap_stays = gap_since_ && now - *gap_since_ >= kLongestGap;
+    const bool gap_stays = gap_since_ && now - *gap_since_ >= std::max(kLongestGap, 2 * round_trip);
     return gap_stays || holds_too_much(now) ? give_up_now() : GateOutcome{};
 }
 

@@ -30,8 +30,8 @@ class ReferenceOrderGate {
  public:
     GateOutcome offer(HeldFrame frame, Instant now, bool over_tcp_relay);
     /// While the gate holds frames: gives up on gaps that won't close. `in_progress`: the ids of the frames
-    /// that are still being put together, ascending.
-    GateOutcome poll(Instant now, const std::vector<std::uint64_t>& in_progress);
+    /// that are still being put together, ascending. A frame that was lost whole gets the time to come again.
+    GateOutcome poll(Instant now, const std::vector<std::uint64_t>& in_progress, Duration round_trip);
     /// Drops every frame; the next one to come out is a keyframe.
     GateOutcome give_up_now();
 

@@ -25,9 +25,9 @@ struct ReferenceGate : ::testing::Test {
         return gate.offer(std::move(held), now, reliable);
     }
     /// Polls every 10 ms until the gate gives up.
-    Duration gives_up_after(const Ids& in_progress) {
+    Duration gives_up_after(const Ids& in_progress, Duration round_trip = 50ms) {
         for (const Instant start = now; now - start < 10s; now += 10ms) {
-            if (gate.poll(now, in_progress).keyframe_needed) return now - start;
+            if (gate.poll(now, in_progress, round_trip).keyframe_needed) return now - start;
         }
         return Duration::max();
     }
@@ -68,6 +68,7 @@ TEST_F(ReferenceGate, GivesUpOnAGapThatNothingFills) {
     EXPECT_EQ(gives_up_after({}), 200ms);
     EXPECT_TRUE(gate.empty());
     EXPECT_TRUE(delta(33, 29).held) << "only a keyframe helps now";
+    EXPECT_EQ(gives_up_after({}, 150ms), 300ms) << "what was asked for again takes longer";
 
     keyframe(40);
     delta(43, 40);

@@ -50,11 +50,11 @@ VideoReceive::Result VideoReceive::take_chunk(const protocol::Frame& frame, Inst
 VideoReceive::Result VideoReceive::on_reassembly_error(const protocol::VideoPayloadError& error,
                                                        bool keyframe, Instant now) {
     using namespace protocol::video_error;
-    const bool lost_data = std::holds_alternative<EndOfFrameFlagOnNonFinalChunk>(error) ||
-                           std::holds_alternative<FinalChunkMissingEndOfFrame>(error) ||
-                           std::holds_alternative<InvariantMismatch>(error) ||
-                           std::holds_alternative<OverlappingChunk>(error) ||
-                           std::holds_alternative<AssemblyBufferFull>(error);
+    const bool lost_data =
+        std::holds_alternative<EndOfFrameFlagOnNonFinalChunk>(error) ||
+        std::holds_alternative<FinalChunkMissingEndOfFrame>(error) ||
+        std::holds_alternative<InvariantMismatch>(error) || std::holds_alternative<DuplicateChunk>(error) ||
+        std::holds_alternative<OverlappingChunk>(error) || std::holds_alternative<AssemblyBufferFull>(error);
     if (!lost_data) return fail(transport::connect_error::Video{base::debug(error)});
     return keyframe ? request_keyframe_unless_reliable("keyframe-reassembly-failed", now) : Result{};
 }
@@ -118,7 +118,8 @@ VideoReceive::Result VideoReceive::request_keyframe_unless_reliable(std::string_
 void VideoReceive::tick(Instant now) {
     at_.drain.drain_decoded_results(now);
     if (!gate_.empty()) {
-        record_drop(act_on(gate_.poll(now, reassembler_.in_progress_frame_ids()), now));
+        const Duration round_trip = at_.counters.counts.round_trip.value_or(Duration::zero());
+        record_drop(act_on(gate_.poll(now, reassembler_.in_progress_frame_ids(), round_trip), now));
         record_drop(pump_reference_gate(now));
     }
     if (now - last_repair_at_ >= kRepairEvery) {
