@@ -36,7 +36,10 @@ TEST(HandshakeChunks, ReadTheVectors) {
         if (vector.contains("error")) {
             ASSERT_FALSE(chunk);
             EXPECT_EQ(base::debug(chunk.error()), vector.at("error").get<std::string>());
-        } else if (bytes.size() > HsChunkPacket::kHeaderLen) {
+        } else if (bytes.size() == HsChunkPacket::kHeaderLen) {
+            const Bytes first = fragment_handshake_message(1, 7, Bytes(1428)).value().at(0);
+            EXPECT_EQ(base::to_hex(ByteView(first).first(bytes.size())), base::to_hex(bytes));
+        } else {
             EXPECT_EQ(chunk.value().encode(), bytes);
             EXPECT_EQ(chunk->message_id, 1u);
             EXPECT_EQ(chunk->chunk_offset, 1314u);

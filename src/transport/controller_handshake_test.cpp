@@ -269,6 +269,14 @@ TEST(ControllerHandshake, APasswordOpensTheDoorToAStranger) {
     EXPECT_EQ(message(run_controller_handshake(host, kStranger, with_password(host, "wrong")).error()),
               "protocol: authorization password denied");
     EXPECT_EQ(host.handshake->state(), HostFsmState::EncryptedChannelPendingPassword);
+
+    host.password_result =
+        protocol::encode_auth_password_result({protocol::AuthPasswordResult::Code::LockedOut, 90'000});
+    EXPECT_EQ(message(run_controller_handshake(host, kStranger, with_password(host, "wrong")).error()),
+              "protocol: authorization password locked out");
+    host.password_result->pop_back();
+    EXPECT_EQ(message(run_controller_handshake(host, kStranger, with_password(host, "wrong")).error()),
+              "protocol: authorization password result malformed");
 }
 
 TEST(ControllerHandshake, OnlyTheHostItselfAnswersAPassword) {

@@ -42,6 +42,7 @@ class LoopbackHost : public FrameTransport {
     protocol::RetryNonce retry_nonce{};
     std::vector<crypto::Ed25519PublicKey> trusted;
     std::optional<std::string> password;
+    std::optional<Bytes> password_result;  ///< what it answers instead, whatever the password
     const crypto::CryptoSuite* suite = &crypto::default_suite();
     std::function<std::vector<Frame>(Frame)> network = [](Frame frame) {
         return std::vector{std::move(frame)};
@@ -120,7 +121,8 @@ class LoopbackHost : public FrameTransport {
         answer.connection_id = connection_id;
         answer.payload_type = PayloadType::AuthPassword;
         answer.seq = sessions->send.next_send_seq(protocol::Channel::Control);
-        answer.payload = protocol::encode_auth_password_result({right ? Code::Accepted : Code::Denied});
+        answer.payload = password_result.value_or(
+            protocol::encode_auth_password_result({right ? Code::Accepted : Code::Denied}));
         ASSERT_TRUE(sessions->send.encrypt_frame(answer));
         if (right) handshake->accept_password();
         reply(answer).value();
