@@ -45,6 +45,18 @@ struct Failure {
     std::string text;
 };
 
+/// What the person at the controller sees.
+Picture picture_with_pointer(const client::VideoFrame& frame) {
+    Picture picture{frame.picture.width, frame.picture.height, *frame.picture.bgra};
+    const auto& shape = frame.context.cursor_shape;
+    const auto& position = frame.context.cursor_position;
+    if (shape && position) {
+        lay_over(picture, std::int64_t{position->x} - shape->hotspot_x,
+                 std::int64_t{position->y} - shape->hotspot_y, shape->width, shape->rgba);
+    }
+    return picture;
+}
+
 double number(std::string_view text) {
     double value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
@@ -204,7 +216,7 @@ int run(const std::vector<std::string>& arguments) {
     }
     request.host_id = arguments[0];
     request.direct_address = *address;
-    request.timeout = 5s;
+    request.timeout = 3s;
 
     const Instant start = base::monotonic_now();
     auto connected = client::connect_blocking_with_controller_custody(request);

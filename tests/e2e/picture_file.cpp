@@ -6,27 +6,18 @@
 
 namespace quillomar::e2e {
 
-Picture picture_with_pointer(const client::VideoFrame& frame) {
-    Picture picture{frame.picture.width, frame.picture.height, *frame.picture.bgra};
-    const auto& shape = frame.context.cursor_shape;
-    const auto& position = frame.context.cursor_position;
-    if (!shape || !position) return picture;
-
-    for (std::int64_t row = 0; row < shape->height; ++row) {
-        const std::int64_t y = std::int64_t{position->y} - shape->hotspot_y + row;
-        if (y < 0 || y >= picture.height) continue;
-        for (std::int64_t column = 0; column < shape->width; ++column) {
-            const std::int64_t x = std::int64_t{position->x} - shape->hotspot_x + column;
-            if (x < 0 || x >= picture.width) continue;
-            const std::uint8_t* rgba = shape->rgba.data() + 4 * (row * shape->width + column);
-            std::uint8_t* bgra = picture.bgra.data() + 4 * (y * picture.width + x);
-            for (int i = 0; i < 3; ++i) {
-                const int behind = bgra[i] * (255 - rgba[3]) / 255;
-                bgra[i] = static_cast<std::uint8_t>(std::min(255, rgba[2 - i] + behind));
-            }
+void lay_over(Picture& picture, std::int64_t left, std::int64_t top, std::uint32_t width, ByteView rgba) {
+    for (std::size_t i = 0; i < rgba.size() / 4; ++i) {
+        const std::int64_t x = left + static_cast<std::int64_t>(i % width);
+        const std::int64_t y = top + static_cast<std::int64_t>(i / width);
+        if (x < 0 || x >= picture.width || y < 0 || y >= picture.height) continue;
+        const std::uint8_t* over = &rgba[4 * i];
+        std::uint8_t* pixel = &picture.bgra[4 * static_cast<std::size_t>(y * picture.width + x)];
+        for (int colour = 0; colour < 3; ++colour) {
+            const int behind = pixel[colour] * (255 - over[3]) / 255;
+            pixel[colour] = static_cast<std::uint8_t>(std::min(255, over[2 - colour] + behind));
         }
     }
-    return picture;
 }
 
 bool write_png(const std::filesystem::path& file, Picture picture) {

@@ -1,9 +1,9 @@
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 
 #include "base/bytes.h"
-#include "client/live/decode_job.h"
 
 namespace quillomar::e2e {
 
@@ -14,8 +14,8 @@ struct Picture {
     Bytes bgra;
 };
 
-/// What the person at the controller sees: the picture with the host's pointer in its place.
-Picture picture_with_pointer(const client::VideoFrame& frame);
+/// Lays R, G, B (already multiplied by A), A over the picture; what lies outside is cut off.
+void lay_over(Picture& picture, std::int64_t left, std::int64_t top, std::uint32_t width, ByteView rgba);
 
 /// PNG files. False when the file can't be written or read.
 bool write_png(const std::filesystem::path& file, Picture picture);

@@ -1,0 +1,64 @@
+#include <gmock/gmock.h>
+
+#include <nlohmann/json.hpp>
+
+#include "fixture.h"
+
+namespace quillomar::e2e {
+namespace {
+
+using ::testing::HasSubstr;
+
+class AdmissionTest : public HostTest {
+ protected:
+    std::string greeting(const std::string& proof) {
+        RemoteControl controller(host_id, address, proof);
+        controller.finish();
+        return controller.greeting;
+    }
+};
+
+TEST_F(AdmissionTest, TrustedKeysGetIn) {
+    EXPECT_EQ(greeting(key(1)), "ok");
+    EXPECT_THAT(greeting(key(3)), HasSubstr("timed out"));
+    EXPECT_TRUE(host->line_with("ClientAuth signature not trusted"));
+}
+
+TEST_F(AdmissionTest, TheAccessPasswordOpens) {
+    ask_host({"auth-config", "set-mode", "permanent_password"}, "correct horse");
+    EXPECT_THAT(greeting("--password=wrong horse"), HasSubstr("authorization password denied"));
+    EXPECT_EQ(greeting("--password=correct horse"), "ok");
+}
+
+TEST_F(AdmissionTest, AOneTimeCodeOpensOnce) {
+    ask_host({"auth-config", "set-mode", "one_time"});
+    const auto issued = nlohmann::json::parse(ask_host({"auth-config", "issue-otc"}));
+    const std::string code = "--code=" + issued.at("code").get<std::string>();
+    EXPECT_EQ(greeting(code), "ok");
+    EXPECT_THAT(greeting(code), HasSubstr("authorization password denied"));
+}
+
+TEST_F(AdmissionTest, OnlyOneControllerAtATime) {
+    RemoteControl first(host_id, address, key(1));
+    ASSERT_EQ(first.greeting, "ok");
+    EXPECT_THAT(greeting(key(2)), HasSubstr("host busy: another controller holds this host"));
+    first.does("text a");
+    EXPECT_EQ(window->typed(1), "a");
+}
+
+TEST_F(AdmissionTest, AControllerComesBackIntoItsSession) {
+    RemoteControl first(host_id, address, key(1));
+    ASSERT_EQ(first.greeting, "ok");
+    first.does("down a");
+    EXPECT_EQ(window->typed(1), "a");
+    first.kill();
+
+    RemoteControl again(host_id, address, key(1));
+    EXPECT_EQ(again.greeting, "ok");
+    EXPECT_THAT(window->events(2), ::testing::ElementsAre("k+38", "k-38"));
+    again.does("text b");
+    EXPECT_EQ(window->typed(2), "ab");
+}
+
+}  // namespace
+}  // namespace quillomar::e2e

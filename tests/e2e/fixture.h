@@ -1,0 +1,80 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "base/hex.h"
+#include "base/testing/temporary_folder.h"
+#include "crypto/suite.h"
+#include "platform/testing/test_window.h"
+#include "platform/testing/virtual_display.h"
+#include "program.h"
+#include "screen.h"
+
+namespace quillomar::e2e {
+
+/// quillomar-host on a desktop of its own, on which one program's window covers everything.
+class HostTest : public ::testing::Test {
+ protected:
+    static constexpr std::uint32_t kWidth = 640, kHeight = 480;
+
+    /// A controller's key, as quillomar-controller takes it. The host trusts numbers 1 and 2.
+    static std::string key(std::uint8_t number) { return "--key=" + base::to_hex(Bytes(32, number)); }
+
+    HostTest() {
+        environment_.set("HOME", home_.path());
+        environment_.set("QUILLOMAR_HOST_TRUST_BINDING_MODE", "observe");
+        environment_.set("QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX", public_key(1) + "," + public_key(2));
+        window.emplace(kWidth, kHeight);
+        host.emplace(std::vector<std::string>{HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
+        const std::string line = host->line_with("listening=").value_or("");
+        host_id = word_after(line, "host_id=");
+        address = word_after(line, "listening=");
+    }
+    ~HostTest() override {
+        if (HasFailure()) std::fputs(host->transcript().c_str(), stderr);
+        EXPECT_EQ(host->transcript().find("Sanitizer"), std::string::npos);
+    }
+
+    static std::string public_key(std::uint8_t number) {
+        const crypto::Secret32 secret(std::span<const std::uint8_t, 32>(Bytes(32, number)));
+        return base::to_hex(crypto::default_suite().ed25519_public_from_secret(secret));
+    }
+    static std::string word_after(const std::string& line, const std::string& name) {
+        const std::size_t start = line.find(name) + name.size();
+        return line.substr(start, line.find(' ', start) - start);
+    }
+
+    /// Runs quillomar-host with `arguments` and gives what it says.
+    static std::string ask_host(std::vector<std::string> arguments, const std::string& input = "") {
+        arguments.insert(arguments.begin(), HOST_PROGRAM);
+        Program program(arguments);
+        if (!input.empty()) program.tell(input);
+        program.finish();
+        return program.transcript();
+    }
+
+    testing::VirtualDisplay display_{"640x480x24"};
+    testing::ScopedEnvironment environment_;
+    testing::TemporaryFolder home_;
+    std::optional<testing::TestWindow> window;
+    std::optional<Program> host;
+    std::string host_id, address;
+};
+
+/// quillomar-controller, connected once its first picture is there.
+class RemoteControl : public Program {
+ public:
+    RemoteControl(const std::string& host_id, const std::string& address, const std::string& proof)
+        : Program({CONTROLLER_PROGRAM, host_id, address, proof}), greeting(answer()) {}
+
+    /// "ok", or what went wrong.
+    std::string answer() { return next_line(20s).value_or("no answer"); }
+    std::string does(const std::string& command) {
+        tell(command);
+        return answer();
+    }
+
+    const std::string greeting;
+};
+
+}  // namespace quillomar::e2e

@@ -1,0 +1,112 @@
+#include "program.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+
+#include <stdexcept>
+
+#include "base/debug_form.h"
+
+namespace quillomar::e2e {
+namespace {
+
+struct Pipe {
+    Pipe() {
+        int ends[2];
+        if (::pipe2(ends, O_CLOEXEC) != 0) throw std::runtime_error("no pipe");
+        read.reset(ends[0]);
+        write.reset(ends[1]);
+    }
+    base::FileDescriptor read, write;
+};
+
+}  // namespace
+
+Program::Program(const std::vector<std::string>& command) {
+    std::vector<char*> arguments;
+    for (const std::string& argument : command) arguments.push_back(const_cast<char*>(argument.c_str()));
+    arguments.push_back(nullptr);
+    Pipe to_program, from_program;
+    id_ = ::fork();
+    if (id_ == 0) {
+        ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+        ::dup2(to_program.read.get(), STDIN_FILENO);
+        ::dup2(from_program.write.get(), STDOUT_FILENO);
+        ::dup2(from_program.write.get(), STDERR_FILENO);
+        ::execvp(arguments[0], arguments.data());
+        ::_exit(127);
+    }
+    if (id_ < 0) throw std::runtime_error("no process");
+    input_ = std::move(to_program.write);
+    output_ = std::move(from_program.read);
+    listener_ = base::Thread::start("listener", [this] { listen(); }).value();
+}
+
+Program::~Program() {
+    if (id_ <= 0) return;
+    ::kill(id_, SIGTERM);
+    wait();
+}
+
+void Program::tell(const std::string& line) const {
+    const std::string text = line + "\n";
+    if (::write(input_.get(), text.data(), text.size()) != static_cast<ssize_t>(text.size())) {
+        throw std::runtime_error("the program doesn't listen");
+    }
+}
+
+std::optional<std::string> Program::next_line(Duration patience) { return line_with("", patience); }
+
+std::optional<std::string> Program::line_with(std::string_view text, Duration patience) {
+    std::optional<std::string> found;
+    said_.wait_until(base::monotonic_now() + patience, [&](Output& said) {
+        while (!found && !said.unread.empty()) {
+            if (said.unread.front().find(text) != std::string::npos) found = std::move(said.unread.front());
+            said.unread.pop_front();
+        }
+        return found || said.ended;
+    });
+    return found;
+}
+
+std::string Program::transcript() const {
+    return said_.read([](const Output& said) { return said.transcript; });
+}
+
+void Program::kill() {
+    ::kill(id_, SIGKILL);
+    wait();
+}
+
+void Program::finish() {
+    input_.reset();
+    wait();
+}
+
+void Program::listen() {
+    std::string line;
+    char bytes[4096];
+    for (ssize_t size; (size = ::read(output_.get(), bytes, sizeof bytes)) > 0;) {
+        said_.change([&](Output& said) {
+            said.transcript.append(bytes, static_cast<std::size_t>(size));
+            for (ssize_t i = 0; i < size; ++i) {
+                if (bytes[i] != '\n') {
+                    line += bytes[i];
+                } else {
+                    said.unread.push_back(std::exchange(line, {}));
+                }
+            }
+        });
+    }
+    said_.change([](Output& said) { said.ended = true; });
+}
+
+void Program::wait() {
+    ::waitpid(id_, nullptr, 0);
+    id_ = 0;
+    listener_.join();
+}
+
+}  // namespace quillomar::e2e

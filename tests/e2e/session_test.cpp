@@ -1,0 +1,96 @@
+#include <gmock/gmock.h>
+
+#include "codec/testing/desktop_scene.h"
+#include "fixture.h"
+
+namespace quillomar::e2e {
+namespace {
+
+using ::testing::ElementsAre;
+
+/// Compression leaves this much, once the picture has had the time to get sharp.
+constexpr double kSharp = 6;
+
+/// Text, soft colours and strong ones.
+Picture colourful_screen(std::uint32_t width, std::uint32_t height) {
+    Picture picture{width, height,
+                    *testing::DesktopScene(width, height, testing::Activity::Still).next().pixels};
+    constexpr std::uint32_t kColours[] = {0xFF0000, 0x00FF00, 0x0000FF, 0xFFFF00, 0xFF00FF, 0x808080};
+    for (std::uint32_t y = height - 80; y < height; ++y) {
+        for (std::uint32_t x = 0; x < std::size(kColours) * 80; ++x) {
+            for (int i = 0; i < 3; ++i)
+                picture.bgra[4 * (y * width + x) + i] = static_cast<std::uint8_t>(kColours[x / 80] >> 8 * i);
+        }
+    }
+    return picture;
+}
+
+TEST(WorstDifference, TellsWrongPicturesFromCompressedOnes) {
+    const Picture good = colourful_screen(640, 480);
+    Picture shifted = good;
+    std::rotate(shifted.bgra.begin(), shifted.bgra.end() - 4 * 640, shifted.bgra.end());
+    EXPECT_GT(worst_difference(good, shifted), 5 * kSharp);
+
+    // Encoded with the colours of standard definition, decoded with those of high definition.
+    Picture wrong_matrix = good;
+    for (std::size_t i = 0; i < good.bgra.size(); i += 4) {
+        const double b = good.bgra[i], g = good.bgra[i + 1], r = good.bgra[i + 2];
+        const double y = 0.299 * r + 0.587 * g + 0.114 * b;
+        const double cb = (b - y) / 1.772, cr = (r - y) / 1.402;
+        const double wrong[] = {y + 1.8556 * cb, y - 0.1873 * cb - 0.4681 * cr, y + 1.5748 * cr};
+        for (std::size_t colour = 0; colour < 3; ++colour)
+            wrong_matrix.bgra[i + colour] = static_cast<std::uint8_t>(std::clamp(wrong[colour], 0.0, 255.0));
+    }
+    EXPECT_GT(worst_difference(good, wrong_matrix), 5 * kSharp);
+}
+
+class SessionTest : public HostTest {
+ protected:
+    /// Once the picture is as sharp as it gets.
+    double difference_from_screen() {
+        const auto file = home_ / "picture.png";
+        double least = 255;
+        for (const Instant end = base::monotonic_now() + 8s; least > kSharp && base::monotonic_now() < end;) {
+            Picture picture;
+            EXPECT_EQ(controller.does("save " + file.string()), "ok");
+            EXPECT_TRUE(read_png(file, picture));
+            least = std::min(least, worst_difference(picture, screenshot_with_pointer(window->display())));
+        }
+        return least;
+    }
+
+    RemoteControl controller{host_id, address, key(1)};
+};
+
+TEST_F(SessionTest, ShowsTheScreenWithItsPointer) {
+    ASSERT_EQ(controller.greeting, "ok");
+    show(window->display(), window->window(), colourful_screen(kWidth, kHeight));
+    EXPECT_EQ(controller.does("move 100 200"), "ok");
+    EXPECT_LE(difference_from_screen(), kSharp);
+}
+
+TEST_F(SessionTest, TypesAndPointsOnTheHost) {
+    ASSERT_EQ(controller.greeting, "ok");
+    controller.does("move 300 200");
+    controller.does("button 1");
+    controller.does("move 310 220");
+    controller.does("button 0");
+    controller.does("button 2");
+    controller.does("button 0");
+    controller.does("wheel 0 -50");
+    EXPECT_THAT(window->events(6), ElementsAre("+1", "-1", "+3", "-3", "+4", "-4"));
+    EXPECT_EQ(std::pair(window->pointer_x(), window->pointer_y()), std::pair(310, 220));
+
+    const std::string text = "Grüße, Ωμέγα, Привет, שלום, 你好, 😀!";
+    controller.does("text " + text);
+    EXPECT_EQ(window->typed(text.size()), text);
+
+    controller.does("down Shift");
+    controller.does("press q");
+    controller.does("up Shift");
+    controller.does("press 7");
+    EXPECT_EQ(window->typed(text.size() + 2), text + "Q7");
+}
+
+}  // namespace
+}  // namespace quillomar::e2e
