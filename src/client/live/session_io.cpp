@@ -16,7 +16,6 @@ constexpr Duration kTick = 25ms;
 constexpr Duration kWhatIsThere = 1ns;
 constexpr Duration kSuspendedAfter = 2s;
 constexpr Duration kKeepaliveEvery = 10s;
-constexpr Duration kVideoStallAfter = 4s;
 constexpr Duration kStallEvery = 1s;
 constexpr Duration kAssumedRoundTrip = 100ms;
 constexpr std::size_t kRetransmitAtOnce = 8;
@@ -139,7 +138,7 @@ void SessionIoOwner::on_silence(Instant now) {
         !control_.send_uplink_keepalive("periodic", now)) {
         return;
     }
-    if (now - counters_.last_video_at.value_or(started_at_) < kVideoStallAfter ||
+    if (now - counters_.last_video_at.value_or(started_at_) < at_.video_stall_after ||
         now - last_stall_at_ < kStallEvery) {
         return;
     }

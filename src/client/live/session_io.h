@@ -24,6 +24,7 @@ class SessionIoOwner {
         std::shared_ptr<DecodedFrameResults> results;
 
         Duration downlink_silence_limit = 10s;
+        Duration video_stall_after = 4s;
 
         // Absent: what the host sends to them is passed over.
         std::unique_ptr<PayloadHandler> audio = nullptr;

@@ -18,7 +18,7 @@ struct SessionIo : ::testing::Test {
     std::optional<OutboundArbiter> outbound;
     base::Thread loop;
 
-    void start(Duration silence_limit = 10s) {
+    void start(Duration silence_limit = 10s, Duration stall_after = 4s) {
         EstablishedConnection connection = host.connection();
         outbound = OutboundArbiter::spawn(connection.transport->clone_sender(),
                                           std::move(connection.keys.to_host), connection.connection_id)
@@ -29,7 +29,8 @@ struct SessionIo : ::testing::Test {
                                       .state = state,
                                       .jobs = jobs,
                                       .results = results,
-                                      .downlink_silence_limit = silence_limit})
+                                      .downlink_silence_limit = silence_limit,
+                                      .video_stall_after = stall_after})
                    .value();
     }
     ~SessionIo() override {
@@ -94,6 +95,15 @@ TEST_F(SessionIo, AsksForAKeyframeWhenTheDecoderFallsBehind) {
     const auto request = host.hear(PayloadType::ControlVideoOptions);
     ASSERT_TRUE(request);
     EXPECT_EQ(VideoOptionsBody::decode(request->payload)->flags, VideoOptionsBody::kKeyframe);
+}
+
+TEST_F(SessionIo, AsksForAKeyframeWhenVideoStaysAway) {
+    start(10s, 1100ms);
+    const Instant started = base::monotonic_now();
+    const auto request = host.hear(PayloadType::ControlVideoOptions);
+    ASSERT_TRUE(request);
+    EXPECT_EQ(VideoOptionsBody::decode(request->payload)->flags, VideoOptionsBody::kKeyframe);
+    EXPECT_GE(base::monotonic_now() - started, 1s);
 }
 
 TEST_F(SessionIo, HandsOutAPictureAsSoonAsItIsDecoded) {
