@@ -2,6 +2,7 @@
 #include <sys/resource.h>
 
 #include <charconv>
+#include <cmath>
 #include <iostream>
 #include <map>
 #include <nlohmann/json.hpp>
@@ -157,13 +158,17 @@ class Controller {
     std::uint16_t buttons_ = 0;
 };
 
-double milliseconds(Duration duration) { return std::chrono::duration<double, std::milli>(duration).count(); }
+double rounded(double value) { return std::round(value * 10) / 10; }
+
+double milliseconds(Duration duration) {
+    return rounded(std::chrono::duration<double, std::milli>(duration).count());
+}
 
 double processor_ms() {
     rusage used{};
     getrusage(RUSAGE_SELF, &used);
     const auto of = [](const timeval& time) { return time.tv_sec * 1e3 + time.tv_usec / 1e3; };
-    return of(used.ru_utime) + of(used.ru_stime);
+    return rounded(of(used.ru_utime) + of(used.ru_stime));
 }
 
 std::string figures(const Viewer::Seen& seen, const client::VideoRuntimeStats& stats, Instant start,
@@ -174,9 +179,10 @@ std::string figures(const Viewer::Seen& seen, const client::VideoRuntimeStats& s
         {"connected_ms", milliseconds(connected - start)},
         {"first_picture_ms", seen.pictures ? milliseconds(seen.first_at - start) : -1},
         {"pictures", seen.pictures},
-        {"pictures_per_second", seconds > 0 ? static_cast<double>(seen.pictures - 1) / seconds : 0},
+        {"pictures_per_second", seconds > 0 ? rounded(static_cast<double>(seen.pictures - 1) / seconds) : 0},
         {"round_trip_ms", stats.counts.round_trip ? milliseconds(*stats.counts.round_trip) : -1},
-        {"capture_to_picture_ms", {{"median", latency.median}, {"percentile_95", latency.percentile_95}}},
+        {"capture_to_picture_ms",
+         {{"median", rounded(latency.median)}, {"percentile_95", rounded(latency.percentile_95)}}},
         {"processor_ms", processor_ms()}};
     if (seen.lost) json["lost"] = *seen.lost;
     return json.dump();
