@@ -65,8 +65,8 @@ class AdmissionTicket {
 /// The one place that a controller can have on this host. Any thread may call it.
 ///
 ///     auto ticket = HostAdmission::begin(admission, now, AdmissionIdentity::controller(key));
-///     if (!admission->commit_admission(*ticket)) ...   // another took the place before this one was
-///     authorised while (admission->is_current(*ticket)) ...       // the session
+///     if (!admission->commit_admission(*ticket)) ...   // another has taken the place meanwhile
+///     while (admission->is_current(*ticket)) ...       // the session
 class HostAdmission {
  public:
     struct Current {

@@ -59,8 +59,9 @@ void ReceiveLoop::end_sessions() {
 }
 
 void ReceiveLoop::follow_sessions(Instant now) {
+    const auto ended = workers_.reap();  // first: what they reported must not meet their successors
     while (const auto event = session_.events->try_recv()) router_.handle_worker_event(*event, now);
-    for (const auto& ended : workers_.reap()) router_.forget_session(ended);
+    for (const auto& worker : ended) router_.forget_session(worker);
 }
 
 void ReceiveLoop::dispatch(ReceivedFrame received, Instant now) {
