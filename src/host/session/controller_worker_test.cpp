@@ -115,6 +115,7 @@ TEST_F(ControllerWorkerTest, TheFirstPictureHasTheSizeThatBothCanUse) {
     using enum protocol::AckResult;
     for (const Case& c :
          {Case{{160, 96}, "1", {320, 192}, AcceptedClamped}, Case{{160, 96}, "0", {160, 96}, AcceptedExact},
+          Case{{160, 96}, " 0", {320, 192}, AcceptedClamped},
           Case{{7681, 96}, "0", {320, 192}, RejectedInvalid}}) {
         setenv("QUILLOMAR_CAPTURE_NATIVE", c.native, 1);
         LoopbackDaemon host;

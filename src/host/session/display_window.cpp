@@ -105,7 +105,7 @@ protocol::AckResult answer_to_hint(const HintBody& hint, Size applied) {
     return applied == wanted ? protocol::AckResult::AcceptedExact : protocol::AckResult::AcceptedClamped;
 }
 
-bool capture_native_enabled() { return base::trimmed_environment("QUILLOMAR_CAPTURE_NATIVE") != "0"; }
+bool capture_native_enabled() { return base::environment("QUILLOMAR_CAPTURE_NATIVE") != "0"; }
 
 std::expected<Size, std::string> negotiate_first_size(AdmittedSession& session,
                                                       const std::optional<PrimaryDisplayGeometry>& display) {
