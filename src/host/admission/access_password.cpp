@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <thread>
 
 #include "base/clock.h"
 #include "host/admission/one_time_codes.h"
@@ -21,7 +22,10 @@ using protocol::AuthPasswordSubmit;
 using protocol::Frame;
 using protocol::PayloadType;
 
-constexpr Duration kPatience = 30s;  // as long as the controller waits for the answer
+/// The controller has the password at hand. Until it is judged, no other stranger from its address may try.
+constexpr Duration kPatience = 5s;
+constexpr int kRefusalCopies = 3;
+constexpr Duration kBetweenCopies = 20ms;
 constexpr std::uint8_t kOneTimeCode = 1;
 
 struct Judgement {
@@ -141,6 +145,13 @@ Outcome<std::string> send_result(const PasswordExchange& exchange, const AuthPas
         return fail("encrypt authorization result: " + base::debug(sealed.error()));
     if (auto sent = exchange.listener.send_frame(frame, exchange.peer); !sent)
         return fail("send authorization result: " + base::debug(sent.error()));
+    // The session answers a controller that didn't hear of its admission, but after a refusal there is none.
+    const bool last_word = result.code != AuthPasswordResult::Code::Accepted;
+    if (!last_word || exchange.listener.reliable_ordered()) return {};
+    for (int copy = 1; copy < kRefusalCopies; ++copy) {
+        std::this_thread::sleep_for(kBetweenCopies);
+        (void)exchange.listener.send_frame(frame, exchange.peer);
+    }
     return {};
 }
 

@@ -61,11 +61,12 @@ class AccessPassword : public ::testing::Test {
     /// The host's answer, if it gave one.
     std::optional<AuthPasswordResult> answer() {
         std::array<std::uint8_t, 1400> buffer;
-        auto received = controller.try_receive_from(buffer);
-        if (!received) return std::nullopt;
-        Frame frame = Frame::decode(ByteView(buffer).first(received->size)).value();
-        EXPECT_TRUE(to_controller.decrypt_frame(frame));
-        return protocol::parse_auth_password_result(frame.payload).value();
+        while (auto received = controller.try_receive_from(buffer)) {
+            Frame frame = Frame::decode(ByteView(buffer).first(received->size)).value();
+            if (!to_controller.decrypt_frame(frame)) continue;  // a copy of the last one
+            return protocol::parse_auth_password_result(frame.payload).value();
+        }
+        return std::nullopt;
     }
 
     static base::UdpSocket socket_at(const char* address) {
@@ -103,6 +104,13 @@ TEST_F(AccessPassword, ThePermanentPasswordAdmits) {
 
 TEST_F(AccessPassword, NoSecretAdmitsWhenOnlyTrustedKeysDo) {
     for (int i = 0; i < 6; ++i) EXPECT_EQ(submit("any"), "authorization password denied");
+}
+
+TEST_F(AccessPassword, ARefusalArrivesThoughDatagramsGetLost) {
+    EXPECT_EQ(submit("any"), "authorization password denied");
+    std::array<std::uint8_t, 1400> lost;
+    for (int i = 0; i < 2; ++i) ASSERT_TRUE(controller.try_receive_from(lost));
+    EXPECT_EQ(answer(), AuthPasswordResult{AuthPasswordResult::Code::Denied});
 }
 
 TEST_F(AccessPassword, AOneTimeCodeAdmitsOnce) {
