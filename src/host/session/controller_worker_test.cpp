@@ -19,7 +19,7 @@ using testing::LoopbackController;
 using testing::LoopbackDaemon;
 using transport::ConnectError;
 
-constexpr Duration kRefused = 500ms;  // a host that refuses says nothing
+constexpr Duration kRefused = 1s;  // a host that refuses says nothing
 
 class ControllerWorkerTest : public ::testing::Test {
  protected:
