@@ -158,6 +158,12 @@ TEST(Federation, RequestsAreLimitedAlikeByWriterAndReader) {
     EXPECT_EQ(encode_fed_attempt_open_v1(open).error(), "attempt-open region too long");
 }
 
+TEST(Federation, HomeRepliesKeepTheScopeOfAnAddress) {
+    FedHomeReply reply;
+    reply.home_relay_addr = base::SocketAddress::parse("[fe80::1%7]:21231").value();
+    EXPECT_EQ(decode_fed_home_reply_v1(encode_fed_home_reply_v1(reply).value()), reply);
+}
+
 TEST(Federation, DeltasAreRefusedInWords) {
     const std::string good =
         encode_federation_delta({"cid:1", {}, "HK", {}, base::IpAddress::v4(8, 8, 8, 8), 7, {}});

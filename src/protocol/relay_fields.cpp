@@ -59,7 +59,7 @@ RelayWriter& RelayWriter::optional_address(const std::optional<SocketAddress>& o
 
 RelayWriter& RelayWriter::full_address(const SocketAddress& full) {
     address(full);
-    return full.ip.is_v6() ? u32(0).u32(0) : *this;
+    return full.ip.is_v6() ? u32(full.scope).u32(0) : *this;
 }
 
 RelayWriter& RelayWriter::refuse(std::string_view error) {
@@ -140,7 +140,7 @@ SocketAddress decode_socket_addr_full(ByteCursor& cursor) {
     SocketAddress address = read_address(cursor, {"short addr disc", "short v4 ip", "short v4 port",
                                                   "short v6 ip", "short v6 port", "bad addr disc"});
     if (address.ip.is_v6()) {
-        cursor.u32("short v6 scope");
+        address.scope = cursor.u32("short v6 scope");
         cursor.u32("short v6 flow");
     }
     return address;

@@ -41,7 +41,7 @@ class RelayWriter {
     RelayWriter& address(const base::SocketAddress& address);
     /// A flag byte before the address, if there is one.
     RelayWriter& optional_address(const std::optional<base::SocketAddress>& address);
-    /// With the two numbers that only IPv6 sockets have, both 0.
+    /// With the two numbers that only IPv6 sockets have: the scope, and the flow information, which is 0.
     RelayWriter& full_address(const base::SocketAddress& address);
 
     /// Refuses the message, unless something before was refused already.

@@ -172,6 +172,18 @@ TEST(RelayRegistration, SnapshotsAreCompressedOnlyWhenThatHelps) {
     EXPECT_EQ(decode_snapshot_field(Bytes{2}).error(), "bad snapshot encoding flag");
 }
 
+TEST(RelayRegistration, BindingsHaveAtMost8192Bytes) {
+    RelayRegistrationV4 registration;
+    registration.material.host_binding.resize(8192);
+    Bytes encoded = build_v4_registration(registration).value();
+    EXPECT_EQ(decode_registration_v4(encoded), registration);
+    encoded[encoded.size() - 3 * 64 - 8192 - 1] = 1;  // announces one byte more, and has it
+    encoded.push_back(0);
+    EXPECT_EQ(decode_registration_v4(encoded).error(), "short host binding");
+    registration.material.host_binding.push_back(0);
+    EXPECT_EQ(build_v4_registration(registration).error(), "host binding too long");
+}
+
 TEST(RelayRegistration, EveryCutIsRefusedInWords) {
     RelayKeepalive keepalive;
     keepalive.region = "SG";
