@@ -32,12 +32,14 @@ IoErrorKind kind_of(int code) {
         case ESTALE: return IoErrorKind::StaleNetworkFileHandle;
         case EINVAL: return IoErrorKind::InvalidInput;
         case ETIMEDOUT: return IoErrorKind::TimedOut;
-        case ENOSPC:
-        case EDQUOT: return IoErrorKind::StorageFull;
+        case ENOSPC: return IoErrorKind::StorageFull;
+        case ESPIPE: return IoErrorKind::NotSeekable;
+        case EDQUOT: return IoErrorKind::QuotaExceeded;
         case EFBIG: return IoErrorKind::FileTooLarge;
-        case EBUSY:
-        case ETXTBSY: return IoErrorKind::ResourceBusy;
+        case EBUSY: return IoErrorKind::ResourceBusy;
+        case ETXTBSY: return IoErrorKind::ExecutableFileBusy;
         case EDEADLK: return IoErrorKind::Deadlock;
+        case EXDEV: return IoErrorKind::CrossesDevices;
         case EMLINK: return IoErrorKind::TooManyLinks;
         case ENAMETOOLONG: return IoErrorKind::InvalidFilename;
         case E2BIG: return IoErrorKind::ArgumentListTooLong;
@@ -45,6 +47,9 @@ IoErrorKind kind_of(int code) {
         case ENOSYS: return IoErrorKind::Unsupported;
         case ENOMEM: return IoErrorKind::OutOfMemory;
         case ELOOP: return IoErrorKind::FilesystemLoop;
+        case EINPROGRESS: return IoErrorKind::InProgress;
+        case EMFILE:
+        case ENFILE: return IoErrorKind::TooManyOpenFiles;
         default: return IoErrorKind::Uncategorized;
     }
 }
@@ -53,8 +58,12 @@ IoErrorKind kind_of(int code) {
 
 IoError IoError::os(int code) { return {Form::Os, kind_of(code), code, std::strerror(code)}; }
 IoError IoError::last() { return os(errno); }
-IoError IoError::custom(IoErrorKind kind, std::string text) { return {Form::Custom, kind, 0, std::move(text)}; }
-IoError IoError::fixed(IoErrorKind kind, std::string_view text) { return {Form::Fixed, kind, 0, std::string(text)}; }
+IoError IoError::custom(IoErrorKind kind, std::string text) {
+    return {Form::Custom, kind, 0, std::move(text)};
+}
+IoError IoError::fixed(IoErrorKind kind, std::string_view text) {
+    return {Form::Fixed, kind, 0, std::string(text)};
+}
 IoError IoError::bare(IoErrorKind kind) { return {Form::Bare, kind, 0, std::string(debug_enum_name(kind))}; }
 
 std::string IoError::message() const {
@@ -64,7 +73,8 @@ std::string IoError::message() const {
 std::string IoError::debug_form() const {
     std::string kind(debug_enum_name(kind_));
     switch (form_) {
-        case Form::Os: return fmt::format("Os {{ code: {}, kind: {}, message: {} }}", code_, kind, debug_text(text_));
+        case Form::Os:
+            return fmt::format("Os {{ code: {}, kind: {}, message: {} }}", code_, kind, debug_text(text_));
         case Form::Custom: return fmt::format("Custom {{ kind: {}, error: {} }}", kind, debug_text(text_));
         case Form::Fixed: return fmt::format("Error {{ kind: {}, message: {} }}", kind, debug_text(text_));
         case Form::Bare: return fmt::format("Kind({})", kind);

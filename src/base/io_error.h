@@ -28,15 +28,20 @@ enum class IoErrorKind {
     IsADirectory,
     DirectoryNotEmpty,
     ReadOnlyFilesystem,
+    FilesystemLoop,
     StaleNetworkFileHandle,
     InvalidInput,
     InvalidData,
     TimedOut,
     WriteZero,
     StorageFull,
+    NotSeekable,
+    QuotaExceeded,
     FileTooLarge,
     ResourceBusy,
+    ExecutableFileBusy,
     Deadlock,
+    CrossesDevices,
     TooManyLinks,
     InvalidFilename,
     ArgumentListTooLong,
@@ -44,20 +49,22 @@ enum class IoErrorKind {
     Unsupported,
     UnexpectedEof,
     OutOfMemory,
-    FilesystemLoop,
+    InProgress,
+    TooManyOpenFiles,
     Other,
     Uncategorized,
 };
 DEBUG_ENUM(IoErrorKind, NotFound, PermissionDenied, ConnectionRefused, ConnectionReset, HostUnreachable,
-           NetworkUnreachable, ConnectionAborted, NotConnected, AddrInUse, AddrNotAvailable, NetworkDown, BrokenPipe,
-           AlreadyExists, WouldBlock, NotADirectory, IsADirectory, DirectoryNotEmpty, ReadOnlyFilesystem,
-           StaleNetworkFileHandle, InvalidInput, InvalidData, TimedOut, WriteZero, StorageFull, FileTooLarge,
-           ResourceBusy, Deadlock, TooManyLinks, InvalidFilename, ArgumentListTooLong, Interrupted, Unsupported,
-           UnexpectedEof, OutOfMemory, FilesystemLoop, Other, Uncategorized)
+           NetworkUnreachable, ConnectionAborted, NotConnected, AddrInUse, AddrNotAvailable, NetworkDown,
+           BrokenPipe, AlreadyExists, WouldBlock, NotADirectory, IsADirectory, DirectoryNotEmpty,
+           ReadOnlyFilesystem, FilesystemLoop, StaleNetworkFileHandle, InvalidInput, InvalidData, TimedOut,
+           WriteZero, StorageFull, NotSeekable, QuotaExceeded, FileTooLarge, ResourceBusy, ExecutableFileBusy,
+           Deadlock, CrossesDevices, TooManyLinks, InvalidFilename, ArgumentListTooLong, Interrupted,
+           Unsupported, UnexpectedEof, OutOfMemory, InProgress, TooManyOpenFiles, Other, Uncategorized)
 
 /// A failed call to the system, or a failure of our own that is told like one.
 class IoError {
-  public:
+ public:
     /// The error of a system call. `code` is an errno value.
     static IoError os(int code);
     /// The error that errno holds now.
@@ -77,7 +84,7 @@ class IoError {
     std::string debug_form() const;
     bool operator==(const IoError&) const = default;
 
-  private:
+ private:
     enum class Form { Os, Custom, Fixed, Bare };
     IoError(Form form, IoErrorKind kind, int code, std::string text)
         : form_(form), kind_(kind), code_(code), text_(std::move(text)) {}
