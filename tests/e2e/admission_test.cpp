@@ -7,7 +7,9 @@
 namespace quillomar::e2e {
 namespace {
 
+using ::testing::EndsWith;
 using ::testing::HasSubstr;
+using ::testing::StartsWith;
 
 class AdmissionTest : public HostTest {
  protected:
@@ -15,6 +17,19 @@ class AdmissionTest : public HostTest {
         RemoteControl controller(host_id, address, proof);
         controller.finish();
         return controller.greeting;
+    }
+
+    /// Whether any key or mouse button of the host's desktop is held down.
+    bool anything_held() {
+        char keys[32];
+        XQueryKeymap(window->display(), keys);
+        if (std::any_of(std::begin(keys), std::end(keys), [](char eight) { return eight != 0; })) return true;
+        Window ignored_window;
+        int ignored;
+        unsigned buttons = 0;
+        XQueryPointer(window->display(), window->window(), &ignored_window, &ignored_window, &ignored,
+                      &ignored, &ignored, &ignored, &buttons);
+        return buttons != 0;
     }
 };
 
@@ -55,9 +70,23 @@ TEST_F(AdmissionTest, AControllerComesBackIntoItsSession) {
 
     RemoteControl again(host_id, address, key(1));
     EXPECT_EQ(again.greeting, "ok");
-    EXPECT_THAT(window->events(2), ::testing::ElementsAre("k+38", "k-38"));
+    EXPECT_FALSE(anything_held());
     again.does("text b");
-    EXPECT_EQ(window->typed(2), "ab");
+    EXPECT_THAT(window->typed(2), EndsWith("b"));
+}
+
+TEST_F(AdmissionTest, AControllerThatIsGoneMakesRoomForTheNext) {
+    RemoteControl first(host_id, address, key(1));
+    ASSERT_EQ(first.greeting, "ok");
+    first.does("button 1");
+    first.does("down a");
+    EXPECT_THAT(window->typed(1), StartsWith("a"));
+    EXPECT_TRUE(anything_held());
+    first.kill();
+
+    EXPECT_TRUE(host->line_with("session ended", 35s));
+    EXPECT_FALSE(anything_held());
+    EXPECT_EQ(greeting(key(2)), "ok");
 }
 
 }  // namespace

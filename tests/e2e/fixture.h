@@ -12,6 +12,25 @@
 
 namespace quillomar::e2e {
 
+/// quillomar-controller, connected once its first picture is there.
+class RemoteControl : public Program {
+ public:
+    RemoteControl(const std::string& host_id, const std::string& address, const std::string& proof)
+        : Program({CONTROLLER_PROGRAM, host_id, address, proof}), greeting(answer()) {}
+
+    /// "ok", or what went wrong.
+    std::string answer() { return next_line(20s).value_or("no answer"); }
+    std::string does(const std::string& command) {
+        tell(command);
+        return answer();
+    }
+
+    const std::string greeting;
+};
+
+/// Compression leaves this much of worst_difference().
+constexpr double kSharp = 6;
+
 /// quillomar-host on a desktop of its own, on which one program's window covers everything.
 class HostTest : public ::testing::Test {
  protected:
@@ -53,28 +72,25 @@ class HostTest : public ::testing::Test {
         return program.transcript();
     }
 
+    /// Once the controller's picture is as sharp as it gets.
+    double difference_from_screen(RemoteControl& controller, double good_enough = kSharp) {
+        const auto file = home_ / "picture.png";
+        double least = 255;
+        for (const Instant end = base::monotonic_now() + 8s; least > good_enough && base::monotonic_now() < end;) {
+            Picture picture;
+            EXPECT_EQ(controller.does("save " + file.string()), "ok");
+            EXPECT_TRUE(read_png(file, picture));
+            least = std::min(least, worst_difference(picture, screenshot_with_pointer(window->display())));
+        }
+        return least;
+    }
+
     testing::VirtualDisplay display_{"640x480x24"};
     testing::ScopedEnvironment environment_;
     testing::TemporaryFolder home_;
     std::optional<testing::TestWindow> window;
     std::optional<Program> host;
     std::string host_id, address;
-};
-
-/// quillomar-controller, connected once its first picture is there.
-class RemoteControl : public Program {
- public:
-    RemoteControl(const std::string& host_id, const std::string& address, const std::string& proof)
-        : Program({CONTROLLER_PROGRAM, host_id, address, proof}), greeting(answer()) {}
-
-    /// "ok", or what went wrong.
-    std::string answer() { return next_line(20s).value_or("no answer"); }
-    std::string does(const std::string& command) {
-        tell(command);
-        return answer();
-    }
-
-    const std::string greeting;
 };
 
 }  // namespace quillomar::e2e

@@ -8,9 +8,6 @@ namespace {
 
 using ::testing::ElementsAre;
 
-/// Compression leaves this much, once the picture has had the time to get sharp.
-constexpr double kSharp = 6;
-
 /// Text, soft colours and strong ones.
 Picture colourful_screen(std::uint32_t width, std::uint32_t height) {
     Picture picture{width, height,
@@ -46,19 +43,6 @@ TEST(WorstDifference, TellsWrongPicturesFromCompressedOnes) {
 
 class SessionTest : public HostTest {
  protected:
-    /// Once the picture is as sharp as it gets.
-    double difference_from_screen() {
-        const auto file = home_ / "picture.png";
-        double least = 255;
-        for (const Instant end = base::monotonic_now() + 8s; least > kSharp && base::monotonic_now() < end;) {
-            Picture picture;
-            EXPECT_EQ(controller.does("save " + file.string()), "ok");
-            EXPECT_TRUE(read_png(file, picture));
-            least = std::min(least, worst_difference(picture, screenshot_with_pointer(window->display())));
-        }
-        return least;
-    }
-
     RemoteControl controller{host_id, address, key(1)};
 };
 
@@ -66,7 +50,7 @@ TEST_F(SessionTest, ShowsTheScreenWithItsPointer) {
     ASSERT_EQ(controller.greeting, "ok");
     show(window->display(), window->window(), colourful_screen(kWidth, kHeight));
     EXPECT_EQ(controller.does("move 100 200"), "ok");
-    EXPECT_LE(difference_from_screen(), kSharp);
+    EXPECT_LE(difference_from_screen(controller), kSharp);
 }
 
 TEST_F(SessionTest, TypesAndPointsOnTheHost) {

@@ -1,0 +1,46 @@
+#include "codec/testing/desktop_scene.h"
+#include "fixture.h"
+#include "spoiling_proxy.h"
+
+namespace quillomar::e2e {
+namespace {
+
+struct BadNetwork {
+    const char* name;
+    Spoiling spoiling;
+    friend std::ostream& operator<<(std::ostream& out, const BadNetwork& network) {
+        return out << network.name;
+    }
+};
+
+class NetworkTest : public HostTest, public ::testing::WithParamInterface<BadNetwork> {};
+
+TEST_P(NetworkTest, TheSessionSurvives) {
+    SpoilingProxy proxy(address, GetParam().spoiling);
+    RemoteControl controller(host_id, proxy.address(), key(1));
+    ASSERT_EQ(controller.greeting, "ok");
+
+    // The screen changes all the time while every letter arrives once and in order.
+    testing::DesktopScene scene(kWidth, kHeight, testing::Activity::Scrolling);
+    std::string text;
+    for (int i = 0; i < 40; ++i) {
+        const std::string word = std::to_string(i) + " ";
+        controller.does("text " + word);
+        text += word;
+        show(window->display(), window->window(), {kWidth, kHeight, *scene.next().pixels});
+        std::this_thread::sleep_for(30ms);
+    }
+    EXPECT_EQ(window->typed(text.size()), text);
+    constexpr double kLowerQuality = 2 * kSharp;  // which the host chooses for such a network
+    EXPECT_LE(difference_from_screen(controller, kLowerQuality), kLowerQuality);
+}
+
+INSTANTIATE_TEST_SUITE_P(, NetworkTest,
+                         ::testing::Values(BadNetwork{"Lossy", {.loss = 0.05}},
+                                           BadNetwork{"Repeating", {.duplicates = 0.3, .jitter = 5ms}},
+                                           BadNetwork{"Slow", {.loss = 0.01, .delay = 100ms, .jitter = 30ms}},
+                                           BadNetwork{"Hostile", {.forgeries = 0.2}}),
+                         [](const auto& test) { return test.param.name; });
+
+}  // namespace
+}  // namespace quillomar::e2e
