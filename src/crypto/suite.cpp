@@ -51,9 +51,10 @@ void fill_random(std::span<std::uint8_t> out) {
 }
 
 const CryptoSuite& default_suite() {
-    static const CryptoSuite suite = [] {
+    // Never destroyed: threads that nobody joins may still seal frames while the process ends.
+    static const CryptoSuite& suite = [] -> const CryptoSuite& {
         if (sodium_init() < 0) base::end_process("the cryptographic library can't start");
-        return CryptoSuite();
+        return *new CryptoSuite();
     }();
     return suite;
 }
