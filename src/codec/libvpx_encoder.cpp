@@ -21,10 +21,6 @@ using platform::PixelFormat;
 constexpr int kTileColumnsLog2 = 4;
 constexpr int kScreenContent = 1;
 
-/// Of a picture that stays as it is, once it is as sharp as it gets, only every sixth frame is encoded:
-/// enough for a controller to see that the host is there.
-constexpr std::uint32_t kFinishedFramesInOne = 6;
-
 bool can_be_encoded(std::uint32_t side) {
     return side >= kSmallestSide && side <= kLargestSide && side % 2 == 0;
 }
@@ -106,6 +102,8 @@ class LibvpxEncoder : public VideoEncoder {
         return std::exchange(pending_, std::nullopt);
     }
     void request_keyframe() override { keyframe_wanted_ = true; }
+    bool keyframe_requested() const override { return keyframe_wanted_; }
+    void request_frame() override { frame_wanted_ = true; }
     Outcome<CodecError> set_rate_control(const EncoderSettings& settings) override;
     std::string describe() const override {
         return fmt::format("libvpx {} (software) i444={}", debug_enum_name(config_.codec),
@@ -114,7 +112,6 @@ class LibvpxEncoder : public VideoEncoder {
 
  private:
     Outcome<CodecError> check(const CapturedFrame& frame) const;
-    bool can_be_left_out();
     void show_unfinished_blocks();
     /// Milliseconds that one frame is shown.
     std::int64_t frame_period() const { return std::max(1'000'000 / config_.max_frame_rate / 1000, 1U); }
@@ -126,9 +123,9 @@ class LibvpxEncoder : public VideoEncoder {
     vpx_codec_enc_cfg_t library_;
     VpxContext context_;
     EncoderPicture picture_;
-    std::uint32_t finished_frames_ = 0;  ///< in a row that had nothing left to encode
     std::int64_t last_presentation_time_ = 0;
     bool keyframe_wanted_ = true;  // the first frame is one
+    bool frame_wanted_ = false;
     std::optional<EncodedFrame> pending_;
 };
 
@@ -142,11 +139,6 @@ Outcome<CodecError> LibvpxEncoder::check(const CapturedFrame& frame) const {
     const std::size_t actual = frame.pixels->size();
     if (actual != expected) return fail(PixelBufferSizeMismatch{expected, actual});
     return {};
-}
-
-bool LibvpxEncoder::can_be_left_out() {
-    finished_frames_ = picture_.unfinished().none() ? finished_frames_ + 1 : 0;
-    return finished_frames_ % kFinishedFramesInOne != 0;
 }
 
 /// The encoder copies the rest from the frame before without looking at it.
@@ -167,7 +159,7 @@ Outcome<CodecError> LibvpxEncoder::encode(const CapturedFrame& frame) {
     TRY_DO(check(frame));
     picture_.take(frame);
     if (keyframe_wanted_) picture_.unfinished().open_all();
-    if (can_be_left_out()) {
+    if (!std::exchange(frame_wanted_, false) && picture_.unfinished().none()) {
         pending_ = EncodedFrame{.data = {}, .captured_at_us = frame.captured_at_us};
         return {};
     }

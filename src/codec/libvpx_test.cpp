@@ -109,23 +109,24 @@ TEST(Libvpx, KeyframesComeWhenAskedFor) {
     EXPECT_THAT(keyframes, ::testing::ElementsAre(0, 3, 45));
 }
 
-TEST(Libvpx, AStillPictureCostsNextToNothingOnceItIsSharp) {
+TEST(Libvpx, AStillPictureCostsNothingOnceItIsSharp) {
     auto encoder = create_libvpx_encoder(config()).value();
     auto decoder = create_libvpx_decoder(VpxCodec::Vp9).value();
     DesktopScene scene(kWidth, kHeight, Activity::Still);
     const CapturedFrame still = scene.next();
     std::optional<DecodedFrame> shown;
-    int left_out_since = 0;
     int left_out = 0;
     for (int i = 0; i < 100; ++i) {
         const Bytes data = encoded(*encoder, still).data;
-        left_out_since = data.empty() ? left_out_since + 1 : 0;
         left_out += data.empty() ? 1 : 0;
-        EXPECT_LT(left_out_since, 6);
         if (!data.empty()) shown = decoder->decode(data).value();
     }
     EXPECT_GT(left_out, 50);
     EXPECT_LT(difference(*shown, still), 12);
+
+    encoder->request_frame();
+    EXPECT_TRUE(decoder->decode(encoded(*encoder, still).data).value());
+    EXPECT_TRUE(encoded(*encoder, still).data.empty());
 
     // The first change is sent at once.
     DesktopScene moving(kWidth, kHeight, Activity::Video);

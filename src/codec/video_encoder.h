@@ -17,7 +17,7 @@ namespace quillomar::codec {
 
 /// One compressed frame.
 struct EncodedFrame {
-    Bytes data;  ///< empty when the encoder left the frame out: to keep its bitrate, or nothing is new
+    Bytes data;  ///< empty when the encoder left the frame out: to keep its bitrate, or it adds nothing
     std::uint64_t captured_at_us = 0;  ///< of the frame that it was made from
     bool keyframe = false;             ///< can be decoded without the frames before it
 };
@@ -34,6 +34,9 @@ class VideoEncoder {
 
     /// Makes the next frame a keyframe.
     virtual void request_keyframe() = 0;
+    virtual bool keyframe_requested() const = 0;
+    /// Has the next frame encoded even if it adds nothing.
+    virtual void request_frame() = 0;
     virtual Outcome<CodecError> set_rate_control(const EncoderSettings& settings) = 0;
 
     /// One line for logs: `libvpx Vp9 (software) i444=false`.

@@ -12,6 +12,8 @@ namespace {
 constexpr Duration kIdle = 1s;
 constexpr Duration kTooSmallLimit = 3s;
 constexpr std::size_t kStaticFrameBytes = 512;  // a frame up to this size adds next to nothing
+/// A controller that gets no video for some seconds takes it for lost.
+constexpr Duration kLongestSilence = 500ms;
 
 Duration frame_interval(std::uint32_t fps) { return fps < 2 ? Duration(1s) : Duration(1s) / fps; }
 
@@ -80,10 +82,11 @@ StreamStep VideoStep::restart_capture() {
     return {};
 }
 
-/// Keeps the frame rate. A picture that is only sharpened doesn't use up the turn of the next change.
+/// Keeps the frame rate. A picture that is only sharpened doesn't use up the turn of the next change, or of a
+/// keyframe that the controller waits for.
 bool VideoStep::may_encode(const CapturedFrame& frame, Instant now) {
     const Duration interval = frame_interval(video_.qos.fps());
-    if (frame.pixels == encoded_pixels_) {
+    if (frame.pixels == encoded_pixels_ && !video_.pipeline.encoder->keyframe_requested()) {
         due_ = encoded_at_ + interval;
         return now >= due_;
     }
@@ -119,6 +122,7 @@ StreamStep VideoStep::check_capture_size(const CapturedFrame& frame, Instant now
 }
 
 StreamStep VideoStep::encode_and_send(const CapturedFrame& frame, Instant now) {
+    if (now - sent_at_ >= kLongestSilence) video_.pipeline.encoder->request_frame();
     TRY(const std::optional<codec::EncodedFrame> encoded, encode(frame));
     encoded_pixels_ = frame.pixels;
     encoded_at_ = now;
@@ -131,6 +135,7 @@ StreamStep VideoStep::encode_and_send(const CapturedFrame& frame, Instant now) {
         statistics_.dropped();
         return {};
     }
+    sent_at_ = now;
     ++statistics_.fps.queued;
     statistics_.queued(frame, video_.pipeline, wire_bytes, video_.qos.fps(), now);
     if (encoded->keyframe) video_.end_retired();

@@ -52,6 +52,7 @@ class VideoStep {
 
     std::shared_ptr<const Bytes> encoded_pixels_;  ///< of the last picture that the encoder got
     Instant encoded_at_;
+    Instant sent_at_;
     bool dynamic_ = true;
 };
 

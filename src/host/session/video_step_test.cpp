@@ -1,0 +1,70 @@
+#include "host/session/video_step.h"
+
+#include "host/session/testing/loopback_session.h"
+#include "host/session/testing/memory_session.h"
+
+namespace quillomar::host {
+namespace {
+
+/// A desktop that stays as it is.
+class VideoStepTest : public ::testing::Test {
+ protected:
+    static constexpr codec::Size kSize{320, 192};
+
+    VideoStepTest() {
+        while (frames_sent() == 0) pass(1ms);
+    }
+
+    /// How many frames were sent since the session began.
+    std::uint64_t frames_sent() const { return video.pipeline.packer.next_frame_id() - 1; }
+    void pass(Duration time) {
+        now += time;
+        ASSERT_TRUE(step.run(now));
+    }
+
+    Instant now = base::monotonic_now();
+    testing::MemorySession session;
+    CaptureSource source{std::make_shared<testing::GreyDesktop>()};
+    SessionVideo video{
+        .source = source,
+        .pipeline = {.capture = start_capture(source, kSize).value(),
+                     .encoder = build_video_encoder(protocol::VideoCodec::Vp9, kSize, false).value(),
+                     .size = kSize},
+        .qos = QosController(kSize.width, kSize.height, now, 0.15F),
+        .waker = std::make_shared<base::Waker>(),
+        .default_long_edge = 2560};
+    VideoSender sender{session.link, spawn_video_pacer(session.listener).value(), 16'000'000, now};
+    StreamStatistics statistics{now};
+    VideoStep step{session.link, video, sender, statistics};
+};
+
+TEST_F(VideoStepTest, AStillPictureIsShownAgainBeforeItIsTakenForLost) {
+    for (const std::uint32_t fps : {60, 12, 2, 1}) {
+        video.qos.set_client_fps_cap(fps);
+        for (int i = 0; i < 3000; ++i) pass(10ms);  // until it is sharp
+        const std::uint64_t before = frames_sent();
+        Duration silence{}, longest{};
+        for (int i = 0; i < 3000; ++i) {
+            const std::uint64_t sent = frames_sent();
+            pass(10ms);
+            silence = frames_sent() == sent ? silence + 10ms : Duration{};
+            longest = std::max(longest, silence);
+        }
+        EXPECT_LE(longest, 2s) << fps;
+        EXPECT_LE(frames_sent() - before, 60U) << fps;
+    }
+}
+
+TEST_F(VideoStepTest, AKeyframeDoesNotWaitForTheNextChange) {
+    video.qos.set_client_fps_cap(1);
+    for (int i = 0; i < 300; ++i) pass(10ms);
+    while (step.due() - now < 500ms) pass(10ms);
+    const std::uint64_t before = frames_sent();
+    ASSERT_TRUE(video.request_keyframe(now));
+    pass(1ms);
+    EXPECT_EQ(frames_sent(), before + 1);
+    EXPECT_TRUE(step.dynamic());
+}
+
+}  // namespace
+}  // namespace quillomar::host
