@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/base64.h"
 #include "base/environment.h"
 #include "base/hex.h"
 #include "base/result.h"
@@ -41,6 +42,14 @@ std::expected<std::vector<crypto::Ed25519PublicKey>, std::string> parse_key_list
 
 std::expected<std::vector<crypto::Ed25519PublicKey>, std::string> key_list_setting(const char* variable) {
     return parse_key_list(base::environment(variable).value_or(""));
+}
+
+std::optional<crypto::Signature> parse_signature(std::string_view text) {
+    auto bytes = base::from_base64(text);
+    crypto::Signature signature;
+    if (!bytes || bytes->size() != signature.size()) return std::nullopt;
+    std::copy(bytes->begin(), bytes->end(), signature.begin());
+    return signature;
 }
 
 }  // namespace quillomar::host

@@ -31,14 +31,6 @@ std::uint64_t saturating_sum(std::uint64_t a, std::uint64_t b) {
     return a + std::min(b, std::numeric_limits<std::uint64_t>::max() - a);
 }
 
-std::optional<crypto::Signature> signature_from_base64(std::string_view text) {
-    auto bytes = base::from_base64(text);
-    crypto::Signature signature;
-    if (!bytes || bytes->size() != signature.size()) return std::nullopt;
-    std::copy(bytes->begin(), bytes->end(), signature.begin());
-    return signature;
-}
-
 }  // namespace
 
 TrustBindingMode trust_binding_mode() {
@@ -106,7 +98,7 @@ EnrollmentStatus load_enrollment_binding(const BindingExpectation& expected) {
     auto stored = base::read_json<StoredBinding>(text_of(*text));
     if (!stored || stored->schema != kFileSchema) return refuse("enrollment_binding_malformed");
     auto body = base::from_base64(stored->body_b64);
-    auto signature = signature_from_base64(stored->signature_b64);
+    auto signature = parse_signature(stored->signature_b64);
     if (!body || !signature) return refuse("enrollment_binding_malformed");
     TRY(VerifiedBinding binding, verify_enrollment_binding({*std::move(body), *signature, {}}, expected));
     binding.fetched_at_ms = stored->fetched_at_ms;
@@ -141,7 +133,7 @@ std::expected<SignedBinding, BackendFetchError> parse_host_binding_response(std:
     if (!response) return malformed("binding response is not the expected JSON");
     auto body = base::from_base64(response->host_binding_body);
     if (!body) return malformed("host_binding_body is not base64");
-    auto signature = signature_from_base64(response->host_binding_signature);
+    auto signature = parse_signature(response->host_binding_signature);
     if (!signature) return malformed("host_binding_signature is not 64 base64 bytes");
     return SignedBinding{*std::move(body), *signature, response->account_signing_key_id};
 }

@@ -34,13 +34,6 @@ bool is_valid_at(std::uint64_t now_ms, std::uint64_t issued_at_ms, std::uint64_t
     return now_ms < expires_at_ms && !issued_too_far_ahead(issued_at_ms, now_ms);
 }
 
-std::optional<crypto::Signature> signature_of(const std::expected<Bytes, std::string>& decoded) {
-    crypto::Signature signature;
-    if (!decoded || decoded->size() != signature.size()) return std::nullopt;
-    std::copy(decoded->begin(), decoded->end(), signature.begin());
-    return signature;
-}
-
 /// The body of a snapshot that one of the keys signed.
 std::expected<Bytes, std::string_view> open_envelope(std::string_view text, std::string_view domain,
                                                      std::span<const Ed25519PublicKey> keys) {
@@ -51,7 +44,7 @@ std::expected<Bytes, std::string_view> open_envelope(std::string_view text, std:
         return refuse("envelope schema is not ZQ-trust-snapshot-v4");
     auto body = base::from_base64(envelope->canonical_body_b64);
     if (!body) return refuse("canonical_body_b64 is not valid base64");
-    auto signature = signature_of(base::from_base64(envelope->signature_b64));
+    auto signature = parse_signature(envelope->signature_b64);
     if (!signature) return refuse("signature_b64 is not base64 of the right length");
     if (canonical::find_signer(keys, domain, *body, *signature) == nullptr) {
         return refuse(
@@ -237,7 +230,7 @@ std::expected<std::vector<Ed25519PublicKey>, std::string> verify_trusted_control
     if (!is_valid_at(now_ms, snapshot.issued_at_ms, snapshot.expires_at_ms)) return controllers;
     auto decoded = base::from_base64(snapshot.signature);
     if (!decoded) return fail("trusted snapshot signature base64: " + decoded.error());
-    auto signature = signature_of(decoded);
+    auto signature = parse_signature(snapshot.signature);
     std::string signed_text = fmt::format("ZQ-trusted-controllers-v1\n{}\n{}\n{}", snapshot.account_id,
                                           snapshot.issued_at_ms, snapshot.expires_at_ms);
     for (const std::string& key : snapshot.controller_pubkeys) signed_text += "\n" + key;
