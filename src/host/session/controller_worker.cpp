@@ -15,12 +15,6 @@ namespace {
 
 using protocol::VideoCodec;
 
-/// However a session ends, no key or button stays down.
-struct InputGuard {
-    PlatformBackend& backend;
-    ~InputGuard() { backend.release_input(); }
-};
-
 std::string availability(VideoCodec codec) {
     const auto available = check_encoder_available(codec);
     return available ? "available" : available.error();
@@ -53,7 +47,6 @@ std::expected<CaptureSession, std::string> first_capture(SessionLink& link, cons
 
 SessionOutcome controller_worker(HostListener& listener, const SessionStartContext& context) {
     TRY(const std::shared_ptr<PlatformBackend> backend, context.create_backend());
-    const InputGuard input{*backend};
     TRY(AdmittedSession session, admit_controller(listener, context));
     const auto notice = context.announce ? context.announce(session.controller) : nullptr;
 

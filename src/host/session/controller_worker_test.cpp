@@ -7,6 +7,7 @@
 #include "host/session/testing/loopback_session.h"
 #include "protocol/control_close.h"
 #include "protocol/display_negotiation.h"
+#include "protocol/handshake_records.h"
 #include "protocol/input_events.h"
 #include "protocol/video_options.h"
 #include "protocol/video_repair.h"
@@ -55,6 +56,37 @@ class ControllerWorkerTest : public ::testing::Test {
     LoopbackDaemon daemon;
     LoopbackController controller{daemon};
 };
+
+TEST_F(ControllerWorkerTest, NothingBeginsWithoutAHelloForThisHostFromAShownAddress) {
+    const auto hello = [](std::size_t cookie_len) {
+        return protocol::build_client_hello_v3({}, {}, Bytes(cookie_len), {}).value();
+    };
+    struct Case {
+        std::uint64_t connection_id;
+        PayloadType type;
+        Bytes payload;
+        std::string_view error;
+    };
+    daemon.start.connection_id = 7;
+    for (const Case& c :
+         {Case{7, PayloadType::HsClientAuth, hello(64), "expected HsClientHello, got HsClientAuth"},
+          Case{7, PayloadType::HsClientHello, Bytes(135), "ClientHello body wrong length: 135 bytes"},
+          Case{7, PayloadType::HsClientHello, hello(63),
+               "initial ClientHelloV3 missing verified source-address cookie"},
+          Case{
+              9, PayloadType::HsClientHello, hello(64),
+              "ClientHello connection id 0x0000000000000009 is not this host's; refused before HostHello"}}) {
+        protocol::Frame frame;
+        frame.connection_id = c.connection_id;
+        frame.payload_type = c.type;
+        frame.payload = c.payload;
+        daemon.inbox->try_send({std::move(frame), {}});
+        HostListener listener(daemon.socket, daemon.inbox);
+        const SessionOutcome outcome = controller_worker(listener, daemon.start);
+        ASSERT_FALSE(outcome);
+        EXPECT_EQ(outcome.error(), c.error);
+    }
+}
 
 TEST_F(ControllerWorkerTest, ShowsTheDesktopAndItsChanges) {
     connect();

@@ -14,6 +14,10 @@ namespace quillomar::host {
 class InputRouting {
  public:
     explicit InputRouting(PlatformBackend& backend) : backend_(backend) {}
+    /// However a session ends, no key or button stays down; the next one may begin at once.
+    ~InputRouting() { backend_.release_input(); }
+    InputRouting(const InputRouting&) = delete;
+    InputRouting& operator=(const InputRouting&) = delete;
 
     /// Takes a frame of the input channel, still encrypted. One that doesn't decrypt is dropped; one that
     /// does, and then makes no sense, ends the session.

@@ -12,7 +12,6 @@ using protocol::VideoChunkPacket;
 
 constexpr std::uint64_t kLeastBacklogLimit = 512 * 1024;
 constexpr std::size_t kSealTag = 16;
-constexpr std::uint64_t kLogEvery = 60;  // dropped frames
 constexpr std::uint64_t kLogShedEvery = 1024;
 
 SessionEnd pacer_gone() { return SessionEnd::because("video pacer thread stopped"); }
@@ -40,7 +39,7 @@ std::uint64_t VideoSender::backlog_limit(const SessionVideo& video) const {
 bool VideoSender::may_send(const SessionVideo& video, const codec::EncodedFrame& frame, Instant now) {
     const std::uint64_t waiting = backlog();
     const std::uint64_t limit = backlog_limit(video);
-    const bool log = dropped_ % kLogEvery == 0;  // the first, the sixtieth and so on
+    const bool log = logs_next_drop();
     const std::uint64_t number = video.pipeline.packer.next_frame_id();
     const bool decodable = frame.keyframe || !awaiting_keyframe_;
     if (waiting <= limit && decodable) {
@@ -94,7 +93,7 @@ std::expected<std::size_t, SessionEnd> VideoSender::send(SessionVideo& video,
     switch (pacer_->submit(std::move(batch), link_.peer, true)) {
         case VideoPacer::Submitted::Gone: return fail(pacer_gone());
         case VideoPacer::Submitted::OverBudget:
-            if (dropped_ % kLogEvery == 0) {
+            if (logs_next_drop()) {
                 fmt::print(stderr,
                            "    [continuous] dropped frame={} keyframe={} over the pacer queue bound "
                            "dropped_total={}\n",

@@ -47,10 +47,14 @@ class VideoSender {
     std::uint64_t dropped_total() const { return dropped_; }
 
  private:
+    static constexpr std::uint64_t kLogEvery = 60;
+
     std::uint64_t backlog() const;
     std::uint64_t backlog_limit(const SessionVideo& video) const;
     bool may_send(const SessionVideo& video, const codec::EncodedFrame& frame, Instant now);
     void drop(SessionVideo& video, Instant now);
+    /// Whether the next frame to be dropped gets a line in the log: the first, the sixtieth and so on.
+    bool logs_next_drop() const { return dropped_ == 0 || (dropped_ + 1) % kLogEvery == 0; }
     Outcome<std::string> add_to_batch(PacketBatch& batch, const protocol::VideoChunkPacket& chunk,
                                       std::string_view what);
 

@@ -66,5 +66,18 @@ TEST_F(VideoStepTest, AKeyframeDoesNotWaitForTheNextChange) {
     EXPECT_TRUE(step.dynamic());
 }
 
+TEST_F(VideoStepTest, ADisplayThatBecameSmallerThanThePictureIsGivenThreeSeconds) {
+    video.pipeline.size = {640, 384};
+    const std::uint64_t before = frames_sent();
+    pass(1s);
+    pass(2900ms);
+    EXPECT_EQ(frames_sent(), before);
+    const StreamStep late = step.run(now + 100ms);
+    ASSERT_FALSE(late);
+    EXPECT_EQ(late.error().text,
+              "capture frames 320x192 stayed smaller than the encode size 640x384 for 3000ms");
+    EXPECT_FALSE(late.error().orderly);
+}
+
 }  // namespace
 }  // namespace quillomar::host
