@@ -1,0 +1,46 @@
+#include "host/session/plain_link.h"
+
+#include "crypto/identifiers.h"
+#include "host/session/testing/memory_session.h"
+#include "protocol/handshake_records.h"
+
+namespace quillomar::host {
+namespace {
+
+using protocol::Frame;
+using protocol::PayloadType;
+
+TEST(PlainLink, AClientAuthIsFoundBehindOtherFramesButNotBehindTooMany) {
+    const auto key = crypto::default_suite().ed25519_public_from_secret({});
+    const auto hello =
+        protocol::parse_client_hello_v3(protocol::build_client_hello_v3({}, {}, Bytes(64), {}).value());
+    const auto handshake =
+        transport::HostHandshake::answer(hello.value(), 9, {crypto::derive_device_id_hex(key), {}, {}, key});
+    ASSERT_TRUE(handshake);
+
+    testing::MemorySession session;
+    const auto peer = base::SocketAddress::parse("192.0.2.1:5000").value();
+    const auto stranger = base::SocketAddress::parse("192.0.2.1:5001").value();
+    const PlainLink link{session.listener, peer, 9};
+    const auto arrives = [&](PayloadType type, const base::SocketAddress& source, int times = 1) {
+        Frame frame;
+        frame.payload_type = type;
+        for (; times > 0; --times) session.listener.inbox()->try_send({frame, source});
+    };
+
+    arrives(PayloadType::HsClientAuth, stranger, 300);
+    arrives(PayloadType::ControlPing, peer, 255);
+    arrives(PayloadType::HsClientAuth, peer);
+    const auto found = link.await_client_auth(*handshake, hello->message);
+    ASSERT_TRUE(found) << found.error();
+    EXPECT_EQ(found->payload_type, PayloadType::HsClientAuth);
+
+    arrives(PayloadType::ControlPing, peer, 256);
+    const auto given_up = link.await_client_auth(*handshake, hello->message);
+    ASSERT_FALSE(given_up);
+    EXPECT_EQ(given_up.error(),
+              "expected HsClientAuth, skipped 256 stale/interleaved frame(s), last got ControlPing");
+}
+
+}  // namespace
+}  // namespace quillomar::host
