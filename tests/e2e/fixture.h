@@ -76,7 +76,8 @@ class HostTest : public ::testing::Test {
     double difference_from_screen(RemoteControl& controller, double good_enough = kSharp) {
         const auto file = home_ / "picture.png";
         double least = 255;
-        for (const Instant end = base::monotonic_now() + 8s; least > good_enough && base::monotonic_now() < end;) {
+        for (const Instant end = base::monotonic_now() + 8s;
+             least > good_enough && base::monotonic_now() < end;) {
             Picture picture;
             EXPECT_EQ(controller.does("save " + file.string()), "ok");
             EXPECT_TRUE(read_png(file, picture));

@@ -1,0 +1,168 @@
+#include <fmt/format.h>
+#include <time.h>
+
+#include <algorithm>
+
+#include "base/hex.h"
+#include "client/connect/connect.h"
+#include "client/connect/host_version_floor.h"
+#include "codec/video_encoder.h"
+#include "platform/testing/virtual_display.h"
+#include "program.h"
+#include "scene_player.h"
+#include "viewer.h"
+
+/// Measures a live session at 1920x1080, and beside it the bare codec on the same pictures.
+namespace quillomar::e2e {
+namespace {
+
+using testing::Activity;
+
+constexpr std::uint32_t kWidth = 1920, kHeight = 1080;
+constexpr Duration kWarmUp = 3s;  // until the picture is sharp and the host knows how good the link is
+constexpr Duration kMeasured = 8s;
+constexpr float kQualityOnGoodLinks = 1.5F;
+
+constexpr std::pair<const char*, Activity> kActivities[] = {{"still", Activity::Still},
+                                                            {"typing", Activity::Typing},
+                                                            {"scrolling", Activity::Scrolling},
+                                                            {"video", Activity::Video}};
+
+double milliseconds(Duration duration) { return std::chrono::duration<double, std::milli>(duration).count(); }
+
+/// Of a process, with all its threads.
+Duration processor_time(pid_t process) {
+    clockid_t clock;
+    timespec time{};
+    if (::clock_getcpuclockid(process, &clock) != 0) return {};
+    ::clock_gettime(clock, &time);
+    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
+
+/// How long the codec alone takes for each picture, in milliseconds.
+struct BareCodec {
+    double encoding = 0;
+    double decoding = 0;
+};
+
+BareCodec measure_codec(Activity activity) {
+    testing::DesktopScene scene(kWidth, kHeight, activity);
+    auto encoder = codec::create_libvpx_encoder(
+                       {.width = kWidth,
+                        .height = kHeight,
+                        .settings = codec::encoder_settings_for(kWidth, kHeight, kQualityOnGoodLinks)})
+                       .value();
+    auto decoder = codec::create_libvpx_decoder(codec::VpxCodec::Vp9).value();
+    Duration encoding{}, decoding{};
+    int pictures = 0;
+    for (Duration played{}; played < kWarmUp + kMeasured; played += Duration(1s) / 30) {
+        const auto frame = scene.next();
+        const Duration start = processor_time(::getpid());
+        encoder->encode(frame).value();
+        const Bytes encoded = encoder->collect().value()->data;
+        const Duration middle = processor_time(::getpid());
+        if (!encoded.empty()) (void)decoder->decode(encoded).value();
+        if (played < kWarmUp) continue;
+        encoding += middle - start;
+        decoding += processor_time(::getpid()) - middle;
+        if (!encoded.empty()) ++pictures;
+    }
+    return {milliseconds(encoding) / std::max(pictures, 1), milliseconds(decoding) / std::max(pictures, 1)};
+}
+
+/// What the session has done up to now.
+struct Totals {
+    Duration host{}, controller{};
+    std::uint64_t pictures = 0;
+};
+
+struct Measurement {
+    Spread change_to_picture;
+    double pictures_per_second;
+    double host_ms, controller_ms;            ///< of processor time, a picture
+    double host_percent, controller_percent;  ///< of one processor
+};
+
+Measurement measure_session(client::Session& session, pid_t host, const char* name) {
+    const Program player({"/proc/self/exe", name});
+
+    base::Guarded<std::vector<double>> delays;
+    Viewer viewer(session, [&, last = std::optional<Instant>()](const client::VideoFrame& frame) mutable {
+        const auto changed = time_shown_in(frame.picture);
+        if (!changed || changed == last) return;
+        last = changed;
+        delays.change([&](auto& all) { all.push_back(milliseconds(base::monotonic_now() - *changed)); });
+    });
+    const auto totals = [&] {
+        return Totals{processor_time(host), processor_time(::getpid()), viewer.seen().pictures};
+    };
+    std::this_thread::sleep_for(kWarmUp);
+    delays.set({});
+    const Totals before = totals();
+    std::this_thread::sleep_for(kMeasured);
+    const Totals after = totals();
+
+    const auto pictures = static_cast<double>(after.pictures - before.pictures);
+    const double host_ms = milliseconds(after.host - before.host);
+    const double controller_ms = milliseconds(after.controller - before.controller);
+    const double all_ms = milliseconds(kMeasured);
+    return {spread_of(delays.get()),  pictures * 1e3 / all_ms, host_ms / pictures,
+            controller_ms / pictures, 100 * host_ms / all_ms,  100 * controller_ms / all_ms};
+}
+
+std::unique_ptr<client::Session> connect(Program& host, const crypto::Secret32& key) {
+    const std::string line = host.line_with("listening=").value();
+    const auto word_after = [&](std::string_view name) {
+        const std::size_t start = line.find(name) + name.size();
+        return line.substr(start, line.find(' ', start) - start);
+    };
+    client::ConnectParams request;
+    request.host_id = word_after("host_id=");
+    request.direct_address = base::SocketAddress::parse(word_after("listening="));
+    request.device_signing_key = key;
+    request.timeout = 5s;
+    auto session = client::connect_blocking_with_controller_custody(request).value();
+    session->start_data_plane(kWidth, kHeight, client::current_host_floor_policy()).value();
+    return session;
+}
+
+void run() {
+    const testing::VirtualDisplay display("1920x1080x24");
+    crypto::Secret32 key;
+    crypto::fill_random(key.mutable_view());
+    testing::ScopedEnvironment environment;
+    environment.set("QUILLOMAR_HOST_TRUST_BINDING_MODE", "observe");
+    environment.set("QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX",
+                    base::to_hex(crypto::default_suite().ed25519_public_from_secret(key)));
+    Program host({HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
+    const auto session = connect(host, key);
+
+    constexpr const char* kRow = "{:10}{:>10}{:>8}{:>12}   {:>10}{:>10}{:>8}   {:>10}{:>10}{:>8}\n";
+    const auto figure = [](double value) { return fmt::format("{:.1f}", value); };
+    fmt::print("Processor time in percent of one processor, all others in milliseconds.\n\n");
+    fmt::print(kRow, "", "change to", "", "pictures", "host", "a", "bare", "controller", "a", "bare");
+    fmt::print(kRow, "", "picture", "95 %", "a second", "processor", "picture", "encoder", "processor",
+               "picture", "decoder");
+    for (const auto& [name, activity] : kActivities) {
+        const Measurement live = measure_session(*session, host.id(), name);
+        const BareCodec bare = measure_codec(activity);
+        const bool changes = activity != Activity::Still;
+        fmt::print(kRow, name, changes ? figure(live.change_to_picture.median) : "-",
+                   changes ? figure(live.change_to_picture.percentile_95) : "-",
+                   figure(live.pictures_per_second), figure(live.host_percent), figure(live.host_ms),
+                   figure(bare.encoding), figure(live.controller_percent), figure(live.controller_ms),
+                   figure(bare.decoding));
+        std::fflush(stdout);
+    }
+}
+
+}  // namespace
+}  // namespace quillomar::e2e
+
+int main(int count, char** values) {
+    using namespace quillomar::e2e;
+    for (const auto& [name, activity] : kActivities) {
+        if (count > 1 && std::string_view(values[1]) == name) play_scene(kWidth, kHeight, activity);
+    }
+    run();
+}

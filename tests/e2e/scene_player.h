@@ -1,0 +1,18 @@
+#pragma once
+
+#include <optional>
+
+#include "base/clock.h"
+#include "codec/testing/desktop_scene.h"
+#include "codec/video_decoder.h"
+
+namespace quillomar::e2e {
+
+/// Plays a scene on the whole screen of DISPLAY, 30 pictures a second, until the process is ended. Whenever
+/// something changes, the new picture also shows the time of the change.
+[[noreturn]] void play_scene(std::uint32_t width, std::uint32_t height, testing::Activity activity);
+
+/// The time in a picture that was played; nothing when it shows none.
+std::optional<Instant> time_shown_in(const codec::DecodedFrame& picture);
+
+}  // namespace quillomar::e2e
