@@ -355,6 +355,18 @@ TEST_F(ControllerWorkerTest, PingsAreAnsweredFiveTimesAndLostChunksAgain) {
     FAIL() << "the chunk never came again";
 }
 
+TEST_F(ControllerWorkerTest, AControllerIsToldThatTheHostMayNotShowItsScreen) {
+    daemon.start.create_backend = [this] {
+        return std::make_shared<MockBackend>(MockBackend::State{
+            .displays = daemon.desktop->state().displays, .audio_inputs = {}, .granted = {}});
+    };
+    connect();
+    const auto farewell = controller.receive(PayloadType::ControlClose);
+    ASSERT_TRUE(farewell);
+    EXPECT_EQ(farewell->payload, (Bytes{0, 7, 0, 3}));
+    EXPECT_TRUE(end_reason().starts_with("error: capture start_capture: PermissionDenied"));
+}
+
 TEST_F(ControllerWorkerTest, TheSessionOutlivesAMomentWithoutADesktop) {
     constexpr auto kDesktopLost = static_cast<std::int32_t>(0x887A0026);
     const platform::capture_error::OsError lost{kDesktopLost, "desktop switched"};

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "host/session/replacement_attempts.h"
-#include "protocol/handshake_records.h"
 #include "transport/handshake_frames.h"
 
 namespace quillomar::host {
@@ -18,7 +17,6 @@ using transport::HostHandshake;
 
 constexpr Duration kClientAuthWait = 5s;
 constexpr std::size_t kMostPeers = 16;
-constexpr std::size_t kShortestClientHello = 136;
 
 void log_dropped(const base::SocketAddress& source, std::string_view reason) {
     fmt::print(stderr, "    [session] replacement ClientHello from {} dropped: {}\n", source.text(), reason);
@@ -36,8 +34,9 @@ void Replacement::on_client_hello(const ReceivedFrame& received, Instant now) {
         }
         return;
     }
-    if (!passes_gate(received, now)) return;
-    auto answered = answer(received, now);
+    const auto hello = pass_gate(received, now);
+    if (!hello) return;
+    auto answered = answer(*hello, source, now);
     const std::uint64_t connection_id = session_.link.connection_id;
     if (!answered) {
         fmt::print(
@@ -51,23 +50,24 @@ void Replacement::on_client_hello(const ReceivedFrame& received, Instant now) {
                source.text(), connection_id);
 }
 
-bool Replacement::passes_gate(const ReceivedFrame& received, Instant now) {
+std::optional<protocol::ClientHelloV3> Replacement::pass_gate(const ReceivedFrame& received,
+                                                              Instant now) const {
     const ClientHelloGate::Verdict verdict = context_.gate->check(received.frame, received.source, now);
     if (const auto* refused = std::get_if<ClientHelloGate::Refuse>(&verdict)) {
         log_dropped(received.source, refused->reason);
-        return false;
+        return std::nullopt;
     }
     if (const auto* retry = std::get_if<ClientHelloGate::Retry>(&verdict)) {
         const PlainLink link{session_.link.listener, received.source, session_.link.connection_id};
         (void)link.send(PayloadType::HsHelloRetryCookie, 0, retry->payload);
         fmt::print(stderr, "    [session] issued replacement retry cookie to {}\n", received.source.text());
-        return false;
+        return std::nullopt;
     }
-    const auto hello = protocol::parse_client_hello_v3(received.frame.payload);
-    if (!hello) return false;
-    if (context_.gate->record_hello_nonce(hello->candidate_nonce, now)) return true;
+    auto hello = protocol::parse_client_hello_v3(received.frame.payload);
+    if (!hello) return std::nullopt;
+    if (context_.gate->record_hello_nonce(hello->candidate_nonce, now)) return *std::move(hello);
     log_dropped(received.source, "nonce already used");
-    return false;
+    return std::nullopt;
 }
 
 Outcome<std::string> Replacement::check_still_trusted(std::string_view refusal) const {
@@ -81,7 +81,8 @@ Outcome<std::string> Replacement::check_still_trusted(std::string_view refusal) 
     return {};
 }
 
-std::expected<Replacement::Pending, std::string> Replacement::answer(const ReceivedFrame& received,
+std::expected<Replacement::Pending, std::string> Replacement::answer(const protocol::ClientHelloV3& hello,
+                                                                     const base::SocketAddress& source,
                                                                      Instant now) const {
     if (session_.controller.kind != AdmissionIdentity::Kind::ControllerKey) {
         return fail(
@@ -90,15 +91,9 @@ std::expected<Replacement::Pending, std::string> Replacement::answer(const Recei
     }
     const std::uint64_t connection_id = session_.link.connection_id;
     ReplacementAttempts& attempts = ReplacementAttempts::of_process();
-    if (const auto wait = attempts.throttled(connection_id, received.source.ip, now)) {
+    if (const auto wait = attempts.throttled(connection_id, source.ip, now)) {
         return fail(fmt::format("replacement ClientHello throttled for {}ms", *wait / 1ms));
     }
-    const Bytes& payload = received.frame.payload;
-    if (payload.size() < kShortestClientHello) {
-        attempts.failed(connection_id, received.source.ip, now);
-        return fail(fmt::format("replacement ClientHello body wrong length: {} bytes", payload.size()));
-    }
-    TRY(const protocol::ClientHelloV3 hello, protocol::parse_client_hello_v3(payload));
     const std::string_view untrusted =
         "replacement ClientHello signature not trusted: not signed by this session's controller";
     const bool signed_by_controller =
@@ -107,16 +102,16 @@ std::expected<Replacement::Pending, std::string> Replacement::answer(const Recei
             .has_value();
     const auto trusted = signed_by_controller ? check_still_trusted(untrusted) : fail(std::string(untrusted));
     if (!trusted) {
-        attempts.failed(connection_id, received.source.ip, now);
+        attempts.failed(connection_id, source.ip, now);
         return fail(trusted.error());
     }
-    attempts.succeeded(connection_id, received.source.ip);
+    attempts.succeeded(connection_id, source.ip);
 
     auto handshake = HostHandshake::answer(hello, connection_id, session_.host);
     if (!handshake) return fail("replacement " + handshake.error());
-    const PlainLink link{session_.link.listener, received.source, connection_id};
+    const PlainLink link{session_.link.listener, source, connection_id};
     TRY_DO(link.send_host_hello(*handshake));
-    return Pending{link, payload, *std::move(handshake), now + kClientAuthWait};
+    return Pending{link, hello.message, *std::move(handshake), now + kClientAuthWait};
 }
 
 std::optional<Replacement::Moved> Replacement::on_client_auth(const ReceivedFrame& received, Instant now) {

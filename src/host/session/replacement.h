@@ -6,6 +6,7 @@
 
 #include "host/session/plain_link.h"
 #include "host/session/session_handshake.h"
+#include "protocol/handshake_records.h"
 #include "transport/host_handshake.h"
 
 namespace quillomar::host {
@@ -38,9 +39,10 @@ class Replacement {
         Instant expires;
     };
 
-    /// Lets a hello pass that shows its source address and a nonce of its own.
-    bool passes_gate(const ReceivedFrame& received, Instant now);
-    std::expected<Pending, std::string> answer(const ReceivedFrame& received, Instant now) const;
+    /// The hello, if it shows its source address and a nonce of its own.
+    std::optional<protocol::ClientHelloV3> pass_gate(const ReceivedFrame& received, Instant now) const;
+    std::expected<Pending, std::string> answer(const protocol::ClientHelloV3& hello,
+                                               const base::SocketAddress& source, Instant now) const;
     std::expected<Moved, std::string> complete(Pending& pending, ByteView client_auth) const;
     Outcome<std::string> check_still_trusted(std::string_view refusal) const;
     void refuse(const base::SocketAddress& source) const;
