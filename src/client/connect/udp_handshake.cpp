@@ -19,7 +19,7 @@ constexpr std::size_t kReceiveBuffer = 4 << 20;
 
 /// How long the host may think about an answer in the first attempt; each further one adds half of that.
 constexpr Duration kHostThinks = 150ms;
-constexpr int kTries = 3;     ///< for each message of an attempt
+constexpr int kTries = 4;     ///< for each message of an attempt
 constexpr int kRefusals = 3;  ///< a host needs a moment to end its last session
 
 bool timed_out(const ConnectError& error) {
@@ -32,8 +32,15 @@ bool says_busy(const protocol::Frame& frame) {
            protocol::ControlCloseBody::decode(frame.payload).code == protocol::ControlCloseBody::kHostBusy;
 }
 
+/// The host is streaming already: its last message of the handshake got lost.
+bool belongs_to_session(const DrainedFrame& received) {
+    const auto* frame = std::get_if<protocol::Frame>(&received);
+    return frame != nullptr && (frame->flags & protocol::Frame::kFlagEncrypted) != 0 &&
+           frame->payload_type != PayloadType::AuthPassword;
+}
+
 /// One attempt at the handshake over a network that loses and reorders datagrams. Repeats the last message
-/// while no answer comes, and soon gives up: a host that has answered doesn't always do so again.
+/// while no answer comes, and soon gives up: not every host answers twice.
 class Attempt : public transport::UdpFrameTransport {
  public:
     Attempt(std::shared_ptr<base::UdpSocket> socket, const base::SocketAddress& host, Duration host_thinks,
@@ -46,9 +53,7 @@ class Attempt : public transport::UdpFrameTransport {
     Outcome<ConnectError> send_frame(const protocol::Frame& frame) override {
         last_ = frame;
         sent_at_ = base::monotonic_now();
-        // A host that hears the first hello twice sends two cookies, and the second would pass for the answer
-        // to the next message.
-        repeat_at_ = is_first_hello() ? Instant::max() : sent_at_ + answer_takes_;
+        repeat_at_ = sent_at_ + answer_takes_;
         give_up_at_ = password_shown() ? deadline_ : std::min(deadline_, sent_at_ + kTries * answer_takes_);
         return UdpFrameTransport::send_frame(frame);
     }
@@ -64,7 +69,9 @@ class Attempt : public transport::UdpFrameTransport {
             refused_ = true;
             give_up_at_ = std::min(give_up_at_, repeat_at_);
         }
-        if (type == PayloadType::HsHelloRetryCookie && is_first_hello()) {
+        if (type == PayloadType::HsHelloRetryCookie) {
+            // A host that hears the first hello twice sends two cookies.
+            if (!is_first_hello()) return transport::Stray{};
             answer_takes_ += base::monotonic_now() - sent_at_;
         }
         if (type == PayloadType::HsHostAuth) host_auth_came_ = true;
@@ -92,7 +99,7 @@ class Attempt : public transport::UdpFrameTransport {
             }
             (void)socket_->set_read_timeout(std::min(give_up_at_, repeat_at_) - now);
             auto received = UdpFrameTransport::recv_frame_for_handshake_drain();
-            if (received || !timed_out(received.error())) return received;
+            if (received ? !belongs_to_session(*received) : !timed_out(received.error())) return received;
         }
     }
 

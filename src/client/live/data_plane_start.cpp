@@ -16,6 +16,7 @@ constexpr std::string_view kReadyPing = "quillomar-data-plane-ready-v1";
 constexpr std::string_view kEndedEarly = "session closed before the host version check completed";
 constexpr int kPings = 5;
 constexpr Duration kAnswerTime = 700ms;
+constexpr int kHints = 5;
 constexpr Duration kRepeatHintAfter = 250ms;
 constexpr Duration kVersionTime = 5s;
 
@@ -110,7 +111,8 @@ std::expected<protocol::AckBody, ConnectError> Session::wait_for_host(
     const std::function<Result()>& send_hint, HostInfoProbe& probe, bool version_needed,
     Instant version_deadline) {
     Instant hint_due = base::monotonic_now();
-    const Instant ack_deadline = hint_due + kAnswerTime;
+    Instant ack_deadline = hint_due + kAnswerTime;
+    int hints = 0;
     std::optional<protocol::AckBody> ack;
     bool ended = false;
     auto look = [&](SessionInboundState& inbound) {
@@ -128,9 +130,11 @@ std::expected<protocol::AckBody, ConnectError> Session::wait_for_host(
         if (ack && (version_known || !version_needed)) return *ack;
         if (ended) return fail(Protocol{kEndedEarly});
         if (now >= version_deadline) return fail(Protocol{"host version check did not complete"});
-        if (!ack && now >= hint_due) {
+        if (!ack && hints < kHints && now >= hint_due) {
             TRY_DO(send_hint());
+            ++hints;
             hint_due = now + kRepeatHintAfter;
+            ack_deadline = now + kAnswerTime;
         }
         state_->inbound.wait_until(
             std::min(now + HostInfoProbe::kStep, ack ? version_deadline : ack_deadline), look);
