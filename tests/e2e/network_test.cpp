@@ -42,5 +42,18 @@ INSTANTIATE_TEST_SUITE_P(, NetworkTest,
                                            BadNetwork{"Hostile", {.forgeries = 0.2}}),
                          [](const auto& test) { return test.param.name; });
 
+using ConnectionTest = HostTest;
+
+TEST_F(ConnectionTest, ComesUpEveryTime) {
+    ask_host({"auth-config", "set-mode", "permanent_password"}, "correct horse");
+    SpoilingProxy proxy(address, {.loss = 0.1, .duplicates = 0.1, .delay = 100ms, .jitter = 30ms});
+    for (int i = 0; i < 10; ++i) {
+        const std::string proof = i % 2 == 0 ? key(1) : "--password=correct horse";
+        RemoteControl controller(host_id, proxy.address(), proof);
+        EXPECT_EQ(controller.greeting, "ok") << proof;
+        controller.finish();
+    }
+}
+
 }  // namespace
 }  // namespace quillomar::e2e

@@ -74,6 +74,12 @@ IntakeOutcome ControllerRouter::intake_client_hello(const protocol::Frame& frame
         return intake::Drop{"duplicate ClientHello while a handshake is in progress"};
     }
 
+    // The session has used up the nonce, and answers a hello that comes again when its answer got lost.
+    const auto alias = aliases_.find(source);
+    if (alias != aliases_.end() && alias->second.hello_nonce == hello->candidate_nonce) {
+        return intake::Route{.worker = alias->second.worker, .reconnect = true};
+    }
+
     auto verdict = gate_->check(frame, source, now);
     if (auto* retry = std::get_if<ClientHelloGate::Retry>(&verdict)) {
         return intake::Retry{std::move(retry->payload)};
@@ -103,7 +109,7 @@ IntakeOutcome ControllerRouter::route_client_hello(const ClientHelloV3& hello,
     if (!trusted && !route_budget_.take(source.ip, now)) {
         return intake::Drop{"cid/source-ip route budget exhausted"};
     }
-    if (const auto* worker = session_of(hello, source)) return route_reconnect(source, *worker, now);
+    if (const auto* worker = session_of(hello, source)) return route_reconnect(hello, source, *worker, now);
     if (!may_claim_host(hello, trusted, now)) {
         return refuse("host busy: another controller holds this host (N-05)");
     }
@@ -129,13 +135,14 @@ const base::SocketAddress* ControllerRouter::session_of(const ClientHelloV3& hel
     return nullptr;
 }
 
-IntakeOutcome ControllerRouter::route_reconnect(const base::SocketAddress& source,
+IntakeOutcome ControllerRouter::route_reconnect(const ClientHelloV3& hello, const base::SocketAddress& source,
                                                 const base::SocketAddress& worker, Instant now) {
     const auto alias = aliases_.find(source);
     if (alias != aliases_.end()) {
         alias->second.created = now;
+        alias->second.hello_nonce = hello.candidate_nonce;
     } else if (aliases_.size() < kMostAliases) {
-        aliases_.insert({source, {worker, now, false}});
+        aliases_.insert({source, {worker, now, false, hello.candidate_nonce}});
     } else {
         return intake::Drop{"pending reconnect alias cap reached"};
     }
@@ -169,8 +176,9 @@ bool ControllerRouter::is_second_path(const ClientHelloV3& hello) const {
 }
 
 bool ControllerRouter::has_session_from(const base::IpAddress& ip) const {
-    return std::any_of(sessions_.begin(), sessions_.end(),
-                       [&](const auto& entry) { return entry.first.ip == ip; });
+    return std::any_of(sessions_.begin(), sessions_.end(), [&](const auto& entry) {
+        return entry.first.ip == ip && entry.second.phase != SessionPhase::Ending;
+    });
 }
 
 void ControllerRouter::drop_old_aliases(Instant now) {
@@ -225,6 +233,13 @@ void ControllerRouter::apply(const worker_event::PathConfirmed& event, Instant n
     });
     if (sessions_.contains(event.new_source)) return;
     aliases_.insert_or_assign(event.new_source, ReconnectAlias{event.worker, now, true});
+}
+
+void ControllerRouter::apply(const worker_event::Ending& event, Instant) {
+    const auto session = sessions_.find(event.worker);
+    if (session == sessions_.end()) return;
+    session->second.phase = SessionPhase::Ending;
+    std::erase_if(aliases_, [&](const auto& alias) { return alias.second.worker == event.worker; });
 }
 
 }  // namespace quillomar::host

@@ -83,7 +83,7 @@ class ControllerRouter {
     const std::shared_ptr<ClientHelloGate>& gate() const { return gate_; }
 
  private:
-    enum class SessionPhase : std::uint8_t { Pending, Streaming, Superseded };
+    enum class SessionPhase : std::uint8_t { Pending, Streaming, Superseded, Ending };
 
     struct RoutedSession {
         protocol::CandidateNonce hello_nonce;
@@ -94,15 +94,16 @@ class ControllerRouter {
     struct ReconnectAlias {
         base::SocketAddress worker;
         Instant created;
-        bool confirmed;  ///< by the session, not only guessed here
+        bool confirmed;                          ///< by the session, not only guessed here
+        protocol::CandidateNonce hello_nonce{};  ///< of the hello with which the controller came there
     };
 
     IntakeOutcome route_client_hello(const protocol::ClientHelloV3& hello, const base::SocketAddress& source,
                                      Instant now);
     const base::SocketAddress* session_of(const protocol::ClientHelloV3& hello,
                                           const base::SocketAddress& source) const;
-    IntakeOutcome route_reconnect(const base::SocketAddress& source, const base::SocketAddress& worker,
-                                  Instant now);
+    IntakeOutcome route_reconnect(const protocol::ClientHelloV3& hello, const base::SocketAddress& source,
+                                  const base::SocketAddress& worker, Instant now);
     bool is_trusted(const protocol::ClientHelloV3& hello, Instant now);
     bool may_claim_host(const protocol::ClientHelloV3& hello, bool trusted, Instant now) const;
     bool is_second_path(const protocol::ClientHelloV3& hello) const;
@@ -111,6 +112,7 @@ class ControllerRouter {
     bool holds_host(AdmissionId admission, Instant now) const;
     void apply(const worker_event::Streaming& event, Instant now);
     void apply(const worker_event::PathConfirmed& event, Instant now);
+    void apply(const worker_event::Ending& event, Instant now);
 
     const std::string host_id_;
     const std::uint64_t connection_id_;

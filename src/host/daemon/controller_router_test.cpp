@@ -137,7 +137,9 @@ TEST_F(ControllerRouterTest, FollowsAControllerToAnotherAddress) {
 
     const Frame again = hello(owner, address(2));
     EXPECT_EQ(take(again, address(2)), "reconnect 192.0.2.1:5000");
-    EXPECT_EQ(take(again, address(2)), "reconnect 192.0.2.1:5000") << "the session itself counts its nonces";
+    const auto nonce = protocol::parse_client_hello_v3(again.payload)->candidate_nonce;
+    EXPECT_TRUE(router->gate()->record_hello_nonce(nonce, now)) << "the session itself does so";
+    EXPECT_EQ(take(again, address(2)), "reconnect 192.0.2.1:5000") << "the session's answer got lost";
     EXPECT_EQ(send(address(2)), "route 192.0.2.1:5000");
     EXPECT_EQ(send(address(2), 77), kStray);
     EXPECT_EQ(knock(friend_, address(2)),
@@ -189,6 +191,17 @@ TEST_F(ControllerRouterTest, OnlyTheNewestSessionOfAControllerIsReconnected) {
         worker_event::Streaming{first, address(1), kConnection, AdmissionIdentity::controller(owner.key)},
         now);
     EXPECT_EQ(knock(owner, address(3)), "spawn") << "the first one's admission is over";
+}
+
+TEST_F(ControllerRouterTest, AControllerThatHasJustLeftMayComeAgain) {
+    ASSERT_EQ(knock(owner, address(1)), "spawn");
+    stream(address(1), AdmissionIdentity::controller(owner.key));
+    ASSERT_EQ(knock(owner, address(2)), "reconnect 192.0.2.1:5000");
+    tickets.clear();
+    router->handle_worker_event(worker_event::Ending{address(1)}, now);
+    EXPECT_EQ(send(address(2)), kStray);
+    EXPECT_EQ(knock(owner, address(2)), "spawn");
+    EXPECT_EQ(knock(stranger, address(1, 5001)), "spawn") << "with a password perhaps";
 }
 
 TEST_F(ControllerRouterTest, KeepsRoomForTrustedControllers) {

@@ -69,7 +69,12 @@ SessionOutcome controller_worker(HostListener& listener, const SessionStartConte
     context.events->send(worker_event::Streaming{session.ticket.id(), session.link.peer,
                                                  session.link.connection_id, session.controller});
     TRY(auto pacer, spawn_video_pacer(listener));
-    return StreamLoop(session, video, std::move(pacer), context).run();
+    const base::SocketAddress worker = session.link.peer;
+    SessionOutcome outcome = StreamLoop(session, video, std::move(pacer), context).run();
+    // The controller may be back before everything here is released.
+    (void)AdmissionTicket(std::move(session.ticket));
+    context.events->send(worker_event::Ending{worker});
+    return outcome;
 }
 
 ControllerWorker ControllerWorker::spawn(HostListener listener, SessionStartContext context) {

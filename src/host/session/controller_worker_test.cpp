@@ -225,6 +225,7 @@ class ForgetfulRoad : public transport::UdpFrameTransport {
                                           PayloadType::HsFinished, PayloadType::AuthPassword};
         const bool answer = frame && kAnswers.contains(frame->payload_type);
         if (!answer || !lost_.insert(frame->payload_type).second) return received;
+        std::this_thread::sleep_for(60ms);
         (void)UdpFrameTransport::send_frame(last_);
         return transport::Stray{};
     }

@@ -18,6 +18,10 @@ namespace {
 constexpr Duration kClientAuthWait = 5s;
 constexpr std::size_t kMostSkipped = 255;
 
+/// A message that comes twice within this time was doubled by the network. An answer to the copy would reach
+/// the controller while it waits for the next one, and some give up then.
+constexpr Duration kSoonestRepeat = 50ms;
+
 }  // namespace
 
 Frame control_close_frame(std::uint64_t connection_id, std::uint16_t close_code) {
@@ -44,7 +48,7 @@ Outcome<std::string> PlainLink::send_host_hello(const transport::HostHandshake& 
 
 std::expected<HostAuthAnswer, std::string> PlainLink::send_host_auth(transport::HostHandshake& handshake,
                                                                      ByteView client_auth) const {
-    HostAuthAnswer answer{peer, {client_auth.begin(), client_auth.end()}, {}};
+    HostAuthAnswer answer{peer, {client_auth.begin(), client_auth.end()}, {}, base::monotonic_now()};
     auto send_one = [&](PayloadType type, std::uint64_t seq, Bytes message) -> Outcome<std::string> {
         answer.frames.push_back(transport::handshake_frame(connection_id, type, seq, std::move(message)));
         auto sent = listener.send_frame(answer.frames.back(), peer);
@@ -58,19 +62,23 @@ std::expected<HostAuthAnswer, std::string> PlainLink::send_host_auth(transport::
     return answer;
 }
 
-bool HostAuthAnswer::repeat_for(const ReceivedFrame& received, HostListener& listener) const {
+bool HostAuthAnswer::repeat_for(const ReceivedFrame& received, HostListener& listener) {
     const Frame& frame = received.frame;
     if (received.source != peer || frame.payload_type != PayloadType::HsClientAuth ||
         frame.payload != client_auth) {
         return false;
     }
+    const Instant now = base::monotonic_now();
+    if (now - said_at < kSoonestRepeat) return true;
+    said_at = now;
     for (const Frame& answer : frames) (void)listener.send_frame(answer, peer);
     return true;
 }
 
 std::expected<Frame, std::string> PlainLink::await_client_auth(const transport::HostHandshake& handshake,
                                                                ByteView client_hello) const {
-    const Instant deadline = base::monotonic_now() + kClientAuthWait;
+    Instant answered_at = base::monotonic_now();
+    const Instant deadline = answered_at + kClientAuthWait;
     std::size_t skipped = 0;
     while (true) {
         const Duration left = std::max<Duration>(deadline - base::monotonic_now(), 1ms);
@@ -86,11 +94,13 @@ std::expected<Frame, std::string> PlainLink::await_client_auth(const transport::
         const bool from_peer = received->source == peer;
         if (from_peer && type == PayloadType::HsClientAuth) return std::move(received->frame);
         if (from_peer) ++skipped;
-        if (from_peer && type == PayloadType::HsClientHello &&
+        const Instant now = base::monotonic_now();
+        if (from_peer && type == PayloadType::HsClientHello && now - answered_at >= kSoonestRepeat &&
             std::ranges::equal(received->frame.payload, client_hello)) {
+            answered_at = now;
             (void)send_host_hello(handshake);
         }
-        if (skipped <= kMostSkipped && base::monotonic_now() < deadline) continue;
+        if (skipped <= kMostSkipped && now < deadline) continue;
         return fail(
             from_peer
                 ? fmt::format("expected HsClientAuth, skipped {} stale/interleaved frame(s), last got {}",

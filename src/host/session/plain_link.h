@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/clock.h"
 #include "base/result.h"
 #include "base/socket_address.h"
 #include "host/session/host_listener.h"
@@ -21,9 +22,10 @@ struct HostAuthAnswer {
     base::SocketAddress peer;
     Bytes client_auth;
     std::vector<protocol::Frame> frames;
+    Instant said_at;
 
-    /// Says them again where that is due; whether it was.
-    bool repeat_for(const ReceivedFrame& received, HostListener& listener) const;
+    /// Says them again where that is due. False when the frame isn't that ClientAuth.
+    bool repeat_for(const ReceivedFrame& received, HostListener& listener);
 };
 
 /// The connection with a controller before they share keys. Errors are texts for the log.

@@ -170,17 +170,18 @@ std::expected<AdmittedSession, std::string> admit_controller(HostListener& liste
     return session;
 }
 
-Outcome<std::string> confirm_password(SessionLink& link, Frame& frame) {
+std::expected<bool, std::string> confirm_password(SessionLink& link, Frame& frame) {
     const auto opened = link.receive.decrypt_frame(frame);
     sodium_memzero(frame.payload.data(), frame.payload.size());
     // Only a frame that the controller has sealed can be a duplicate.
     const bool genuine =
         opened || std::holds_alternative<transport::session_error::DuplicateSequence>(opened.error());
-    if (!genuine) return {};
+    if (!genuine) return false;
     Frame answer;
     answer.payload_type = PayloadType::AuthPassword;
     answer.payload = protocol::encode_auth_password_result({protocol::AuthPasswordResult::Code::Accepted});
-    return link.send_frame(answer, "authorization result");
+    TRY_DO(link.send_frame(answer, "authorization result"));
+    return true;
 }
 
 }  // namespace quillomar::host

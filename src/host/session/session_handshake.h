@@ -24,7 +24,7 @@ std::expected<AdmittedSession, std::string> admit_controller(HostListener& liste
                                                              const SessionStartContext& context);
 
 /// Answers a password that comes from a controller which is in already: by its key, or by this very password
-/// and the first answer got lost.
-Outcome<std::string> confirm_password(SessionLink& link, protocol::Frame& frame);
+/// and the first answer got lost. False when the frame isn't the controller's.
+std::expected<bool, std::string> confirm_password(SessionLink& link, protocol::Frame& frame);
 
 }  // namespace quillomar::host

@@ -143,7 +143,7 @@ StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
     switch (frame.payload_type) {
         case PayloadType::HsClientHello: replacement_.on_client_hello(received, now); return {};
         case PayloadType::HsClientAuth: return on_client_auth(received, now);
-        case PayloadType::AuthPassword: TRY_DO(confirm_password(link_, frame)); return {};
+        case PayloadType::AuthPassword: return on_password(frame, now);
         case PayloadType::ControlTestDelay: on_test_delay(frame, now); return {};
         case PayloadType::ControlClose: return on_close(frame);
         case PayloadType::ControlPing: return on_ping(frame, now);
@@ -211,8 +211,18 @@ StreamStep StreamLoop::on_video_repair(Frame& frame, Instant now) {
     return {};
 }
 
+/// A controller that misses an answer of the handshake has missed the first keyframe too.
+StreamStep StreamLoop::on_password(Frame& frame, Instant now) {
+    TRY(const bool missed_answer, confirm_password(link_, frame));
+    if (missed_answer) video_.request_keyframe(now);
+    return {};
+}
+
 StreamStep StreamLoop::on_client_auth(const ReceivedFrame& received, Instant now) {
-    if (session_.last_answer.repeat_for(received, link_.listener)) return {};
+    if (session_.last_answer.repeat_for(received, link_.listener)) {
+        video_.request_keyframe(now);
+        return {};
+    }
     auto moved = replacement_.on_client_auth(received, now);
     if (!moved) return {};
     return move_session(*std::move(moved));

@@ -37,6 +37,7 @@ class StreamLoop {
     StreamStep send_pongs(Instant now);
     void on_test_delay(protocol::Frame& frame, Instant now);
     StreamStep on_video_repair(protocol::Frame& frame, Instant now);
+    StreamStep on_password(protocol::Frame& frame, Instant now);
     StreamStep on_client_auth(const ReceivedFrame& received, Instant now);
     StreamStep move_session(Replacement::Moved moved);
 

@@ -176,9 +176,11 @@ StreamStep VideoOptions::on_display_hint(ByteView payload, Instant now) {
     const auto hint = HintBody::decode(payload);
     if (!hint) return {};
     const bool first = std::exchange(first_hint_until_, std::nullopt).has_value();
+    const bool repeated = std::ranges::equal(last_hint_, payload);  // the answer got lost
+    last_hint_.assign(payload.begin(), payload.end());
     const auto room = normalise_display_request({hint->logical_width, hint->logical_height});
     const auto display = primary_display_geometry(*video_.source.backend);
-    if (room && !first) {
+    if (room && !first && !repeated) {
         window_ = codec::fit_size_within(display ? display->encode : video_.pipeline.size, *room);
         resize(wanted_size(), hint->reason, now);
     }

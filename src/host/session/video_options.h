@@ -27,7 +27,10 @@ class VideoOptions {
     StreamStep housekeeping(Instant now);
 
     /// The controller has connected anew. The hint with which it begins doesn't change the picture's size.
-    void restart(Instant now) { first_hint_until_ = now + kFirstHintWait; }
+    void restart(Instant now) {
+        first_hint_until_ = now + kFirstHintWait;
+        last_hint_.clear();
+    }
 
  private:
     static constexpr Duration kFirstHintWait = 500ms;
@@ -61,6 +64,7 @@ class VideoOptions {
     base::RequestCoalescer<Change> changes_{250ms};
     std::uint32_t size_changes_ = 0;
     std::optional<Instant> first_hint_until_;
+    Bytes last_hint_;
 };
 
 }  // namespace quillomar::host

@@ -29,7 +29,7 @@ class VideoOptionsTest : public ::testing::Test {
     void set(const VideoOptionsBody& body) { EXPECT_TRUE(options.on_video_options(body.encode(), now)); }
     /// The controller's window has this size now. Returns the answer.
     AckBody hint(Size size, DisplayHintReason reason = DisplayHintReason::ManualOverride) {
-        const HintBody body{.hint_id = 1,
+        const HintBody body{.hint_id = hint_id,
                             .logical_width = size.width,
                             .logical_height = size.height,
                             .physical_width = size.width,
@@ -68,6 +68,7 @@ class VideoOptionsTest : public ::testing::Test {
                        .default_long_edge = 2560};
     VideoOptions options{session.link, video};
     DisplaySizeChangedBody announced;
+    std::uint32_t hint_id = 1;
 };
 
 TEST_F(VideoOptionsTest, QualityAndFrameRateChangeAtOnce) {
@@ -151,7 +152,9 @@ TEST_F(VideoOptionsTest, AControllerThatConnectsAnewFindsThePictureAsItIs) {
     environment.set("QUILLOMAR_CAPTURE_NATIVE", "0");
     options.restart(now);
     EXPECT_EQ(hint({320, 192}).width, kDisplay.width);
-    EXPECT_FALSE(swaps(100ms));
+    hint({320, 192});
+    EXPECT_FALSE(swaps(100ms)) << "it only missed the answer";
+    hint_id = 2;
     hint({320, 192});
     EXPECT_TRUE(swaps());
 }

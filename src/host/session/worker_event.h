@@ -27,9 +27,14 @@ struct PathConfirmed {
     std::uint64_t connection_id;
 };
 
+/// The session is over; what it used is still being released.
+struct Ending {
+    base::SocketAddress worker;
+};
+
 }  // namespace worker_event
 
-using WorkerEvent = std::variant<worker_event::Streaming, worker_event::PathConfirmed>;
+using WorkerEvent = std::variant<worker_event::Streaming, worker_event::PathConfirmed, worker_event::Ending>;
 using WorkerEvents = base::Channel<WorkerEvent>;
 
 }  // namespace quillomar::host
