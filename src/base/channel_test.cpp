@@ -12,7 +12,7 @@ TEST(Channel, AFullOneRefusesOrWaitsAndKeepsTheValue) {
     std::string first = "first", second = "second";
     EXPECT_EQ(channel.try_send(std::move(first)), Sent::Ok);
     EXPECT_EQ(channel.try_send(std::move(second)), Sent::Full);
-    EXPECT_EQ(second, "second");
+    EXPECT_EQ(second, "second");  // NOLINT(bugprone-use-after-move): a full channel takes nothing
 
     auto sender = Thread::start("sender", [&] { EXPECT_TRUE(channel.send(std::move(second))); });
     EXPECT_EQ(channel.recv(), "first");

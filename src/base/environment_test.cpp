@@ -23,7 +23,7 @@ TEST(Environment, TellsUnsetFromEmpty) {
 }
 
 TEST(Environment, AVariableOverridesThePlaceOfAStateFile) {
-    std::string home = std::getenv("HOME") == nullptr ? "" : std::getenv("HOME");
+    std::string home = environment("HOME").value_or("");
     ::setenv("HOME", "/home/ada", 1);
     EXPECT_EQ(state_file(kVariable, "host.json"), "/home/ada/.quillomar/host.json");
     ::setenv(kVariable, "/elsewhere", 1);

@@ -47,7 +47,7 @@ struct Arbiter : ::testing::Test {
         return sent ? "ok" : transport::message(sent.error());
     }
     std::uint64_t next_sent() const { return network->sent.recv()->timestamp_us; }
-    void let_pass(bool fine = true) const { network->permits.try_send(std::move(fine)); }
+    void let_pass(bool fine = true) const { network->permits.try_send(bool(fine)); }
 };
 
 TEST_F(Arbiter, ServesTheFirstLaneFirst) {
