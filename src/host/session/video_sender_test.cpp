@@ -72,5 +72,32 @@ TEST_F(VideoSenderTest, AfterADropOnlyAKeyframeGoesOn) {
     EXPECT_FALSE(send(false));
 }
 
+TEST_F(VideoSenderTest, MissingChunksAreSentAgainButNotForEachRequest) {
+    const auto loopback = base::SocketAddress::parse("127.0.0.1:0").value();
+    const auto controller = base::UdpSocket::bind(loopback).value();
+    HostListener listener(std::make_shared<base::UdpSocket>(base::UdpSocket::bind(loopback).value()),
+                          std::make_shared<RouterInbox>());
+    SessionLink link{listener, testing::MemorySession::keys(transport::Direction::HostToController),
+                     testing::MemorySession::keys(transport::Direction::ControllerToHost),
+                     controller.local_address().value(), 9};
+    VideoSender over_udp(link, spawn_video_pacer(listener).value(), 100'000, now);
+    const auto arrived = [&] {
+        int packets = 0;
+        Bytes packet(Frame::kMaxLen);
+        while (controller.receive_from(packet, base::monotonic_now() + 200ms)) ++packets;
+        return packets;
+    };
+
+    ASSERT_TRUE(over_udp.send(video, {Bytes(5000, 1), 1, true}, now));
+    EXPECT_EQ(arrived(), 4 + 2) << "each two chunks have a parity chunk";
+    const protocol::VideoRepairNack nack{{{.frame_id = 1, .offset = 1300, .length = 2000}}};
+    ASSERT_TRUE(over_udp.repair(nack, now));
+    EXPECT_EQ(arrived(), 2);
+    ASSERT_TRUE(over_udp.repair(nack, now + 30ms));
+    EXPECT_EQ(arrived(), 0) << "they are still on their way";
+    ASSERT_TRUE(over_udp.repair(nack, now + 40ms));
+    EXPECT_EQ(arrived(), 2);
+}
+
 }  // namespace
 }  // namespace quillomar::host
