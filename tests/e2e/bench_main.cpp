@@ -110,6 +110,26 @@ Measurement measure_session(client::Session& session, pid_t host, const char* na
             controller_ms / pictures, 100 * host_ms / all_ms,  100 * controller_ms / all_ms};
 }
 
+/// From moving the pointer here to seeing it in its new place, while nothing else moves.
+Spread measure_pointer(client::Session& session) {
+    const Program player({"/proc/self/exe", "still"});
+    base::Guarded<std::optional<protocol::CursorPosition>> seen;
+    const Viewer viewer(session,
+                        [&](const client::VideoFrame& frame) { seen.set(frame.context.cursor_position); });
+    std::this_thread::sleep_for(kWarmUp);
+    std::vector<double> delays;
+    for (std::uint32_t i = 1; i <= 50; ++i) {
+        const protocol::CursorPosition place{10 * i, 5 * i};
+        const Instant start = base::monotonic_now();
+        (void)session.command_sender().send(client::session_command::Input{
+            {.body = protocol::MousePayload{.x = place.x << 16, .y = place.y << 16}}});
+        seen.wait_until(start + 2s, [&](const auto& position) { return position == place; });
+        delays.push_back(milliseconds(base::monotonic_now() - start));
+        std::this_thread::sleep_for(Duration(1ms) * (37 * i % 100));
+    }
+    return spread_of(delays);
+}
+
 std::unique_ptr<client::Session> connect(Program& host, const crypto::Secret32& key) {
     const std::string line = host.line_with("listening=").value();
     const auto word_after = [&](std::string_view name) {
@@ -154,6 +174,9 @@ void run() {
                    figure(bare.decoding));
         std::fflush(stdout);
     }
+    const Spread pointer = measure_pointer(*session);
+    fmt::print("\nThe pointer follows the controller's hand within {:.1f} ms, 95 %: {:.1f} ms.\n",
+               pointer.median, pointer.percentile_95);
 }
 
 }  // namespace

@@ -27,6 +27,7 @@ TEST_P(NetworkTest, TheSessionSurvives) {
         const std::string word = std::to_string(i) + " ";
         controller.does("text " + word);
         text += word;
+        controller.does("move " + std::to_string(100 + i) + " 200");
         show(window->display(), window->window(), {kWidth, kHeight, *scene.next().pixels});
         std::this_thread::sleep_for(30ms);
     }

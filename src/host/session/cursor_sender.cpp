@@ -35,19 +35,22 @@ std::uint64_t cursor_id(const platform::PointerPicture& picture) {
     return base::sip_hash_13(bytes);
 }
 
-Outcome<std::string> CursorSender::update(SessionLink& link, PlatformBackend& backend,
-                                          const CapturedFrame& frame, codec::Size encoded) {
+std::expected<bool, std::string> CursorSender::update(SessionLink& link, PlatformBackend& backend,
+                                                      const CapturedFrame& frame, codec::Size encoded) {
+    const auto shape_before = sent_id_;
     auto picture = backend.pointer_picture();
     if (picture && picture != last_picture_ && send_shape(link, *picture, frame.captured_at_us)) {
         last_picture_ = std::move(picture);
     }
-    if (!frame.cursor_position) return {};
+    const bool shape_is_new = sent_id_ != shape_before;
+    if (!frame.cursor_position) return shape_is_new;
     const auto [x, y] = *frame.cursor_position;
     const CursorPosition position{scaled(x, frame.width, encoded.width),
                                   scaled(y, frame.height, encoded.height)};
-    if (position == sent_position_) return {};
+    if (position == sent_position_) return shape_is_new;
     sent_position_ = position;
-    return send_cursor_position(link, position, frame.captured_at_us);
+    TRY_DO(send_cursor_position(link, position, frame.captured_at_us));
+    return true;
 }
 
 bool CursorSender::send_shape(SessionLink& link, const platform::PointerPicture& picture,

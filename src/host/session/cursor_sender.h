@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <expected>
 #include <memory>
 #include <optional>
 
@@ -16,9 +17,12 @@ namespace quillomar::host {
 class CursorSender {
  public:
     /// Sends what has changed. Called for each captured frame, also when only the pointer has moved since the
-    /// last one. `encoded`: the size of the controller's picture. The error ends the session.
-    Outcome<std::string> update(SessionLink& link, PlatformBackend& backend, const CapturedFrame& frame,
-                                codec::Size encoded);
+    /// last one. `encoded`: the size of the controller's picture. False when nothing has changed; the error
+    /// ends the session.
+    std::expected<bool, std::string> update(SessionLink& link, PlatformBackend& backend,
+                                            const CapturedFrame& frame, codec::Size encoded);
+    /// The position may have got lost on its way: the next update() sends it again.
+    void repeat_position() { sent_position_.reset(); }
 
  private:
     /// False when it has to be tried again.

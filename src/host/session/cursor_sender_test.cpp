@@ -34,8 +34,10 @@ class CursorSenderTest : public ::testing::Test {
                                   .captured_at_us = 77,
                                   .dirty_rects = {},
                                   .cursor_position = position};
-        EXPECT_TRUE(sender.update(session.link, desktop, frame, {100, 100}));
-        return session.sent();
+        const bool changed = sender.update(session.link, desktop, frame, {100, 100}).value();
+        auto sent = session.sent();
+        EXPECT_EQ(changed, !sent.empty());
+        return sent;
     }
 
     testing::MemorySession session;
@@ -77,6 +79,8 @@ TEST_F(CursorSenderTest, ThePositionIsThatInTheEncodedPicture) {
     EXPECT_EQ(frames[0].timestamp_us, 77U);
     EXPECT_EQ(CursorPosition::decode(frames[0].payload), (CursorPosition{50, 99}));
     EXPECT_TRUE(update(std::pair(101, 99)).empty());
+    EXPECT_EQ(update(std::pair(102, 99)).size(), 1U);
+    sender.repeat_position();
     EXPECT_EQ(update(std::pair(102, 99)).size(), 1U);
 }
 

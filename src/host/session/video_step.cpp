@@ -51,7 +51,10 @@ StreamStep VideoStep::take_newest(Instant now) {
         restarts_.frame_taken(now);
     }
     if (pipeline.frame != before) {
-        TRY_DO(cursor_.update(link_, *video_.source.backend, *pipeline.frame, pipeline.size));
+        if (now - sent_at_ >= kLongestSilence) cursor_.repeat_position();
+        TRY(const bool changed,
+            cursor_.update(link_, *video_.source.backend, *pipeline.frame, pipeline.size));
+        pointer_changed_ |= changed;
     }
     if (!pipeline.capture.frames.ended()) return {};
     return restart_capture();
@@ -82,11 +85,12 @@ StreamStep VideoStep::restart_capture() {
     return {};
 }
 
-/// Keeps the frame rate. A picture that is only sharpened doesn't use up the turn of the next change, or of a
-/// keyframe that the controller waits for.
+/// Keeps the frame rate. A picture that is only sharpened doesn't use up the turn of the next change, of a
+/// moving pointer, or of a keyframe that the controller waits for.
 bool VideoStep::may_encode(const CapturedFrame& frame, Instant now) {
     const Duration interval = frame_interval(video_.qos.fps());
-    if (frame.pixels == encoded_pixels_ && !video_.pipeline.encoder->keyframe_requested()) {
+    if (frame.pixels == encoded_pixels_ && !pointer_changed_ &&
+        !video_.pipeline.encoder->keyframe_requested()) {
         due_ = encoded_at_ + interval;
         return now >= due_;
     }
@@ -122,7 +126,7 @@ StreamStep VideoStep::check_capture_size(const CapturedFrame& frame, Instant now
 }
 
 StreamStep VideoStep::encode_and_send(const CapturedFrame& frame, Instant now) {
-    if (now - sent_at_ >= kLongestSilence) video_.pipeline.encoder->request_frame();
+    if (pointer_changed_ || now - sent_at_ >= kLongestSilence) video_.pipeline.encoder->request_frame();
     TRY(const std::optional<codec::EncodedFrame> encoded, encode(frame));
     encoded_pixels_ = frame.pixels;
     encoded_at_ = now;
@@ -136,6 +140,7 @@ StreamStep VideoStep::encode_and_send(const CapturedFrame& frame, Instant now) {
         return {};
     }
     sent_at_ = now;
+    pointer_changed_ = false;
     ++statistics_.fps.queued;
     statistics_.queued(frame, video_.pipeline, wire_bytes, video_.qos.fps(), now);
     if (encoded->keyframe) video_.end_retired();

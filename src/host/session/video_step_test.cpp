@@ -6,7 +6,13 @@
 namespace quillomar::host {
 namespace {
 
-/// A desktop that stays as it is.
+/// A picture that stays as it is, under a pointer that may change.
+class Desktop : public testing::GreyDesktop {
+ public:
+    std::shared_ptr<const platform::PointerPicture> pointer_picture() override { return pointer; }
+    std::shared_ptr<const platform::PointerPicture> pointer;
+};
+
 class VideoStepTest : public ::testing::Test {
  protected:
     static constexpr codec::Size kSize{320, 192};
@@ -24,7 +30,8 @@ class VideoStepTest : public ::testing::Test {
 
     Instant now = base::monotonic_now();
     testing::MemorySession session;
-    CaptureSource source{std::make_shared<testing::GreyDesktop>()};
+    std::shared_ptr<Desktop> desktop = std::make_shared<Desktop>();
+    CaptureSource source{desktop};
     SessionVideo video{
         .source = source,
         .pipeline = {.capture = start_capture(source, kSize).value(),
@@ -53,6 +60,19 @@ TEST_F(VideoStepTest, AStillPictureIsShownAgainBeforeItIsTakenForLost) {
         EXPECT_LE(longest, 2s) << fps;
         EXPECT_LE(frames_sent() - before, 60U) << fps;
     }
+}
+
+TEST_F(VideoStepTest, TheControllerSeesAtOnceThatThePointerHasChanged) {
+    for (int i = 0; i < 300; ++i) pass(10ms);  // until the picture is sharp
+    const std::uint64_t before = frames_sent();
+    desktop->pointer =
+        std::make_shared<platform::PointerPicture>(platform::PointerPicture{1, 1, 0, 0, Bytes(4)});
+    desktop->show(100);  // the same picture
+    for (int i = 0; i < 500 && frames_sent() == before; ++i) {
+        std::this_thread::sleep_for(1ms);  // it is captured in its own time
+        pass(Duration::zero());
+    }
+    EXPECT_EQ(frames_sent(), before + 1);
 }
 
 TEST_F(VideoStepTest, AKeyframeDoesNotWaitForTheNextChange) {
