@@ -19,7 +19,9 @@ constexpr std::size_t kReceiveBuffer = 4 << 20;
 
 /// How long the host may think about an answer in the first attempt; each further one adds half of that.
 constexpr Duration kHostThinks = 150ms;
-constexpr int kTries = 4;     ///< for each message of an attempt
+constexpr int kTries = 4;  ///< for each message of an attempt
+/// A host has room for one stranger from an address, and takes an attempt that was given up for one.
+constexpr int kTriesWithPassword = 10;
 constexpr int kRefusals = 3;  ///< a host needs a moment to end its last session
 
 bool timed_out(const ConnectError& error) {
@@ -43,18 +45,23 @@ bool belongs_to_session(const DrainedFrame& received) {
 /// while no answer comes, and soon gives up: not every host answers twice.
 class Attempt : public transport::UdpFrameTransport {
  public:
-    Attempt(std::shared_ptr<base::UdpSocket> socket, const base::SocketAddress& host, Duration host_thinks,
-            Instant deadline)
+    Attempt(std::shared_ptr<base::UdpSocket> socket, const base::SocketAddress& host, int tries,
+            Duration host_thinks, Instant deadline)
         : UdpFrameTransport(socket, host),
           socket_(std::move(socket)),
+          tries_(tries),
+          host_thinks_(host_thinks),
           answer_takes_(host_thinks),
           deadline_(deadline) {}
 
     Outcome<ConnectError> send_frame(const protocol::Frame& frame) override {
         last_ = frame;
         sent_at_ = base::monotonic_now();
-        repeat_at_ = sent_at_ + answer_takes_;
-        give_up_at_ = password_shown() ? deadline_ : std::min(deadline_, sent_at_ + kTries * answer_takes_);
+        // Some hosts end the session when a ClientAuth comes after the one that they have accepted.
+        repeat_every_ = frame.payload_type == PayloadType::HsClientAuth ? answer_takes_ : host_thinks_;
+        repeat_at_ = sent_at_ + repeat_every_;
+        const int tries = is_first_hello() ? kTries : tries_;
+        give_up_at_ = password_shown() ? deadline_ : std::min(deadline_, sent_at_ + tries * answer_takes_);
         return UdpFrameTransport::send_frame(frame);
     }
 
@@ -67,7 +74,7 @@ class Attempt : public transport::UdpFrameTransport {
         if (says_busy(*frame) && !password_shown()) {
             // Anyone can say so: a genuine answer may still be on its way.
             refused_ = true;
-            give_up_at_ = std::min(give_up_at_, repeat_at_);
+            give_up_at_ = std::min(give_up_at_, base::monotonic_now() + host_thinks_);
         }
         if (type == PayloadType::HsHelloRetryCookie) {
             // A host that hears the first hello twice sends two cookies.
@@ -95,7 +102,7 @@ class Attempt : public transport::UdpFrameTransport {
                 return fail(connect_error::Io{base::IoError::bare(base::IoErrorKind::TimedOut)});
             if (now >= repeat_at_) {
                 TRY_DO(UdpFrameTransport::send_frame(last_));
-                repeat_at_ = now + answer_takes_;
+                repeat_at_ = now + repeat_every_;
             }
             (void)socket_->set_read_timeout(std::min(give_up_at_, repeat_at_) - now);
             auto received = UdpFrameTransport::recv_frame_for_handshake_drain();
@@ -104,10 +111,13 @@ class Attempt : public transport::UdpFrameTransport {
     }
 
     std::shared_ptr<base::UdpSocket> socket_;
+    const int tries_;
+    const Duration host_thinks_;
     Duration answer_takes_;  ///< with the round trip, once that is known
     Instant deadline_;
     protocol::Frame last_;
     Instant sent_at_;
+    Duration repeat_every_;
     Instant repeat_at_;
     Instant give_up_at_;
     bool refused_ = false;
@@ -141,10 +151,11 @@ std::expected<UdpHandshake, ConnectError> run_udp_handshake(std::shared_ptr<base
     const Instant deadline = base::monotonic_now() + params.timeout;
     const transport::ControllerHandshakeRequest request{connection_id, params.host_id, params.password,
                                                         std::nullopt};
+    const int tries = params.password ? kTriesWithPassword : kTries;
     int refusals = 0;
     for (int number = 1;; ++number) {
         {
-            Attempt attempt(socket, *params.direct_address, kHostThinks * (number + 1) / 2, deadline);
+            Attempt attempt(socket, *params.direct_address, tries, kHostThinks * (number + 1) / 2, deadline);
             auto keys = transport::run_controller_handshake(attempt, signer, request);
             if (keys) return UdpHandshake{std::move(socket), *std::move(keys)};
             const bool unanswered = std::holds_alternative<connect_error::Rendezvous>(keys.error());
