@@ -1,5 +1,5 @@
 #include <fmt/format.h>
-#include <time.h>
+#include <unistd.h>
 
 #include <algorithm>
 
@@ -29,15 +29,6 @@ constexpr std::pair<const char*, Activity> kActivities[] = {{"still", Activity::
                                                             {"video", Activity::Video}};
 
 double milliseconds(Duration duration) { return std::chrono::duration<double, std::milli>(duration).count(); }
-
-/// Of a process, with all its threads.
-Duration processor_time(pid_t process) {
-    clockid_t clock;
-    timespec time{};
-    if (::clock_getcpuclockid(process, &clock) != 0) return {};
-    ::clock_gettime(clock, &time);
-    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
-}
 
 /// How long the codec alone takes for each picture, in milliseconds.
 struct BareCodec {
@@ -132,13 +123,9 @@ Spread measure_pointer(client::Session& session) {
 
 std::unique_ptr<client::Session> connect(Program& host, const crypto::Secret32& key) {
     const std::string line = host.line_with("listening=").value();
-    const auto word_after = [&](std::string_view name) {
-        const std::size_t start = line.find(name) + name.size();
-        return line.substr(start, line.find(' ', start) - start);
-    };
     client::ConnectParams request;
-    request.host_id = word_after("host_id=");
-    request.direct_address = base::SocketAddress::parse(word_after("listening="));
+    request.host_id = word_after("host_id=", line);
+    request.direct_address = base::SocketAddress::parse(word_after("listening=", line));
     request.device_signing_key = key;
     request.timeout = 5s;
     auto session = client::connect_blocking_with_controller_custody(request).value();

@@ -1,5 +1,5 @@
 #include <fmt/format.h>
-#include <sys/resource.h>
+#include <unistd.h>
 
 #include <charconv>
 #include <cmath>
@@ -13,6 +13,7 @@
 #include "client/connect/connect.h"
 #include "client/connect/host_version_floor.h"
 #include "picture_file.h"
+#include "program.h"
 #include "transport/connect_error.h"
 #include "viewer.h"
 
@@ -164,13 +165,6 @@ double milliseconds(Duration duration) {
     return rounded(std::chrono::duration<double, std::milli>(duration).count());
 }
 
-double processor_ms() {
-    rusage used{};
-    getrusage(RUSAGE_SELF, &used);
-    const auto of = [](const timeval& time) { return time.tv_sec * 1e3 + time.tv_usec / 1e3; };
-    return rounded(of(used.ru_utime) + of(used.ru_stime));
-}
-
 std::string figures(const Viewer::Seen& seen, const client::VideoRuntimeStats& stats, Instant start,
                     Instant connected) {
     const Spread latency = spread_of(seen.latencies);
@@ -183,7 +177,7 @@ std::string figures(const Viewer::Seen& seen, const client::VideoRuntimeStats& s
         {"round_trip_ms", stats.counts.round_trip ? milliseconds(*stats.counts.round_trip) : -1},
         {"capture_to_picture_ms",
          {{"median", rounded(latency.median)}, {"percentile_95", rounded(latency.percentile_95)}}},
-        {"processor_ms", processor_ms()}};
+        {"processor_ms", milliseconds(processor_time(::getpid()))}};
     if (seen.lost) json["lost"] = *seen.lost;
     return json.dump();
 }

@@ -46,8 +46,8 @@ class HostTest : public ::testing::Test {
         window.emplace(kWidth, kHeight);
         host.emplace(std::vector<std::string>{HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
         const std::string line = host->line_with("listening=").value_or("");
-        host_id = word_after(line, "host_id=");
-        address = word_after(line, "listening=");
+        host_id = word_after("host_id=", line);
+        address = word_after("listening=", line);
     }
     ~HostTest() override {
         if (HasFailure()) std::fputs(host->transcript().c_str(), stderr);
@@ -57,10 +57,6 @@ class HostTest : public ::testing::Test {
     static std::string public_key(std::uint8_t number) {
         const crypto::Secret32 secret(std::span<const std::uint8_t, 32>(Bytes(32, number)));
         return base::to_hex(crypto::default_suite().ed25519_public_from_secret(secret));
-    }
-    static std::string word_after(const std::string& line, const std::string& name) {
-        const std::size_t start = line.find(name) + name.size();
-        return line.substr(start, line.find(' ', start) - start);
     }
 
     /// Runs quillomar-host with `arguments` and gives what it says.

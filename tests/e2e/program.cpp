@@ -1,13 +1,12 @@
 #include "program.h"
 
 #include <fcntl.h>
-#include <signal.h>
 #include <sys/prctl.h>
 #include <sys/wait.h>
+#include <time.h>
 
+#include <csignal>
 #include <stdexcept>
-
-#include "base/debug_form.h"
 
 namespace quillomar::e2e {
 namespace {
@@ -24,10 +23,27 @@ struct Pipe {
 
 }  // namespace
 
+std::string word_after(std::string_view name, std::string_view line) {
+    const std::size_t found = line.find(name);
+    if (found == std::string_view::npos) return "";
+    const std::string_view rest = line.substr(found + name.size());
+    return std::string(rest.substr(0, rest.find(' ')));
+}
+
+Duration processor_time(pid_t process) {
+    clockid_t clock = 0;
+    timespec time{};
+    if (::clock_getcpuclockid(process, &clock) != 0) return {};
+    ::clock_gettime(clock, &time);
+    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
+
 Program::Program(const std::vector<std::string>& command) {
     std::vector<char*> arguments;
+    arguments.reserve(command.size() + 1);
     for (const std::string& argument : command) arguments.push_back(const_cast<char*>(argument.c_str()));
     arguments.push_back(nullptr);
+    std::signal(SIGPIPE, SIG_IGN);  // tell() notices that nobody listens
     Pipe to_program, from_program;
     id_ = ::fork();
     if (id_ == 0) {

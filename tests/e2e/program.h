@@ -13,6 +13,12 @@
 
 namespace quillomar::e2e {
 
+/// What follows `name` in a line, up to the next space.
+std::string word_after(std::string_view name, std::string_view line);
+
+/// What a process, with all its threads, has taken of the processors' time.
+Duration processor_time(pid_t process);
+
 /// Another program that runs beside this one, for as long as the object lives. It is spoken to in lines.
 class Program {
  public:

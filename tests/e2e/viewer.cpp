@@ -38,7 +38,8 @@ void Viewer::watch(client::Session& session,
         seen_.change([&](Seen& seen) {
             if (seen.pictures++ == 0) seen.first_at = now;
             seen.last_at = now;
-            seen.latencies.push_back(latency);
+            const bool only_sharper = seen.newest && seen.newest->captured_us == (*frame)->captured_us;
+            if (!only_sharper) seen.latencies.push_back(latency);
             seen.newest = **std::move(frame);
         });
     }
