@@ -157,8 +157,8 @@ void run() {
         fmt::print(kRow, name, changes ? figure(live.change_to_picture.median) : "-",
                    changes ? figure(live.change_to_picture.percentile_95) : "-",
                    figure(live.pictures_per_second), figure(live.host_percent), figure(live.host_ms),
-                   figure(bare.encoding), figure(live.controller_percent), figure(live.controller_ms),
-                   figure(bare.decoding));
+                   changes ? figure(bare.encoding) : "-", figure(live.controller_percent),
+                   figure(live.controller_ms), changes ? figure(bare.decoding) : "-");
         std::fflush(stdout);
     }
     const Spread pointer = measure_pointer(*session);
