@@ -223,6 +223,13 @@ std::expected<VerifiedTrustSnapshot, std::string_view> verify_trust_snapshot_v4(
     return snapshot;
 }
 
+std::string signed_text(const TrustedControllerSnapshot& snapshot) {
+    std::string text = fmt::format("ZQ-trusted-controllers-v1\n{}\n{}\n{}", snapshot.account_id,
+                                   snapshot.issued_at_ms, snapshot.expires_at_ms);
+    for (const std::string& key : snapshot.controller_pubkeys) text += "\n" + key;
+    return text;
+}
+
 std::expected<std::vector<Ed25519PublicKey>, std::string> verify_trusted_controllers_v1(
     const TrustedControllerSnapshot& snapshot, std::span<const Ed25519PublicKey> keys,
     const std::optional<std::string>& account_id, std::uint64_t now_ms) {
@@ -231,17 +238,15 @@ std::expected<std::vector<Ed25519PublicKey>, std::string> verify_trusted_control
     auto decoded = base::from_base64(snapshot.signature);
     if (!decoded) return fail("trusted snapshot signature base64: " + decoded.error());
     auto signature = parse_signature(snapshot.signature);
-    std::string signed_text = fmt::format("ZQ-trusted-controllers-v1\n{}\n{}\n{}", snapshot.account_id,
-                                          snapshot.issued_at_ms, snapshot.expires_at_ms);
-    for (const std::string& key : snapshot.controller_pubkeys) signed_text += "\n" + key;
+    const std::string text = signed_text(snapshot);
     bool signed_by_known_key =
         signature && std::any_of(keys.begin(), keys.end(), [&](const auto& key) {
-            return crypto::default_suite().ed25519_verify(key, bytes_of(signed_text), *signature).has_value();
+            return crypto::default_suite().ed25519_verify(key, bytes_of(text), *signature).has_value();
         });
     if (!signed_by_known_key || account_id != snapshot.account_id) return controllers;
 
-    for (const std::string& text : snapshot.controller_pubkeys) {
-        auto key = parse_trusted_controller_key(text);
+    for (const std::string& listed : snapshot.controller_pubkeys) {
+        auto key = parse_trusted_controller_key(listed);
         if (!key) {
             fmt::print(stderr, "[trust] v1 controller pubkey decode failed ({}); skipping this key\n",
                        key.error());

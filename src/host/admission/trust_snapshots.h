@@ -39,6 +39,9 @@ std::optional<VerifiedTrustSnapshot> verify_trust_snapshot_v3(std::string_view e
 std::expected<VerifiedTrustSnapshot, std::string_view> verify_trust_snapshot_v4(
     std::string_view envelope, const SnapshotExpectation& expected);
 
+/// What the account signs of a version 1 snapshot.
+std::string signed_text(const TrustedControllerSnapshot& snapshot);
+
 /// The keys of a version 1 file; none when it doesn't count. The account is nothing when none is configured.
 std::expected<std::vector<crypto::Ed25519PublicKey>, std::string> verify_trusted_controllers_v1(
     const TrustedControllerSnapshot& snapshot, std::span<const crypto::Ed25519PublicKey> keys,

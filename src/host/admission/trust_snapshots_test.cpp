@@ -140,6 +140,19 @@ TEST(TrustSnapshots, TellWhichHostsAControllerMayReach) {
     EXPECT_TRUE(snapshot->controllers.at(1).may_reach("00000000000000000000000000000000"));
 }
 
+TEST(TrustSnapshots, Version1WithoutKeysEndsWithItsTimes) {
+    int seen = 0;
+    for (const Json& vector : testing::load_vectors("vectors/trust_snapshot.json")) {
+        if (testing::subject_of(vector) != "TrustedControllerSnapshot text") continue;
+        Json fields = vector.at("fields");
+        fields["signature"] = "";
+        const auto snapshot = base::read_json<TrustedControllerSnapshot>(fields.dump()).value();
+        EXPECT_EQ(base::to_hex(bytes_of(signed_text(snapshot))), vector.at("bytes").get<std::string>());
+        ++seen;
+    }
+    EXPECT_EQ(seen, 1);
+}
+
 TEST(TrustSnapshots, Version1SignsItsKeysAsTheyStand) {
     const std::vector keys = {kAccount.key};
     TrustedControllerSnapshot snapshot{
