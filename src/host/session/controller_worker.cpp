@@ -1,6 +1,7 @@
 #include "host/session/controller_worker.h"
 
 #include <fmt/format.h>
+#include <malloc.h>
 
 #include "base/end_process.h"
 #include "host/session/control_messages.h"
@@ -80,7 +81,10 @@ SessionOutcome controller_worker(HostListener& listener, const SessionStartConte
 ControllerWorker ControllerWorker::spawn(HostListener listener, SessionStartContext context) {
     std::packaged_task<SessionOutcome()> session(
         [listener = std::move(listener), context = std::move(context)]() mutable {
-            return controller_worker(listener, context);
+            SessionOutcome outcome = controller_worker(listener, context);
+            // The allocator would keep the memory of the pictures, and more with each session.
+            malloc_trim(0);
+            return outcome;
         });
     auto outcome = session.get_future();
     auto thread = base::Thread::start("controller", std::move(session));

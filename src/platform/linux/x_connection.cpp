@@ -17,6 +17,12 @@ int on_refusal(::Display* display, XErrorEvent*) {
 
 int on_lost_connection(::Display*) { return 0; }
 
+/// Xlib then keeps the connection locked for this thread, because it expects the process to end here.
+void stay_alive(::Display* display, void* lost) {
+    *static_cast<bool*>(lost) = true;
+    XUnlockDisplay(display);
+}
+
 void prepare_xlib() {
     static const bool prepared = [] {
         XInitThreads();
@@ -36,9 +42,7 @@ std::expected<XConnection, CaptureError> XConnection::open() {
     if (!state->display) {
         return fail(capture_error::OsError{-1, std::string("no X display ") + XDisplayName(nullptr)});
     }
-    // Without it Xlib ends the process once the handler above returns.
-    XSetIOErrorExitHandler(
-        state->display, [](::Display*, void* lost) { *static_cast<bool*>(lost) = true; }, &state->lost);
+    XSetIOErrorExitHandler(state->display, stay_alive, &state->lost);
     return XConnection(std::move(state));
 }
 

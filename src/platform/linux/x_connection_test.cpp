@@ -1,0 +1,22 @@
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "platform/linux/x_connection.h"
+#include "platform/testing/virtual_display.h"
+
+namespace quillomar::platform {
+namespace {
+
+TEST(XConnection, AnyThreadCanCloseItOnceTheServerIsGone) {
+    testing::VirtualDisplay server;
+    auto connection = XConnection::open();
+    ASSERT_TRUE(connection);
+    server.end();
+    std::thread([&] { EXPECT_FALSE(connection->done()); }).join();
+    EXPECT_TRUE(connection->lost());
+    EXPECT_FALSE(connection->done());
+}
+
+}  // namespace
+}  // namespace quillomar::platform
