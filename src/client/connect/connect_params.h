@@ -17,7 +17,7 @@ struct ConnectParams {
     crypto::Secret32 device_signing_key;  ///< proves who the controller is, unless a custody signs
     std::optional<protocol::AuthPasswordSubmit> password;
     Duration timeout{};                                 ///< for the whole attempt; zero is refused
-    base::SocketAddress local_bind_address;             ///< any IPv4 address and port
+    base::SocketAddress local_bind_address;             ///< by default any that reaches the host
     std::optional<base::SocketAddress> direct_address;  ///< the host's own; no relay is asked then
     std::optional<base::SocketAddress> pop_override;    ///< the relay to ask, whichever is nearest
     std::uint64_t connection_id = 0;                    ///< 0: the one that the host's id gives

@@ -22,7 +22,8 @@ const base::SocketAddress kLoopback = *base::SocketAddress::parse("127.0.0.1:0")
 /// address, and only hands out cookies again.
 class UdpHost {
  public:
-    UdpHost() {
+    explicit UdpHost(const base::SocketAddress& address = kLoopback)
+        : socket_(base::UdpSocket::bind(address).value()) {
         host.trusted = {transport::DeviceKeySigner(testing::seed(2)).public_key()};
         EXPECT_TRUE(socket_.set_read_timeout(10ms));
     }
@@ -73,7 +74,7 @@ class UdpHost {
         }
     }
 
-    base::UdpSocket socket_ = base::UdpSocket::bind(kLoopback).value();
+    base::UdpSocket socket_;
     std::set<std::pair<base::SocketAddress, PayloadType>> taken_;
     int datagrams_ = 0;
     std::atomic<bool> ended_ = false;
@@ -99,6 +100,14 @@ TEST(Connect, ComesUpWhicheverDatagramIsLost) {
         });
     }
     for (auto& attempt : attempts) attempt.join();
+}
+
+TEST(Connect, ReachesAnIpv6Host) {
+    UdpHost host(base::SocketAddress::parse("[::1]:0").value());
+    host.start();
+    ConnectParams params = host.params();
+    params.local_bind_address = {};
+    EXPECT_EQ(failure(params), "");
 }
 
 TEST(Connect, TakesTheLastMessagesInAnyOrder) {

@@ -128,7 +128,11 @@ class Attempt : public transport::UdpFrameTransport {
 }  // namespace
 
 std::expected<std::shared_ptr<base::UdpSocket>, ConnectError> open_socket(const ConnectParams& params) {
-    auto bound = base::UdpSocket::bind(params.local_bind_address);
+    base::SocketAddress address = params.local_bind_address;
+    const bool any = address == base::SocketAddress();
+    if (any && params.direct_address && params.direct_address->ip.is_v6())
+        address.ip = base::IpAddress::v6({});
+    auto bound = base::UdpSocket::bind(address);
     if (!bound) return fail(connect_error::Io{bound.error()});
     auto socket = std::make_shared<base::UdpSocket>(*std::move(bound));
     const auto local = socket->local_address();
