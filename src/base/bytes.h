@@ -31,10 +31,10 @@ namespace base {
 
 /// Reads big-endian fields one after the other.
 ///
-/// A read past the end gives zeros (or an empty view) and clears ok() for good, so a parser reads all its fields
-/// and asks once. Where each missing field has an error of its own, remaining() tells before the read.
+/// A read past the end gives zeros (or an empty view) and clears ok() for good, so a parser reads all its
+/// fields and asks once. Where each missing field has an error of its own, remaining() tells before the read.
 class ByteReader {
-  public:
+ public:
     explicit ByteReader(ByteView bytes) : bytes_(bytes) {}
 
     std::uint8_t u8() { return integer<std::uint8_t>(); }
@@ -73,7 +73,7 @@ class ByteReader {
     /// True when every read found its bytes and nothing is left over.
     bool finished() const { return ok_ && remaining() == 0; }
 
-  private:
+ private:
     template <typename Integer>
     Integer integer() {
         ByteView taken = take(sizeof(Integer));
@@ -89,7 +89,7 @@ class ByteReader {
 
 /// Appends big-endian fields to a buffer that the caller owns.
 class ByteWriter {
-  public:
+ public:
     explicit ByteWriter(Bytes& out) : out_(out) {}
 
     ByteWriter& u8(std::uint8_t value) { return integer(value); }
@@ -105,7 +105,7 @@ class ByteWriter {
     }
     ByteWriter& text(std::string_view text) { return bytes(bytes_of(text)); }
 
-  private:
+ private:
     template <typename Integer>
     ByteWriter& integer(Integer value) {
         std::uint8_t encoded[sizeof(Integer)];

@@ -15,6 +15,9 @@ namespace base {
 
 inline Instant monotonic_now() { return std::chrono::steady_clock::now(); }
 
+/// A duration that isn't negative, in whole microseconds, as records and log lines have it.
+constexpr std::uint64_t microseconds(Duration duration) { return static_cast<std::uint64_t>(duration / 1us); }
+
 /// The wall clock since the Unix epoch; 0 when it is set before the epoch.
 std::uint64_t unix_time_ms();
 std::uint64_t unix_time_us();

@@ -15,36 +15,45 @@
 #include <variant>
 #include <vector>
 
-/// The printed form of values in log lines and messages: `BadLength { expected: 16, actual: 15 }`, `Some("x")`.
+/// The printed form of values in log lines and messages: `BadLength { expected: 16, actual: 15 }`, `Some(5)`.
 ///
 /// A type lists its fields once, in its body, and is comparable and printable from then on:
 ///
-///     struct BadLength { std::size_t expected; std::size_t actual; DEBUG_FIELDS(BadLength, expected, actual) };
-///     struct UnknownChannel { std::uint8_t channel; DEBUG_PAYLOAD(UnknownChannel, channel) };   // UnknownChannel(5)
-///     struct TruncatedPayload { DEBUG_NAME(TruncatedPayload) };
+///     struct BadLength {
+///         std::size_t expected;
+///         std::size_t actual;
+///         DEBUG_FIELDS(BadLength, expected, actual)
+///     };
+///     struct UnknownChannel {
+///         std::uint8_t channel;
+///         DEBUG_PAYLOAD(UnknownChannel, channel)  // UnknownChannel(5)
+///     };
+///     struct TruncatedPayload {
+///         DEBUG_NAME(TruncatedPayload)
+///     };
 ///
 ///     enum class Axis { Vertical = 1, Horizontal = 2 };
 ///     DEBUG_ENUM(Axis, Vertical, Horizontal)
 ///
-/// A std::variant prints the alternative that it holds, so an error enumeration is a variant of such structs. A type
-/// with a form of its own has a member `std::string debug_form() const`.
-#define DEBUG_FIELDS(name, ...)                                                                  \
-    static constexpr std::string_view debug_name = #name;                                        \
-    static constexpr std::string_view debug_field_names = #__VA_ARGS__;                          \
-    auto debug_fields() const { return std::tie(__VA_ARGS__); }                                  \
+/// A std::variant prints the alternative that it holds, so an error enumeration is a variant of such structs.
+/// A type with a form of its own has a member `std::string debug_form() const`.
+#define DEBUG_FIELDS(name, ...)                                         \
+    static constexpr std::string_view debug_name = #name;               \
+    static constexpr std::string_view debug_field_names = #__VA_ARGS__; \
+    auto debug_fields() const { return std::tie(__VA_ARGS__); }         \
     bool operator==(const name&) const = default;
-#define DEBUG_PAYLOAD(name, ...)                                                                 \
-    static constexpr std::string_view debug_name = #name;                                        \
-    auto debug_payload() const { return std::tie(__VA_ARGS__); }                                 \
+#define DEBUG_PAYLOAD(name, ...)                                 \
+    static constexpr std::string_view debug_name = #name;        \
+    auto debug_payload() const { return std::tie(__VA_ARGS__); } \
     bool operator==(const name&) const = default;
-#define DEBUG_NAME(name)                                                                         \
-    static constexpr std::string_view debug_name = #name;                                        \
+#define DEBUG_NAME(name)                                  \
+    static constexpr std::string_view debug_name = #name; \
     bool operator==(const name&) const = default;
-#define DEBUG_ENUM(type, ...)                                                                    \
-    inline std::string_view debug_enum_name(type value) {                                        \
-        using enum type;                                                                         \
-        static constexpr type values[] = {__VA_ARGS__};                                          \
-        return ::quillomar::base::enum_name(values, value, #__VA_ARGS__);                        \
+#define DEBUG_ENUM(type, ...)                                             \
+    inline std::string_view debug_enum_name(type value) {                 \
+        using enum type;                                                  \
+        static constexpr type values[] = {__VA_ARGS__};                   \
+        return ::quillomar::base::enum_name(values, value, #__VA_ARGS__); \
     }
 
 namespace quillomar::base {
@@ -68,7 +77,7 @@ std::string printable(std::string_view text);
 
 /// Builds a debug form; knows whether it is the pretty one, with each part on a line of its own.
 class DebugWriter {
-  public:
+ public:
     explicit DebugWriter(bool pretty) : pretty_(pretty) {}
 
     void text(std::string_view text) { out_ += text; }
@@ -78,7 +87,7 @@ class DebugWriter {
     void close(std::string_view bracket);
     std::string take() { return std::move(out_); }
 
-  private:
+ private:
     void new_line();
 
     struct Group {
@@ -136,7 +145,9 @@ void write_wrapped(DebugWriter& writer, std::string_view name, const T& value) {
 template <typename T>
 void write_debug(DebugWriter& writer, const T& value) {
     using namespace debug_detail;
-    if constexpr (requires { { value.debug_form() } -> std::convertible_to<std::string>; }) {
+    if constexpr (requires {
+                      { value.debug_form() } -> std::convertible_to<std::string>;
+                  }) {
         writer.text(value.debug_form());
     } else if constexpr (requires { value.debug_fields(); }) {
         writer.text(T::debug_name);
@@ -149,7 +160,9 @@ void write_debug(DebugWriter& writer, const T& value) {
         writer.open("(");
         write_parts(writer, value.debug_payload(), {});
         writer.close(")");
-    } else if constexpr (requires { { T::debug_name } -> std::convertible_to<std::string_view>; }) {
+    } else if constexpr (requires {
+                             { T::debug_name } -> std::convertible_to<std::string_view>;
+                         }) {
         writer.text(T::debug_name);
     } else if constexpr (std::is_enum_v<T>) {
         writer.text(debug_enum_name(value));
@@ -184,7 +197,8 @@ void write_debug(DebugWriter& writer, const T& value) {
         write_parts(writer, value, {});
         writer.close(")");
     } else {
-        static_assert(requires { value.begin(); }, "give the type its debug form");
+        static_assert(
+            requires { value.begin(); }, "give the type its debug form");
         writer.open("[");
         for (const auto& item : value) {
             writer.part();

@@ -68,9 +68,16 @@ Outcome<IoError> flush_to_disk(const FileDescriptor& file) {
 Outcome<IoError> flush_folder(const std::filesystem::path& folder) {
     TRY(FileDescriptor opened, open_file(folder, O_RDONLY | O_DIRECTORY));
     auto flushed = flush_to_disk(opened);
-    bool unsupported =
-        !flushed && flushed.error().kind() == IoErrorKind::InvalidInput;  // some network file systems
+    // As some network file systems answer.
+    bool unsupported = !flushed && flushed.error().kind() == IoErrorKind::InvalidInput;
     return unsupported ? Outcome<IoError>() : flushed;
+}
+
+bool is_at(const FileDescriptor& file, const std::filesystem::path& path) {
+    struct stat ours {
+    }, there{};
+    return ::fstat(file.get(), &ours) == 0 && ::lstat(path.c_str(), &there) == 0 &&
+           ours.st_dev == there.st_dev && ours.st_ino == there.st_ino;
 }
 
 Outcome<IoError> create_folders(const std::filesystem::path& folder, mode_t mode) {

@@ -29,6 +29,9 @@ Outcome<IoError> flush_to_disk(const FileDescriptor& file);
 /// Makes a new, renamed or removed name in this folder outlive a crash.
 Outcome<IoError> flush_folder(const std::filesystem::path& folder);
 
+/// Whether this very file still has that name; false too when one can't tell.
+bool is_at(const FileDescriptor& file, const std::filesystem::path& path);
+
 /// Creates the folder and what is missing above it. `mode` is that of the new ones, before the umask.
 Outcome<IoError> create_folders(const std::filesystem::path& folder, mode_t mode = 0777);
 

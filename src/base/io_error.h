@@ -79,6 +79,8 @@ class IoError {
     IoErrorKind kind() const { return kind_; }
     /// The errno value, 0 for an error that is not the system's.
     int code() const { return code_; }
+    /// Nothing is wrong, but nothing came in time either.
+    bool is_timeout() const { return kind_ == IoErrorKind::TimedOut || kind_ == IoErrorKind::WouldBlock; }
     /// For a reader: `No such file or directory (os error 2)`, or the text alone.
     std::string message() const;
     std::string debug_form() const;

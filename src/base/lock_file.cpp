@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
-#include <sys/stat.h>
 
 #include <thread>
 
@@ -37,10 +36,7 @@ std::expected<LockFile, IoError> LockFile::create(const std::filesystem::path& p
 }
 
 LockFile::~LockFile() {
-    struct stat ours {
-    }, there{};
-    if (!file_ || ::fstat(file_.get(), &ours) != 0 || ::lstat(path_.c_str(), &there) != 0) return;
-    if (ours.st_dev == there.st_dev && ours.st_ino == there.st_ino) ::unlink(path_.c_str());
+    if (file_ && is_at(file_, path_)) ::unlink(path_.c_str());
 }
 
 }  // namespace quillomar::base

@@ -23,15 +23,15 @@ using Outcome = std::expected<void, Error>;
 /// Declares a variable with the value of an expression, or returns the expression's error to the caller:
 /// `TRY(auto frame, Frame::decode(datagram));`
 #define TRY(declaration, ...) TRY_(QUILLOMAR_JOIN(try_result_, __LINE__), declaration, __VA_ARGS__)
-#define TRY_(result, declaration, ...)                                     \
-    auto result = (__VA_ARGS__);                                           \
-    if (!result) return std::unexpected(std::move(result).error());        \
+#define TRY_(result, declaration, ...)                              \
+    auto result = (__VA_ARGS__);                                    \
+    if (!result) return std::unexpected(std::move(result).error()); \
     declaration = *std::move(result)
 
 /// The same for an Outcome: returns its error, if it has one.
-#define TRY_DO(...)                                                                            \
-    do {                                                                                       \
-        if (auto try_outcome = (__VA_ARGS__); !try_outcome) {                                  \
-            return std::unexpected(std::move(try_outcome).error());                            \
-        }                                                                                      \
+#define TRY_DO(...)                                                 \
+    do {                                                            \
+        if (auto try_outcome = (__VA_ARGS__); !try_outcome) {       \
+            return std::unexpected(std::move(try_outcome).error()); \
+        }                                                           \
     } while (false)

@@ -3,18 +3,16 @@
 #include <gtest/gtest.h>
 
 #include "base/channel.h"
+#include "base/testing/loopback.h"
 #include "base/thread.h"
 
 namespace quillomar::base {
 namespace {
 
-UdpSocket loopback(std::string_view address) {
-    return UdpSocket::bind(*SocketAddress::parse(address)).value();
-}
-
 TEST(UdpSocket, CarriesDatagramsWithTheirSource) {
     for (std::string_view address : {"127.0.0.1:0", "[::1]:0"}) {
-        UdpSocket sender = loopback(address), receiver = loopback(address);
+        const SocketAddress local = *SocketAddress::parse(address);
+        UdpSocket sender = UdpSocket::bind(local).value(), receiver = UdpSocket::bind(local).value();
         ASSERT_TRUE(sender.send_to(bytes_of("hello"), *receiver.local_address()));
         Bytes buffer(4);
         auto received = receiver.receive_from(buffer);
@@ -25,7 +23,7 @@ TEST(UdpSocket, CarriesDatagramsWithTheirSource) {
 }
 
 TEST(UdpSocket, GivesUpAtItsReadTimeout) {
-    UdpSocket socket = loopback("127.0.0.1:0");
+    UdpSocket socket = testing::loopback_socket();
     Bytes buffer(16);
     EXPECT_EQ(socket.try_receive_from(buffer).error().kind(), IoErrorKind::WouldBlock);
     EXPECT_EQ(socket.set_read_timeout(0s).error().message(), "cannot set a 0 duration timeout");
@@ -37,7 +35,7 @@ TEST(UdpSocket, GivesUpAtItsReadTimeout) {
 }
 
 TEST(UdpSocket, SendsAndReceivesInBatches) {
-    UdpSocket sender = loopback("127.0.0.1:0"), receiver = loopback("127.0.0.1:0");
+    UdpSocket sender = testing::loopback_socket(), receiver = testing::loopback_socket();
     Bytes payload(100, 7);
     std::vector<ByteView> datagrams;
     for (std::size_t size = 1; size <= 70; ++size) datagrams.push_back(ByteView(payload).first(size));
@@ -55,7 +53,7 @@ TEST(UdpSocket, SendsAndReceivesInBatches) {
 }
 
 TEST(Waker, EndsAWaitForASocketWhenAChannelHasSomething) {
-    UdpSocket socket = loopback("127.0.0.1:0");
+    UdpSocket socket = testing::loopback_socket();
     auto waker = std::make_shared<Waker>();
     Channel<int> channel;
     channel.wakes(waker);

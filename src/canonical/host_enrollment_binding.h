@@ -9,8 +9,8 @@ namespace quillomar::canonical {
 
 /// An account's statement that a host belongs to it.
 struct HostEnrollmentBinding {
-    static constexpr std::string_view kSchema =
-        "ZQ-host-enrollment-binding-v1";  ///< also the domain of its signature
+    /// Also the domain of its signature.
+    static constexpr std::string_view kSchema = "ZQ-host-enrollment-binding-v1";
 
     std::string account_id;
     std::string account_key_id;

@@ -207,8 +207,8 @@ Vector sample_small_vector(Seed seed, int first_number) {
 
 /// Rounds a coefficient to `bits` bits.
 constexpr std::uint32_t compress(std::uint32_t x, int bits) {
-    constexpr std::uint64_t kReciprocal =
-        (std::uint64_t{1} << 32) / kQ;  // a division could take a secret's time
+    // A division could take a time that tells of the secret.
+    constexpr std::uint64_t kReciprocal = (std::uint64_t{1} << 32) / kQ;
     return static_cast<std::uint32_t>(((std::uint64_t{x} << bits) + kQ / 2 + 1) * kReciprocal >> 32) &
            ((1U << bits) - 1);
 }

@@ -99,14 +99,14 @@ struct Video {
 
 }  // namespace protocol_error
 
-using ProtocolError =
-    std::variant<protocol_error::PacketTooShort, protocol_error::PacketTooLarge, protocol_error::BadMagic,
-                 protocol_error::UnsupportedVersion, protocol_error::BadHeaderLen, protocol_error::UnknownChannel,
-                 protocol_error::UnknownPayloadType, protocol_error::ExtensionOverflow,
-                 protocol_error::TruncatedExtension, protocol_error::TruncatedPayload,
-                 protocol_error::UnknownMandatoryExtension, protocol_error::E2eAuthFailed, protocol_error::E2eReplay,
-                 protocol_error::E2ePopCannotDecrypt, protocol_error::Cursor, protocol_error::ControlDisplayResolution,
-                 protocol_error::ControlTestDelay, protocol_error::ControlHostInfo, protocol_error::CodecHint,
-                 protocol_error::ControlVideoOptions, protocol_error::File, protocol_error::Video>;
+using ProtocolError = std::variant<
+    protocol_error::PacketTooShort, protocol_error::PacketTooLarge, protocol_error::BadMagic,
+    protocol_error::UnsupportedVersion, protocol_error::BadHeaderLen, protocol_error::UnknownChannel,
+    protocol_error::UnknownPayloadType, protocol_error::ExtensionOverflow, protocol_error::TruncatedExtension,
+    protocol_error::TruncatedPayload, protocol_error::UnknownMandatoryExtension,
+    protocol_error::E2eAuthFailed, protocol_error::E2eReplay, protocol_error::E2ePopCannotDecrypt,
+    protocol_error::Cursor, protocol_error::ControlDisplayResolution, protocol_error::ControlTestDelay,
+    protocol_error::ControlHostInfo, protocol_error::CodecHint, protocol_error::ControlVideoOptions,
+    protocol_error::File, protocol_error::Video>;
 
 }  // namespace quillomar::protocol

@@ -11,7 +11,6 @@ constexpr std::string_view kAttemptOpenTag = "FED-ATTEMPT-OPEN-v1";
 constexpr std::string_view kHomeReplyTag = "ZQ-FED-HOME-REPLY-v1";
 constexpr std::string_view kAttachTag = "ZQ-RV1-FED-ATTACH-v1";
 
-constexpr std::size_t kMaxHostIdLen = 128;
 constexpr std::size_t kMaxCookieLen = 256;
 constexpr std::size_t kMaxRegionLen = 64;
 

@@ -64,13 +64,7 @@ HomeStatusRecord home_status_of(const Json& fields) {
 }
 
 PeerRecord peer_record_of(const Json& fields) {
-    PeerRecord record;
-    record.host_public_key = testing::public_key(fields, "host_secret_key");
-    record.peer_id =
-        peer_id_of(*crypto::derive_connection_id(crypto::derive_device_id_hex(record.host_public_key)));
-    record.pop_region = fields.at("pop_region");
-    record.relay_addr = testing::address(fields, "relay_addr");
-    record.generation = fields.at("generation");
+    PeerRecord record = testing::unsigned_peer_record(fields, "pop_region", "generation");
     record.owner_signature = testing::sign(fields, "host_secret_key", bytes_of(pop_peer_record_v2(record)));
     return record;
 }

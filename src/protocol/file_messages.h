@@ -22,9 +22,10 @@ using FileResult = std::expected<T, FilePayloadError>;
 /// Stands at the start of every payload of the file channel.
 struct FilePrefix {
     static constexpr std::size_t kLen = 14;
-    static constexpr std::uint8_t kWantsFlowControl =
-        1;                                              ///< asks the host for a large window and for resends
-    static constexpr std::uint8_t kHasFlowControl = 2;  ///< the host's answer to it
+    /// Asks the host for a large window and for resends.
+    static constexpr std::uint8_t kWantsFlowControl = 1;
+    /// The host's answer to it.
+    static constexpr std::uint8_t kHasFlowControl = 2;
 
     std::uint64_t transfer_id = 0;
     std::uint32_t word = 0;  ///< the host echoes it and reads nothing from it
@@ -96,8 +97,8 @@ struct FileListDir {
     std::uint16_t page_size = 0;
     bool include_hidden = false;
     bool recursive = false;
-    std::uint16_t max_depth =
-        0;  ///< this and the next two limit a recursive listing; 0 leaves it to the host
+    // These limit a recursive listing; 0 leaves it to the host.
+    std::uint16_t max_depth = 0;
     std::uint32_t max_files = 0;
     std::uint64_t max_bytes = 0;
 
@@ -140,8 +141,8 @@ struct FileReadRequest {
     std::string root;
     std::string path;  ///< of the file on the host, relative to the root
     std::string name;  ///< of the file at the controller, without its folder
-    std::uint64_t size =
-        0;  ///< the largest that the controller takes, 0 for any; in an offer the file's size
+    /// The largest that the controller takes, 0 for any; in an offer the file's size.
+    std::uint64_t size = 0;
 
     static FileResult<FileReadRequest> decode_body(ByteView body);
     FileResult<Bytes> encode_body() const;

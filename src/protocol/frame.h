@@ -40,6 +40,10 @@ struct Frame {
     /// `session_marker` of every frame that isn't part of a controller's running session.
     static constexpr std::uint32_t kMarkerV2 = 0x5A515632;  // "ZQV2"
 
+    /// The `stream_id` of both sides' input messages, and that of files. Everything else has 0.
+    static constexpr std::uint8_t kInputStream = 1;
+    static constexpr std::uint8_t kFileStream = 2;
+
     std::uint64_t connection_id = 0;
     std::uint32_t session_marker = 0;
     std::uint64_t seq = 0;
@@ -67,12 +71,13 @@ struct Frame {
     std::expected<std::size_t, ProtocolError> encoded_len() const;
     bool fits_one_packet() const;
 
-    /// Only the header, for the given lengths behind it. The session layer authenticates it beside the payload.
+    /// Only the header, for the given lengths behind it. The session layer authenticates it beside the
+    /// payload.
     void write_header(std::span<std::uint8_t, kHeaderLen> out, std::uint16_t extensions_len,
                       std::uint16_t payload_len) const;
 
-    DEBUG_FIELDS(Frame, connection_id, session_marker, seq, timestamp_us, channel, stream_id, flags, payload_type,
-                 aux_a, aux_b, extensions, payload)
+    DEBUG_FIELDS(Frame, connection_id, session_marker, seq, timestamp_us, channel, stream_id, flags,
+                 payload_type, aux_a, aux_b, extensions, payload)
 };
 
 }  // namespace quillomar::protocol

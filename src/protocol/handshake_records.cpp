@@ -51,6 +51,10 @@ Bytes host_preimage(std::string_view tag, const HostSignatureBinding& binding) {
 
 }  // namespace
 
+bool ClientHelloV3::is_signed_by(const crypto::Ed25519PublicKey& key) const {
+    return crypto::default_suite().ed25519_verify(key, signature_preimage(), signature).has_value();
+}
+
 Bytes client_hello_signature_preimage_v3(const CandidateNonce& candidate_nonce,
                                          const crypto::X25519PublicKey& x25519_public, ByteView cookie) {
     Bytes out;

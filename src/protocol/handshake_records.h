@@ -44,6 +44,7 @@ struct ClientHelloV3 {
     Bytes message;                          ///< the whole message as it came
 
     ByteView signature_preimage() const { return ByteView(message).first(message.size() - signature.size()); }
+    bool is_signed_by(const crypto::Ed25519PublicKey& key) const;
 };
 
 Bytes client_hello_signature_preimage_v3(const CandidateNonce& candidate_nonce,
@@ -89,8 +90,8 @@ bool is_host_hello_of_other_attempt(ByteView payload, const CandidateNonce& own_
 
 /// What the host says of itself in the last 76 bytes of a HostHello.
 struct HostCapability {
-    static constexpr std::uint32_t kEncapsulationExpected =
-        1;  ///< the session key never travels in the clear
+    /// The session key never travels in the clear.
+    static constexpr std::uint32_t kEncapsulationExpected = 1;
 
     std::uint32_t flags;
     crypto::Signature signature;  ///< by the host's identity, over host_capability_preimage_v1

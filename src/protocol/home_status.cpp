@@ -5,7 +5,6 @@ namespace {
 
 constexpr std::string_view kTag = "ZQ-FED-HOME-STATUS-v1";
 constexpr std::size_t kMaxLen = 291;
-constexpr std::size_t kMaxHostIdLen = 128;
 constexpr std::size_t kMaxRegionLen = 16;
 
 bool within(const std::string& text, std::size_t max) { return !text.empty() && text.size() <= max; }

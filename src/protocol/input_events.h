@@ -93,6 +93,9 @@ struct PenPayload {
 
 /// One event on its way from controller to host.
 struct InputEventPacket {
+    /// Events numbered up to here happen in their order and are acknowledged; those above may get lost.
+    static constexpr std::uint64_t kLastSequencedId = std::uint64_t{1} << 40;
+
     std::uint64_t event_id = 0;
     std::uint64_t client_time_us = 0;
     std::uint32_t extra_1 = 0;

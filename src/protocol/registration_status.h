@@ -17,8 +17,8 @@ struct RegStatus {
     std::uint64_t connection_id = 0;
     std::string region;
     RegStatusCode status = RegStatusCode::RendezvousOk;
-    std::optional<RegistrationCookie>
-        cookie;  ///< comes with CookieRequired; the reader leaves that to its caller
+    /// Comes with CookieRequired; the reader leaves that to its caller.
+    std::optional<RegistrationCookie> cookie;
     std::uint64_t timestamp_us = 0;
     std::uint64_t nonce = 0;  ///< that of the registration
     crypto::Signature signature{};

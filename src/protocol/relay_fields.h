@@ -16,6 +16,9 @@ namespace quillomar::protocol {
 
 using Nonce32 = std::array<std::uint8_t, 32>;
 
+/// The longest host id in what relays tell each other and are asked by controllers of other regions.
+constexpr std::size_t kMaxHostIdLen = 128;
+
 inline bool has_tag(ByteView message, std::string_view tag) { return text_of(message).starts_with(tag); }
 
 /// Appends the compact form of an address: family, address bytes, port.

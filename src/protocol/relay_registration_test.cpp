@@ -15,17 +15,6 @@ namespace {
 using testing::Json;
 using testing::vector_bytes;
 
-PeerRecord peer_record_of(const Json& fields) {
-    PeerRecord record;
-    record.host_public_key = testing::public_key(fields, "host_secret_key");
-    record.peer_id =
-        peer_id_of(*crypto::derive_connection_id(crypto::derive_device_id_hex(record.host_public_key)));
-    record.pop_region = fields.at("region");
-    record.relay_addr = testing::address(fields, "relay_addr");
-    record.generation = fields.at("nonce");
-    return record;
-}
-
 /// Fills everything that the versions share; the registration's own fields come before the signature.
 template <typename Registration>
 Registration sign(const Json& fields, Registration registration, Bytes (*preimage)(const Registration&)) {
@@ -35,8 +24,9 @@ Registration sign(const Json& fields, Registration registration, Bytes (*preimag
     registration.nonce = fields.at("nonce");
     registration.region = fields.at("region");
     registration.registration_signature = testing::sign(fields, "host_secret_key", preimage(registration));
+    const PeerRecord record = testing::unsigned_peer_record(fields, "region", "nonce");
     registration.peer_record_signature =
-        testing::sign(fields, "host_secret_key", bytes_of(pop_peer_record_v2(peer_record_of(fields))));
+        testing::sign(fields, "host_secret_key", bytes_of(pop_peer_record_v2(record)));
     return registration;
 }
 
@@ -78,7 +68,8 @@ TEST(RelayRegistration, SpeaksTheVectors) {
             EXPECT_EQ(decode_registration_v2_v3(bytes),
                       sign(fields, registration, registration_v2_v3_preimage));
         } else if (name.starts_with("POP peer record")) {
-            EXPECT_EQ(pop_peer_record_v2(peer_record_of(fields)), text_of(bytes));
+            EXPECT_EQ(pop_peer_record_v2(testing::unsigned_peer_record(fields, "region", "nonce")),
+                      text_of(bytes));
         } else if (name.starts_with("Registration v4")) {
             RelayRegistrationV4 registration;
             registration.material = {

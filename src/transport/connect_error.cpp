@@ -40,4 +40,9 @@ std::string message(const ConnectError& error) {
     return std::visit([](const auto& kind) { return text(kind); }, error);
 }
 
+bool is_timeout(const ConnectError& error) {
+    const auto* io = std::get_if<Io>(&error);
+    return io && io->error.is_timeout();
+}
+
 }  // namespace quillomar::transport

@@ -76,4 +76,7 @@ using ConnectError = std::variant<connect_error::Io, connect_error::PopSelector,
 /// What the user and the diagnostics read.
 std::string message(const ConnectError& error);
 
+/// True when a receive failed only because nothing came in time.
+bool is_timeout(const ConnectError& error);
+
 }  // namespace quillomar::transport

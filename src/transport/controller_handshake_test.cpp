@@ -1,5 +1,6 @@
 #include "transport/controller_handshake.h"
 
+#include "base/testing/loopback.h"
 #include "base/testing/vectors.h"
 #include "crypto/mlkem768.h"
 #include "protocol/handshake_chunks.h"
@@ -202,9 +203,8 @@ TEST(ControllerHandshake, RefusesAHostThatDoesNotProveItself) {
 }
 
 TEST(ControllerHandshake, OverUdpASilentHostCostsTheReadTimeoutOnly) {
-    const auto local = base::SocketAddress::parse("127.0.0.1:0").value();
-    auto socket = std::make_shared<base::UdpSocket>(base::UdpSocket::bind(local).value());
-    const auto silent = base::UdpSocket::bind(local).value();
+    auto socket = std::make_shared<base::UdpSocket>(testing::loopback_socket());
+    const auto silent = testing::loopback_socket();
     ASSERT_TRUE(socket->set_read_timeout(7s));
     const Instant start = base::monotonic_now();
     const auto result = run_controller_handshake_with_timeout(socket, silent.local_address().value(),

@@ -14,11 +14,6 @@ using protocol::Frame;
 /// So many frames of no use end one receive, so that a flood of them can't hold its caller.
 constexpr int kMostFramesAtOnce = 256;
 
-bool timed_out(const ConnectError& error) {
-    const Io* io = std::get_if<Io>(&error);
-    return io && (io->error.kind() == IoErrorKind::TimedOut || io->error.kind() == IoErrorKind::WouldBlock);
-}
-
 DrainedFrame drained(ByteView bytes) {
     if (auto code = protocol::unknown_payload_type(bytes)) return UnknownType{*code};
     if (auto frame = Frame::decode(bytes)) return *std::move(frame);
@@ -114,7 +109,7 @@ std::expected<bool, ConnectError> TcpFrameTransport::recv_frame_with_timeout(Fra
     const auto deadline = base::deadline_after(timeout);
     for (int i = 0; i < kMostFramesAtOnce; ++i) {
         auto bytes = read_next_frame_bytes(deadline);
-        if (!bytes && timed_out(bytes.error())) return false;
+        if (!bytes && is_timeout(bytes.error())) return false;
         if (!bytes) return fail(std::move(bytes).error());
         if (protocol::unknown_payload_type(*bytes)) continue;
         if (!Frame::decode_into(frame, *bytes)) return fail(Protocol{"frame decode failed"});

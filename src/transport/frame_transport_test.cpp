@@ -4,6 +4,7 @@
 
 #include <atomic>
 
+#include "base/testing/loopback.h"
 #include "base/thread.h"
 
 namespace quillomar::transport {
@@ -14,8 +15,6 @@ using base::TcpListener;
 using base::TcpStream;
 using base::UdpSocket;
 using protocol::Frame;
-
-const SocketAddress kLoopback = *SocketAddress::parse("127.0.0.1:0");
 
 Frame ping(std::uint64_t seq) {
     Frame frame;
@@ -39,9 +38,9 @@ std::string drained(FrameTransport& transport) {
 }
 
 struct UdpTransport : ::testing::Test {
-    std::shared_ptr<UdpSocket> own = std::make_shared<UdpSocket>(UdpSocket::bind(kLoopback).value());
-    UdpSocket peer = UdpSocket::bind(kLoopback).value();
-    UdpSocket stranger = UdpSocket::bind(kLoopback).value();
+    std::shared_ptr<UdpSocket> own = std::make_shared<UdpSocket>(testing::loopback_socket());
+    UdpSocket peer = testing::loopback_socket();
+    UdpSocket stranger = testing::loopback_socket();
     UdpFrameTransport transport{own, peer.local_address().value()};
     Frame received;
 
@@ -112,7 +111,7 @@ TEST_F(UdpTransport, TellsTheHandshakeWhatItReceived) {
 }
 
 struct TcpTransport : ::testing::Test {
-    TcpListener listener = TcpListener::bind(kLoopback).value();
+    TcpListener listener = TcpListener::bind(testing::kLoopback).value();
     std::shared_ptr<TcpStream> own =
         std::make_shared<TcpStream>(TcpStream::connect(listener.local_address().value()).value());
     TcpStream peer = listener.accept().value().stream;

@@ -42,8 +42,8 @@ enum class ClientAuthVerdict : std::uint8_t {
     VerificationFailed,
     AuthExpired,
     Downgrade,
-    EncryptedChannelPendingPassword,  ///< not known by its key; may show a password once the channel is
-                                      ///< encrypted
+    /// Not known by its key; may show a password once the channel is encrypted.
+    EncryptedChannelPendingPassword,
     Move,
 };
 DEBUG_ENUM(ClientAuthVerdict, Ok, VerificationFailed, AuthExpired, Downgrade, EncryptedChannelPendingPassword,

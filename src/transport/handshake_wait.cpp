@@ -115,10 +115,9 @@ std::expected<Frame, ConnectError> recv_expect_draining_stale_with_nonce(Handsha
     while (base::monotonic_now() < deadline) {
         auto received = link.transport.recv_frame_for_handshake_drain();
         if (!received) {
+            if (is_timeout(received.error())) break;
             const auto* io = std::get_if<connect_error::Io>(&received.error());
             if (!io) return fail(received.error());
-            const base::IoErrorKind kind = io->error.kind();
-            if (kind == base::IoErrorKind::TimedOut || kind == base::IoErrorKind::WouldBlock) break;
             return fail(
                 connect_error::Rendezvous{fmt::format("waiting for {} after skipping {} stale frame(s): {}",
                                                       base::debug(expected), skipped, io->error.message())});

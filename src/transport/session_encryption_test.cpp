@@ -1,6 +1,7 @@
 #include "transport/session_encryption.h"
 
 #include "protocol/testing/frame_vectors.h"
+#include "transport/testing/keys.h"
 
 namespace quillomar::transport {
 namespace {
@@ -12,16 +13,10 @@ using testing::frame_of;
 using testing::Json;
 using testing::vector_bytes;
 
-crypto::Secret32 secret(std::uint8_t fill) {
-    crypto::Secret32 bytes;
-    std::fill_n(bytes.data(), bytes.size(), fill);
-    return bytes;
-}
-
 Session session(Direction direction) {
     crypto::Hash transcript;
     for (std::size_t i = 0; i < transcript.size(); ++i) transcript[i] = static_cast<std::uint8_t>(7 * i + 3);
-    return Session::derive(transcript, secret(0x31), secret(0x32), direction).value();
+    return Session::derive(transcript, testing::seed(0x31), testing::seed(0x32), direction).value();
 }
 
 Frame small_frame(std::uint64_t seq, Channel channel = Channel::Control, std::uint8_t stream_id = 0) {
@@ -158,8 +153,9 @@ TEST(SessionEncryption, RefusesWhatItCannotSealOrOpen) {
     EXPECT_EQ(base::debug(own.encrypt_frame(frame).error()), "UnknownChannel");
 
     for (auto [a, b] : {std::pair{0, 1}, {1, 0}}) {
-        auto degenerate = Session::derive({}, secret(static_cast<std::uint8_t>(a)),
-                                          secret(static_cast<std::uint8_t>(b)), Direction::ControllerToHost);
+        auto degenerate =
+            Session::derive({}, testing::seed(static_cast<std::uint8_t>(a)),
+                            testing::seed(static_cast<std::uint8_t>(b)), Direction::ControllerToHost);
         EXPECT_EQ(base::debug(degenerate.error()), "DegenerateKexInput");
     }
 }

@@ -6,6 +6,7 @@
 #include <set>
 #include <thread>
 
+#include "base/testing/loopback.h"
 #include "protocol/control_close.h"
 #include "transport/connection_diagnostics.h"
 #include "transport/testing/loopback_host.h"
@@ -16,13 +17,11 @@ namespace {
 using protocol::Frame;
 using protocol::PayloadType;
 
-const base::SocketAddress kLoopback = *base::SocketAddress::parse("127.0.0.1:0");
-
 /// A host on a socket of its own. Like the real one it takes each message of a handshake once from an
 /// address, and only hands out cookies again.
 class UdpHost {
  public:
-    explicit UdpHost(const base::SocketAddress& address = kLoopback)
+    explicit UdpHost(const base::SocketAddress& address = testing::kLoopback)
         : socket_(base::UdpSocket::bind(address).value()) {
         host.trusted = {transport::DeviceKeySigner(testing::seed(2)).public_key()};
         EXPECT_TRUE(socket_.set_read_timeout(10ms));
@@ -42,7 +41,7 @@ class UdpHost {
                 .device_signing_key = testing::seed(2),
                 .password = std::nullopt,
                 .timeout = timeout,
-                .local_bind_address = kLoopback,
+                .local_bind_address = testing::kLoopback,
                 .direct_address = socket_.local_address().value(),
                 .pop_override = std::nullopt};
     }

@@ -24,11 +24,6 @@ constexpr int kTries = 4;  ///< for each message of an attempt
 constexpr int kTriesWithPassword = 10;
 constexpr int kRefusals = 3;  ///< a host needs a moment to end its last session
 
-bool timed_out(const ConnectError& error) {
-    const auto* io = std::get_if<connect_error::Io>(&error);
-    return io != nullptr && io->error.kind() == base::IoErrorKind::TimedOut;
-}
-
 bool says_busy(const protocol::Frame& frame) {
     return frame.payload_type == PayloadType::ControlClose &&
            protocol::ControlCloseBody::decode(frame.payload).code == protocol::ControlCloseBody::kHostBusy;
@@ -106,7 +101,8 @@ class Attempt : public transport::UdpFrameTransport {
             }
             (void)socket_->set_read_timeout(std::min(give_up_at_, repeat_at_) - now);
             auto received = UdpFrameTransport::recv_frame_for_handshake_drain();
-            if (received ? !belongs_to_session(*received) : !timed_out(received.error())) return received;
+            if (received ? !belongs_to_session(*received) : !transport::is_timeout(received.error()))
+                return received;
         }
     }
 

@@ -12,9 +12,6 @@ using protocol::VideoOptionsBody;
 using transport::ConnectError;
 using transport::connect_error::Protocol;
 
-constexpr std::uint8_t kInputStream = 1;
-constexpr std::uint8_t kFileStream = 2;
-constexpr std::uint64_t kFirstUnsequencedId = (std::uint64_t{1} << 40) + 1;
 constexpr std::uint16_t kVisibleFpsMilli = 60000;
 
 bool is_pointer_move(const protocol::InputEventPacket& event) {
@@ -30,7 +27,7 @@ OutboundCommand input_command(Bytes payload, std::uint64_t timestamp_us) {
             .payload = std::move(payload),
             .timestamp_us = timestamp_us,
             .channel = protocol::Channel::Input,
-            .stream_id = kInputStream};
+            .stream_id = protocol::Frame::kInputStream};
 }
 
 OutboundCommand close_command(std::uint16_t code) {
@@ -80,7 +77,7 @@ SessionCommandSender::Result SessionCommandSender::run(const session_command::In
         return fail(Protocol{"input event encode failed"});
     };
     if (is_pointer_move(event)) {
-        event.event_id = std::max(event.event_id, kFirstUnsequencedId);
+        event.event_id = std::max(event.event_id, protocol::InputEventPacket::kLastSequencedId + 1);
         TRY(Bytes payload, encoded());
         return outbound_.send(OutboundLane::Control, input_command(std::move(payload), event.client_time_us));
     }
@@ -117,7 +114,7 @@ SessionCommandSender::Result SessionCommandSender::run(
                                                        .payload = *std::move(payload),
                                                        .timestamp_us = base::unix_time_us(),
                                                        .channel = protocol::Channel::File,
-                                                       .stream_id = kFileStream});
+                                                       .stream_id = protocol::Frame::kFileStream});
 }
 
 SessionCommandSender::Result SessionCommandSender::run(const session_command::SetVisible& wanted) const {

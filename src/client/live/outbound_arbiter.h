@@ -17,7 +17,7 @@ struct OutboundCommand {
     Bytes payload = {};
     std::uint64_t timestamp_us = 0;
     protocol::Channel channel = protocol::Channel::Control;
-    std::uint8_t stream_id = 0;  ///< 1 for input events, 2 for files
+    std::uint8_t stream_id = 0;
 };
 
 /// The first lane always wins; one lane keeps its order.

@@ -4,6 +4,7 @@
 
 #include "base/channel.h"
 #include "transport/connection_diagnostics.h"
+#include "transport/testing/keys.h"
 
 namespace quillomar::client {
 namespace {
@@ -34,11 +35,9 @@ class HeldSender : public transport::FrameSender {
 
 struct Arbiter : ::testing::Test {
     std::shared_ptr<Network> network = std::make_shared<Network>();
-    crypto::Secret32 secret{std::array<std::uint8_t, 32>{7}};
     std::optional<OutboundArbiter> arbiter =
-        OutboundArbiter::spawn(
-            std::make_unique<HeldSender>(network),
-            transport::Session::derive({}, secret, secret, transport::Direction::ControllerToHost).value(), 5)
+        OutboundArbiter::spawn(std::make_unique<HeldSender>(network),
+                               testing::session(transport::Direction::ControllerToHost), 5)
             .value();
     ~Arbiter() override { network->permits.close(); }
 

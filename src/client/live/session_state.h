@@ -42,8 +42,7 @@ struct SessionState {
     base::Guarded<std::optional<VideoFrame>> newest_frame;
 
     std::atomic<HostVerdict> verdict = HostVerdict::Pending;
-    std::atomic<std::uint8_t> failing_codecs =
-        0;  ///< set of those whose decoder keeps failing in this session
+    std::atomic<std::uint8_t> failing_codecs = 0;  ///< set of those whose decoder keeps failing here
     std::atomic<bool> visible = true;
     std::atomic<std::uint16_t> visible_fps_milli = 0;  ///< what the decoder keeps up with; 0: unknown
 

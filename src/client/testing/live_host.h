@@ -5,13 +5,13 @@
 #include <functional>
 #include <optional>
 
+#include "base/testing/loopback.h"
 #include "client/live/session.h"
 #include "protocol/test_delay.h"
 #include "protocol/video_repair_history.h"
+#include "transport/testing/keys.h"
 
 namespace quillomar::testing {
-
-inline base::SocketAddress loopback() { return *base::SocketAddress::parse("127.0.0.1:0"); }
 
 /// The host's end of a running session, on a real socket: the test speaks for it.
 class LiveHost {
@@ -24,11 +24,8 @@ class LiveHost {
 
     /// What the client gets from its handshake.
     client::EstablishedConnection connection() {
-        auto mine = std::make_shared<base::UdpSocket>(base::UdpSocket::bind(loopback()).value());
+        auto mine = std::make_shared<base::UdpSocket>(loopback_socket());
         client_ = mine->local_address().value();
-        auto session = [&](transport::Direction direction) {
-            return transport::Session::derive({}, secret_, secret_, direction).value();
-        };
         return {.transport = std::make_unique<transport::UdpFrameTransport>(std::move(mine),
                                                                             socket_.local_address().value()),
                 .keys = {session(transport::Direction::ControllerToHost),
@@ -88,13 +85,10 @@ class LiveHost {
     }
 
  private:
-    const crypto::Secret32 secret_{std::array<std::uint8_t, 32>{7}};
-    base::UdpSocket socket_ = base::UdpSocket::bind(loopback()).value();
-    base::SocketAddress client_ = loopback();
-    transport::Session to_client_ =
-        transport::Session::derive({}, secret_, secret_, transport::Direction::HostToController).value();
-    transport::Session from_client_ =
-        transport::Session::derive({}, secret_, secret_, transport::Direction::ControllerToHost).value();
+    base::UdpSocket socket_ = loopback_socket();
+    base::SocketAddress client_;
+    transport::Session to_client_ = session(transport::Direction::HostToController);
+    transport::Session from_client_ = session(transport::Direction::ControllerToHost);
 };
 
 }  // namespace quillomar::testing

@@ -15,6 +15,9 @@
 
 namespace quillomar::host {
 
+/// A ClientHello has at least so many bytes, whatever its version.
+constexpr std::size_t kShortestClientHello = 136;
+
 /// The nonces of the ClientHellos that were used in the last two minutes.
 class ClientHelloReplayCache {
  public:

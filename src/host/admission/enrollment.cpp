@@ -10,6 +10,7 @@
 #include "canonical/host_enrollment_binding.h"
 #include "canonical/signed_message.h"
 #include "host/admission/controller_keys.h"
+#include "host/admission/state_files.h"
 #include "host/admission/trust_floors.h"
 #include "host/records.h"
 
@@ -17,7 +18,6 @@ namespace quillomar::host {
 namespace {
 
 constexpr std::string_view kFileSchema = "ZQ-host-enrollment-binding-v1-file";
-constexpr std::size_t kMaxFileLen = 1 << 20;
 constexpr std::uint64_t kMaxIssuedAheadMs = 300'000;
 constexpr std::uint64_t kMaxAgeMs = 86'400'000;
 
@@ -93,7 +93,7 @@ EnrollmentStatus verify_enrollment_binding(const SignedBinding& binding, const B
 
 EnrollmentStatus load_enrollment_binding(const BindingExpectation& expected) {
     auto path = enrollment_binding_path();
-    auto text = path ? base::read_file(*path, kMaxFileLen) : fail(base::IoError::os(ENOENT));
+    auto text = path ? base::read_file(*path, kMaxStateFileLen) : fail(base::IoError::os(ENOENT));
     if (!text) return refuse("enrollment_binding_missing");
     auto stored = base::read_json<StoredBinding>(text_of(*text));
     if (!stored || stored->schema != kFileSchema) return refuse("enrollment_binding_malformed");

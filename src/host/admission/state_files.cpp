@@ -30,12 +30,8 @@ fs::path store_lock_path(const fs::path& path) {
 bool remove_if_abandoned(const fs::path& lock) {
     auto file = base::open_file(lock, O_RDONLY | O_NOFOLLOW);
     if (!file || ::flock(file->get(), LOCK_EX) != 0) return false;
-    struct stat judged {
-    }, there{};
-    if (::fstat(file->get(), &judged) != 0 || ::lstat(lock.c_str(), &there) != 0 ||
-        judged.st_ino != there.st_ino || judged.st_dev != there.st_dev) {
-        return false;
-    }
+    struct stat judged {};
+    if (::fstat(file->get(), &judged) != 0 || !base::is_at(*file, lock)) return false;
     auto taken =
         std::chrono::seconds(judged.st_mtim.tv_sec) + std::chrono::nanoseconds(judged.st_mtim.tv_nsec);
     auto age = std::chrono::system_clock::now().time_since_epoch() - taken;

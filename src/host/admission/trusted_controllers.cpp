@@ -12,6 +12,7 @@
 #include "base/files.h"
 #include "host/admission/controller_keys.h"
 #include "host/admission/enrollment.h"
+#include "host/admission/state_files.h"
 #include "host/admission/trust_floors.h"
 #include "host/admission/trust_snapshots.h"
 
@@ -20,8 +21,6 @@ namespace {
 
 using Keys = std::vector<crypto::Ed25519PublicKey>;
 using FloorState = AclVersionFloor::State;
-
-constexpr std::size_t kMaxSnapshotFileLen = 1 << 20;
 
 /// What a stored snapshot gives: its controllers, or one of these.
 enum class NoSet {
@@ -33,7 +32,7 @@ using SnapshotOutcome = std::expected<TrustedControllerSet, NoSet>;
 std::optional<std::string> read_snapshot(int version) {
     auto path = trust_snapshot_path(version);
     if (!path) return std::nullopt;
-    auto text = base::read_text_file(*path, kMaxSnapshotFileLen);
+    auto text = base::read_text_file(*path, kMaxStateFileLen);
     return text ? std::optional(*std::move(text)) : std::nullopt;
 }
 
@@ -123,7 +122,7 @@ std::expected<Keys, std::string> load_trusted_controllers_v1() {
     TRY(Keys keys, key_list_setting("QUILLOMAR_TRUST_SNAPSHOT_VERIFY_PUBKEYS_HEX"));
     auto path = base::state_file("QUILLOMAR_TRUSTED_CONTROLLERS_SNAPSHOT_PATH", "trusted_controllers");
     if (keys.empty() || !path) return Keys();
-    auto text = base::read_text_file(*path, kMaxSnapshotFileLen);
+    auto text = base::read_text_file(*path, kMaxStateFileLen);
     if (!text) return Keys();
     auto snapshot = base::read_json<TrustedControllerSnapshot>(*text);
     if (!snapshot) {

@@ -22,8 +22,8 @@ constexpr int kNotOffered = 2;
 
 constexpr std::string_view kDefaultAddress = "0.0.0.0:21230";
 
-constexpr std::string_view kBackendOption =
-    "--backend";  // its value follows, as the next argument or after "="
+/// Its value follows, as the next argument or after "=".
+constexpr std::string_view kBackendOption = "--backend";
 
 constexpr std::string_view kUsage =
     "usage: quillomar-host [display-report|desktop-report|notice-test [--audio]|capture-watch [secs]|"

@@ -1,7 +1,6 @@
 #include "host/daemon/configuration.h"
 
 #include <fmt/format.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -63,12 +62,6 @@ std::optional<std::string> presence_account_id() {
 
 Duration presence_interval() { return interval_setting("QUILLOMAR_HOST_PRESENCE_INTERVAL_MS"); }
 Duration trust_sync_interval() { return interval_setting("QUILLOMAR_TRUST_SYNC_INTERVAL_MS"); }
-
-bool input_trace_enabled() {
-    static const bool enabled =
-        base::trimmed_environment("QUILLOMAR_INPUT_TRACE") == "1" && ::isatty(STDERR_FILENO) == 1;
-    return enabled;
-}
 
 std::shared_ptr<HostAdmission> host_admission() {
     static const auto admission = std::make_shared<HostAdmission>(v4_registration_mode());

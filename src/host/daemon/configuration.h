@@ -8,7 +8,7 @@
 #include "base/clock.h"
 #include "host/admission/host_admission.h"
 
-/// What the environment sets for the daemon. Except where it says "once", each call reads it anew.
+/// What the environment sets for the daemon. Each call reads it anew.
 namespace quillomar::host {
 
 /// True when the host neither registers nor admits anybody, for a look at everything else.
@@ -20,9 +20,6 @@ std::optional<std::string> presence_account_id();
 
 Duration presence_interval();
 Duration trust_sync_interval();
-
-/// Whether the log tells each input event. Read once.
-bool input_trace_enabled();
 
 /// The one place for a controller, of this process. Made on first use.
 std::shared_ptr<HostAdmission> host_admission();

@@ -25,12 +25,6 @@ constexpr std::size_t kKeptForTrusted = 2;  // of these, so that strangers can't
 
 constexpr std::string_view kReplayed = "replayed ClientHello (nonce already used)";
 
-bool hello_signed_by(const ClientHelloV3& hello, const crypto::Ed25519PublicKey& key) {
-    return crypto::default_suite()
-        .ed25519_verify(key, hello.signature_preimage(), hello.signature)
-        .has_value();
-}
-
 }  // namespace
 
 bool RouteBudget::take(const base::IpAddress& source, Instant now) {
@@ -123,7 +117,7 @@ IntakeOutcome ControllerRouter::route_client_hello(const ClientHelloV3& hello,
 const base::SocketAddress* ControllerRouter::session_of(const ClientHelloV3& hello,
                                                         const base::SocketAddress& source) const {
     const auto signed_by_controller = [&](const RoutedSession& session) {
-        return session.identity.kind == Kind::ControllerKey && hello_signed_by(hello, session.identity.key);
+        return session.identity.kind == Kind::ControllerKey && hello.is_signed_by(session.identity.key);
     };
     if (const auto alias = aliases_.find(source); alias != aliases_.end()) {
         const auto session = sessions_.find(alias->second.worker);
@@ -155,7 +149,7 @@ bool ControllerRouter::is_trusted(const ClientHelloV3& hello, Instant now) {
         trusted_since_ = now;
     }
     return std::any_of(trusted_.begin(), trusted_.end(), [&](const TrustedControllerEntry& controller) {
-        return controller.may_reach(host_id_) && hello_signed_by(hello, controller.key);
+        return controller.may_reach(host_id_) && hello.is_signed_by(controller.key);
     });
 }
 
@@ -163,7 +157,7 @@ bool ControllerRouter::is_trusted(const ClientHelloV3& hello, Instant now) {
 bool ControllerRouter::may_claim_host(const ClientHelloV3& hello, bool trusted, Instant now) const {
     const auto holder = admission_->holder(now);
     if (!holder) return true;
-    if (holder->identity.kind == Kind::ControllerKey) return hello_signed_by(hello, holder->identity.key);
+    if (holder->identity.kind == Kind::ControllerKey) return hello.is_signed_by(holder->identity.key);
     return trusted && !holder->committed;
 }
 

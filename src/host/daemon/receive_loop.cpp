@@ -13,7 +13,6 @@ namespace {
 using protocol::Frame;
 using protocol::PayloadType;
 
-constexpr std::size_t kShortestClientHello = 136;
 constexpr Duration kLongestEnd = 2s;
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "base/environment.h"
 #include "base/files.h"
 #include "codec/libvpx_library.h"
+#include "host/admission/state_files.h"
 #include "host/build_info.h"
 #include "host/daemon/configuration.h"
 #include "transport/identity.h"
@@ -19,8 +20,6 @@ namespace quillomar::host {
 namespace {
 
 using Json = nlohmann::json;
-
-constexpr std::size_t kMaxStatusFileLen = 1 << 20;
 
 using Rows = std::vector<std::pair<std::string_view, std::string>>;
 
@@ -66,7 +65,7 @@ void add_identity_rows(Rows& rows) {
 /// The text of the status file that the daemon writes.
 std::optional<std::string> read_status_file() {
     const auto folder = base::state_folder();
-    const auto text = folder ? base::read_text_file(*folder / "host_status.json", kMaxStatusFileLen)
+    const auto text = folder ? base::read_text_file(*folder / "host_status.json", kMaxStateFileLen)
                              : fail(base::IoError::fixed(base::IoErrorKind::NotFound, "no home folder"));
     return text ? std::optional(*text) : std::nullopt;
 }

@@ -14,8 +14,6 @@ bool is_time_out(const CaptureError& error) {
     return (os_error && os_error->code == OsError::kTimedOut) || std::holds_alternative<Backpressure>(error);
 }
 
-std::uint64_t microseconds(Duration duration) { return static_cast<std::uint64_t>(duration / 1us); }
-
 }  // namespace
 
 std::expected<std::unique_ptr<FrameBroadcast>, CaptureError> FrameBroadcast::start(
@@ -63,7 +61,7 @@ void FrameBroadcast::run(std::unique_ptr<VideoStream> stream) {
     while (!stop_) {
         const Instant asked = base::monotonic_now();
         auto frame = stream->next_frame();
-        statistics_.waited_us += microseconds(base::monotonic_now() - asked);
+        statistics_.waited_us += base::microseconds(base::monotonic_now() - asked);
         if (frame) {
             last = std::make_shared<const CapturedFrame>(*std::move(frame));
         } else {
@@ -81,7 +79,7 @@ void FrameBroadcast::run(std::unique_ptr<VideoStream> stream) {
 
         tick += settings_.tick;
         if (const Instant now = base::monotonic_now(); now > tick) {
-            statistics_.late_us += microseconds(now - tick);
+            statistics_.late_us += base::microseconds(now - tick);
             tick = now;
         } else {
             std::this_thread::sleep_until(tick);

@@ -136,7 +136,7 @@ Outcome<HostCoreError> HostListener::set_read_timeout(std::optional<Duration> ti
 
 bool is_poll_timeout(const HostCoreError& error) {
     const IoError* io = io_error_in(error);
-    return io && (io->kind() == IoErrorKind::WouldBlock || io->kind() == IoErrorKind::TimedOut);
+    return io && io->is_timeout();
 }
 
 bool is_router_closed(const HostCoreError& error) {

@@ -14,11 +14,8 @@ using protocol::AckStatus;
 using protocol::InputEventPacket;
 using protocol::PayloadType;
 
-constexpr std::uint64_t kLastSequencedId = 1ULL << 40;
-constexpr std::uint8_t kInputStream = 1;
-
 bool is_sequenced(const InputEventPacket& event) {
-    return event.event_id != 0 && event.event_id <= kLastSequencedId;
+    return event.event_id != 0 && event.event_id <= InputEventPacket::kLastSequencedId;
 }
 
 }  // namespace
@@ -72,7 +69,7 @@ Outcome<std::string> InputRouting::acknowledge(SessionLink& link) const {
                                  .last_event_id = sequencer_.last_id()};
     protocol::Frame frame;
     frame.channel = protocol::Channel::Input;
-    frame.stream_id = kInputStream;
+    frame.stream_id = protocol::Frame::kInputStream;
     frame.payload_type = PayloadType::InputAck;
     frame.payload = ack.encode().value();
     return link.send_frame(frame, "input ack");

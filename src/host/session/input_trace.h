@@ -2,9 +2,10 @@
 
 #include <fmt/format.h>
 
-#include "host/daemon/configuration.h"
-
 namespace quillomar::host {
+
+/// Whether the log tells each input event: QUILLOMAR_INPUT_TRACE is 1 and someone watches. Read once.
+bool input_trace_enabled();
 
 /// Tells of an input event, where that is wanted.
 template <typename... Args>

@@ -19,7 +19,7 @@ double window_seconds(Instant start, Instant now) {
 
 void StageTimer::charge(Instant now) {
     const Duration elapsed = std::max(now - last_switch_, Duration::zero());
-    stage_us_[static_cast<std::size_t>(current_)] += static_cast<std::uint64_t>(elapsed / 1us);
+    stage_us_[static_cast<std::size_t>(current_)] += base::microseconds(elapsed);
     last_switch_ = now;
 }
 

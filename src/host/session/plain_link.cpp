@@ -15,7 +15,6 @@ using protocol::PayloadType;
 
 namespace {
 
-constexpr Duration kClientAuthWait = 5s;
 constexpr std::size_t kMostSkipped = 255;
 
 /// A message that comes twice within this time was doubled by the network. An answer to the copy would reach

@@ -30,12 +30,15 @@ struct HostAuthAnswer {
 
 /// The connection with a controller before they share keys. Errors are texts for the log.
 struct PlainLink {
+    /// How long a controller may take from the HostHello to its ClientAuth.
+    static constexpr Duration kClientAuthWait = 5s;
+
     HostListener& listener;
     base::SocketAddress peer;
     std::uint64_t connection_id;
 
     Outcome<std::string> send_host_hello(const transport::HostHandshake& handshake) const;
-    /// Waits 5 seconds for the controller's ClientAuth, past other frames. A ClientHello that comes again is
+    /// Waits for the controller's ClientAuth, past other frames. A ClientHello that comes again is
     /// answered again.
     std::expected<protocol::Frame, std::string> await_client_auth(const transport::HostHandshake& handshake,
                                                                   ByteView client_hello) const;

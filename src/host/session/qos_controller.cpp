@@ -21,7 +21,7 @@ constexpr Duration kAdjustInterval = 3s;
 constexpr std::size_t kRttWindow = 60;
 constexpr std::size_t kRecentRtts = 2;
 
-constexpr std::uint32_t kMostFps = 60;
+constexpr std::uint32_t kMostFps = QosController::kMostFps;
 constexpr std::uint32_t kStaticFps = 12;
 constexpr std::uint32_t kFirstSecondFps = 30;
 

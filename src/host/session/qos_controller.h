@@ -25,6 +25,7 @@ class QosController {
  public:
     static constexpr float kLowestRatio = 0.15F;
     static constexpr float kHighestRatio = 2.0F;
+    static constexpr std::uint32_t kMostFps = 60;
 
     /// `ratio_floor`: no quality that the controller asks for goes below it.
     QosController(std::uint32_t width, std::uint32_t height, Instant now, float ratio_floor);

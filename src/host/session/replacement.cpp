@@ -15,7 +15,6 @@ using transport::ClientAuthVerdict;
 using transport::HostFsmState;
 using transport::HostHandshake;
 
-constexpr Duration kClientAuthWait = 5s;
 constexpr std::size_t kMostPeers = 16;
 
 void log_dropped(const base::SocketAddress& source, std::string_view reason) {
@@ -96,11 +95,8 @@ std::expected<Replacement::Pending, std::string> Replacement::answer(const proto
     }
     const std::string_view untrusted =
         "replacement ClientHello signature not trusted: not signed by this session's controller";
-    const bool signed_by_controller =
-        crypto::default_suite()
-            .ed25519_verify(session_.controller.key, hello.signature_preimage(), hello.signature)
-            .has_value();
-    const auto trusted = signed_by_controller ? check_still_trusted(untrusted) : fail(std::string(untrusted));
+    const auto trusted = hello.is_signed_by(session_.controller.key) ? check_still_trusted(untrusted)
+                                                                     : fail(std::string(untrusted));
     if (!trusted) {
         attempts.failed(connection_id, source.ip, now);
         return fail(trusted.error());
@@ -111,7 +107,7 @@ std::expected<Replacement::Pending, std::string> Replacement::answer(const proto
     if (!handshake) return fail("replacement " + handshake.error());
     const PlainLink link{session_.link.listener, source, connection_id};
     TRY_DO(link.send_host_hello(*handshake));
-    return Pending{link, hello.message, *std::move(handshake), now + kClientAuthWait};
+    return Pending{link, hello.message, *std::move(handshake), now + PlainLink::kClientAuthWait};
 }
 
 std::optional<Replacement::Moved> Replacement::on_client_auth(const ReceivedFrame& received, Instant now) {

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 #include <sodium.h>
 
-#include "host/admission/access_password.h"
+#include "host/session/access_password.h"
 #include "host/session/plain_link.h"
 #include "host/session/stage_log.h"
 #include "protocol/auth_password.h"
@@ -18,7 +18,6 @@ using transport::ClientAuthVerdict;
 using transport::HostFsmState;
 using transport::HostHandshake;
 
-constexpr std::size_t kShortestClientHello = 136;
 constexpr std::size_t kShortestCookie = 64;  // a ClientHello without one never gets here
 
 /// The hello's frame, which names the connection.

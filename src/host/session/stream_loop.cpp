@@ -20,7 +20,6 @@ using protocol::PayloadType;
 
 constexpr std::size_t kMostFramesAtOnce = 256;  // then the video has its turn
 constexpr Duration kLongestWait = 50ms;         // the loop's own timers are coarser than that
-constexpr std::uint8_t kInputStream = 1;
 
 }  // namespace
 
@@ -163,7 +162,7 @@ StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
             return {};
         default: break;
     }
-    if (frame.channel == Channel::Input && frame.stream_id == kInputStream)
+    if (frame.channel == Channel::Input && frame.stream_id == Frame::kInputStream)
         return input_.route(link_, frame, now);
     return {};
 }

@@ -14,7 +14,6 @@ constexpr Duration kNoticeableGap = 500ms;
 constexpr std::uint64_t kFramesPerWindow = 60;
 
 double seconds(Duration time) { return std::max(std::chrono::duration<double>(time).count(), 0.000001); }
-std::uint64_t microseconds(Duration time) { return static_cast<std::uint64_t>(time / 1us); }
 
 }  // namespace
 
@@ -98,8 +97,8 @@ StreamSummary StreamStatistics::finish(const VideoPacer::Totals& pacer, std::str
     fmt::print("    video stream done: {} frames in {:.2f}s ({:.1f} fps, {:.1f} kB/s wire)\n", frames_,
                elapsed, static_cast<double>(frames_) / elapsed,
                static_cast<double>(wire_bytes_) / 1024 / elapsed);
-    const std::uint64_t average = encode_.count == 0 ? 0 : microseconds(encode_.sum) / encode_.count;
-    return {std::move(reason), frames_, wire_bytes_, average, microseconds(encode_.longest)};
+    const std::uint64_t average = encode_.count == 0 ? 0 : base::microseconds(encode_.sum) / encode_.count;
+    return {std::move(reason), frames_, wire_bytes_, average, base::microseconds(encode_.longest)};
 }
 
 }  // namespace quillomar::host

@@ -20,8 +20,6 @@ using protocol::QualityPreset;
 using protocol::VideoCodec;
 using protocol::VideoOptionsBody;
 
-constexpr std::uint32_t kMostFps = 60;
-
 float quality_ratio(const VideoOptionsBody& options) {
     switch (options.preset) {
         case QualityPreset::Best: return 1.5F;
@@ -90,7 +88,8 @@ StreamStep VideoOptions::on_video_options(ByteView payload, Instant now) {
         return {};
     }
     if (options->max_fps_milli != 0) {
-        video_.qos.set_client_fps_cap(std::min((options->max_fps_milli + 999U) / 1000, kMostFps));
+        video_.qos.set_client_fps_cap(
+            std::min((options->max_fps_milli + 999U) / 1000, QosController::kMostFps));
     }
     max_long_edge_ = options->max_long_edge;
     const float ratio = quality_ratio(*options);

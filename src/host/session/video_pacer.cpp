@@ -64,7 +64,7 @@ bool VideoPacer::Shared::sleep_until(Instant due) {
         std::this_thread::sleep_until(std::min(due, now + kSleepSlice));
         now = base::monotonic_now();
     }
-    slept_us += static_cast<std::uint64_t>((now - started) / 1us);
+    slept_us += base::microseconds(now - started);
     return !stop;
 }
 

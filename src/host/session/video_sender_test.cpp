@@ -73,12 +73,11 @@ TEST_F(VideoSenderTest, AfterADropOnlyAKeyframeGoesOn) {
 }
 
 TEST_F(VideoSenderTest, MissingChunksAreSentAgainButNotForEachRequest) {
-    const auto loopback = base::SocketAddress::parse("127.0.0.1:0").value();
-    const auto controller = base::UdpSocket::bind(loopback).value();
-    HostListener listener(std::make_shared<base::UdpSocket>(base::UdpSocket::bind(loopback).value()),
+    const auto controller = testing::loopback_socket();
+    HostListener listener(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
                           std::make_shared<RouterInbox>());
-    SessionLink link{listener, testing::MemorySession::keys(transport::Direction::HostToController),
-                     testing::MemorySession::keys(transport::Direction::ControllerToHost),
+    SessionLink link{listener, testing::session(transport::Direction::HostToController),
+                     testing::session(transport::Direction::ControllerToHost),
                      controller.local_address().value(), 9};
     VideoSender over_udp(link, spawn_video_pacer(listener).value(), 100'000, now);
     const auto arrived = [&] {

@@ -174,7 +174,7 @@ std::expected<std::optional<codec::EncodedFrame>, SessionEnd> VideoStep::encode(
     statistics_.stages.enter(LoopStage::PostEncode, base::monotonic_now());
     if (!*encoded || (*encoded)->data.empty()) {
         ++statistics_.fps.collect_none;
-        statistics_.fps.collect_none_us += static_cast<std::uint64_t>(collect_time / 1us);
+        statistics_.fps.collect_none_us += base::microseconds(collect_time);
         return std::nullopt;
     }
     ++statistics_.fps.encoded;

@@ -3,6 +3,7 @@
 #include "base/testing/vectors.h"
 #include "crypto/identifiers.h"
 #include "crypto/suite.h"
+#include "protocol/peer_record.h"
 #include "protocol/relay_errors.h"
 #include "protocol/relay_fields.h"
 
@@ -37,6 +38,19 @@ inline base::SocketAddress address(const Json& fields, const char* name) {
 }
 inline std::optional<base::SocketAddress> optional_address(const Json& fields, const char* name) {
     return fields.contains(name) ? std::optional(address(fields, name)) : std::nullopt;
+}
+
+/// The host's record; the vectors name its region and its generation differently.
+inline protocol::PeerRecord unsigned_peer_record(const Json& fields, const char* region,
+                                                 const char* generation) {
+    protocol::PeerRecord record;
+    record.host_public_key = public_key(fields, "host_secret_key");
+    record.peer_id = protocol::peer_id_of(
+        *crypto::derive_connection_id(crypto::derive_device_id_hex(record.host_public_key)));
+    record.pop_region = fields.at(region);
+    record.relay_addr = address(fields, "relay_addr");
+    record.generation = fields.at(generation);
+    return record;
 }
 
 inline std::string words(const std::string& error) { return error; }

@@ -7,26 +7,15 @@
 #include <optional>
 #include <vector>
 
-#include "crypto/identifiers.h"
 #include "protocol/auth_password.h"
 #include "transport/frame_transport.h"
 #include "transport/handshake_frames.h"
 #include "transport/host_handshake.h"
+#include "transport/testing/keys.h"
 
 namespace quillomar::testing {
 
 using namespace transport;
-
-inline crypto::Secret32 seed(std::uint8_t fill) {
-    std::array<std::uint8_t, 32> bytes;
-    bytes.fill(fill);
-    return crypto::Secret32(bytes);
-}
-
-inline DeviceIdentity identity_of(const crypto::Secret32& secret) {
-    const auto public_key = crypto::default_suite().ed25519_public_from_secret(secret);
-    return {crypto::derive_device_id_hex(public_key), {}, secret, public_key};
-}
 
 /// A host that answers a controller's handshake in the same thread, each frame passing over the wire in
 /// between. `network` sees what the host sends and returns what arrives: it can spoil, repeat, hold back and

@@ -8,14 +8,15 @@
 #include <optional>
 #include <vector>
 
+#include "base/testing/loopback.h"
 #include "base/thread.h"
 #include "codec/video_decoder.h"
-#include "crypto/identifiers.h"
 #include "host/desktop/mock_backend.h"
 #include "host/session/controller_worker.h"
 #include "protocol/test_delay.h"
 #include "protocol/video_reassembler.h"
 #include "transport/controller_handshake.h"
+#include "transport/testing/keys.h"
 
 namespace quillomar::testing {
 
@@ -98,19 +99,11 @@ class GreyDesktop : public MockBackend {
     std::atomic<int> failures_ = 0;
 };
 
-inline crypto::Secret32 secret(std::uint8_t fill) {
-    std::array<std::uint8_t, 32> bytes;
-    bytes.fill(fill);
-    return crypto::Secret32(bytes);
-}
-
 /// A daemon that has room for one session. It takes whatever comes to its socket for that session, once a
 /// ClientHello has shown its source address.
 class LoopbackDaemon {
  public:
     LoopbackDaemon() {
-        const auto key = crypto::default_suite().ed25519_public_from_secret(secret(1));
-        identity = {crypto::derive_device_id_hex(key), {}, secret(1), key};
         start.connection_id = crypto::derive_connection_id(identity.device_id).value();
         start.admission = std::make_shared<HostAdmission>();
         start.gate = std::make_shared<ClientHelloGate>(base::monotonic_now());
@@ -133,12 +126,11 @@ class LoopbackDaemon {
     SessionOutcome outcome() { return worker->join(); }
     base::SocketAddress address() const { return socket->local_address().value(); }
 
-    transport::DeviceIdentity identity;
+    transport::DeviceIdentity identity = identity_of(seed(1));
     HostTrust trust;
     std::shared_ptr<GreyDesktop> desktop = std::make_shared<GreyDesktop>();
     SessionStartContext start;
-    std::shared_ptr<base::UdpSocket> socket = std::make_shared<base::UdpSocket>(
-        base::UdpSocket::bind(base::SocketAddress::parse("127.0.0.1:0").value()).value());
+    std::shared_ptr<base::UdpSocket> socket = std::make_shared<base::UdpSocket>(loopback_socket());
     std::shared_ptr<RouterInbox> inbox = std::make_shared<RouterInbox>(2048);
     std::optional<ControllerWorker> worker;
 
@@ -176,7 +168,7 @@ class LoopbackDaemon {
 class LoopbackController {
  public:
     explicit LoopbackController(const LoopbackDaemon& daemon, std::uint8_t key = 2)
-        : signer(secret(key)), daemon_(daemon) {}
+        : signer(seed(key)), daemon_(daemon) {}
 
     std::expected<void, transport::ConnectError> connect(
         std::optional<protocol::AuthPasswordSubmit> password = {}, Duration patience = 3s) {
@@ -200,7 +192,7 @@ class LoopbackController {
         frame.payload_type = type;
         frame.payload = std::move(payload);
         frame.channel = channel;
-        frame.stream_id = channel == protocol::Channel::Input ? 1 : 0;
+        frame.stream_id = channel == protocol::Channel::Input ? Frame::kInputStream : 0;
         frame.connection_id = daemon_.start.connection_id;
         frame.seq = sessions->to_host.next_send_seq(channel);
         ASSERT_TRUE(sessions->to_host.encrypt_frame(frame));
@@ -257,8 +249,7 @@ class LoopbackController {
     }
 
     transport::DeviceKeySigner signer;
-    std::shared_ptr<base::UdpSocket> socket = std::make_shared<base::UdpSocket>(
-        base::UdpSocket::bind(base::SocketAddress::parse("127.0.0.1:0").value()).value());
+    std::shared_ptr<base::UdpSocket> socket = std::make_shared<base::UdpSocket>(loopback_socket());
     std::optional<transport::ControllerSessions> sessions;
     protocol::Reassembler reassembler{8192, 5'000'000};
     std::unique_ptr<codec::VideoDecoder> decoder = codec::create_libvpx_decoder(codec::VpxCodec::Vp9).value();

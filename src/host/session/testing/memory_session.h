@@ -2,25 +2,19 @@
 
 #include <gtest/gtest.h>
 
-#include <array>
 #include <memory>
 #include <optional>
 #include <utility>
 #include <vector>
 
 #include "host/session/session_link.h"
+#include "transport/testing/keys.h"
 
 namespace quillomar::testing {
 
 /// A session in its middle, without a handshake, a thread or a network: what the host sends waits to be read.
 struct MemorySession {
     using Frame = protocol::Frame;
-
-    static transport::Session keys(transport::Direction direction) {
-        const std::array<std::uint8_t, 32> secret{1};
-        return transport::Session::derive({}, crypto::Secret32(secret), crypto::Secret32(secret), direction)
-            .value();
-    }
 
     /// What the host has sent since the last call, decrypted.
     std::vector<Frame> sent() {
@@ -58,12 +52,12 @@ struct MemorySession {
     std::shared_ptr<host::TcpOutbox> outbox = std::make_shared<host::TcpOutbox>();
     host::HostListener listener{{}, host::TcpOutboxSender(outbox), std::make_shared<host::RouterInbox>()};
     host::SessionLink link{listener,
-                           keys(transport::Direction::HostToController),
-                           keys(transport::Direction::ControllerToHost),
+                           session(transport::Direction::HostToController),
+                           session(transport::Direction::ControllerToHost),
                            {},
                            9};
-    transport::Session to_controller = keys(transport::Direction::HostToController);
-    transport::Session to_host = keys(transport::Direction::ControllerToHost);
+    transport::Session to_controller = session(transport::Direction::HostToController);
+    transport::Session to_host = session(transport::Direction::ControllerToHost);
 };
 
 }  // namespace quillomar::testing

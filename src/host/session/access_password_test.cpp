@@ -1,11 +1,12 @@
-#include "host/admission/access_password.h"
+#include "host/session/access_password.h"
 
 #include "base/clock.h"
+#include "base/testing/loopback.h"
 #include "host/admission/one_time_codes.h"
 #include "host/admission/password_hash.h"
 #include "host/admission/testing/account.h"
-#include "host/session/host_listener.h"
 #include "protocol/auth_password.h"
+#include "transport/testing/keys.h"
 
 namespace quillomar::host {
 namespace {
@@ -16,11 +17,6 @@ using transport::Direction;
 using transport::Session;
 
 constexpr std::uint64_t kConnection = 0x1234;
-
-Session session(Direction direction) {
-    const testing::KeyHolder secrets{7};
-    return Session::derive({1}, secrets.seed, secrets.seed, direction).value();
-}
 
 /// A controller at the end of its handshake with the host.
 class AccessPassword : public ::testing::Test {
@@ -74,13 +70,13 @@ class AccessPassword : public ::testing::Test {
     }
 
     testing::HostState state;
-    HostListener listener = HostListener::bind(base::SocketAddress::parse("127.0.0.1:0").value()).value();
-    base::UdpSocket controller = socket_at("127.0.0.1:0");
+    HostListener listener = HostListener::bind(testing::kLoopback).value();
+    base::UdpSocket controller = testing::loopback_socket();
     base::SocketAddress address = controller.local_address().value();
-    Session to_host = session(Direction::ControllerToHost);
-    Session host_receive = session(Direction::ControllerToHost);
-    Session host_send = session(Direction::HostToController);
-    Session to_controller = session(Direction::HostToController);
+    Session to_host = testing::session(Direction::ControllerToHost);
+    Session host_receive = testing::session(Direction::ControllerToHost);
+    Session host_send = testing::session(Direction::HostToController);
+    Session to_controller = testing::session(Direction::HostToController);
     EffectiveHostAuth config;
     bool admission_is_current = true;
     std::vector<AuthOutcome> audited;
@@ -162,7 +158,7 @@ TEST_F(AccessPassword, WhatOthersSendDoesNotEndTheExchange) {
     forged.payload[20] ^= 1;
     Frame foreign = right;
     foreign.connection_id ^= 1;
-    send(right, socket_at("127.0.0.1:0"));
+    send(right, testing::loopback_socket());
     send(late_copy);
     send(forged);
     send(foreign);

@@ -1,4 +1,4 @@
-#include "host/admission/access_password.h"
+#include "host/session/access_password.h"
 
 #include <fmt/format.h>
 #include <sodium.h>

@@ -7,12 +7,10 @@
 #include "base/socket_address.h"
 #include "host/admission/auth_throttle.h"
 #include "host/admission/host_auth.h"
+#include "host/session/host_listener.h"
 #include "transport/session_encryption.h"
 
 namespace quillomar::host {
-
-class HostListener;
-struct ReceivedFrame;
 
 /// The connection on which a controller without a trusted key shows its password, right after the handshake.
 struct PasswordExchange {

@@ -1,0 +1,31 @@
+"""Checks the plan of the house: a room includes only the rooms that CMakeLists.txt has it link, and no two
+folders and no two files include each other in a circle."""
+
+import re
+import sys
+from collections import defaultdict
+from graphlib import CycleError, TopologicalSorter
+from pathlib import Path
+
+root = Path(__file__).parent.parent
+rooms = re.findall(r"^room\((\w+) +LINKS (.*)\)", (root / "CMakeLists.txt").read_text(), re.MULTILINE)
+allowed = {room: {room, *links.split()} for room, links in rooms}
+files, folders, faults = defaultdict(set), defaultdict(set), []
+
+for path in sorted((root / "src").rglob("*.[ch]*")):
+    file = path.relative_to(root / "src")
+    for include in map(Path, re.findall(r'^#include "(.*)"', path.read_text(), re.MULTILINE)):
+        files[file].add(include)
+        if include.parts[0] not in allowed[file.parts[0]]:
+            faults.append(f"{file} includes {include}, which is in no room below")
+        # Tests and programs may look at everything in their room.
+        if file.parent != include.parent and not re.search(r"_(test|bench|main)\.|/testing/", str(file)):
+            folders[file.parent].add(include.parent)
+
+for graph in files, folders:
+    try:
+        TopologicalSorter(graph).prepare()
+    except CycleError as circle:
+        faults.append("a circle: " + " <- ".join(map(str, circle.args[1])))
+
+sys.exit("\n".join(faults) or 0)
