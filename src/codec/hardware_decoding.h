@@ -14,7 +14,7 @@ std::string hardware_decode_status_line();
 /// The status line and the software decoder's build.
 std::string hardware_decode_probe_report();
 
-/// The same for H.264 and H.265.
+/// What reports say of hardware encoders on Windows, the same of H.264 and of H.265.
 std::string_view media_foundation_encode_probe();
 
 }  // namespace quillomar::codec

@@ -10,10 +10,7 @@ using namespace protocol;
 
 struct Control : ::testing::Test {
     testing::LiveHost host;
-    EstablishedConnection connection = host.connection();
-    const OutboundArbiter outbound =
-        OutboundArbiter::spawn(connection.transport->clone_sender(), std::move(connection.keys.to_host), 1)
-            .value();
+    const OutboundArbiter outbound = host.outbound();
     std::shared_ptr<SessionState> state = std::make_shared<SessionState>(ConnectionPath::Direct);
     Instant now{1h};
     VideoRuntimeCounters counters{now};

@@ -17,10 +17,7 @@ struct Drain : ::testing::Test {
     std::shared_ptr<SessionState> state = std::make_shared<SessionState>(ConnectionPath::Direct);
     VideoRuntimeCounters counters{now};
     std::shared_ptr<DecodedFrameResults> results = std::make_shared<DecodedFrameResults>();
-    EstablishedConnection connection = host.connection();
-    OutboundArbiter outbound =
-        OutboundArbiter::spawn(connection.transport->clone_sender(), std::move(connection.keys.to_host), 1)
-            .value();
+    OutboundArbiter outbound = host.outbound();
     VideoRequests requests{state, outbound, counters};
     DecodedFrameDrain drain{state, counters, requests, results};
 

@@ -15,10 +15,7 @@ using protocol::VideoOptionsBody;
 
 struct VideoWishes : ::testing::Test {
     testing::LiveHost host;
-    EstablishedConnection connection = host.connection();
-    const OutboundArbiter outbound =
-        OutboundArbiter::spawn(connection.transport->clone_sender(), std::move(connection.keys.to_host), 1)
-            .value();
+    const OutboundArbiter outbound = host.outbound();
     std::shared_ptr<SessionState> state = std::make_shared<SessionState>(ConnectionPath::Direct);
 };
 

@@ -34,6 +34,14 @@ class LiveHost {
                 .host_id = "0123456789abcdef0123456789abcdef"};
     }
 
+    /// The client's sending half alone, for what needs no running session.
+    client::OutboundArbiter outbound() {
+        client::EstablishedConnection made = connection();
+        return client::OutboundArbiter::spawn(made.transport->clone_sender(), std::move(made.keys.to_host),
+                                              made.connection_id)
+            .value();
+    }
+
     /// Which of the host's datagrams the network loses.
     std::function<bool(const Frame&)> loses = [](const Frame&) { return false; };
 

@@ -3,6 +3,7 @@
 #include "base/testing/environment.h"
 #include "host/desktop/mock_backend.h"
 #include "host/session/testing/memory_session.h"
+#include "host/session/testing/session_video.h"
 
 namespace quillomar::host {
 namespace {
@@ -59,13 +60,7 @@ class VideoOptionsTest : public ::testing::Test {
     testing::ScopedEnvironment environment;
     testing::MemorySession session;
     CaptureSource source{small_desktop()};
-    SessionVideo video{.source = source,
-                       .pipeline = {.capture = start_capture(source, kDisplay).value(),
-                                    .encoder = build_video_encoder(VideoCodec::Vp9, kDisplay, false).value(),
-                                    .size = kDisplay},
-                       .qos = QosController(kDisplay.width, kDisplay.height, now, 0.15F),
-                       .waker = std::make_shared<base::Waker>(),
-                       .default_long_edge = 2560};
+    SessionVideo video = testing::session_video(source, kDisplay, now);
     VideoOptions options{session.link, video};
     DisplaySizeChangedBody announced;
     std::uint32_t hint_id = 1;

@@ -2,6 +2,7 @@
 
 #include "host/session/testing/loopback_session.h"
 #include "host/session/testing/memory_session.h"
+#include "host/session/testing/session_video.h"
 
 namespace quillomar::host {
 namespace {
@@ -38,14 +39,7 @@ class VideoSenderTest : public ::testing::Test {
     std::uint64_t captured_us = 0;
     testing::MemorySession session;
     CaptureSource source{std::make_shared<testing::GreyDesktop>()};
-    SessionVideo video{
-        .source = source,
-        .pipeline = {.capture = start_capture(source, kSize).value(),
-                     .encoder = build_video_encoder(protocol::VideoCodec::Vp9, kSize, false).value(),
-                     .size = kSize},
-        .qos = QosController(kSize.width, kSize.height, now, 0.15F),
-        .waker = std::make_shared<base::Waker>(),
-        .default_long_edge = 2560};
+    SessionVideo video = testing::session_video(source, kSize, now);
     VideoSender sender{session.link, spawn_video_pacer(session.listener).value(), 100'000, now};
     std::deque<Frame> taken;
 };

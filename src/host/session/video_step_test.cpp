@@ -2,6 +2,7 @@
 
 #include "host/session/testing/loopback_session.h"
 #include "host/session/testing/memory_session.h"
+#include "host/session/testing/session_video.h"
 
 namespace quillomar::host {
 namespace {
@@ -32,14 +33,7 @@ class VideoStepTest : public ::testing::Test {
     testing::MemorySession session;
     std::shared_ptr<Desktop> desktop = std::make_shared<Desktop>();
     CaptureSource source{desktop};
-    SessionVideo video{
-        .source = source,
-        .pipeline = {.capture = start_capture(source, kSize).value(),
-                     .encoder = build_video_encoder(protocol::VideoCodec::Vp9, kSize, false).value(),
-                     .size = kSize},
-        .qos = QosController(kSize.width, kSize.height, now, 0.15F),
-        .waker = std::make_shared<base::Waker>(),
-        .default_long_edge = 2560};
+    SessionVideo video = testing::session_video(source, kSize, now);
     VideoSender sender{session.link, spawn_video_pacer(session.listener).value(), 16'000'000, now};
     StreamStatistics statistics{now};
     VideoStep step{session.link, video, sender, statistics};

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "host/session/session_video.h"
+
+namespace quillomar::testing {
+
+/// A session's video before its first picture.
+inline host::SessionVideo session_video(const host::CaptureSource& source, codec::Size size, Instant now) {
+    return {.source = source,
+            .pipeline = {.capture = host::start_capture(source, size).value(),
+                         .encoder = host::build_video_encoder(protocol::VideoCodec::Vp9, size, false).value(),
+                         .size = size},
+            .qos = host::QosController(size.width, size.height, now, 0.15F),
+            .waker = std::make_shared<base::Waker>(),
+            .default_long_edge = 2560};
+}
+
+}  // namespace quillomar::testing
