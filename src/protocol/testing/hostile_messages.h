@@ -36,8 +36,8 @@ class HostileMessages {
         frame.flags = one_in(4) ? static_cast<std::uint16_t>(below(64) << 1) : 0;
         frame.payload = example.payload;
         if (!one_in(3)) spoil(frame.payload);
-        // These have a checksum, which hides from nobody who can compute it.
-        if (frame.payload_type == PayloadType::InputEvent && !one_in(20)) frame.payload = input_event();
+        // These have a checksum, and a host ends the session over one that it can't read.
+        if (frame.payload_type == PayloadType::InputEvent && !one_in(1000)) frame.payload = input_event();
         if (frame.payload_type == PayloadType::VideoRepair && !one_in(4)) frame.payload = repair_request();
         return frame;
     }

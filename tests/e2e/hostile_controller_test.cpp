@@ -1,0 +1,62 @@
+#include "client/connect/udp_handshake.h"
+#include "crypto/identifiers.h"
+#include "fixture.h"
+#include "protocol/testing/hostile_messages.h"
+
+namespace quillomar::e2e {
+namespace {
+
+/// A controller that the host trusts, and that says whatever it likes.
+class Intruder {
+ public:
+    Intruder(const std::string& host_id, const std::string& address)
+        : connection_id_(crypto::derive_connection_id(host_id).value()) {
+        client::ConnectParams params;
+        params.host_id = host_id;
+        params.direct_address = base::SocketAddress::parse(address);
+        params.timeout = 5s;
+        std::ranges::fill(params.device_signing_key.mutable_view(), std::uint8_t{1});
+        auto shaken = client::run_udp_handshake(client::open_socket(params).value(), params, connection_id_,
+                                                transport::DeviceKeySigner(params.device_signing_key));
+        if (!shaken) return;
+        keys_ = std::move(shaken->keys);
+        road_.emplace(shaken->socket, *params.direct_address);
+    }
+    bool admitted() const { return road_.has_value(); }
+
+    void say(protocol::Frame frame) {
+        frame.connection_id = connection_id_;
+        frame.seq = keys_->to_host.next_send_seq(frame.channel);
+        if (keys_->to_host.encrypt_frame(frame) && frame.fits_one_packet()) (void)road_->send_frame(frame);
+    }
+
+ private:
+    std::uint64_t connection_id_;
+    std::optional<transport::ControllerSessions> keys_;
+    std::optional<transport::UdpFrameTransport> road_;
+};
+
+using HostileController = HostTest;
+
+TEST_F(HostileController, LeavesTheHostInOrderForTheNext) {
+    testing::HostileMessages messages;
+    for (int session = 0; session < 5; ++session) {
+        Intruder intruder(host_id, address);
+        ASSERT_TRUE(intruder.admitted()) << session;
+        for (int i = 0; i < 1500; ++i) {
+            intruder.say(messages.next());
+            if (i % 20 == 0) std::this_thread::sleep_for(1ms);
+        }
+        protocol::Frame goodbye;
+        goodbye.payload_type = protocol::PayloadType::ControlClose;
+        intruder.say(goodbye);
+    }
+    RemoteControl controller(host_id, address, key(1));
+    ASSERT_EQ(controller.greeting, "ok");
+    window.emplace(kWidth, kHeight);  // one that has heard nothing of it
+    controller.does("text in order");
+    EXPECT_EQ(window->typed(8), "in order");
+}
+
+}  // namespace
+}  // namespace quillomar::e2e
