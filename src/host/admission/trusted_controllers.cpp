@@ -211,10 +211,4 @@ std::expected<TrustedControllerSet, std::string> current_trusted_controllers() {
     return observed_set(enrollment);
 }
 
-std::expected<TrustedControllerSet, std::string> admitted_trusted_controllers() {
-    if (auto reason = enrollment_refusal())
-        return fail(fmt::format("host not enrolled ({}): no controller is admitted", *reason));
-    return current_trusted_controllers();
-}
-
 }  // namespace quillomar::host

@@ -16,8 +16,4 @@ using TrustedControllerSet = std::vector<TrustedControllerEntry>;  ///< an empty
 /// The error is a text about a setting that can't be read.
 std::expected<TrustedControllerSet, std::string> current_trusted_controllers();
 
-/// The same for a controller that moves a session to another address: an error also when the host isn't
-/// enrolled.
-std::expected<TrustedControllerSet, std::string> admitted_trusted_controllers();
-
 }  // namespace quillomar::host

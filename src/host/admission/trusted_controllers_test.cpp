@@ -7,6 +7,7 @@
 #include "host/admission/host_identity.h"
 #include "host/admission/testing/account.h"
 #include "host/admission/trust_floors.h"
+#include "host/session/host_trust.h"
 
 namespace quillomar::host {
 namespace {
@@ -143,7 +144,7 @@ TEST_F(TrustedControllers, EnforcedTheyNeedAnEnrolledHostAndItsSigner) {
     store(4, 5, kAnn);
     auto host = load_host_identity().value();
     EXPECT_EQ(trusted(), Keys{});
-    EXPECT_EQ(admitted_trusted_controllers().error(),
+    EXPECT_EQ(HostTrust::load()->check_enrolled().error(),
               "host not enrolled (enrollment_binding_missing): no controller is admitted");
 
     const std::uint64_t now = base::unix_time_ms();
@@ -165,7 +166,8 @@ TEST_F(TrustedControllers, EnforcedTheyNeedAnEnrolledHostAndItsSigner) {
     };
     enroll(account);
     EXPECT_EQ(trusted(), Keys{kAnn.key});
-    EXPECT_EQ(admitted_trusted_controllers()->size(), 1U);
+    EXPECT_TRUE(HostTrust::load()->check_enrolled());
+    EXPECT_EQ(HostTrust::load()->controllers.size(), 1U);
     enroll(other_signer);
     EXPECT_EQ(trusted(), Keys{}) << "the snapshot is signed by another key than the binding";
 }

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/result.h"
 #include "host/admission/host_auth.h"
 #include "host/admission/trusted_controllers.h"
 
@@ -19,6 +20,8 @@ struct HostTrust {
 
     static std::expected<HostTrust, std::string> load();
 
+    /// The error is a text: this host is in no account, so nobody may control it.
+    Outcome<std::string> check_enrolled() const;
     bool accepts_passwords() const { return !enrollment_refusal && auth.accepts_passwords(); }
     /// The keys that may control this very host.
     std::vector<crypto::Ed25519PublicKey> keys_for(std::string_view host_id) const;

@@ -71,10 +71,7 @@ std::optional<protocol::ClientHelloV3> Replacement::pass_gate(const ReceivedFram
 
 Outcome<std::string> Replacement::check_still_trusted(std::string_view refusal) const {
     TRY(const HostTrust trust, context_.trust());
-    if (trust.enrollment_refusal) {
-        return fail(
-            fmt::format("host not enrolled ({}): no controller is admitted", *trust.enrollment_refusal));
-    }
+    TRY_DO(trust.check_enrolled());
     const auto keys = trust.keys_for(session_.host.device_id);
     if (std::ranges::find(keys, session_.controller.key) == keys.end()) return fail(std::string(refusal));
     return {};
