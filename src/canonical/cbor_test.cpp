@@ -19,7 +19,7 @@ Bytes encode(const std::string& subject, const Json& fields) {
     EXPECT_EQ(subject, "CanonicalPublicKey");
     CanonicalPubkey key =
         canonical_pubkey_bytes(kEd25519Algorithm, testing::hex_bytes(fields.at("key"))).value();
-    return Bytes(key.begin(), key.end());
+    return to_bytes(key);
 }
 
 std::string refusal(const std::string& subject, ByteView bytes) {

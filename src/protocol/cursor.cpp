@@ -147,7 +147,7 @@ std::expected<std::vector<CursorShapeChunk>, ProtocolError> CursorShape::split_i
         ByteView rest = encoded_shape.subspan(index * CursorShapeChunk::kMaxData);
         ByteView data = rest.first(std::min(rest.size(), CursorShapeChunk::kMaxData));
         chunks[index] = {shape_id, static_cast<std::uint16_t>(index), static_cast<std::uint16_t>(count),
-                         static_cast<std::uint32_t>(total), Bytes(data.begin(), data.end())};
+                         static_cast<std::uint32_t>(total), to_bytes(data)};
     }
     return chunks;
 }

@@ -118,7 +118,7 @@ FileResult<FileMessage> FileMessage::decode(PayloadType type, ByteView payload) 
     FilePrefix prefix = read_prefix(reader);
     TRY_DO(check_message(type, payload.size()));
     ByteView body = reader.rest();
-    return FileMessage{type, prefix, Bytes(body.begin(), body.end())};
+    return FileMessage{type, prefix, to_bytes(body)};
 }
 
 FileResult<Bytes> FileMessage::encode() const {
@@ -133,7 +133,7 @@ FileResult<Bytes> FileMessage::encode() const {
 FileResult<FileBlock> FileBlock::build(const FilePrefix& prefix, std::uint64_t block_index,
                                        std::uint64_t offset, std::uint64_t negotiated_size, ByteView data) {
     TRY_DO(check_block_data(offset, data.size(), negotiated_size));
-    return FileBlock{prefix, block_index, offset, negotiated_size, Bytes(data.begin(), data.end())};
+    return FileBlock{prefix, block_index, offset, negotiated_size, to_bytes(data)};
 }
 
 Outcome<FilePayloadError> FileBlock::check() const {
@@ -158,7 +158,7 @@ FileResult<FileBlock> FileBlock::decode(ByteView payload) {
     if (std::uint32_t computed = base::crc32c(data); computed != declared_crc) {
         return fail(BadBlockCrc{computed, declared_crc});
     }
-    return FileBlock{prefix, block_index, offset, negotiated_size, Bytes(data.begin(), data.end())};
+    return FileBlock{prefix, block_index, offset, negotiated_size, to_bytes(data)};
 }
 
 Bytes FileBlock::encode() const {

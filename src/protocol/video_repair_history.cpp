@@ -6,8 +6,7 @@ namespace quillomar::protocol {
 
 void VideoRepairHistory::insert(const ChunkedFrame& frame) {
     ByteView encoded = frame.encoded();
-    frames_.push_back(
-        {frame.header(), frame.keyframe(), Bytes(encoded.begin(), encoded.end()), chunks_inserted_});
+    frames_.push_back({frame.header(), frame.keyframe(), to_bytes(encoded), chunks_inserted_});
     chunks_inserted_ += frame.data_chunk_count();
     while (frames_.front().first_chunk + frames_.front().chunks().data_chunk_count() <= oldest_kept_chunk()) {
         frames_.pop_front();

@@ -121,7 +121,7 @@ TEST(VideoRepair, EveryFrameGetsThroughABadNetwork) {
             ASSERT_TRUE(frame) << base::debug(frame.error());
             if (!*frame) continue;
             ByteView encoded = (*frame)->encoded();
-            EXPECT_EQ(Bytes(encoded.begin(), encoded.end()), unseen.at((*frame)->frame_id));
+            EXPECT_EQ(to_bytes(encoded), unseen.at((*frame)->frame_id));
             unseen.erase((*frame)->frame_id);
         }
     };

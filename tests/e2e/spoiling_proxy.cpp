@@ -2,6 +2,7 @@
 
 #include <poll.h>
 
+#include "base/testing/loopback.h"
 #include "protocol/frame.h"
 
 namespace quillomar::e2e {
@@ -10,8 +11,7 @@ namespace {
 constexpr int kForgeriesAtOnce = 20;
 
 std::shared_ptr<base::UdpSocket> open_socket() {
-    auto socket =
-        std::make_shared<base::UdpSocket>(base::UdpSocket::bind({base::IpAddress::v4(127, 0, 0, 1)}).value());
+    auto socket = std::make_shared<base::UdpSocket>(testing::loopback_socket());
     (void)socket->set_receive_buffer(4 << 20);
     return socket;
 }
@@ -57,8 +57,7 @@ void SpoilingProxy::take(const Socket& from, const base::SocketAddress& to, Byte
     for (int copies = happens(spoiling_.duplicates) ? 2 : 1; copies > 0; --copies) {
         const auto jitter = std::chrono::duration_cast<Duration>(spoiling_.jitter *
                                                                  std::uniform_real_distribution<>()(random_));
-        on_the_way_.push({base::monotonic_now() + spoiling_.delay + jitter, from, to,
-                          Bytes(datagram.begin(), datagram.end())});
+        on_the_way_.push({base::monotonic_now() + spoiling_.delay + jitter, from, to, to_bytes(datagram)});
     }
 }
 

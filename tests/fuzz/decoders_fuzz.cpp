@@ -80,7 +80,7 @@ void read_document(ByteView input) {
     using namespace canonical;
     auto document = decode_canonical_limited(input);
     if (!document) return;
-    if (encode_canonical(*document) != Bytes(input.begin(), input.end())) std::abort();
+    if (encode_canonical(*document) != to_bytes(input)) std::abort();
     for (const Schemas* family :
          {&trust_snapshot_schemas(), &enrollment_schemas(), &decision_schemas(), &governance_schemas()}) {
         for (const Schema& schema : *family) (void)validate_phase0_body(schema.name, *document);

@@ -55,8 +55,7 @@ void ControlMessages::on_ping(ByteView payload, Instant now) {
     const Duration since_keepalive = now - last_keepalive_at_;
     const bool echo = counters_.counts.keepalives_sent > 0 && text_of(payload) == kKeepalive;
     if (echo && since_keepalive <= kLatestEcho) counters_.counts.round_trip = since_keepalive;
-    state_->inbound.change(
-        [&](SessionInboundState& state) { state.last_ping_payload = Bytes(payload.begin(), payload.end()); });
+    state_->inbound.change([&](SessionInboundState& state) { state.last_ping_payload = to_bytes(payload); });
 }
 
 void ControlMessages::on_close(ByteView payload) {
@@ -127,7 +126,7 @@ void ControlMessages::on_input_ack(ByteView payload, Instant now) {
 Outcome<ConnectError> ControlMessages::send_uplink_keepalive(std::string_view reason, Instant now) {
     const ByteView payload = bytes_of(kKeepalive);
     TRY_DO(outbound_.send(OutboundLane::Control, {.payload_type = PayloadType::ControlPing,
-                                                  .payload = Bytes(payload.begin(), payload.end()),
+                                                  .payload = to_bytes(payload),
                                                   .timestamp_us = base::unix_time_us()}));
     last_keepalive_at_ = now;
     ++counters_.counts.keepalives_sent;

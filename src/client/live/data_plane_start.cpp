@@ -55,8 +55,8 @@ std::expected<protocol::AckBody, ConnectError> Session::start_data_plane(std::ui
 Session::Result Session::ping_inner(ByteView payload, HostInfoProbe& probe) {
     for (int attempt = 1; attempt <= kPings; ++attempt) {
         const Instant sent_at = base::monotonic_now();
-        TRY_DO(outbound_.send(OutboundLane::Control, {.payload_type = PayloadType::ControlPing,
-                                                      .payload = Bytes(payload.begin(), payload.end())}));
+        TRY_DO(outbound_.send(OutboundLane::Control,
+                              {.payload_type = PayloadType::ControlPing, .payload = to_bytes(payload)}));
         TRY_DO(probe.request(outbound_, sent_at));
         diagnostic_event("[09]", "control_ping_sent", {{"attempt", std::to_string(attempt)}});
 

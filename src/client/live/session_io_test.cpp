@@ -81,7 +81,7 @@ TEST_F(SessionIo, RepairsVideoOnALossyNetwork) {
         ASSERT_TRUE(job) << i;
         ASSERT_EQ(job->frame.frame_id, i + 1);
         const ByteView bytes = job->frame.encoded();
-        EXPECT_EQ(Bytes(bytes.begin(), bytes.end()), encoded_frame(i)) << i;
+        EXPECT_EQ(to_bytes(bytes), encoded_frame(i)) << i;
     }
 }
 
