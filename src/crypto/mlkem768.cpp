@@ -29,7 +29,7 @@ struct Poly {
     ~Poly() { sodium_memzero(at.data(), sizeof at); }
 
     Poly& operator+=(const Poly& other) {
-        for (int i = 0; i < kN; ++i) at[i] += other.at[i];
+        for (int i = 0; i < kN; ++i) at[i] = static_cast<std::int16_t>(at[i] + other.at[i]);
         return *this;
     }
 };
@@ -122,9 +122,9 @@ void add_product(Poly& sum, const Poly& a, const Poly& b) {
         std::int16_t root = kRoots[64 + i / 4];
         if (i % 4 != 0) root = static_cast<std::int16_t>(-root);
         std::int16_t wrapped = multiply(multiply(a.at[i + 1], b.at[i + 1]), root);
-        sum.at[i] += static_cast<std::int16_t>(multiply(a.at[i], b.at[i]) + wrapped);
-        sum.at[i + 1] +=
-            static_cast<std::int16_t>(multiply(a.at[i], b.at[i + 1]) + multiply(a.at[i + 1], b.at[i]));
+        sum.at[i] = static_cast<std::int16_t>(sum.at[i] + multiply(a.at[i], b.at[i]) + wrapped);
+        sum.at[i + 1] = static_cast<std::int16_t>(sum.at[i + 1] + multiply(a.at[i], b.at[i + 1]) +
+                                                  multiply(a.at[i + 1], b.at[i]));
     }
 }
 
