@@ -1,6 +1,7 @@
 #include "client/live/control_messages.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "protocol/input_ack.h"
 #include "protocol/test_delay.h"
@@ -53,8 +54,11 @@ void ControlMessages::on_frame(const protocol::Frame& frame, Instant now) {
 
 void ControlMessages::on_ping(ByteView payload, Instant now) {
     const Duration since_keepalive = now - last_keepalive_at_;
-    const bool echo = counters_.counts.keepalives_sent > 0 && text_of(payload) == kKeepalive;
-    if (echo && since_keepalive <= kLatestEcho) counters_.counts.round_trip = since_keepalive;
+    // Hosts answer several times, one after the other.
+    if (text_of(payload) == kKeepalive && std::exchange(echo_awaited_, false) &&
+        since_keepalive <= kLatestEcho) {
+        counters_.counts.round_trip = since_keepalive;
+    }
     state_->inbound.change([&](SessionInboundState& state) { state.last_ping_payload = to_bytes(payload); });
 }
 
@@ -129,6 +133,7 @@ Outcome<ConnectError> ControlMessages::send_uplink_keepalive(std::string_view re
                                                   .payload = to_bytes(payload),
                                                   .timestamp_us = base::unix_time_us()}));
     last_keepalive_at_ = now;
+    echo_awaited_ = true;
     ++counters_.counts.keepalives_sent;
     diagnostic_event("[09]", "uplink_keepalive_sent", {{"reason", std::string(reason)}});
     return {};

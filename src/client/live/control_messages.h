@@ -44,6 +44,7 @@ class ControlMessages {
     CursorShapes cursor_;
     std::optional<protocol::DisplayNegotiation> display_;
     Instant last_keepalive_at_ = counters_.started_at;
+    bool echo_awaited_ = false;
     std::optional<Duration> smoothed_round_trip_;
     std::uint64_t reported_requested_chunks_ = 0;
     std::uint64_t reported_frames_received_ = 0;

@@ -28,7 +28,7 @@ struct Control : ::testing::Test {
     }
 };
 
-TEST_F(Control, AnEchoOfTheKeepaliveGivesTheRoundTrip) {
+TEST_F(Control, TheFirstEchoOfAKeepaliveGivesTheRoundTrip) {
     const auto echo_after = [&](Duration delay) {
         EXPECT_TRUE(control.send_uplink_keepalive("periodic", now));
         const Bytes keepalive = host.hear(PayloadType::ControlPing).value().payload;
@@ -36,6 +36,8 @@ TEST_F(Control, AnEchoOfTheKeepaliveGivesTheRoundTrip) {
         now += delay;
         take(PayloadType::ControlPing, keepalive);
         EXPECT_EQ(inbound(&SessionInboundState::last_ping_payload), keepalive);
+        now += 20ms;
+        take(PayloadType::ControlPing, keepalive);
         return counters.counts.round_trip;
     };
     EXPECT_EQ(echo_after(30ms), 30ms);
