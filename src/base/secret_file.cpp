@@ -28,9 +28,9 @@ Outcome<IoError> restrict_to_owner(const std::filesystem::path& path) {
 
 /// True the first time that it is asked about a path.
 bool first_repair_warning_for(const std::filesystem::path& path) {
-    static std::mutex warned_mutex;
+    static std::mutex warned_lock;
     static std::set<std::filesystem::path> warned;
-    std::lock_guard lock(warned_mutex);
+    std::lock_guard lock(warned_lock);
     return warned.insert(path).second;
 }
 

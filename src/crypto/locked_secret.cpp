@@ -36,7 +36,7 @@ std::uint8_t* SecretArena::take_slot_of(std::size_t page) {
 }
 
 std::uint8_t* SecretArena::alloc() {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(slots_lock_);
     if (!map()) return nullptr;
     for (std::size_t page = 0; page < kPageCount; ++page) {
         if (slots_used_[page] == 0) continue;
@@ -51,7 +51,7 @@ std::uint8_t* SecretArena::alloc() {
 }
 
 void SecretArena::free(const void* address) {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(slots_lock_);
     const std::size_t offset =
         reinterpret_cast<std::uintptr_t>(address) - reinterpret_cast<std::uintptr_t>(base_);
     const std::size_t slot = offset / kSlotSize;

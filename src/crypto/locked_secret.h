@@ -28,7 +28,7 @@ class SecretArena {
     bool map();
     std::uint8_t* take_slot_of(std::size_t page);
 
-    std::mutex mutex_;              // guards all of the below
+    std::mutex slots_lock_;         // guards all of the below
     std::uint8_t* base_ = nullptr;  // mapped at first use, for the life of the process
     std::size_t page_size_ = 0;
     std::vector<bool> used_;  // by slot

@@ -43,9 +43,7 @@ Outcome<ProtocolError> decode_extensions(std::vector<Extension>& extensions, Byt
 
 }  // namespace
 
-Extension Extension::session() {
-    return {kMandatory | 2, to_bytes(bytes_of("quillomar-v2-session"))};
-}
+Extension Extension::session() { return {kMandatory | 2, to_bytes(bytes_of("quillomar-v2-session"))}; }
 
 std::expected<PayloadType, ProtocolError> payload_type_from_u16(std::uint16_t number) {
     auto within = [number](PayloadType first, PayloadType last) {

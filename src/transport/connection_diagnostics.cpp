@@ -22,7 +22,7 @@ constexpr std::size_t kMaxNameLen = 64;
 constexpr std::size_t kMaxValueLen = 256;
 
 struct Ring {
-    std::mutex mutex;
+    std::mutex events_lock;
     std::deque<std::string> events;  ///< as JSON objects, oldest first
 };
 
@@ -68,7 +68,7 @@ std::filesystem::path dump_folder() {
 
 void diagnostic_event(std::string_view step, std::string_view event,
                       const ConnectionDiagnosticFields& fields) {
-    std::lock_guard lock(ring().mutex);
+    std::lock_guard lock(ring().events_lock);
     if (ring().events.size() >= kMaxEvents) ring().events.pop_front();
     ring().events.push_back(event_json(step, event, fields));
 }
@@ -78,7 +78,7 @@ void record_connection_diagnostic_context(const ConnectionDiagnosticFields& fiel
 }
 
 std::string connection_diagnostics_snapshot_json() {
-    std::lock_guard lock(ring().mutex);
+    std::lock_guard lock(ring().events_lock);
     return fmt::format("[{}]", fmt::join(ring().events, ","));
 }
 

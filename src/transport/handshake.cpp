@@ -100,7 +100,7 @@ std::optional<ReplayKey> replay_key(HandshakeMessageType type, ByteView message)
 }
 
 bool ReplayWindow::remember(const ReplayKey& key) {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(keys_lock_);
     if (keys_.contains(key)) return false;
     if (oldest_first_.size() >= kCapacity) {
         keys_.erase(oldest_first_.front());

@@ -155,7 +155,7 @@ class ReplayWindow {
     bool remember(const ReplayKey& key);
 
  private:
-    std::mutex mutex_;
+    std::mutex keys_lock_;
     std::deque<ReplayKey> oldest_first_;
     std::set<ReplayKey> keys_;
 };

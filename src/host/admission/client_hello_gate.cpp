@@ -70,14 +70,14 @@ ClientHelloGate::Verdict ClientHelloGate::check(const protocol::Frame& frame,
                                                 const base::SocketAddress& source, Instant now) {
     auto hello = protocol::parse_client_hello_v3(frame.payload);
     if (!hello) return Refuse{"ClientHello unparseable"};
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(gate_lock_);
     rotate_key(now);
     if (hello->cookie.empty()) return check_without_cookie(*hello, frame.connection_id, source.ip, now);
     return check_with_cookie(*hello, frame.connection_id, source.ip, now);
 }
 
 bool ClientHelloGate::record_hello_nonce(const protocol::CandidateNonce& nonce, Instant now) {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(gate_lock_);
     return used_nonces_.insert(nonce, now);
 }
 

@@ -90,7 +90,7 @@ class ClientHelloGate {
     const Instant created_;
     const std::uint64_t created_unix_ms_;
 
-    std::mutex mutex_;  // guards all of the below
+    std::mutex gate_lock_;  // guards all of the below
     CookieKey current_key_;
     CookieKey previous_key_;
     ClientHelloReplayCache used_nonces_;

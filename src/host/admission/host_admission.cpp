@@ -45,7 +45,7 @@ std::expected<AdmissionTicket, AdmissionRefusal> HostAdmission::begin(
 std::expected<AdmissionId, AdmissionRefusal> HostAdmission::admit(Instant now,
                                                                   const AdmissionIdentity& candidate) {
     if (diagnostic_mode_) return fail(AdmissionRefusal::DiagnosticModeRefusesAll);
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(place_lock_);
     std::erase_if(refused_, [&](const Refused& refused) { return refused.until <= now; });
     if (std::any_of(refused_.begin(), refused_.end(),
                     [&](const Refused& refused) { return is_refused_with(candidate, refused.identity); })) {
@@ -60,35 +60,35 @@ std::expected<AdmissionId, AdmissionRefusal> HostAdmission::admit(Instant now,
 }
 
 bool HostAdmission::commit_admission(const AdmissionTicket& ticket) {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(place_lock_);
     if (!current_ || current_->id != ticket.id()) return false;
     current_->committed = true;
     return true;
 }
 
 bool HostAdmission::is_current(const AdmissionTicket& ticket) const {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(place_lock_);
     return current_ && current_->id == ticket.id();
 }
 
 std::optional<HostAdmission::Current> HostAdmission::refuse_ended_admission(Instant now) {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(place_lock_);
     if (current_) refused_.push_back({current_->identity, now + kRefusedAfterEnd});
     return std::exchange(current_, std::nullopt);
 }
 
 std::optional<HostAdmission::Current> HostAdmission::holder(Instant now) const {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(place_lock_);
     return current_ && keeps_others_out(*current_, now) ? current_ : std::nullopt;
 }
 
 bool HostAdmission::is_live(AdmissionId id) const {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(place_lock_);
     return live_.count(id) > 0;
 }
 
 void HostAdmission::release(AdmissionId id) {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(place_lock_);
     live_.erase(id);
     if (current_ && current_->id == id) current_.reset();
 }

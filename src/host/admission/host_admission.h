@@ -109,7 +109,7 @@ class HostAdmission {
     void release(AdmissionId id);
 
     const bool diagnostic_mode_;
-    mutable std::mutex mutex_;  // guards all of the below
+    mutable std::mutex place_lock_;  // guards all of the below
     std::optional<Current> current_;
     std::vector<Refused> refused_;
     std::set<AdmissionId> live_;

@@ -12,7 +12,7 @@ namespace {
 
 using transport::DeviceIdentity;
 
-std::mutex loaded_mutex;
+std::mutex loaded_lock;
 std::optional<LoadedHostIdentity> loaded;
 
 std::expected<DeviceIdentity, std::string> load_or_make() {
@@ -32,13 +32,13 @@ std::expected<DeviceIdentity, std::string> load_or_make() {
 
 std::expected<DeviceIdentity, std::string> load_host_identity() {
     TRY(DeviceIdentity identity, load_or_make());
-    std::lock_guard lock(loaded_mutex);
+    std::lock_guard lock(loaded_lock);
     loaded = LoadedHostIdentity{identity.device_id, identity.public_key};
     return identity;
 }
 
 std::optional<LoadedHostIdentity> loaded_host_identity() {
-    std::lock_guard lock(loaded_mutex);
+    std::lock_guard lock(loaded_lock);
     return loaded;
 }
 

@@ -24,8 +24,8 @@ std::optional<fs::path> acl_version_floor_path() {
     return base::state_file("QUILLOMAR_TRUST_ACL_VERSION_FLOOR_PATH", "trust_acl_version_floor");
 }
 
-std::mutex epoch_floor_mutex;        // guards the epoch floor's file between reading and writing
-std::mutex acl_version_floor_mutex;  // the same for that of the ACL version
+std::mutex epoch_floor_lock;        // guards the epoch floor's file between reading and writing
+std::mutex acl_version_floor_lock;  // the same for that of the ACL version
 
 }  // namespace
 
@@ -52,7 +52,7 @@ std::uint64_t load_epoch_floor() {
 }
 
 void persist_epoch_floor(std::uint64_t epoch) {
-    std::lock_guard lock(epoch_floor_mutex);
+    std::lock_guard lock(epoch_floor_lock);
     if (load_epoch_floor() >= epoch) return;
     auto path = epoch_floor_path();
     if (!path) {
@@ -82,7 +82,7 @@ AclVersionFloor load_acl_version_floor() {
 }
 
 Outcome<std::string> persist_acl_version_floor(std::uint64_t acl_version) {
-    std::lock_guard lock(acl_version_floor_mutex);
+    std::lock_guard lock(acl_version_floor_lock);
     AclVersionFloor floor = load_acl_version_floor();
     if (floor.state == AclVersionFloor::State::Corrupt)
         return fail(std::string("ACL-version floor exists but is corrupt/unreadable"));

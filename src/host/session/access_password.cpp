@@ -113,9 +113,9 @@ std::expected<Judgement, std::string> judge(const PasswordExchange& exchange, co
     if (config.mode == HostAuthMode::AccountTrust) return Judgement{auth_outcome::Denied{0}};
 
     // One guess at a time in the whole process: nobody gets more by guessing on many connections at once.
-    static std::mutex throttle_mutex;
+    static std::mutex throttle_lock;
     static AuthThrottle throttle;
-    std::lock_guard lock(throttle_mutex);
+    std::lock_guard lock(throttle_lock);
     if (config.mode == HostAuthMode::OneTime) return consume_one_time_code(exchange, submission, throttle);
     Judgement judgement{throttle.evaluate(exchange.peer.ip, base::unix_time_ms(), [&] {
         return submission.flags != kOneTimeCode &&

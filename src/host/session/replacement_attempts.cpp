@@ -18,7 +18,7 @@ ReplacementAttempts& ReplacementAttempts::of_process() {
 
 std::optional<Duration> ReplacementAttempts::throttled(std::uint64_t connection_id,
                                                        const base::IpAddress& source, Instant now) {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(attempts_lock_);
     std::erase_if(attempts_, [&](const auto& entry) { return now - entry.second.last > kForgotten; });
     const auto found = attempts_.find({connection_id, source});
     if (found == attempts_.end() || found->second.not_before <= now) return std::nullopt;
@@ -26,7 +26,7 @@ std::optional<Duration> ReplacementAttempts::throttled(std::uint64_t connection_
 }
 
 void ReplacementAttempts::failed(std::uint64_t connection_id, const base::IpAddress& source, Instant now) {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(attempts_lock_);
     Attempts& attempts = attempts_[{connection_id, source}];
     // From the seventh failure on it is the longest wait anyway.
     const Duration wait = kFirstWait * (1U << std::min(attempts.failures, 6U));
@@ -36,7 +36,7 @@ void ReplacementAttempts::failed(std::uint64_t connection_id, const base::IpAddr
 }
 
 void ReplacementAttempts::succeeded(std::uint64_t connection_id, const base::IpAddress& source) {
-    std::lock_guard lock(mutex_);
+    std::lock_guard lock(attempts_lock_);
     attempts_.erase({connection_id, source});
 }
 

@@ -29,7 +29,7 @@ class ReplacementAttempts {
         unsigned failures = 0;
     };
 
-    std::mutex mutex_;  // guards attempts_
+    std::mutex attempts_lock_;
     std::map<std::pair<std::uint64_t, base::IpAddress>, Attempts> attempts_;
 };
 
