@@ -1,0 +1,45 @@
+#include "host/daemon/log_streams.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <utility>
+
+#include "base/file_descriptor.h"
+
+namespace quillomar::host {
+namespace {
+
+/// Standard error goes to `descriptor` while a hundred long lines are printed.
+void print_much_to(int descriptor) {
+    const base::FileDescriptor standard_error(::dup(STDERR_FILENO));
+    ::dup2(descriptor, STDERR_FILENO);
+    for (int i = 0; i < 100; ++i) fmt::print(stderr, "{:10000}\n", i);
+    ::dup2(standard_error.get(), STDERR_FILENO);
+}
+
+TEST(LogStreams, NoReaderHoldsTheDaemonUp) {
+    FILE* const streams[] = {stdout, stderr};
+    detach_from_log_readers();
+
+    int ends[2];
+    ASSERT_EQ(::pipe(ends), 0);
+    const base::FileDescriptor stuck_reader(ends[0]);
+    const base::FileDescriptor writer(ends[1]);
+    print_much_to(writer.get());
+
+    const base::FileDescriptor full_disk(::open("/dev/full", O_WRONLY));
+    EXPECT_NO_THROW(print_much_to(full_disk.get()));
+
+    ::testing::internal::CaptureStderr();
+    fmt::print(stderr, "still {}\n", "here");
+    EXPECT_EQ(::testing::internal::GetCapturedStderr(), "still here\n");
+
+    std::fclose(std::exchange(stdout, streams[0]));
+    std::fclose(std::exchange(stderr, streams[1]));
+}
+
+}  // namespace
+}  // namespace quillomar::host
