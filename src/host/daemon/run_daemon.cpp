@@ -38,7 +38,7 @@ std::unique_ptr<platform::KeepAwake> prevent_display_sleep() {
 }
 
 /// Holds back the signals that tell the process to end, in this thread and those that it starts: first the
-/// sessions take leave of their controllers and let go of the keys that they hold down.
+/// sessions let go of the keys that they hold down.
 class EndSignals {
  public:
     EndSignals() {
