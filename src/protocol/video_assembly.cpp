@@ -9,6 +9,10 @@ namespace {
 
 using namespace video_error;
 
+/// Whatever the round trip: requests and repairs get lost too, and with every wait for an answer that doesn't
+/// come the picture stands still for longer.
+constexpr Duration kAskAgainAfter = 35ms;
+
 }  // namespace
 
 // The buffer starts without content: a peer may announce a large frame and send little of it, and memory that
@@ -32,7 +36,7 @@ bool Assembly::agrees_with(const VideoChunkPacket& chunk) const {
 Outcome<VideoPayloadError> Assembly::add(const VideoChunkPacket& chunk) {
     if (chunk.header.is_parity()) return add_parity(chunk);
     TRY_DO(add_data(chunk));
-    return recover_missing_fec_chunks();
+    return recover_missing_fec_chunks(chunk.header.offset);
 }
 
 /// The first held chunk that begins at the offset or behind it.
@@ -73,86 +77,104 @@ Outcome<VideoPayloadError> Assembly::add_data(const VideoChunkPacket& chunk) {
 
 Outcome<VideoPayloadError> Assembly::add_parity(const VideoChunkPacket& chunk) {
     ++parity_count_;
-    TRY(bool spent, recover_from(chunk.header.offset, chunk.header.parity_group(), chunk.data));
-    if (spent) return recover_missing_fec_chunks();
-    parity_.push_back(
-        {chunk.header.offset, chunk.header.parity_group(), Bytes(chunk.data.begin(), chunk.data.end())});
+    FecGroup group{chunk.header.offset, chunk.header.parity_group(), chunk.data};
+    TRY(const std::vector<std::uint32_t> missing, missing_of(group));
+    if (missing.empty()) return {};
+    if (missing.size() == 1) {
+        rebuild(group, missing.front());
+        return recover_missing_fec_chunks(missing.front());
+    }
+    Bytes bytes(chunk.data.begin(), chunk.data.end());
+    group.parity = bytes;
+    for (std::uint32_t begin : missing) awaited_.emplace(begin, parity_.size());
+    parity_.push_back({std::move(bytes), group, missing.size()});
     return {};
 }
 
-Outcome<VideoPayloadError> Assembly::recover_missing_fec_chunks() {
-    for (std::size_t i = 0; i < parity_.size() && !complete();) {
-        auto spent = recover_from(parity_[i].offset, parity_[i].group_size, parity_[i].bytes);
-        if (spent && !*spent) {
-            ++i;
-            continue;
+/// Rebuilds what can be now that one chunk more is there. A parity chunk hears of each chunk of its group
+/// once, so that many of them cost no more than they must.
+Outcome<VideoPayloadError> Assembly::recover_missing_fec_chunks(std::uint32_t arrived) {
+    if (awaited_.empty()) return {};
+    for (std::vector<std::uint32_t> news{arrived}; !news.empty() && !complete();) {
+        const auto [first, last] = awaited_.equal_range(news.back());
+        news.pop_back();
+        for (auto at = first; at != last; at = awaited_.erase(at)) {
+            WaitingParity& waiting = parity_[at->second];
+            if (--waiting.missing != 1) continue;
+            TRY(const std::vector<std::uint32_t> missing, missing_of(waiting.group));
+            if (missing.empty()) continue;  // another parity chunk was faster
+            rebuild(waiting.group, missing.front());
+            news.push_back(missing.front());
         }
-        parity_.erase(parity_.begin() + static_cast<std::ptrdiff_t>(i));
-        if (!spent) return fail(spent.error());
-        i = 0;  // what was rebuilt may help another group
     }
     return {};
 }
 
-/// Rebuilds the one missing chunk of a parity chunk's group. True when the parity chunk has nothing more to
-/// give, false while several of its group are missing.
-std::expected<bool, VideoPayloadError> Assembly::recover_from(std::uint32_t offset, std::uint8_t group_size,
-                                                              ByteView parity) {
-    auto end_of = [&](std::uint64_t begin) {
-        return static_cast<std::uint32_t>(
-            std::min<std::uint64_t>(begin + parity.size(), header_.coded_frame_bytes));
-    };
-    std::optional<std::uint32_t> missing;
-    for (std::size_t i = 0; i < group_size; ++i) {
-        std::uint64_t member = offset + i * parity.size();
+std::uint32_t Assembly::end_of_member(const FecGroup& group, std::uint64_t begin) const {
+    return static_cast<std::uint32_t>(
+        std::min<std::uint64_t>(begin + group.parity.size(), header_.coded_frame_bytes));
+}
+
+/// Where the group's missing chunks begin.
+std::expected<std::vector<std::uint32_t>, VideoPayloadError> Assembly::missing_of(const FecGroup& group) {
+    std::vector<std::uint32_t> missing;
+    for (std::size_t i = 0; i < group.size; ++i) {
+        std::uint64_t member = group.offset + i * group.parity.size();
         if (member >= header_.coded_frame_bytes) return fail(FecParityInvalidGroup{});
         auto begin = static_cast<std::uint32_t>(member);
+        std::uint32_t end = end_of_member(group, begin);
         auto next = first_from(begin);
         if (next != chunks_.end() && next->begin == begin) {
-            if (next->end != end_of(begin)) return fail(FecParityInvalidGroup{});
+            if (next->end != end) return fail(FecParityInvalidGroup{});
             continue;
         }
         bool overlaps = (next != chunks_.begin() && std::prev(next)->end > begin) ||
-                        (next != chunks_.end() && next->begin < end_of(begin));
+                        (next != chunks_.end() && next->begin < end);
         if (overlaps) return fail(FecParityInvalidGroup{});
-        if (missing) return false;
-        missing = begin;
+        missing.push_back(begin);
     }
-    if (!missing) return true;
+    return missing;
+}
 
-    std::span<std::uint8_t> rebuilt(buffer_.get() + *missing, end_of(*missing) - *missing);
-    std::memcpy(rebuilt.data(), parity.data(), rebuilt.size());
-    for (std::size_t i = 0; i < group_size; ++i) {
-        auto member = static_cast<std::uint32_t>(offset + i * parity.size());
-        if (member == *missing) continue;
-        xor_into(rebuilt,
-                 {buffer_.get() + member, std::min<std::size_t>(end_of(member) - member, rebuilt.size())});
+/// Makes the group's only missing chunk of the parity and the others.
+void Assembly::rebuild(const FecGroup& group, std::uint32_t missing) {
+    std::uint32_t end = end_of_member(group, missing);
+    std::span<std::uint8_t> rebuilt(buffer_.get() + missing, end - missing);
+    std::memcpy(rebuilt.data(), group.parity.data(), rebuilt.size());
+    for (std::size_t i = 0; i < group.size; ++i) {
+        auto member = static_cast<std::uint32_t>(group.offset + i * group.parity.size());
+        if (member == missing) continue;
+        std::size_t length = std::min<std::size_t>(end_of_member(group, member) - member, rebuilt.size());
+        xor_into(rebuilt, {buffer_.get() + member, length});
     }
-    hold(*missing, end_of(*missing));
+    hold(missing, end);
+}
+
+bool MissingRanges::take(Asked& asked, std::size_t length) {
+    if (full() || (asked && now - *asked < kAskAgainAfter)) return false;
+    if (!asked) new_chunks += (length + VideoChunkPacket::kMaxDataLen - 1) / VideoChunkPacket::kMaxDataLen;
+    asked = now;
     return true;
 }
 
-void Assembly::list_missing(Instant now, bool with_end, std::vector<VideoRepairRequest>& requests) {
+void Assembly::list_missing(bool with_end, MissingRanges& ranges) {
     std::uint32_t held_to = chunks_.empty() ? 0 : chunks_.back().end;
     if (received_bytes_ < held_to) {
         std::uint32_t position = 0;
         for (HeldChunk& chunk : chunks_) {
-            ask_for(position, chunk.begin, chunk.gap_before_asked, now, requests);
+            ask_for(position, chunk.begin, chunk.gap_before_asked, ranges);
             position = chunk.end;
         }
     }
-    if (with_end) ask_for(held_to, header_.coded_frame_bytes, end_asked_, now, requests);
+    if (with_end) ask_for(held_to, header_.coded_frame_bytes, end_asked_, ranges);
 }
 
-void Assembly::ask_for(std::uint32_t begin, std::uint32_t end, Asked& asked, Instant now,
-                       std::vector<VideoRepairRequest>& requests) const {
-    if (begin == end || requests.size() == VideoRepairNack::kMaxRequests) return;
-    if (asked && now - *asked < kAskAgainAfter) return;
-    asked = now;
-    while (begin < end && requests.size() < VideoRepairNack::kMaxRequests) {
+void Assembly::ask_for(std::uint32_t begin, std::uint32_t end, Asked& asked, MissingRanges& ranges) const {
+    if (begin == end || !ranges.take(asked, end - begin)) return;
+    while (begin < end && !ranges.full()) {
         auto length = static_cast<std::uint16_t>(
             std::min<std::uint32_t>(end - begin, std::numeric_limits<std::uint16_t>::max()));
-        requests.push_back({header_.frame_id, header_.monitor_id, begin, length});
+        ranges.requests.push_back({header_.frame_id, header_.monitor_id, begin, length});
         begin += length;
     }
 }

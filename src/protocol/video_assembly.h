@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <expected>
+#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -28,8 +29,18 @@ struct AssembledVideoFrame {
     ByteView encoded() const { return {buffer.get(), coded_frame_bytes}; }
 };
 
-constexpr Duration kAskAgainAfter = 35ms;
 using Asked = std::optional<Instant>;  ///< when a gap was last asked for
+
+/// Collects what to ask for at one moment.
+struct MissingRanges {
+    Instant now;
+    std::vector<VideoRepairRequest> requests = {};
+    std::size_t new_chunks = 0;  ///< those that were not asked for before
+
+    bool full() const { return requests.size() == VideoRepairNack::kMaxRequests; }
+    /// Whether a gap of this length is to be asked for now; notes that it is.
+    bool take(Asked& asked, std::size_t length);
+};
 
 /// One encoded frame that is being put together. Each byte is written once, into the buffer that the decoder
 /// gets.
@@ -48,8 +59,7 @@ class Assembly {
     /// Takes a chunk and rebuilds what parity can. A chunk that is held already changes nothing.
     Outcome<VideoPayloadError> add(const VideoChunkPacket& chunk);
 
-    /// Adds the gaps that are to be asked for now to a list of at most VideoRepairNack::kMaxRequests.
-    void list_missing(Instant now, bool with_end, std::vector<VideoRepairRequest>& requests);
+    void list_missing(bool with_end, MissingRanges& ranges);
 
     /// The complete frame, which leaves the assembly empty.
     AssembledVideoFrame take();
@@ -60,21 +70,28 @@ class Assembly {
         std::uint32_t end;
         Asked gap_before_asked;
     };
-    struct FecParity {
+    /// A parity chunk, and the data chunks that it covers: `size` of them from `offset` on, each as long as
+    /// the parity.
+    struct FecGroup {
         std::uint32_t offset;
-        std::uint8_t group_size;
+        std::uint8_t size;
+        ByteView parity;
+    };
+    struct WaitingParity {
         Bytes bytes;
+        FecGroup group;
+        std::size_t missing;  ///< chunks of the group; the last one can be rebuilt
     };
 
     std::vector<HeldChunk>::iterator first_from(std::uint32_t offset);
     void hold(std::uint32_t begin, std::uint32_t end);
     Outcome<VideoPayloadError> add_data(const VideoChunkPacket& chunk);
     Outcome<VideoPayloadError> add_parity(const VideoChunkPacket& chunk);
-    Outcome<VideoPayloadError> recover_missing_fec_chunks();
-    std::expected<bool, VideoPayloadError> recover_from(std::uint32_t offset, std::uint8_t group_size,
-                                                        ByteView parity);
-    void ask_for(std::uint32_t begin, std::uint32_t end, Asked& asked, Instant now,
-                 std::vector<VideoRepairRequest>& requests) const;
+    Outcome<VideoPayloadError> recover_missing_fec_chunks(std::uint32_t arrived);
+    std::expected<std::vector<std::uint32_t>, VideoPayloadError> missing_of(const FecGroup& group);
+    void rebuild(const FecGroup& group, std::uint32_t missing);
+    std::uint32_t end_of_member(const FecGroup& group, std::uint64_t begin) const;
+    void ask_for(std::uint32_t begin, std::uint32_t end, Asked& asked, MissingRanges& ranges) const;
 
     VideoChunkHeader header_;
     bool keyframe_;
@@ -83,7 +100,8 @@ class Assembly {
     std::uint32_t received_bytes_ = 0;
     std::vector<HeldChunk> chunks_;  ///< by position
     Asked end_asked_;                ///< the gap behind the last held chunk
-    std::vector<FecParity> parity_;  ///< only what may still rebuild a chunk
+    std::vector<WaitingParity> parity_;
+    std::multimap<std::uint32_t, std::size_t> awaited_;  ///< where missing chunks begin: who waits in parity_
     std::size_t parity_count_ = 0;
 };
 

@@ -89,18 +89,17 @@ std::size_t Reassembler::purge_stale(std::uint64_t sent_us) {
 }
 
 std::vector<VideoRepairRequest> Reassembler::missing_chunks(Instant now) {
-    std::vector<VideoRepairRequest> requests;
+    MissingRanges ranges{now};
     for (auto& [frame_id, asked] : overtaken_) {
-        if (requests.size() == VideoRepairNack::kMaxRequests) break;
-        if (asked && now - *asked < kAskAgainAfter) continue;
-        asked = now;
-        requests.push_back({frame_id, monitor_id_, 0, VideoChunkPacket::kMaxDataLen});
+        if (!ranges.take(asked, VideoChunkPacket::kMaxDataLen)) continue;
+        ranges.requests.push_back({frame_id, monitor_id_, 0, VideoChunkPacket::kMaxDataLen});
     }
     for (auto& [frame_id, assembly] : assemblies_) {
         bool end_is_due = frame_id < newest_frame_id_ || now - newest_heard_at_ >= kNewestQuietAfter;
-        assembly.list_missing(now, end_is_due, requests);
+        assembly.list_missing(end_is_due, ranges);
     }
-    return requests;
+    missed_chunks_ += ranges.new_chunks;
+    return std::move(ranges.requests);
 }
 
 std::vector<std::uint64_t> Reassembler::in_progress_frame_ids() const {

@@ -29,6 +29,8 @@ class Reassembler {
     /// the gaps of every frame in progress, each at most every 35 ms. What lies behind the last chunk of the
     /// newest frame is a gap once nothing has come for it for 30 ms.
     std::vector<VideoRepairRequest> missing_chunks(Instant now);
+    /// All chunks that were ever asked for, each counted once.
+    std::uint64_t missed_chunks() const { return missed_chunks_; }
 
     /// Ascending.
     std::vector<std::uint64_t> in_progress_frame_ids() const;
@@ -46,6 +48,7 @@ class Reassembler {
     std::uint8_t monitor_id_ = 0;
     bool newest_is_complete_ = false;
     Instant newest_heard_at_{};
+    std::uint64_t missed_chunks_ = 0;
     Assemblies assemblies_;
     std::map<std::uint64_t, Asked> overtaken_;  ///< nothing has come of them, but of a newer frame
 };

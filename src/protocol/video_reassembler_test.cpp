@@ -1,5 +1,7 @@
 #include "protocol/video_reassembler.h"
 
+#include <ctime>
+
 #include "base/testing/vectors.h"
 
 namespace quillomar::protocol {
@@ -125,6 +127,19 @@ TEST_F(ReassemblerTest, AsksForGapsOfEveryFrameAndNotAgainAtOnce) {
     EXPECT_EQ(missing(), (Ranges{"2:2542+1271", "2:5084+1271"}));
 }
 
+TEST_F(ReassemblerTest, CountsEachMissingChunkOnce) {
+    pack(1, true);
+    auto chunks = pack(6 * kChunk, false);
+    receive(chunks[0]);
+    receive(chunks[5]);
+    for (int i = 0; i < 10; ++i) {
+        EXPECT_FALSE(missing().empty());
+        if (i == 5) receive(chunks[2]);  // one of them comes, and leaves two gaps
+        now += 35ms;
+    }
+    EXPECT_EQ(reassembler.missed_chunks(), 4u);
+}
+
 TEST_F(ReassemblerTest, AsksForFramesThatWereLostWhole) {
     for (auto& chunk : pack(1, true)) receive(chunk);
     pack(600, false);
@@ -210,6 +225,39 @@ TEST_F(ReassemblerTest, ParityThatFitsNoGroupDoesNoHarm) {
     EXPECT_EQ(receive(chunks[1]), "");
     EXPECT_EQ(receive(chunks[3]), "");
     EXPECT_EQ(receive(chunks[4]), "frame 1");
+}
+
+TEST_F(ReassemblerTest, ParityThatWaitsForeverCostsNextToNothing) {
+    constexpr std::uint32_t kCount = 4000;
+    const Bytes data(1);
+    VideoChunkHeader header{.frame_id = 1, .coded_frame_bytes = 4 * kCount, .chunk_bytes = 1};
+    const std::clock_t start = std::clock();
+    for (header.offset = 0; header.offset < kCount; ++header.offset) {
+        header.fec_flags = 0x82;
+        receive(VideoChunkPacket{header, Frame::kFlagKeyframe, data, {}});
+    }
+    header.fec_flags = 0;
+    for (header.offset = 2 * kCount; header.offset < 3 * kCount; ++header.offset) {
+        receive(VideoChunkPacket{header, Frame::kFlagKeyframe, data, {}});
+    }
+    EXPECT_EQ(reassembler.in_progress_chunk_count(), 2 * kCount);
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 4);
+}
+
+TEST_F(ReassemblerTest, OneRepairedChunkCanLeadToAllOthers) {
+    encoded = testing::vector_bytes({{"length", 200}, {"byte i", "(7 * i + 3) mod 256"}});
+    VideoChunkHeader header{.frame_id = 1, .coded_frame_bytes = 200, .chunk_bytes = 1};
+    std::string given;
+    header.fec_flags = 0x82;
+    for (header.offset = 0; header.offset < 199; ++header.offset) {
+        const Bytes parity{static_cast<std::uint8_t>(encoded[header.offset] ^ encoded[header.offset + 1])};
+        given += receive(VideoChunkPacket{header, Frame::kFlagKeyframe, parity, {}});
+    }
+    EXPECT_EQ(given, "");
+    header.fec_flags = 0;
+    header.offset = 100;
+    EXPECT_EQ(receive(VideoChunkPacket{header, Frame::kFlagKeyframe, ByteView(encoded).subspan(100, 1), {}}),
+              "frame 1");
 }
 
 TEST_F(ReassemblerTest, GivesUpOldFramesButKeepsKeyframesLonger) {

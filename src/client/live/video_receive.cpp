@@ -133,13 +133,10 @@ Duration VideoReceive::patience() const {
 }
 
 VideoReceive::Result VideoReceive::send_video_repair_nack(Instant now) {
-    constexpr std::size_t kChunk = protocol::VideoChunkPacket::kMaxDataLen;
     if (at_.state->over_tcp_relay()) return {};
     protocol::VideoRepairNack nack{reassembler_.missing_chunks(now)};
     if (nack.requests.empty()) return {};
-    for (const protocol::VideoRepairRequest& range : nack.requests) {
-        at_.counters.counts.repair_requested_chunks += (range.length + kChunk - 1) / kChunk;
-    }
+    at_.counters.counts.repair_requested_chunks = reassembler_.missed_chunks();
     ++at_.counters.counts.repair_messages;
     auto payload = nack.encode();
     if (!payload) return fail(transport::connect_error::Video{base::debug(payload.error())});

@@ -38,7 +38,7 @@ struct GateCounts {
 struct VideoCounts {
     std::uint64_t frames_received = 0;  ///< packets of the video channel
     std::uint64_t bytes_received = 0;
-    std::uint64_t repair_requested_chunks = 0;
+    std::uint64_t repair_requested_chunks = 0;  ///< each counted once
     std::uint64_t repair_messages = 0;
     std::uint64_t frames_incomplete = 0;
     std::uint64_t frames_assembled = 0;
