@@ -4,8 +4,6 @@
 
 #include <utility>
 
-#include "base/thread.h"
-
 namespace quillomar::host {
 
 bool SessionVideo::request_keyframe(Instant now) {
@@ -34,12 +32,9 @@ void SessionVideo::commit(PreparedPipeline prepared) {
     pipeline.capture.frames.wakes(waker);
 }
 
-/// A capture may take some time to end, which the stream doesn't wait for.
 void SessionVideo::end_retired() {
     if (!retired) return;
-    auto end = [backend = source.backend, capture = std::move(retired)]() mutable { capture.reset(); };
-    retired.reset();
-    if (auto thread = base::Thread::start("capture-end", std::move(end))) thread->detach();
+    retire(source, std::exchange(retired, std::nullopt));
     fmt::print(stderr, "    [video-rebuild] retired old owned capture rig after new keyframe send\n");
 }
 

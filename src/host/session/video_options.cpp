@@ -256,7 +256,10 @@ StreamStep VideoOptions::housekeeping(Instant now) {
 StreamStep VideoOptions::take_prepared(RebuildResult result, Instant now) {
     if (!result.pipeline) return keep_running(result);
     PreparedPipeline& prepared = *result.pipeline;
-    if (!same_picture(prepared.target, goal_)) return {};  // the controller has changed its mind
+    if (!same_picture(prepared.target, goal_)) {  // the controller has changed its mind
+        retire(video_.source, std::move(prepared.capture), std::move(prepared.encoder));
+        return {};
+    }
 
     TRY_DO(send_display_size_changed(link_, ++size_changes_, prepared.target.size, result.reason,
                                      prepared.capture.has_value()));

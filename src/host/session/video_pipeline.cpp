@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/environment.h"
+#include "base/thread.h"
 #include "base/words.h"
 
 namespace quillomar::host {
@@ -116,6 +117,15 @@ std::optional<CaptureSession> commit_prepared_pipeline(VideoPipeline& live, QosC
     if (!prepared.capture) return std::nullopt;
     live.frame = std::move(prepared.first_frame);
     return std::exchange(live.capture, *std::move(prepared.capture));
+}
+
+void retire(const CaptureSource& source, std::optional<CaptureSession> capture,
+            std::unique_ptr<codec::VideoEncoder> encoder) {
+    auto end = [backend = source.backend, capture = std::move(capture),
+                encoder = std::move(encoder)]() mutable {
+        capture.reset();  // before the backend that it came from
+    };
+    if (auto thread = base::Thread::start("capture-end", std::move(end))) thread->detach();
 }
 
 std::optional<PrimaryDisplayGeometry> primary_display_geometry(PlatformBackend& backend) {

@@ -79,6 +79,11 @@ struct VideoPipeline {
 std::optional<CaptureSession> commit_prepared_pipeline(VideoPipeline& live, QosController& qos,
                                                        PreparedPipeline prepared);
 
+/// Releases what a session has no more use for, on a thread of its own: a capture may take some time to end,
+/// which the stream doesn't wait for.
+void retire(const CaptureSource& source, std::optional<CaptureSession> capture,
+            std::unique_ptr<codec::VideoEncoder> encoder = nullptr);
+
 struct PrimaryDisplayGeometry {
     codec::Size encode;   ///< in pixels, within what can be encoded
     codec::Size logical;  ///< in points

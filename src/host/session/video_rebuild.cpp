@@ -83,14 +83,19 @@ std::optional<RebuildResult> VideoRebuild::poll_ready(codec::Size running_captur
         auto& [generation, result] = *message;
         if (generation != generation_) continue;
         in_flight_ = false;
+        if (!pending_) {
+            newest = std::move(result);
+            continue;
+        }
+        const auto [target, reason] = *std::exchange(pending_, std::nullopt);
+        spawn(target, reason, running_capture);
         // A pipeline that a newer request has overtaken is of no use; an error is still worth a line in the
         // log.
-        const bool overtaken = pending_.has_value();
-        if (overtaken) {
-            const auto [target, reason] = *std::exchange(pending_, std::nullopt);
-            spawn(target, reason, running_capture);
+        if (result.pipeline) {
+            retire(source_, std::move(result.pipeline->capture), std::move(result.pipeline->encoder));
+        } else {
+            newest = std::move(result);
         }
-        if (!overtaken || !result.pipeline) newest = std::move(result);
     }
     return newest;
 }

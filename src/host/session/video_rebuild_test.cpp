@@ -14,12 +14,13 @@ using platform::capture_error::OsError;
 
 constexpr codec::Size kRunning{64, 48};
 
-/// Counts its running captures and spoils their frames.
+/// Counts its running captures, spoils their frames and can make their end last.
 class FaultyDesktop : public MockBackend {
  public:
     using Frame = std::expected<CapturedFrame, CaptureError>;
 
     std::atomic<int> running = 0;
+    std::atomic<bool> ends_slowly = false;
     std::function<Frame(Frame)> spoil = [](Frame frame) { return frame; };
 
     std::expected<std::unique_ptr<VideoStream>, CaptureError> start_video(
@@ -35,7 +36,10 @@ class FaultyDesktop : public MockBackend {
             : desktop_(desktop), stream_(std::move(stream)) {
             ++desktop_.running;
         }
-        ~Stream() override { --desktop_.running; }
+        ~Stream() override {
+            for (int ms = 0; desktop_.ends_slowly && ms < 5000; ++ms) std::this_thread::sleep_for(1ms);
+            --desktop_.running;
+        }
         Frame next_frame() override { return desktop_.spoil(stream_->next_frame()); }
         Outcome<CaptureError> set_frame_rate(std::uint32_t) override { return {}; }
         Outcome<CaptureError> set_resolution(std::uint32_t, std::uint32_t) override { return {}; }
@@ -64,13 +68,16 @@ struct Rebuild : testing::Test {
 using VideoRebuildTest = Rebuild;
 
 TEST_F(VideoRebuildTest, GivesThePipelineOfTheNewestRequest) {
+    desktop->ends_slowly = true;
     for (std::uint32_t side : {16, 32, 80, 96}) request({side, side});
     const RebuildResult result = wait_for_result();
     ASSERT_TRUE(result.pipeline) << result.pipeline.error();
     EXPECT_EQ(result.pipeline->target.size.width, 96u);
     EXPECT_EQ(result.pipeline->first_frame->height, 96u);
-    EXPECT_EQ(desktop->running, 1) << "the others' captures have ended";
     EXPECT_FALSE(rebuild.poll_ready(kRunning));
+    EXPECT_EQ(desktop->running, 2) << "nobody has waited for the first one to end";
+    desktop->ends_slowly = false;
+    while (desktop->running > 1) std::this_thread::sleep_for(1ms);
 }
 
 TEST_F(VideoRebuildTest, NeedsNoCaptureForTheSameSize) {
