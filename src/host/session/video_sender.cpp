@@ -67,7 +67,9 @@ void VideoSender::drop(SessionVideo& video, Instant now) {
 }
 
 std::expected<std::size_t, SessionEnd> VideoSender::send(SessionVideo& video,
-                                                         const codec::EncodedFrame& frame, Instant now) {
+                                                         const codec::EncodedFrame& frame, StageTimer& stages,
+                                                         Instant now) {
+    stages.enter(LoopStage::Pack, base::monotonic_now());
     if (!may_send(video, frame, now)) {
         drop(video, now);
         return 0;
@@ -88,6 +90,7 @@ std::expected<std::size_t, SessionEnd> VideoSender::send(SessionVideo& video,
     }
     if (!lossless) history_.insert(*packed);
 
+    stages.enter(LoopStage::Send, base::monotonic_now());
     const std::size_t bytes = batch.bytes();
     const std::size_t chunks = batch.size();
     switch (pacer_->submit(std::move(batch), link_.peer, true)) {

@@ -5,6 +5,7 @@
 
 #include "base/rate_limits.h"
 #include "codec/video_encoder.h"
+#include "host/session/loop_statistics.h"
 #include "host/session/session_end.h"
 #include "host/session/session_link.h"
 #include "host/session/session_video.h"
@@ -35,9 +36,10 @@ class VideoSender {
                 Instant now)
         : link_(link), pacer_(std::move(pacer)), relay_backlog_cap_(relay_backlog_cap), budget_(now) {}
 
-    /// How many bytes of it are on their way; 0 when the frame was dropped.
+    /// How many bytes of it are on their way; 0 when the frame was dropped. `stages` learns what took the
+    /// time.
     std::expected<std::size_t, SessionEnd> send(SessionVideo& video, const codec::EncodedFrame& frame,
-                                                Instant now);
+                                                StageTimer& stages, Instant now);
     StreamStep repair(const protocol::VideoRepairNack& nack, Instant now);
 
     /// The session has moved: what was sent before is of no use any more.

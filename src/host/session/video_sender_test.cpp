@@ -18,7 +18,7 @@ class VideoSenderTest : public ::testing::Test {
     bool send(bool keyframe, std::size_t bytes = 3000) {
         now += 1s;
         const std::size_t sent =
-            sender.send(video, {Bytes(bytes, 1), captured_us += 1000, keyframe}, now).value();
+            sender.send(video, {Bytes(bytes, 1), captured_us += 1000, keyframe}, stages, now).value();
         return sent > 0;
     }
     /// What the relay's writer finds, until nothing more comes.
@@ -37,6 +37,7 @@ class VideoSenderTest : public ::testing::Test {
 
     Instant now = base::monotonic_now();
     std::uint64_t captured_us = 0;
+    StageTimer stages{now};
     testing::MemorySession session;
     CaptureSource source{std::make_shared<testing::GreyDesktop>()};
     SessionVideo video = testing::session_video(source, kSize, now);
@@ -50,6 +51,13 @@ TEST_F(VideoSenderTest, AReliableRoadCarriesNoParity) {
     ASSERT_EQ(chunks.size(), 3U);
     for (const auto& chunk : chunks) EXPECT_FALSE(chunk.header.is_parity());
     EXPECT_EQ(chunks.back().header.frame_stamp, captured_us);
+}
+
+TEST_F(VideoSenderTest, TheTimeOfPackingIsKnown) {
+    stages = StageTimer(base::monotonic_now());
+    ASSERT_TRUE(send(true, 1'000'000));
+    const std::string summary = stages.summary(base::monotonic_now());
+    EXPECT_EQ(summary.find(" pack=0 "), std::string::npos) << summary;
 }
 
 TEST_F(VideoSenderTest, AfterADropOnlyAKeyframeGoesOn) {
@@ -81,7 +89,7 @@ TEST_F(VideoSenderTest, MissingChunksAreSentAgainButNotForEachRequest) {
         return packets;
     };
 
-    ASSERT_TRUE(over_udp.send(video, {Bytes(5000, 1), 1, true}, now));
+    ASSERT_TRUE(over_udp.send(video, {Bytes(5000, 1), 1, true}, stages, now));
     EXPECT_EQ(arrived(), 4 + 2) << "each two chunks have a parity chunk";
     const protocol::VideoRepairNack nack{{{.frame_id = 1, .offset = 1300, .length = 2000}}};
     ASSERT_TRUE(over_udp.repair(nack, now));

@@ -133,8 +133,7 @@ StreamStep VideoStep::encode_and_send(const CapturedFrame& frame, Instant now) {
     if (!encoded) return {};
     dynamic_ = encoded->keyframe || encoded->data.size() > kStaticFrameBytes;
 
-    statistics_.stages.enter(LoopStage::Send, base::monotonic_now());
-    TRY(const std::size_t wire_bytes, sender_.send(video_, *encoded, now));
+    TRY(const std::size_t wire_bytes, sender_.send(video_, *encoded, statistics_.stages, now));
     if (wire_bytes == 0) {
         statistics_.dropped();
         return {};
