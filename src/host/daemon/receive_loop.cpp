@@ -17,19 +17,6 @@ constexpr Duration kLongestEnd = 2s;
 
 }  // namespace
 
-bool StrangerLog::allows_line(Instant now) {
-    budget_.refill(now);
-    if (budget_.tokens() == 0) {
-        ++left_out_;
-        return false;
-    }
-    budget_.take();
-    if (const auto left_out = std::exchange(left_out_, 0)) {
-        fmt::print(stderr, "[daemon] {} more refused datagrams were not logged\n", left_out);
-    }
-    return true;
-}
-
 ReceiveLoop::ReceiveLoop(HostListener listener, ControllerRouter router, SessionStartContext session,
                          std::unique_ptr<DaemonServices> services)
     : listener_(std::move(listener)),

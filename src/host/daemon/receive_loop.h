@@ -5,18 +5,9 @@
 #include "host/daemon/controller_router.h"
 #include "host/daemon/controller_workers.h"
 #include "host/daemon/daemon_services.h"
+#include "host/session/stranger_log.h"
 
 namespace quillomar::host {
-
-/// Log lines that strangers can cause: ten in a second, and then how many were left out.
-class StrangerLog {
- public:
-    bool allows_line(Instant now);
-
- private:
-    SecondBudget budget_{10, Instant()};
-    std::uint64_t left_out_ = 0;
-};
 
 /// Receives at the daemon's socket for all its sessions, and starts and ends them.
 class ReceiveLoop {
@@ -46,7 +37,7 @@ class ReceiveLoop {
     SessionStartContext session_;
     std::unique_ptr<DaemonServices> services_;
     ControllerWorkers workers_;
-    StrangerLog stranger_log_;
+    StrangerLog stranger_log_{"daemon"};
 };
 
 }  // namespace quillomar::host

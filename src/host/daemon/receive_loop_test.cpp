@@ -23,18 +23,6 @@ const base::SocketAddress kLoopback{base::IpAddress::v4(127, 0, 0, 1), 0};
 
 std::size_t lines(const std::string& log) { return std::count(log.begin(), log.end(), '\n'); }
 
-TEST(StrangerLog, CountsWhatItLeavesOut) {
-    StrangerLog log;
-    const Instant now = base::monotonic_now();
-    int allowed = 0;
-    for (int i = 0; i < 1000; ++i) allowed += log.allows_line(now);
-    EXPECT_EQ(allowed, 10);
-    CaptureStderr();
-    EXPECT_TRUE(log.allows_line(now + 1s));
-    EXPECT_TRUE(log.allows_line(now + 1s));
-    EXPECT_EQ(GetCapturedStderr(), "[daemon] 990 more refused datagrams were not logged\n");
-}
-
 TEST(ControllerWorkers, ASlowSessionLosesFramesAndNothingWaitsForIt) {
     const auto socket = std::make_shared<base::UdpSocket>(base::UdpSocket::bind(kLoopback).value());
     std::latch over(1);

@@ -47,11 +47,9 @@ Outcome<std::string> send_pong(SessionLink& link, ByteView ping, std::string_vie
 
 std::optional<protocol::HostInfoRequestBody> answer_host_info_request(SessionLink& link, Frame& request,
                                                                       std::string_view label) {
-    if (auto opened = link.receive.decrypt_frame(request); !opened) {
-        fmt::print(stderr, "[session] ignoring undecryptable {} ControlHostInfoRequest: {}\n", label,
-                   base::debug(opened.error()));
-        return std::nullopt;
-    }
+    const std::string complaint =
+        fmt::format("[session] ignoring undecryptable {} ControlHostInfoRequest", label);
+    if (!link.open(request, complaint)) return std::nullopt;
     const auto controller = protocol::HostInfoRequestBody::decode(request.payload);
     const auto version = protocol::HostVersion::parse(kHostVersion);
     if (!version) {

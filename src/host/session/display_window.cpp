@@ -76,11 +76,9 @@ std::expected<std::optional<HintBody>, std::string> await_hint(AdmittedSession& 
         if (type != PayloadType::ControlPing && type != PayloadType::DisplayCapabilityHint) {
             return std::nullopt;
         }
-        if (auto opened = link.receive.decrypt_frame(frame); !opened) {
-            fmt::print(stderr, "    [session] ignoring undecryptable pre-stream {}: {}\n", base::debug(type),
-                       base::debug(opened.error()));
-            continue;
-        }
+        const std::string complaint =
+            fmt::format("    [session] ignoring undecryptable pre-stream {}", base::debug(type));
+        if (!link.open(frame, complaint)) continue;
         if (type == PayloadType::ControlPing) {
             TRY_DO(send_pong(link, frame.payload, kLabel));
             continue;

@@ -24,11 +24,7 @@ StreamStep InputRouting::route(SessionLink& link, protocol::Frame& frame, Instan
     trace_input("received input-channel frame payload={} packet_seq={} bytes={}",
                 debug_enum_name(frame.payload_type), frame.seq, frame.payload.size());
     if (frame.payload_type != PayloadType::InputEvent) return {};
-    if (auto opened = link.receive.decrypt_frame(frame); !opened) {
-        fmt::print(stderr, "    [stream-input] ignoring undecryptable InputEvent: {}\n",
-                   base::debug(opened.error()));
-        return {};
-    }
+    if (!link.open(frame, "    [stream-input] ignoring undecryptable InputEvent")) return {};
     auto event = InputEventPacket::decode(frame.payload);
     if (!event) {
         trace_input("parse InputEvent packet_seq={} FAIL {}", frame.seq, base::debug(event.error()));

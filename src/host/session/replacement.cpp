@@ -17,11 +17,12 @@ using transport::HostHandshake;
 
 constexpr std::size_t kMostPeers = 16;
 
-void log_dropped(const base::SocketAddress& source, std::string_view reason) {
+}  // namespace
+
+void Replacement::log_dropped(const base::SocketAddress& source, std::string_view reason, Instant now) const {
+    if (!stranger_log_.allows_line(now)) return;
     fmt::print(stderr, "    [session] replacement ClientHello from {} dropped: {}\n", source.text(), reason);
 }
-
-}  // namespace
 
 void Replacement::on_client_hello(const ReceivedFrame& received, Instant now) {
     const base::SocketAddress& source = received.source;
@@ -29,7 +30,7 @@ void Replacement::on_client_hello(const ReceivedFrame& received, Instant now) {
         if (pending_->link.peer == source && pending_->client_hello == received.frame.payload) {
             (void)pending_->link.send_host_hello(pending_->handshake);
         } else {
-            log_dropped(source, "another replacement is in progress");
+            log_dropped(source, "another replacement is in progress", now);
         }
         return;
     }
@@ -38,10 +39,12 @@ void Replacement::on_client_hello(const ReceivedFrame& received, Instant now) {
     auto answered = answer(*hello, source, now);
     const std::uint64_t connection_id = session_.link.connection_id;
     if (!answered) {
-        fmt::print(
-            stderr,
-            "    [session] ignoring unauthenticated replacement ClientHello for active cid={:#018x}: {}\n",
-            connection_id, answered.error());
+        if (stranger_log_.allows_line(now)) {
+            fmt::print(stderr,
+                       "    [session] ignoring unauthenticated replacement ClientHello for active "
+                       "cid={:#018x}: {}\n",
+                       connection_id, answered.error());
+        }
         return refuse(source);
     }
     pending_.emplace(*std::move(answered));
@@ -53,19 +56,22 @@ std::optional<protocol::ClientHelloV3> Replacement::pass_gate(const ReceivedFram
                                                               Instant now) const {
     const ClientHelloGate::Verdict verdict = context_.gate->check(received.frame, received.source, now);
     if (const auto* refused = std::get_if<ClientHelloGate::Refuse>(&verdict)) {
-        log_dropped(received.source, refused->reason);
+        log_dropped(received.source, refused->reason, now);
         return std::nullopt;
     }
     if (const auto* retry = std::get_if<ClientHelloGate::Retry>(&verdict)) {
         const PlainLink link{session_.link.listener, received.source, session_.link.connection_id};
         (void)link.send(PayloadType::HsHelloRetryCookie, 0, retry->payload);
-        fmt::print(stderr, "    [session] issued replacement retry cookie to {}\n", received.source.text());
+        if (stranger_log_.allows_line(now)) {
+            fmt::print(stderr, "    [session] issued replacement retry cookie to {}\n",
+                       received.source.text());
+        }
         return std::nullopt;
     }
     auto hello = protocol::parse_client_hello_v3(received.frame.payload);
     if (!hello) return std::nullopt;
     if (context_.gate->record_hello_nonce(hello->candidate_nonce, now)) return *std::move(hello);
-    log_dropped(received.source, "nonce already used");
+    log_dropped(received.source, "nonce already used", now);
     return std::nullopt;
 }
 
@@ -117,9 +123,11 @@ std::optional<Replacement::Moved> Replacement::on_client_auth(const ReceivedFram
                          frame.session_marker == protocol::Frame::kMarkerV2 && judgement &&
                          judgement->verdict == ClientAuthVerdict::Ok;
     if (!matches) {
-        fmt::print(stderr,
-                   "    [session] ClientAuth from {} does not match the pending replacement; ignored\n",
-                   received.source.text());
+        if (stranger_log_.allows_line(now)) {
+            fmt::print(stderr,
+                       "    [session] ClientAuth from {} does not match the pending replacement; ignored\n",
+                       received.source.text());
+        }
         return std::nullopt;
     }
     Pending pending = *std::move(pending_);

@@ -15,8 +15,11 @@ namespace quillomar::host {
 /// controller must prove the key that it was admitted with; whoever can't disturbs nothing.
 class Replacement {
  public:
-    Replacement(const AdmittedSession& session, const SessionStartContext& context)
-        : session_(session), context_(context), peers_{session.link.peer} {}
+    Replacement(AdmittedSession& session, const SessionStartContext& context)
+        : session_(session),
+          stranger_log_(session.link.stranger_log),
+          context_(context),
+          peers_{session.link.peer} {}
 
     void on_client_hello(const ReceivedFrame& received, Instant now);
 
@@ -46,8 +49,10 @@ class Replacement {
     std::expected<Moved, std::string> complete(Pending& pending, ByteView client_auth) const;
     Outcome<std::string> check_still_trusted(std::string_view refusal) const;
     void refuse(const base::SocketAddress& source) const;
+    void log_dropped(const base::SocketAddress& source, std::string_view reason, Instant now) const;
 
     const AdmittedSession& session_;
+    StrangerLog& stranger_log_;
     const SessionStartContext& context_;
     std::optional<Pending> pending_;
     std::deque<base::SocketAddress> peers_;  ///< that this session had: they get no answer in the clear

@@ -11,6 +11,14 @@ Outcome<transport::SessionError> SessionLink::seal(protocol::Frame& frame) {
     return send.encrypt_frame(frame);
 }
 
+bool SessionLink::open(protocol::Frame& frame, std::string_view complaint) {
+    const auto opened = receive.decrypt_frame(frame);
+    if (!opened && stranger_log.allows_line(base::monotonic_now())) {
+        fmt::print(stderr, "{}: {}\n", complaint, base::debug(opened.error()));
+    }
+    return opened.has_value();
+}
+
 Outcome<std::string> SessionLink::send_frame(protocol::Frame& frame, std::string_view what) {
     if (auto sealed = seal(frame); !sealed) {
         return fail(fmt::format("encrypt {}: {}", what, base::debug(sealed.error())));

@@ -7,6 +7,7 @@
 #include "base/result.h"
 #include "base/socket_address.h"
 #include "host/session/host_listener.h"
+#include "host/session/stranger_log.h"
 #include "protocol/frame.h"
 #include "transport/session_encryption.h"
 
@@ -19,9 +20,14 @@ struct SessionLink {
     transport::Session receive;
     base::SocketAddress peer;
     std::uint64_t connection_id;
+    StrangerLog stranger_log{"session"};
 
     /// Numbers and encrypts a frame whose kind, channel, time and payload the caller has set.
     Outcome<transport::SessionError> seal(protocol::Frame& frame);
+
+    /// Decrypts a frame. One that doesn't open may come from anyone, or be the second copy of one that did:
+    /// it is logged, as `complaint: ...`, at a limited rate.
+    bool open(protocol::Frame& frame, std::string_view complaint);
 
     /// Seals a frame and sends it to the controller. `what` names the message in the error, which is a text:
     /// `encrypt what: ...` or `send what: ...`.

@@ -148,13 +148,13 @@ StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
         case PayloadType::ControlPing: return on_ping(frame, now);
         case PayloadType::VideoRepair: return on_video_repair(frame, now);
         case PayloadType::ControlVideoOptions:
-            if (!open(frame, "[video-options] ignoring undecryptable payload")) return {};
+            if (!link_.open(frame, "    [video-options] ignoring undecryptable payload")) return {};
             return options_.on_video_options(frame.payload, now);
         case PayloadType::DisplayCapabilityHint:
-            if (!open(frame, "[resize] ignoring undecryptable display hint")) return {};
+            if (!link_.open(frame, "    [resize] ignoring undecryptable display hint")) return {};
             return options_.on_display_hint(frame.payload, now);
         case PayloadType::ControlSetDisplayResolution:
-            if (!open(frame, "[native-resolution] ignoring undecryptable payload")) return {};
+            if (!link_.open(frame, "    [native-resolution] ignoring undecryptable payload")) return {};
             options_.on_set_display_resolution(frame.payload);
             return {};
         case PayloadType::ControlHostInfoRequest:
@@ -167,21 +167,14 @@ StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
     return {};
 }
 
-/// A frame that doesn't open may come from anyone, or be the second copy of one that did.
-bool StreamLoop::open(Frame& frame, std::string_view complaint) {
-    const auto opened = link_.receive.decrypt_frame(frame);
-    if (!opened) fmt::print(stderr, "    {}: {}\n", complaint, base::debug(opened.error()));
-    return opened.has_value();
-}
-
 StreamStep StreamLoop::on_close(Frame& frame) {
-    if (!open(frame, "[session] ignoring undecryptable ControlClose")) return {};
+    if (!link_.open(frame, "    [session] ignoring undecryptable ControlClose")) return {};
     const auto code = protocol::ControlCloseBody::decode(frame.payload).code.value_or(0xFFFF);
     return fail(SessionEnd::because(fmt::format("controller sent ControlClose code={}", code)));
 }
 
 StreamStep StreamLoop::on_ping(Frame& frame, Instant now) {
-    if (!open(frame, "[session] ignoring undecryptable ControlPing")) return {};
+    if (!link_.open(frame, "    [session] ignoring undecryptable ControlPing")) return {};
     pongs_.ping(std::move(frame.payload), now);
     return send_pongs(now);
 }
@@ -192,7 +185,7 @@ StreamStep StreamLoop::send_pongs(Instant now) {
 }
 
 void StreamLoop::on_test_delay(Frame& frame, Instant now) {
-    if (!open(frame, "[qos] ignoring undecryptable TestDelay")) return;
+    if (!link_.open(frame, "    [qos] ignoring undecryptable TestDelay")) return;
     const auto reply = protocol::TestDelayBody::decode(frame.payload);
     if (reply) {
         video_.qos.on_probe_reply(*reply, now);
@@ -203,7 +196,7 @@ void StreamLoop::on_test_delay(Frame& frame, Instant now) {
 
 StreamStep StreamLoop::on_video_repair(Frame& frame, Instant now) {
     if (link_.listener.reliable_ordered()) return {};
-    if (!open(frame, "[video-repair] ignoring undecryptable NACK")) return {};
+    if (!link_.open(frame, "    [video-repair] ignoring undecryptable NACK")) return {};
     const auto nack = protocol::VideoRepairNack::decode(frame.payload);
     if (nack) return sender_.repair(*nack, now);
     fmt::print(stderr, "    [video-repair] ignoring bad NACK: {}\n", base::debug(nack.error()));

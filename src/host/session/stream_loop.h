@@ -31,7 +31,6 @@ class StreamLoop {
     // What the controller sends.
     StreamStep receive_all();
     StreamStep dispatch(ReceivedFrame& received, Instant now);
-    bool open(protocol::Frame& frame, std::string_view complaint);
     StreamStep on_close(protocol::Frame& frame);
     StreamStep on_ping(protocol::Frame& frame, Instant now);
     StreamStep send_pongs(Instant now);
