@@ -16,6 +16,7 @@ constexpr Duration kTick = 25ms;
 constexpr Duration kWhatIsThere = 1ns;
 constexpr Duration kSuspendedAfter = 2s;
 constexpr Duration kKeepaliveEvery = 10s;
+constexpr Duration kFirstKeepaliveAfter = 1s;  // its echo tells how far away the host is
 constexpr Duration kStallEvery = 1s;
 constexpr Duration kAssumedRoundTrip = 100ms;
 constexpr std::size_t kRetransmitAtOnce = 8;
@@ -134,7 +135,9 @@ void SessionIoOwner::wait_for_more(Instant now) {
 }
 
 void SessionIoOwner::on_silence(Instant now) {
-    if (now - control_.last_keepalive_at() >= kKeepaliveEvery &&
+    const Duration keepalive_after =
+        counters_.counts.keepalives_sent == 0 ? kFirstKeepaliveAfter : kKeepaliveEvery;
+    if (now - control_.last_keepalive_at() >= keepalive_after &&
         !control_.send_uplink_keepalive("periodic", now)) {
         return;
     }
