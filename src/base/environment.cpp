@@ -22,7 +22,7 @@ std::optional<std::string> trimmed_environment(const char* variable) {
 
 std::optional<std::filesystem::path> state_folder() {
     auto home = environment("HOME");
-    if (!home) return std::nullopt;
+    if (!home || home->empty()) return std::nullopt;
     return std::filesystem::path(*home) / ".quillomar";
 }
 

@@ -15,7 +15,8 @@ std::optional<std::string> environment(const char* variable);
 /// The value without the white space around it; a blank one counts as unset.
 std::optional<std::string> trimmed_environment(const char* variable);
 
-/// The folder in which the programs keep their state, `.quillomar` in HOME; nothing when HOME is unset.
+/// The folder in which the programs keep their state, `.quillomar` in HOME; nothing when HOME is unset or
+/// empty.
 std::optional<std::filesystem::path> state_folder();
 
 /// The path that `variable` gives, else the file `name` in the state folder.

@@ -29,6 +29,8 @@ TEST(Environment, AVariableOverridesThePlaceOfAStateFile) {
     ::setenv(kVariable, "/elsewhere", 1);
     EXPECT_EQ(state_file(kVariable, "host.json"), "/elsewhere");
     ::unsetenv(kVariable);
+    ::setenv("HOME", "", 1);
+    EXPECT_EQ(state_file(kVariable, "host.json"), std::nullopt) << "not the folder we happen to be in";
     ::unsetenv("HOME");
     EXPECT_EQ(state_file(kVariable, "host.json"), std::nullopt);
     ::setenv("HOME", home.c_str(), 1);

@@ -24,7 +24,8 @@
 /// An optional field may be missing or null; every other one is required. An enumeration has its texts in a
 /// function beside it:
 ///
-///     constexpr auto json_texts(Mode) { return std::to_array<JsonText<Mode>>({{"one_time", Mode::OneTime}});
+///     constexpr auto json_texts(Mode) {
+///         return std::to_array<JsonText<Mode>>({{"one_time", Mode::OneTime}});
 ///     }
 #define JSON_RECORD(name, ...)                                         \
     static constexpr std::string_view json_name = #name;               \

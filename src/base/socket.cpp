@@ -42,8 +42,4 @@ Outcome<IoError> Socket::set_receive_buffer(std::size_t bytes) {
     return set_option(SOL_SOCKET, SO_RCVBUF, static_cast<int>(bytes));
 }
 
-Outcome<IoError> Socket::set_send_buffer(std::size_t bytes) {
-    return set_option(SOL_SOCKET, SO_SNDBUF, static_cast<int>(bytes));
-}
-
 }  // namespace quillomar::base

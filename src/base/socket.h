@@ -45,9 +45,8 @@ class Socket {
     Outcome<IoError> set_read_timeout(std::optional<Duration> timeout);
     std::optional<Duration> read_timeout() const { return read_timeout_.get(); }
 
-    /// Asks the system for buffers of this size; it may grant less.
+    /// Asks the system for a buffer of this size; it may grant less.
     Outcome<IoError> set_receive_buffer(std::size_t bytes);
-    Outcome<IoError> set_send_buffer(std::size_t bytes);
 
  protected:
     explicit Socket(FileDescriptor fd) : fd_(std::move(fd)) {}
