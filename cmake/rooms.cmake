@@ -30,12 +30,11 @@ function(room name)
   if(tests)
     add_executable(${target}_test ${tests})
     target_link_libraries(${target}_test PRIVATE ${target} GTest::gtest GTest::gmock GTest::gtest_main)
-    target_compile_definitions(${target}_test PRIVATE TEST_DATA_DIR="${PROJECT_SOURCE_DIR}/tests/data")
     if(QUILLOMAR_SANITIZE)
       target_compile_options(${target}_test PRIVATE -O0)  # half the time to build; only the library is worth more
     endif()
     gtest_discover_tests(${target}_test TEST_PREFIX ${target}/ DISCOVERY_MODE PRE_TEST
-                         PROPERTIES TIMEOUT 120)
+                         WORKING_DIRECTORY ${PROJECT_SOURCE_DIR} PROPERTIES TIMEOUT 120)
   endif()
   if(benches AND NOT QUILLOMAR_SANITIZE)
     add_executable(${target}_bench ${benches})

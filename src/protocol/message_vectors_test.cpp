@@ -2,15 +2,15 @@
 #include <map>
 
 #include "base/testing/vectors.h"
-#include "protocol/control_close.h"
-#include "protocol/cursor.h"
-#include "protocol/display_negotiation.h"
-#include "protocol/display_resolution.h"
-#include "protocol/host_info.h"
-#include "protocol/input_ack.h"
-#include "protocol/input_events.h"
-#include "protocol/test_delay.h"
-#include "protocol/video_options.h"
+#include "protocol/control/control_close.h"
+#include "protocol/control/display_negotiation.h"
+#include "protocol/control/display_resolution.h"
+#include "protocol/control/host_info.h"
+#include "protocol/control/test_delay.h"
+#include "protocol/control/video_options.h"
+#include "protocol/input/input_ack.h"
+#include "protocol/input/input_events.h"
+#include "protocol/video/cursor.h"
 
 namespace quillomar::protocol {
 namespace {

@@ -7,8 +7,8 @@
 
 #include "base/debug_form.h"
 #include "base/io_error.h"
+#include "transport/channel_cipher.h"
 #include "transport/connection_signer.h"
-#include "transport/session_encryption.h"
 
 namespace quillomar::transport {
 

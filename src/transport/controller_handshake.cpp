@@ -176,10 +176,11 @@ class Attempt {
         const auto x25519_secret = suite_.x25519_dh(x25519_.secret, host.x25519_public);
         if (!x25519_secret)
             return fail(connect_error::Crypto{"x25519_dh: " + base::debug(x25519_secret.error())});
-        auto to_host = Session::derive(transcript, *x25519_secret, mlkem_secret, Direction::ControllerToHost);
+        auto to_host =
+            ChannelCipher::derive(transcript, *x25519_secret, mlkem_secret, Direction::ControllerToHost);
         if (!to_host) return fail(connect_error::Session{to_host.error()});
         auto to_controller =
-            Session::derive(transcript, *x25519_secret, mlkem_secret, Direction::HostToController);
+            ChannelCipher::derive(transcript, *x25519_secret, mlkem_secret, Direction::HostToController);
         if (!to_controller) return fail(connect_error::Session{to_controller.error()});
         return ControllerSessions{*std::move(to_host), *std::move(to_controller)};
     }

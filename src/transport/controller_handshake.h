@@ -7,12 +7,12 @@
 #include <string>
 
 #include "base/udp_socket.h"
-#include "protocol/auth_password.h"
-#include "protocol/handshake_records.h"
+#include "protocol/handshake/auth_password.h"
+#include "protocol/handshake/handshake_records.h"
+#include "transport/channel_cipher.h"
 #include "transport/connect_error.h"
 #include "transport/connection_signer.h"
 #include "transport/frame_transport.h"
-#include "transport/session_encryption.h"
 
 namespace quillomar::transport {
 
@@ -24,8 +24,8 @@ struct ControllerHandshakeRequest {
 };
 
 struct ControllerSessions {
-    Session to_host;
-    Session to_controller;
+    ChannelCipher to_host;
+    ChannelCipher to_controller;
 };
 
 /// Proves the host's identity to the controller and the controller's to the host, and agrees on the session's

@@ -3,7 +3,7 @@
 #include "base/testing/loopback.h"
 #include "base/testing/vectors.h"
 #include "crypto/mlkem768.h"
-#include "protocol/handshake_chunks.h"
+#include "protocol/handshake/handshake_chunks.h"
 #include "transport/testing/loopback_host.h"
 
 namespace quillomar::transport {
@@ -27,7 +27,7 @@ ControllerHandshakeRequest with_password(const LoopbackHost& host, std::string_v
 }
 
 /// True when a frame that one side seals opens on the other.
-bool passes(Session& sender, Session& receiver) {
+bool passes(ChannelCipher& sender, ChannelCipher& receiver) {
     Frame frame;
     frame.seq = sender.next_send_seq(protocol::Channel::Control);
     frame.payload = {1, 2, 3};
@@ -114,10 +114,10 @@ TEST(ControllerHandshake, SpeaksAsInTheVectors) {
     const testing::Json& last = vectors.at("Transcript hash after Finished");
     crypto::Hash transcript;
     std::ranges::copy(testing::vector_bytes(last.at("bytes")), transcript.begin());
-    Session to_host =
-        Session::derive(transcript, secret_of(last.at("fields").at("x25519_shared_secret")),
-                        secret_of(vectors.at("ML-KEM-768 ciphertext").at("fields").at("shared_secret")),
-                        Direction::ControllerToHost)
+    ChannelCipher to_host =
+        ChannelCipher::derive(transcript, secret_of(last.at("fields").at("x25519_shared_secret")),
+                              secret_of(vectors.at("ML-KEM-768 ciphertext").at("fields").at("shared_secret")),
+                              Direction::ControllerToHost)
             .value();
     EXPECT_TRUE(passes(sessions->to_host, to_host));
 }

@@ -1,7 +1,7 @@
 #include "transport/handshake.h"
 
 #include "base/result.h"
-#include "protocol/enveloped_handshake.h"
+#include "protocol/handshake/enveloped_handshake.h"
 
 namespace quillomar::transport {
 

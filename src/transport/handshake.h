@@ -11,7 +11,7 @@
 #include "base/bytes.h"
 #include "base/debug_form.h"
 #include "crypto/suite.h"
-#include "protocol/handshake_records.h"
+#include "protocol/handshake/handshake_records.h"
 
 namespace quillomar::transport {
 

@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "protocol/handshake_chunks.h"
+#include "protocol/handshake/handshake_chunks.h"
 
 namespace quillomar::transport {
 

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "protocol/handshake_chunks.h"
+#include "protocol/handshake/handshake_chunks.h"
 
 namespace quillomar::transport {
 namespace {

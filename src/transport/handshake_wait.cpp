@@ -6,7 +6,7 @@
 
 #include "base/clock.h"
 #include "base/result.h"
-#include "protocol/handshake_chunks.h"
+#include "protocol/handshake/handshake_chunks.h"
 
 namespace quillomar::transport {
 

@@ -4,7 +4,7 @@
 #include <expected>
 #include <vector>
 
-#include "protocol/handshake_records.h"
+#include "protocol/handshake/handshake_records.h"
 #include "transport/connect_error.h"
 #include "transport/frame_transport.h"
 

@@ -4,7 +4,7 @@
 
 #include <deque>
 
-#include "protocol/handshake_chunks.h"
+#include "protocol/handshake/handshake_chunks.h"
 #include "transport/handshake_frames.h"
 
 namespace quillomar::transport {

@@ -89,9 +89,9 @@ std::expected<HostHandshake::Sessions, std::string> HostHandshake::derive_sessio
     const auto shared = suite_->x25519_dh(x25519_.secret, controller_x25519_);
     if (!shared) return fail("dh: " + base::debug(shared.error()));
     const crypto::Hash transcript = fsm_.transcript_hash();
-    auto send = Session::derive(transcript, *shared, mlkem_shared_, Direction::HostToController);
+    auto send = ChannelCipher::derive(transcript, *shared, mlkem_shared_, Direction::HostToController);
     if (!send) return fail("send derive: " + base::debug(send.error()));
-    auto receive = Session::derive(transcript, *shared, mlkem_shared_, Direction::ControllerToHost);
+    auto receive = ChannelCipher::derive(transcript, *shared, mlkem_shared_, Direction::ControllerToHost);
     if (!receive) return fail("recv derive: " + base::debug(receive.error()));
     x25519_.secret = {};
     mlkem_.secret = {};

@@ -6,9 +6,9 @@
 #include <span>
 #include <string>
 
+#include "transport/channel_cipher.h"
 #include "transport/handshake.h"
 #include "transport/identity.h"
-#include "transport/session_encryption.h"
 
 namespace quillomar::transport {
 
@@ -29,8 +29,8 @@ class HostHandshake {
         std::optional<crypto::Ed25519PublicKey> controller_key;  ///< who the controller is; only for Ok
     };
     struct Sessions {
-        Session send;
-        Session receive;
+        ChannelCipher send;
+        ChannelCipher receive;
     };
 
     /// Draws this handshake's own keys and signs the HostHello with the host's identity.

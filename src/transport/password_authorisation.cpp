@@ -18,7 +18,7 @@ namespace {
 constexpr std::size_t kMaxPlaintextFrames = 255;
 constexpr Duration kWholeExchange = 30s;  ///< holds even when forged answers keep coming
 
-std::expected<Frame, ConnectError> sealed_submission(std::uint64_t connection_id, Session& to_host,
+std::expected<Frame, ConnectError> sealed_submission(std::uint64_t connection_id, ChannelCipher& to_host,
                                                      const protocol::AuthPasswordSubmit& password) {
     const auto submission = protocol::encode_auth_password_submit(password);
     if (!submission) return fail(Protocol{submission.error()});
@@ -56,7 +56,8 @@ Outcome<ConnectError> judge_result(ByteView payload) {
 
 }  // namespace
 
-Outcome<ConnectError> authorize_with_password(HandshakeLink& link, Session& to_host, Session& to_controller,
+Outcome<ConnectError> authorize_with_password(HandshakeLink& link, ChannelCipher& to_host,
+                                              ChannelCipher& to_controller,
                                               const protocol::AuthPasswordSubmit& password) {
     TRY(const Frame submission, sealed_submission(link.connection_id, to_host, password));
     TRY_DO(link.transport.send_frame(submission));

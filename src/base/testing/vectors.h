@@ -14,7 +14,7 @@ namespace quillomar::testing {
 using Json = nlohmann::json;
 
 inline Json load_vectors(const std::string& file) {
-    std::ifstream stream(std::string(TEST_DATA_DIR) + "/" + file);
+    std::ifstream stream("tests/data/" + std::string(file));
     EXPECT_TRUE(stream.good()) << file;
     return Json::parse(stream);
 }

@@ -7,7 +7,7 @@
 #include "base/clock.h"
 #include "base/socket_address.h"
 #include "crypto/suite.h"
-#include "protocol/auth_password.h"
+#include "protocol/handshake/auth_password.h"
 
 namespace quillomar::client {
 

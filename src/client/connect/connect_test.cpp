@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "base/testing/loopback.h"
-#include "protocol/control_close.h"
+#include "protocol/control/control_close.h"
 #include "transport/connection_diagnostics.h"
 #include "transport/testing/loopback_host.h"
 

@@ -7,7 +7,7 @@
 
 #include "base/io_error.h"
 #include "client/live/host_version_check.h"
-#include "protocol/host_version.h"
+#include "protocol/control/host_version.h"
 
 /// The oldest host version that this client accepts. It comes with the update manifest, is kept in a file,
 /// and only ever rises.

@@ -5,8 +5,8 @@
 #include <string>
 
 #include "base/socket_address.h"
-#include "protocol/pop_directory.h"
-#include "protocol/rendezvous_reply.h"
+#include "protocol/relay/pop_directory.h"
+#include "protocol/relay/rendezvous_reply.h"
 #include "transport/connect_error.h"
 
 /// The small decisions between a relay's offer and the first frame to the host.

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "protocol/control_close.h"
+#include "protocol/control/control_close.h"
 #include "transport/connection_diagnostics.h"
 
 namespace quillomar::client {

@@ -1,8 +1,8 @@
 #include "client/live/command_sender.h"
 
 #include "base/clock.h"
-#include "client/live/codec_choice.h"
-#include "protocol/file_messages.h"
+#include "client/video/codec_choice.h"
+#include "protocol/files/file_messages.h"
 
 namespace quillomar::client {
 namespace {

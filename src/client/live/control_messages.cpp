@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "protocol/input_ack.h"
-#include "protocol/test_delay.h"
+#include "protocol/control/test_delay.h"
+#include "protocol/input/input_ack.h"
 #include "transport/connection_diagnostics.h"
 
 namespace quillomar::client {

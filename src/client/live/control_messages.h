@@ -3,10 +3,10 @@
 #include <memory>
 #include <optional>
 
-#include "client/live/cursor_shapes.h"
-#include "client/live/outbound_arbiter.h"
+#include "client/link/outbound_arbiter.h"
 #include "client/live/session_state.h"
-#include "client/live/video_statistics.h"
+#include "client/video/cursor_shapes.h"
+#include "client/video/video_statistics.h"
 
 namespace quillomar::client {
 

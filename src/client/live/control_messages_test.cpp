@@ -1,7 +1,7 @@
 #include "client/live/control_messages.h"
 
 #include "client/testing/live_host.h"
-#include "protocol/test_delay.h"
+#include "protocol/control/test_delay.h"
 
 namespace quillomar::client {
 namespace {

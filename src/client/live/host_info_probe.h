@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <optional>
 
+#include "client/link/outbound_arbiter.h"
 #include "client/live/inbound_state.h"
-#include "client/live/outbound_arbiter.h"
 
 namespace quillomar::client {
 

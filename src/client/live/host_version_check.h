@@ -6,7 +6,7 @@
 
 #include "client/live/host_info_probe.h"
 #include "client/live/session_state.h"
-#include "protocol/host_version.h"
+#include "protocol/control/host_version.h"
 
 /// Whether a host is new enough to be trusted with input and pictures.
 namespace quillomar::client {

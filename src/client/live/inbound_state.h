@@ -6,11 +6,11 @@
 #include <variant>
 
 #include "base/clock.h"
-#include "client/live/video_statistics.h"
-#include "protocol/control_close.h"
-#include "protocol/display_negotiation.h"
-#include "protocol/display_resolution.h"
-#include "protocol/host_info.h"
+#include "client/video/video_statistics.h"
+#include "protocol/control/control_close.h"
+#include "protocol/control/display_negotiation.h"
+#include "protocol/control/display_resolution.h"
+#include "protocol/control/host_info.h"
 
 namespace quillomar::client {
 

@@ -1,7 +1,7 @@
 #include "client/live/session.h"
 
-#include "client/live/decode_worker.h"
 #include "client/live/session_io.h"
+#include "client/video/decode_worker.h"
 
 namespace quillomar::client {
 

@@ -9,9 +9,9 @@
 #include <string>
 
 #include "base/thread.h"
+#include "client/link/outbound_arbiter.h"
 #include "client/live/command_sender.h"
 #include "client/live/host_version_check.h"
-#include "client/live/outbound_arbiter.h"
 #include "client/live/session_state.h"
 #include "transport/controller_handshake.h"
 

@@ -6,7 +6,7 @@
 #include "base/thread.h"
 #include "client/live/control_messages.h"
 #include "client/live/payload_handler.h"
-#include "client/live/video_receive.h"
+#include "client/video/video_receive.h"
 
 namespace quillomar::client {
 
@@ -17,7 +17,7 @@ class SessionIoOwner {
  public:
     struct Setup {
         std::unique_ptr<transport::FrameTransport> transport;
-        transport::Session to_controller;
+        transport::ChannelCipher to_controller;
         OutboundArbiter outbound;
         std::shared_ptr<SessionState> state;
         std::shared_ptr<DecodeJobs> jobs;

@@ -7,12 +7,12 @@
 
 #include "base/guarded.h"
 #include "base/poll.h"
-#include "client/live/connection_path.h"
-#include "client/live/decode_job.h"
+#include "client/link/connection_path.h"
 #include "client/live/inbound_state.h"
 #include "client/live/input_window.h"
-#include "protocol/codec_capabilities.h"
-#include "protocol/video_options.h"
+#include "client/video/decode_job.h"
+#include "protocol/control/codec_capabilities.h"
+#include "protocol/control/video_options.h"
 
 namespace quillomar::client {
 

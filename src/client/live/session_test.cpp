@@ -6,7 +6,7 @@
 
 #include "client/testing/live_host.h"
 #include "codec/video_encoder.h"
-#include "protocol/input_ack.h"
+#include "protocol/input/input_ack.h"
 
 namespace quillomar::client {
 namespace {

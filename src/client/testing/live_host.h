@@ -7,8 +7,8 @@
 
 #include "base/testing/loopback.h"
 #include "client/live/session.h"
-#include "protocol/test_delay.h"
-#include "protocol/video_repair_history.h"
+#include "protocol/control/test_delay.h"
+#include "protocol/video/video_repair_history.h"
 #include "transport/testing/keys.h"
 
 namespace quillomar::testing {
@@ -95,8 +95,8 @@ class LiveHost {
  private:
     base::UdpSocket socket_ = loopback_socket();
     base::SocketAddress client_;
-    transport::Session to_client_ = session(transport::Direction::HostToController);
-    transport::Session from_client_ = session(transport::Direction::ControllerToHost);
+    transport::ChannelCipher to_client_ = session(transport::Direction::HostToController);
+    transport::ChannelCipher from_client_ = session(transport::Direction::ControllerToHost);
 };
 
 }  // namespace quillomar::testing

@@ -4,7 +4,7 @@
 #include <array>
 #include <utility>
 
-#include "protocol/source_cookie.h"
+#include "protocol/handshake/source_cookie.h"
 
 namespace quillomar::host {
 namespace {

@@ -11,7 +11,7 @@
 #include "base/socket_address.h"
 #include "crypto/suite.h"
 #include "protocol/frame.h"
-#include "protocol/handshake_records.h"
+#include "protocol/handshake/handshake_records.h"
 
 namespace quillomar::host {
 

@@ -11,7 +11,7 @@
 #include "base/result.h"
 #include "crypto/suite.h"
 #include "host/admission/host_identity.h"
-#include "host/relay_link/backend_error.h"
+#include "host/service/backend_error.h"
 
 /// Whether this host belongs to the account. Unless its enrollment is only observed, a host that can't show
 /// it admits no controller, whatever the controller shows.

@@ -5,9 +5,9 @@
 #include "base/clock.h"
 #include "host/admission/enrollment.h"
 #include "host/admission/host_identity.h"
+#include "host/admission/host_trust.h"
 #include "host/admission/testing/account.h"
 #include "host/admission/trust_floors.h"
-#include "host/session/host_trust.h"
 
 namespace quillomar::host {
 namespace {

@@ -16,7 +16,7 @@
 #include "host/admission/trusted_controllers.h"
 #include "host/session/worker_event.h"
 #include "protocol/frame.h"
-#include "protocol/handshake_records.h"
+#include "protocol/handshake/handshake_records.h"
 
 namespace quillomar::host {
 

@@ -17,7 +17,7 @@ void ControllerWorkers::spawn(std::shared_ptr<base::UdpSocket> socket, ReceivedF
     auto inbox = std::make_shared<RouterInbox>(kMostQueued);
     (void)inbox->try_send(std::move(client_hello));
     fmt::print(stderr, "[daemon] routed video worker spawning for {}\n", source.text());
-    HostListener listener(std::move(socket), inbox);
+    HostSocket listener(std::move(socket), inbox);
     workers_.insert_or_assign(
         source, Running{inbox, ControllerWorker::spawn(std::move(listener), std::move(context))});
 }

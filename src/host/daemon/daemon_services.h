@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/clock.h"
-#include "host/session/host_listener.h"
+#include "host/link/host_socket.h"
 
 namespace quillomar::host {
 

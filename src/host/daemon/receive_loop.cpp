@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "host/session/plain_link.h"
-#include "protocol/control_close.h"
+#include "protocol/control/control_close.h"
 
 namespace quillomar::host {
 namespace {
@@ -17,7 +17,7 @@ constexpr Duration kLongestEnd = 2s;
 
 }  // namespace
 
-ReceiveLoop::ReceiveLoop(HostListener listener, ControllerRouter router, SessionStartContext session,
+ReceiveLoop::ReceiveLoop(HostSocket listener, ControllerRouter router, SessionStartContext session,
                          std::unique_ptr<DaemonServices> services)
     : listener_(std::move(listener)),
       router_(std::move(router)),

@@ -5,7 +5,7 @@
 #include "host/daemon/controller_router.h"
 #include "host/daemon/controller_workers.h"
 #include "host/daemon/daemon_services.h"
-#include "host/session/stranger_log.h"
+#include "host/link/stranger_log.h"
 
 namespace quillomar::host {
 
@@ -13,7 +13,7 @@ namespace quillomar::host {
 class ReceiveLoop {
  public:
     /// Every session is started with `session`; the loop adds what is its own.
-    ReceiveLoop(HostListener listener, ControllerRouter router, SessionStartContext session,
+    ReceiveLoop(HostSocket listener, ControllerRouter router, SessionStartContext session,
                 std::unique_ptr<DaemonServices> services = nullptr);
 
     /// Waits for a frame, as long as the listener's read time-out says, and deals with it and with all else
@@ -32,7 +32,7 @@ class ReceiveLoop {
     void act(const intake::Refuse& refuse, ReceivedFrame& received, Instant now);
     void act(const intake::Spawn& spawn, ReceivedFrame& received, Instant now);
 
-    HostListener listener_;
+    HostSocket listener_;
     ControllerRouter router_;
     SessionStartContext session_;
     std::unique_ptr<DaemonServices> services_;

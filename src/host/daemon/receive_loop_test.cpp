@@ -68,7 +68,7 @@ class ReceiveLoopTest : public ::testing::Test {
     }
 
     void SetUp() override {
-        HostListener listener = HostListener::bind(kLoopback).value();
+        HostSocket listener = HostSocket::bind(kLoopback).value();
         ASSERT_TRUE(listener.set_read_timeout(20ms));
         daemon = listener.local_addr();
 

@@ -63,8 +63,8 @@ class EndSignals {
     sigset_t held_;
 };
 
-std::expected<HostListener, std::string> listen(const base::SocketAddress& address) {
-    auto listener = HostListener::bind(address);
+std::expected<HostSocket, std::string> listen(const base::SocketAddress& address) {
+    auto listener = HostSocket::bind(address);
     if (!listener) return fail("bind: " + base::debug(listener.error()));
     if (const auto set = listener->set_read_timeout(kReadTimeout); !set) {
         return fail("set_read_timeout: " + base::debug(set.error()));
@@ -84,7 +84,7 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
     if (!connection_id) return fail(std::string("cannot derive connection_id from device_id"));
     trust_sync_preflight();
 
-    TRY(HostListener listener, listen(*address));
+    TRY(HostSocket listener, listen(*address));
     fmt::print(stderr,
                "== quillomar-host daemon (H3 Phase A) host_id={} cid={:#018x} pops={} listening={} ==\n",
                host.device_id, *connection_id, 0, listener.local_addr().text());

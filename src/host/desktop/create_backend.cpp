@@ -1,6 +1,6 @@
 #include "host/desktop/create_backend.h"
 
-#include "host/desktop/macos_backend.h"
+#include "host/desktop/desktop_backend.h"
 #include "host/desktop/mock_backend.h"
 
 namespace quillomar::host {
@@ -19,7 +19,7 @@ std::expected<std::shared_ptr<PlatformBackend>, std::string> create_backend(Back
     switch (kind) {
         case BackendKind::Mock: return std::make_shared<MockBackend>();
         case BackendKind::RealMacos:
-        case BackendKind::RealLinux: return std::make_shared<MacOsBackend>(platform::own_desktop());
+        case BackendKind::RealLinux: return std::make_shared<DesktopBackend>(platform::own_desktop());
         case BackendKind::RealWindows: break;
     }
     return fail(std::string("real Windows backend is only available on Windows hosts"));

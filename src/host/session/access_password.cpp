@@ -11,8 +11,8 @@
 #include "host/admission/one_time_codes.h"
 #include "host/admission/password_hash.h"
 #include "host/admission/state_files.h"
-#include "host/session/host_listener.h"
-#include "protocol/auth_password.h"
+#include "host/link/host_socket.h"
+#include "protocol/handshake/auth_password.h"
 
 namespace quillomar::host {
 namespace {

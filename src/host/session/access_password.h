@@ -7,16 +7,16 @@
 #include "base/socket_address.h"
 #include "host/admission/auth_throttle.h"
 #include "host/admission/host_auth.h"
-#include "host/session/host_listener.h"
-#include "transport/session_encryption.h"
+#include "host/link/host_socket.h"
+#include "transport/channel_cipher.h"
 
 namespace quillomar::host {
 
 /// The connection on which a controller without a trusted key shows its password, right after the handshake.
 struct PasswordExchange {
-    HostListener& listener;
-    transport::Session& receive;
-    transport::Session& send;
+    HostSocket& listener;
+    transport::ChannelCipher& receive;
+    transport::ChannelCipher& send;
     base::SocketAddress peer;
     std::uint64_t connection_id;
     std::uint32_t session_marker;  ///< of the ClientHello frame

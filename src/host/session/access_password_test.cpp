@@ -5,7 +5,7 @@
 #include "host/admission/one_time_codes.h"
 #include "host/admission/password_hash.h"
 #include "host/admission/testing/account.h"
-#include "protocol/auth_password.h"
+#include "protocol/handshake/auth_password.h"
 #include "transport/testing/keys.h"
 
 namespace quillomar::host {
@@ -13,8 +13,8 @@ namespace {
 
 using protocol::AuthPasswordResult;
 using protocol::Frame;
+using transport::ChannelCipher;
 using transport::Direction;
-using transport::Session;
 
 constexpr std::uint64_t kConnection = 0x1234;
 
@@ -70,13 +70,13 @@ class AccessPassword : public ::testing::Test {
     }
 
     testing::HostState state;
-    HostListener listener = HostListener::bind(testing::kLoopback).value();
+    HostSocket listener = HostSocket::bind(testing::kLoopback).value();
     base::UdpSocket controller = testing::loopback_socket();
     base::SocketAddress address = controller.local_address().value();
-    Session to_host = testing::session(Direction::ControllerToHost);
-    Session host_receive = testing::session(Direction::ControllerToHost);
-    Session host_send = testing::session(Direction::HostToController);
-    Session to_controller = testing::session(Direction::HostToController);
+    ChannelCipher to_host = testing::session(Direction::ControllerToHost);
+    ChannelCipher host_receive = testing::session(Direction::ControllerToHost);
+    ChannelCipher host_send = testing::session(Direction::HostToController);
+    ChannelCipher to_controller = testing::session(Direction::HostToController);
     EffectiveHostAuth config;
     bool admission_is_current = true;
     std::vector<AuthOutcome> audited;

@@ -4,12 +4,12 @@
 #include <malloc.h>
 
 #include "base/end_process.h"
-#include "host/session/control_messages.h"
+#include "host/link/control_messages.h"
 #include "host/session/display_window.h"
-#include "host/session/encoder_available.h"
 #include "host/session/session_handshake.h"
 #include "host/session/stage_log.h"
 #include "host/session/stream_loop.h"
+#include "host/video/encoder_available.h"
 
 namespace quillomar::host {
 namespace {
@@ -46,7 +46,7 @@ std::expected<CaptureSession, std::string> first_capture(SessionLink& link, cons
 
 }  // namespace
 
-SessionOutcome controller_worker(HostListener& listener, const SessionStartContext& context) {
+SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext& context) {
     TRY(const std::shared_ptr<PlatformBackend> backend, context.create_backend());
     TRY(AdmittedSession session, admit_controller(listener, context));
     const auto notice = context.announce ? context.announce(session.controller) : nullptr;
@@ -78,7 +78,7 @@ SessionOutcome controller_worker(HostListener& listener, const SessionStartConte
     return outcome;
 }
 
-ControllerWorker ControllerWorker::spawn(HostListener listener, SessionStartContext context) {
+ControllerWorker ControllerWorker::spawn(HostSocket listener, SessionStartContext context) {
     std::packaged_task<SessionOutcome()> session(
         [listener = std::move(listener), context = std::move(context)]() mutable {
             SessionOutcome outcome = controller_worker(listener, context);

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "base/thread.h"
-#include "host/session/host_listener.h"
+#include "host/link/host_socket.h"
 #include "host/session/session_start.h"
 
 namespace quillomar::host {
@@ -22,13 +22,13 @@ struct StreamSummary {
 using SessionOutcome = std::expected<StreamSummary, std::string>;  ///< the error is a text for the log
 
 /// Serves one controller, from its ClientHello, which the listener must give first, until its session ends.
-SessionOutcome controller_worker(HostListener& listener, const SessionStartContext& context);
+SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext& context);
 
 /// The same on a thread of its own.
 class ControllerWorker {
  public:
     /// A thread that can't be started ends the process.
-    static ControllerWorker spawn(HostListener listener, SessionStartContext context);
+    static ControllerWorker spawn(HostSocket listener, SessionStartContext context);
 
     bool finished() const { return thread_.finished(); }
     /// Waits for the end. Once only.

@@ -5,12 +5,12 @@
 #include "codec/size_fitting.h"
 #include "host/admission/password_hash.h"
 #include "host/session/testing/loopback_session.h"
-#include "protocol/control_close.h"
-#include "protocol/display_negotiation.h"
-#include "protocol/handshake_records.h"
-#include "protocol/input_events.h"
-#include "protocol/video_options.h"
-#include "protocol/video_repair.h"
+#include "protocol/control/control_close.h"
+#include "protocol/control/display_negotiation.h"
+#include "protocol/control/video_options.h"
+#include "protocol/handshake/handshake_records.h"
+#include "protocol/input/input_events.h"
+#include "protocol/video/video_repair.h"
 
 namespace quillomar::host {
 namespace {
@@ -81,7 +81,7 @@ TEST_F(ControllerWorkerTest, NothingBeginsWithoutAHelloForThisHostFromAShownAddr
         frame.payload_type = c.type;
         frame.payload = c.payload;
         daemon.inbox->try_send({std::move(frame), {}});
-        HostListener listener(daemon.socket, daemon.inbox);
+        HostSocket listener(daemon.socket, daemon.inbox);
         const SessionOutcome outcome = controller_worker(listener, daemon.start);
         ASSERT_FALSE(outcome);
         EXPECT_EQ(outcome.error(), c.error);

@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "base/environment.h"
-#include "host/session/control_messages.h"
-#include "protocol/display_negotiation.h"
+#include "host/link/control_messages.h"
+#include "protocol/control/display_negotiation.h"
 
 namespace quillomar::host {
 namespace {

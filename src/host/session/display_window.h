@@ -6,8 +6,8 @@
 
 #include "codec/size_fitting.h"
 #include "host/session/session_handshake.h"
-#include "host/session/video_pipeline.h"
-#include "protocol/display_negotiation.h"
+#include "host/video/video_pipeline.h"
+#include "protocol/control/display_negotiation.h"
 
 namespace quillomar::host {
 

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "base/clock.h"
-#include "protocol/control_close.h"
+#include "protocol/control/control_close.h"
 #include "transport/handshake_frames.h"
 
 namespace quillomar::host {
@@ -61,7 +61,7 @@ std::expected<HostAuthAnswer, std::string> PlainLink::send_host_auth(transport::
     return answer;
 }
 
-bool HostAuthAnswer::repeat_for(const ReceivedFrame& received, HostListener& listener) {
+bool HostAuthAnswer::repeat_for(const ReceivedFrame& received, HostSocket& listener) {
     const Frame& frame = received.frame;
     if (received.source != peer || frame.payload_type != PayloadType::HsClientAuth ||
         frame.payload != client_auth) {

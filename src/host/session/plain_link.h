@@ -8,7 +8,7 @@
 #include "base/clock.h"
 #include "base/result.h"
 #include "base/socket_address.h"
-#include "host/session/host_listener.h"
+#include "host/link/host_socket.h"
 #include "protocol/frame.h"
 #include "transport/host_handshake.h"
 
@@ -25,7 +25,7 @@ struct HostAuthAnswer {
     Instant said_at;
 
     /// Says them again where that is due. False when the frame isn't that ClientAuth.
-    bool repeat_for(const ReceivedFrame& received, HostListener& listener);
+    bool repeat_for(const ReceivedFrame& received, HostSocket& listener);
 };
 
 /// The connection with a controller before they share keys. Errors are texts for the log.
@@ -33,7 +33,7 @@ struct PlainLink {
     /// How long a controller may take from the HostHello to its ClientAuth.
     static constexpr Duration kClientAuthWait = 5s;
 
-    HostListener& listener;
+    HostSocket& listener;
     base::SocketAddress peer;
     std::uint64_t connection_id;
 

@@ -2,7 +2,7 @@
 
 #include "crypto/identifiers.h"
 #include "host/session/testing/memory_session.h"
-#include "protocol/handshake_records.h"
+#include "protocol/handshake/handshake_records.h"
 
 namespace quillomar::host {
 namespace {

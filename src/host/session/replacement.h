@@ -6,7 +6,7 @@
 
 #include "host/session/plain_link.h"
 #include "host/session/session_handshake.h"
-#include "protocol/handshake_records.h"
+#include "protocol/handshake/handshake_records.h"
 #include "transport/host_handshake.h"
 
 namespace quillomar::host {

@@ -6,8 +6,8 @@
 #include "host/session/access_password.h"
 #include "host/session/plain_link.h"
 #include "host/session/stage_log.h"
-#include "protocol/auth_password.h"
-#include "protocol/handshake_records.h"
+#include "protocol/handshake/auth_password.h"
+#include "protocol/handshake/handshake_records.h"
 
 namespace quillomar::host {
 namespace {
@@ -119,7 +119,7 @@ Outcome<std::string> receive_password(AdmittedSession& session, HostAdmission& a
 
 }  // namespace
 
-std::expected<AdmittedSession, std::string> admit_controller(HostListener& listener,
+std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listener,
                                                              const SessionStartContext& context) {
     log_stage(1, "Wait for ClientHello");
     auto received = listener.recv_frame();

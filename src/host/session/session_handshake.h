@@ -3,8 +3,8 @@
 #include <expected>
 #include <string>
 
+#include "host/link/session_link.h"
 #include "host/session/plain_link.h"
-#include "host/session/session_link.h"
 #include "host/session/session_start.h"
 
 namespace quillomar::host {
@@ -20,7 +20,7 @@ struct AdmittedSession {
 
 /// Receives the ClientHello and goes on until the controller is admitted, by its key or by a password. The
 /// error is a text for the log; where the controller ought to know, it was told.
-std::expected<AdmittedSession, std::string> admit_controller(HostListener& listener,
+std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listener,
                                                              const SessionStartContext& context);
 
 /// Answers a password that comes from a controller which is in already: by its key, or by this very password

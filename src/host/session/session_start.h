@@ -10,8 +10,8 @@
 #include "host/admission/client_hello_gate.h"
 #include "host/admission/host_admission.h"
 #include "host/admission/host_identity.h"
+#include "host/admission/host_trust.h"
 #include "host/desktop/platform_backend.h"
-#include "host/session/host_trust.h"
 #include "host/session/worker_event.h"
 
 namespace quillomar::host {

@@ -6,10 +6,10 @@
 #include <utility>
 
 #include "base/poll.h"
-#include "host/session/control_messages.h"
-#include "protocol/control_close.h"
-#include "protocol/test_delay.h"
-#include "protocol/video_repair.h"
+#include "host/link/control_messages.h"
+#include "protocol/control/control_close.h"
+#include "protocol/control/test_delay.h"
+#include "protocol/video/video_repair.h"
 
 namespace quillomar::host {
 namespace {

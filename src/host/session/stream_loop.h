@@ -3,13 +3,13 @@
 #include <memory>
 #include <string_view>
 
-#include "host/session/input_routing.h"
+#include "host/input/input_routing.h"
 #include "host/session/pong_burst.h"
 #include "host/session/replacement.h"
-#include "host/session/stream_statistics.h"
-#include "host/session/video_options.h"
-#include "host/session/video_sender.h"
-#include "host/session/video_step.h"
+#include "host/video/stream_statistics.h"
+#include "host/video/video_options.h"
+#include "host/video/video_sender.h"
+#include "host/video/video_step.h"
 
 namespace quillomar::host {
 

@@ -5,8 +5,8 @@
 
 #include "base/testing/vectors.h"
 #include "protocol/frame.h"
-#include "protocol/input_events.h"
-#include "protocol/video_repair.h"
+#include "protocol/input/input_events.h"
+#include "protocol/video/video_repair.h"
 
 namespace quillomar::testing {
 

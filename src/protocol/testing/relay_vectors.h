@@ -3,9 +3,9 @@
 #include "base/testing/vectors.h"
 #include "crypto/identifiers.h"
 #include "crypto/suite.h"
-#include "protocol/peer_record.h"
-#include "protocol/relay_errors.h"
-#include "protocol/relay_fields.h"
+#include "protocol/relay/peer_record.h"
+#include "protocol/relay/relay_errors.h"
+#include "protocol/relay/relay_fields.h"
 
 /// Reading the fields of the relay messages' test vectors.
 namespace quillomar::testing {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "crypto/identifiers.h"
+#include "transport/channel_cipher.h"
 #include "transport/identity.h"
-#include "transport/session_encryption.h"
 
 /// Keys that are the same in every run.
 namespace quillomar::testing {
@@ -19,8 +19,8 @@ inline transport::DeviceIdentity identity_of(const crypto::Secret32& secret) {
 }
 
 /// One end of a running session's encryption; what one end seals, another one of the same direction opens.
-inline transport::Session session(transport::Direction direction) {
-    return transport::Session::derive({}, seed(7), seed(7), direction).value();
+inline transport::ChannelCipher session(transport::Direction direction) {
+    return transport::ChannelCipher::derive({}, seed(7), seed(7), direction).value();
 }
 
 }  // namespace quillomar::testing

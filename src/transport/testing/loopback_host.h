@@ -7,7 +7,7 @@
 #include <optional>
 #include <vector>
 
-#include "protocol/auth_password.h"
+#include "protocol/handshake/auth_password.h"
 #include "transport/frame_transport.h"
 #include "transport/handshake_frames.h"
 #include "transport/host_handshake.h"

@@ -2,7 +2,7 @@
 
 #include "host/admission/testing/account.h"
 #include "protocol/frame.h"
-#include "protocol/handshake_records.h"
+#include "protocol/handshake/handshake_records.h"
 
 namespace quillomar::testing {
 

@@ -13,8 +13,8 @@
 #include "codec/video_decoder.h"
 #include "host/desktop/mock_backend.h"
 #include "host/session/controller_worker.h"
-#include "protocol/test_delay.h"
-#include "protocol/video_reassembler.h"
+#include "protocol/control/test_delay.h"
+#include "protocol/video/video_reassembler.h"
 #include "transport/controller_handshake.h"
 #include "transport/testing/keys.h"
 
@@ -148,7 +148,7 @@ class LoopbackDaemon {
     }
     bool admits(const ReceivedFrame& hello) {
         const auto verdict = start.gate->check(hello.frame, hello.source, base::monotonic_now());
-        HostListener listener(socket, inbox);
+        HostSocket listener(socket, inbox);
         if (const auto* retry = std::get_if<ClientHelloGate::Retry>(&verdict)) {
             Frame answer = hello.frame;
             answer.payload_type = PayloadType::HsHelloRetryCookie;

@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "host/session/session_link.h"
+#include "host/link/session_link.h"
 #include "transport/testing/keys.h"
 
 namespace quillomar::testing {
@@ -50,14 +50,14 @@ struct MemorySession {
     }
 
     std::shared_ptr<host::TcpOutbox> outbox = std::make_shared<host::TcpOutbox>();
-    host::HostListener listener{{}, host::TcpOutboxSender(outbox), std::make_shared<host::RouterInbox>()};
+    host::HostSocket listener{{}, host::TcpOutboxSender(outbox), std::make_shared<host::RouterInbox>()};
     host::SessionLink link{listener,
                            session(transport::Direction::HostToController),
                            session(transport::Direction::ControllerToHost),
                            {},
                            9};
-    transport::Session to_controller = session(transport::Direction::HostToController);
-    transport::Session to_host = session(transport::Direction::ControllerToHost);
+    transport::ChannelCipher to_controller = session(transport::Direction::HostToController);
+    transport::ChannelCipher to_host = session(transport::Direction::ControllerToHost);
 };
 
 }  // namespace quillomar::testing

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/session/session_video.h"
+#include "host/video/session_video.h"
 
 namespace quillomar::testing {
 

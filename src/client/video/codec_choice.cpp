@@ -1,0 +1,79 @@
+#include "client/video/codec_choice.h"
+
+#include <atomic>
+#include <cstdlib>
+
+#include "codec/hardware_decoding.h"
+
+namespace quillomar::client {
+namespace {
+
+using protocol::VideoCodec;
+
+std::atomic<CodecPreference> preferred_codec = CodecPreference::Automatic;
+std::atomic<std::uint8_t> unusable_codecs = 0;  ///< bit n: the codec with number n
+
+/// Without a decoder the screen would stay black, whatever the user prefers.
+VideoCodec h264_or_vp9(const CodecSituation& situation) {
+    return situation.hardware_h264 && !situation.h264_unusable ? VideoCodec::H264 : VideoCodec::Vp9;
+}
+
+VideoCodec h265_or_less(const CodecSituation& situation) {
+    if (!situation.h265_unusable) return VideoCodec::H265;
+    const bool host_may = !situation.host || situation.host->has(VideoCodec::H264);
+    return host_may ? h264_or_vp9(situation) : VideoCodec::Vp9;
+}
+
+}  // namespace
+
+CodecPreference codec_preference() { return preferred_codec; }
+
+void set_codec_preference(CodecPreference preference) {
+    if (preference > CodecPreference::H265) return;
+    if (preference == CodecPreference::H265 && !codec::hardware_h265_decode_supported()) return;
+    preferred_codec = preference;
+}
+
+void record_unusable_codec(VideoCodec codec) {
+    if (codec != VideoCodec::Vp9) unusable_codecs |= codec_bit(codec);
+}
+
+bool codec_id_proved_unusable(VideoCodec codec) { return (unusable_codecs & codec_bit(codec)) != 0; }
+
+VideoCodec choose_codec(const CodecSituation& situation) {
+    switch (situation.preference) {
+        case CodecPreference::H264: return h264_or_vp9(situation);
+        case CodecPreference::Vp9: return VideoCodec::Vp9;
+        case CodecPreference::Vp8: return VideoCodec::Vp8;
+        case CodecPreference::Av1: return VideoCodec::Av1;
+        case CodecPreference::H265: return h265_or_less(situation);
+        case CodecPreference::Automatic: break;
+    }
+    if (situation.hardware_h265 && situation.host && situation.host->has(VideoCodec::H265)) {
+        return h265_or_less(situation);
+    }
+    return h264_or_vp9(situation);
+}
+
+protocol::VideoOptionsBody resolve_outgoing_video_options(const protocol::VideoOptionsBody& options,
+                                                          const SessionState& state) {
+    protocol::VideoOptionsBody resolved = options;
+    if (std::getenv("QUILLOMAR_FORCE_H264")) {
+        resolved.codec = VideoCodec::H264;
+        return resolved;
+    }
+    auto unusable = [&](VideoCodec codec) {
+        return codec_id_proved_unusable(codec) || (state.failing_codecs & codec_bit(codec)) != 0;
+    };
+    resolved.codec = choose_codec({
+        .preference = codec_preference(),
+        .host = state.host_codecs.get(),
+        .h264_unusable = unusable(VideoCodec::H264),
+        .h265_unusable = unusable(VideoCodec::H265),
+        .hardware_h264 = codec::hardware_h264_decode_supported(),
+        .hardware_h265 = codec::hardware_h265_decode_supported(),
+    });
+    return resolved;
+}
+
+}  // namespace quillomar::client

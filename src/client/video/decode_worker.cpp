@@ -1,0 +1,169 @@
+#include "client/video/decode_worker.h"
+
+#include <algorithm>
+
+#include "base/thread.h"
+#include "codec/decoder_handle.h"
+#include "transport/connection_diagnostics.h"
+
+namespace quillomar::client {
+namespace {
+
+using namespace decode_result;
+using protocol::VideoCodec;
+
+constexpr std::uint32_t kSilentFrames = 90;
+
+std::expected<WorkerDecoder, NoDecoder> create_decoder(VideoCodec codec) {
+    if (codec != VideoCodec::Vp9 && codec != VideoCodec::Vp8) return fail(NoDecoder::Unsupported);
+    auto decoder =
+        codec::DecoderHandle::spawn(codec == VideoCodec::Vp9 ? codec::VpxCodec::Vp9 : codec::VpxCodec::Vp8);
+    if (!decoder) return fail(NoDecoder::ConstructionFailed);
+    return *std::move(decoder);
+}
+
+void run_decode_worker(DecodeJobs& jobs, const std::shared_ptr<DecodedFrameResults>& results) {
+    auto first = codec::DecoderHandle::spawn();
+    if (!first) {
+        transport::diagnostic_event("[09]", "decode_worker_init_failed",
+                                    {{"error", codec::message(first.error())}});
+        return jobs.close();
+    }
+    DecodeWorker worker(*std::move(first), create_decoder, results);
+    while (auto job = jobs.recv()) {
+        if (jobs.closed()) return;  // nobody will see the rest
+        worker.decode(*std::move(job), base::monotonic_now());
+    }
+}
+
+bool decoded_by_hardware(VideoCodec codec) { return codec == VideoCodec::H264 || codec == VideoCodec::H265; }
+
+Duration frame_interval(std::uint32_t declared_us) {
+    if (declared_us == 0) return 33'333us;
+    return std::clamp<Duration>(std::chrono::microseconds(declared_us), 16ms, 50ms);
+}
+
+}  // namespace
+
+std::expected<WorkerDecoder, NoDecoder> WorkerConstructions::build(VideoCodec codec, Instant now) {
+    if (!budget_.has_room_at(now)) return fail(NoDecoder::NoRoom);
+    auto decoder = create_(codec);
+    if (decoder || decoder.error() != NoDecoder::Unsupported) budget_.try_charge_at(now);
+    return decoder;
+}
+
+void DecodeWorker::decode(DecodeJob job, Instant now) {
+    if (!prepare_for(job.frame, now)) return;
+    ++fed_;
+    const Instant start = base::monotonic_now();
+    auto picture = decoder_->decode(job.frame.encoded());
+    if (!picture) return on_error(picture.error(), now);
+    awaiting_keyframe_ = false;
+    if (*picture) on_picture(**std::move(picture), std::move(job), base::monotonic_now() - start);
+}
+
+/// False when the frame can't be decoded.
+bool DecodeWorker::prepare_for(const protocol::AssembledVideoFrame& frame, Instant now) {
+    if (frame.codec != codec_) {
+        if (!switch_to(frame.codec, now)) return false;
+    } else if (fallback_pending_) {
+        fall_back_to_vp9(now);
+        return false;
+    }
+    if (never_gave_a_picture() && fed_ >= kSilentFrames) {
+        report(CodecUnusable{"no picture within budget", codec_});
+        fall_back_to_vp9(now);
+        return false;
+    }
+    if (awaiting_keyframe_ && !frame.keyframe) return false;
+    if (!decoded_by_hardware(codec_)) return true;
+    const auto trouble = watch_.record_fed(now);
+    if (!trouble) return true;
+    report(DecoderFailing{*trouble, codec_, width_, height_});
+    replace_decoder(now);
+    if (!frame.keyframe) awaiting_keyframe_ = true;
+    return frame.keyframe;
+}
+
+bool DecodeWorker::switch_to(VideoCodec codec, Instant now) {
+    auto decoder = constructions_.build(codec, now);
+    if (decoder) {
+        install(*std::move(decoder), codec);
+        return true;
+    }
+    if (decoder.error() == NoDecoder::ConstructionFailed) report(DecoderEvent{"decoder-switch-failed"});
+    if (decoder.error() == NoDecoder::NoRoom) report(KeyframeNeeded{"decoder-rate-limited"});
+    return false;
+}
+
+void DecodeWorker::fall_back_to_vp9(Instant now) {
+    auto decoder = constructions_.build(VideoCodec::Vp9, now);
+    fallback_pending_ = !decoder;
+    if (decoder) install(*std::move(decoder), VideoCodec::Vp9);
+}
+
+void DecodeWorker::install(WorkerDecoder decoder, VideoCodec codec) {
+    decoder_ = std::move(decoder);
+    codec_ = codec;
+    watch_.codec_switched(codec);
+    fed_ = 0;
+    awaiting_keyframe_ = false;
+    fallback_pending_ = false;
+}
+
+/// Takes a new decoder for the same codec. The old one stays when there is none.
+std::optional<NoDecoder> DecodeWorker::replace_decoder(Instant now) {
+    auto decoder = constructions_.build(codec_, now);
+    if (!decoder) return decoder.error();
+    decoder_ = *std::move(decoder);
+    fed_ = 0;
+    return std::nullopt;
+}
+
+bool DecodeWorker::never_gave_a_picture() const { return codec_ != VideoCodec::Vp9 && !watch_.has_output(); }
+
+void DecodeWorker::on_picture(codec::DecodedFrame picture, DecodeJob job, Duration decode_duration) {
+    width_ = picture.width;
+    height_ = picture.height;
+    watch_.output_arrived();
+    report(Picture{{.picture = std::move(picture),
+                    .frame_id = job.frame.frame_id,
+                    .captured_us = job.frame.frame_stamp,
+                    .context = std::move(job.context),
+                    .frame_interval = frame_interval(job.frame.frame_duration_us),
+                    .decode_duration = decode_duration}});
+}
+
+void DecodeWorker::on_error(const codec::CodecError& error, Instant now) {
+    if (codec::is_bind_refusal(error)) {
+        if (decoded_by_hardware(codec_)) watch_.feed_forgotten();
+        --fed_;
+        return report(KeyframeNeeded{"decode-failed"});
+    }
+    watch_.error_counted();
+    if (std::holds_alternative<codec::codec_error::DecodeFailed>(error)) {
+        return report(KeyframeNeeded{"decode-failed"});
+    }
+    if (never_gave_a_picture()) {
+        report(CodecUnusable{"errored before producing any picture", codec_});
+        fall_back_to_vp9(now);
+        report(DecoderEvent{"codec-fallback"});
+    } else if (replace_decoder(now) == NoDecoder::NoRoom) {
+        report(KeyframeNeeded{"decoder-rate-limited"});
+    } else {
+        report(DecoderEvent{"decode-reset"});
+    }
+    awaiting_keyframe_ = false;
+}
+
+Outcome<transport::ConnectError> spawn_decode_worker(std::shared_ptr<DecodeJobs> jobs,
+                                                     std::shared_ptr<DecodedFrameResults> results) {
+    auto thread = base::Thread::start(
+        "quillomar-decode",
+        [jobs = std::move(jobs), results = std::move(results)] { run_decode_worker(*jobs, results); });
+    if (!thread) return fail(transport::connect_error::Io{thread.error()});
+    thread->detach();
+    return {};
+}
+
+}  // namespace quillomar::client

@@ -1,0 +1,89 @@
+#include "client/video/decoded_frame_drain.h"
+
+#include "client/testing/live_host.h"
+#include "client/video/codec_choice.h"
+
+namespace quillomar::client {
+namespace {
+
+using namespace decode_result;
+using protocol::PayloadType;
+using protocol::VideoCodec;
+using protocol::VideoOptionsBody;
+
+struct Drain : ::testing::Test {
+    testing::LiveHost host;
+    Instant now{1h};
+    std::shared_ptr<SessionState> state = std::make_shared<SessionState>(ConnectionPath::Direct);
+    VideoRuntimeCounters counters{now};
+    std::shared_ptr<DecodedFrameResults> results = std::make_shared<DecodedFrameResults>();
+    OutboundArbiter outbound = host.outbound();
+    VideoRequests requests{state, outbound, counters};
+    DecodedFrameDrain drain{state, counters, requests, results};
+
+    /// What the host is asked for because of a result.
+    std::optional<VideoOptionsBody> asked_after(DecodedFrameResult result) {
+        results->try_send(std::move(result));
+        drain.drain_decoded_results(now);
+        EXPECT_TRUE(outbound.send(OutboundLane::Control, {}));  // marks the end
+        std::optional<VideoOptionsBody> asked;
+        for (auto frame = host.hear(); frame && frame->payload_type != PayloadType::ControlPing;
+             frame = host.hear()) {
+            asked = VideoOptionsBody::decode(frame->payload).value();
+        }
+        return asked;
+    }
+    std::optional<VideoOptionsBody> asked_after_picture(Duration decode_time) {
+        now += 50ms;
+        return asked_after(Picture{{.decode_duration = decode_time}});
+    }
+};
+
+TEST_F(Drain, KeepsOnlyTheNewestPicture) {
+    for (std::uint64_t id : {1, 2, 3}) results->try_send(Picture{{.frame_id = id}});
+    drain.drain_decoded_results(now);
+    EXPECT_EQ(state->newest_frame.change([](auto& newest) { return std::exchange(newest, {}); })->frame_id,
+              3u);
+    EXPECT_EQ(counters.counts.frames_superseded, 2u);
+}
+
+TEST_F(Drain, AsksForAsManyFramesAsTheDecoderCanTake) {
+    for (int i = 1; i < 8; ++i) EXPECT_FALSE(asked_after_picture(40ms)) << i;
+    EXPECT_EQ(asked_after_picture(40ms)->max_fps_milli, 20'000);
+    for (int i = 0; i < 25; ++i) EXPECT_FALSE(asked_after_picture(40ms)) << "nothing has changed";
+    state->visible = false;
+    EXPECT_EQ(asked_after_picture(40ms)->max_fps_milli, 2000);
+    state->visible = true;
+    now += 1s;
+    EXPECT_EQ(asked_after_picture(40ms)->max_fps_milli, 20'000);
+    EXPECT_EQ(state->video_options.get().max_fps_milli, 20'000);
+}
+
+TEST_F(Drain, PassesOnWhatTheDecoderNeeds) {
+    EXPECT_EQ(asked_after(KeyframeNeeded{"decode-failed"})->flags, VideoOptionsBody::kKeyframe);
+    EXPECT_TRUE(requests.awaiting_keyframe);
+
+    DecoderFailing failing{.trouble = {.kind = DecoderTrouble::Kind::Stalled,
+                                       .elapsed = 1600ms,
+                                       .fed = 20,
+                                       .decoded = 0,
+                                       .errors = 1},
+                           .codec = VideoCodec::H264,
+                           .width = 640,
+                           .height = 480};
+    now += 10s;
+    EXPECT_TRUE(asked_after(failing));
+    EXPECT_TRUE(counters.counts.last_decoder_issue.ends_with("action=rebuild+keyframe"));
+    failing.trouble.repeated = true;
+    EXPECT_EQ(asked_after(failing)->codec, VideoCodec::Vp9);
+    EXPECT_EQ(counters.counts.last_decoder_issue,
+              "stalled codec=H.264 640x480 backend=videotoolbox fed=20 decoded=0 errors=1 over=1600ms "
+              "action=switch-to-VP9");
+
+    EXPECT_EQ(asked_after(CodecUnusable{"no picture within budget", VideoCodec::H264})->codec,
+              VideoCodec::Vp9);
+    EXPECT_TRUE(codec_id_proved_unusable(VideoCodec::H264));
+}
+
+}  // namespace
+}  // namespace quillomar::client

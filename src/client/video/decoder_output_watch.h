@@ -1,0 +1,61 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "base/clock.h"
+#include "protocol/video/video_codec.h"
+
+namespace quillomar::client {
+
+/// How a decoder takes frames and gives too few pictures for them.
+struct DecoderTrouble {
+    enum class Kind : std::uint8_t { Stalled, Swallowing, Erroring };
+
+    Kind kind;
+    Duration elapsed;
+    std::uint32_t fed;
+    std::uint32_t decoded;
+    std::uint32_t errors;
+    bool repeated = false;  ///< not the codec's first
+};
+
+/// Notices a hardware decoder that accepts frames but returns no pictures, or too few, or errors.
+class DecoderOutputWatch {
+ public:
+    /// Before each frame that a hardware decoder gets.
+    std::optional<DecoderTrouble> record_fed(Instant now);
+    /// The frame last fed was refused before the decoder saw it.
+    void feed_forgotten();
+    void output_arrived();
+    void error_counted() { ++window_.errors; }
+    void codec_switched(protocol::VideoCodec codec);
+
+    /// Whether the codec in use has ever given a picture here.
+    bool has_output() const { return record().has_output; }
+
+ private:
+    struct Window {
+        std::optional<Instant> start;
+        std::uint32_t fed = 0;
+        std::uint32_t output = 0;
+        std::uint32_t errors = 0;
+    };
+    struct Record {
+        bool has_output = false;
+        bool reported = false;
+    };
+
+    std::optional<DecoderTrouble> look(Instant now);
+    Record& record() { return records_[static_cast<std::size_t>(codec_)]; }
+    const Record& record() const { return records_[static_cast<std::size_t>(codec_)]; }
+
+    protocol::VideoCodec codec_ = protocol::VideoCodec::Vp9;
+    std::array<Record, 6> records_{};  ///< by codec
+    Window window_;
+    std::uint32_t fed_since_output_ = 0;
+    std::optional<Instant> silent_since_;  ///< the first feed after the last output
+};
+
+}  // namespace quillomar::client

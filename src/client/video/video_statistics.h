@@ -1,0 +1,92 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "base/clock.h"
+#include "protocol/video/video_codec.h"
+
+namespace quillomar::client {
+
+/// Something's rate over windows of two seconds.
+class RateWindow {
+ public:
+    explicit RateWindow(Instant start) : began_(start) {}
+
+    /// True when this ended a window.
+    bool add(std::uint64_t amount, Instant now);
+    /// A second. Before the first window has ended: the mean since the session's start.
+    double rate(std::uint64_t total, Duration session_age, Instant now) const;
+    double last_rate() const { return last_rate_; }
+
+ private:
+    Instant began_;
+    std::uint64_t amount_ = 0;
+    double last_rate_ = 0;
+};
+
+/// What the reference gate did with frames: it held them back, dropped stale ones, gave up on a gap.
+struct GateCounts {
+    std::uint64_t held = 0;
+    std::uint64_t dropped = 0;
+    std::uint64_t give_ups = 0;
+    std::uint64_t flushed = 0;  ///< frames lost with a give-up or a change of codec
+};
+
+/// What happened to a session's video so far.
+struct VideoCounts {
+    std::uint64_t frames_received = 0;  ///< packets of the video channel
+    std::uint64_t bytes_received = 0;
+    std::uint64_t repair_requested_chunks = 0;  ///< each counted once
+    std::uint64_t repair_messages = 0;
+    std::uint64_t frames_incomplete = 0;
+    std::uint64_t frames_assembled = 0;
+    std::uint64_t dropped_awaiting_keyframe = 0;
+    std::uint64_t dropped_queue_full = 0;
+    GateCounts gate;
+    std::uint64_t frames_decoded = 0;
+    std::uint64_t frames_superseded = 0;  ///< decoded, but a newer one came before anyone took them
+    std::uint64_t frames_delivered = 0;
+    std::uint64_t decoder_issues = 0;
+    std::uint64_t keepalives_sent = 0;
+    std::uint64_t downlink_stalls = 0;
+
+    std::optional<protocol::VideoCodec> codec;  ///< of the last assembled frame
+    std::uint32_t width = 0;                    ///< of the last decoded picture
+    std::uint32_t height = 0;
+    Duration last_decode_time{};
+    Duration smoothed_decode_time{};
+    std::optional<Duration> round_trip;  ///< newest sample; half of it is taken for one way
+    std::string last_decoder_issue;
+};
+
+/// What the user interface reads.
+struct VideoRuntimeStats {
+    VideoCounts counts;
+    double decoded_fps = 0;
+    double bitrate_kbps = 0;
+    double loss_percent = 0;
+    Duration mean_decode_time{};
+    std::optional<Duration> since_last_video;
+    Duration session_age{};
+    std::uint64_t frames_in_progress = 0;
+    std::uint64_t chunks_in_progress = 0;
+    std::uint64_t decode_queue = 0;
+};
+
+/// The I/O thread's own record, from which it publishes VideoRuntimeStats.
+struct VideoRuntimeCounters {
+    explicit VideoRuntimeCounters(Instant start) : started_at(start), received_bytes(start), decoded(start) {}
+
+    Instant started_at;
+    VideoCounts counts;
+    RateWindow received_bytes;
+    RateWindow decoded;
+    Duration total_decode_time{};
+    std::optional<Instant> last_video_at;
+
+    VideoRuntimeStats snapshot(Instant now) const;
+};
+
+}  // namespace quillomar::client

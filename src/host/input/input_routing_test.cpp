@@ -1,0 +1,148 @@
+#include "host/input/input_routing.h"
+
+#include "host/desktop/mock_backend.h"
+#include "host/session/testing/memory_session.h"
+#include "protocol/input/input_ack.h"
+
+namespace quillomar::host {
+namespace {
+
+using namespace protocol;
+
+constexpr std::uint64_t kUnsequenced = (1ULL << 40) + 1;
+constexpr std::uint32_t fixed(std::uint32_t whole) { return whole << 16 | 0x8000; }
+
+class Desktop : public MockBackend {
+ public:
+    Outcome<CaptureError> move_pointer(std::int32_t x, std::int32_t y) override {
+        moves.emplace_back(x, y);
+        return {};
+    }
+    void release_input() override { released = true; }
+
+    std::vector<std::pair<std::int32_t, std::int32_t>> moves;
+    bool released = false;
+};
+
+class InputRoutingTest : public ::testing::Test {
+ protected:
+    Frame frame_of(const InputEventPacket& event) {
+        return session.from_controller(PayloadType::InputEvent, event.encode().value(), Channel::Input);
+    }
+    void route(Frame frame) { EXPECT_TRUE(routing.route(session.link, frame, now)); }
+    void route(const InputEventPacket& event) { route(frame_of(event)); }
+
+    /// The range and status of the acknowledgement that the last event brought about.
+    std::optional<InputAck> ack() {
+        auto frames = session.sent();
+        if (frames.empty()) return std::nullopt;
+        EXPECT_EQ(frames.size(), 1U);
+        EXPECT_EQ(frames[0].channel, Channel::Input);
+        return InputAck::decode(frames[0].payload).value();
+    }
+    static InputAck covers(std::uint64_t last, AckStatus status = AckStatus::OsInjectOk) {
+        return {.status = status, .first_event_id = 1, .last_event_id = last};
+    }
+
+    Instant now = base::monotonic_now();
+    testing::MemorySession session;
+    Desktop desktop;
+    InputRouting routing{desktop};
+};
+
+TEST_F(InputRoutingTest, EventsHappenAsTheyWereMeant) {
+    route({.event_id = 1, .modifiers = 0b101, .body = KeyboardPayload{.hid_usage = 4}});
+    route({.event_id = 2, .body = KeyboardPayload{.hid_usage = 4, .action = KeyEventAction::Up}});
+    route({.event_id = 3,
+           .body = KeyboardPayload{.logical_codepoint = 0x1F600, .action = KeyEventAction::TextCommit}});
+    route({.event_id = 4,
+           .body = MousePayload{
+               .action = PointerAction::ButtonDown, .buttons = 1, .x = fixed(40'000), .y = fixed(30)}});
+    route({.event_id = 5, .body = MousePayload{.action = PointerAction::Move, .buttons = 1, .x = fixed(41)}});
+    route({.event_id = 6,
+           .body = ScrollPayload{.axis = ScrollAxis::Both, .delta_x = 0x8000, .delta_y = -0x18000}});
+    route({.event_id = 7,
+           .body =
+               TouchPayload{.action = TouchAction::Move,
+                            .contacts = {{.contact_id = 7, .x = fixed(5), .contact_value = 1U << 31}, {}}}});
+    route({.event_id = 8,
+           .body = PenPayload{.action = PenAction::Down,
+                              .pen_scalar_1 = 3,
+                              .y = fixed(6),
+                              .pen_word = 0x4000,
+                              .pen_scalar_3 = 0x180,
+                              .eraser = true}});
+
+    const MockBackend::State seen = desktop.state();
+    EXPECT_EQ(seen.keys, (std::vector<KeyInjection>{
+                             {.usage = 4, .down = true, .modifiers = 0b101},
+                             {.usage = 4},
+                             {.unicode = 0x1F600, .usage = 0, .down = true},
+                         }));
+    EXPECT_EQ(seen.mouse,
+              (std::vector<MouseInjection>{{.x = 40'000, .y = 30, .buttons = 1}, {.x = 41, .buttons = 1}}));
+    EXPECT_EQ(seen.scrolls, (std::vector<ScrollInjection>{{.dx = 0.5, .dy = -1.5, .axis = 3, .phase = 2}}));
+    EXPECT_EQ(seen.touches,
+              (std::vector<TouchInjection>{{.contact_id = 7, .x = 5, .pressure = 0.5, .action = 1}}));
+    ASSERT_EQ(seen.pens.size(), 1U);
+    const PenInjection& pen = seen.pens[0];
+    EXPECT_EQ(std::tuple(pen.y, pen.pressure, pen.extra[1], pen.pen_id, pen.action, pen.eraser),
+              std::tuple(6U, 0.25F, 1.5F, 3, 2, true));
+}
+
+TEST_F(InputRoutingTest, AcknowledgementsCoverWhatHasHappened) {
+    const KeyboardPayload key{.hid_usage = 4};
+    route({.event_id = 2, .body = key});
+    EXPECT_EQ(ack(), std::nullopt);
+    route({.event_id = 1, .body = key});
+    EXPECT_EQ(ack(), covers(2));
+    route({.event_id = 2, .body = key});
+    EXPECT_EQ(ack(), covers(2)) << "the first acknowledgement was lost";
+    EXPECT_EQ(desktop.state().keys.size(), 2U);
+
+    route({.event_id = 4, .body = key});
+    now += 8s;
+    session.sent();
+    route({.event_id = 5, .body = key});
+    EXPECT_EQ(ack(), covers(5, AckStatus::OsInjectFail)) << "3 never came";
+}
+
+TEST_F(InputRoutingTest, MovementsAreNeitherAcknowledgedNorOvertaken) {
+    const auto move = [&](std::uint32_t x) {
+        return frame_of({.event_id = kUnsequenced, .body = MousePayload{.x = fixed(x)}});
+    };
+    const Frame first = move(1), second = move(2), third = move(3);
+    route(first);
+    route(third);
+    route(second);
+    EXPECT_EQ(desktop.moves, (std::vector<std::pair<std::int32_t, std::int32_t>>{{1, 0}, {3, 0}}));
+    EXPECT_EQ(ack(), std::nullopt);
+}
+
+TEST_F(InputRoutingTest, OnlyTheControllerItselfCanEndTheSessionWithAnEvent) {
+    const Frame good = frame_of({.event_id = 1, .body = KeyboardPayload{.hid_usage = 4}});
+    Frame forged = good;
+    forged.payload[0] ^= 1;
+    route(forged);
+    route(good);
+    route(good);  // the network's copy
+    EXPECT_EQ(desktop.state().keys.size(), 1U);
+
+    Frame senseless = session.from_controller(PayloadType::InputEvent, Bytes(10), Channel::Input);
+    const StreamStep step = routing.route(session.link, senseless, now);
+    ASSERT_FALSE(step);
+    EXPECT_EQ(step.error().text, "parse input: BufferTooSmall");
+}
+
+TEST_F(InputRoutingTest, AControllerThatConnectsAnewCountsFromOne) {
+    route({.event_id = 1, .body = KeyboardPayload{.hid_usage = 4}});
+    routing.restart();
+    EXPECT_TRUE(desktop.released);
+    session.sent();
+    route({.event_id = 1, .body = KeyboardPayload{.hid_usage = 5}});
+    EXPECT_EQ(ack(), covers(1));
+    EXPECT_EQ(desktop.state().keys.back().usage, 5);
+}
+
+}  // namespace
+}  // namespace quillomar::host

@@ -1,0 +1,61 @@
+#include "host/input/input_sequencer.h"
+
+#include <gtest/gtest.h>
+
+namespace quillomar::host {
+namespace {
+
+using Ids = std::vector<std::uint64_t>;
+
+class InputSequencerTest : public ::testing::Test {
+ protected:
+    /// The ids whose turn has come.
+    Ids take(std::uint64_t id) {
+        auto due = sequencer.take({.event_id = id, .body = {}}, now);
+        some_lost = due.some_lost;
+        Ids ids;
+        for (const auto& event : due.events) ids.push_back(event.event_id);
+        return ids;
+    }
+
+    InputSequencer sequencer;
+    Instant now = base::monotonic_now();
+    bool some_lost = false;
+};
+
+TEST_F(InputSequencerTest, EachEventHasItsTurnOnce) {
+    EXPECT_EQ(take(1), Ids{1});
+    EXPECT_EQ(take(1), Ids{});
+    EXPECT_EQ(take(3), Ids{});
+    EXPECT_EQ(take(4), Ids{});
+    EXPECT_EQ(take(3), Ids{});
+    EXPECT_EQ(sequencer.last_id(), 1U);
+    EXPECT_EQ(take(2), (Ids{2, 3, 4}));
+    EXPECT_EQ(sequencer.last_id(), 4U);
+    EXPECT_FALSE(some_lost);
+}
+
+TEST_F(InputSequencerTest, LostEventsAreWaitedForEightSeconds) {
+    EXPECT_EQ(take(5), Ids{});
+    now += 1s;
+    EXPECT_EQ(take(8), Ids{});
+    now += 7s - 1ms;
+    EXPECT_EQ(take(5), Ids{});
+    now += 1ms;
+    EXPECT_EQ(take(6), (Ids{5, 6})) << "8 has waited for 7 seconds only";
+    EXPECT_TRUE(some_lost);
+    now += 1s;
+    EXPECT_EQ(take(1), Ids{8}) << "given up, and then too late";
+    EXPECT_EQ(sequencer.last_id(), 8U);
+}
+
+TEST_F(InputSequencerTest, NoMoreThan256EventsWait) {
+    for (std::uint64_t id = 2; id < 514; id += 2) ASSERT_EQ(take(id), Ids{});
+    EXPECT_EQ(take(1000), Ids{2});
+    EXPECT_TRUE(some_lost);
+    EXPECT_EQ(take(3), (Ids{3, 4}));
+    EXPECT_FALSE(some_lost);
+}
+
+}  // namespace
+}  // namespace quillomar::host

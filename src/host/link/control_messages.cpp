@@ -1,0 +1,138 @@
+#include "host/link/control_messages.h"
+
+#include <fmt/format.h>
+
+#include "base/clock.h"
+#include "host/build_info.h"
+#include "protocol/control/codec_capabilities.h"
+
+namespace quillomar::host {
+namespace {
+
+using protocol::DisplaySizeReason;
+using protocol::Frame;
+using protocol::PayloadType;
+
+constexpr std::uint32_t kHostCapabilities = 3;
+constexpr std::uint16_t kEncodableCodecs = 0x0036;  // bit n: the codec with number n
+
+Frame control_frame(PayloadType type, Bytes payload, std::uint64_t time_us = 0) {
+    Frame frame;
+    frame.payload_type = type;
+    frame.timestamp_us = time_us;
+    frame.payload = std::move(payload);
+    return frame;
+}
+
+Outcome<std::string> send(SessionLink& link, std::string_view what, Frame frame) {
+    return link.send_frame(frame, what);
+}
+
+DisplaySizeReason size_reason(RebuildReason reason) {
+    switch (reason) {
+        case RebuildReason::DisplayResize: return DisplaySizeReason::DisplayHint;
+        case RebuildReason::VideoOptions: return DisplaySizeReason::VideoOptions;
+        case RebuildReason::CoalescedVideoRebuild: return DisplaySizeReason::CoalescedResize;
+        case RebuildReason::OsResolutionChange: return DisplaySizeReason::OsResolutionChange;
+        case RebuildReason::EncoderFallback: break;
+    }
+    return DisplaySizeReason::VideoOptions;
+}
+
+}  // namespace
+
+Outcome<std::string> send_pong(SessionLink& link, ByteView ping, std::string_view label) {
+    return send(link, fmt::format("{} pong", label), control_frame(PayloadType::ControlPing, to_bytes(ping)));
+}
+
+std::optional<protocol::HostInfoRequestBody> answer_host_info_request(SessionLink& link, Frame& request,
+                                                                      std::string_view label) {
+    const std::string complaint =
+        fmt::format("[session] ignoring undecryptable {} ControlHostInfoRequest", label);
+    if (!link.open(request, complaint)) return std::nullopt;
+    const auto controller = protocol::HostInfoRequestBody::decode(request.payload);
+    const auto version = protocol::HostVersion::parse(kHostVersion);
+    if (!version) {
+        fmt::print(stderr,
+                   "[session] {} ControlHostInfoRequest: this build cannot describe itself; not answering\n",
+                   label);
+        return controller;
+    }
+    const protocol::HostInfoBody info{.version = *version, .capabilities = kHostCapabilities};
+    const auto sent = send(link, fmt::format("{} ControlHostInfo", label),
+                           control_frame(PayloadType::ControlHostInfo, info.encode()));
+    if (!sent) fmt::print(stderr, "[session] {}\n", sent.error());
+    return controller;
+}
+
+Outcome<std::string> send_display_capability_ack(SessionLink& link, const protocol::HintBody& hint,
+                                                 codec::Size applied, protocol::AckResult result,
+                                                 codec::Size logical, std::string_view label) {
+    const protocol::AckBody ack{
+        .hint_id = hint.hint_id,
+        .width = applied.width,
+        .height = applied.height,
+        .physical_width = hint.physical_width,
+        .physical_height = hint.physical_height,
+        .dpi_scale_x1000 = hint.dpi_scale_x1000,
+        .refresh_hz = hint.refresh_hz,
+        .result_code = result,
+        .rect = protocol::DisplayRect{.width = logical.width, .height = logical.height}};
+    return send(link, fmt::format("{} ack", label),
+                control_frame(PayloadType::DisplayCapabilityAck, ack.encode()));
+}
+
+Outcome<std::string> send_display_size_changed(SessionLink& link, std::uint32_t change_id, codec::Size size,
+                                               RebuildReason reason, bool new_capture) {
+    constexpr std::uint16_t kNewCapture = 3, kSameCapture = 5;
+    const protocol::DisplaySizeChangedBody change{.change_id = change_id,
+                                                  .width = size.width,
+                                                  .height = size.height,
+                                                  .reason = size_reason(reason),
+                                                  .change_extra = new_capture ? kNewCapture : kSameCapture,
+                                                  .time_us = base::unix_time_us()};
+    const std::string what = fmt::format("{} display-size-changed", rebuild_reason_text(reason));
+    auto body = change.encode();
+    if (!body) return fail(fmt::format("encode {}: {}", what, base::debug(body.error())));
+    return send(link, what, control_frame(PayloadType::DisplaySizeChanged, *std::move(body)));
+}
+
+Outcome<std::string> send_test_delay_probe(SessionLink& link, const protocol::TestDelayBody& probe) {
+    Frame frame = control_frame(PayloadType::ControlTestDelay, probe.encode(), probe.probe_sent_us);
+    frame.extensions = {{protocol::CodecCapabilities::kExtension,
+                         protocol::CodecCapabilities{.mask = kEncodableCodecs}.encode()}};
+    return send(link, "test-delay probe", std::move(frame));
+}
+
+Outcome<std::string> send_cursor_position(SessionLink& link, protocol::CursorPosition position,
+                                          std::uint64_t time_us) {
+    return send(link, "cursor position",
+                control_frame(PayloadType::ControlCursorPosition, position.encode(), time_us));
+}
+
+Outcome<std::string> send_cursor_shape_chunk(SessionLink& link, const protocol::CursorShapeChunk& chunk,
+                                             std::uint64_t time_us) {
+    auto body = chunk.encode();
+    if (!body) return fail("encode cursor chunk: " + base::debug(body.error()));
+    return send(link, "cursor chunk",
+                control_frame(PayloadType::ControlCursorShapeChunk, *std::move(body), time_us));
+}
+
+void send_capture_unavailable(SessionLink& link, protocol::CaptureUnavailableKind kind) {
+    const protocol::ControlCloseBody close{.code = protocol::ControlCloseBody::kHostScreenUnavailable,
+                                           .detail = static_cast<std::uint16_t>(kind)};
+    Frame frame = control_frame(PayloadType::ControlClose, close.encode());
+    const std::string_view name = protocol::capture_unavailable_name(kind);
+    auto complain = [&](std::string_view step, const std::string& error) {
+        fmt::print(stderr,
+                   "[capture] could not tell controller the screen is unavailable (kind={}): {}: {}\n", name,
+                   step, error);
+    };
+    if (auto sealed = link.seal(frame); !sealed) return complain("encrypt", base::debug(sealed.error()));
+    if (auto sent = link.listener.send_frame(frame, link.peer); !sent) {
+        return complain("send", base::debug(sent.error()));
+    }
+    fmt::print(stderr, "[capture] told controller the screen is unavailable (kind={})\n", name);
+}
+
+}  // namespace quillomar::host

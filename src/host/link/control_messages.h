@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "codec/size_fitting.h"
+#include "host/link/session_link.h"
+#include "host/video/video_rebuild.h"
+#include "protocol/control/control_close.h"
+#include "protocol/control/display_negotiation.h"
+#include "protocol/control/host_info.h"
+#include "protocol/control/test_delay.h"
+#include "protocol/video/cursor.h"
+
+/// The small messages that a session sends its controller beside video. An error is a text for the log;
+/// whether it ends the session, the caller decides. A `label` names the occasion in that text.
+namespace quillomar::host {
+
+/// Gives a ping's payload back, once.
+Outcome<std::string> send_pong(SessionLink& link, ByteView ping, std::string_view label);
+
+/// Tells the controller what this host is. Returns what the request says of the controller; nothing when it
+/// didn't decrypt.
+std::optional<protocol::HostInfoRequestBody> answer_host_info_request(SessionLink& link,
+                                                                      protocol::Frame& request,
+                                                                      std::string_view label);
+
+/// `applied`: the size of the picture from now on; `logical`: that of the host's display.
+Outcome<std::string> send_display_capability_ack(SessionLink& link, const protocol::HintBody& hint,
+                                                 codec::Size applied, protocol::AckResult result,
+                                                 codec::Size logical, std::string_view label);
+
+/// `change_id` counts the changes of a session; `new_capture`: the size is also captured anew.
+Outcome<std::string> send_display_size_changed(SessionLink& link, std::uint32_t change_id, codec::Size size,
+                                               RebuildReason reason, bool new_capture);
+
+Outcome<std::string> send_test_delay_probe(SessionLink& link, const protocol::TestDelayBody& probe);
+
+// The time is that of the picture to which the pointer belongs.
+Outcome<std::string> send_cursor_position(SessionLink& link, protocol::CursorPosition position,
+                                          std::uint64_t time_us);
+Outcome<std::string> send_cursor_shape_chunk(SessionLink& link, const protocol::CursorShapeChunk& chunk,
+                                             std::uint64_t time_us);
+
+/// The last message of a session whose display can't be captured. A failure is only logged.
+void send_capture_unavailable(SessionLink& link, protocol::CaptureUnavailableKind kind);
+
+}  // namespace quillomar::host

@@ -1,0 +1,89 @@
+#include "host/link/control_messages.h"
+
+#include "base/hex.h"
+#include "host/session/testing/memory_session.h"
+
+namespace quillomar::host {
+namespace {
+
+using namespace protocol;
+
+class ControlMessagesTest : public ::testing::Test {
+ protected:
+    testing::MemorySession session;
+};
+
+TEST_F(ControlMessagesTest, APongGivesThePingBack) {
+    for (const Bytes& ping : {Bytes{}, Bytes{1, 2, 3}}) {
+        ASSERT_TRUE(send_pong(session.link, ping, "mid-stream"));
+        EXPECT_EQ(session.sent_one(PayloadType::ControlPing), ping);
+    }
+}
+
+TEST_F(ControlMessagesTest, TheHostDescribesItselfToItsControllerOnly) {
+    Frame request =
+        session.from_controller(PayloadType::ControlHostInfoRequest,
+                                HostInfoRequestBody{HostInfoRequestBody::kChunkedClipboard}.encode());
+    Frame copy = request;
+    EXPECT_EQ(answer_host_info_request(session.link, request, "mid-stream"),
+              HostInfoRequestBody{HostInfoRequestBody::kChunkedClipboard});
+    EXPECT_EQ(base::to_hex(session.sent_one(PayloadType::ControlHostInfo)), "010004000100240100000003");
+
+    EXPECT_EQ(answer_host_info_request(session.link, copy, "mid-stream"), std::nullopt);
+    EXPECT_TRUE(session.sent().empty());
+}
+
+TEST_F(ControlMessagesTest, AProbeSaysWhatTheHostCanEncode) {
+    const TestDelayBody probe{.probe_id = 7, .probe_sent_us = 99};
+    ASSERT_TRUE(send_test_delay_probe(session.link, probe));
+    const auto frames = session.sent();
+    ASSERT_EQ(frames.size(), 1U);
+    EXPECT_EQ(frames[0].timestamp_us, 99U);
+    EXPECT_EQ(frames[0].extensions, (std::vector<Extension>{{4, {0x01, 0x00, 0x36}}}));
+    EXPECT_EQ(TestDelayBody::decode(frames[0].payload), probe);
+}
+
+TEST_F(ControlMessagesTest, TheControllerLearnsWhyItSeesNothing) {
+    send_capture_unavailable(session.link, CaptureUnavailableKind::PermissionDenied);
+    EXPECT_EQ(session.sent_one(PayloadType::ControlClose), (Bytes{0, 7, 0, 3}));
+}
+
+TEST_F(ControlMessagesTest, ASizeThatNoPictureHasIsNotAnnounced) {
+    const auto announce = [&](codec::Size size) {
+        return send_display_size_changed(session.link, 5, size, RebuildReason::OsResolutionChange, true);
+    };
+    const auto refused = announce({16'385, 100});
+    ASSERT_FALSE(refused);
+    EXPECT_EQ(refused.error(),
+              "encode os-resolution-change display-size-changed: InvalidField { field: \"width\", reason: "
+              "\"must be "
+              "1..=16384\" }");
+    ASSERT_TRUE(announce({16'384, 1}));
+    const auto body =
+        DisplaySizeChangedBody::decode(session.sent_one(PayloadType::DisplaySizeChanged)).value();
+    EXPECT_EQ(std::tuple(body.change_id, body.width, body.height, body.reason, body.change_extra),
+              std::tuple(5U, 16'384U, 1U, DisplaySizeReason::OsResolutionChange, 3));
+}
+
+TEST_F(ControlMessagesTest, AHintIsAnsweredWithWhatItSaidAndWhatItGot) {
+    const HintBody hint{.hint_id = 3,
+                        .physical_width = 200,
+                        .physical_height = 100,
+                        .dpi_scale_x1000 = 2000,
+                        .monitor_id = "m"};
+    ASSERT_TRUE(send_display_capability_ack(session.link, hint, {80, 50}, AckResult::AcceptedClamped,
+                                            {800, 500}, "first"));
+    EXPECT_EQ(AckBody::decode(session.sent_one(PayloadType::DisplayCapabilityAck)),
+              (AckBody{.hint_id = 3,
+                       .width = 80,
+                       .height = 50,
+                       .physical_width = 200,
+                       .physical_height = 100,
+                       .dpi_scale_x1000 = 2000,
+                       .refresh_hz = 60,
+                       .result_code = AckResult::AcceptedClamped,
+                       .rect = DisplayRect{.width = 800, .height = 500}}));
+}
+
+}  // namespace
+}  // namespace quillomar::host

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <variant>
+
+#include "base/channel.h"
+#include "base/udp_socket.h"
+#include "host/link/host_error.h"
+#include "host/link/tcp_outbox.h"
+#include "protocol/frame.h"
+
+namespace quillomar::host {
+
+struct ReceivedFrame {
+    protocol::Frame frame;
+    base::SocketAddress source;
+};
+
+/// Where the daemon puts a session's frames. Whoever fills it closes it when the session must end.
+using RouterInbox = base::Channel<ReceivedFrame>;
+
+/// Sends frames for one thread, over UDP or into the outbox of a relay stream. A copy serves another thread.
+class HostSender {
+ public:
+    explicit HostSender(std::shared_ptr<base::UdpSocket> socket) : road_(std::move(socket)) {}
+    explicit HostSender(TcpOutboxSender outbox) : road_(std::move(outbox)) {}
+
+    /// On a relay stream the destination plays no part.
+    Outcome<HostCoreError> send_frame(const protocol::Frame& frame, const base::SocketAddress& destination);
+    /// Sends the first of some encoded frames at once: one or more, or fails because of the first. Says how
+    /// many went out.
+    std::expected<std::size_t, HostCoreError> send_packets(std::span<const ByteView> packets,
+                                                           const base::SocketAddress& destination);
+
+    /// The bytes that wait in the relay stream's outbox; nothing on UDP.
+    std::optional<std::uint64_t> relay_backlog_bytes() const;
+
+ private:
+    friend class HostSocket;
+    std::variant<std::shared_ptr<base::UdpSocket>, TcpOutboxSender> road_;
+    Bytes encoded_;
+};
+
+/// The frames of the daemon or of one of its sessions. Of three kinds:
+/// - bind(): a UDP socket that is read here;
+/// - a session on the daemon's socket: it sends there, and its frames come through an inbox;
+/// - a session on a relay stream: it sends through the stream's outbox, and its frames come through an inbox.
+class HostSocket {
+ public:
+    static std::expected<HostSocket, HostCoreError> bind(const base::SocketAddress& address);
+    HostSocket(const std::shared_ptr<base::UdpSocket>& socket, std::shared_ptr<RouterInbox> inbox);
+    HostSocket(const base::SocketAddress& local, TcpOutboxSender outbox, std::shared_ptr<RouterInbox> inbox);
+
+    base::SocketAddress local_addr() const { return local_; }
+    /// For the UDP kinds only.
+    const std::shared_ptr<base::UdpSocket>& udp_socket() const;
+
+    Outcome<HostCoreError> send_frame(const protocol::Frame& frame, const base::SocketAddress& destination) {
+        return sender_.send_frame(frame, destination);
+    }
+    /// For another thread, such as the video pacer's.
+    HostSender sender() const { return sender_; }
+
+    /// Waits as long as the read time-out says; is_poll_timeout() knows the error when nothing came. A
+    /// datagram that isn't a frame is an error too, one of an unknown kind is skipped.
+    std::expected<ReceivedFrame, HostCoreError> recv_frame();
+    /// Doesn't wait where frames come through an inbox.
+    std::expected<ReceivedFrame, HostCoreError> try_recv_frame();
+    /// Nothing means for ever.
+    Outcome<HostCoreError> set_read_timeout(std::optional<Duration> timeout);
+
+    /// The inbox, if there is one: it can wake a thread that waits for other things too.
+    const std::shared_ptr<RouterInbox>& inbox() const { return inbox_; }
+
+    /// True on a relay stream: nothing is lost there, so nothing is repaired.
+    bool reliable_ordered() const { return relay_backlog_bytes().has_value(); }
+    /// The bytes that wait in the relay stream's outbox; nothing on UDP.
+    std::optional<std::uint64_t> relay_backlog_bytes() const { return sender_.relay_backlog_bytes(); }
+
+ private:
+    std::expected<ReceivedFrame, HostCoreError> recv_datagram();
+
+    HostSender sender_;
+    base::SocketAddress local_;
+    std::shared_ptr<RouterInbox> inbox_;
+    base::Timeout inbox_timeout_;
+};
+
+/// True when a receive failed only because nothing came in time.
+bool is_poll_timeout(const HostCoreError& error);
+/// True when no more frames will come through the inbox.
+bool is_router_closed(const HostCoreError& error);
+
+}  // namespace quillomar::host

@@ -1,0 +1,148 @@
+#include "host/link/host_socket.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace quillomar::host {
+namespace {
+
+using base::SocketAddress;
+using protocol::Frame;
+using protocol::PayloadType;
+
+const SocketAddress kLoopback{base::IpAddress::v4(127, 0, 0, 1), 0};
+
+Frame frame(std::uint64_t seq, std::size_t payload = 10) {
+    Frame frame;
+    frame.connection_id = 7;
+    frame.seq = seq;
+    frame.payload = Bytes(payload, 0xAB);
+    return frame;
+}
+
+Bytes unknown_frame() {
+    Bytes bytes = frame(1).encode().value();
+    bytes[36] = 0x7F;  // the payload type
+    return bytes;
+}
+
+std::string text(const HostCoreError& error) { return base::debug(error); }
+
+struct Udp : testing::Test {
+    HostSocket listener = HostSocket::bind(kLoopback).value();
+    HostSocket peer = HostSocket::bind(kLoopback).value();
+
+    void SetUp() override { ASSERT_TRUE(listener.set_read_timeout(10s)); }
+    void send(const Bytes& datagram) {
+        ASSERT_TRUE(peer.udp_socket()->send_to(datagram, listener.local_addr()));
+    }
+};
+using HostSocketOnUdp = Udp;
+
+TEST_F(HostSocketOnUdp, CarriesFramesBothWays) {
+    ASSERT_TRUE(peer.send_frame(frame(1), listener.local_addr()));
+    const ReceivedFrame received = listener.recv_frame().value();
+    EXPECT_EQ(received.frame, frame(1));
+    EXPECT_EQ(received.source, peer.local_addr());
+    ASSERT_TRUE(listener.send_frame(frame(2), received.source));
+    EXPECT_EQ(peer.recv_frame()->frame, frame(2));
+    EXPECT_FALSE(listener.relay_backlog_bytes());
+}
+
+TEST_F(HostSocketOnUdp, SkipsUnknownFramesUpToALimit) {
+    for (int i = 0; i < 255; ++i) send(unknown_frame());
+    send(frame(9).encode().value());
+    EXPECT_EQ(listener.recv_frame()->frame.seq, 9u);
+
+    for (int i = 0; i < 256; ++i) send(unknown_frame());
+    EXPECT_NE(text(listener.recv_frame().error()).find("too many unknown-payload frames from peer"),
+              std::string::npos);
+}
+
+TEST_F(HostSocketOnUdp, AStreamOfUnknownFramesDoesNotHoldItsCaller) {
+    ASSERT_TRUE(listener.set_read_timeout(20ms));
+    std::jthread flood([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+            send(unknown_frame());
+            std::this_thread::sleep_for(1ms);
+        }
+    });
+    const auto received = listener.recv_frame();
+    ASSERT_FALSE(received);
+    EXPECT_TRUE(is_poll_timeout(received.error())) << text(received.error());
+}
+
+TEST_F(HostSocketOnUdp, TellsWhatIsNoFrame) {
+    send(Bytes(40));
+    EXPECT_EQ(text(listener.recv_frame().error()), "Transport(PacketTruncated { actual: 40 })");
+    Bytes spoilt = frame(1).encode().value();
+    spoilt[0] ^= 1;
+    send(spoilt);
+    EXPECT_TRUE(text(listener.recv_frame().error()).starts_with("Transport(Client(Protocol("));
+    EXPECT_FALSE(peer.send_frame(frame(1, 1400), listener.local_addr())) << "too long for a datagram";
+}
+
+TEST(HostSocket, ReadsARoutedSessionFromItsInbox) {
+    const HostSocket daemon = HostSocket::bind(kLoopback).value();
+    auto inbox = std::make_shared<RouterInbox>();
+    HostSocket session(daemon.udp_socket(), inbox);
+    ASSERT_TRUE(session.set_read_timeout(Duration::zero()));
+    EXPECT_NE(text(session.recv_frame().error()).find("router recv timeout"), std::string::npos);
+    EXPECT_TRUE(is_poll_timeout(session.recv_frame().error()));
+    EXPECT_TRUE(is_poll_timeout(session.try_recv_frame().error()));
+
+    inbox->send({frame(3), daemon.local_addr()});
+    inbox->close();
+    EXPECT_EQ(session.recv_frame()->frame.seq, 3u);
+    for (const auto& received : {session.recv_frame(), session.try_recv_frame()}) {
+        EXPECT_TRUE(is_router_closed(received.error()));
+        EXPECT_FALSE(is_poll_timeout(received.error()));
+    }
+}
+
+TEST(HostSocket, SendsThroughTheOutboxOfARelayStream) {
+    auto outbox = std::make_shared<TcpOutbox>();
+    HostSocket session(kLoopback, TcpOutboxSender(outbox), std::make_shared<RouterInbox>());
+    ASSERT_TRUE(session.send_frame(frame(1, 100), {}));
+    EXPECT_EQ(session.relay_backlog_bytes(), 228u);
+
+    const Bytes packet = frame(2).encode().value();
+    const std::vector<ByteView> packets(3, packet);
+    EXPECT_EQ(session.sender().send_packets(packets, {}), 1u);
+    EXPECT_EQ(std::get<Frame>(outbox->next(base::monotonic_now())), frame(1, 100));
+    EXPECT_EQ(std::get<Frame>(outbox->next(base::monotonic_now())), frame(2));
+
+    outbox->close_and_clear();
+    EXPECT_NE(text(session.send_frame(frame(3), {}).error()).find("tcp relay writer gone"),
+              std::string::npos);
+}
+
+TEST(TcpOutbox, OverflowEndsItForGood) {
+    auto outbox = std::make_shared<TcpOutbox>(300);
+    TcpOutboxSender sender(outbox);
+    ASSERT_TRUE(sender.push(frame(1, 100)));
+    const std::string overflow = "tcp relay outbox overflow: 228 bytes queued + 128 > cap 300; stream closed";
+    EXPECT_EQ(sender.push(frame(2, 0)).error(), overflow);
+    EXPECT_EQ(sender.queued_bytes(), 0u);
+    EXPECT_EQ(sender.push(frame(3, 0)).error(), "tcp relay outbox closed: " + overflow);
+    EXPECT_EQ(std::get<TcpOutbox::Failed>(outbox->next(base::monotonic_now())).reason, overflow);
+}
+
+TEST(TcpOutbox, ItsWriterEndsWithTheLastSender) {
+    auto outbox = std::make_shared<TcpOutbox>();
+    auto first = std::make_unique<TcpOutboxSender>(outbox);
+    auto second = std::make_unique<TcpOutboxSender>(*first);
+    first.reset();
+    EXPECT_TRUE(std::holds_alternative<TcpOutbox::Idle>(outbox->next(base::monotonic_now())));
+    ASSERT_TRUE(second->push(frame(1)));
+    std::jthread releaser([&] {
+        std::this_thread::sleep_for(5ms);
+        second.reset();
+    });
+    EXPECT_TRUE(std::holds_alternative<Frame>(outbox->next(base::monotonic_now() + 10s)));
+    EXPECT_TRUE(std::holds_alternative<TcpOutbox::Abandoned>(outbox->next(base::monotonic_now() + 10s)));
+}
+
+}  // namespace
+}  // namespace quillomar::host

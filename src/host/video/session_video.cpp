@@ -1,0 +1,57 @@
+#include "host/video/session_video.h"
+
+#include <fmt/format.h>
+
+#include <utility>
+
+namespace quillomar::host {
+
+bool SessionVideo::request_keyframe(Instant now) {
+    if (!keyframe_requests.try_pass(now)) return false;
+    pipeline.encoder->request_keyframe();
+    return true;
+}
+
+bool SessionVideo::poll_keyframe_request(Instant now) {
+    if (!keyframe_requests.take_pending(now)) return false;
+    pipeline.encoder->request_keyframe();
+    return true;
+}
+
+Outcome<std::string> SessionVideo::apply(const codec::EncoderSettings& settings) {
+    if (auto applied = pipeline.encoder->set_rate_control(settings); !applied) {
+        return fail(base::debug(applied.error()));
+    }
+    return {};
+}
+
+void SessionVideo::commit(PreparedPipeline prepared) {
+    auto replaced = commit_prepared_pipeline(pipeline, qos, std::move(prepared));
+    if (!replaced) return;
+    retired = std::move(replaced);
+    pipeline.capture.frames.wakes(waker);
+}
+
+void SessionVideo::end_retired() {
+    if (!retired) return;
+    retire(source, std::exchange(retired, std::nullopt));
+    fmt::print(stderr, "    [video-rebuild] retired old owned capture rig after new keyframe send\n");
+}
+
+Outcome<std::string> SessionVideo::restart_encoder() {
+    auto encoder = build_video_encoder(pipeline.codec, pipeline.size, pipeline.full_chroma);
+    if (!encoder) return fail("replacement encoder re-init: " + encoder.error());
+    pipeline.encoder = *std::move(encoder);
+    if (auto applied = apply(qos.settings()); !applied) {
+        return fail("replacement encoder quality: " + applied.error());
+    }
+    return {};
+}
+
+Outcome<CaptureFailure> SessionVideo::restart_capture() {
+    TRY(pipeline.capture, start_capture(source, pipeline.capture.size));
+    pipeline.capture.frames.wakes(waker);
+    return {};
+}
+
+}  // namespace quillomar::host

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/rate_limits.h"
+#include "host/video/qos_controller.h"
+#include "host/video/video_pipeline.h"
+#include "host/video/video_rebuild.h"
+
+namespace quillomar::host {
+
+/// The video of a running session: the stream loop produces it, the controller's wishes change it. Belongs to
+/// the session's thread.
+struct SessionVideo {
+    CaptureSource source;
+    VideoPipeline pipeline;
+    QosController qos;
+    std::shared_ptr<const base::Waker> waker;  ///< woken by each captured frame
+    VideoRebuild rebuild{source};
+    std::uint32_t default_long_edge;  ///< the longest side for as long as the controller sets none
+
+    std::optional<CaptureSession> retired = {};  ///< the capture before the last swap
+    base::CooldownGate keyframe_requests{250ms};
+
+    /// Makes the next frame a keyframe: now, or when the last request is long enough ago; false then.
+    bool request_keyframe(Instant now);
+    /// Carries out a request that had to wait; whether there was one.
+    bool poll_keyframe_request(Instant now);
+    /// Gives the encoder new settings. The error is its text.
+    Outcome<std::string> apply(const codec::EncoderSettings& settings);
+
+    /// Swaps a prepared pipeline in; its first frame will be a keyframe.
+    void commit(PreparedPipeline prepared);
+    /// Ends the capture before the last swap, once the new pipeline's keyframe is on its way.
+    void end_retired();
+    /// A new encoder of the same kind, whose first frame is a keyframe.
+    Outcome<std::string> restart_encoder();
+    /// Starts the capture again after it ended by itself.
+    Outcome<CaptureFailure> restart_capture();
+};
+
+}  // namespace quillomar::host

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "base/clock.h"
+#include "codec/size_fitting.h"
+#include "host/session/controller_worker.h"
+#include "host/video/loop_statistics.h"
+#include "host/video/session_video.h"
+#include "platform/captured_frame.h"
+
+namespace quillomar::host {
+
+/// What a session's video did, for the log and for the summary at its end.
+class StreamStatistics {
+ public:
+    explicit StreamStatistics(Instant now)
+        : stages(now), fps(now), started_(now), last_fresh_(now), window_start_(now) {}
+
+    StageTimer stages;
+    FpsWindow fps;
+
+    void downsampled(Duration time);
+    void encoded(Duration submit, Duration collect);
+    void captured_wait(Duration time) { capture_wait_ += time; }
+    void dropped() { ++dropped_; }
+
+    void add(const VideoPacer::Totals& pacer) {
+        stages.add(pacer);
+        fps.add(pacer);
+    }
+
+    /// A frame went to the pacer. Logs a window of frames now and then.
+    void queued(const platform::CapturedFrame& source, const VideoPipeline& pipeline, std::size_t wire_bytes,
+                std::uint32_t target_fps, Instant now);
+
+    /// Once a second: the rates of every step, and where the loop's time went.
+    void report(const VideoPacer::Totals& pacer, const QosController& qos, bool dynamic, Instant now);
+    bool report_due(Instant now) const { return now - fps.window_start >= 1s; }
+
+    /// At the end of the stream, which it logs.
+    StreamSummary finish(const VideoPacer::Totals& pacer, std::string reason, Instant now);
+
+ private:
+    void note_freshness(const platform::CapturedFrame& source, Instant now);
+
+    /// Durations of one kind.
+    struct Times {
+        std::uint64_t count = 0;
+        Duration sum = {};
+        Duration longest = {};
+
+        void add(Duration time);
+        double average_ms() const;
+    };
+
+    Instant started_;
+    std::uint64_t frames_ = 0;
+    std::uint64_t wire_bytes_ = 0;
+    std::uint64_t dropped_ = 0;
+    Times submit_;
+    Times collect_;
+    Times encode_;
+    Duration capture_wait_ = {};
+
+    std::optional<std::uint64_t> last_captured_at_us_;
+    Instant last_fresh_;
+
+    // Since the last window of frames was logged.
+    Instant window_start_;
+    std::uint64_t fresh_ = 0;
+    std::uint64_t repeated_ = 0;
+    Duration longest_without_new_ = {};
+    Times downsample_;
+};
+
+}  // namespace quillomar::host

@@ -1,0 +1,292 @@
+#include "host/video/video_options.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "host/link/control_messages.h"
+#include "host/session/display_window.h"
+#include "host/video/encoder_available.h"
+#include "protocol/control/display_resolution.h"
+
+namespace quillomar::host {
+namespace {
+
+using codec::Size;
+using protocol::AckResult;
+using protocol::HintBody;
+using protocol::QualityPreset;
+using protocol::VideoCodec;
+using protocol::VideoOptionsBody;
+
+float quality_ratio(const VideoOptionsBody& options) {
+    switch (options.preset) {
+        case QualityPreset::Best: return 1.5F;
+        case QualityPreset::Balanced: return 0.8F;
+        case QualityPreset::Low: return 0.35F;
+        case QualityPreset::Custom: break;
+    }
+    return static_cast<float>(options.ratio_milli) / 1000;
+}
+
+/// The codec asked for, or the running one where this host can't encode with that.
+VideoCodec usable_codec(VideoCodec wanted, VideoCodec live) {
+    const auto available = check_encoder_available(wanted);
+    if (available) return wanted;
+    fmt::print(
+        stderr,
+        "    [video-options] codec {} unavailable on this host ({}); resolved to {} (live {}) and applying "
+        "the rest\n",
+        base::debug(wanted), available.error(), base::debug(live), base::debug(live));
+    return live;
+}
+
+/// Whatever the quality.
+bool same_picture(const RebuildTarget& a, const RebuildTarget& b) {
+    return a.size == b.size && a.codec == b.codec && a.full_chroma == b.full_chroma;
+}
+
+RebuildTarget running(const VideoPipeline& pipeline, float ratio) {
+    return {pipeline.size, ratio, pipeline.codec, pipeline.full_chroma};
+}
+
+std::string keyframe_text(const SessionVideo& video) {
+    const VideoPipeline& pipeline = video.pipeline;
+    return fmt::format("codec={} dims={}x{} bitrate={}kbps fps={}", base::debug(pipeline.codec),
+                       pipeline.size.width, pipeline.size.height, video.qos.settings().target_bitrate_kbps,
+                       video.qos.fps());
+}
+
+}  // namespace
+
+VideoOptions::VideoOptions(SessionLink& link, SessionVideo& video)
+    : link_(link),
+      video_(video),
+      goal_(running(video.pipeline, video.qos.ratio())),
+      live_ratio_(goal_.quality_ratio),
+      window_(goal_.size) {}
+
+bool VideoOptions::runs(const RebuildTarget& target) const {
+    return same_picture(target, running(video_.pipeline, 0));
+}
+
+std::uint32_t VideoOptions::long_edge() const {
+    return max_long_edge_ == 0 ? video_.default_long_edge : max_long_edge_;
+}
+
+Size VideoOptions::wanted_size() const {
+    const auto display = primary_display_geometry(*video_.source.backend);
+    const Size full = display && capture_native_enabled() ? display->encode : window_;
+    return codec::limit_long_edge(full, long_edge()).size;
+}
+
+StreamStep VideoOptions::on_video_options(ByteView payload, Instant now) {
+    const auto options = VideoOptionsBody::decode(payload);
+    if (!options) {
+        fmt::print(stderr, "    [video-options] ignoring bad payload: {}\n", base::debug(options.error()));
+        return {};
+    }
+    if (options->max_fps_milli != 0) {
+        video_.qos.set_client_fps_cap(
+            std::min((options->max_fps_milli + 999U) / 1000, QosController::kMostFps));
+    }
+    max_long_edge_ = options->max_long_edge;
+    const float ratio = quality_ratio(*options);
+    const VideoCodec codec = usable_codec(options->codec, video_.pipeline.codec);
+    const bool full_chroma =
+        (options->flags & VideoOptionsBody::kFullChroma) != 0 && codec == VideoCodec::Vp9;
+    const RebuildTarget target{wanted_size(), ratio, codec, full_chroma};
+    const std::string picture = fmt::format("target_codec={} target_dims={}x{}", base::debug(codec),
+                                            target.size.width, target.size.height);
+    const std::string limits =
+        fmt::format("max_long_edge={} effective_long_edge={}", max_long_edge_, long_edge());
+
+    if (runs(target)) {
+        goal_ = target;
+        TRY_DO(apply_quality());
+        log_applied(*options);
+    } else if (same_picture(target, goal_)) {
+        goal_.quality_ratio = ratio;
+        fmt::print(stderr,
+                   "    [video-options] rebuild skipped: same target as the rebuild already requested {} {} "
+                   "live_dims={}x{}\n",
+                   picture, limits, video_.pipeline.size.width, video_.pipeline.size.height);
+    } else if (change_picture(target, RebuildReason::VideoOptions, now)) {
+        fmt::print(
+            stderr,
+            "    [video-options] async rebuild requested preset={} ratio_cap={:.2f} {} {} software_cap=off\n",
+            base::debug(options->preset), ratio, picture, limits);
+    } else {
+        fmt::print(stderr,
+                   "    [video-options] rebuild coalesced during {}ms cooldown {} coalesced_total={}\n",
+                   changes_.min_interval() / 1ms, picture, changes_.coalesced());
+    }
+    if ((options->flags & VideoOptionsBody::kKeyframe) != 0) request_keyframe(now);
+    return {};
+}
+
+/// Options that come again, with a request for a keyframe perhaps, leave alone what the network has made of
+/// the quality meanwhile.
+StreamStep VideoOptions::apply_quality() {
+    if (std::exchange(live_ratio_, goal_.quality_ratio) == goal_.quality_ratio) return {};
+    const Size size = video_.pipeline.size;
+    const auto settings = video_.qos.set_target_ratio(size.width, size.height, goal_.quality_ratio);
+    if (auto applied = video_.apply(settings); !applied)
+        return fail("video-options quality: " + applied.error());
+    return {};
+}
+
+void VideoOptions::log_applied(const VideoOptionsBody& options) const {
+    const VideoPipeline& live = video_.pipeline;
+    const codec::EncoderSettings& settings = video_.qos.settings();
+    fmt::print(stderr,
+               "    [video-options] applied preset={} ratio_cap={:.2f} codec={} max_long_edge={} dims={}x{} "
+               "bitrate={}kbps q={}..{} client_fps_cap={}\n",
+               base::debug(options.preset), goal_.quality_ratio, base::debug(live.codec), max_long_edge_,
+               live.size.width, live.size.height, settings.target_bitrate_kbps, settings.min_quantizer,
+               settings.max_quantizer, base::debug(video_.qos.client_fps_cap()));
+}
+
+/// False when the last change is too recent: then this one waits.
+bool VideoOptions::change_picture(const RebuildTarget& target, RebuildReason reason, Instant now) {
+    goal_ = target;
+    const auto due = changes_.request(now, {target, reason});
+    if (due) prepare(*due);
+    return due.has_value();
+}
+
+void VideoOptions::prepare(const Change& change) {
+    video_.rebuild.request(change.target, change.reason, video_.pipeline.capture.size);
+}
+
+void VideoOptions::request_keyframe(Instant now) {
+    if (video_.request_keyframe(now)) {
+        fmt::print(stderr, "    [video-options] keyframe requested; forcing next frame {}\n",
+                   keyframe_text(video_));
+    } else {
+        fmt::print(stderr,
+                   "    [video-options] keyframe request coalesced during {}ms cooldown coalesced_total={}\n",
+                   video_.keyframe_requests.min_interval() / 1ms, video_.keyframe_requests.coalesced());
+    }
+}
+
+StreamStep VideoOptions::on_display_hint(ByteView payload, Instant now) {
+    const auto hint = HintBody::decode(payload);
+    if (!hint) return {};
+    const bool first = std::exchange(first_hint_until_, std::nullopt).has_value();
+    const bool repeated = std::ranges::equal(last_hint_, payload);  // the answer got lost
+    last_hint_.assign(payload.begin(), payload.end());
+    const auto room = normalise_display_request({hint->logical_width, hint->logical_height});
+    const auto display = primary_display_geometry(*video_.source.backend);
+    if (room && !first && !repeated) {
+        window_ = codec::fit_size_within(display ? display->encode : video_.pipeline.size, *room);
+        resize(wanted_size(), hint->reason, now);
+    }
+    const Size size = video_.pipeline.size;
+    const AckResult answer = answer_to_hint(*hint, size);
+    TRY_DO(send_display_capability_ack(
+        link_, *hint, size, answer, display ? display->logical : size,
+        first ? "replacement display capability" : "mid-stream display capability"));
+    if (first) {
+        fmt::print(stderr,
+                   "[session] replacement display hint acked: request_seq={} result={} applied={}x{}\n",
+                   hint->hint_id, base::debug(answer), size.width, size.height);
+    }
+    return {};
+}
+
+void VideoOptions::resize(Size size, protocol::DisplayHintReason reason, Instant now) {
+    RebuildTarget target = goal_;
+    target.size = size;
+    if (runs(target)) goal_ = target;
+    if (same_picture(target, goal_)) return;
+
+    const std::string what = fmt::format("target {}x{} ({})", size.width, size.height, base::debug(reason));
+    if (reason == protocol::DisplayHintReason::WindowResize) {
+        goal_ = target;
+        changes_.defer_for_settle(now, {target, RebuildReason::DisplayResize});
+        fmt::print(stderr, "    [resize] mid-stream hint settling for {}ms: {}\n", changes_.kSettleTime / 1ms,
+                   what);
+    } else if (change_picture(target, RebuildReason::DisplayResize, now)) {
+        fmt::print(stderr, "    [resize] mid-stream async rebuild requested: {}\n", what);
+    } else {
+        fmt::print(stderr, "    [resize] mid-stream hint coalesced during {}ms cooldown: {}\n",
+                   changes_.min_interval() / 1ms, what);
+    }
+}
+
+void VideoOptions::on_set_display_resolution(ByteView payload) {
+    const auto request = protocol::SetDisplayResolutionBody::decode(payload);
+    if (!request) {
+        fmt::print(stderr, "    [native-resolution] ignoring bad set-display-resolution: {}\n",
+                   base::debug(request.error()));
+        return;
+    }
+    fmt::print(
+        stderr,
+        "    [native-resolution] display_index={} dims={}x{} prefer_hidpi={} failed source=immediate: the "
+        "modes of this host's displays can't be changed\n",
+        request->display_index, request->width, request->height, request->prefer_hidpi());
+}
+
+StreamStep VideoOptions::housekeeping(Instant now) {
+    if (first_hint_until_ && now >= *first_hint_until_) {
+        first_hint_until_.reset();
+        fmt::print(
+            stderr,
+            "[session] no replacement display hint in window (skipped 0); keeping {}x{} and streaming on\n",
+            video_.pipeline.size.width, video_.pipeline.size.height);
+    }
+    if (auto due = changes_.poll(now); due && same_picture(due->target, goal_)) {
+        if (due->reason == RebuildReason::DisplayResize) due->reason = RebuildReason::CoalescedVideoRebuild;
+        prepare(*due);
+        fmt::print(stderr, "    [video-rebuild] async coalesced target requested codec={} dims={}x{}\n",
+                   base::debug(due->target.codec), due->target.size.width, due->target.size.height);
+    }
+    if (video_.poll_keyframe_request(now)) {
+        fmt::print(stderr, "    [video-options] coalesced keyframe request applied {}\n",
+                   keyframe_text(video_));
+    }
+    auto result = video_.rebuild.poll_ready(video_.pipeline.capture.size);
+    if (!result) return {};
+    return take_prepared(*std::move(result), now);
+}
+
+StreamStep VideoOptions::take_prepared(RebuildResult result, Instant now) {
+    if (!result.pipeline) return keep_running(result);
+    PreparedPipeline& prepared = *result.pipeline;
+    if (!same_picture(prepared.target, goal_)) {  // the controller has changed its mind
+        retire(video_.source, std::move(prepared.capture), std::move(prepared.encoder));
+        return {};
+    }
+
+    TRY_DO(send_display_size_changed(link_, ++size_changes_, prepared.target.size, result.reason,
+                                     prepared.capture.has_value()));
+    video_.commit(std::move(prepared));
+    changes_.applied(now);
+    live_ratio_ = result.target.quality_ratio;
+    TRY_DO(apply_quality());
+
+    const VideoPipeline& live = video_.pipeline;
+    const codec::EncoderSettings& settings = video_.qos.settings();
+    fmt::print(stderr,
+               "    [video-rebuild] hot-switch committed reason={} codec={} dims={}x{} bitrate={}kbps "
+               "q={}..{} i444={} "
+               "(profile={}); keyframe forced; encoder: {}\n",
+               rebuild_reason_text(result.reason), base::debug(live.codec), live.size.width, live.size.height,
+               settings.target_bitrate_kbps, settings.min_quantizer, settings.max_quantizer, live.full_chroma,
+               live.full_chroma ? 1 : 0, live.encoder->describe());
+    return {};
+}
+
+/// What was asked for can't be had; its quality can.
+StreamStep VideoOptions::keep_running(const RebuildResult& failed) {
+    fmt::print(stderr, "    [video-rebuild] async prepare failed, keeping current stream alive: {}\n",
+               failed.pipeline.error());
+    if (!same_picture(failed.target, goal_)) return {};
+    goal_ = running(video_.pipeline, goal_.quality_ratio);
+    return apply_quality();
+}
+
+}  // namespace quillomar::host

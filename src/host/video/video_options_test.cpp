@@ -1,0 +1,158 @@
+#include "host/video/video_options.h"
+
+#include "base/testing/environment.h"
+#include "host/desktop/mock_backend.h"
+#include "host/session/testing/memory_session.h"
+#include "host/session/testing/session_video.h"
+
+namespace quillomar::host {
+namespace {
+
+using namespace protocol;
+using codec::Size;
+
+constexpr Size kDisplay{640, 384};
+
+std::shared_ptr<PlatformBackend> small_desktop() {
+    return std::make_shared<MockBackend>(MockBackend::State{.displays = {{.id = {"small"},
+                                                                          .name = "Small",
+                                                                          .width = 320,
+                                                                          .height = 192,
+                                                                          .pixel_width = kDisplay.width,
+                                                                          .pixel_height = kDisplay.height,
+                                                                          .primary = true}},
+                                                            .audio_inputs = {},
+                                                            .granted = {CaptureResource::Screen}});
+}
+
+class VideoOptionsTest : public ::testing::Test {
+ protected:
+    void set(const VideoOptionsBody& body) { EXPECT_TRUE(options.on_video_options(body.encode(), now)); }
+    /// The controller's window has this size now. Returns the answer.
+    AckBody hint(Size size, DisplayHintReason reason = DisplayHintReason::ManualOverride) {
+        const HintBody body{.hint_id = hint_id,
+                            .logical_width = size.width,
+                            .logical_height = size.height,
+                            .physical_width = size.width,
+                            .physical_height = size.height,
+                            .monitor_id = "m",
+                            .reason = reason};
+        EXPECT_TRUE(options.on_display_hint(body.encode().value(), now));
+        return AckBody::decode(session.sent_one(PayloadType::DisplayCapabilityAck)).value();
+    }
+
+    /// Goes on as the stream loop does until a new pipeline has taken over; false when none does.
+    bool swaps(Duration patience = 5s) {
+        const Instant deadline = base::monotonic_now() + patience;
+        while (base::monotonic_now() < deadline) {
+            EXPECT_TRUE(options.housekeeping(now));
+            for (const Frame& frame : session.sent()) {
+                announced = DisplaySizeChangedBody::decode(frame.payload).value();
+                return true;
+            }
+            std::this_thread::sleep_for(1ms);
+        }
+        return false;
+    }
+    std::uint32_t bitrate() const { return video.qos.settings().target_bitrate_kbps; }
+
+    Instant now = base::monotonic_now();
+    testing::ScopedEnvironment environment;
+    testing::MemorySession session;
+    CaptureSource source{small_desktop()};
+    SessionVideo video = testing::session_video(source, kDisplay, now);
+    VideoOptions options{session.link, video};
+    DisplaySizeChangedBody announced;
+    std::uint32_t hint_id = 1;
+};
+
+TEST_F(VideoOptionsTest, QualityAndFrameRateChangeAtOnce) {
+    const std::uint32_t before = bitrate();
+    set({.preset = QualityPreset::Low, .max_fps_milli = 20'001});
+    const std::uint32_t low = bitrate();
+    EXPECT_LT(low, before);
+    EXPECT_EQ(video.qos.client_fps_cap(), 21U);
+    EXPECT_EQ(video.qos.fps(), 21U);
+
+    video.qos.restart_from(0.2F, codec::encoder_settings_for(kDisplay.width, kDisplay.height, 0.2F));
+    const std::uint32_t congested = bitrate();
+    set({.flags = VideoOptionsBody::kKeyframe, .preset = QualityPreset::Low});
+    EXPECT_EQ(bitrate(), congested) << "whoever misses a keyframe has no room for more";
+    EXPECT_FALSE(swaps(100ms));
+}
+
+TEST_F(VideoOptionsTest, AnotherCodecOrSizeTakesOverWhenItIsReady) {
+    set({.preset = QualityPreset::Best, .codec = VideoCodec::Vp8, .max_long_edge = 360});
+    EXPECT_EQ(video.pipeline.codec, VideoCodec::Vp9) << "the running video goes on";
+    set({.preset = QualityPreset::Low, .codec = VideoCodec::Vp8, .max_long_edge = 360});
+    ASSERT_TRUE(swaps());
+    EXPECT_EQ(video.pipeline.codec, VideoCodec::Vp8);
+    EXPECT_EQ(video.pipeline.size, (Size{360, 216}));
+    EXPECT_EQ((Size{announced.width, announced.height}), video.pipeline.size);
+    EXPECT_EQ(announced.reason, DisplaySizeReason::VideoOptions);
+    EXPECT_FLOAT_EQ(video.qos.ratio(), 0.35F) << "the last wish counts, though the first one was prepared";
+
+    now += 250ms;
+    set({.preset = QualityPreset::Low, .codec = VideoCodec::Vp8});
+    ASSERT_TRUE(swaps());
+    EXPECT_EQ(video.pipeline.size, kDisplay) << "without a limit the picture is whole again";
+    EXPECT_EQ(announced.change_id, 2U);
+}
+
+TEST_F(VideoOptionsTest, TheLastOfManyWishesIsCarriedOut) {
+    set({.codec = VideoCodec::Vp8});
+    set({.codec = VideoCodec::Vp9});
+    EXPECT_FALSE(swaps(100ms)) << "it runs already";
+    EXPECT_FLOAT_EQ(video.qos.ratio(), 1.5F);
+
+    set({.codec = VideoCodec::Vp8, .max_long_edge = 400});
+    set({.codec = VideoCodec::Vp8, .max_long_edge = 500});
+    EXPECT_FALSE(swaps(100ms)) << "too soon after the first";
+    now += 250ms;
+    ASSERT_TRUE(swaps());
+    EXPECT_EQ(video.pipeline.size.width, 500U);
+}
+
+TEST_F(VideoOptionsTest, WhatTheHostCannotEncodeLeavesTheRestInPlace) {
+    for (const VideoCodec codec : {VideoCodec::Av1, VideoCodec::H264, VideoCodec::H265}) {
+        set({.preset = QualityPreset::Low, .codec = codec});
+        EXPECT_FLOAT_EQ(video.qos.ratio(), 0.35F);
+    }
+    EXPECT_FALSE(swaps(100ms));
+    EXPECT_TRUE(options.on_video_options(Bytes(3), now)) << "neither does a bad message";
+}
+
+TEST_F(VideoOptionsTest, ThePictureFollowsTheControllersWindowWhereItMay) {
+    EXPECT_EQ(hint({320, 192}).result_code, AckResult::AcceptedClamped);
+    EXPECT_FALSE(swaps(100ms)) << "the display's own size is kept";
+
+    environment.set("QUILLOMAR_CAPTURE_NATIVE", "0");
+    const AckBody refused = hint({7'682, 192});
+    EXPECT_EQ(refused.result_code, AckResult::RejectedInvalid);
+    EXPECT_EQ((Size{refused.rect->width, refused.rect->height}), (Size{320, 192}));
+    EXPECT_EQ(hint(kDisplay).result_code, AckResult::AcceptedExact);
+    EXPECT_FALSE(swaps(100ms));
+
+    hint({400, 384}, DisplayHintReason::WindowResize);
+    now += 699ms;
+    EXPECT_FALSE(swaps(100ms)) << "the window is still being dragged";
+    hint({321, 384}, DisplayHintReason::WindowResize);
+    now += 700ms;
+    ASSERT_TRUE(swaps());
+    EXPECT_EQ(video.pipeline.size, (Size{320, 192}));
+    EXPECT_EQ(announced.reason, DisplaySizeReason::CoalescedResize);
+}
+
+TEST_F(VideoOptionsTest, AControllerThatConnectsAnewFindsThePictureAsItIs) {
+    environment.set("QUILLOMAR_CAPTURE_NATIVE", "0");
+    options.restart(now);
+    EXPECT_EQ(hint({320, 192}).width, kDisplay.width);
+    hint({320, 192});
+    EXPECT_FALSE(swaps(100ms)) << "it only missed the answer";
+    hint_id = 2;
+    hint({320, 192});
+    EXPECT_TRUE(swaps());
+}
+
+}  // namespace
+}  // namespace quillomar::host

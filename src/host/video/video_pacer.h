@@ -1,0 +1,107 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <expected>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/channel.h"
+#include "base/thread.h"
+#include "host/link/host_socket.h"
+
+namespace quillomar::host {
+
+/// Frames that go out together, encoded one behind the other in one buffer.
+class PacketBatch {
+ public:
+    /// Makes room for so many bytes on the wire.
+    void reserve(std::size_t bytes) { encoded_.reserve(bytes); }
+    /// The frame's own buffers are free to be used again afterwards.
+    Outcome<protocol::ProtocolError> add(const protocol::Frame& frame);
+
+    std::size_t size() const { return ends_.size(); }
+    bool empty() const { return ends_.empty(); }
+    std::size_t bytes() const { return encoded_.size(); }
+    ByteView operator[](std::size_t index) const;
+
+ private:
+    Bytes encoded_;
+    std::vector<std::size_t> ends_;
+};
+
+/// Spreads packets in time, so that a large picture doesn't leave as one burst. Up to a millisecond's worth
+/// may go ahead together.
+class PacingSchedule {
+ public:
+    static constexpr std::uint64_t kBytesPerSecond = 6'000'000;
+
+    explicit PacingSchedule(Instant start) : due_(start) {}
+
+    /// Whether the next packet must wait until due().
+    bool must_wait(Instant now) const { return due_ - now > kAhead; }
+    Instant due() const { return due_; }
+    void sent(std::size_t bytes, Instant now) {
+        due_ = std::max(due_, now) + Duration(bytes * 1'000'000'000 / kBytesPerSecond);
+    }
+
+ private:
+    static constexpr Duration kAhead = 1ms;
+    Instant due_;
+};
+
+/// Sends a session's video on a thread of its own, so that the stream loop never waits for the network.
+class VideoPacer {
+ public:
+    static constexpr std::uint64_t kMostBytes = 32 * 1024 * 1024;
+    static constexpr std::uint64_t kMostRepairBytes = 2 * 1024 * 1024;
+    static constexpr std::uint64_t kMostPackets = 32'768;
+    static constexpr std::uint32_t kFailureLimit = 3;  ///< in a row
+
+    /// Aborts; a thread that is still inside a send ends by itself.
+    ~VideoPacer();
+    VideoPacer(const VideoPacer&) = delete;
+    VideoPacer& operator=(const VideoPacer&) = delete;
+
+    enum class Submitted { Queued, OverBudget, Gone };
+    /// Queues a newly encoded frame (`fresh`), which is spread in time, or repairs, which are not but have a
+    /// budget of their own. A batch that is not queued is dropped.
+    Submitted submit(PacketBatch batch, const base::SocketAddress& destination, bool fresh);
+    std::uint64_t queued_bytes() const;
+    /// How many bytes of repairs submit() would take now.
+    std::uint64_t repair_budget() const;
+
+    /// True once so many sends in a row have failed that it gave up.
+    bool failed() const;
+
+    /// Sends nothing more, and waits up to half a second for the thread; whether it has ended.
+    bool abort();
+    /// The same, but first lets it send what is queued, for up to two seconds.
+    bool shutdown();
+
+    /// What it has done since the last call.
+    struct Totals {
+        std::uint64_t frames_sent = 0;
+        std::uint64_t frames_failed = 0;  ///< of which at least one packet could not be sent
+        std::uint64_t bytes_sent = 0;
+        std::uint64_t slept_us = 0;
+    };
+    Totals take_totals();
+
+ private:
+    friend std::expected<std::unique_ptr<VideoPacer>, std::string> spawn_video_pacer(const HostSocket&);
+    struct Shared;
+
+    VideoPacer(std::shared_ptr<Shared> shared, base::Thread thread);
+    static void run(Shared& shared, HostSender sender);
+    bool join_timeout(Duration timeout);
+
+    std::shared_ptr<Shared> shared_;
+    base::Thread thread_;
+};
+
+/// Starts a pacer that sends where the listener does. The error is a text for the log.
+std::expected<std::unique_ptr<VideoPacer>, std::string> spawn_video_pacer(const HostSocket& listener);
+
+}  // namespace quillomar::host

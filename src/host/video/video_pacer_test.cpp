@@ -1,0 +1,131 @@
+#include "host/video/video_pacer.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace quillomar::host {
+namespace {
+
+using base::SocketAddress;
+using protocol::Frame;
+using Submitted = VideoPacer::Submitted;
+
+const SocketAddress kLoopback{base::IpAddress::v4(127, 0, 0, 1), 0};
+const SocketAddress kNowhere{base::IpAddress::v4(127, 0, 0, 1), 0};  // nothing can be sent to port 0
+
+PacketBatch batch(std::size_t packets, std::size_t packet_size = Frame::kMaxLen) {
+    PacketBatch batch;
+    Frame frame;
+    frame.payload.resize(packet_size - Frame::kHeaderLen);
+    for (std::size_t i = 0; i < packets; ++i) {
+        frame.seq = i;
+        EXPECT_TRUE(batch.add(frame));
+    }
+    return batch;
+}
+
+struct VideoPacing : testing::Test {
+    HostSocket host = HostSocket::bind(kLoopback).value();
+    HostSocket controller = HostSocket::bind(kLoopback).value();
+    std::unique_ptr<VideoPacer> pacer = spawn_video_pacer(host).value();
+
+    void SetUp() override { ASSERT_TRUE(controller.set_read_timeout(10s)); }
+    void expect_packets(std::uint64_t count) {
+        for (std::uint64_t i = 0; i < count; ++i) {
+            auto received = controller.recv_frame();
+            ASSERT_TRUE(received) << base::debug(received.error());
+            ASSERT_EQ(received->frame.seq, i);
+        }
+    }
+
+    VideoPacer::Totals totals;
+    void wait_for_frames(std::uint64_t count) {
+        while (totals.frames_sent + totals.frames_failed < count) {
+            std::this_thread::sleep_for(1ms);
+            const VideoPacer::Totals more = pacer->take_totals();
+            totals.frames_sent += more.frames_sent;
+            totals.frames_failed += more.frames_failed;
+            totals.bytes_sent += more.bytes_sent;
+            totals.slept_us += more.slept_us;
+        }
+    }
+};
+
+TEST(PacingSchedule, SpreadsPacketsWithAMillisecondAhead) {
+    const Instant start{};
+    Instant now = start;
+    PacingSchedule schedule(start);
+    std::vector<int> runs = {0};
+    for (int i = 0; i < 100; ++i) {
+        if (schedule.must_wait(now)) {
+            now = schedule.due();
+            runs.push_back(0);
+        }
+        schedule.sent(1400, now);
+        ++runs.back();
+    }
+    EXPECT_EQ(runs, std::vector<int>(20, 5));
+    EXPECT_NEAR(std::chrono::duration<double>(now - start).count(), 0.0222, 0.0002);
+
+    now += 1h;
+    schedule.sent(1400, now);
+    EXPECT_FALSE(schedule.must_wait(now));
+    EXPECT_GT(schedule.due(), now) << "a late pacer doesn't catch up in a burst";
+}
+
+TEST_F(VideoPacing, SendsEveryPacketInOrder) {
+    ASSERT_EQ(pacer->submit(batch(100), controller.local_addr(), true), Submitted::Queued);
+    expect_packets(100);
+    wait_for_frames(1);
+    EXPECT_EQ(totals.frames_sent, 1u);
+    EXPECT_EQ(totals.bytes_sent, 140'000u);
+    EXPECT_GT(totals.slept_us, 15'000u);
+    EXPECT_EQ(pacer->queued_bytes(), 0u);
+
+    ASSERT_EQ(pacer->submit(batch(50), controller.local_addr(), false), Submitted::Queued);
+    expect_packets(50);
+    EXPECT_TRUE(pacer->shutdown());
+    EXPECT_EQ(pacer->take_totals().slept_us, 0u) << "repairs are not held back";
+    EXPECT_EQ(pacer->submit(batch(1), controller.local_addr(), true), Submitted::Gone);
+}
+
+TEST_F(VideoPacing, HoldsRepairsToABudgetOfTheirOwn) {
+    ASSERT_EQ(pacer->submit(batch(700), controller.local_addr(), true), Submitted::Queued);  // for 160 ms
+    ASSERT_EQ(pacer->submit(batch(1497), controller.local_addr(), false), Submitted::Queued);
+    EXPECT_LT(pacer->repair_budget(), 1400u);
+    EXPECT_EQ(pacer->submit(batch(1), controller.local_addr(), false), Submitted::OverBudget);
+    EXPECT_EQ(pacer->submit(batch(1), controller.local_addr(), true), Submitted::Queued);
+    EXPECT_EQ(pacer->submit(batch(32'768, Frame::kHeaderLen), controller.local_addr(), true),
+              Submitted::OverBudget);
+    EXPECT_TRUE(pacer->abort());
+}
+
+TEST_F(VideoPacing, GivesUpAfterThreeFailuresInARow) {
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_EQ(pacer->submit(batch(2), kNowhere, true), Submitted::Queued);
+        ASSERT_EQ(pacer->submit(batch(1), controller.local_addr(), true), Submitted::Queued);
+    }
+    wait_for_frames(4);
+    EXPECT_EQ(totals.frames_failed, 2u);
+    EXPECT_FALSE(pacer->failed());
+
+    ASSERT_EQ(pacer->submit(batch(4), kNowhere, true), Submitted::Queued);
+    wait_for_frames(5);
+    EXPECT_TRUE(pacer->failed());
+    ASSERT_EQ(pacer->submit(batch(1), controller.local_addr(), true), Submitted::Queued);
+    EXPECT_TRUE(pacer->shutdown());
+    EXPECT_EQ(pacer->take_totals().frames_sent, 0u) << "it only discards from then on";
+}
+
+TEST_F(VideoPacing, StopsInTheMiddleOfAFrame) {
+    ASSERT_EQ(pacer->submit(batch(20'000), controller.local_addr(), true), Submitted::Queued);  // for 4.7 s
+    std::this_thread::sleep_for(20ms);
+    EXPECT_TRUE(pacer->abort());
+    const VideoPacer::Totals stopped = pacer->take_totals();
+    EXPECT_EQ(stopped.frames_sent + stopped.frames_failed, 0u);
+    EXPECT_TRUE(pacer->abort()) << "it has ended already";
+}
+
+}  // namespace
+}  // namespace quillomar::host

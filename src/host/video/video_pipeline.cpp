@@ -1,0 +1,152 @@
+#include "host/video/video_pipeline.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <utility>
+
+#include "base/environment.h"
+#include "base/thread.h"
+#include "base/words.h"
+
+namespace quillomar::host {
+namespace {
+
+using platform::capture_error::DeviceUnavailable;
+using platform::capture_error::PermissionDenied;
+using protocol::CaptureUnavailableKind;
+using protocol::VideoCodec;
+
+constexpr std::uint32_t kCaptureFps = 60;
+constexpr std::uint32_t kDefaultMaxLongEdge = 2560;
+
+/// The primary display, or the first one where none is marked.
+const DisplayInfo* primary_of(const std::vector<DisplayInfo>& displays) {
+    const auto primary = std::ranges::find_if(displays, &DisplayInfo::primary);
+    if (primary != displays.end()) return &*primary;
+    return displays.empty() ? nullptr : &displays.front();
+}
+
+std::expected<DisplayId, CaptureError> choose_display(const CaptureSource& source) {
+    TRY(const std::vector<DisplayInfo> displays, source.backend->list_displays());
+    if (source.preferred_display) {
+        const std::string& wanted = source.preferred_display->text;
+        if (std::ranges::any_of(displays, [&](const auto& display) { return display.id.text == wanted; })) {
+            return *source.preferred_display;
+        }
+        fmt::print(stderr, "[capture] preferred display {} is gone — falling back to primary\n", wanted);
+    }
+    const DisplayInfo* primary = primary_of(displays);
+    if (!primary) {
+        return fail(
+            DeviceUnavailable{"capture display selection: capture list_displays returned no displays"});
+    }
+    return primary->id;
+}
+
+std::expected<CaptureSession, CaptureError> try_capture(const CaptureSource& source, codec::Size size) {
+    TRY(DisplayId display, choose_display(source));
+    const std::string policy =
+        source.preferred_display ? "prefer " + source.preferred_display->text : "primary-or-first";
+    fmt::print("[capture] filming display {} ({}x{}, policy {})\n", display.text, size.width, size.height,
+               policy);
+    TRY(auto stream, source.backend->start_video(
+                         display, {.width = size.width, .height = size.height, .frame_rate = kCaptureFps}));
+    TRY(auto hub, FrameBroadcast::start(std::move(stream)));
+    FrameSubscription frames = hub->subscribe().value();  // the first one always has room
+    return CaptureSession{std::move(display), size, std::move(hub), std::move(frames)};
+}
+
+std::uint32_t encodable(std::uint32_t side) {
+    return std::clamp(side & ~1U, codec::kSmallestSide, codec::kLargestSide);
+}
+
+}  // namespace
+
+std::expected<CaptureSession, CaptureFailure> start_capture(const CaptureSource& source, codec::Size size) {
+    auto capture = try_capture(source, size);
+    if (capture) return *std::move(capture);
+    const CaptureUnavailableKind kind = capture_unavailable_kind(capture.error());
+    return fail(
+        CaptureFailure{fmt::format("capture start_capture: {} (after 1 attempt(s); controller told {})",
+                                   base::debug(capture.error()), protocol::capture_unavailable_name(kind)),
+                       kind});
+}
+
+CaptureUnavailableKind capture_unavailable_kind(const CaptureError& error) {
+    const auto* denied = std::get_if<PermissionDenied>(&error);
+    return denied && denied->resource == CaptureResource::Screen ? CaptureUnavailableKind::PermissionDenied
+                                                                 : CaptureUnavailableKind::Unspecified;
+}
+
+std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> build_video_encoder(VideoCodec codec,
+                                                                                     codec::Size size,
+                                                                                     bool full_chroma) {
+    auto libvpx =
+        [&](codec::VpxCodec vpx,
+            std::string_view name) -> std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> {
+        auto encoder = codec::create_libvpx_encoder(
+            {.width = size.width,
+             .height = size.height,
+             .settings = codec::encoder_settings_for(size.width, size.height, codec::kInitialQualityRatio),
+             .codec = vpx,
+             .full_chroma = full_chroma && vpx == codec::VpxCodec::Vp9});
+        if (encoder) return *std::move(encoder);
+        return fail(fmt::format("libvpx {} encoder init: {}", name, base::debug(encoder.error())));
+    };
+    switch (codec) {
+        case VideoCodec::Vp9: return libvpx(codec::VpxCodec::Vp9, "VP9");
+        case VideoCodec::Vp8: return libvpx(codec::VpxCodec::Vp8, "VP8");
+        case VideoCodec::H264: return fail(std::string("hardware H.264 encoder init: no hardware encoder"));
+        case VideoCodec::H265: return fail(std::string("hardware H.265 encoder init: no hardware encoder"));
+        case VideoCodec::Av1: break;
+    }
+    return fail(fmt::format("codec {} not supported for encode on this host", base::debug(codec)));
+}
+
+std::optional<CaptureSession> commit_prepared_pipeline(VideoPipeline& live, QosController& qos,
+                                                       PreparedPipeline prepared) {
+    const RebuildTarget& target = prepared.target;
+    live.packer = protocol::Packer(target.codec, live.packer.next_frame_id());
+    live.codec = target.codec;
+    live.full_chroma = target.full_chroma;
+    live.size = target.size;
+    live.encoder = std::move(prepared.encoder);
+    live.encoder->request_keyframe();
+    qos.restart_from(target.quality_ratio, prepared.settings);
+    if (!prepared.capture) return std::nullopt;
+    live.frame = std::move(prepared.first_frame);
+    return std::exchange(live.capture, *std::move(prepared.capture));
+}
+
+void retire(const CaptureSource& source, std::optional<CaptureSession> capture,
+            std::unique_ptr<codec::VideoEncoder> encoder) {
+    auto end = [backend = source.backend, capture = std::move(capture),
+                encoder = std::move(encoder)]() mutable {
+        capture.reset();  // before the backend that it came from
+    };
+    if (auto thread = base::Thread::start("capture-end", std::move(end))) thread->detach();
+}
+
+std::optional<PrimaryDisplayGeometry> primary_display_geometry(PlatformBackend& backend) {
+    const auto displays = backend.list_displays();
+    const DisplayInfo* primary = displays ? primary_of(*displays) : nullptr;
+    if (!primary) return std::nullopt;
+    return PrimaryDisplayGeometry{
+        .encode = {encodable(primary->pixel_width), encodable(primary->pixel_height)},
+        .logical = {std::max(primary->width, 1U), std::max(primary->height, 1U)}};
+}
+
+std::uint32_t initial_max_long_edge() {
+    const std::string text = base::environment("QUILLOMAR_VIDEO_INITIAL_MAX_LONG_EDGE").value_or("");
+    const std::uint64_t edge = base::parse_u64(text).value_or(0);
+    const bool usable = edge >= codec::kSmallestSide && edge <= codec::kLargestSide;
+    return usable ? static_cast<std::uint32_t>(edge) : kDefaultMaxLongEdge;
+}
+
+bool audio_stream_enabled(bool real_desktop) {
+    const auto setting = base::trimmed_environment("QUILLOMAR_AUDIO_STREAM");
+    return setting ? *setting == "1" : real_desktop;
+}
+
+}  // namespace quillomar::host

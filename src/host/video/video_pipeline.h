@@ -1,0 +1,99 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "codec/size_fitting.h"
+#include "codec/video_encoder.h"
+#include "host/video/frame_broadcast.h"
+#include "host/video/qos_controller.h"
+#include "protocol/control/control_close.h"
+#include "protocol/video/video_chunks.h"
+
+/// What a session needs to turn a display into video: a capture, an encoder and a packer. Errors are texts
+/// for the log.
+namespace quillomar::host {
+
+/// Where a session's captures come from.
+struct CaptureSource {
+    std::shared_ptr<PlatformBackend> backend;
+    std::optional<DisplayId> preferred_display = {};  ///< otherwise the primary one
+};
+
+/// A running capture of one display, and the session's subscription to it. Ends when it is released.
+struct CaptureSession {
+    DisplayId display;
+    codec::Size size;
+    std::unique_ptr<FrameBroadcast> hub;
+    FrameSubscription frames;
+};
+
+struct CaptureFailure {
+    std::string text;
+    protocol::CaptureUnavailableKind kind;  ///< what the controller is told
+};
+
+std::expected<CaptureSession, CaptureFailure> start_capture(const CaptureSource& source, codec::Size size);
+
+/// What the controller is told when a capture fails.
+protocol::CaptureUnavailableKind capture_unavailable_kind(const CaptureError& error);
+
+/// `full_chroma`: colours at full resolution, for VP9 only.
+std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> build_video_encoder(
+    protocol::VideoCodec codec, codec::Size size, bool full_chroma);
+
+/// What a pipeline is to produce.
+struct RebuildTarget {
+    codec::Size size;
+    float quality_ratio = codec::kInitialQualityRatio;
+    protocol::VideoCodec codec = protocol::VideoCodec::Vp9;
+    bool full_chroma = false;
+    DEBUG_FIELDS(RebuildTarget, size, quality_ratio, codec, full_chroma)
+};
+
+/// A pipeline that is ready to take over from the running one.
+struct PreparedPipeline {
+    RebuildTarget target;
+    codec::EncoderSettings settings = {};
+    std::unique_ptr<codec::VideoEncoder> encoder = nullptr;
+    std::optional<CaptureSession> capture = {};  ///< absent: the running one goes on
+    SharedFrame first_frame = nullptr;           ///< taken from the new capture already
+};
+
+/// The running pipeline of a session, which belongs to its stream loop.
+struct VideoPipeline {
+    CaptureSession capture;
+    std::unique_ptr<codec::VideoEncoder> encoder;
+    protocol::VideoCodec codec = protocol::VideoCodec::Vp9;
+    bool full_chroma = false;
+    codec::Size size;  ///< of the encoded picture
+    protocol::Packer packer{codec};
+    SharedFrame frame = nullptr;  ///< taken from the capture, not encoded yet
+};
+
+/// Swaps a prepared pipeline in; its first frame will be a keyframe. Returns the capture that it replaces,
+/// for the caller to release once that keyframe is on its way.
+std::optional<CaptureSession> commit_prepared_pipeline(VideoPipeline& live, QosController& qos,
+                                                       PreparedPipeline prepared);
+
+/// Releases what a session has no more use for, on a thread of its own: a capture may take some time to end,
+/// which the stream doesn't wait for.
+void retire(const CaptureSource& source, std::optional<CaptureSession> capture,
+            std::unique_ptr<codec::VideoEncoder> encoder = nullptr);
+
+struct PrimaryDisplayGeometry {
+    codec::Size encode;   ///< in pixels, within what can be encoded
+    codec::Size logical;  ///< in points
+};
+std::optional<PrimaryDisplayGeometry> primary_display_geometry(PlatformBackend& backend);
+
+/// The longest side of a session's first pictures: QUILLOMAR_VIDEO_INITIAL_MAX_LONG_EDGE, or 2560.
+std::uint32_t initial_max_long_edge();
+/// Whether a session sends sound: QUILLOMAR_AUDIO_STREAM says so with 1, or it is not set and the desktop
+/// real.
+bool audio_stream_enabled(bool real_desktop);
+
+}  // namespace quillomar::host

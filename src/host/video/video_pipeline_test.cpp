@@ -1,0 +1,147 @@
+#include "host/video/video_pipeline.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+#include "host/desktop/mock_backend.h"
+#include "host/video/video_rebuild.h"
+
+namespace quillomar::host {
+namespace {
+
+using platform::capture_error::OsError;
+using protocol::CaptureUnavailableKind;
+using protocol::VideoCodec;
+
+constexpr codec::Size kSmall{64, 48}, kSmaller{32, 16};
+
+CaptureSource source(MockBackend::State state, std::optional<DisplayId> preferred = {}) {
+    return {std::make_shared<MockBackend>(std::move(state)), std::move(preferred)};
+}
+CaptureSource source() { return {std::make_shared<MockBackend>()}; }
+
+VideoPipeline pipeline(const CaptureSource& from) {
+    return {.capture = start_capture(from, kSmall).value(),
+            .encoder = build_video_encoder(VideoCodec::Vp9, kSmall, false).value(),
+            .size = kSmall};
+}
+
+SharedFrame next_frame(CaptureSession& capture) {
+    return capture.frames.recv_until(base::monotonic_now() + 5s);
+}
+
+codec::EncodedFrame encode(VideoPipeline& live) {
+    EXPECT_TRUE(live.encoder->encode(*next_frame(live.capture)));
+    return live.encoder->collect().value().value();
+}
+
+TEST(StartCapture, FilmsThePreferredDisplayOrThePrimaryOne) {
+    const MockBackend::State two = MockBackend().state();
+    MockBackend::State unmarked = two;
+    unmarked.displays[0].primary = false;
+    EXPECT_EQ(start_capture(source(two, DisplayId{"mock-display-1"}), kSmall)->display.text,
+              "mock-display-1");
+    EXPECT_EQ(start_capture(source(two, DisplayId{"gone"}), kSmall)->display.text, "mock-display-0");
+    EXPECT_EQ(start_capture(source(unmarked), kSmall)->display.text, "mock-display-0");
+
+    CaptureSession capture = start_capture(source(), kSmall).value();
+    EXPECT_EQ(next_frame(capture)->width, kSmall.width);
+}
+
+TEST(StartCapture, SaysWhatTheControllerIsTold) {
+    MockBackend::State state = MockBackend().state();
+    state.granted.clear();
+    const CaptureFailure denied = start_capture(source(state), kSmall).error();
+    EXPECT_EQ(denied.kind, CaptureUnavailableKind::PermissionDenied);
+    EXPECT_EQ(denied.text,
+              "capture start_capture: PermissionDenied { resource: Screen } (after 1 attempt(s); controller "
+              "told permission_denied)");
+    state.displays.clear();
+    const CaptureFailure empty = start_capture(source(state), kSmall).error();
+    EXPECT_EQ(empty.kind, CaptureUnavailableKind::Unspecified);
+    EXPECT_EQ(empty.text,
+              "capture start_capture: DeviceUnavailable { detail: \"capture display selection: capture "
+              "list_displays returned no displays\" } (after 1 attempt(s); controller told unspecified)");
+}
+
+TEST(BuildVideoEncoder, KnowsWhatItCanEncode) {
+    auto description = [](VideoCodec codec, bool full_chroma) {
+        return build_video_encoder(codec, kSmall, full_chroma).value()->describe();
+    };
+    EXPECT_EQ(description(VideoCodec::Vp9, true), "libvpx Vp9 (software) i444=true");
+    EXPECT_EQ(description(VideoCodec::Vp8, true), "libvpx Vp8 (software) i444=false");
+    EXPECT_EQ(build_video_encoder(VideoCodec::Av1, kSmall, false).error(),
+              "codec Av1 not supported for encode on this host");
+    EXPECT_TRUE(build_video_encoder(VideoCodec::H264, kSmall, false)
+                    .error()
+                    .starts_with("hardware H.264 encoder init: "));
+    EXPECT_TRUE(build_video_encoder(VideoCodec::Vp9, {0, 0}, false)
+                    .error()
+                    .starts_with("libvpx VP9 encoder init: InvalidDimensions"));
+}
+
+TEST(VideoPipeline, ChangesAsAWholeAndGoesOnCounting) {
+    const CaptureSource from = source();
+    VideoPipeline live = pipeline(from);
+    QosController qos(kSmall.width, kSmall.height, Instant{}, QosController::kLowestRatio);
+    EXPECT_TRUE(encode(live).keyframe);
+    const codec::EncodedFrame second = encode(live);
+    EXPECT_FALSE(second.keyframe);
+    ASSERT_TRUE(live.packer.packetize_frame(Bytes(10), true, 1));
+
+    const RebuildTarget target{kSmaller, 3.0F, VideoCodec::Vp8};
+    auto prepared = prepare_pipeline(target, RebuildReason::VideoOptions, from, kSmall).value();
+    const auto old = commit_prepared_pipeline(live, qos, std::move(prepared));
+    ASSERT_TRUE(old);
+    EXPECT_EQ(old->size, kSmall);
+    EXPECT_EQ(live.capture.size, kSmaller);
+    EXPECT_EQ(live.frame->width, kSmaller.width);
+    EXPECT_EQ(live.packer.next_frame_id(), 2u);
+    EXPECT_TRUE(encode(live).keyframe);
+    EXPECT_EQ(qos.ratio(), 2.0F);
+    EXPECT_EQ(qos.settings(), codec::encoder_settings_for(kSmaller.width, kSmaller.height, 2.0F));
+
+    auto same_size = prepare_pipeline({kSmaller}, RebuildReason::EncoderFallback, from, kSmaller).value();
+    EXPECT_FALSE(commit_prepared_pipeline(live, qos, std::move(same_size)));
+    EXPECT_EQ(live.codec, VideoCodec::Vp9);
+    EXPECT_TRUE(encode(live).keyframe);
+}
+
+TEST(PrimaryDisplayGeometry, FitsWhatCanBeEncoded) {
+    auto geometry = [](std::uint32_t width, std::uint32_t height) {
+        MockBackend::State state = MockBackend().state();
+        state.displays[0].pixel_width = width;
+        state.displays[0].pixel_height = height;
+        state.displays[0].height = 0;
+        MockBackend backend(state);
+        return primary_display_geometry(backend).value();
+    };
+    EXPECT_EQ(geometry(3841, 2161).encode, (codec::Size{3840, 2160}));
+    EXPECT_EQ(geometry(9000, 10).encode, (codec::Size{7680, 16}));
+    EXPECT_EQ(geometry(100, 100).logical, (codec::Size{1920, 1}));
+    MockBackend none(MockBackend::State{.displays = {}, .audio_inputs = {}, .granted = {}});
+    EXPECT_FALSE(primary_display_geometry(none));
+}
+
+TEST(SessionSettings, ComeFromTheEnvironment) {
+    const std::pair<const char*, std::uint32_t> edges[] = {{"+1920", 1920}, {"16", 16},   {"7680", 7680},
+                                                           {" 1920", 2560}, {"15", 2560}, {"7681", 2560},
+                                                           {"-5", 2560},    {"", 2560}};
+    for (const auto& [text, edge] : edges) {
+        ::setenv("QUILLOMAR_VIDEO_INITIAL_MAX_LONG_EDGE", text, 1);
+        EXPECT_EQ(initial_max_long_edge(), edge) << text;
+    }
+    ::unsetenv("QUILLOMAR_VIDEO_INITIAL_MAX_LONG_EDGE");
+
+    for (const char* text : {" 1 ", "0", "true", "11"}) {
+        ::setenv("QUILLOMAR_AUDIO_STREAM", text, 1);
+        EXPECT_EQ(audio_stream_enabled(true), std::string_view(text) == " 1 ") << text;
+    }
+    ::unsetenv("QUILLOMAR_AUDIO_STREAM");
+    EXPECT_TRUE(audio_stream_enabled(true));
+    EXPECT_FALSE(audio_stream_enabled(false));
+}
+
+}  // namespace
+}  // namespace quillomar::host

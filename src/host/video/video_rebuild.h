@@ -1,0 +1,69 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <memory>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "base/channel.h"
+#include "host/video/video_pipeline.h"
+
+namespace quillomar::host {
+
+/// Why a pipeline is built anew.
+enum class RebuildReason : std::uint8_t {
+    DisplayResize,
+    VideoOptions,
+    CoalescedVideoRebuild,
+    OsResolutionChange,
+    EncoderFallback,
+};
+/// "display-resize" and so on, as logs and errors show it.
+std::string_view rebuild_reason_text(RebuildReason reason);
+
+struct RebuildResult {
+    RebuildReason reason;
+    std::expected<PreparedPipeline, std::string> pipeline;
+    RebuildTarget target = {};  ///< as it was requested
+};
+
+/// Builds an encoder, and for another size a capture that has delivered its first frame. Takes its time: the
+/// first frame alone may take seconds.
+std::expected<PreparedPipeline, std::string> prepare_pipeline(const RebuildTarget& target,
+                                                              RebuildReason reason,
+                                                              const CaptureSource& source,
+                                                              codec::Size running_capture);
+
+/// Prepares new pipelines on threads of their own while the session streams on. Only the newest request
+/// counts. Belongs to the stream loop.
+class VideoRebuild {
+ public:
+    explicit VideoRebuild(CaptureSource source) : source_(std::move(source)) {}
+    ~VideoRebuild() { results_->close(); }
+    VideoRebuild(const VideoRebuild&) = delete;
+    VideoRebuild& operator=(const VideoRebuild&) = delete;
+
+    /// `running_capture`: the size of the capture that the session has now.
+    void request(const RebuildTarget& target, RebuildReason reason, codec::Size running_capture);
+    /// The newest request's result, once there is one. Never waits.
+    std::optional<RebuildResult> poll_ready(codec::Size running_capture);
+
+ private:
+    struct Message {
+        std::uint32_t generation;
+        RebuildResult result;
+    };
+    using Results = base::Channel<Message>;
+
+    void spawn(const RebuildTarget& target, RebuildReason reason, codec::Size running_capture);
+
+    CaptureSource source_;
+    std::shared_ptr<Results> results_ = std::make_shared<Results>();
+    std::optional<std::pair<RebuildTarget, RebuildReason>> pending_;
+    std::uint32_t generation_ = 0;
+    bool in_flight_ = false;
+};
+
+}  // namespace quillomar::host

@@ -1,0 +1,177 @@
+#include "host/video/video_sender.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+namespace quillomar::host {
+namespace {
+
+using protocol::Frame;
+using protocol::VideoChunkPacket;
+
+constexpr std::uint64_t kLeastBacklogLimit = 512 * 1024;
+constexpr std::size_t kSealTag = 16;
+constexpr std::uint64_t kLogShedEvery = 1024;
+
+SessionEnd pacer_gone() { return SessionEnd::because("video pacer thread stopped"); }
+
+}  // namespace
+
+bool EgressBudget::take(std::size_t bytes, Instant now) {
+    const double elapsed = std::chrono::duration<double>(now - refilled_).count();
+    bytes_ = std::min<double>(bytes_ + elapsed * kBytesPerSecond, kBytesPerSecond);
+    refilled_ = now;
+    if (static_cast<double>(bytes) > bytes_) return false;
+    bytes_ -= static_cast<double>(bytes);
+    return true;
+}
+
+std::uint64_t VideoSender::backlog() const {
+    return link_.listener.relay_backlog_bytes().value_or(0) + pacer_->queued_bytes();
+}
+
+std::uint64_t VideoSender::backlog_limit(const SessionVideo& video) const {
+    const std::uint64_t one_second = std::uint64_t{video.qos.settings().target_bitrate_kbps} * 125;
+    return std::min(relay_backlog_cap_, std::max(kLeastBacklogLimit, one_second));
+}
+
+bool VideoSender::may_send(const SessionVideo& video, const codec::EncodedFrame& frame, Instant now) {
+    const std::uint64_t waiting = backlog();
+    const std::uint64_t limit = backlog_limit(video);
+    const bool log = logs_next_drop();
+    const std::uint64_t number = video.pipeline.packer.next_frame_id();
+    const bool decodable = frame.keyframe || !awaiting_keyframe_;
+    if (waiting <= limit && decodable) {
+        if (budget_.take(frame.data.size(), now)) return true;
+        if (log || frame.keyframe) {
+            fmt::print(stderr,
+                       "    [continuous] dropped frame={} keyframe={} bytes={} over egress budget "
+                       "dropped_total={}\n",
+                       number, frame.keyframe, frame.data.size(), dropped_ + 1);
+        }
+    }
+    if (log) {
+        fmt::print(stderr,
+                   "    [continuous] dropped frame={} keyframe={} bytes={}: tcp relay backlog {} bytes (mark "
+                   "{}), egress budget, or awaiting a keyframe; dropped_total={}\n",
+                   number, frame.keyframe, frame.data.size(), waiting, limit, dropped_ + 1);
+    }
+    return false;
+}
+
+void VideoSender::drop(SessionVideo& video, Instant now) {
+    ++dropped_;
+    awaiting_keyframe_ = true;
+    video.request_keyframe(now);
+}
+
+std::expected<std::size_t, SessionEnd> VideoSender::send(SessionVideo& video,
+                                                         const codec::EncodedFrame& frame, StageTimer& stages,
+                                                         Instant now) {
+    stages.enter(LoopStage::Pack, base::monotonic_now());
+    if (!may_send(video, frame, now)) {
+        drop(video, now);
+        return 0;
+    }
+    auto packed = video.pipeline.packer.packetize_frame(frame.data, frame.keyframe, frame.captured_at_us);
+    if (!packed) {
+        fmt::print(stderr, "    [continuous] dropped frame: pack: {}\n", base::debug(packed.error()));
+        drop(video, now);
+        return 0;
+    }
+    const bool lossless = link_.listener.reliable_ordered();
+    PacketBatch batch;
+    batch.reserve(packed->size() * Frame::kMaxLen);
+    for (std::size_t i = 0; i < packed->size(); ++i) {
+        const VideoChunkPacket chunk = (*packed)[i];
+        if (lossless && chunk.header.is_parity()) continue;
+        TRY_DO(add_to_batch(batch, chunk, "video chunk"));
+    }
+    if (!lossless) history_.insert(*packed);
+
+    stages.enter(LoopStage::Send, base::monotonic_now());
+    const std::size_t bytes = batch.bytes();
+    const std::size_t chunks = batch.size();
+    switch (pacer_->submit(std::move(batch), link_.peer, true)) {
+        case VideoPacer::Submitted::Gone: return fail(pacer_gone());
+        case VideoPacer::Submitted::OverBudget:
+            if (logs_next_drop()) {
+                fmt::print(stderr,
+                           "    [continuous] dropped frame={} keyframe={} over the pacer queue bound "
+                           "dropped_total={}\n",
+                           packed->frame_id(), frame.keyframe, dropped_ + 1);
+            }
+            drop(video, now);
+            return 0;
+        case VideoPacer::Submitted::Queued: break;
+    }
+    if (frame.keyframe) {
+        awaiting_keyframe_ = false;
+        fmt::print("    [continuous] keyframe queued for sending frame={} bytes={} chunks={} capture_ts={}\n",
+                   packed->frame_id(), frame.data.size(), chunks, frame.captured_at_us);
+    }
+    return bytes;
+}
+
+Outcome<std::string> VideoSender::add_to_batch(PacketBatch& batch, const VideoChunkPacket& chunk,
+                                               std::string_view what) {
+    chunk_frame_.payload_type = protocol::PayloadType::VideoChunk;
+    chunk_frame_.channel = protocol::Channel::Video;
+    chunk_frame_.flags = chunk.frame_flags;
+    chunk_frame_.timestamp_us = chunk.header.frame_stamp;
+    chunk_frame_.payload.reserve(chunk.encoded_len() + kSealTag);
+    chunk_frame_.payload.resize(chunk.encoded_len());
+    chunk.encode_into(chunk_frame_.payload);
+    if (auto sealed = link_.seal(chunk_frame_); !sealed) {
+        return fail(fmt::format("encrypt {}: {}", what, base::debug(sealed.error())));
+    }
+    if (auto added = batch.add(chunk_frame_); !added) return fail("pack: " + base::debug(added.error()));
+    return {};
+}
+
+StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, Instant now) {
+    std::uint64_t budget = pacer_->repair_budget();
+    std::uint64_t shed = 0;
+    PacketBatch batch;
+    for (const protocol::VideoRepairRequest& request : nack.requests) {
+        for (const VideoChunkPacket& chunk : history_.chunks_covering(request)) {
+            const std::uint64_t size = Frame::kHeaderLen + chunk.encoded_len() + kSealTag;
+            if (size > budget) {
+                ++shed;
+            } else if (!repair_limiter_.allow({chunk.header.frame_id, chunk.header.offset}, now)) {
+                ++refused_total_;
+            } else {
+                TRY_DO(add_to_batch(batch, chunk, "video repair"));
+                budget -= size;
+            }
+        }
+    }
+    const std::size_t resent = batch.size();
+    const auto submitted =
+        batch.empty() ? VideoPacer::Submitted::Queued : pacer_->submit(std::move(batch), link_.peer, false);
+    if (submitted == VideoPacer::Submitted::Gone) return fail(pacer_gone());
+    const bool refused = submitted == VideoPacer::Submitted::OverBudget;
+    if (refused) shed += resent;
+    if (shed > 0) {
+        const std::uint64_t before = shed_total_;
+        shed_total_ += shed;
+        if (before == 0 || before / kLogShedEvery != shed_total_ / kLogShedEvery) {
+            fmt::print(stderr, "    [video-repair] repair budget full: shed {} request(s), shed_total={}\n",
+                       shed, shed_total_);
+        }
+    }
+    if (resent > 0 && !refused) {
+        fmt::print(stderr, "    [video-repair] resent {} chunk(s), dropped={}\n", resent, refused_total_);
+    }
+    return {};
+}
+
+void VideoSender::restart(std::unique_ptr<VideoPacer> pacer) {
+    pacer_ = std::move(pacer);
+    history_ = {};
+    repair_limiter_ = {};
+    awaiting_keyframe_ = true;
+}
+
+}  // namespace quillomar::host

@@ -1,0 +1,77 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "base/rate_limits.h"
+#include "codec/video_encoder.h"
+#include "host/link/session_end.h"
+#include "host/link/session_link.h"
+#include "host/video/loop_statistics.h"
+#include "host/video/session_video.h"
+#include "host/video/video_pacer.h"
+#include "protocol/video/video_repair.h"
+#include "protocol/video/video_repair_history.h"
+
+namespace quillomar::host {
+
+/// What a session may send in a second, whatever else is said.
+class EgressBudget {
+ public:
+    static constexpr std::uint64_t kBytesPerSecond = 24'000'000;
+
+    explicit EgressBudget(Instant now) : refilled_(now) {}
+    bool take(std::size_t bytes, Instant now);
+
+ private:
+    double bytes_ = kBytesPerSecond;
+    Instant refilled_;
+};
+
+/// Cuts encoded frames into encrypted packets for the pacer, and sends those again that the controller
+/// misses. When the road is congested, whole frames are dropped until the next keyframe.
+class VideoSender {
+ public:
+    VideoSender(SessionLink& link, std::unique_ptr<VideoPacer> pacer, std::uint64_t relay_backlog_cap,
+                Instant now)
+        : link_(link), pacer_(std::move(pacer)), relay_backlog_cap_(relay_backlog_cap), budget_(now) {}
+
+    /// How many bytes of it are on their way; 0 when the frame was dropped. `stages` learns what took the
+    /// time.
+    std::expected<std::size_t, SessionEnd> send(SessionVideo& video, const codec::EncodedFrame& frame,
+                                                StageTimer& stages, Instant now);
+    StreamStep repair(const protocol::VideoRepairNack& nack, Instant now);
+
+    /// The session has moved: what was sent before is of no use any more.
+    void restart(std::unique_ptr<VideoPacer> pacer);
+
+    VideoPacer& pacer() { return *pacer_; }
+    std::uint64_t dropped_total() const { return dropped_; }
+
+ private:
+    static constexpr std::uint64_t kLogEvery = 60;
+
+    std::uint64_t backlog() const;
+    std::uint64_t backlog_limit(const SessionVideo& video) const;
+    bool may_send(const SessionVideo& video, const codec::EncodedFrame& frame, Instant now);
+    void drop(SessionVideo& video, Instant now);
+    /// Whether the next frame to be dropped gets a line in the log: the first, the sixtieth and so on.
+    bool logs_next_drop() const { return dropped_ == 0 || (dropped_ + 1) % kLogEvery == 0; }
+    Outcome<std::string> add_to_batch(PacketBatch& batch, const protocol::VideoChunkPacket& chunk,
+                                      std::string_view what);
+
+    SessionLink& link_;
+    std::unique_ptr<VideoPacer> pacer_;
+    std::uint64_t relay_backlog_cap_;
+    EgressBudget budget_;
+    protocol::VideoRepairHistory history_;
+    base::KeyedRateLimiter repair_limiter_;
+    protocol::Frame chunk_frame_;  // its buffers serve every chunk
+
+    bool awaiting_keyframe_ = false;
+    std::uint64_t dropped_ = 0;
+    std::uint64_t shed_total_ = 0;
+    std::uint64_t refused_total_ = 0;
+};
+
+}  // namespace quillomar::host

@@ -1,0 +1,104 @@
+#include "host/video/video_sender.h"
+
+#include "host/session/testing/loopback_session.h"
+#include "host/session/testing/memory_session.h"
+#include "host/session/testing/session_video.h"
+
+namespace quillomar::host {
+namespace {
+
+using protocol::Frame;
+
+/// A sender on a relay stream that nobody empties, unless the test does.
+class VideoSenderTest : public ::testing::Test {
+ protected:
+    static constexpr codec::Size kSize{320, 192};
+
+    /// Whether a frame of this kind and size is on its way.
+    bool send(bool keyframe, std::size_t bytes = 3000) {
+        now += 1s;
+        const std::size_t sent =
+            sender.send(video, {Bytes(bytes, 1), captured_us += 1000, keyframe}, stages, now).value();
+        return sent > 0;
+    }
+    /// What the relay's writer finds, until nothing more comes.
+    std::vector<protocol::VideoChunkPacket> take_chunks() {
+        std::vector<protocol::VideoChunkPacket> chunks;
+        while (true) {
+            auto next = session.outbox->next(base::monotonic_now() + 200ms);
+            auto* frame = std::get_if<Frame>(&next);
+            if (!frame) return chunks;
+            EXPECT_TRUE(session.to_controller.decrypt_frame(*frame));
+            taken.push_back(std::move(*frame));
+            chunks.push_back(
+                protocol::VideoChunkPacket::decode(taken.back().payload, taken.back().flags).value());
+        }
+    }
+
+    Instant now = base::monotonic_now();
+    std::uint64_t captured_us = 0;
+    StageTimer stages{now};
+    testing::MemorySession session;
+    CaptureSource source{std::make_shared<testing::GreyDesktop>()};
+    SessionVideo video = testing::session_video(source, kSize, now);
+    VideoSender sender{session.link, spawn_video_pacer(session.listener).value(), 100'000, now};
+    std::deque<Frame> taken;
+};
+
+TEST_F(VideoSenderTest, AReliableRoadCarriesNoParity) {
+    ASSERT_TRUE(send(true));
+    const auto chunks = take_chunks();
+    ASSERT_EQ(chunks.size(), 3U);
+    for (const auto& chunk : chunks) EXPECT_FALSE(chunk.header.is_parity());
+    EXPECT_EQ(chunks.back().header.frame_stamp, captured_us);
+}
+
+TEST_F(VideoSenderTest, TheTimeOfPackingIsKnown) {
+    stages = StageTimer(base::monotonic_now());
+    ASSERT_TRUE(send(true, 1'000'000));
+    const std::string summary = stages.summary(base::monotonic_now());
+    EXPECT_EQ(summary.find(" pack=0 "), std::string::npos) << summary;
+}
+
+TEST_F(VideoSenderTest, AfterADropOnlyAKeyframeGoesOn) {
+    ASSERT_TRUE(send(true, 110'000));
+    while (session.outbox->queued_bytes() < 100'000) std::this_thread::sleep_for(1ms);
+    EXPECT_FALSE(send(false)) << "too much is waiting already";
+    take_chunks();
+    EXPECT_FALSE(send(false)) << "it builds on the dropped frame";
+    EXPECT_TRUE(send(true));
+    EXPECT_TRUE(send(false));
+    EXPECT_EQ(sender.dropped_total(), 2U);
+
+    EXPECT_FALSE(send(true, 25'000'000)) << "more than a second's budget";
+    EXPECT_FALSE(send(false));
+}
+
+TEST_F(VideoSenderTest, MissingChunksAreSentAgainButNotForEachRequest) {
+    const auto controller = testing::loopback_socket();
+    HostSocket listener(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
+                        std::make_shared<RouterInbox>());
+    SessionLink link{listener, testing::session(transport::Direction::HostToController),
+                     testing::session(transport::Direction::ControllerToHost),
+                     controller.local_address().value(), 9};
+    VideoSender over_udp(link, spawn_video_pacer(listener).value(), 100'000, now);
+    const auto arrived = [&] {
+        int packets = 0;
+        Bytes packet(Frame::kMaxLen);
+        while (controller.receive_from(packet, base::monotonic_now() + 200ms)) ++packets;
+        return packets;
+    };
+
+    ASSERT_TRUE(over_udp.send(video, {Bytes(5000, 1), 1, true}, stages, now));
+    EXPECT_EQ(arrived(), 4 + 2) << "each two chunks have a parity chunk";
+    const protocol::VideoRepairNack nack{{{.frame_id = 1, .offset = 1300, .length = 2000}}};
+    ASSERT_TRUE(over_udp.repair(nack, now));
+    EXPECT_EQ(arrived(), 2);
+    ASSERT_TRUE(over_udp.repair(nack, now + 30ms));
+    EXPECT_EQ(arrived(), 0) << "they are still on their way";
+    ASSERT_TRUE(over_udp.repair(nack, now + 40ms));
+    EXPECT_EQ(arrived(), 2);
+}
+
+}  // namespace
+}  // namespace quillomar::host

@@ -1,0 +1,184 @@
+#include "host/video/video_step.h"
+
+#include <fmt/format.h>
+
+#include <utility>
+
+#include "host/link/control_messages.h"
+
+namespace quillomar::host {
+namespace {
+
+constexpr Duration kIdle = 1s;
+constexpr Duration kTooSmallLimit = 3s;
+constexpr std::size_t kStaticFrameBytes = 512;  // a frame up to this size adds next to nothing
+/// A controller that gets no video for some seconds takes it for lost.
+constexpr Duration kLongestSilence = 500ms;
+
+Duration frame_interval(std::uint32_t fps) { return fps < 2 ? Duration(1s) : Duration(1s) / fps; }
+
+bool fits(const CapturedFrame& frame, codec::Size size) {
+    return frame.width == size.width && frame.height == size.height;
+}
+
+}  // namespace
+
+StreamStep VideoStep::run(Instant now) {
+    TRY_DO(take_newest(now));
+    if (statistics_.report_due(now)) {
+        statistics_.report(sender_.pacer().take_totals(), video_.qos, dynamic_, now);
+    }
+    due_ = now + kIdle;
+    const SharedFrame& frame = video_.pipeline.frame;
+    if (!frame || !may_encode(*frame, now)) return {};
+    statistics_.stages.enter(LoopStage::PreEncode, now);
+    TRY_DO(update_quality(now));
+    TRY_DO(check_capture_size(*frame, now));
+    if (too_small_since_) return {};
+    return encode_and_send(*frame, now);
+}
+
+/// The pointer is no part of the picture: it moves even when no picture is due.
+StreamStep VideoStep::take_newest(Instant now) {
+    VideoPipeline& pipeline = video_.pipeline;
+    const SharedFrame before = pipeline.frame;
+    while (SharedFrame frame = pipeline.capture.frames.try_recv()) {
+        ++statistics_.fps.received;
+        if (pipeline.frame && pipeline.frame->pixels != encoded_pixels_) {
+            ++statistics_.fps.paced_out;
+        }
+        pipeline.frame = std::move(frame);
+        restarts_.frame_taken(now);
+    }
+    if (pipeline.frame != before) {
+        if (now - sent_at_ >= kLongestSilence) cursor_.repeat_position();
+        TRY(const bool changed,
+            cursor_.update(link_, *video_.source.backend, *pipeline.frame, pipeline.size));
+        pointer_changed_ |= changed;
+    }
+    if (!pipeline.capture.frames.ended()) return {};
+    return restart_capture();
+}
+
+StreamStep VideoStep::restart_capture() {
+    const auto failure = video_.pipeline.capture.hub->failure();
+    std::string error =
+        failure ? "capture driver stopped: " + base::debug(*failure) : "capture driver stopped unexpectedly";
+    auto give_up = [&](protocol::CaptureUnavailableKind kind) {
+        send_capture_unavailable(link_, kind);
+        return fail(SessionEnd(std::move(error)));
+    };
+    const auto kind =
+        failure ? capture_unavailable_kind(*failure) : protocol::CaptureUnavailableKind::Unspecified;
+    if (!is_desktop_loss(failure)) return give_up(kind);
+    if (restarts_.exhausted()) {
+        error += fmt::format("; {} consecutive capture restarts did not hold", CaptureRestarts::kMost);
+        return give_up(kind);
+    }
+    restarts_.restarted();
+    fmt::print(stderr, "    [capture] {}; restarting capture\n", error);
+    if (auto restarted = video_.restart_capture(); !restarted) {
+        error += "; restart: " + restarted.error().text;
+        return give_up(restarted.error().kind);
+    }
+    fmt::print(stderr, "    [capture] capture restarted after desktop loss\n");
+    return {};
+}
+
+/// Keeps the frame rate. A picture that is only sharpened doesn't use up the turn of the next change, of a
+/// moving pointer, or of a keyframe that the controller waits for.
+bool VideoStep::may_encode(const CapturedFrame& frame, Instant now) {
+    const Duration interval = frame_interval(video_.qos.fps());
+    if (frame.pixels == encoded_pixels_ && !pointer_changed_ &&
+        !video_.pipeline.encoder->keyframe_requested()) {
+        due_ = encoded_at_ + interval;
+        return now >= due_;
+    }
+    if (pacing_.take(now, interval)) return true;
+    due_ = pacing_.ready_at(interval);
+    return false;
+}
+
+StreamStep VideoStep::update_quality(Instant now) {
+    const codec::Size size = video_.pipeline.size;
+    const auto settings = video_.qos.tick(now, size.width, size.height, dynamic_);
+    if (!settings) return {};
+    if (auto applied = video_.apply(*settings); !applied) {
+        return fail("encoder qos quality: " + applied.error());
+    }
+    fmt::print(stderr, "    [qos] apply ratio={:.2f} bitrate={}kbps q={}..{} fps={}\n", video_.qos.ratio(),
+               settings->target_bitrate_kbps, settings->min_quantizer, settings->max_quantizer,
+               video_.qos.fps());
+    return {};
+}
+
+/// A display that has just become smaller is given a moment to be noticed as such.
+StreamStep VideoStep::check_capture_size(const CapturedFrame& frame, Instant now) {
+    const codec::Size size = video_.pipeline.size;
+    if (frame.width >= size.width && frame.height >= size.height) {
+        too_small_since_.reset();
+        return {};
+    }
+    if (!too_small_since_) too_small_since_ = now;
+    if (now - *too_small_since_ < kTooSmallLimit) return {};
+    return fail(fmt::format("capture frames {}x{} stayed smaller than the encode size {}x{} for {}ms",
+                            frame.width, frame.height, size.width, size.height, kTooSmallLimit / 1ms));
+}
+
+StreamStep VideoStep::encode_and_send(const CapturedFrame& frame, Instant now) {
+    if (pointer_changed_ || now - sent_at_ >= kLongestSilence) video_.pipeline.encoder->request_frame();
+    TRY(const std::optional<codec::EncodedFrame> encoded, encode(frame));
+    encoded_pixels_ = frame.pixels;
+    encoded_at_ = now;
+    if (!encoded) return {};
+    dynamic_ = encoded->keyframe || encoded->data.size() > kStaticFrameBytes;
+
+    TRY(const std::size_t wire_bytes, sender_.send(video_, *encoded, statistics_.stages, now));
+    if (wire_bytes == 0) {
+        statistics_.dropped();
+        return {};
+    }
+    sent_at_ = now;
+    pointer_changed_ = false;
+    ++statistics_.fps.queued;
+    statistics_.queued(frame, video_.pipeline, wire_bytes, video_.qos.fps(), now);
+    if (encoded->keyframe) video_.end_retired();
+    return {};
+}
+
+/// Nothing when the encoder left the frame out.
+std::expected<std::optional<codec::EncodedFrame>, SessionEnd> VideoStep::encode(const CapturedFrame& frame) {
+    VideoPipeline& pipeline = video_.pipeline;
+    auto failure = [&](std::string_view step, const codec::CodecError& error) {
+        return fail(fmt::format("{} {}: {}", step, base::debug(pipeline.codec), base::debug(error)));
+    };
+    Instant start = base::monotonic_now();
+    statistics_.stages.enter(LoopStage::Submit, start);
+    CapturedFrame scaled;
+    if (!fits(frame, pipeline.size)) {
+        TRY(scaled, scaler_.downsample_bgra(frame, pipeline.size));
+        const Instant end = base::monotonic_now();
+        statistics_.downsampled(end - start);
+        start = end;
+    }
+    ++statistics_.fps.submitted;
+    if (auto submitted = pipeline.encoder->encode(scaled.pixels ? scaled : frame); !submitted) {
+        return failure("submit", submitted.error());
+    }
+    const Instant submitted_at = base::monotonic_now();
+    statistics_.stages.enter(LoopStage::Collect, submitted_at);
+    auto encoded = pipeline.encoder->collect();
+    if (!encoded) return failure("collect", encoded.error());
+    const Duration collect_time = base::monotonic_now() - submitted_at;
+    statistics_.stages.enter(LoopStage::PostEncode, base::monotonic_now());
+    if (!*encoded || (*encoded)->data.empty()) {
+        ++statistics_.fps.collect_none;
+        statistics_.fps.collect_none_us += base::microseconds(collect_time);
+        return std::nullopt;
+    }
+    ++statistics_.fps.encoded;
+    statistics_.encoded(submitted_at - start, collect_time);
+    return std::move(*encoded);
+}
+
+}  // namespace quillomar::host

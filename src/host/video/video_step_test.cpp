@@ -1,0 +1,97 @@
+#include "host/video/video_step.h"
+
+#include "host/session/testing/loopback_session.h"
+#include "host/session/testing/memory_session.h"
+#include "host/session/testing/session_video.h"
+
+namespace quillomar::host {
+namespace {
+
+/// A picture that stays as it is, under a pointer that may change.
+class Desktop : public testing::GreyDesktop {
+ public:
+    std::shared_ptr<const platform::PointerPicture> pointer_picture() override { return pointer; }
+    std::shared_ptr<const platform::PointerPicture> pointer;
+};
+
+class VideoStepTest : public ::testing::Test {
+ protected:
+    static constexpr codec::Size kSize{320, 192};
+
+    VideoStepTest() {
+        while (frames_sent() == 0) pass(1ms);
+    }
+
+    /// How many frames were sent since the session began.
+    std::uint64_t frames_sent() const { return video.pipeline.packer.next_frame_id() - 1; }
+    void pass(Duration time) {
+        now += time;
+        ASSERT_TRUE(step.run(now));
+    }
+
+    Instant now = base::monotonic_now();
+    testing::MemorySession session;
+    std::shared_ptr<Desktop> desktop = std::make_shared<Desktop>();
+    CaptureSource source{desktop};
+    SessionVideo video = testing::session_video(source, kSize, now);
+    VideoSender sender{session.link, spawn_video_pacer(session.listener).value(), 16'000'000, now};
+    StreamStatistics statistics{now};
+    VideoStep step{session.link, video, sender, statistics};
+};
+
+TEST_F(VideoStepTest, AStillPictureIsShownAgainBeforeItIsTakenForLost) {
+    for (const std::uint32_t fps : {60, 12, 2, 1}) {
+        video.qos.set_client_fps_cap(fps);
+        for (int i = 0; i < 3000; ++i) pass(10ms);  // until it is sharp
+        const std::uint64_t before = frames_sent();
+        Duration silence{}, longest{};
+        for (int i = 0; i < 3000; ++i) {
+            const std::uint64_t sent = frames_sent();
+            pass(10ms);
+            silence = frames_sent() == sent ? silence + 10ms : Duration{};
+            longest = std::max(longest, silence);
+        }
+        EXPECT_LE(longest, 2s) << fps;
+        EXPECT_LE(frames_sent() - before, 60U) << fps;
+    }
+}
+
+TEST_F(VideoStepTest, TheControllerSeesAtOnceThatThePointerHasChanged) {
+    for (int i = 0; i < 300; ++i) pass(10ms);  // until the picture is sharp
+    const std::uint64_t before = frames_sent();
+    desktop->pointer =
+        std::make_shared<platform::PointerPicture>(platform::PointerPicture{1, 1, 0, 0, Bytes(4)});
+    desktop->show(100);  // the same picture
+    for (int i = 0; i < 500 && frames_sent() == before; ++i) {
+        std::this_thread::sleep_for(1ms);  // it is captured in its own time
+        pass(Duration::zero());
+    }
+    EXPECT_EQ(frames_sent(), before + 1);
+}
+
+TEST_F(VideoStepTest, AKeyframeDoesNotWaitForTheNextChange) {
+    video.qos.set_client_fps_cap(1);
+    for (int i = 0; i < 300; ++i) pass(10ms);
+    while (step.due() - now < 500ms) pass(10ms);
+    const std::uint64_t before = frames_sent();
+    ASSERT_TRUE(video.request_keyframe(now));
+    pass(1ms);
+    EXPECT_EQ(frames_sent(), before + 1);
+    EXPECT_TRUE(step.dynamic());
+}
+
+TEST_F(VideoStepTest, ADisplayThatBecameSmallerThanThePictureIsGivenThreeSeconds) {
+    video.pipeline.size = {640, 384};
+    const std::uint64_t before = frames_sent();
+    pass(1s);
+    pass(2900ms);
+    EXPECT_EQ(frames_sent(), before);
+    const StreamStep late = step.run(now + 100ms);
+    ASSERT_FALSE(late);
+    EXPECT_EQ(late.error().text,
+              "capture frames 320x192 stayed smaller than the encode size 640x384 for 3000ms");
+    EXPECT_FALSE(late.error().orderly);
+}
+
+}  // namespace
+}  // namespace quillomar::host

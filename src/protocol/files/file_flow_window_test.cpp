@@ -1,0 +1,146 @@
+#include "protocol/files/file_flow_window.h"
+
+#include <gtest/gtest.h>
+
+namespace quillomar::protocol {
+namespace {
+
+using Fate = FileSendWindow::AckFate;
+
+constexpr Instant kStart = Instant(1h);
+constexpr std::uint64_t kSize = 1024 * 1024;
+
+/// A sender that always has data, with full blocks.
+struct Sender {
+    explicit Sender(FileSendWindow::Setup setup = {.file_size = kSize, .large_window = true})
+        : window(setup, kStart) {}
+
+    Outcome<FileFlowError> send(Instant now) {
+        FileBlock block{{}, window.next_index(), window.next_offset(), kSize, Bytes(1024)};
+        return window.record_sent(block, now);
+    }
+    void send(int count, Instant now) {
+        for (int i = 0; i < count; ++i) ASSERT_TRUE(send(now));
+    }
+    /// The receiver has the first `blocks` blocks.
+    Fate ack(std::uint64_t blocks, Instant now) { return window.on_ack({blocks - 1, 1024 * blocks}, now); }
+    std::vector<std::uint64_t> resent(Instant now) {
+        std::vector<std::uint64_t> indexes;
+        while (const FileBlock* block = window.next_retransmission(now))
+            indexes.push_back(block->block_index);
+        return indexes;
+    }
+
+    FileSendWindow window;
+};
+
+TEST(FileSendWindow, ClosesWhenFullAndOpensWithAnAcknowledgement) {
+    Sender sender({.file_size = kSize});
+    sender.send(16, kStart);
+    EXPECT_FALSE(sender.window.is_open());
+    EXPECT_EQ(message(sender.send(kStart).error()), "file send window closed");
+    EXPECT_EQ(sender.ack(1, kStart + 10ms), Fate::Advanced);
+    EXPECT_TRUE(sender.send(kStart + 10ms));
+
+    Sender other;
+    FileBlock third{{}, 3, 3072, kSize, Bytes(1024)};
+    EXPECT_EQ(message(other.window.record_sent(third, kStart).error()),
+              "file sender recorded block (3, 3072), expected (0, 0)");
+}
+
+TEST(FileSendWindow, ThreeDuplicatesResendTheMissingBlockOnce) {
+    Sender sender;
+    sender.send(10, kStart);
+    sender.ack(2, kStart + 10ms);
+    EXPECT_EQ(sender.ack(2, kStart + 11ms), Fate::Duplicate);
+    sender.ack(2, kStart + 12ms);
+    EXPECT_TRUE(sender.resent(kStart + 12ms).empty());
+    sender.ack(2, kStart + 13ms);
+    EXPECT_FALSE(sender.window.is_open());
+    EXPECT_EQ(sender.resent(kStart + 13ms), std::vector<std::uint64_t>{2});
+    sender.ack(2, kStart + 14ms);
+    EXPECT_TRUE(sender.resent(kStart + 14ms).empty());
+
+    // Until everything that was out when the loss showed has arrived, each step names the next missing block.
+    sender.ack(5, kStart + 20ms);
+    EXPECT_EQ(sender.resent(kStart + 20ms), std::vector<std::uint64_t>{5});
+    sender.ack(10, kStart + 30ms);
+    EXPECT_TRUE(sender.resent(kStart + 30ms).empty());
+    EXPECT_EQ(sender.window.statistics().fast_retransmits, 2U);
+}
+
+TEST(FileSendWindow, AdaptsItsTimeoutToTheRoundTrip) {
+    Sender slow;
+    slow.send(3, kStart);
+    slow.ack(1, kStart + 100ms);
+    EXPECT_EQ(slow.window.retransmission_timeout(), 300ms);
+    slow.ack(2, kStart + 180ms);  // variation (3 * 50 + 80) / 4 = 57.5 ms, mean (7 * 100 + 180) / 8 = 110 ms
+    EXPECT_EQ(slow.window.retransmission_timeout(), 340ms);
+
+    Sender fast;
+    fast.send(3, kStart);
+    fast.ack(1, kStart + 1ms);
+    EXPECT_EQ(fast.window.retransmission_timeout(), 200ms);
+    EXPECT_TRUE(fast.window.tick(kStart + 199ms));
+    EXPECT_TRUE(fast.resent(kStart + 199ms).empty());
+    EXPECT_TRUE(fast.window.tick(kStart + 200ms));
+    EXPECT_EQ(fast.resent(kStart + 200ms), (std::vector<std::uint64_t>{1, 2}));
+    EXPECT_EQ(fast.window.retransmission_timeout(), 400ms);
+    // Nobody knows which copy this answers, so it is no measure.
+    fast.ack(2, kStart + 3s);
+    EXPECT_EQ(fast.window.retransmission_timeout(), 200ms);
+}
+
+TEST(FileSendWindow, IgnoresImpossibleAcknowledgements) {
+    Sender sender;
+    sender.send(4, kStart);
+    sender.ack(2, kStart);
+    EXPECT_EQ(sender.ack(1, kStart), Fate::Stale);
+    EXPECT_EQ(sender.ack(5, kStart), Fate::BeyondSent);
+    EXPECT_EQ(sender.window.on_ack({2, 3000}, kStart), Fate::NoSuchBlock);
+    EXPECT_EQ(sender.window.on_ack({~std::uint64_t{0}, 2048}, kStart), Fate::NoSuchBlock);
+    EXPECT_EQ(sender.window.statistics().ignored_acks, 4U);
+    EXPECT_EQ(sender.ack(4, kStart), Fate::Advanced);
+}
+
+TEST(FileSendWindow, GivesUpWithoutRealProgress) {
+    Sender silent;
+    silent.send(1, kStart);
+    Instant now = kStart;
+    Outcome<FileFlowError> outcome;
+    for (; outcome; now += 10ms) {
+        outcome = silent.window.tick(now);
+        silent.resent(now);
+    }
+    EXPECT_EQ(message(outcome.error()),
+              "file transfer stalled: no acknowledged progress for 15000 ms after 5 retransmission timeouts "
+              "(acknowledged 0 bytes)");
+
+    // A block now and then is no progress: only steps of 32 KiB count.
+    Sender trickle;
+    for (int i = 1; i < 14; ++i) {
+        trickle.send(1, kStart + i * 4s);
+        trickle.ack(static_cast<std::uint64_t>(i), kStart + i * 4s + 10ms);
+        EXPECT_TRUE(trickle.window.tick(kStart + i * 4s + 10ms));
+    }
+    EXPECT_FALSE(trickle.window.tick(kStart + 60s));
+}
+
+TEST(FileSendWindow, NothingIsResentOverAReliableTransport) {
+    Sender sender({.file_size = kSize, .large_window = true, .reliable_transport = true});
+    sender.send(4, kStart);
+    EXPECT_TRUE(sender.window.tick(kStart + 14s));
+    EXPECT_TRUE(sender.resent(kStart + 14s).empty());
+}
+
+TEST(FileSendWindow, AResumedTransferCountsFromItsOffset) {
+    Sender sender({.file_size = kSize, .start_offset = kSize - 1024, .large_window = true});
+    sender.send(1, kStart);
+    EXPECT_TRUE(sender.window.all_sent());
+    EXPECT_FALSE(sender.window.all_acked());
+    EXPECT_EQ(sender.window.on_ack({0, kSize}, kStart), Fate::Advanced);
+    EXPECT_TRUE(sender.window.all_acked());
+}
+
+}  // namespace
+}  // namespace quillomar::protocol

@@ -1,0 +1,96 @@
+#include "protocol/files/file_reorder.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+namespace quillomar::protocol {
+namespace {
+
+constexpr std::uint64_t kSize = 1024 * 1000;
+
+FileBlock block(std::uint64_t index, std::uint64_t offset, std::size_t len = 1024) {
+    return {{}, index, offset, kSize, Bytes(len, static_cast<std::uint8_t>(index))};
+}
+FileBlock full_block(std::uint64_t index) { return block(index, 1024 * index); }
+
+class FileReorder : public ::testing::Test {
+ protected:
+    /// The fate of a block and the indexes that it released, or the error.
+    std::string accept(FileBlock given) {
+        auto fate = buffer.accept(progress, std::move(given), released);
+        if (!fate) return base::debug(fate.error());
+        std::vector<std::uint64_t> indexes;
+        for (const FileBlock& b : released) indexes.push_back(b.block_index);
+        return base::debug(*fate) + " " + base::debug(indexes);
+    }
+
+    FileProgress progress{.size = kSize};
+    FileReorderBuffer buffer;
+    std::vector<FileBlock> released;
+};
+
+TEST_F(FileReorder, ReleasesBlocksInOrder) {
+    EXPECT_EQ(accept(full_block(1)), "Held []");
+    EXPECT_EQ(accept(full_block(2)), "Held []");
+    EXPECT_EQ(accept(full_block(2)), "Duplicate []");
+    EXPECT_EQ(accept(full_block(0)), "Released [0, 1, 2]");
+    EXPECT_EQ(progress, (FileProgress{kSize, 3072, 3, FileTransferState::Streaming}));
+    EXPECT_EQ(accept(full_block(1)), "Duplicate []");
+    EXPECT_EQ(accept(full_block(3)), "Released [3]");
+}
+
+TEST_F(FileReorder, RefusesBlocksThatContradictEachOther) {
+    for (std::uint64_t i = 0; i < 4; ++i) accept(full_block(i));
+    EXPECT_EQ(accept(block(4, 3584)), "OverlappingBlock { expected: 4096, offset: 3584, len: 1024 }");
+    EXPECT_EQ(accept(block(5, 4096)), "BlockIndexMismatch { expected: 4, actual: 5 }");
+    EXPECT_EQ(accept(full_block(5)), "Held []");
+    EXPECT_EQ(accept(block(5, 5120, 9)), "OverlappingBlock { expected: 4096, offset: 5120, len: 9 }");
+
+    FileBlock of_another_file = full_block(4);
+    of_another_file.negotiated_size = kSize + 1;
+    EXPECT_THAT(accept(of_another_file), ::testing::StartsWith("BlockOutOfRange"));
+
+    // A held block whose number doesn't follow ends the transfer; what came before it isn't handed out.
+    EXPECT_EQ(accept(block(9, 6144)), "Held []");
+    EXPECT_EQ(accept(full_block(4)), "BlockIndexMismatch { expected: 6, actual: 9 }");
+    EXPECT_TRUE(released.empty());
+
+    progress.state = FileTransferState::Done;
+    EXPECT_EQ(accept(full_block(6)), "StateViolation { state: Done, payload_type: FileBlock }");
+}
+
+TEST_F(FileReorder, HoldsOnlySoMuch) {
+    EXPECT_EQ(accept(full_block(256)), "Dropped []");
+    for (std::uint64_t i = 0; i < 256; ++i) EXPECT_EQ(accept(block(i + 1, i + 1, 1)), "Held []");
+    EXPECT_EQ(accept(full_block(255)), "Dropped []");
+    accept(block(0, 0, 1));
+    EXPECT_EQ(progress.blocks, 257U);
+}
+
+TEST(FileProgress, WithoutFlowControlBlocksComeInOrderAndTheEndMustFit) {
+    FileProgress progress{.size = 2000};
+    FileBlock first{{}, 0, 0, 2000, Bytes(1024)};
+    FileBlock second{{}, 1, 1024, 2000, Bytes(976)};
+    EXPECT_EQ(base::debug(progress.take(second)), "Err(NonContiguousBlock { expected: 0, actual: 1024 })");
+    EXPECT_TRUE(progress.take(first));
+    EXPECT_EQ(base::debug(progress.finish(2000)),
+              "Err(StateViolation { state: Streaming, payload_type: FileDone })");
+    EXPECT_TRUE(progress.take(second));
+    EXPECT_FALSE(progress.finish(1999));
+    EXPECT_TRUE(progress.finish(2000));
+    EXPECT_FALSE(progress.finish(2000));
+    EXPECT_TRUE(FileProgress{}.finish(0));
+}
+
+TEST(ProgressFloor, CountsStepsOf32KibibytesAndTheLastOne) {
+    ProgressFloor floor(100'000);
+    EXPECT_FALSE(floor.counts(32'767));
+    EXPECT_TRUE(floor.counts(32'768));
+    EXPECT_FALSE(floor.counts(32'768));
+    EXPECT_TRUE(floor.counts(90'000));
+    EXPECT_FALSE(floor.counts(99'999));
+    EXPECT_TRUE(floor.counts(100'000));
+}
+
+}  // namespace
+}  // namespace quillomar::protocol

@@ -1,0 +1,194 @@
+#include "protocol/video/video_assembly.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+namespace quillomar::protocol {
+namespace {
+
+using namespace video_error;
+
+/// Whatever the round trip: requests and repairs get lost too, and with every wait for an answer that doesn't
+/// come the picture stands still for longer.
+constexpr Duration kAskAgainAfter = 35ms;
+
+}  // namespace
+
+// The buffer starts without content: a peer may announce a large frame and send little of it, and memory that
+// was never written costs nothing.
+Assembly::Assembly(const VideoChunkPacket& opened_by, std::uint64_t first_seen_us)
+    : header_(opened_by.header),
+      keyframe_(opened_by.keyframe()),
+      first_seen_us_(first_seen_us),
+      buffer_(std::make_unique_for_overwrite<std::uint8_t[]>(header_.coded_frame_bytes)) {
+    chunks_.reserve(header_.coded_frame_bytes / VideoChunkPacket::kMaxDataLen + 1);
+}
+
+bool Assembly::agrees_with(const VideoChunkPacket& chunk) const {
+    auto frame_of = [](const VideoChunkHeader& header) {
+        return std::tie(header.coded_frame_bytes, header.codec, header.monitor_id, header.frame_stamp,
+                        header.frame_duration_us, header.dependency_frame_id);
+    };
+    return frame_of(chunk.header) == frame_of(header_) && chunk.keyframe() == keyframe_;
+}
+
+Outcome<VideoPayloadError> Assembly::add(const VideoChunkPacket& chunk) {
+    if (chunk.header.is_parity()) return add_parity(chunk);
+    TRY_DO(add_data(chunk));
+    return recover_missing_fec_chunks(chunk.header.offset);
+}
+
+/// The first held chunk that begins at the offset or behind it.
+std::vector<Assembly::HeldChunk>::iterator Assembly::first_from(std::uint32_t offset) {
+    if (chunks_.empty() || chunks_.back().begin < offset) return chunks_.end();
+    return std::lower_bound(chunks_.begin(), chunks_.end(), offset,
+                            [](const HeldChunk& chunk, std::uint32_t at) { return chunk.begin < at; });
+}
+
+void Assembly::hold(std::uint32_t begin, std::uint32_t end) {
+    auto next = first_from(begin);
+    // The chunk splits a gap; both halves remember when it was asked for.
+    Asked asked = next == chunks_.end() ? end_asked_ : next->gap_before_asked;
+    chunks_.insert(next, {begin, end, asked});
+    received_bytes_ += end - begin;
+}
+
+Outcome<VideoPayloadError> Assembly::add_data(const VideoChunkPacket& chunk) {
+    std::uint32_t begin = chunk.header.offset;
+    std::uint32_t end = begin + chunk.header.chunk_bytes;
+    std::uint8_t* place = buffer_.get() + begin;
+
+    auto next = first_from(begin);
+    if (next != chunks_.begin() && std::prev(next)->end > begin) {
+        return fail(OverlappingChunk{begin, std::prev(next)->end});
+    }
+    if (next != chunks_.end() && next->begin == begin) {
+        bool same = next->end == end && std::equal(chunk.data.begin(), chunk.data.end(), place);
+        if (!same) return fail(DuplicateChunk{begin});
+        return {};
+    }
+    if (next != chunks_.end() && next->begin < end) return fail(OverlappingChunk{begin, next->end});
+
+    std::memcpy(place, chunk.data.data(), chunk.data.size());
+    hold(begin, end);
+    return {};
+}
+
+Outcome<VideoPayloadError> Assembly::add_parity(const VideoChunkPacket& chunk) {
+    ++parity_count_;
+    FecGroup group{chunk.header.offset, chunk.header.parity_group(), chunk.data};
+    TRY(const std::vector<std::uint32_t> missing, missing_of(group));
+    if (missing.empty()) return {};
+    if (missing.size() == 1) {
+        rebuild(group, missing.front());
+        return recover_missing_fec_chunks(missing.front());
+    }
+    Bytes bytes(chunk.data.begin(), chunk.data.end());
+    group.parity = bytes;
+    for (std::uint32_t begin : missing) awaited_.emplace(begin, parity_.size());
+    parity_.push_back({std::move(bytes), group, missing.size()});
+    return {};
+}
+
+/// Rebuilds what can be now that one chunk more is there. A parity chunk hears of each chunk of its group
+/// once, so that many of them cost no more than they must.
+Outcome<VideoPayloadError> Assembly::recover_missing_fec_chunks(std::uint32_t arrived) {
+    if (awaited_.empty()) return {};
+    for (std::vector<std::uint32_t> news{arrived}; !news.empty() && !complete();) {
+        const auto [first, last] = awaited_.equal_range(news.back());
+        news.pop_back();
+        for (auto at = first; at != last; at = awaited_.erase(at)) {
+            WaitingParity& waiting = parity_[at->second];
+            if (--waiting.missing != 1) continue;
+            TRY(const std::vector<std::uint32_t> missing, missing_of(waiting.group));
+            if (missing.empty()) continue;  // another parity chunk was faster
+            rebuild(waiting.group, missing.front());
+            news.push_back(missing.front());
+        }
+    }
+    return {};
+}
+
+std::uint32_t Assembly::end_of_member(const FecGroup& group, std::uint64_t begin) const {
+    return static_cast<std::uint32_t>(
+        std::min<std::uint64_t>(begin + group.parity.size(), header_.coded_frame_bytes));
+}
+
+/// Where the group's missing chunks begin.
+std::expected<std::vector<std::uint32_t>, VideoPayloadError> Assembly::missing_of(const FecGroup& group) {
+    std::vector<std::uint32_t> missing;
+    for (std::size_t i = 0; i < group.size; ++i) {
+        std::uint64_t member = group.offset + i * group.parity.size();
+        if (member >= header_.coded_frame_bytes) return fail(FecParityInvalidGroup{});
+        auto begin = static_cast<std::uint32_t>(member);
+        std::uint32_t end = end_of_member(group, begin);
+        auto next = first_from(begin);
+        if (next != chunks_.end() && next->begin == begin) {
+            if (next->end != end) return fail(FecParityInvalidGroup{});
+            continue;
+        }
+        bool overlaps = (next != chunks_.begin() && std::prev(next)->end > begin) ||
+                        (next != chunks_.end() && next->begin < end);
+        if (overlaps) return fail(FecParityInvalidGroup{});
+        missing.push_back(begin);
+    }
+    return missing;
+}
+
+/// Makes the group's only missing chunk of the parity and the others.
+void Assembly::rebuild(const FecGroup& group, std::uint32_t missing) {
+    std::uint32_t end = end_of_member(group, missing);
+    std::span<std::uint8_t> rebuilt(buffer_.get() + missing, end - missing);
+    std::memcpy(rebuilt.data(), group.parity.data(), rebuilt.size());
+    for (std::size_t i = 0; i < group.size; ++i) {
+        auto member = static_cast<std::uint32_t>(group.offset + i * group.parity.size());
+        if (member == missing) continue;
+        std::size_t length = std::min<std::size_t>(end_of_member(group, member) - member, rebuilt.size());
+        xor_into(rebuilt, {buffer_.get() + member, length});
+    }
+    hold(missing, end);
+}
+
+bool MissingRanges::take(Asked& asked, std::size_t length) {
+    if (full() || (asked && now - *asked < kAskAgainAfter)) return false;
+    if (!asked) new_chunks += (length + VideoChunkPacket::kMaxDataLen - 1) / VideoChunkPacket::kMaxDataLen;
+    asked = now;
+    return true;
+}
+
+void Assembly::list_missing(bool with_end, MissingRanges& ranges) {
+    std::uint32_t held_to = chunks_.empty() ? 0 : chunks_.back().end;
+    if (received_bytes_ < held_to) {
+        std::uint32_t position = 0;
+        for (HeldChunk& chunk : chunks_) {
+            ask_for(position, chunk.begin, chunk.gap_before_asked, ranges);
+            position = chunk.end;
+        }
+    }
+    if (with_end) ask_for(held_to, header_.coded_frame_bytes, end_asked_, ranges);
+}
+
+void Assembly::ask_for(std::uint32_t begin, std::uint32_t end, Asked& asked, MissingRanges& ranges) const {
+    if (begin == end || !ranges.take(asked, end - begin)) return;
+    while (begin < end && !ranges.full()) {
+        auto length = static_cast<std::uint16_t>(
+            std::min<std::uint32_t>(end - begin, std::numeric_limits<std::uint16_t>::max()));
+        ranges.requests.push_back({header_.frame_id, header_.monitor_id, begin, length});
+        begin += length;
+    }
+}
+
+AssembledVideoFrame Assembly::take() {
+    return {header_.frame_id,
+            header_.frame_stamp,
+            header_.dependency_frame_id,
+            header_.frame_duration_us,
+            keyframe_,
+            header_.monitor_id,
+            header_.codec,
+            header_.coded_frame_bytes,
+            std::move(buffer_)};
+}
+
+}  // namespace quillomar::protocol

@@ -1,0 +1,108 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <map>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "base/clock.h"
+#include "base/result.h"
+#include "protocol/video/video_chunks.h"
+#include "protocol/video/video_repair.h"
+
+namespace quillomar::protocol {
+
+/// A whole encoded frame, as the decoder takes it.
+struct AssembledVideoFrame {
+    std::uint64_t frame_id = 0;
+    std::uint64_t frame_stamp = 0;
+    std::uint64_t dependency_frame_id = 0;
+    std::uint32_t frame_duration_us = 0;
+    bool keyframe = false;
+    std::uint8_t monitor_id = 0;
+    VideoCodec codec = VideoCodec::Vp9;
+    std::uint32_t coded_frame_bytes = 0;
+    std::unique_ptr<std::uint8_t[]> buffer;
+
+    ByteView encoded() const { return {buffer.get(), coded_frame_bytes}; }
+};
+
+using Asked = std::optional<Instant>;  ///< when a gap was last asked for
+
+/// Collects what to ask for at one moment.
+struct MissingRanges {
+    Instant now;
+    std::vector<VideoRepairRequest> requests = {};
+    std::size_t new_chunks = 0;  ///< those that were not asked for before
+
+    bool full() const { return requests.size() == VideoRepairNack::kMaxRequests; }
+    /// Whether a gap of this length is to be asked for now; notes that it is.
+    bool take(Asked& asked, std::size_t length);
+};
+
+/// One encoded frame that is being put together. Each byte is written once, into the buffer that the decoder
+/// gets.
+class Assembly {
+ public:
+    Assembly(const VideoChunkPacket& opened_by, std::uint64_t first_seen_us);
+
+    bool keyframe() const { return keyframe_; }
+    std::uint64_t first_seen_us() const { return first_seen_us_; }
+    /// Data and parity chunks taken so far.
+    std::size_t chunk_count() const { return chunks_.size() + parity_count_; }
+    bool complete() const { return received_bytes_ == header_.coded_frame_bytes; }
+
+    /// Whether the chunk says the same of the frame as the one that opened it.
+    bool agrees_with(const VideoChunkPacket& chunk) const;
+    /// Takes a chunk and rebuilds what parity can. A chunk that is held already changes nothing.
+    Outcome<VideoPayloadError> add(const VideoChunkPacket& chunk);
+
+    void list_missing(bool with_end, MissingRanges& ranges);
+
+    /// The complete frame, which leaves the assembly empty.
+    AssembledVideoFrame take();
+
+ private:
+    struct HeldChunk {
+        std::uint32_t begin;
+        std::uint32_t end;
+        Asked gap_before_asked;
+    };
+    /// A parity chunk, and the data chunks that it covers: `size` of them from `offset` on, each as long as
+    /// the parity.
+    struct FecGroup {
+        std::uint32_t offset;
+        std::uint8_t size;
+        ByteView parity;
+    };
+    struct WaitingParity {
+        Bytes bytes;
+        FecGroup group;
+        std::size_t missing;  ///< chunks of the group; the last one can be rebuilt
+    };
+
+    std::vector<HeldChunk>::iterator first_from(std::uint32_t offset);
+    void hold(std::uint32_t begin, std::uint32_t end);
+    Outcome<VideoPayloadError> add_data(const VideoChunkPacket& chunk);
+    Outcome<VideoPayloadError> add_parity(const VideoChunkPacket& chunk);
+    Outcome<VideoPayloadError> recover_missing_fec_chunks(std::uint32_t arrived);
+    std::expected<std::vector<std::uint32_t>, VideoPayloadError> missing_of(const FecGroup& group);
+    void rebuild(const FecGroup& group, std::uint32_t missing);
+    std::uint32_t end_of_member(const FecGroup& group, std::uint64_t begin) const;
+    void ask_for(std::uint32_t begin, std::uint32_t end, Asked& asked, MissingRanges& ranges) const;
+
+    VideoChunkHeader header_;
+    bool keyframe_;
+    std::uint64_t first_seen_us_;
+    std::unique_ptr<std::uint8_t[]> buffer_;
+    std::uint32_t received_bytes_ = 0;
+    std::vector<HeldChunk> chunks_;  ///< by position
+    Asked end_asked_;                ///< the gap behind the last held chunk
+    std::vector<WaitingParity> parity_;
+    std::multimap<std::uint32_t, std::size_t> awaited_;  ///< where missing chunks begin: who waits in parity_
+    std::size_t parity_count_ = 0;
+};
+
+}  // namespace quillomar::protocol

@@ -1,0 +1,117 @@
+#include "protocol/video/video_reassembler.h"
+
+namespace quillomar::protocol {
+namespace {
+
+using namespace video_error;
+
+constexpr std::uint64_t kFramesKeptBehindNewest = 60;
+constexpr std::size_t kMostInProgress = 128;  // only a sender of nothing but torn keyframes gets there
+constexpr Duration kNewestQuietAfter = 30ms;
+
+Outcome<VideoPayloadError> check_end_of_frame(const VideoChunkPacket& chunk) {
+    if (chunk.header.is_parity()) {
+        if (chunk.end_of_frame()) return fail(FecParityMarkedEndOfFrame{});
+        return {};
+    }
+    bool ends = chunk.header.offset + chunk.header.chunk_bytes == chunk.header.coded_frame_bytes;
+    if (chunk.end_of_frame() && !ends) return fail(EndOfFrameFlagOnNonFinalChunk{});
+    if (!chunk.end_of_frame() && ends) return fail(FinalChunkMissingEndOfFrame{});
+    return {};
+}
+
+}  // namespace
+
+/// True for a frame without an assembly that gets none any more: it was completed or given up.
+bool Reassembler::is_over(std::uint64_t frame_id) const {
+    if (frame_id == newest_frame_id_) return newest_is_complete_;
+    return frame_id < newest_frame_id_ && !overtaken_.contains(frame_id);
+}
+
+void Reassembler::begin_newest(std::uint64_t frame_id) {
+    const std::uint64_t oldest_kept =
+        frame_id < kFramesKeptBehindNewest ? 0 : frame_id - kFramesKeptBehindNewest;
+    if (newest_frame_id_ > 0) {
+        for (std::uint64_t id = std::max(newest_frame_id_ + 1, oldest_kept); id < frame_id; ++id) {
+            overtaken_.try_emplace(id);
+        }
+    }
+    newest_frame_id_ = frame_id;
+    newest_is_complete_ = false;
+    overtaken_.erase(overtaken_.begin(), overtaken_.lower_bound(oldest_kept));
+    std::erase_if(assemblies_,
+                  [&](const auto& entry) { return entry.first < oldest_kept && !entry.second.keyframe(); });
+}
+
+std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> Reassembler::feed(
+    const VideoChunkPacket& chunk, std::uint64_t sent_us, Instant now) {
+    TRY_DO(check_end_of_frame(chunk));
+    std::uint64_t frame_id = chunk.header.frame_id;
+    auto at = assemblies_.find(frame_id);
+    if (at == assemblies_.end() && is_over(frame_id)) return std::nullopt;
+    if (frame_id > newest_frame_id_) begin_newest(frame_id);
+    if (frame_id == newest_frame_id_) newest_heard_at_ = now;
+
+    if (at == assemblies_.end()) {
+        bool fits = chunk.header.coded_frame_bytes <= max_chunks_per_frame_ * VideoChunkPacket::kMaxDataLen;
+        if (!fits) return fail(AssemblyBufferFull{});
+        if (assemblies_.size() == kMostInProgress) assemblies_.erase(assemblies_.begin());
+        at = assemblies_.try_emplace(frame_id, chunk, sent_us).first;
+        overtaken_.erase(frame_id);
+        monitor_id_ = chunk.header.monitor_id;
+    }
+    Assembly& assembly = at->second;
+    auto drop = [&](VideoPayloadError error) {
+        assemblies_.erase(at);
+        return fail(error);
+    };
+    if (!assembly.agrees_with(chunk)) return drop(InvariantMismatch{});
+    if (assembly.chunk_count() >= max_chunks_per_frame_) return drop(AssemblyBufferFull{});
+    if (auto added = assembly.add(chunk); !added) {
+        if (std::holds_alternative<OverlappingChunk>(added.error())) return drop(added.error());
+        return fail(added.error());
+    }
+    if (!assembly.complete()) return std::nullopt;
+
+    AssembledVideoFrame frame = assembly.take();
+    assemblies_.erase(at);
+    if (frame_id == newest_frame_id_) newest_is_complete_ = true;
+    // Nobody needs what came before a keyframe.
+    if (frame.keyframe) overtaken_.erase(overtaken_.begin(), overtaken_.lower_bound(frame_id));
+    return frame;
+}
+
+std::size_t Reassembler::purge_stale(std::uint64_t sent_us) {
+    return std::erase_if(assemblies_, [&](const auto& entry) {
+        std::uint64_t first_seen_us = entry.second.first_seen_us();
+        return sent_us > first_seen_us && sent_us - first_seen_us > stale_after_us_;
+    });
+}
+
+std::vector<VideoRepairRequest> Reassembler::missing_chunks(Instant now) {
+    MissingRanges ranges{now};
+    for (auto& [frame_id, asked] : overtaken_) {
+        if (!ranges.take(asked, VideoChunkPacket::kMaxDataLen)) continue;
+        ranges.requests.push_back({frame_id, monitor_id_, 0, VideoChunkPacket::kMaxDataLen});
+    }
+    for (auto& [frame_id, assembly] : assemblies_) {
+        bool end_is_due = frame_id < newest_frame_id_ || now - newest_heard_at_ >= kNewestQuietAfter;
+        assembly.list_missing(end_is_due, ranges);
+    }
+    missed_chunks_ += ranges.new_chunks;
+    return std::move(ranges.requests);
+}
+
+std::vector<std::uint64_t> Reassembler::in_progress_frame_ids() const {
+    std::vector<std::uint64_t> ids;
+    for (const auto& [frame_id, assembly] : assemblies_) ids.push_back(frame_id);
+    return ids;
+}
+
+std::size_t Reassembler::in_progress_chunk_count() const {
+    std::size_t count = 0;
+    for (const auto& [frame_id, assembly] : assemblies_) count += assembly.chunk_count();
+    return count;
+}
+
+}  // namespace quillomar::protocol
