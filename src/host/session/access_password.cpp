@@ -11,7 +11,6 @@
 #include "host/admission/one_time_codes.h"
 #include "host/admission/password_hash.h"
 #include "host/admission/state_files.h"
-#include "host/link/host_socket.h"
 #include "protocol/handshake/auth_password.h"
 
 namespace quillomar::host {
@@ -40,14 +39,15 @@ bool is_accepted(const AuthOutcome& outcome) {
 /// Opens the frame, or says why it isn't one that the controller sealed for this session.
 Outcome<std::string> open_frame(const PasswordExchange& exchange, ReceivedFrame& received) {
     Frame& frame = received.frame;
-    if (received.source != exchange.peer) return fail(std::string("authorization password peer mismatch"));
-    if (frame.connection_id != exchange.connection_id || frame.session_marker != exchange.session_marker)
+    if (received.source != exchange.link.peer)
+        return fail(std::string("authorization password peer mismatch"));
+    if (frame.connection_id != exchange.link.connection_id || frame.session_marker != Frame::kMarkerV2)
         return fail(std::string("authorization password frame binding mismatch"));
     if ((frame.flags & Frame::kFlagEncrypted) == 0) {
         if (exchange.handshake_frame) exchange.handshake_frame(received);
         return fail(std::string("authorization password was not encrypted"));
     }
-    auto opened = exchange.receive.decrypt_frame(frame);
+    auto opened = exchange.link.receive.decrypt_frame(frame);
     if (!opened) return fail("decrypt authorization password: " + base::debug(opened.error()));
     return {};
 }
@@ -59,8 +59,8 @@ std::expected<Frame, std::string> receive_sealed_frame(const PasswordExchange& e
     std::optional<std::string> fault;
     while (true) {
         Duration left = std::max<Duration>(deadline - base::monotonic_now(), 1ms);
-        auto ready = exchange.listener.set_read_timeout(left);
-        auto received = ready ? exchange.listener.recv_frame() : fail(ready.error());
+        auto ready = exchange.link.listener.set_read_timeout(left);
+        auto received = ready ? exchange.link.listener.recv_frame() : fail(ready.error());
         if (!received) {
             if (fault && is_poll_timeout(received.error())) return fail(*fault);
             return fail("recv authorization password: " + base::debug(received.error()));
@@ -91,7 +91,7 @@ std::expected<Judgement, std::string> consume_one_time_code(const PasswordExchan
     TRY(OneTimeCodes codes, load_one_time_codes(path));
     const std::size_t stored = codes.size();
     const std::uint64_t now_ms = base::unix_time_ms();
-    Judgement judgement{throttle.evaluate(exchange.peer.ip, now_ms, [&] {
+    Judgement judgement{throttle.evaluate(exchange.link.peer.ip, now_ms, [&] {
         if (submission.flags != kOneTimeCode) return false;
         remove_expired(codes, now_ms);
         return take_matching(codes, submission.password);
@@ -117,7 +117,7 @@ std::expected<Judgement, std::string> judge(const PasswordExchange& exchange, co
     static AuthThrottle throttle;
     std::lock_guard lock(throttle_lock);
     if (config.mode == HostAuthMode::OneTime) return consume_one_time_code(exchange, submission, throttle);
-    Judgement judgement{throttle.evaluate(exchange.peer.ip, base::unix_time_ms(), [&] {
+    Judgement judgement{throttle.evaluate(exchange.link.peer.ip, base::unix_time_ms(), [&] {
         return submission.flags != kOneTimeCode &&
                verify_phc_string(submission.password, config.password_phc.value_or(""));
     })};
@@ -134,23 +134,17 @@ struct ResultOf {
     }
 };
 
-Outcome<std::string> send_result(const PasswordExchange& exchange, const AuthPasswordResult& result) {
+Outcome<std::string> send_result(SessionLink& link, const AuthPasswordResult& result) {
     Frame frame;
-    frame.connection_id = exchange.connection_id;
-    frame.session_marker = exchange.session_marker;
-    frame.seq = exchange.send.next_send_seq(protocol::Channel::Control);
     frame.payload_type = PayloadType::AuthPassword;
     frame.payload = protocol::encode_auth_password_result(result);
-    if (auto sealed = exchange.send.encrypt_frame(frame); !sealed)
-        return fail("encrypt authorization result: " + base::debug(sealed.error()));
-    if (auto sent = exchange.listener.send_frame(frame, exchange.peer); !sent)
-        return fail("send authorization result: " + base::debug(sent.error()));
+    TRY_DO(link.send_frame(frame, "authorization result"));
     // The session answers a controller that didn't hear of its admission, but after a refusal there is none.
     const bool last_word = result.code != AuthPasswordResult::Code::Accepted;
-    if (!last_word || exchange.listener.reliable_ordered()) return {};
+    if (!last_word || link.listener.reliable_ordered()) return {};
     for (int copy = 1; copy < kRefusalCopies; ++copy) {
         std::this_thread::sleep_for(kBetweenCopies);
-        (void)exchange.listener.send_frame(frame, exchange.peer);
+        (void)link.listener.send_frame(frame, link.peer);
     }
     return {};
 }
@@ -164,7 +158,7 @@ Outcome<std::string> handle_auth_password(const PasswordExchange& exchange, cons
         return fail(std::string("password-channel admission superseded before commit"));
 
     const AuthPasswordResult result = std::visit(ResultOf{}, judgement.outcome);
-    TRY_DO(send_result(exchange, result));
+    TRY_DO(send_result(exchange.link, result));
     if (exchange.audit) exchange.audit(judgement.outcome);
     switch (result.code) {
         case AuthPasswordResult::Code::Accepted: return {};

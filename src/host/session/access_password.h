@@ -4,22 +4,15 @@
 #include <string>
 
 #include "base/result.h"
-#include "base/socket_address.h"
 #include "host/admission/auth_throttle.h"
 #include "host/admission/host_auth.h"
-#include "host/link/host_socket.h"
-#include "transport/channel_cipher.h"
+#include "host/link/session_link.h"
 
 namespace quillomar::host {
 
 /// The connection on which a controller without a trusted key shows its password, right after the handshake.
 struct PasswordExchange {
-    HostSocket& listener;
-    transport::ChannelCipher& receive;
-    transport::ChannelCipher& send;
-    base::SocketAddress peer;
-    std::uint64_t connection_id;
-    std::uint32_t session_marker;  ///< of the ClientHello frame
+    SessionLink& link;
 
     /// Makes the admission last; false when it is over. Called at most once, for a right password.
     std::function<bool()> commit_admission;

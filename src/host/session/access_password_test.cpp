@@ -39,13 +39,8 @@ class AccessPassword : public ::testing::Test {
 
     /// What the host makes of what was sent: "admitted" or its error.
     std::string outcome() {
-        PasswordExchange exchange{listener,
-                                  host_receive,
-                                  host_send,
-                                  address,
-                                  kConnection,
-                                  Frame::kMarkerV2,
-                                  [this] { return admission_is_current; },
+        link.peer = address;
+        PasswordExchange exchange{link, [this] { return admission_is_current; },
                                   [this](const AuthOutcome& answer) { audited.push_back(answer); }};
         auto handled = handle_auth_password(exchange, config);
         return handled ? "admitted" : handled.error();
@@ -74,8 +69,8 @@ class AccessPassword : public ::testing::Test {
     base::UdpSocket controller = testing::loopback_socket();
     base::SocketAddress address = controller.local_address().value();
     ChannelCipher to_host = testing::session(Direction::ControllerToHost);
-    ChannelCipher host_receive = testing::session(Direction::ControllerToHost);
-    ChannelCipher host_send = testing::session(Direction::HostToController);
+    SessionLink link{listener, testing::session(Direction::HostToController),
+                     testing::session(Direction::ControllerToHost), address, kConnection};
     ChannelCipher to_controller = testing::session(Direction::HostToController);
     EffectiveHostAuth config;
     bool admission_is_current = true;

@@ -102,15 +102,11 @@ Outcome<std::string> check_state(const HostHandshake& handshake, const Admission
 
 Outcome<std::string> receive_password(AdmittedSession& session, HostAdmission& admission,
                                       const EffectiveHostAuth& auth) {
-    SessionLink& link = session.link;
-    auto repeat = [&](const ReceivedFrame& frame) { session.last_answer.repeat_for(frame, link.listener); };
+    auto repeat = [&](const ReceivedFrame& frame) {
+        session.last_answer.repeat_for(frame, session.link.listener);
+    };
     return handle_auth_password(
-        {.listener = link.listener,
-         .receive = link.receive,
-         .send = link.send,
-         .peer = link.peer,
-         .connection_id = link.connection_id,
-         .session_marker = Frame::kMarkerV2,
+        {.link = session.link,
          .commit_admission = [&] { return admission.commit_admission(session.ticket); },
          .audit = nullptr,
          .handshake_frame = repeat},
