@@ -30,7 +30,6 @@ struct Message {
     }
     std::string operator()(const EncodeFailed& e) const { return "encode failed: " + e.text; }
     std::string operator()(const DecodeFailed& e) const { return "decode failed: " + e.text; }
-    std::string operator()(const WorkerGone&) const { return "decoder worker has stopped"; }
 };
 
 }  // namespace

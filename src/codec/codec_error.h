@@ -54,17 +54,14 @@ struct DecodeFailed {
     std::string text;
     DEBUG_PAYLOAD(DecodeFailed, text)
 };
-struct WorkerGone {
-    DEBUG_NAME(WorkerGone)
-};
 
 }  // namespace codec_error
 
-using CodecError = std::variant<codec_error::InvalidDimensions, codec_error::InvalidConfig,
-                                codec_error::UnsupportedPixelFormat, codec_error::PixelBufferSizeMismatch,
-                                codec_error::DimensionsChanged, codec_error::ChunkTooLarge,
-                                codec_error::DecodedDimensionsInvalid, codec_error::EncodeFailed,
-                                codec_error::DecodeFailed, codec_error::WorkerGone>;
+using CodecError =
+    std::variant<codec_error::InvalidDimensions, codec_error::InvalidConfig,
+                 codec_error::UnsupportedPixelFormat, codec_error::PixelBufferSizeMismatch,
+                 codec_error::DimensionsChanged, codec_error::ChunkTooLarge,
+                 codec_error::DecodedDimensionsInvalid, codec_error::EncodeFailed, codec_error::DecodeFailed>;
 
 /// For a reader: `decode failed: ...`. The host's log lines show the debug form instead.
 std::string message(const CodecError& error);

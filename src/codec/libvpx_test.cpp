@@ -3,9 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "codec/decoder_handle.h"
 #include "codec/testing/desktop_scene.h"
-#include "codec/video_decoder.h"
 #include "codec/video_encoder.h"
 
 namespace quillomar::codec {
@@ -48,7 +46,7 @@ TEST(Libvpx, PicturesArriveAsTheyWere) {
     full_chroma.full_chroma = true;
     for (const EncoderConfig& wanted : {config(), full_chroma, config(VpxCodec::Vp8)}) {
         auto encoder = create_libvpx_encoder(wanted).value();
-        auto decoder = DecoderHandle::spawn(wanted.codec).value();
+        auto decoder = create_libvpx_decoder(wanted.codec).value();
         DesktopScene scene(kWidth, kHeight, Activity::Typing);
         CapturedFrame frame;
         std::optional<DecodedFrame> shown;
@@ -187,7 +185,7 @@ TEST(Libvpx, AFrameOfAnotherSizeIsRefusedAndTheNextOneTaken) {
 
 TEST(Libvpx, DecodersSurviveWhatIsNoFrame) {
     auto encoder = create_libvpx_encoder(config()).value();
-    auto decoder = DecoderHandle::spawn().value();
+    auto decoder = create_libvpx_decoder(VpxCodec::Vp9).value();
     EXPECT_EQ(decoder->decode({}).value(), std::nullopt);
     EXPECT_EQ(message(decoder->decode(Bytes(8'388'609)).error()),
               "encoded VP9 chunk too large: max 8388608, got 8388609");

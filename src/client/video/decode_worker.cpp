@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/thread.h"
-#include "codec/decoder_handle.h"
 #include "transport/connection_diagnostics.h"
 
 namespace quillomar::client {
@@ -17,13 +16,13 @@ constexpr std::uint32_t kSilentFrames = 90;
 std::expected<WorkerDecoder, NoDecoder> create_decoder(VideoCodec codec) {
     if (codec != VideoCodec::Vp9 && codec != VideoCodec::Vp8) return fail(NoDecoder::Unsupported);
     auto decoder =
-        codec::DecoderHandle::spawn(codec == VideoCodec::Vp9 ? codec::VpxCodec::Vp9 : codec::VpxCodec::Vp8);
+        codec::create_libvpx_decoder(codec == VideoCodec::Vp9 ? codec::VpxCodec::Vp9 : codec::VpxCodec::Vp8);
     if (!decoder) return fail(NoDecoder::ConstructionFailed);
     return *std::move(decoder);
 }
 
 void run_decode_worker(DecodeJobs& jobs, const std::shared_ptr<DecodedFrameResults>& results) {
-    auto first = codec::DecoderHandle::spawn();
+    auto first = codec::create_libvpx_decoder(codec::VpxCodec::Vp9);
     if (!first) {
         transport::diagnostic_event("[09]", "decode_worker_init_failed",
                                     {{"error", codec::message(first.error())}});

@@ -17,7 +17,7 @@ using Decoded = std::expected<std::optional<codec::DecodedFrame>, CodecError>;
 const Decoded kPicture = codec::DecodedFrame{.bgra = nullptr, .width = 640, .height = 480};
 const Decoded kNothing = std::nullopt;
 const Decoded kDamaged = fail(CodecError(codec::codec_error::DecodeFailed{"corrupt"}));
-const Decoded kBroken = fail(CodecError(codec::codec_error::WorkerGone{}));
+const Decoded kBroken = fail(CodecError(codec::codec_error::DecodedDimensionsInvalid{0, 0}));
 
 /// Every decoder answers with what the test has set for its codec.
 struct Worker : ::testing::Test {
