@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "codec/testing/desktop_scene.h"
+#include "codec/video_decoder.h"
 #include "codec/video_encoder.h"
 
 namespace quillomar::codec {
