@@ -35,6 +35,12 @@ bool CooldownGate::take_pending(Instant now) {
     return true;
 }
 
+void SecondBudget::refill(Instant now) {
+    if (now - refilled_ < 1s) return;
+    tokens_ = capacity_;
+    refilled_ = now;
+}
+
 bool FramePacingBucket::take(Instant now, Duration interval) {
     using Seconds = std::chrono::duration<double>;
     if (last_refill_) {

@@ -95,6 +95,22 @@ class CooldownGate {
     std::uint64_t coalesced_ = 0;
 };
 
+/// A budget that is full again at every full second.
+class SecondBudget {
+ public:
+    SecondBudget(std::uint32_t capacity, Instant now)
+        : capacity_(capacity), tokens_(capacity), refilled_(now) {}
+
+    void refill(Instant now);
+    std::uint32_t tokens() const { return tokens_; }
+    void take() { --tokens_; }
+
+ private:
+    std::uint32_t capacity_;
+    std::uint32_t tokens_;
+    Instant refilled_;
+};
+
 /// Admits frames at a target rate, with a small burst after a pause.
 class FramePacingBucket {
  public:

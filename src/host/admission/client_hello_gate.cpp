@@ -46,12 +46,6 @@ bool ClientHelloReplayCache::insert(const protocol::CandidateNonce& nonce, Insta
     return true;
 }
 
-void SecondBudget::refill(Instant now) {
-    if (now - refilled_ < 1s) return;
-    tokens_ = capacity_;
-    refilled_ = now;
-}
-
 ClientHelloGate::CookieKey ClientHelloGate::CookieKey::draw(std::uint8_t id, Instant now) {
     CookieKey key{id, {}, now};
     crypto::fill_random(key.key.mutable_view());

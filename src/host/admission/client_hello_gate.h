@@ -8,6 +8,7 @@
 #include <variant>
 
 #include "base/clock.h"
+#include "base/rate_limits.h"
 #include "base/socket_address.h"
 #include "crypto/suite.h"
 #include "protocol/frame.h"
@@ -27,22 +28,6 @@ class ClientHelloReplayCache {
 
  private:
     std::map<protocol::CandidateNonce, Instant> recorded_;
-};
-
-/// A budget that is full again at every full second.
-class SecondBudget {
- public:
-    SecondBudget(std::uint32_t capacity, Instant now)
-        : capacity_(capacity), tokens_(capacity), refilled_(now) {}
-
-    void refill(Instant now);
-    std::uint32_t tokens() const { return tokens_; }
-    void take() { --tokens_; }
-
- private:
-    std::uint32_t capacity_;
-    std::uint32_t tokens_;
-    Instant refilled_;
 };
 
 /// Judges every ClientHello before the host does any work for it.
@@ -94,8 +79,8 @@ class ClientHelloGate {
     CookieKey current_key_;
     CookieKey previous_key_;
     ClientHelloReplayCache used_nonces_;
-    SecondBudget unverified_;
-    SecondBudget verified_;
+    base::SecondBudget unverified_;
+    base::SecondBudget verified_;
     std::optional<Instant> network_window_;
     std::map<base::IpAddress, std::uint32_t> given_to_network_;  // cookies since the window began
 };

@@ -9,7 +9,6 @@
 namespace quillomar::host {
 namespace {
 
-using protocol::DisplaySizeReason;
 using protocol::Frame;
 using protocol::PayloadType;
 
@@ -26,17 +25,6 @@ Frame control_frame(PayloadType type, Bytes payload, std::uint64_t time_us = 0) 
 
 Outcome<std::string> send(SessionLink& link, std::string_view what, Frame frame) {
     return link.send_frame(frame, what);
-}
-
-DisplaySizeReason size_reason(RebuildReason reason) {
-    switch (reason) {
-        case RebuildReason::DisplayResize: return DisplaySizeReason::DisplayHint;
-        case RebuildReason::VideoOptions: return DisplaySizeReason::VideoOptions;
-        case RebuildReason::CoalescedVideoRebuild: return DisplaySizeReason::CoalescedResize;
-        case RebuildReason::OsResolutionChange: return DisplaySizeReason::OsResolutionChange;
-        case RebuildReason::EncoderFallback: break;
-    }
-    return DisplaySizeReason::VideoOptions;
 }
 
 }  // namespace
@@ -83,15 +71,16 @@ Outcome<std::string> send_display_capability_ack(SessionLink& link, const protoc
 }
 
 Outcome<std::string> send_display_size_changed(SessionLink& link, std::uint32_t change_id, codec::Size size,
-                                               RebuildReason reason, bool new_capture) {
+                                               protocol::DisplaySizeReason reason, bool new_capture,
+                                               std::string_view label) {
     constexpr std::uint16_t kNewCapture = 3, kSameCapture = 5;
     const protocol::DisplaySizeChangedBody change{.change_id = change_id,
                                                   .width = size.width,
                                                   .height = size.height,
-                                                  .reason = size_reason(reason),
+                                                  .reason = reason,
                                                   .change_extra = new_capture ? kNewCapture : kSameCapture,
                                                   .time_us = base::unix_time_us()};
-    const std::string what = fmt::format("{} display-size-changed", rebuild_reason_text(reason));
+    const std::string what = fmt::format("{} display-size-changed", label);
     auto body = change.encode();
     if (!body) return fail(fmt::format("encode {}: {}", what, base::debug(body.error())));
     return send(link, what, control_frame(PayloadType::DisplaySizeChanged, *std::move(body)));

@@ -7,7 +7,6 @@
 
 #include "codec/size_fitting.h"
 #include "host/link/session_link.h"
-#include "host/video/video_rebuild.h"
 #include "protocol/control/control_close.h"
 #include "protocol/control/display_negotiation.h"
 #include "protocol/control/host_info.h"
@@ -34,7 +33,8 @@ Outcome<std::string> send_display_capability_ack(SessionLink& link, const protoc
 
 /// `change_id` counts the changes of a session; `new_capture`: the size is also captured anew.
 Outcome<std::string> send_display_size_changed(SessionLink& link, std::uint32_t change_id, codec::Size size,
-                                               RebuildReason reason, bool new_capture);
+                                               protocol::DisplaySizeReason reason, bool new_capture,
+                                               std::string_view label);
 
 Outcome<std::string> send_test_delay_probe(SessionLink& link, const protocol::TestDelayBody& probe);
 

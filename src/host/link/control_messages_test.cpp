@@ -50,7 +50,9 @@ TEST_F(ControlMessagesTest, TheControllerLearnsWhyItSeesNothing) {
 
 TEST_F(ControlMessagesTest, ASizeThatNoPictureHasIsNotAnnounced) {
     const auto announce = [&](codec::Size size) {
-        return send_display_size_changed(session.link, 5, size, RebuildReason::OsResolutionChange, true);
+        return send_display_size_changed(session.link, 5, size,
+                                         protocol::DisplaySizeReason::OsResolutionChange, true,
+                                         "os-resolution-change");
     };
     const auto refused = announce({16'385, 100});
     ASSERT_FALSE(refused);

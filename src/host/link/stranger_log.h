@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "host/admission/client_hello_gate.h"
+#include "base/rate_limits.h"
 
 namespace quillomar::host {
 
@@ -17,7 +17,7 @@ class StrangerLog {
 
  private:
     std::string_view who_;
-    SecondBudget budget_{10, Instant()};
+    base::SecondBudget budget_{10, Instant()};
     std::uint64_t left_out_ = 0;
 };
 

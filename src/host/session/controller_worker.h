@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <expected>
 #include <future>
 #include <string>
@@ -8,18 +7,9 @@
 #include "base/thread.h"
 #include "host/link/host_socket.h"
 #include "host/session/session_start.h"
+#include "host/video/stream_statistics.h"
 
 namespace quillomar::host {
-
-/// What a session that came to stream has done.
-struct StreamSummary {
-    std::string end_reason;
-    std::uint64_t frames_sent = 0;
-    std::uint64_t wire_bytes = 0;
-    std::uint64_t average_encode_us = 0;
-    std::uint64_t longest_encode_us = 0;
-};
-using SessionOutcome = std::expected<StreamSummary, std::string>;  ///< the error is a text for the log
 
 /// Serves one controller, from its ClientHello, which the listener must give first, until its session ends.
 SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext& context);

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "base/environment.h"
 #include "host/link/control_messages.h"
 #include "protocol/control/display_negotiation.h"
 
@@ -90,20 +89,6 @@ std::expected<std::optional<HintBody>, std::string> await_hint(AdmittedSession& 
 }
 
 }  // namespace
-
-std::optional<Size> normalise_display_request(Size requested) {
-    if (std::max(requested.width, requested.height) > codec::kLargestSide) return std::nullopt;
-    return Size{std::max(requested.width & ~1U, codec::kSmallestSide),
-                std::max(requested.height & ~1U, codec::kSmallestSide)};
-}
-
-protocol::AckResult answer_to_hint(const HintBody& hint, Size applied) {
-    const Size wanted{hint.logical_width, hint.logical_height};
-    if (!normalise_display_request(wanted)) return protocol::AckResult::RejectedInvalid;
-    return applied == wanted ? protocol::AckResult::AcceptedExact : protocol::AckResult::AcceptedClamped;
-}
-
-bool capture_native_enabled() { return base::environment("QUILLOMAR_CAPTURE_NATIVE") != "0"; }
 
 std::expected<Size, std::string> negotiate_first_size(AdmittedSession& session,
                                                       const std::optional<PrimaryDisplayGeometry>& display) {

@@ -1,17 +1,27 @@
 #pragma once
 
 #include <cstdint>
+#include <expected>
 #include <optional>
 #include <string>
 
 #include "base/clock.h"
 #include "codec/size_fitting.h"
-#include "host/session/controller_worker.h"
 #include "host/video/loop_statistics.h"
 #include "host/video/session_video.h"
 #include "platform/captured_frame.h"
 
 namespace quillomar::host {
+
+/// What a session that came to stream has done.
+struct StreamSummary {
+    std::string end_reason;
+    std::uint64_t frames_sent = 0;
+    std::uint64_t wire_bytes = 0;
+    std::uint64_t average_encode_us = 0;
+    std::uint64_t longest_encode_us = 0;
+};
+using SessionOutcome = std::expected<StreamSummary, std::string>;  ///< the error is a text for the log
 
 /// What a session's video did, for the log and for the summary at its end.
 class StreamStatistics {

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "host/link/control_messages.h"
-#include "host/session/display_window.h"
+#include "host/video/display_size.h"
 #include "host/video/encoder_available.h"
 #include "protocol/control/display_resolution.h"
 
@@ -261,8 +261,9 @@ StreamStep VideoOptions::take_prepared(RebuildResult result, Instant now) {
         return {};
     }
 
-    TRY_DO(send_display_size_changed(link_, ++size_changes_, prepared.target.size, result.reason,
-                                     prepared.capture.has_value()));
+    TRY_DO(send_display_size_changed(link_, ++size_changes_, prepared.target.size,
+                                     display_size_reason(result.reason), prepared.capture.has_value(),
+                                     rebuild_reason_text(result.reason)));
     video_.commit(std::move(prepared));
     changes_.applied(now);
     live_ratio_ = result.target.quality_ratio;

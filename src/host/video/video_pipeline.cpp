@@ -7,7 +7,7 @@
 
 #include "base/environment.h"
 #include "base/thread.h"
-#include "base/words.h"
+#include "host/video/display_size.h"
 
 namespace quillomar::host {
 namespace {
@@ -18,14 +18,6 @@ using protocol::CaptureUnavailableKind;
 using protocol::VideoCodec;
 
 constexpr std::uint32_t kCaptureFps = 60;
-constexpr std::uint32_t kDefaultMaxLongEdge = 2560;
-
-/// The primary display, or the first one where none is marked.
-const DisplayInfo* primary_of(const std::vector<DisplayInfo>& displays) {
-    const auto primary = std::ranges::find_if(displays, &DisplayInfo::primary);
-    if (primary != displays.end()) return &*primary;
-    return displays.empty() ? nullptr : &displays.front();
-}
 
 std::expected<DisplayId, CaptureError> choose_display(const CaptureSource& source) {
     TRY(const std::vector<DisplayInfo> displays, source.backend->list_displays());
@@ -36,7 +28,7 @@ std::expected<DisplayId, CaptureError> choose_display(const CaptureSource& sourc
         }
         fmt::print(stderr, "[capture] preferred display {} is gone — falling back to primary\n", wanted);
     }
-    const DisplayInfo* primary = primary_of(displays);
+    const DisplayInfo* primary = primary_display(displays);
     if (!primary) {
         return fail(
             DeviceUnavailable{"capture display selection: capture list_displays returned no displays"});
@@ -55,10 +47,6 @@ std::expected<CaptureSession, CaptureError> try_capture(const CaptureSource& sou
     TRY(auto hub, FrameBroadcast::start(std::move(stream)));
     FrameSubscription frames = hub->subscribe().value();  // the first one always has room
     return CaptureSession{std::move(display), size, std::move(hub), std::move(frames)};
-}
-
-std::uint32_t encodable(std::uint32_t side) {
-    return std::clamp(side & ~1U, codec::kSmallestSide, codec::kLargestSide);
 }
 
 }  // namespace
@@ -126,22 +114,6 @@ void retire(const CaptureSource& source, std::optional<CaptureSession> capture,
         capture.reset();  // before the backend that it came from
     };
     if (auto thread = base::Thread::start("capture-end", std::move(end))) thread->detach();
-}
-
-std::optional<PrimaryDisplayGeometry> primary_display_geometry(PlatformBackend& backend) {
-    const auto displays = backend.list_displays();
-    const DisplayInfo* primary = displays ? primary_of(*displays) : nullptr;
-    if (!primary) return std::nullopt;
-    return PrimaryDisplayGeometry{
-        .encode = {encodable(primary->pixel_width), encodable(primary->pixel_height)},
-        .logical = {std::max(primary->width, 1U), std::max(primary->height, 1U)}};
-}
-
-std::uint32_t initial_max_long_edge() {
-    const std::string text = base::environment("QUILLOMAR_VIDEO_INITIAL_MAX_LONG_EDGE").value_or("");
-    const std::uint64_t edge = base::parse_u64(text).value_or(0);
-    const bool usable = edge >= codec::kSmallestSide && edge <= codec::kLargestSide;
-    return usable ? static_cast<std::uint32_t>(edge) : kDefaultMaxLongEdge;
 }
 
 bool audio_stream_enabled(bool real_desktop) {

@@ -84,14 +84,6 @@ std::optional<CaptureSession> commit_prepared_pipeline(VideoPipeline& live, QosC
 void retire(const CaptureSource& source, std::optional<CaptureSession> capture,
             std::unique_ptr<codec::VideoEncoder> encoder = nullptr);
 
-struct PrimaryDisplayGeometry {
-    codec::Size encode;   ///< in pixels, within what can be encoded
-    codec::Size logical;  ///< in points
-};
-std::optional<PrimaryDisplayGeometry> primary_display_geometry(PlatformBackend& backend);
-
-/// The longest side of a session's first pictures: QUILLOMAR_VIDEO_INITIAL_MAX_LONG_EDGE, or 2560.
-std::uint32_t initial_max_long_edge();
 /// Whether a session sends sound: QUILLOMAR_AUDIO_STREAM says so with 1, or it is not set and the desktop
 /// real.
 bool audio_stream_enabled(bool real_desktop);

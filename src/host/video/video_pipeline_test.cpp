@@ -108,32 +108,7 @@ TEST(VideoPipeline, ChangesAsAWholeAndGoesOnCounting) {
     EXPECT_TRUE(encode(live).keyframe);
 }
 
-TEST(PrimaryDisplayGeometry, FitsWhatCanBeEncoded) {
-    auto geometry = [](std::uint32_t width, std::uint32_t height) {
-        MockBackend::State state = MockBackend().state();
-        state.displays[0].pixel_width = width;
-        state.displays[0].pixel_height = height;
-        state.displays[0].height = 0;
-        MockBackend backend(state);
-        return primary_display_geometry(backend).value();
-    };
-    EXPECT_EQ(geometry(3841, 2161).encode, (codec::Size{3840, 2160}));
-    EXPECT_EQ(geometry(9000, 10).encode, (codec::Size{7680, 16}));
-    EXPECT_EQ(geometry(100, 100).logical, (codec::Size{1920, 1}));
-    MockBackend none(MockBackend::State{.displays = {}, .audio_inputs = {}, .granted = {}});
-    EXPECT_FALSE(primary_display_geometry(none));
-}
-
-TEST(SessionSettings, ComeFromTheEnvironment) {
-    const std::pair<const char*, std::uint32_t> edges[] = {{"+1920", 1920}, {"16", 16},   {"7680", 7680},
-                                                           {" 1920", 2560}, {"15", 2560}, {"7681", 2560},
-                                                           {"-5", 2560},    {"", 2560}};
-    for (const auto& [text, edge] : edges) {
-        ::setenv("QUILLOMAR_VIDEO_INITIAL_MAX_LONG_EDGE", text, 1);
-        EXPECT_EQ(initial_max_long_edge(), edge) << text;
-    }
-    ::unsetenv("QUILLOMAR_VIDEO_INITIAL_MAX_LONG_EDGE");
-
+TEST(AudioStreamEnabled, FollowsTheEnvironmentThenTheDesktop) {
     for (const char* text : {" 1 ", "0", "true", "11"}) {
         ::setenv("QUILLOMAR_AUDIO_STREAM", text, 1);
         EXPECT_EQ(audio_stream_enabled(true), std::string_view(text) == " 1 ") << text;

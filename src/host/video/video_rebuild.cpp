@@ -24,6 +24,18 @@ std::string_view rebuild_reason_text(RebuildReason reason) {
     return "";
 }
 
+protocol::DisplaySizeReason display_size_reason(RebuildReason reason) {
+    using protocol::DisplaySizeReason;
+    switch (reason) {
+        case RebuildReason::DisplayResize: return DisplaySizeReason::DisplayHint;
+        case RebuildReason::VideoOptions: return DisplaySizeReason::VideoOptions;
+        case RebuildReason::CoalescedVideoRebuild: return DisplaySizeReason::CoalescedResize;
+        case RebuildReason::OsResolutionChange: return DisplaySizeReason::OsResolutionChange;
+        case RebuildReason::EncoderFallback: break;
+    }
+    return DisplaySizeReason::VideoOptions;
+}
+
 std::expected<PreparedPipeline, std::string> prepare_pipeline(const RebuildTarget& target,
                                                               RebuildReason reason,
                                                               const CaptureSource& source,

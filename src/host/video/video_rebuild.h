@@ -9,6 +9,7 @@
 
 #include "base/channel.h"
 #include "host/video/video_pipeline.h"
+#include "protocol/control/display_negotiation.h"
 
 namespace quillomar::host {
 
@@ -22,6 +23,8 @@ enum class RebuildReason : std::uint8_t {
 };
 /// "display-resize" and so on, as logs and errors show it.
 std::string_view rebuild_reason_text(RebuildReason reason);
+/// What the controller is told of it.
+protocol::DisplaySizeReason display_size_reason(RebuildReason reason);
 
 struct RebuildResult {
     RebuildReason reason;
