@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <stop_token>
 
 #include "base/poll.h"
 
@@ -16,7 +17,8 @@ enum class Sent { Ok, Full, Closed };
 /// A queue from any number of threads to one. Give it a capacity wherever a peer can fill it.
 ///
 /// Both sides hold the same Channel, usually in a std::shared_ptr. Whoever ends first calls close(): from
-/// then on nothing more goes in, and the receiver still gets what is in it.
+/// then on nothing more goes in, and the receiver still gets what is in it. A stop ends a wait as a deadline
+/// does.
 template <typename T>
 class Channel {
  public:
@@ -36,17 +38,13 @@ class Channel {
         return put(std::move(value));
     }
 
-    /// The next value; nothing once the channel is closed and empty.
-    std::optional<T> recv() {
-        std::unique_lock lock(queue_lock_);
-        arrival_.wait(lock, [&] { return closed_ || !queue_.empty(); });
-        return take();
+    /// The next value; nothing once the channel is closed and empty, or the stop comes.
+    std::optional<T> recv(const std::stop_token& stop = {}) {
+        return take_after(stop, [&](auto& lock, auto&& over) { arrival_.wait(lock, over); });
     }
     /// The next value; nothing when none comes until the deadline, or none will come: finished() tells which.
-    std::optional<T> recv_until(Instant deadline) {
-        std::unique_lock lock(queue_lock_);
-        arrival_.wait_until(lock, deadline, [&] { return closed_ || !queue_.empty(); });
-        return take();
+    std::optional<T> recv_until(Instant deadline, const std::stop_token& stop = {}) {
+        return take_after(stop, [&](auto& lock, auto&& over) { arrival_.wait_until(lock, deadline, over); });
     }
     /// The next value if there is one.
     std::optional<T> try_recv() {
@@ -92,6 +90,17 @@ class Channel {
         arrival_.notify_one();
         if (waker_) waker_->wake();
         return Sent::Ok;
+    }
+
+    template <typename Wait>
+    std::optional<T> take_after(const std::stop_token& stop, Wait&& wait) {
+        const std::stop_callback wake(stop, [&] {
+            std::lock_guard lock(queue_lock_);
+            arrival_.notify_all();
+        });
+        std::unique_lock lock(queue_lock_);
+        wait(lock, [&] { return closed_ || !queue_.empty() || stop.stop_requested(); });
+        return take();
     }
 
     std::optional<T> take() {

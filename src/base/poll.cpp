@@ -26,6 +26,21 @@ std::expected<bool, IoError> poll_until(std::span<pollfd> entries, std::optional
     }
 }
 
+/// The same, and false as soon as the stop comes.
+std::expected<bool, IoError> poll_until(std::vector<pollfd> entries, std::optional<Instant> deadline,
+                                        const std::stop_token& stop) {
+    if (!stop.stop_possible()) return poll_until(entries, deadline);
+    thread_local const Waker waker;  // ends the waits of this thread only
+    entries.push_back({waker.fd(), POLLIN, 0});
+    const auto ready = [&] {
+        const std::stop_callback wake(stop, [&waker = waker] { waker.wake(); });
+        return poll_until(entries, deadline);
+    }();
+    if (!stop.stop_requested()) return ready;
+    waker.clear();
+    return false;
+}
+
 }  // namespace
 
 std::optional<Instant> deadline_after(std::optional<Duration> timeout) {
@@ -35,15 +50,21 @@ std::optional<Instant> deadline_after(std::optional<Duration> timeout) {
     return now + *timeout;
 }
 
-std::expected<bool, IoError> wait_until_ready(int fd, short events, std::optional<Instant> deadline) {
-    pollfd entry{fd, events, 0};
-    return poll_until({&entry, 1}, deadline);
+std::expected<bool, IoError> wait_until_ready(int fd, short events, std::optional<Instant> deadline,
+                                              const std::stop_token& stop) {
+    return poll_until({{fd, events, 0}}, deadline, stop);
 }
 
-std::expected<bool, IoError> wait_for_input(std::initializer_list<int> fds, std::optional<Instant> deadline) {
+std::expected<bool, IoError> wait_for_input(std::initializer_list<int> fds, std::optional<Instant> deadline,
+                                            const std::stop_token& stop) {
     std::vector<pollfd> entries;
     for (int fd : fds) entries.push_back({fd, POLLIN, 0});
-    return poll_until(entries, deadline);
+    return poll_until(std::move(entries), deadline, stop);
+}
+
+bool sleep_until(Instant deadline, const std::stop_token& stop) {
+    (void)poll_until({}, deadline, stop);
+    return !stop.stop_requested();
 }
 
 Waker::Waker() : fd_(::eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {

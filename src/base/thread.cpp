@@ -14,10 +14,10 @@ namespace {
     end_process(fmt::format("thread '{}' failed: {}", thread, printable(reason)));
 }
 
-void run(const std::string& name, std::move_only_function<void()> body) {
+void run(const std::string& name, Thread::StoppableBody body, std::stop_token stop) {
     pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());  // the system shows no more than that
     try {
-        body();
+        body(std::move(stop));
         body = nullptr;  // what it owns goes before the thread counts as finished
     } catch (const std::exception& error) {
         end_because(name, error.what());
@@ -28,14 +28,16 @@ void run(const std::string& name, std::move_only_function<void()> body) {
 
 }  // namespace
 
-std::expected<Thread, IoError> Thread::start(std::string name, std::move_only_function<void()> body) {
+std::expected<Thread, IoError> Thread::start(std::string name, StoppableBody body) {
     Thread started;
-    started.finished_ = std::make_shared<std::atomic<bool>>(false);
+    started.stop_ = std::stop_source();
+    started.finished_ = std::make_shared<Guarded<bool>>(false);
     try {
-        started.thread_ = std::thread(
-            [name = std::move(name), body = std::move(body), finished = started.finished_]() mutable {
-                run(name, std::move(body));
-                *finished = true;
+        started.thread_ =
+            std::thread([name = std::move(name), body = std::move(body), stop = started.stop_.get_token(),
+                         finished = started.finished_]() mutable {
+                run(name, std::move(body), std::move(stop));
+                finished->set(true);
             });
     } catch (const std::system_error& error) {
         return fail(IoError::os(error.code().value()));
@@ -43,16 +45,33 @@ std::expected<Thread, IoError> Thread::start(std::string name, std::move_only_fu
     return started;
 }
 
+std::expected<Thread, IoError> Thread::start(std::string name, Body body) {
+    return start(std::move(name),
+                 StoppableBody([body = std::move(body)](const std::stop_token&) mutable { body(); }));
+}
+
 Thread& Thread::operator=(Thread&& other) noexcept {
     if (this == &other) return *this;
-    join();
+    end();
+    stop_ = std::move(other.stop_);
     thread_ = std::move(other.thread_);
     finished_ = std::move(other.finished_);
     return *this;
 }
 
+void Thread::end() {
+    request_stop();
+    join();
+}
+
 void Thread::join() {
     if (thread_.joinable()) thread_.join();
+}
+
+bool Thread::join_until(Instant deadline) {
+    if (finished_ && !finished_->wait_until(deadline, [](bool finished) { return finished; })) return false;
+    join();
+    return true;
 }
 
 void Thread::detach() {
