@@ -5,15 +5,17 @@
 #include "platform/input_poster.h"
 #include "platform/pointer.h"
 #include "platform/screens.h"
+#include "platform/sound_inputs.h"
 
 namespace quillomar::platform {
 
 /// The desktop of the person who runs this process. Any thread may call any operation; what needs a display
-/// fails while there is none.
+/// or a sound server fails while there is none.
 struct Desktop {
     std::shared_ptr<Screens> screens;
     std::shared_ptr<Pointer> pointer;
     std::shared_ptr<InputPoster> input;
+    std::shared_ptr<SoundInputs> sound = nullptr;
 };
 
 Desktop own_desktop();

@@ -2,6 +2,7 @@
 
 #include "platform/desktop.h"
 #include "platform/keep_awake.h"
+#include "platform/linux/pulse_inputs.h"
 #include "platform/linux/x_input_poster.h"
 #include "platform/linux/x_pointer.h"
 #include "platform/linux/x_screens.h"
@@ -24,7 +25,8 @@ class XKeepAwake : public KeepAwake {
 Desktop own_desktop() {
     return {.screens = std::make_shared<XScreens>(),
             .pointer = std::make_shared<XPointer>(),
-            .input = std::make_shared<XInputPoster>()};
+            .input = std::make_shared<XInputPoster>(),
+            .sound = std::make_shared<PulseInputs>()};
 }
 
 std::unique_ptr<KeepAwake> keep_displays_awake() {
