@@ -29,7 +29,8 @@ function(room name)
 
   if(tests)
     add_executable(${target}_test ${tests})
-    target_link_libraries(${target}_test PRIVATE ${target} GTest::gtest GTest::gmock GTest::gtest_main)
+    target_link_libraries(${target}_test PRIVATE ${target} GTest::gtest GTest::gmock GTest::gtest_main
+                                                    OpenSSL::SSL)
     if(QUILLOMAR_SANITIZE)
       target_compile_options(${target}_test PRIVATE -O0)  # half the time to build; only the library is worth more
     endif()
