@@ -2,8 +2,40 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
 namespace quillomar::base::json_detail {
 namespace {
+
+/// One item of a list as the preprocessor writes it; its brackets may hold commas.
+std::string_view item_of(std::string_view list, std::size_t index) {
+    int open = 0;
+    std::size_t begin = 0;
+    for (std::size_t at = 0; at < list.size(); ++at) {
+        if (list[at] == '(') ++open;
+        if (list[at] == ')') --open;
+        if (list[at] != ',' || open != 0) continue;
+        if (index-- == 0) return list.substr(begin, at - begin);
+        begin = at + 1;
+    }
+    return list.substr(begin);
+}
+
+std::string in_camel_case(std::string_view name) {
+    std::string out;
+    bool raise = false;
+    for (char c : name) {
+        if (c == '_') {
+            raise = true;
+            continue;
+        }
+        out += raise && c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
+        raise = false;
+    }
+    return out;
+}
 
 struct NameKind {
     std::string operator()(std::monostate) const { return "null"; }
@@ -18,6 +50,23 @@ struct NameKind {
 };
 
 }  // namespace
+
+Keys::Keys(std::string_view list, std::size_t index, const json_field::Rules& rules) {
+    // In `also(camel(id), "userId")` the field stands in the innermost brackets.
+    std::string_view item = item_of(list, index);
+    std::string_view name = listed_name(item.substr(item.rfind('(') + 1), 0);
+    name = name.substr(0, name.find(')'));
+    written = rules.written.empty() ? name : rules.written;
+    also_read = {rules.also_read[0], rules.also_read[1], {}};
+    if (!rules.camel_case) return;
+    written = in_camel_case(name);
+    also_read[2] = name;
+}
+
+bool Keys::include(std::string_view key) const {
+    if (key == written) return true;
+    return !key.empty() && std::find(also_read.begin(), also_read.end(), key) != also_read.end();
+}
 
 JsonFault wrong_type(const JsonValue& found, std::string_view expected) {
     // Of the content only numbers show, because a text may be a secret.
@@ -38,8 +87,41 @@ JsonFault unknown_text(const JsonValue& found, std::span<const std::string_view>
             found.end};
 }
 
-std::string array_expectation(std::string_view record, std::size_t fields) {
-    return fmt::format("struct {} with {} element{}", record, fields, fields == 1 ? "" : "s");
+JsonFault wrong_length(std::size_t length, std::string_view record, std::size_t fields, std::size_t at) {
+    return {fmt::format("invalid length {}, expected struct {} with {} element{}", length, record, fields,
+                        fields == 1 ? "" : "s"),
+            at};
+}
+
+JsonFault no_form(std::string_view name) {
+    return {fmt::format("data did not match any variant of untagged enum {}", name), JsonFault::kNowhere};
+}
+
+Outcome<JsonFault> read_float(const JsonValue& json, double& value) {
+    if (auto* positive = std::get_if<std::uint64_t>(&json.content)) {
+        value = static_cast<double>(*positive);
+    } else if (auto* negative = std::get_if<std::int64_t>(&json.content)) {
+        value = static_cast<double>(*negative);
+    } else if (auto* other = std::get_if<JsonValue::OtherNumber>(&json.content)) {
+        std::from_chars(other->text.data(), other->text.data() + other->text.size(), value);
+    } else {
+        return fail(wrong_type(json, "f64"));
+    }
+    return {};
+}
+
+Outcome<JsonFault> read_time(const JsonValue& json, UtcTime& value) {
+    auto* text = std::get_if<std::string>(&json.content);
+    if (text == nullptr) return fail(wrong_type(json, "an RFC 3339 formatted date and time string"));
+    auto time = parse_rfc3339(*text);
+    if (!time) return fail(JsonFault{"input is not an RFC 3339 date and time", json.end});
+    value = *time;
+    return {};
+}
+
+JsonValue write_float(double value) {
+    if (!std::isfinite(value)) return {};
+    return {JsonValue::OtherNumber{fmt::format("{:#}", value)}};
 }
 
 }  // namespace quillomar::base::json_detail

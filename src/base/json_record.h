@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
+#include <bit>
 #include <concepts>
 #include <map>
 #include <optional>
@@ -8,10 +10,12 @@
 #include <tuple>
 #include <type_traits>
 #include <utility>
+#include <variant>
 
 #include "base/debug_form.h"
 #include "base/json_value.h"
 #include "base/result.h"
+#include "base/rfc3339.h"
 
 /// Records that are kept or sent as JSON. A record lists its fields once, in its body:
 ///
@@ -21,17 +25,39 @@
 ///         JSON_RECORD(OneTimeStoreFile, version, codes)
 ///     };
 ///
-/// An optional field may be missing or null; every other one is required. An enumeration has its texts in a
-/// function beside it:
+/// An optional field may be missing or null; every other one is required. A field that isn't called as in the
+/// code, or has other rules, says so in the list (see json_field below):
+///
+///     JSON_RECORD(DeviceRecord, also(id, "deviceId"), camel(owner_user_id), or_default(camel(can_connect)))
+///
+/// An enumeration has its texts in a function beside it; of several for one value, the first is written:
 ///
 ///     constexpr auto json_texts(Mode) {
 ///         return std::to_array<JsonText<Mode>>({{"one_time", Mode::OneTime}});
 ///     }
+///
+/// A document that may have one of several forms is the first that fits:
+///
+///     struct LoginResponse {
+///         std::variant<AuthSessionResponse, TotpLoginChallenge> form;
+///         JSON_FORMS(LoginResponse, form)
+///     };
 #define JSON_RECORD(name, ...)                                         \
     static constexpr std::string_view json_name = #name;               \
     static constexpr std::string_view json_field_names = #__VA_ARGS__; \
-    auto json_fields() { return std::tie(__VA_ARGS__); }               \
-    auto json_fields() const { return std::tie(__VA_ARGS__); }         \
+    auto json_fields() {                                               \
+        using namespace ::quillomar::base::json_field;                 \
+        return ::quillomar::base::json_detail::fields_of(__VA_ARGS__); \
+    }                                                                  \
+    auto json_fields() const {                                         \
+        using namespace ::quillomar::base::json_field;                 \
+        return ::quillomar::base::json_detail::fields_of(__VA_ARGS__); \
+    }                                                                  \
+    bool operator==(const name&) const = default;
+#define JSON_FORMS(name, member)                               \
+    static constexpr std::string_view json_forms_name = #name; \
+    auto& json_forms() { return member; }                      \
+    const auto& json_forms() const { return member; }          \
     bool operator==(const name&) const = default;
 
 namespace quillomar::base {
@@ -50,17 +76,109 @@ std::expected<Value, std::string> read_json(std::string_view document);
 template <typename Value>
 std::string write_json(const Value& value, int indent = -1);
 
+/// The text of an enumeration's value, and the value that a text means.
+template <typename Enum>
+constexpr std::string_view json_text_of(Enum value) {
+    for (auto [text, meant] : json_texts(value)) {
+        if (meant == value) return text;
+    }
+    return "";
+}
+template <typename Enum>
+constexpr std::optional<Enum> json_value_of(std::string_view text) {
+    for (auto [known, meant] : json_texts(Enum())) {
+        if (known == text) return meant;
+    }
+    return std::nullopt;
+}
+
+/// What the list of a JSON_RECORD says about a field; these can be combined.
+namespace json_field {
+
+struct Rules {
+    std::string_view written;  ///< instead of the field's own name
+    bool camel_case = false;
+    std::array<std::string_view, 2> also_read;
+    bool may_be_missing = false;
+    bool null_when_empty = false;
+};
+
+template <typename T>
+struct Field {
+    T& value;
+    Rules rules;
+};
+template <typename T>
+Field<T> field(T& value) {
+    return {value, {}};
+}
+template <typename T>
+Field<T> field(Field<T>&& described) {
+    return described;
+}
+
+/// Written in camel case (`ownerUserId`), and read as that or as it stands in the code.
+auto camel(auto&& plain) {
+    auto described = field(std::forward<decltype(plain)>(plain));
+    described.rules.camel_case = true;
+    return described;
+}
+/// Written and read under another name than in the code.
+auto named(auto&& plain, std::string_view name) {
+    auto described = field(std::forward<decltype(plain)>(plain));
+    described.rules.written = name;
+    return described;
+}
+/// Read under these names too.
+auto also(auto&& plain, std::string_view name, std::string_view another = "") {
+    auto described = field(std::forward<decltype(plain)>(plain));
+    described.rules.also_read = {name, another};
+    return described;
+}
+/// May be missing, but not null: then it keeps what a new record has there.
+auto or_default(auto&& plain) {
+    auto described = field(std::forward<decltype(plain)>(plain));
+    described.rules.may_be_missing = true;
+    return described;
+}
+/// An optional field that is written as null when it is empty, where others are left out.
+auto or_null(auto&& plain) {
+    auto described = field(std::forward<decltype(plain)>(plain));
+    described.rules.null_when_empty = true;
+    return described;
+}
+
+}  // namespace json_field
+
 namespace json_detail {
 
 template <typename T>
 concept Record = requires {
     T::json_field_names;
 };
+template <typename T>
+concept Forms = requires {
+    T::json_forms_name;
+};
+
+template <typename... Fields>
+auto fields_of(Fields&&... fields) {
+    return std::tuple(json_field::field(std::forward<Fields>(fields))...);
+}
+
+/// The keys of the field with this number in the list that JSON_RECORD was given.
+struct Keys {
+    Keys(std::string_view list, std::size_t index, const json_field::Rules& rules);
+    bool include(std::string_view key) const;
+
+    std::string written;
+    std::array<std::string_view, 3> also_read;
+};
 
 JsonFault wrong_type(const JsonValue& found, std::string_view expected);
 JsonFault unknown_text(const JsonValue& found, std::span<const std::string_view> known);
-/// "struct Name with 3 elements"
-std::string array_expectation(std::string_view record, std::size_t fields);
+JsonFault wrong_length(std::size_t length, std::string_view record, std::size_t fields, std::size_t at);
+JsonFault no_form(std::string_view name);
 
 template <typename T>
 Outcome<JsonFault> read(const JsonValue& json, T& value);
@@ -71,7 +189,7 @@ Outcome<JsonFault> read_field(Fields fields, std::size_t index, const JsonValue&
     Outcome<JsonFault> result;
     std::size_t i = 0;
     auto read_if_meant = [&](auto& field) {
-        if (i++ == index) result = read(json, field);
+        if (i++ == index) result = read(json, field.value);
     };
     std::apply([&](auto&... field) { (read_if_meant(field), ...); }, fields);
     return result;
@@ -81,48 +199,58 @@ template <Record T>
 Outcome<JsonFault> read_record(const JsonValue& json, T& record) {
     auto fields = record.json_fields();
     constexpr std::size_t count = std::tuple_size_v<decltype(fields)>;
+    const auto rules = std::apply([](auto&... field) { return std::array{field.rules...}; }, fields);
     if (auto* list = std::get_if<JsonValue::List>(&json.content)) {
-        if (list->size() != count) {
-            std::string expected = array_expectation(T::json_name, count);
-            return fail(JsonFault{"invalid length " + std::to_string(list->size()) + ", expected " + expected,
-                                  json.end});
-        }
-        for (std::size_t i = 0; i < count; ++i) TRY_DO(read_field(fields, i, (*list)[i]));
+        std::size_t end = list->size();
+        while (end < count && rules[end].may_be_missing) ++end;
+        if (end != count) return fail(wrong_length(end, T::json_name, count, json.end));
+        for (std::size_t i = 0; i < list->size(); ++i) TRY_DO(read_field(fields, i, (*list)[i]));
         return {};
     }
     auto* object = std::get_if<JsonValue::Object>(&json.content);
     if (object == nullptr) return fail(wrong_type(json, "struct " + std::string(T::json_name)));
 
+    std::vector<Keys> keys;
+    for (std::size_t i = 0; i < count; ++i) keys.emplace_back(T::json_field_names, i, rules[i]);
     std::array<bool, count> seen{};
     for (const auto& [key, member] : *object) {
         std::size_t i = 0;
-        while (i < count && listed_name(T::json_field_names, i) != key) ++i;
+        while (i < count && !keys[i].include(key)) ++i;
         if (i == count) continue;
-        if (std::exchange(seen[i], true)) return fail(JsonFault{"duplicate field `" + key + "`", member.end});
+        if (std::exchange(seen[i], true))
+            return fail(JsonFault{"duplicate field `" + keys[i].written + "`", member.end});
         TRY_DO(read_field(fields, i, member));
     }
     for (std::size_t i = 0; i < count; ++i) {
-        if (seen[i]) continue;
+        if (seen[i] || rules[i].may_be_missing) continue;
         JsonValue absent;
-        if (!read_field(fields, i, absent)) {  // only an optional field takes null
-            return fail(JsonFault{"missing field `" + std::string(listed_name(T::json_field_names, i)) + "`",
-                                  json.end});
-        }
+        if (!read_field(fields, i, absent))  // only an optional field takes null
+            return fail(JsonFault{"missing field `" + keys[i].written + "`", json.end});
     }
     return {};
 }
 
+/// Takes the first form that fits. Why the others don't isn't told.
+template <typename... Choices>
+Outcome<JsonFault> read_forms(const JsonValue& json, std::variant<Choices...>& value, std::string_view name) {
+    if ((read(json, value.template emplace<Choices>()) || ...)) return {};
+    return fail(no_form(name));
+}
+
 template <typename Enum>
 Outcome<JsonFault> read_enum(const JsonValue& json, Enum& value) {
-    constexpr auto texts = json_texts(Enum());
-    auto* text = std::get_if<std::string>(&json.content);
-    std::array<std::string_view, texts.size()> known;
-    for (std::size_t i = 0; i < texts.size(); ++i) {
-        known[i] = texts[i].first;
-        if (text == nullptr || *text != known[i]) continue;
-        value = texts[i].second;
+    // Its text may also be the only key of an object, without a value.
+    auto* object = std::get_if<JsonValue::Object>(&json.content);
+    bool wrapped = object != nullptr && object->size() == 1 &&
+                   std::holds_alternative<std::monostate>(object->front().value.content);
+    auto* text = wrapped ? &object->front().key : std::get_if<std::string>(&json.content);
+    auto meant = text != nullptr ? json_value_of<Enum>(*text) : std::nullopt;
+    if (meant) {
+        value = *meant;
         return {};
     }
+    std::vector<std::string_view> known;
+    for (auto [known_text, value_of_text] : json_texts(value)) known.push_back(known_text);
     return fail(unknown_text(json, known));
 }
 
@@ -135,6 +263,31 @@ Outcome<JsonFault> read_scalar(const JsonValue& json, T& value, std::string_view
     return {};
 }
 
+/// "u32", "i64"
+template <std::integral T>
+constexpr std::string_view integer_type() {
+    constexpr std::array<std::string_view, 8> names = {"u8", "u16", "u32", "u64", "i8", "i16", "i32", "i64"};
+    return names[static_cast<std::size_t>(std::countr_zero(sizeof(T))) + (std::is_signed_v<T> ? 4 : 0)];
+}
+
+template <std::integral T>
+Outcome<JsonFault> read_integer(const JsonValue& json, T& value) {
+    auto take_over = [&](auto number) {
+        bool fits = std::in_range<T>(number);
+        if (fits) value = static_cast<T>(number);
+        return fits;
+    };
+    auto* positive = std::get_if<std::uint64_t>(&json.content);
+    auto* negative = std::get_if<std::int64_t>(&json.content);
+    bool taken = positive != nullptr ? take_over(*positive) : negative != nullptr && take_over(*negative);
+    return taken ? Outcome<JsonFault>() : fail(wrong_type(json, integer_type<T>()));
+}
+
+Outcome<JsonFault> read_float(const JsonValue& json, double& value);
+Outcome<JsonFault> read_time(const JsonValue& json, UtcTime& value);
+/// Null for what isn't a number.
+JsonValue write_float(double value);
+
 template <typename T>
 Outcome<JsonFault> read(const JsonValue& json, T& value) {
     if constexpr (debug_detail::IsSpecialisation<T, std::optional>::value) {
@@ -145,13 +298,14 @@ Outcome<JsonFault> read(const JsonValue& json, T& value) {
         return read_scalar(json, value, "a boolean");
     } else if constexpr (std::is_same_v<T, std::string>) {
         return read_scalar(json, value, "a string");
-    } else if constexpr (std::is_same_v<T, std::uint64_t>) {
-        return read_scalar(json, value, "u64");
-    } else if constexpr (std::is_same_v<T, std::uint32_t>) {
-        std::uint64_t wide = 0;
-        TRY_DO(read_scalar(json, wide, "u32"));
-        value = static_cast<std::uint32_t>(wide);
-        if (value != wide) return fail(wrong_type(json, "u32"));
+    } else if constexpr (std::is_integral_v<T>) {
+        return read_integer(json, value);
+    } else if constexpr (std::is_same_v<T, double>) {
+        return read_float(json, value);
+    } else if constexpr (std::is_same_v<T, UtcTime>) {
+        return read_time(json, value);
+    } else if constexpr (std::is_same_v<T, JsonValue>) {
+        value = json;
         return {};
     } else if constexpr (std::is_enum_v<T>) {
         return read_enum(json, value);
@@ -167,6 +321,8 @@ Outcome<JsonFault> read(const JsonValue& json, T& value) {
         value.clear();
         for (const auto& [key, member] : *object) TRY_DO(read(member, value[key]));
         return {};
+    } else if constexpr (Forms<T>) {
+        return read_forms(json, value.json_forms(), T::json_forms_name);
     } else {
         return read_record(json, value);
     }
@@ -178,16 +334,19 @@ JsonValue write(const T& value) {
         return value ? write(*value) : JsonValue();
     } else if constexpr (std::is_same_v<T, bool>) {
         return {value};
-    } else if constexpr (std::unsigned_integral<T>) {
-        return {std::uint64_t{value}};
+    } else if constexpr (std::is_integral_v<T>) {
+        if (std::cmp_less(value, 0)) return {static_cast<std::int64_t>(value)};
+        return {static_cast<std::uint64_t>(value)};
+    } else if constexpr (std::is_same_v<T, double>) {
+        return write_float(value);
+    } else if constexpr (std::is_same_v<T, UtcTime>) {
+        return {to_rfc3339(value)};
+    } else if constexpr (std::is_same_v<T, JsonValue>) {
+        return value;
     } else if constexpr (std::is_convertible_v<T, std::string_view>) {
         return {std::string(value)};
     } else if constexpr (std::is_enum_v<T>) {
-        std::string text;
-        for (auto [name, meant] : json_texts(value)) {
-            if (meant == value) text = name;
-        }
-        return {std::move(text)};
+        return {std::string(json_text_of(value))};
     } else if constexpr (debug_detail::IsSpecialisation<T, std::vector>::value) {
         JsonValue::List list;
         for (const auto& item : value) list.push_back(write(item));
@@ -196,14 +355,17 @@ JsonValue write(const T& value) {
         JsonValue::Object object;
         for (const auto& [key, member] : value) object.push_back({key, write(member)});
         return {std::move(object)};
+    } else if constexpr (Forms<T>) {
+        return std::visit([](const auto& form) { return write(form); }, value.json_forms());
     } else {
         JsonValue::Object object;
         std::size_t i = 0;
         auto write_field = [&](const auto& field) {
-            std::string_view name = listed_name(T::json_field_names, i++);
-            JsonValue written = write(field);
-            if (std::holds_alternative<std::monostate>(written.content)) return;
-            object.push_back({std::string(name), std::move(written)});
+            Keys keys(T::json_field_names, i++, field.rules);
+            JsonValue written = write(field.value);
+            if (std::holds_alternative<std::monostate>(written.content) && !field.rules.null_when_empty)
+                return;
+            object.push_back({std::move(keys.written), std::move(written)});
         };
         std::apply([&](const auto&... field) { (write_field(field), ...); }, value.json_fields());
         return {std::move(object)};

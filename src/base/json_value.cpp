@@ -146,6 +146,7 @@ struct ToLibrary {
 }  // namespace
 
 std::string JsonFault::in(std::string_view document) const {
+    if (at == kNowhere) return what;
     std::string_view before = document.substr(0, at);
     auto line = 1 + std::count(before.begin(), before.end(), '\n');
     std::size_t column = before.size() - (before.rfind('\n') + 1);  // npos + 1 is 0: the first line

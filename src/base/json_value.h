@@ -33,10 +33,12 @@ struct JsonValue::Member {
 
 /// What is wrong with a document, and after how many of its bytes.
 struct JsonFault {
+    static constexpr std::size_t kNowhere = static_cast<std::size_t>(-1);  ///< the whole document is
+
     std::string what;
     std::size_t at;
 
-    /// One line of text that ends with " at line 1 column 5".
+    /// One line of text that ends with " at line 1 column 5", unless the fault is nowhere in particular.
     std::string in(std::string_view document) const;
 };
 

@@ -54,20 +54,6 @@ constexpr std::uint64_t kDefaultTtlSecs = 600;
 constexpr std::uint64_t kMinTtlSecs = 30;
 constexpr std::uint64_t kMaxTtlSecs = 3600;
 
-std::string_view name_of(HostAuthMode mode) {
-    for (auto [name, meant] : json_texts(mode)) {
-        if (meant == mode) return name;
-    }
-    return "";
-}
-
-std::optional<HostAuthMode> mode_named(std::string_view text) {
-    for (auto [name, mode] : json_texts(HostAuthMode())) {
-        if (name == text) return mode;
-    }
-    return std::nullopt;
-}
-
 std::uint64_t count_active_codes() {
     auto path = one_time_codes_path();
     auto codes = path ? load_one_time_codes(*path) : fail(path.error());
@@ -106,7 +92,7 @@ Reply set_mode(Arguments arguments, std::istream& input) {
     if (arguments.size() < 2) {
         return fail(std::string("用法: auth-config set-mode <account_trust|permanent_password|one_time>"));
     }
-    auto mode = mode_named(arguments[1]);
+    auto mode = base::json_value_of<HostAuthMode>(arguments[1]);
     if (!mode) {
         return fail(fmt::format("非法模式: {} (account_trust|permanent_password|one_time)", arguments[1]));
     }
@@ -144,7 +130,7 @@ Reply issue_one_time_code(Arguments arguments) {
     TRY(auto config_lock, lock_state_file(config_path));
     HostAuthMode mode = read_host_auth_file(config_path).mode;
     if (mode != HostAuthMode::OneTime) {
-        return fail(fmt::format("当前模式 {} 不是 one_time, 先 set-mode one_time", name_of(mode)));
+        return fail(fmt::format("当前模式 {} 不是 one_time, 先 set-mode one_time", base::json_text_of(mode)));
     }
     TRY(auto codes_lock, lock_state_file(codes_path));
     TRY(OneTimeCodes codes, load_one_time_codes(codes_path));
