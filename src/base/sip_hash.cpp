@@ -38,10 +38,14 @@ std::uint64_t little_endian(ByteView bytes) {
 
 }  // namespace
 
-std::uint64_t sip_hash_13(ByteView bytes) {
+std::uint64_t sip_hash_13(ByteView bytes, SipKey key) {
     constexpr std::size_t kWord = sizeof(std::uint64_t);
     const std::uint64_t length = bytes.size();
     SipState state;
+    state.v0 ^= key.first;
+    state.v1 ^= key.second;
+    state.v2 ^= key.first;
+    state.v3 ^= key.second;
     for (; bytes.size() >= kWord; bytes = bytes.subspan(kWord)) state.word(little_endian(bytes.first(kWord)));
     state.word(length << 56 | little_endian(bytes));
     state.v2 ^= 0xFF;

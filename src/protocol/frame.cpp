@@ -66,30 +66,49 @@ std::optional<std::uint16_t> unknown_payload_type(ByteView datagram) {
     return number;
 }
 
-std::expected<void, ProtocolError> Frame::decode_into(Frame& frame, ByteView datagram) {
-    if (datagram.size() < kHeaderLen) return fail(PacketTooShort{datagram.size()});
-    if (datagram.size() > kMaxLen) return fail(PacketTooLarge{datagram.size()});
+std::expected<FrameHeader, ProtocolError> FrameHeader::decode(ByteView datagram) {
+    if (datagram.size() < kLen) return fail(PacketTooShort{datagram.size()});
+    if (datagram.size() > Frame::kMaxLen) return fail(PacketTooLarge{datagram.size()});
 
-    base::ByteReader reader(datagram);
+    base::ByteReader reader(datagram.first(kLen));
     if (std::uint16_t magic = reader.u16(); magic != (kMagic[0] << 8 | kMagic[1]))
         return fail(BadMagic{magic});
     if (std::uint8_t version = reader.u8(); version != kVersion) return fail(UnsupportedVersion{version});
-    if (std::uint8_t length = reader.u8(); length != kHeaderLen) return fail(BadHeaderLen{length});
-    frame.connection_id = reader.u64();
-    frame.session_marker = reader.u32();
-    frame.seq = reader.u64();
-    frame.timestamp_us = reader.u64();
+    if (std::uint8_t length = reader.u8(); length != kLen) return fail(BadHeaderLen{length});
+    FrameHeader header;
+    header.connection_id = reader.u64();
+    header.session_marker = reader.u32();
+    header.seq = reader.u64();
+    header.timestamp_us = reader.u64();
     std::uint8_t channel = reader.u8();
     if (channel > static_cast<std::uint8_t>(Channel::File)) return fail(UnknownChannel{channel});
-    frame.channel = static_cast<Channel>(channel);
-    frame.stream_id = reader.u8();
-    frame.flags = reader.u16();
-    TRY(frame.payload_type, payload_type_from_u16(reader.u16()));
-    std::size_t extensions_len = reader.u16();
-    std::size_t payload_len = reader.u16();
-    frame.aux_a = reader.u64();
-    frame.aux_b = reader.u64();
+    header.channel = static_cast<Channel>(channel);
+    header.stream_id = reader.u8();
+    header.flags = reader.u16();
+    header.payload_type = reader.u16();
+    header.extensions_len = reader.u16();
+    header.payload_len = reader.u16();
+    header.aux_a = reader.u64();
+    header.aux_b = reader.u64();
+    return header;
+}
 
+std::expected<void, ProtocolError> Frame::decode_into(Frame& frame, ByteView datagram) {
+    TRY(const FrameHeader header, FrameHeader::decode(datagram));
+    frame.connection_id = header.connection_id;
+    frame.session_marker = header.session_marker;
+    frame.seq = header.seq;
+    frame.timestamp_us = header.timestamp_us;
+    frame.channel = header.channel;
+    frame.stream_id = header.stream_id;
+    frame.flags = header.flags;
+    TRY(frame.payload_type, payload_type_from_u16(header.payload_type));
+    frame.aux_a = header.aux_a;
+    frame.aux_b = header.aux_b;
+
+    base::ByteReader reader(datagram.subspan(kHeaderLen));
+    const std::size_t extensions_len = header.extensions_len;
+    const std::size_t payload_len = header.payload_len;
     if (extensions_len > kMaxExtensionsLen) return fail(ExtensionOverflow{extensions_len});
     if (reader.remaining() < extensions_len) return fail(TruncatedExtension{});
     if (reader.remaining() != extensions_len + payload_len) return fail(TruncatedPayload{});

@@ -26,9 +26,31 @@ struct Extension {
     DEBUG_FIELDS(Extension, ext_type, value)
 };
 
+/// The first 58 bytes of a frame, for who passes frames on without taking them apart.
+struct FrameHeader {
+    static constexpr std::size_t kLen = 58;
+
+    std::uint64_t connection_id = 0;
+    std::uint32_t session_marker = 0;
+    std::uint64_t seq = 0;
+    std::uint64_t timestamp_us = 0;
+    Channel channel = Channel::Control;
+    std::uint8_t stream_id = 0;
+    std::uint16_t flags = 0;
+    std::uint16_t payload_type = 0;  ///< any number: newer peers know more types
+    std::uint16_t extensions_len = 0;
+    std::uint16_t payload_len = 0;
+    std::uint64_t aux_a = 0;
+    std::uint64_t aux_b = 0;
+
+    /// The lengths are taken as they stand.
+    static std::expected<FrameHeader, ProtocolError> decode(ByteView datagram);
+    bool is(PayloadType type) const { return payload_type == static_cast<std::uint16_t>(type); }
+};
+
 /// One packet of the system, on UDP and inside TCP streams alike: a 58-byte header, extensions and a payload.
 struct Frame {
-    static constexpr std::size_t kHeaderLen = 58;
+    static constexpr std::size_t kHeaderLen = FrameHeader::kLen;
     static constexpr std::size_t kMaxLen = 1400;
     static constexpr std::size_t kMaxExtensionsLen = 512;
 

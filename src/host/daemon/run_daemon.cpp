@@ -4,10 +4,10 @@
 
 #include <csignal>
 
+#include "base/log_streams.h"
 #include "crypto/identifiers.h"
 #include "host/build_info.h"
 #include "host/daemon/configuration.h"
-#include "host/daemon/log_streams.h"
 #include "host/daemon/receive_loop.h"
 #include "platform/keep_awake.h"
 
@@ -102,7 +102,7 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
 }  // namespace
 
 std::string run_daemon(std::string_view bind_address, BackendKind backend) {
-    detach_from_log_readers();
+    base::detach_from_log_readers();
     fmt::print(stderr, "[host] start quillomar-host {} source={} profile={}\n", kHostVersion, kSourceCommit,
                kBuildProfile);
     auto loop = start(bind_address, backend);

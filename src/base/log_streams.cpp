@@ -1,4 +1,4 @@
-#include "host/daemon/log_streams.h"
+#include "base/log_streams.h"
 
 #include <limits.h>
 #include <poll.h>
@@ -10,7 +10,7 @@
 
 #include "base/poll.h"
 
-namespace quillomar::host {
+namespace quillomar::base {
 namespace {
 
 constexpr std::size_t kAtOnce = PIPE_BUF;  // for so much there is room where poll() says that there is some
@@ -18,9 +18,9 @@ constexpr std::size_t kAtOnce = PIPE_BUF;  // for so much there is room where po
 template <int kDescriptor>
 ssize_t write_or_leave_out(void*, const char* text, std::size_t size) {
     for (std::string_view rest(text, size); !rest.empty();) {
-        const auto ready = base::wait_until_ready(kDescriptor, POLLOUT, base::monotonic_now());
+        const auto ready = wait_until_ready(kDescriptor, POLLOUT, monotonic_now());
         if (!ready || !*ready) break;
-        const auto written = base::retry_interrupted(
+        const auto written = retry_interrupted(
             [&] { return ::write(kDescriptor, rest.data(), std::min(rest.size(), kAtOnce)); });
         if (!written) break;
         rest.remove_prefix(*written);
@@ -46,4 +46,4 @@ void detach_from_log_readers() {
     replace<STDERR_FILENO>(stderr, _IONBF);
 }
 
-}  // namespace quillomar::host
+}  // namespace quillomar::base

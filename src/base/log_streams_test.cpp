@@ -1,4 +1,4 @@
-#include "host/daemon/log_streams.h"
+#include "base/log_streams.h"
 
 #include <fcntl.h>
 #include <fmt/format.h>
@@ -9,28 +9,28 @@
 
 #include "base/file_descriptor.h"
 
-namespace quillomar::host {
+namespace quillomar::base {
 namespace {
 
 /// Standard error goes to `descriptor` while a hundred long lines are printed.
 void print_much_to(int descriptor) {
-    const base::FileDescriptor standard_error(::dup(STDERR_FILENO));
+    const FileDescriptor standard_error(::dup(STDERR_FILENO));
     ::dup2(descriptor, STDERR_FILENO);
     for (int i = 0; i < 100; ++i) fmt::print(stderr, "{:10000}\n", i);
     ::dup2(standard_error.get(), STDERR_FILENO);
 }
 
-TEST(LogStreams, NoReaderHoldsTheDaemonUp) {
+TEST(LogStreams, NoReaderHoldsTheProgramUp) {
     FILE* const streams[] = {stdout, stderr};
     detach_from_log_readers();
 
     int ends[2];
     ASSERT_EQ(::pipe(ends), 0);
-    const base::FileDescriptor stuck_reader(ends[0]);
-    const base::FileDescriptor writer(ends[1]);
+    const FileDescriptor stuck_reader(ends[0]);
+    const FileDescriptor writer(ends[1]);
     print_much_to(writer.get());
 
-    const base::FileDescriptor full_disk(::open("/dev/full", O_WRONLY));
+    const FileDescriptor full_disk(::open("/dev/full", O_WRONLY));
     EXPECT_NO_THROW(print_much_to(full_disk.get()));
 
     ::testing::internal::CaptureStderr();
@@ -42,4 +42,4 @@ TEST(LogStreams, NoReaderHoldsTheDaemonUp) {
 }
 
 }  // namespace
-}  // namespace quillomar::host
+}  // namespace quillomar::base

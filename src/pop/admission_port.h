@@ -1,0 +1,67 @@
+#pragma once
+
+#include <memory>
+#include <variant>
+
+#include "base/clock.h"
+#include "pop/attach_regime.h"
+#include "protocol/relay/relay_registration.h"
+
+namespace quillomar::pop {
+
+/// A host that asks to be published, with what its account signed for it.
+struct AdmissionRequest {
+    std::uint64_t connection_id = 0;
+    base::SocketAddress source;
+    std::variant<protocol::RelayRegistrationV4, protocol::RegistrationV5> registration;
+    std::shared_ptr<const protocol::AdmissionMaterial> material;  ///< of version 5: pushed before
+
+    const protocol::HostRegistration& host() const {
+        return std::visit([](const auto& any) -> const protocol::HostRegistration& { return any; },
+                          registration);
+    }
+    std::string_view version() const { return registration.index() == 0 ? "v4" : "v5"; }
+};
+
+enum class QueryRefusal { RateLimited, PendingFull, WorkerQueueFull };
+DEBUG_ENUM(QueryRefusal, RateLimited, PendingFull, WorkerQueueFull)
+
+/// How the verdicts of an admission reach the tables of registered hosts.
+class HostPublisher {
+ public:
+    virtual ~HostPublisher() = default;
+    virtual bool published(std::uint64_t connection_id) const = 0;
+    /// Makes the host reachable, with the log line for it; false when there is no room.
+    virtual bool publish(const AdmissionRequest& request, AdmittedSnapshot snapshot, Instant now) = 0;
+    /// Removes everything that the relay knows of the host.
+    virtual void depublish(std::uint64_t connection_id) = 0;
+};
+
+/// Asks the account's trust reader about hosts. This class is for a relay without one.
+///
+/// Called on the control loop's thread only.
+class Admission {
+ public:
+    virtual ~Admission() = default;
+
+    virtual bool enabled() const { return false; }
+    virtual std::optional<QueryRefusal> ask(AdmissionRequest, Instant) { return QueryRefusal::RateLimited; }
+    /// Applies what has been answered, and depublishes whom nobody admitted for too long. Called at least
+    /// once a second.
+    virtual void apply_verdicts(HostPublisher&, Instant) {}
+    /// True once after each denial that the host hasn't been told yet.
+    virtual bool take_denial(std::uint64_t /*connection_id*/, Instant) { return false; }
+
+    /// What the host has pushed, unless it is too old or retired.
+    virtual std::shared_ptr<const protocol::AdmissionMaterial> held_material(
+        const crypto::Ed25519PublicKey& /*host_key*/, const crypto::Hash& /*digest*/, Instant) {
+        return nullptr;
+    }
+    /// From now on it counts as missing; true when it was there.
+    virtual bool retire_material(const crypto::Ed25519PublicKey& /*host_key*/,
+                                 const crypto::Hash& /*digest*/) {
+        return false;
+    }
+};
+
+}  // namespace quillomar::pop

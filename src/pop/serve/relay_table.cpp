@@ -1,0 +1,259 @@
+#include "pop/serve/relay_table.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "pop/client_hello.h"
+
+namespace quillomar::pop {
+namespace {
+
+using protocol::PayloadType;
+
+constexpr Duration kHostLifetime = 180s;      // without a registration or a keepalive
+constexpr Duration kClientSilence = 30s;      // after which its place is free
+constexpr Duration kHandshakeTime = 2s;       // for which a controller has the place before it is accepted
+constexpr Duration kCandidateLifetime = 30s;  // from the first ClientHello
+constexpr std::size_t kMostCandidates = 8;
+constexpr std::uint8_t kMostMoves = 4;
+constexpr std::uint8_t kMostRetries = 8;  // in a second
+constexpr std::size_t kMostEvents = 65536;
+
+/// Whether a frame of the host answers the attempt that this nonce names.
+bool answers(const RelayedFrame& frame, const protocol::CandidateNonce& nonce) {
+    constexpr std::string_view kHostHelloTag = "ZQ-HH-v2";
+    const ByteView payload = frame.payload();
+    if (frame.header.is(PayloadType::HsHostHello)) {
+        return text_of(payload).starts_with(kHostHelloTag) &&
+               text_of(payload.subspan(kHostHelloTag.size())).starts_with(text_of(nonce));
+    }
+    if (frame.header.is(PayloadType::HsChunk)) return text_of(payload).contains(text_of(nonce));
+    if (!frame.header.is(PayloadType::HsHelloRetryCookie)) return false;
+    const auto retry = protocol::parse_hello_retry_cookie(payload);
+    return retry && retry->candidate_nonce == nonce;
+}
+
+}  // namespace
+
+std::string_view close_reason(RelayEventKind kind) {
+    switch (kind) {
+        case RelayEventKind::ClientConfirmed: break;
+        case RelayEventKind::ClientRebind: return "client_rebind";
+        case RelayEventKind::ClientSlotReclaimed: return "client_slot_reclaimed";
+        case RelayEventKind::AuthorizationReplaced: return "authorization_replaced";
+        case RelayEventKind::PeerLeft: return "peer_left";
+        case RelayEventKind::PopShutdown: return "pop_shutdown";
+    }
+    return "";
+}
+
+// Registrations and keepalives
+
+bool RelayTable::enter_host(std::uint64_t connection_id, const base::SocketAddress& address, Instant now) {
+    auto found = hosts_.find(connection_id);
+    if (found == hosts_.end()) {
+        if (hosts_.size() >= capacity_) return false;
+        found = hosts_.try_emplace(connection_id).first;
+        found->second.host = address;
+        check_at(connection_id, found->second, now + kHostLifetime);
+    }
+    Entry& entry = found->second;
+    entry.refreshed = now;
+    if (entry.host == address) return true;
+
+    entry.host = address;
+    entry.live = false;
+    if (entry.client) {  // it goes on with the host at its new address, as another session
+        const Client client = *entry.client;
+        end_session(connection_id, entry, RelayEventKind::AuthorizationReplaced);
+        confirm(connection_id, entry, client.address, now);
+        entry.client->accepted = client.accepted;
+    }
+    return true;
+}
+
+bool RelayTable::refresh_live(std::uint64_t connection_id, const base::SocketAddress& live, Instant now) {
+    const auto found = hosts_.find(connection_id);
+    if (found == hosts_.end() || found->second.host != live) return false;
+    found->second.live = true;
+    found->second.refreshed = now;
+    return true;
+}
+
+bool RelayTable::remove(std::uint64_t connection_id) {
+    const auto found = hosts_.find(connection_id);
+    if (found == hosts_.end()) return false;
+    end_session(connection_id, found->second, RelayEventKind::PeerLeft);
+    hosts_.erase(found);
+    return true;
+}
+
+std::vector<std::uint64_t> RelayTable::prune_expired(Instant now) {
+    std::vector<std::uint64_t> gone;
+    while (!checks_.empty() && checks_.top().when <= now) {
+        const auto [when, connection_id] = checks_.top();
+        checks_.pop();
+        const auto found = hosts_.find(connection_id);
+        if (found == hosts_.end() || found->second.check != when) continue;
+        Entry& entry = found->second;
+        if (entry.client && now - entry.client->heard >= kClientSilence) {
+            end_session(connection_id, entry, RelayEventKind::ClientSlotReclaimed);
+        }
+        if (entry.client) {
+            check_at(connection_id, entry, entry.client->heard + kClientSilence);
+        } else if (now - entry.refreshed < kHostLifetime) {
+            check_at(connection_id, entry, entry.refreshed + kHostLifetime);
+        } else {
+            gone.push_back(connection_id);
+            hosts_.erase(found);
+        }
+    }
+    return gone;
+}
+
+void RelayTable::close_all() {
+    for (auto& [connection_id, entry] : hosts_) {
+        end_session(connection_id, entry, RelayEventKind::PopShutdown);
+    }
+    hosts_.clear();
+}
+
+std::optional<RelayTable::Host> RelayTable::host(std::uint64_t connection_id) const {
+    const auto found = hosts_.find(connection_id);
+    if (found == hosts_.end()) return std::nullopt;
+    return Host{found->second.host, found->second.live};
+}
+
+// Frames
+
+RelayDecision RelayTable::route(const RelayedFrame& frame, const base::SocketAddress& source,
+                                bool verified_client, Instant now) {
+    const std::uint64_t connection_id = frame.header.connection_id;
+    const auto found = hosts_.find(connection_id);
+    if (found == hosts_.end()) return {RelayOutcome::UnknownConnection, {}};
+    Entry& entry = found->second;
+    if (source == entry.host) return from_host(connection_id, entry, frame, now);
+    if (!entry.client || source != entry.client->address) {
+        return from_stranger(entry, frame, source, verified_client, now);
+    }
+    entry.client->heard = now;
+    entry.client->bytes_to_host += frame.datagram.size();
+    return {RelayOutcome::Forwarded, entry.host};
+}
+
+RelayDecision RelayTable::from_host(std::uint64_t connection_id, Entry& entry, const RelayedFrame& frame,
+                                    Instant now) {
+    const auto answered =
+        std::find_if(entry.candidates.begin(), entry.candidates.end(), [&](const Candidate& candidate) {
+            return now - candidate.staged <= kCandidateLifetime && answers(frame, candidate.nonce);
+        });
+    if (answered != entry.candidates.end()) {
+        const base::SocketAddress destination = answered->address;
+        if (frame.header.is(PayloadType::HsHelloRetryCookie)) {
+            if (now - answered->retries_since >= 1s) {
+                answered->retries_since = now;
+                answered->retries = 0;
+            }
+            if (answered->retries >= kMostRetries) return {RelayOutcome::NoRoute, {}};
+            ++answered->retries;
+            return {RelayOutcome::Forwarded, destination};
+        }
+        confirm(connection_id, entry, destination, now);
+    }
+    if (!entry.client) return {RelayOutcome::NoRoute, {}};
+    if (frame.header.is(PayloadType::HsHostAuth) || frame.header.is(PayloadType::HsFinished)) {
+        entry.client->accepted = true;
+    }
+    entry.client->bytes_to_client += frame.datagram.size();
+    return {RelayOutcome::Forwarded, entry.client->address};
+}
+
+RelayDecision RelayTable::from_stranger(Entry& entry, const RelayedFrame& frame,
+                                        const base::SocketAddress& source, bool verified, Instant now) {
+    if (!frame.header.is(PayloadType::HsClientHello)) return {RelayOutcome::ThirdEndpoint, {}};
+    const auto nonce = client_hello_nonce(frame.payload());
+    if (!nonce) return {RelayOutcome::NoCandidateNonce, {}};
+    // From the controller's own address it is the controller that begins again, from another port.
+    const bool taken =
+        entry.client && entry.client->keeps_place(now) && source.ip != entry.client->address.ip;
+    if (taken || !stage(entry, *nonce, source, verified, now)) return {RelayOutcome::ThirdEndpoint, {}};
+    return {RelayOutcome::Forwarded, entry.host};
+}
+
+bool RelayTable::stage(Entry& entry, const protocol::CandidateNonce& nonce, const base::SocketAddress& source,
+                       bool verified, Instant now) {
+    auto& candidates = entry.candidates;
+    std::erase_if(candidates, [&](const Candidate& old) { return now - old.staged > kCandidateLifetime; });
+    const auto known = std::find_if(candidates.begin(), candidates.end(),
+                                    [&](const Candidate& candidate) { return candidate.nonce == nonce; });
+    if (known != candidates.end()) {
+        if (known->address == source) return true;
+        if (known->address.ip != source.ip || known->moves >= kMostMoves) return false;
+        known->address = source;
+        ++known->moves;
+        return true;
+    }
+    if (candidates.size() >= kMostCandidates && !make_room(candidates, verified)) return false;
+    candidates.push_back({nonce, source, verified, now, 0, now, 0});
+    return true;
+}
+
+/// Whoever forges ClientHellos must not keep a controller out: one that has proved its address takes the
+/// place of one that hasn't, and every other one a place of an address that has several.
+bool RelayTable::make_room(std::vector<Candidate>& candidates, bool verified) {
+    const auto crowd = [&](const Candidate& of) {
+        return std::count_if(candidates.begin(), candidates.end(), [&](const Candidate& candidate) {
+            return candidate.address.ip == of.address.ip;
+        });
+    };
+    const auto may_go = [&](const Candidate& candidate) {
+        return candidate.verified ? verified && crowd(candidate) > 1 : verified || crowd(candidate) > 1;
+    };
+    auto goes = candidates.end();
+    for (auto at = candidates.begin(); at != candidates.end(); ++at) {  // the oldest first
+        if (!may_go(*at)) continue;
+        const auto rank = [&](const Candidate& of) { return std::tuple(!of.verified, crowd(of)); };
+        if (goes == candidates.end() || rank(*at) > rank(*goes)) goes = at;
+    }
+    if (goes == candidates.end()) return false;
+    candidates.erase(goes);
+    return true;
+}
+
+// Sessions
+
+bool RelayTable::Client::keeps_place(Instant now) const {
+    return accepted ? now - heard < kClientSilence : now - confirmed < kHandshakeTime;
+}
+
+void RelayTable::confirm(std::uint64_t connection_id, Entry& entry, const base::SocketAddress& client,
+                         Instant now) {
+    entry.candidates = {};
+    if (entry.client) {
+        const bool same_ip = entry.client->address.ip == client.ip;
+        end_session(connection_id, entry,
+                    same_ip ? RelayEventKind::ClientRebind : RelayEventKind::ClientSlotReclaimed);
+    }
+    entry.client = Client{client, now, now};
+    ++sessions_;
+    check_at(connection_id, entry, now + kClientSilence);
+    report({RelayEventKind::ClientConfirmed, connection_id, client});
+}
+
+void RelayTable::end_session(std::uint64_t connection_id, Entry& entry, RelayEventKind kind) {
+    if (!entry.client) return;
+    const Client client = *std::exchange(entry.client, std::nullopt);
+    --sessions_;
+    report({kind, connection_id, client.address, client.bytes_to_client, client.bytes_to_host});
+}
+
+void RelayTable::check_at(std::uint64_t connection_id, Entry& entry, Instant when) {
+    entry.check = when;
+    checks_.push({when, connection_id});
+}
+
+void RelayTable::report(RelayEvent event) {
+    if (events_.size() < kMostEvents) events_.push_back(event);
+}
+
+}  // namespace quillomar::pop

@@ -1,0 +1,216 @@
+#include "pop/serve/relay_table.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "protocol/handshake/handshake_records.h"
+
+namespace quillomar::pop {
+namespace {
+
+using protocol::Frame;
+using protocol::PayloadType;
+using ::testing::ElementsAre;
+
+constexpr std::uint64_t kCid = 7;
+
+base::SocketAddress address(const char* text) { return base::SocketAddress::parse(text).value(); }
+const base::SocketAddress kHost = address("192.0.2.1:21230");
+const base::SocketAddress kClient = address("198.51.100.1:4000");
+
+protocol::CandidateNonce nonce(std::uint8_t fill) {
+    protocol::CandidateNonce nonce;
+    nonce.fill(fill);
+    return nonce;
+}
+
+Bytes hello(std::uint8_t fill) { return protocol::build_client_hello_v3(nonce(fill), {}, {}, {}).value(); }
+Bytes host_hello(std::uint8_t fill) {
+    Bytes payload = to_bytes(bytes_of("ZQ-HH-v2"));
+    payload.resize(40, fill);
+    return payload;
+}
+
+class RelayTableTest : public ::testing::Test {
+ protected:
+    RelayDecision send(const base::SocketAddress& source, PayloadType type, Bytes payload = {},
+                       bool verified = false, std::uint64_t cid = kCid) {
+        Frame frame;
+        frame.connection_id = cid;
+        frame.payload_type = type;
+        frame.payload = std::move(payload);
+        const Bytes datagram = frame.encode().value();
+        return table_.route({protocol::FrameHeader::decode(datagram).value(), datagram}, source, verified,
+                            now_);
+    }
+    /// Says "dropped" or where the frame goes.
+    std::string goes(const RelayDecision& decision) {
+        return decision.outcome == RelayOutcome::Forwarded ? decision.destination.text() : "dropped";
+    }
+    void connect(const base::SocketAddress& client, std::uint8_t fill = 1) {
+        EXPECT_EQ(goes(send(client, PayloadType::HsClientHello, hello(fill))), kHost.text());
+        EXPECT_EQ(goes(send(kHost, PayloadType::HsHostHello, host_hello(fill))), client.text());
+        EXPECT_EQ(goes(send(kHost, PayloadType::HsHostAuth)), client.text());
+    }
+    std::vector<std::string_view> closings() {
+        std::vector<std::string_view> reasons;
+        for (const RelayEvent& event : table_.take_events()) {
+            if (event.kind != RelayEventKind::ClientConfirmed) reasons.push_back(close_reason(event.kind));
+        }
+        return reasons;
+    }
+
+    RelayTable table_{2};
+    Instant now_ = Instant() + 1h;
+};
+
+TEST_F(RelayTableTest, TheHostDecidesWhichControllerItsFramesGoTo) {
+    EXPECT_EQ(send(kClient, PayloadType::HsClientHello, hello(1)).outcome, RelayOutcome::UnknownConnection);
+    ASSERT_TRUE(table_.enter_host(kCid, kHost, now_));
+
+    const auto other = address("203.0.113.9:5000");
+    EXPECT_EQ(goes(send(kClient, PayloadType::HsClientHello, hello(1))), kHost.text());
+    EXPECT_EQ(goes(send(other, PayloadType::HsClientHello, hello(2))), kHost.text());
+    EXPECT_EQ(send(other, PayloadType::VideoChunk).outcome, RelayOutcome::ThirdEndpoint);
+    EXPECT_EQ(send(kHost, PayloadType::VideoChunk).outcome, RelayOutcome::NoRoute);
+    EXPECT_EQ(send(kHost, PayloadType::HsHostHello, host_hello(3)).outcome, RelayOutcome::NoRoute);
+
+    EXPECT_EQ(goes(send(kHost, PayloadType::HsHostHello, host_hello(2))), other.text());
+    EXPECT_EQ(goes(send(kHost, PayloadType::VideoChunk)), other.text());
+    EXPECT_EQ(goes(send(other, PayloadType::InputEvent)), kHost.text());
+    EXPECT_EQ(send(kClient, PayloadType::InputEvent).outcome, RelayOutcome::ThirdEndpoint);
+}
+
+TEST_F(RelayTableTest, AnAnswerInChunksConfirmsToo) {
+    table_.enter_host(kCid, kHost, now_);
+    send(kClient, PayloadType::HsClientHello, hello(1));
+    Bytes chunk(100, 9);
+    const auto wanted = nonce(1);
+    std::copy(wanted.begin(), wanted.end(), chunk.begin() + 31);
+    EXPECT_EQ(goes(send(kHost, PayloadType::HsChunk, chunk)), kClient.text());
+    EXPECT_EQ(goes(send(kHost, PayloadType::HsChunk, Bytes(100, 9))), kClient.text());
+}
+
+TEST_F(RelayTableTest, CookiesReachEachCandidateButNotInFloods) {
+    table_.enter_host(kCid, kHost, now_);
+    send(kClient, PayloadType::HsClientHello, hello(1));
+    const Bytes retry = protocol::encode_hello_retry_v2(nonce(1), {}, Bytes(64)).value();
+    for (int i = 0; i < 8; ++i) {
+        EXPECT_EQ(goes(send(kHost, PayloadType::HsHelloRetryCookie, retry)), kClient.text());
+    }
+    EXPECT_EQ(send(kHost, PayloadType::HsHelloRetryCookie, retry).outcome, RelayOutcome::NoRoute);
+    now_ += 1s;
+    EXPECT_EQ(goes(send(kHost, PayloadType::HsHelloRetryCookie, retry)), kClient.text());
+    EXPECT_EQ(send(kHost, PayloadType::VideoChunk).outcome, RelayOutcome::NoRoute) << "not confirmed yet";
+}
+
+TEST_F(RelayTableTest, AnAcceptedControllerKeepsItsPlaceWhileItSpeaks) {
+    table_.enter_host(kCid, kHost, now_);
+    connect(kClient);
+    const auto other = address("203.0.113.9:5000");
+    now_ += 29s;
+    EXPECT_EQ(send(other, PayloadType::HsClientHello, hello(2)).outcome, RelayOutcome::ThirdEndpoint);
+
+    const base::SocketAddress again{kClient.ip, 4001};
+    connect(again, 3);
+    EXPECT_THAT(closings(), ElementsAre("client_rebind"));
+    now_ += 30s;
+    connect(other, 4);
+    EXPECT_THAT(closings(), ElementsAre("client_slot_reclaimed"));
+}
+
+TEST_F(RelayTableTest, WhoDoesntCompleteTheHandshakeLosesThePlace) {
+    table_.enter_host(kCid, kHost, now_);
+    send(kClient, PayloadType::HsClientHello, hello(1));
+    send(kHost, PayloadType::HsHostHello, host_hello(1));
+    const auto other = address("203.0.113.9:5000");
+    EXPECT_EQ(send(other, PayloadType::HsClientHello, hello(2)).outcome, RelayOutcome::ThirdEndpoint);
+    now_ += 2s;
+    connect(other, 2);
+}
+
+TEST_F(RelayTableTest, ForgedHellosDontKeepAControllerOut) {
+    table_.enter_host(kCid, kHost, now_);
+    const auto flood = [&](int from) {
+        for (int i = from; i < from + 20; ++i) {
+            send({base::IpAddress::v4(10, 0, 0, static_cast<std::uint8_t>(i)), 1}, PayloadType::HsClientHello,
+                 hello(static_cast<std::uint8_t>(i)));
+        }
+    };
+    flood(10);
+    EXPECT_EQ(send(kClient, PayloadType::HsClientHello, hello(1)).outcome, RelayOutcome::ThirdEndpoint);
+    EXPECT_EQ(goes(send(kClient, PayloadType::HsClientHello, hello(1), true)), kHost.text());
+    flood(40);
+    EXPECT_EQ(goes(send(kHost, PayloadType::HsHostHello, host_hello(1))), kClient.text());
+}
+
+TEST_F(RelayTableTest, OneAddressTakesNoMoreThanItsShare) {
+    table_.enter_host(kCid, kHost, now_);
+    for (std::uint8_t i = 10; i < 30; ++i) {
+        send({base::IpAddress::v4(10, 0, 0, 1), i}, PayloadType::HsClientHello, hello(i), true);
+    }
+    EXPECT_EQ(goes(send(kClient, PayloadType::HsClientHello, hello(1), true)), kHost.text());
+    EXPECT_EQ(goes(send(kHost, PayloadType::HsHostHello, host_hello(1))), kClient.text());
+}
+
+TEST_F(RelayTableTest, ACandidateMovesItsPortFourTimesAtMost) {
+    table_.enter_host(kCid, kHost, now_);
+    for (std::uint16_t port = 1; port <= 5; ++port) {
+        EXPECT_EQ(goes(send({kClient.ip, port}, PayloadType::HsClientHello, hello(1))), kHost.text());
+    }
+    EXPECT_EQ(send({kClient.ip, 6}, PayloadType::HsClientHello, hello(1)).outcome,
+              RelayOutcome::ThirdEndpoint);
+    EXPECT_EQ(send({address("203.0.113.9:1").ip, 5}, PayloadType::HsClientHello, hello(1)).outcome,
+              RelayOutcome::ThirdEndpoint);
+}
+
+TEST_F(RelayTableTest, ASessionGoesOnWhenItsHostMoves) {
+    table_.enter_host(kCid, kHost, now_);
+    connect(kClient);
+    send(kClient, PayloadType::InputEvent, Bytes(42));
+    table_.take_events();
+    const auto moved = address("192.0.2.1:999");
+    EXPECT_TRUE(table_.refresh_live(kCid, kHost, now_));
+    table_.enter_host(kCid, moved, now_);
+    EXPECT_FALSE(table_.host(kCid)->live);
+    EXPECT_FALSE(table_.refresh_live(kCid, kHost, now_));
+    EXPECT_EQ(goes(send(kClient, PayloadType::InputEvent)), moved.text());
+    EXPECT_EQ(goes(send(moved, PayloadType::VideoChunk)), kClient.text());
+    EXPECT_EQ(send(kHost, PayloadType::VideoChunk).outcome, RelayOutcome::ThirdEndpoint);
+    const auto events = table_.take_events();
+    ASSERT_EQ(events.size(), 2u);
+    EXPECT_EQ(events[0].kind, RelayEventKind::AuthorizationReplaced);
+    EXPECT_EQ(events[0].bytes_client_to_host, 100u);
+    EXPECT_EQ(events[1].kind, RelayEventKind::ClientConfirmed);
+}
+
+TEST_F(RelayTableTest, HostsLeaveWhenNothingIsHeardOfThem) {
+    EXPECT_TRUE(table_.enter_host(kCid, kHost, now_));
+    EXPECT_TRUE(table_.enter_host(8, kHost, now_));
+    EXPECT_FALSE(table_.enter_host(9, kHost, now_)) << "full";
+    EXPECT_TRUE(table_.enter_host(8, kHost, now_)) << "a known host never needs room";
+    now_ += 179s;
+    EXPECT_THAT(table_.prune_expired(now_), ElementsAre());
+    EXPECT_TRUE(table_.refresh_live(8, kHost, now_));
+    now_ += 1s;
+    EXPECT_THAT(table_.prune_expired(now_), ElementsAre(kCid));
+    EXPECT_TRUE(table_.enter_host(9, kHost, now_));
+}
+
+TEST_F(RelayTableTest, ASilentControllerLeavesAndARunningSessionHoldsItsHost) {
+    table_.enter_host(kCid, kHost, now_);
+    now_ += 170s;
+    connect(kClient);
+    now_ += 20s;
+    send(kClient, PayloadType::InputEvent);
+    EXPECT_THAT(table_.prune_expired(now_), ElementsAre());
+    EXPECT_EQ(table_.sessions(), 1u);
+    now_ += 30s;
+    EXPECT_THAT(table_.prune_expired(now_), ElementsAre(kCid));
+    EXPECT_THAT(closings(), ElementsAre("client_slot_reclaimed"));
+    EXPECT_EQ(table_.sessions(), 0u);
+    EXPECT_FALSE(table_.remove(kCid));
+}
+
+}  // namespace
+}  // namespace quillomar::pop
