@@ -30,7 +30,7 @@ class Attempt {
  public:
     Attempt(FrameTransport& transport, const ConnectionSigner& signer,
             const ControllerHandshakeRequest& request, const crypto::CryptoSuite& suite)
-        : link_{transport, request.connection_id, {}},
+        : link_{transport, request.connection_id, request.patience, {}},
           signer_(signer),
           request_(request),
           suite_(suite),
@@ -213,22 +213,6 @@ std::expected<ControllerSessions, ConnectError> run_controller_handshake(
     FrameTransport& transport, const ConnectionSigner& signer, const ControllerHandshakeRequest& request,
     const crypto::CryptoSuite& suite) {
     return Attempt(transport, signer, request, suite).run();
-}
-
-std::expected<ControllerSessions, ConnectError> run_controller_handshake_with_timeout(
-    const std::shared_ptr<base::UdpSocket>& socket, const base::SocketAddress& peer,
-    const ConnectionSigner& signer, const ControllerHandshakeRequest& request,
-    std::optional<Duration> read_timeout) {
-    UdpFrameTransport transport(socket, peer);
-    if (!read_timeout) return run_controller_handshake(transport, signer, request);
-    const std::optional<Duration> before = socket->read_timeout();
-    if (const auto set = socket->set_read_timeout(read_timeout); !set)
-        return fail(connect_error::Io{set.error()});
-    auto sessions = run_controller_handshake(transport, signer, request);
-    if (const auto restored = socket->set_read_timeout(before); !restored) {
-        return fail(connect_error::Io{restored.error()});
-    }
-    return sessions;
 }
 
 }  // namespace quillomar::transport

@@ -6,7 +6,6 @@
 #include <optional>
 #include <string>
 
-#include "base/udp_socket.h"
 #include "protocol/handshake/auth_password.h"
 #include "protocol/handshake/handshake_records.h"
 #include "transport/channel_cipher.h"
@@ -21,6 +20,7 @@ struct ControllerHandshakeRequest {
     std::string host_id;  ///< who must answer
     std::optional<protocol::AuthPasswordSubmit> password;
     std::optional<protocol::CandidateNonce> candidate_nonce;  ///< when a relay knows this attempt already
+    Duration patience = 5s;                                   ///< for each answer of the host
 };
 
 struct ControllerSessions {
@@ -34,11 +34,5 @@ struct ControllerSessions {
 std::expected<ControllerSessions, ConnectError> run_controller_handshake(
     FrameTransport& transport, const ConnectionSigner& signer, const ControllerHandshakeRequest& request,
     const crypto::CryptoSuite& suite = crypto::default_suite());
-
-/// The same over UDP. A read time-out holds for the handshake only; then the socket has its own again.
-std::expected<ControllerSessions, ConnectError> run_controller_handshake_with_timeout(
-    const std::shared_ptr<base::UdpSocket>& socket, const base::SocketAddress& peer,
-    const ConnectionSigner& signer, const ControllerHandshakeRequest& request,
-    std::optional<Duration> read_timeout);
 
 }  // namespace quillomar::transport

@@ -202,17 +202,17 @@ TEST(ControllerHandshake, RefusesAHostThatDoesNotProveItself) {
     }
 }
 
-TEST(ControllerHandshake, OverUdpASilentHostCostsTheReadTimeoutOnly) {
-    auto socket = std::make_shared<base::UdpSocket>(testing::loopback_socket());
+TEST(ControllerHandshake, ASilentHostCostsNoMorePatienceThanGiven) {
     const auto silent = testing::loopback_socket();
-    ASSERT_TRUE(socket->set_read_timeout(7s));
+    UdpFrameTransport road(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
+                           silent.local_address().value());
+    ControllerHandshakeRequest request = request_to(LoopbackHost());
+    request.patience = 20ms;
     const Instant start = base::monotonic_now();
-    const auto result = run_controller_handshake_with_timeout(socket, silent.local_address().value(),
-                                                              kController, request_to(LoopbackHost()), 20ms);
+    const auto result = run_controller_handshake(road, kController, request);
     EXPECT_LT(base::monotonic_now() - start, 3s);
     EXPECT_EQ(message(result.error()),
               "rendezvous: expected HsHelloRetryCookie, skipped 0 stale frame(s), timed out");
-    EXPECT_EQ(socket->read_timeout(), 7s);
 }
 
 TEST(ControllerHandshake, AnotherHostCannotAnswer) {

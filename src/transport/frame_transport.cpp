@@ -54,9 +54,10 @@ std::expected<bool, ConnectError> UdpFrameTransport::recv_frame_with_timeout(Fra
     return false;
 }
 
-std::expected<DrainedFrame, ConnectError> UdpFrameTransport::recv_frame_for_handshake_drain() {
+std::expected<DrainedFrame, ConnectError> UdpFrameTransport::recv_frame_for_handshake_drain(
+    Instant deadline) {
     std::array<std::uint8_t, Frame::kMaxLen> buffer;
-    auto received = socket_->receive_from(buffer);
+    auto received = socket_->receive_from(buffer, deadline);
     if (!received) return fail(Io{received.error()});
     if (received->source != peer_) return Stray{};
     return drained(ByteView(buffer).first(received->size));
@@ -118,8 +119,9 @@ std::expected<bool, ConnectError> TcpFrameTransport::recv_frame_with_timeout(Fra
     return fail(Protocol{"too many unknown-payload frames from peer"});
 }
 
-std::expected<DrainedFrame, ConnectError> TcpFrameTransport::recv_frame_for_handshake_drain() {
-    TRY(ByteView bytes, read_next_frame_bytes(base::deadline_after(stream_->read_timeout())));
+std::expected<DrainedFrame, ConnectError> TcpFrameTransport::recv_frame_for_handshake_drain(
+    Instant deadline) {
+    TRY(ByteView bytes, read_next_frame_bytes(deadline));
     DrainedFrame frame = drained(bytes);
     if (std::holds_alternative<Stray>(frame)) return fail(Protocol{"frame decode failed"});
     return frame;

@@ -47,8 +47,9 @@ class FrameTransport : public FrameSender {
     /// recv_frame_with_timeout() gave false; -1 when there is nothing to wait for.
     virtual int input_fd() const { return -1; }
 
-    /// For the handshake, which counts what it can't use. Waits as long as the socket's read time-out says.
-    virtual std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain() = 0;
+    /// For the handshake, which counts what it can't use. Fails with a time-out when nothing comes until
+    /// then.
+    virtual std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain(Instant deadline) = 0;
 };
 
 /// Datagrams to and from one address, on a socket that others may use too. Cheap to make for a single frame.
@@ -62,7 +63,7 @@ class UdpFrameTransport : public FrameTransport {
     std::expected<bool, ConnectError> recv_frame_with_timeout(protocol::Frame& frame,
                                                               Duration timeout) override;
     int input_fd() const override { return socket_->fd(); }
-    std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain() override;
+    std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain(Instant deadline) override;
 
  private:
     std::shared_ptr<base::UdpSocket> socket_;
@@ -85,7 +86,7 @@ class TcpFrameTransport : public FrameTransport {
     std::expected<bool, ConnectError> recv_frame_with_timeout(protocol::Frame& frame,
                                                               Duration timeout) override;
     int input_fd() const override { return stream_->fd(); }
-    std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain() override;
+    std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain(Instant deadline) override;
 
  private:
     static constexpr std::size_t kPrefix = 4;

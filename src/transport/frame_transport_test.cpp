@@ -30,8 +30,8 @@ Bytes unknown_frame() {
     return bytes;
 }
 
-std::string drained(FrameTransport& transport) {
-    auto received = transport.recv_frame_for_handshake_drain();
+std::string drained(FrameTransport& transport, Duration patience = 5s) {
+    auto received = transport.recv_frame_for_handshake_drain(base::monotonic_now() + patience);
     if (!received) return message(received.error());
     if (std::holds_alternative<Frame>(*received)) return "frame";
     return base::debug(*received);
@@ -106,8 +106,7 @@ TEST_F(UdpTransport, TellsTheHandshakeWhatItReceived) {
     EXPECT_EQ(drained(transport), "Stray");
     EXPECT_EQ(drained(transport), "UnknownType(30467)");
     EXPECT_EQ(drained(transport), "frame");
-    ASSERT_TRUE(own->set_read_timeout(5ms));
-    EXPECT_EQ(drained(transport), "io: UDP receive timed out");
+    EXPECT_EQ(drained(transport, 5ms), "io: UDP receive timed out");
 }
 
 struct TcpTransport : ::testing::Test {

@@ -14,12 +14,12 @@ namespace quillomar::transport {
 struct HandshakeLink {
     FrameTransport& transport;
     std::uint64_t connection_id;
+    Duration patience;         ///< with a host that says nothing at all
     std::vector<Bytes> taken;  ///< the host's messages so far: the network may deliver them again
 };
 
-/// Waits up to 5 seconds for a message of the host, past frames that have nothing to do with it. With a
-/// nonce, answers to other attempts are among those, and the host's refusal ends the wait. A receive that
-/// waits already is bounded by the transport's own time-out.
+/// Waits for a message of the host, for up to 5 seconds past frames that have nothing to do with it. With a
+/// nonce, answers to other attempts are among those, and the host's refusal ends the wait.
 std::expected<protocol::Frame, ConnectError> recv_expect_draining_stale_with_nonce(
     HandshakeLink& link, protocol::PayloadType expected, const protocol::CandidateNonce* nonce);
 

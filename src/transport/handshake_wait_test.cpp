@@ -25,7 +25,7 @@ class Script : public FrameTransport {
     Outcome<ConnectError> send_frame(const Frame&) override { return {}; }
     std::unique_ptr<FrameSender> clone_sender() const override { return nullptr; }
     std::expected<bool, ConnectError> recv_frame_with_timeout(Frame&, Duration) override { return false; }
-    std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain() override {
+    std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain(Instant) override {
         if (frames.empty()) return fail(error);
         DrainedFrame frame = std::move(frames.front());
         frames.pop_front();
@@ -39,7 +39,7 @@ Frame frame_of(PayloadType type, Bytes payload = {}, std::uint64_t connection_id
 
 /// The payload type that a wait for the HostHello ends with, or its error.
 std::string wait_for_hello(Script& script) {
-    HandshakeLink link{script, kConnection, {}};
+    HandshakeLink link{script, kConnection, 5s, {}};
     const auto frame = recv_expect_draining_stale_with_nonce(link, PayloadType::HsHostHello, &kNonce);
     return frame ? base::debug(frame->payload_type) : message(frame.error());
 }

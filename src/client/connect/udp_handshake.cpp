@@ -42,8 +42,7 @@ class Attempt : public transport::UdpFrameTransport {
  public:
     Attempt(std::shared_ptr<base::UdpSocket> socket, const base::SocketAddress& host, int tries,
             Duration host_thinks, Instant deadline)
-        : UdpFrameTransport(socket, host),
-          socket_(std::move(socket)),
+        : UdpFrameTransport(std::move(socket), host),
           tries_(tries),
           host_thinks_(host_thinks),
           answer_takes_(host_thinks),
@@ -60,9 +59,9 @@ class Attempt : public transport::UdpFrameTransport {
         return UdpFrameTransport::send_frame(frame);
     }
 
-    std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain() override {
+    std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain(Instant deadline) override {
         if (host_auth_came_ && early_finished_) return *std::exchange(early_finished_, std::nullopt);
-        TRY(DrainedFrame received, receive());
+        TRY(DrainedFrame received, receive(deadline));
         const auto* frame = std::get_if<protocol::Frame>(&received);
         if (frame == nullptr) return received;
         const PayloadType type = frame->payload_type;
@@ -90,23 +89,22 @@ class Attempt : public transport::UdpFrameTransport {
  private:
     bool is_first_hello() const { return last_.seq == 1 && last_.payload_type == PayloadType::HsClientHello; }
 
-    std::expected<DrainedFrame, ConnectError> receive() {
+    std::expected<DrainedFrame, ConnectError> receive(Instant deadline) {
         while (true) {
             const Instant now = base::monotonic_now();
-            if (now >= give_up_at_)
+            if (now >= std::min(give_up_at_, deadline))
                 return fail(connect_error::Io{base::IoError::bare(base::IoErrorKind::TimedOut)});
             if (now >= repeat_at_) {
                 TRY_DO(UdpFrameTransport::send_frame(last_));
                 repeat_at_ = now + repeat_every_;
             }
-            (void)socket_->set_read_timeout(std::min(give_up_at_, repeat_at_) - now);
-            auto received = UdpFrameTransport::recv_frame_for_handshake_drain();
+            auto received = UdpFrameTransport::recv_frame_for_handshake_drain(
+                std::min({give_up_at_, repeat_at_, deadline}));
             if (received ? !belongs_to_session(*received) : !transport::is_timeout(received.error()))
                 return received;
         }
     }
 
-    std::shared_ptr<base::UdpSocket> socket_;
     const int tries_;
     const Duration host_thinks_;
     Duration answer_takes_;  ///< with the round trip, once that is known
@@ -124,6 +122,10 @@ class Attempt : public transport::UdpFrameTransport {
 }  // namespace
 
 std::expected<std::shared_ptr<base::UdpSocket>, ConnectError> open_socket(const ConnectParams& params) {
+    if (params.timeout <= Duration::zero()) {
+        return fail(connect_error::Io{
+            base::IoError::fixed(base::IoErrorKind::InvalidInput, "cannot set a 0 duration timeout")});
+    }
     base::SocketAddress address = params.local_bind_address;
     const bool any = address == base::SocketAddress();
     if (any && params.direct_address && params.direct_address->ip.is_v6())
@@ -138,9 +140,6 @@ std::expected<std::shared_ptr<base::UdpSocket>, ConnectError> open_socket(const 
         fmt::print(stderr, "quillomar-client: unable to set UDP receive buffer to {} bytes: {}\n",
                    kReceiveBuffer, set.error().message());
     }
-    if (const auto set = socket->set_read_timeout(params.timeout); !set) {
-        return fail(connect_error::Io{set.error()});
-    }
     return socket;
 }
 
@@ -149,8 +148,11 @@ std::expected<UdpHandshake, ConnectError> run_udp_handshake(std::shared_ptr<base
                                                             std::uint64_t connection_id,
                                                             const transport::ConnectionSigner& signer) {
     const Instant deadline = base::monotonic_now() + params.timeout;
-    const transport::ControllerHandshakeRequest request{connection_id, params.host_id, params.password,
-                                                        std::nullopt};
+    const transport::ControllerHandshakeRequest request{.connection_id = connection_id,
+                                                        .host_id = params.host_id,
+                                                        .password = params.password,
+                                                        .candidate_nonce = {},
+                                                        .patience = params.timeout};
     const int tries = params.password ? kTriesWithPassword : kTries;
     int refusals = 0;
     for (int number = 1;; ++number) {

@@ -94,8 +94,9 @@ class ReceiveLoopTest : public ::testing::Test {
 
 TEST_F(ReceiveLoopTest, TheSameSessionServesAControllerThatComesBackFromAnotherAddress) {
     const auto connect = [&](const std::shared_ptr<base::UdpSocket>& from) {
-        const auto sessions = transport::run_controller_handshake_with_timeout(
-            from, daemon, controller, {connection_id, host_id, std::nullopt, std::nullopt}, 10s);
+        transport::UdpFrameTransport road(from, daemon);
+        const auto sessions = transport::run_controller_handshake(
+            road, controller, {connection_id, host_id, std::nullopt, std::nullopt, 10s});
         EXPECT_TRUE(sessions) << transport::message(sessions.error());
         const auto gets_video = [&] {
             std::array<std::uint8_t, Frame::kMaxLen> datagram;

@@ -218,8 +218,9 @@ class ForgetfulRoad : public transport::UdpFrameTransport {
         last_ = frame;
         return UdpFrameTransport::send_frame(frame);
     }
-    std::expected<transport::DrainedFrame, ConnectError> recv_frame_for_handshake_drain() override {
-        auto received = UdpFrameTransport::recv_frame_for_handshake_drain();
+    std::expected<transport::DrainedFrame, ConnectError> recv_frame_for_handshake_drain(
+        Instant deadline) override {
+        auto received = UdpFrameTransport::recv_frame_for_handshake_drain(deadline);
         const auto* frame = received ? std::get_if<protocol::Frame>(&*received) : nullptr;
         static const std::set kAnswers = {PayloadType::HsChunk, PayloadType::HsHostAuth,
                                           PayloadType::HsFinished, PayloadType::AuthPassword};
@@ -242,7 +243,6 @@ TEST_F(ControllerWorkerTest, AnswersThatGotLostAreGivenAgain) {
         LoopbackDaemon host;
         host.trust = daemon.trust;
         LoopbackController visitor(host, key);
-        (void)visitor.socket->set_read_timeout(3s);
         ForgetfulRoad road(visitor.socket, host.address());
         host.run();
         const auto connected = visitor.connect_over(road, password);

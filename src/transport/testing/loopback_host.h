@@ -53,7 +53,7 @@ class LoopbackHost : public FrameTransport {
         return {};
     }
 
-    std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain() override {
+    std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain(Instant) override {
         if (arrived.empty()) {
             return fail(connect_error::Io{base::IoError::fixed(base::IoErrorKind::TimedOut, "nothing came")});
         }

@@ -172,17 +172,18 @@ class LoopbackController {
 
     std::expected<void, transport::ConnectError> connect(
         std::optional<protocol::AuthPasswordSubmit> password = {}, Duration patience = 3s) {
-        (void)socket->set_read_timeout(patience);
         transport::UdpFrameTransport road(socket, daemon_.address());
-        return connect_over(road, std::move(password));
+        return connect_over(road, std::move(password), patience);
     }
     std::expected<void, transport::ConnectError> connect_over(
-        transport::FrameTransport& road, std::optional<protocol::AuthPasswordSubmit> password = {}) {
+        transport::FrameTransport& road, std::optional<protocol::AuthPasswordSubmit> password = {},
+        Duration patience = 3s) {
         TRY(auto shaken, transport::run_controller_handshake(road, signer,
                                                              {.connection_id = daemon_.start.connection_id,
                                                               .host_id = daemon_.identity.device_id,
                                                               .password = std::move(password),
-                                                              .candidate_nonce = {}}));
+                                                              .candidate_nonce = {},
+                                                              .patience = patience}));
         sessions.emplace(std::move(shaken));
         return {};
     }
