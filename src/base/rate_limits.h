@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <deque>
 #include <optional>
@@ -9,6 +10,39 @@
 
 /// Small limiters for one thread, which passes them the time.
 namespace quillomar::base {
+
+/// How long to wait after failures in a row: `first`, then twice as long each time, `most` in the end.
+struct Backoff {
+    Duration first;
+    Duration most;
+
+    /// Nothing before the first failure.
+    constexpr Duration after(std::uint32_t failures) const {
+        Duration wait = failures == 0 ? Duration(0) : first;
+        for (; failures > 1 && wait < most; --failures) wait *= 2;
+        return std::min(wait, most);
+    }
+};
+
+/// Counts something that may come in floods. Only the first, and then every so-manieth, is worth a line in
+/// the log.
+class RareLogLine {
+ public:
+    explicit RareLogLine(std::uint64_t every) : every_(every) {}
+
+    /// True when a line is due.
+    bool add(std::uint64_t more = 1) {
+        const std::uint64_t before = std::exchange(total_, total_ + more);
+        return more > 0 && (before == 0 || before / every_ != total_ / every_);
+    }
+    /// What add() will say.
+    bool due_next() const { return RareLogLine(*this).add(); }
+    std::uint64_t total() const { return total_; }
+
+ private:
+    std::uint64_t every_;
+    std::uint64_t total_ = 0;
+};
 
 /// Allows an event for each key at most once in 35 ms, and for at most 256 keys at a time.
 class KeyedRateLimiter {

@@ -7,6 +7,26 @@ namespace {
 
 const Instant kStart{1h};
 
+TEST(Backoff, DoublesUpToItsLongestWait) {
+    constexpr Backoff kBackoff{1s, 60s};
+    std::vector<Duration> waits;
+    for (std::uint32_t failures = 0; failures < 9; ++failures) waits.push_back(kBackoff.after(failures));
+    EXPECT_EQ(waits, (std::vector<Duration>{0s, 1s, 2s, 4s, 8s, 16s, 32s, 60s, 60s}));
+    EXPECT_EQ(kBackoff.after(~0U), 60s);
+}
+
+TEST(RareLogLine, IsDueForTheFirstAndEachFullNumber) {
+    RareLogLine line(10);
+    EXPECT_FALSE(line.add(0));
+    EXPECT_TRUE(line.add());
+    EXPECT_FALSE(line.add(8));
+    EXPECT_TRUE(line.due_next());
+    EXPECT_TRUE(line.add(25));
+    EXPECT_FALSE(line.add(5));
+    EXPECT_TRUE(line.add());
+    EXPECT_EQ(line.total(), 40U);
+}
+
 TEST(KeyedRateLimiter, AllowsAKeyOncePerWindow) {
     KeyedRateLimiter limiter;
     EXPECT_TRUE(limiter.allow({1, 0}, kStart));

@@ -2,11 +2,12 @@
 
 #include <algorithm>
 
+#include "base/rate_limits.h"
+
 namespace quillomar::client {
 namespace {
 
 constexpr Duration kLeastPatience = 40ms;
-constexpr std::uint32_t kMostDoublings = 3;
 constexpr std::uint32_t kMostRetransmissions = 20;
 constexpr Duration kLongestWait = 6s;
 
@@ -20,12 +21,12 @@ std::vector<InputPendingWindow::Retransmit> InputPendingWindow::due_for_retransm
                                                                                    Duration round_trip,
                                                                                    std::size_t limit) {
     const Duration patience = std::max(3 * round_trip, kLeastPatience);
+    const base::Backoff backoff{patience, 8 * patience};
     std::vector<Retransmit> due;
     for (auto& [event_id, event] : pending_) {
         if (due.size() == limit) break;
         // Ever more patience, or a host that pauses for a second would look lost.
-        if (now - event.last_sent < patience * (1 << std::min(event.retransmissions, kMostDoublings)))
-            continue;
+        if (now - event.last_sent < backoff.after(event.retransmissions + 1)) continue;
         event.last_sent = now;
         ++event.retransmissions;
         due.push_back({event.payload, event_id, event.timestamp_us});

@@ -3,11 +3,6 @@
 #include <fmt/format.h>
 
 namespace quillomar::host {
-namespace {
-
-constexpr std::uint64_t kDropsPerLogLine = 1000;
-
-}  // namespace
 
 ControllerWorkers::~ControllerWorkers() { close(); }
 
@@ -26,12 +21,11 @@ void ControllerWorkers::forward_to_worker(const base::SocketAddress& worker, Rec
     const auto running = workers_.find(worker);
     if (running == workers_.end()) return;
     if (running->second.inbox->try_send(std::move(frame)) != base::Sent::Full) return;
-    ++dropped_total_;
-    if (dropped_total_ != 1 && dropped_total_ % kDropsPerLogLine != 0) return;
+    if (!dropped_.add()) return;
     fmt::print(stderr,
                "[daemon] controller worker for {}: queue full ({} datagrams); datagram dropped, "
                "dropped_total={}\n",
-               worker.text(), kMostQueued, dropped_total_);
+               worker.text(), kMostQueued, dropped_.total());
 }
 
 std::vector<base::SocketAddress> ControllerWorkers::reap() {

@@ -5,6 +5,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "base/rate_limits.h"
 #include "host/session/controller_worker.h"
 
 namespace quillomar::host {
@@ -37,7 +38,7 @@ class ControllerWorkers {
         ControllerWorker worker;
     };
     std::unordered_map<base::SocketAddress, Running> workers_;
-    std::uint64_t dropped_total_ = 0;
+    base::RareLogLine dropped_{1000};
 };
 
 }  // namespace quillomar::host

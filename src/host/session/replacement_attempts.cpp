@@ -1,12 +1,11 @@
 #include "host/session/replacement_attempts.h"
 
-#include <algorithm>
+#include "base/rate_limits.h"
 
 namespace quillomar::host {
 namespace {
 
-constexpr Duration kFirstWait = 25ms;
-constexpr Duration kLongestWait = 1s;
+constexpr base::Backoff kBackoff{25ms, 1s};
 constexpr Duration kForgotten = 60s;
 
 }  // namespace
@@ -28,11 +27,8 @@ std::optional<Duration> ReplacementAttempts::throttled(std::uint64_t connection_
 void ReplacementAttempts::failed(std::uint64_t connection_id, const base::IpAddress& source, Instant now) {
     std::lock_guard lock(attempts_lock_);
     Attempts& attempts = attempts_[{connection_id, source}];
-    // From the seventh failure on it is the longest wait anyway.
-    const Duration wait = kFirstWait * (1U << std::min(attempts.failures, 6U));
-    ++attempts.failures;
     attempts.last = now;
-    attempts.not_before = now + std::min(wait, kLongestWait);
+    attempts.not_before = now + kBackoff.after(++attempts.failures);
 }
 
 void ReplacementAttempts::succeeded(std::uint64_t connection_id, const base::IpAddress& source) {

@@ -26,7 +26,7 @@ class ReplacementAttempts {
     struct Attempts {
         Instant not_before;
         Instant last;
-        unsigned failures = 0;
+        std::uint32_t failures = 0;
     };
 
     std::mutex attempts_lock_;

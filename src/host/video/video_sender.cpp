@@ -12,7 +12,6 @@ using protocol::VideoChunkPacket;
 
 constexpr std::uint64_t kLeastBacklogLimit = 512 * 1024;
 constexpr std::size_t kSealTag = 16;
-constexpr std::uint64_t kLogShedEvery = 1024;
 
 SessionEnd pacer_gone() { return SessionEnd::because("video pacer thread stopped"); }
 
@@ -39,7 +38,7 @@ std::uint64_t VideoSender::backlog_limit(const SessionVideo& video) const {
 bool VideoSender::may_send(const SessionVideo& video, const codec::EncodedFrame& frame, Instant now) {
     const std::uint64_t waiting = backlog();
     const std::uint64_t limit = backlog_limit(video);
-    const bool log = logs_next_drop();
+    const bool log = dropped_.due_next();
     const std::uint64_t number = video.pipeline.packer.next_frame_id();
     const bool decodable = frame.keyframe || !awaiting_keyframe_;
     if (waiting <= limit && decodable) {
@@ -48,20 +47,20 @@ bool VideoSender::may_send(const SessionVideo& video, const codec::EncodedFrame&
             fmt::print(stderr,
                        "    [continuous] dropped frame={} keyframe={} bytes={} over egress budget "
                        "dropped_total={}\n",
-                       number, frame.keyframe, frame.data.size(), dropped_ + 1);
+                       number, frame.keyframe, frame.data.size(), dropped_.total() + 1);
         }
     }
     if (log) {
         fmt::print(stderr,
                    "    [continuous] dropped frame={} keyframe={} bytes={}: tcp relay backlog {} bytes (mark "
                    "{}), egress budget, or awaiting a keyframe; dropped_total={}\n",
-                   number, frame.keyframe, frame.data.size(), waiting, limit, dropped_ + 1);
+                   number, frame.keyframe, frame.data.size(), waiting, limit, dropped_.total() + 1);
     }
     return false;
 }
 
 void VideoSender::drop(SessionVideo& video, Instant now) {
-    ++dropped_;
+    dropped_.add();
     awaiting_keyframe_ = true;
     video.request_keyframe(now);
 }
@@ -96,11 +95,11 @@ std::expected<std::size_t, SessionEnd> VideoSender::send(SessionVideo& video,
     switch (pacer_->submit(std::move(batch), link_.peer, true)) {
         case VideoPacer::Submitted::Gone: return fail(pacer_gone());
         case VideoPacer::Submitted::OverBudget:
-            if (logs_next_drop()) {
+            if (dropped_.due_next()) {
                 fmt::print(stderr,
                            "    [continuous] dropped frame={} keyframe={} over the pacer queue bound "
                            "dropped_total={}\n",
-                           packed->frame_id(), frame.keyframe, dropped_ + 1);
+                           packed->frame_id(), frame.keyframe, dropped_.total() + 1);
             }
             drop(video, now);
             return 0;
@@ -153,13 +152,9 @@ StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, Instant no
     if (submitted == VideoPacer::Submitted::Gone) return fail(pacer_gone());
     const bool refused = submitted == VideoPacer::Submitted::OverBudget;
     if (refused) shed += resent;
-    if (shed > 0) {
-        const std::uint64_t before = shed_total_;
-        shed_total_ += shed;
-        if (before == 0 || before / kLogShedEvery != shed_total_ / kLogShedEvery) {
-            fmt::print(stderr, "    [video-repair] repair budget full: shed {} request(s), shed_total={}\n",
-                       shed, shed_total_);
-        }
+    if (shed_.add(shed)) {
+        fmt::print(stderr, "    [video-repair] repair budget full: shed {} request(s), shed_total={}\n", shed,
+                   shed_.total());
     }
     if (resent > 0 && !refused) {
         fmt::print(stderr, "    [video-repair] resent {} chunk(s), dropped={}\n", resent, refused_total_);

@@ -46,17 +46,13 @@ class VideoSender {
     void restart(std::unique_ptr<VideoPacer> pacer);
 
     VideoPacer& pacer() { return *pacer_; }
-    std::uint64_t dropped_total() const { return dropped_; }
+    std::uint64_t dropped_total() const { return dropped_.total(); }
 
  private:
-    static constexpr std::uint64_t kLogEvery = 60;
-
     std::uint64_t backlog() const;
     std::uint64_t backlog_limit(const SessionVideo& video) const;
     bool may_send(const SessionVideo& video, const codec::EncodedFrame& frame, Instant now);
     void drop(SessionVideo& video, Instant now);
-    /// Whether the next frame to be dropped gets a line in the log: the first, the sixtieth and so on.
-    bool logs_next_drop() const { return dropped_ == 0 || (dropped_ + 1) % kLogEvery == 0; }
     Outcome<std::string> add_to_batch(PacketBatch& batch, const protocol::VideoChunkPacket& chunk,
                                       std::string_view what);
 
@@ -69,8 +65,8 @@ class VideoSender {
     protocol::Frame chunk_frame_;  // its buffers serve every chunk
 
     bool awaiting_keyframe_ = false;
-    std::uint64_t dropped_ = 0;
-    std::uint64_t shed_total_ = 0;
+    base::RareLogLine dropped_{60};
+    base::RareLogLine shed_{1024};
     std::uint64_t refused_total_ = 0;
 };
 
