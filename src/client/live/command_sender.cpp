@@ -1,7 +1,7 @@
 #include "client/live/command_sender.h"
 
 #include "base/clock.h"
-#include "client/video/codec_choice.h"
+#include "client/video/video_requests.h"
 #include "protocol/files/file_messages.h"
 
 namespace quillomar::client {
@@ -34,24 +34,6 @@ OutboundCommand close_command(std::uint16_t code) {
     return {.payload_type = PayloadType::ControlClose,
             .payload = protocol::ControlCloseBody{.code = code, .detail = 0}.encode(),
             .timestamp_us = base::unix_time_us()};
-}
-
-std::expected<VideoOptionsBody, ConnectError> change_video_options(
-    const OutboundArbiter& outbound, SessionState& state,
-    const std::function<void(VideoOptionsBody&)>& change) {
-    using Sent = std::expected<VideoOptionsBody, ConnectError>;
-    return state.video_options.change([&](VideoOptionsBody& current) -> Sent {
-        VideoOptionsBody wanted = current;
-        change(wanted);
-        if (!wanted.with_flags(wanted.flags)) return fail(Protocol{"video keyframe option encode failed"});
-        wanted = resolve_outgoing_video_options(wanted, state);
-        TRY_DO(outbound.send(OutboundLane::Control, {.payload_type = PayloadType::ControlVideoOptions,
-                                                     .payload = wanted.encode(),
-                                                     .timestamp_us = base::unix_time_us()}));
-        current = wanted;
-        current.flags &= static_cast<std::uint8_t>(~VideoOptionsBody::kKeyframe);
-        return wanted;
-    });
 }
 
 Outcome<ConnectError> check_host_verdict(const SessionState& state) {
@@ -92,7 +74,7 @@ SessionCommandSender::Result SessionCommandSender::run(const session_command::In
 }
 
 SessionCommandSender::Result SessionCommandSender::run(const session_command::VideoOptions& wanted) const {
-    TRY_DO(change_video_options(outbound_, *state_,
+    TRY_DO(change_video_options(outbound_, state_->video,
                                 [&](VideoOptionsBody& options) { options = wanted.options; }));
     return {};
 }
@@ -118,10 +100,12 @@ SessionCommandSender::Result SessionCommandSender::run(
 }
 
 SessionCommandSender::Result SessionCommandSender::run(const session_command::SetVisible& wanted) const {
-    if (state_->visible.exchange(wanted.visible) == wanted.visible) return {};
-    TRY_DO(change_video_options(outbound_, *state_, [&](VideoOptionsBody& options) {
-        const std::uint16_t known = state_->visible_fps_milli;
-        options.max_fps_milli = !state_->visible ? kHiddenFpsMilli : known != 0 ? known : kVisibleFpsMilli;
+    if (state_->video.visible.exchange(wanted.visible) == wanted.visible) return {};
+    TRY_DO(change_video_options(outbound_, state_->video, [&](VideoOptionsBody& options) {
+        const std::uint16_t known = state_->video.visible_fps_milli;
+        options.max_fps_milli = !state_->video.visible ? kHiddenFpsMilli
+                                : known != 0           ? known
+                                                       : kVisibleFpsMilli;
     }));
     return {};
 }

@@ -88,7 +88,7 @@ void ControlMessages::on_test_delay(const protocol::Frame& frame) {
         });
     if (extension != frame.extensions.end()) {
         if (auto codecs = protocol::CodecCapabilities::decode(extension->value)) {
-            state_->host_codecs.set(*codecs);
+            state_->video.host_codecs.set(*codecs);
         }
     }
     auto probe = protocol::TestDelayBody::decode(frame.payload);

@@ -36,7 +36,7 @@ Outcome<ConnectError> Session::close() { return command_sender().send(session_co
 std::expected<std::optional<VideoFrame>, ConnectError> Session::receive_video_frame_bounded(Duration wait) {
     TRY_DO(check_host_verdict(*state_));
     if (wait <= Duration::zero()) return std::nullopt;
-    auto frame = state_->newest_frame.wait_until(
+    auto frame = state_->video.newest_frame.wait_until(
         base::monotonic_now() + wait,
         [](std::optional<VideoFrame>& newest) { return std::exchange(newest, std::nullopt); });
     if (frame) ++frames_delivered_;

@@ -33,9 +33,16 @@ std::expected<base::Thread, transport::ConnectError> SessionIoOwner::spawn(Setup
 SessionIoOwner::SessionIoOwner(Setup setup)
     : at_(std::move(setup)),
       control_(at_.state, at_.outbound, counters_),
-      requests_(at_.state, at_.outbound, counters_),
-      drain_(at_.state, counters_, requests_, at_.results),
-      video_({at_.state, at_.outbound, control_, counters_, requests_, drain_, at_.jobs}) {
+      requests_(at_.state->video, at_.outbound, counters_),
+      drain_(at_.state->video, counters_, requests_, at_.results),
+      video_({.outbound = at_.outbound,
+              .cursor = control_.cursor(),
+              .display = control_.display(),
+              .over_tcp_relay = at_.state->video.over_tcp_relay,
+              .counters = counters_,
+              .requests = requests_,
+              .drain = drain_,
+              .jobs = at_.jobs}) {
     at_.results->wakes(at_.state->io_waker);
 }
 
@@ -148,7 +155,7 @@ void SessionIoOwner::on_silence(Instant now) {
     last_stall_at_ = now;
     ++counters_.counts.downlink_stalls;
     if (!control_.send_uplink_keepalive("downlink-stall", now)) return;
-    if (!at_.state->over_tcp_relay()) (void)requests_.send_keyframe_request("downlink-stall", now);
+    if (!at_.state->video.over_tcp_relay) (void)requests_.send_keyframe_request("downlink-stall", now);
 }
 
 /// Only frames that are genuine and new say anything about the link.

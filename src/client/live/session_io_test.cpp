@@ -113,7 +113,7 @@ TEST_F(SessionIo, HandsOutAPictureAsSoonAsItIsDecoded) {
     for (int i = 0; i < 5; ++i) {
         const Instant sent = base::monotonic_now();
         results->try_send(decode_result::Picture{});
-        const bool there = state->newest_frame.wait_until(
+        const bool there = state->video.newest_frame.wait_until(
             sent + 5s, [](auto& newest) { return std::exchange(newest, std::nullopt).has_value(); });
         ASSERT_TRUE(there);
         best = std::min<Duration>(best, base::monotonic_now() - sent);

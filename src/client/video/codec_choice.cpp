@@ -56,7 +56,7 @@ VideoCodec choose_codec(const CodecSituation& situation) {
 }
 
 protocol::VideoOptionsBody resolve_outgoing_video_options(const protocol::VideoOptionsBody& options,
-                                                          const SessionState& state) {
+                                                          const VideoState& state) {
     protocol::VideoOptionsBody resolved = options;
     if (std::getenv("QUILLOMAR_FORCE_H264")) {
         resolved.codec = VideoCodec::H264;

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "client/live/session_state.h"
+#include "client/video/video_state.h"
 
 /// Which video codec the client asks its host for.
 namespace quillomar::client {
@@ -29,6 +29,6 @@ protocol::VideoCodec choose_codec(const CodecSituation& situation);
 
 /// The options with the codec that suits this client, the host and what the session has seen.
 protocol::VideoOptionsBody resolve_outgoing_video_options(const protocol::VideoOptionsBody& options,
-                                                          const SessionState& state);
+                                                          const VideoState& state);
 
 }  // namespace quillomar::client

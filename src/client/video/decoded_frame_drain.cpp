@@ -56,7 +56,7 @@ void DecodedFrameDrain::drain_decoded_results(Instant now) {
 
 void DecodedFrameDrain::take(Picture picture, Instant now) {
     count(picture.frame, now);
-    const auto unseen = state_->newest_frame.change([&](std::optional<VideoFrame>& newest) {
+    const auto unseen = state_.newest_frame.change([&](std::optional<VideoFrame>& newest) {
         return std::exchange(newest, std::move(picture.frame));  // let go of outside the lock
     });
     if (unseen) ++counters_.counts.frames_superseded;
@@ -69,7 +69,7 @@ void DecodedFrameDrain::take(const KeyframeNeeded& needed, Instant now) {
 }
 
 void DecodedFrameDrain::take(const DecoderEvent& event, Instant now) {
-    if (!state_->over_tcp_relay()) (void)requests_.send_keyframe_request(event.reason, now);
+    if (!state_.over_tcp_relay) (void)requests_.send_keyframe_request(event.reason, now);
 }
 
 void DecodedFrameDrain::take(const CodecUnusable& unusable, Instant) {
@@ -97,7 +97,7 @@ void DecodedFrameDrain::take(const DecoderFailing& failing, Instant now) {
 /// The first time the worker's new decoder gets another chance, then another codec does. Tells which.
 std::string DecodedFrameDrain::react_to(const DecoderFailing& failing, Instant now) {
     const std::uint8_t bit = codec_bit(failing.codec);
-    if (!failing.trouble.repeated || (state_->failing_codecs.fetch_or(bit) & bit) != 0) {
+    if (!failing.trouble.repeated || (state_.failing_codecs.fetch_or(bit) & bit) != 0) {
         (void)requests_.send_keyframe_request("decoder-failing", now);
         return "rebuild+keyframe";
     }
@@ -129,7 +129,7 @@ void DecodedFrameDrain::adapt_frame_rate(Instant now) {
     const std::uint16_t wanted = fps_milli_to_ask_for();
     if (wanted == 0) return;
 
-    const std::uint16_t current = state_->video_options.get().max_fps_milli;
+    const std::uint16_t current = state_.options.get().max_fps_milli;
     const bool asked_lately = rate_asked_at_ && now - *rate_asked_at_ < kRepeatRateAfter;
     if (asked_lately && nearly_the_same(current, wanted)) return;
     rate_asked_at_ = now;
@@ -138,13 +138,13 @@ void DecodedFrameDrain::adapt_frame_rate(Instant now) {
 
 /// 0 when nothing is known yet.
 std::uint16_t DecodedFrameDrain::fps_milli_to_ask_for() {
-    if (!state_->visible) return kHiddenFpsMilli;
+    if (!state_.visible) return kHiddenFpsMilli;
     const std::chrono::duration<double> decode_time = counters_.counts.smoothed_decode_time;
     if (decode_time.count() <= 0) return 0;
     const double fps = std::max(kShareOfCapacity / decode_time.count(), undisturbed_fps_);
     constexpr double kLargest = std::numeric_limits<std::uint16_t>::max();
     const auto fps_milli = static_cast<std::uint16_t>(std::clamp(std::round(fps * 1000), 1000.0, kLargest));
-    state_->visible_fps_milli = fps_milli;
+    state_.visible_fps_milli = fps_milli;
     return fps_milli;
 }
 

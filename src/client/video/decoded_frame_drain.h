@@ -11,9 +11,9 @@ namespace quillomar::client {
 /// host, which also learns how many frames a second the decoder keeps up with. The I/O thread owns it.
 class DecodedFrameDrain {
  public:
-    DecodedFrameDrain(std::shared_ptr<SessionState> state, VideoRuntimeCounters& counters,
-                      VideoRequests& requests, std::shared_ptr<DecodedFrameResults> results)
-        : state_(std::move(state)), counters_(counters), requests_(requests), results_(std::move(results)) {}
+    DecodedFrameDrain(VideoState& state, VideoRuntimeCounters& counters, VideoRequests& requests,
+                      std::shared_ptr<DecodedFrameResults> results)
+        : state_(state), counters_(counters), requests_(requests), results_(std::move(results)) {}
 
     /// Never waits.
     void drain_decoded_results(Instant now);
@@ -30,7 +30,7 @@ class DecodedFrameDrain {
     std::uint16_t fps_milli_to_ask_for();
     std::string react_to(const decode_result::DecoderFailing& failing, Instant now);
 
-    std::shared_ptr<SessionState> state_;
+    VideoState& state_;
     VideoRuntimeCounters& counters_;
     VideoRequests& requests_;
     std::shared_ptr<DecodedFrameResults> results_;

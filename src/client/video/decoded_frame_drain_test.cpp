@@ -14,7 +14,7 @@ using protocol::VideoOptionsBody;
 struct Drain : ::testing::Test {
     testing::LiveHost host;
     Instant now{1h};
-    std::shared_ptr<SessionState> state = std::make_shared<SessionState>(ConnectionPath::Direct);
+    VideoState state{ConnectionPath::Direct};
     VideoRuntimeCounters counters{now};
     std::shared_ptr<DecodedFrameResults> results = std::make_shared<DecodedFrameResults>();
     OutboundArbiter outbound = host.outbound();
@@ -42,7 +42,7 @@ struct Drain : ::testing::Test {
 TEST_F(Drain, KeepsOnlyTheNewestPicture) {
     for (std::uint64_t id : {1, 2, 3}) results->try_send(Picture{{.frame_id = id}});
     drain.drain_decoded_results(now);
-    EXPECT_EQ(state->newest_frame.change([](auto& newest) { return std::exchange(newest, {}); })->frame_id,
+    EXPECT_EQ(state.newest_frame.change([](auto& newest) { return std::exchange(newest, {}); })->frame_id,
               3u);
     EXPECT_EQ(counters.counts.frames_superseded, 2u);
 }
@@ -51,12 +51,12 @@ TEST_F(Drain, AsksForAsManyFramesAsTheDecoderCanTake) {
     for (int i = 1; i < 8; ++i) EXPECT_FALSE(asked_after_picture(40ms)) << i;
     EXPECT_EQ(asked_after_picture(40ms)->max_fps_milli, 20'000);
     for (int i = 0; i < 25; ++i) EXPECT_FALSE(asked_after_picture(40ms)) << "nothing has changed";
-    state->visible = false;
+    state.visible = false;
     EXPECT_EQ(asked_after_picture(40ms)->max_fps_milli, 2000);
-    state->visible = true;
+    state.visible = true;
     now += 1s;
     EXPECT_EQ(asked_after_picture(40ms)->max_fps_milli, 20'000);
-    EXPECT_EQ(state->video_options.get().max_fps_milli, 20'000);
+    EXPECT_EQ(state.options.get().max_fps_milli, 20'000);
 }
 
 TEST_F(Drain, PassesOnWhatTheDecoderNeeds) {

@@ -62,8 +62,7 @@ VideoReceive::Result VideoReceive::on_reassembly_error(const protocol::VideoPayl
 VideoReceive::Result VideoReceive::take_assembled(protocol::AssembledVideoFrame frame, Instant now) {
     ++at_.counters.counts.frames_assembled;
     at_.counters.counts.codec = frame.codec;
-    TRY_DO(
-        act_on(gate_.offer({std::move(frame), base::unix_time_us()}, now, at_.state->over_tcp_relay()), now));
+    TRY_DO(act_on(gate_.offer({std::move(frame), base::unix_time_us()}, now, at_.over_tcp_relay), now));
     return pump_reference_gate(now);
 }
 
@@ -101,9 +100,9 @@ std::expected<bool, ConnectError> VideoReceive::try_dispatch(HeldFrame& held, In
     if (at_.jobs->size() >= kDecodeJobs && !at_.jobs->closed()) return false;
     DecodeJob job{std::move(held.frame),
                   {.arrived_us = held.arrived_us,
-                   .cursor_position = at_.control.cursor().position(),
-                   .cursor_shape = at_.control.cursor().shape(),
-                   .display = at_.control.display()}};
+                   .cursor_position = at_.cursor.position(),
+                   .cursor_shape = at_.cursor.shape(),
+                   .display = at_.display}};
     if (at_.jobs->try_send(std::move(job)) != base::Sent::Ok) {
         return fail(transport::connect_error::Protocol{"decode worker stopped"});
     }
@@ -112,7 +111,7 @@ std::expected<bool, ConnectError> VideoReceive::try_dispatch(HeldFrame& held, In
 }
 
 VideoReceive::Result VideoReceive::request_keyframe_unless_reliable(std::string_view reason, Instant now) {
-    return at_.state->over_tcp_relay() ? Result{} : at_.requests.send_keyframe_request(reason, now);
+    return at_.over_tcp_relay ? Result{} : at_.requests.send_keyframe_request(reason, now);
 }
 
 void VideoReceive::tick(Instant now) {
@@ -133,7 +132,7 @@ Duration VideoReceive::patience() const {
 }
 
 VideoReceive::Result VideoReceive::send_video_repair_nack(Instant now) {
-    if (at_.state->over_tcp_relay()) return {};
+    if (at_.over_tcp_relay) return {};
     protocol::VideoRepairNack nack{reassembler_.missing_chunks(now)};
     if (nack.requests.empty()) return {};
     at_.counters.counts.repair_requested_chunks = reassembler_.missed_chunks();

@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "client/live/control_messages.h"
+#include "client/video/cursor_shapes.h"
 #include "client/video/decoded_frame_drain.h"
 #include "client/video/reference_order_gate.h"
 #include "client/video/video_requests.h"
@@ -15,9 +15,10 @@ namespace quillomar::client {
 class VideoReceive {
  public:
     struct Neighbours {
-        std::shared_ptr<SessionState> state;
         OutboundArbiter outbound;
-        const ControlMessages& control;
+        const CursorShapes& cursor;
+        const std::optional<protocol::DisplayNegotiation>& display;
+        const bool over_tcp_relay;
         VideoRuntimeCounters& counters;
         VideoRequests& requests;
         DecodedFrameDrain& drain;

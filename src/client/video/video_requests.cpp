@@ -2,13 +2,33 @@
 
 #include <algorithm>
 
-#include "client/live/command_sender.h"
+#include "client/video/codec_choice.h"
 #include "transport/connection_diagnostics.h"
 
 namespace quillomar::client {
 
+using protocol::PayloadType;
 using protocol::VideoOptionsBody;
 using transport::ConnectError;
+
+std::expected<VideoOptionsBody, ConnectError> change_video_options(
+    const OutboundArbiter& outbound, VideoState& state,
+    const std::function<void(VideoOptionsBody&)>& change) {
+    using Sent = std::expected<VideoOptionsBody, ConnectError>;
+    return state.options.change([&](VideoOptionsBody& current) -> Sent {
+        VideoOptionsBody wanted = current;
+        change(wanted);
+        if (!wanted.with_flags(wanted.flags))
+            return fail(transport::connect_error::Protocol{"video keyframe option encode failed"});
+        wanted = resolve_outgoing_video_options(wanted, state);
+        TRY_DO(outbound.send(OutboundLane::Control, {.payload_type = PayloadType::ControlVideoOptions,
+                                                     .payload = wanted.encode(),
+                                                     .timestamp_us = base::unix_time_us()}));
+        current = wanted;
+        current.flags &= static_cast<std::uint8_t>(~VideoOptionsBody::kKeyframe);
+        return wanted;
+    });
+}
 
 Outcome<ConnectError> VideoRequests::send_keyframe_request(std::string_view reason, Instant now) {
     constexpr Duration kFirstInterval = 1s;
@@ -29,11 +49,11 @@ Outcome<ConnectError> VideoRequests::send_keyframe_request(std::string_view reas
 
 std::expected<VideoOptionsBody, ConnectError> VideoRequests::resend_video_options() {
     return change_video_options(
-        outbound_, *state_, [](VideoOptionsBody& options) { options.flags |= VideoOptionsBody::kKeyframe; });
+        outbound_, state_, [](VideoOptionsBody& options) { options.flags |= VideoOptionsBody::kKeyframe; });
 }
 
 Outcome<ConnectError> VideoRequests::limit_frame_rate(std::uint16_t max_fps_milli) {
-    TRY_DO(change_video_options(outbound_, *state_, [max_fps_milli](VideoOptionsBody& options) {
+    TRY_DO(change_video_options(outbound_, state_, [max_fps_milli](VideoOptionsBody& options) {
         options.max_fps_milli = max_fps_milli;
     }));
     return {};

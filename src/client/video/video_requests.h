@@ -1,22 +1,28 @@
 #pragma once
 
 #include <expected>
-#include <memory>
+#include <functional>
 #include <optional>
 #include <string_view>
 
 #include "client/link/outbound_arbiter.h"
-#include "client/live/session_state.h"
+#include "client/video/video_state.h"
 #include "client/video/video_statistics.h"
 
 namespace quillomar::client {
 
+/// Changes what the session asks of its host's video and sends it, with a codec that suits both sides. Gives
+/// it back as it was sent. A wish for a keyframe holds once only. Whichever threads call this, the host hears
+/// last what then stays in force.
+std::expected<protocol::VideoOptionsBody, transport::ConnectError> change_video_options(
+    const OutboundArbiter& outbound, VideoState& state,
+    const std::function<void(protocol::VideoOptionsBody&)>& change);
+
 /// What the I/O loop asks of the host about its video.
 class VideoRequests {
  public:
-    VideoRequests(std::shared_ptr<SessionState> state, OutboundArbiter outbound,
-                  const VideoRuntimeCounters& counters)
-        : state_(std::move(state)), outbound_(std::move(outbound)), counters_(counters) {}
+    VideoRequests(VideoState& state, OutboundArbiter outbound, const VideoRuntimeCounters& counters)
+        : state_(state), outbound_(std::move(outbound)), counters_(counters) {}
 
     /// Set while only a keyframe can be decoded.
     bool awaiting_keyframe = false;
@@ -33,7 +39,7 @@ class VideoRequests {
     Outcome<transport::ConnectError> limit_frame_rate(std::uint16_t max_fps_milli);
 
  private:
-    std::shared_ptr<SessionState> state_;
+    VideoState& state_;
     OutboundArbiter outbound_;
     const VideoRuntimeCounters& counters_;
 

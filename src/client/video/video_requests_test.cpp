@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "client/live/command_sender.h"
 #include "client/testing/live_host.h"
 #include "client/video/codec_choice.h"
 
@@ -16,7 +15,7 @@ using protocol::VideoOptionsBody;
 struct VideoWishes : ::testing::Test {
     testing::LiveHost host;
     const OutboundArbiter outbound = host.outbound();
-    std::shared_ptr<SessionState> state = std::make_shared<SessionState>(ConnectionPath::Direct);
+    VideoState state{ConnectionPath::Direct};
 };
 
 TEST_F(VideoWishes, AreHeardInTheOrderInWhichTheyHold) {
@@ -24,18 +23,18 @@ TEST_F(VideoWishes, AreHeardInTheOrderInWhichTheyHold) {
     const auto slow_change = [&](VideoOptionsBody& options) {
         options.flags = VideoOptionsBody::kKeyframe | VideoOptionsBody::kFullChroma;
         other = std::thread([&] {
-            EXPECT_TRUE(change_video_options(outbound, *state, [](auto& after) { after.ratio_milli = 500; }));
+            EXPECT_TRUE(change_video_options(outbound, state, [](auto& after) { after.ratio_milli = 500; }));
         });
         std::this_thread::sleep_for(30ms);
     };
-    EXPECT_TRUE(change_video_options(outbound, *state, slow_change));
+    EXPECT_TRUE(change_video_options(outbound, state, slow_change));
     other.join();
     const auto heard = [&] { return VideoOptionsBody::decode(host.hear().value().payload).value(); };
     EXPECT_EQ(heard().ratio_milli, 1000);
     const VideoOptionsBody last = heard();
     EXPECT_EQ(last.ratio_milli, 500);
     EXPECT_EQ(last.flags, VideoOptionsBody::kFullChroma) << "a keyframe is wished for once";
-    EXPECT_EQ(state->video_options.get(), last);
+    EXPECT_EQ(state.options.get(), last);
 }
 
 TEST_F(VideoWishes, ForKeyframesBecomeRareWhileNothingIsDecoded) {

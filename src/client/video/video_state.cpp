@@ -1,4 +1,4 @@
-#include "client/live/session_state.h"
+#include "client/video/video_state.h"
 
 namespace quillomar::client {
 
