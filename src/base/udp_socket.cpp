@@ -13,25 +13,36 @@ namespace {
 
 constexpr std::size_t kSentAtOnce = 64;
 
-}  // namespace
+/// One message for each datagram, with one part and one address.
+struct MessageHeaders {
+    explicit MessageHeaders(std::size_t datagrams)
+        : messages(datagrams), parts(datagrams), addresses(datagrams) {
+        for (std::size_t i = 0; i < datagrams; ++i) {
+            msghdr& header = messages[i].msg_hdr;
+            header.msg_name = addresses[i].get();
+            header.msg_iov = &parts[i];
+            header.msg_iovlen = 1;
+        }
+    }
 
-struct DatagramBatch::Headers {
     std::vector<mmsghdr> messages;
     std::vector<iovec> parts;
-    std::vector<NativeAddress> sources;
+    std::vector<NativeAddress> addresses;
+};
+
+}  // namespace
+
+struct DatagramBatch::Headers : MessageHeaders {
+    using MessageHeaders::MessageHeaders;
+};
+struct OutgoingBatch::Headers : MessageHeaders {
+    using MessageHeaders::MessageHeaders;
 };
 
 DatagramBatch::DatagramBatch(std::size_t datagrams, std::size_t bytes_each)
-    : bytes_each_(bytes_each), room_(datagrams * bytes_each), headers_(std::make_unique<Headers>()) {
-    headers_->messages.resize(datagrams);
-    headers_->parts.resize(datagrams);
-    headers_->sources.resize(datagrams);
+    : bytes_each_(bytes_each), room_(datagrams * bytes_each), headers_(std::make_unique<Headers>(datagrams)) {
     for (std::size_t i = 0; i < datagrams; ++i) {
         headers_->parts[i] = {room_.data() + i * bytes_each, bytes_each};
-        msghdr& header = headers_->messages[i].msg_hdr;
-        header.msg_name = headers_->sources[i].get();
-        header.msg_iov = &headers_->parts[i];
-        header.msg_iovlen = 1;
     }
 }
 
@@ -42,7 +53,19 @@ std::span<std::uint8_t> DatagramBatch::bytes(std::size_t index) {
     return {room_.data() + index * bytes_each_, headers_->messages[index].msg_len};
 }
 
-SocketAddress DatagramBatch::source(std::size_t index) const { return headers_->sources[index].address(); }
+SocketAddress DatagramBatch::source(std::size_t index) const { return headers_->addresses[index].address(); }
+
+OutgoingBatch::OutgoingBatch(std::size_t datagrams) : headers_(std::make_unique<Headers>(datagrams)) {}
+OutgoingBatch::~OutgoingBatch() = default;
+OutgoingBatch::OutgoingBatch(OutgoingBatch&&) noexcept = default;
+
+void OutgoingBatch::add(ByteView datagram, const SocketAddress& target) {
+    NativeAddress& native = headers_->addresses[added_];
+    native = NativeAddress(target);
+    headers_->parts[added_] = {const_cast<std::uint8_t*>(datagram.data()), datagram.size()};
+    headers_->messages[added_].msg_hdr.msg_namelen = native.length;
+    ++added_;
+}
 
 std::expected<UdpSocket, IoError> UdpSocket::bind(const SocketAddress& local) {
     TRY(FileDescriptor fd, open(local, SOCK_DGRAM));
@@ -96,6 +119,19 @@ Outcome<IoError> UdpSocket::send_all_to(std::span<const ByteView> datagrams,
         datagrams = datagrams.subspan(sent);
     }
     return {};
+}
+
+void UdpSocket::send(OutgoingBatch& batch,
+                     const std::function<void(const SocketAddress&, const IoError&)>& failed) const {
+    auto& [messages, parts, addresses] = static_cast<MessageHeaders&>(*batch.headers_);
+    for (std::size_t next = 0; next < batch.added_;) {
+        const auto left = static_cast<unsigned>(batch.added_ - next);
+        auto call = [&] { return ::sendmmsg(fd(), &messages[next], left, 0); };
+        const auto sent = retry_when_ready(fd(), POLLOUT, std::nullopt, call);
+        if (!sent) failed(addresses[next].address(), sent.error());
+        next += sent.value_or(1);
+    }
+    batch.added_ = 0;
 }
 
 std::expected<UdpSocket::Received, IoError> UdpSocket::receive_from(std::span<std::uint8_t> buffer) const {

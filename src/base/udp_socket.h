@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <span>
 #include <vector>
@@ -10,6 +11,7 @@
 namespace quillomar::base {
 
 class DatagramBatch;
+class OutgoingBatch;
 
 /// An IPv4 or IPv6 datagram socket. A datagram longer than the buffer is cut to it.
 class UdpSocket : public Socket {
@@ -31,6 +33,11 @@ class UdpSocket : public Socket {
                                                      const SocketAddress& target) const;
     /// Sends one datagram after the other with as few system calls as possible.
     Outcome<IoError> send_all_to(std::span<const ByteView> datagrams, const SocketAddress& target) const;
+
+    /// Sends all datagrams of the batch, each to its own target, with as few system calls as possible, and
+    /// empties it. One that can't be sent is told to `failed` and doesn't hold up the others.
+    void send(OutgoingBatch& batch,
+              const std::function<void(const SocketAddress& target, const IoError&)>& failed) const;
 
     /// Waits as long as the read time-out says, then fails with "UDP receive timed out" (TimedOut).
     std::expected<Received, IoError> receive_from(std::span<std::uint8_t> buffer) const;
@@ -64,6 +71,25 @@ class DatagramBatch {
     std::size_t bytes_each_;
     std::size_t received_ = 0;
     Bytes room_;
+    std::unique_ptr<Headers> headers_;
+};
+
+/// Datagrams that UdpSocket::send() sends to several targets. It holds no copy of their bytes.
+class OutgoingBatch {
+ public:
+    explicit OutgoingBatch(std::size_t datagrams = 64);
+    ~OutgoingBatch();
+    OutgoingBatch(OutgoingBatch&&) noexcept;
+
+    /// There is room for as many as the constructor was told.
+    void add(ByteView datagram, const SocketAddress& target);
+    std::size_t size() const { return added_; }
+
+ private:
+    friend class UdpSocket;
+    struct Headers;
+
+    std::size_t added_ = 0;
     std::unique_ptr<Headers> headers_;
 };
 

@@ -52,6 +52,24 @@ TEST(UdpSocket, SendsAndReceivesInBatches) {
     EXPECT_EQ(expected, 71u);
 }
 
+TEST(UdpSocket, SendsABatchToSeveralTargetsAndSkipsWhomItCannotReach) {
+    UdpSocket sender = testing::loopback_socket(), first = testing::loopback_socket(),
+              second = testing::loopback_socket();
+    const SocketAddress unreachable{IpAddress::v4(127, 0, 0, 1), 0};
+    OutgoingBatch batch(4);
+    batch.add(bytes_of("one"), *first.local_address());
+    batch.add(bytes_of("lost"), unreachable);
+    batch.add(bytes_of("two"), *second.local_address());
+    std::vector<SocketAddress> failed;
+    sender.send(batch, [&](const SocketAddress& target, const IoError&) { failed.push_back(target); });
+    EXPECT_EQ(failed, std::vector{unreachable});
+    EXPECT_EQ(batch.size(), 0u);
+
+    Bytes buffer(16);
+    EXPECT_EQ(first.receive_from(buffer)->size, 3u);
+    EXPECT_EQ(second.receive_from(buffer)->size, 3u);
+}
+
 TEST(Waker, EndsAWaitForASocketWhenAChannelHasSomething) {
     UdpSocket socket = testing::loopback_socket();
     auto waker = std::make_shared<Waker>();

@@ -15,14 +15,14 @@ class PeerLog {
  public:
     explicit PeerLog(std::uint32_t lines_a_second) : budget_(lines_a_second, Instant()) {}
 
+    /// Counts a line. For who would rather not prepare one in vain; print it with fmt then.
+    bool allows_line();
     template <typename... Args>
     void line(fmt::format_string<Args...> form, Args&&... args) {
         if (allows_line()) fmt::print(stderr, form, std::forward<Args>(args)...);
     }
 
  private:
-    bool allows_line();
-
     std::mutex budget_lock_;
     base::SecondBudget budget_;
     std::uint64_t left_out_ = 0;

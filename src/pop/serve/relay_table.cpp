@@ -177,7 +177,7 @@ RelayDecision RelayTable::from_stranger(Entry& entry, const RelayedFrame& frame,
     const bool taken =
         entry.client && entry.client->keeps_place(now) && source.ip != entry.client->address.ip;
     if (taken || !stage(entry, *nonce, source, verified, now)) return {RelayOutcome::ThirdEndpoint, {}};
-    return {RelayOutcome::Forwarded, entry.host};
+    return {RelayOutcome::Forwarded, entry.host, true};
 }
 
 bool RelayTable::stage(Entry& entry, const protocol::CandidateNonce& nonce, const base::SocketAddress& source,
@@ -237,14 +237,14 @@ void RelayTable::confirm(std::uint64_t connection_id, Entry& entry, const base::
     entry.client = Client{client, now, now};
     ++sessions_;
     check_at(connection_id, entry, now + kClientSilence);
-    report({RelayEventKind::ClientConfirmed, connection_id, client});
+    report({RelayEventKind::ClientConfirmed, connection_id, client, entry.host});
 }
 
 void RelayTable::end_session(std::uint64_t connection_id, Entry& entry, RelayEventKind kind) {
     if (!entry.client) return;
     const Client client = *std::exchange(entry.client, std::nullopt);
     --sessions_;
-    report({kind, connection_id, client.address, client.bytes_to_client, client.bytes_to_host});
+    report({kind, connection_id, client.address, entry.host, client.bytes_to_client, client.bytes_to_host});
 }
 
 void RelayTable::check_at(std::uint64_t connection_id, Entry& entry, Instant when) {

@@ -10,20 +10,10 @@
 #include "base/debug_form.h"
 #include "base/socket_address.h"
 #include "pop/keyed_hash.h"
-#include "protocol/frame.h"
+#include "pop/serve/relayed_frame.h"
 #include "protocol/handshake/handshake_records.h"
 
 namespace quillomar::pop {
-
-/// A frame on its way through the relay: what its header says, and the datagram that holds it.
-struct RelayedFrame {
-    protocol::FrameHeader header;
-    ByteView datagram;
-
-    ByteView payload() const {
-        return datagram.subspan(protocol::FrameHeader::kLen + header.extensions_len, header.payload_len);
-    }
-};
 
 /// What becomes of a frame.
 enum class RelayOutcome {
@@ -38,6 +28,7 @@ DEBUG_ENUM(RelayOutcome, Forwarded, UnknownConnection, NoRoute, ThirdEndpoint, N
 struct RelayDecision {
     RelayOutcome outcome = RelayOutcome::Forwarded;
     base::SocketAddress destination;  ///< when it is forwarded
+    bool staged = false;              ///< it is the ClientHello of a controller without a place yet
 };
 
 /// What happened to the session of a controller's address. The numbers are those of the reports' reasons.
@@ -53,6 +44,7 @@ struct RelayEvent {
     RelayEventKind kind;
     std::uint64_t connection_id;
     base::SocketAddress client;
+    base::SocketAddress host;
     std::uint64_t bytes_host_to_client = 0;
     std::uint64_t bytes_client_to_host = 0;
 };

@@ -6,10 +6,10 @@
 
 namespace quillomar::pop {
 
-/// Tells every thread of the relay that it is to end. Nothing takes it back.
+/// Tells the receive loop to end. Nothing takes it back.
 class Shutdown {
  public:
-    /// Safe from a signal handler.
+    /// Safe from any thread and from a signal handler.
     void request() noexcept {
         requested_ = true;
         waker_.wake();

@@ -1,0 +1,11 @@
+#pragma once
+
+#include <span>
+#include <string>
+
+namespace quillomar::pop {
+
+/// Does what the arguments say and gives the exit code of the process.
+int run_command_line(std::span<const std::string> arguments);
+
+}  // namespace quillomar::pop

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "base/guarded.h"
+#include "base/udp_socket.h"
+#include "pop/admission_port.h"
+#include "pop/client_grants.h"
+#include "pop/federation_port.h"
+#include "pop/host_bindings.h"
+#include "pop/reporter_port.h"
+#include "pop/serve/relay_table.h"
+#include "pop/serve/settings.h"
+#include "pop/tcp_port.h"
+
+namespace quillomar::pop {
+
+/// What the parts of the control loop share with each other, and with the rest of the server.
+struct ControlContext {
+    const ServeSettings& settings;
+    const base::UdpSocket& socket;
+    base::Guarded<RelayTable>& relay;
+    HostBindings& bindings;
+    ClientGrants& grants;
+    TcpRelay& tcp;
+    Federation& federation;
+    Admission& admission;
+    Reporter& reporter;
+
+    /// Logs an answer that can't be sent as `<what> to <target> dropped: <error>`.
+    void answer(std::string_view what, ByteView datagram, const base::SocketAddress& target) const;
+};
+
+}  // namespace quillomar::pop

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <array>
+
+#include "pop/keyed_hash.h"
+
+#include "base/clock.h"
+
+namespace quillomar::pop {
+
+/// How much each address and each registered host may ask of the control loop in a second. Peers are told
+/// apart by a hash only: that costs the same in a flood from everywhere, and wrongs hardly anybody.
+class ControlShares {
+ public:
+    static constexpr std::uint16_t kOfStranger = 200;
+    static constexpr std::uint16_t kOfHost = 20;
+
+    bool take_stranger(const base::IpAddress& source, Instant now) {
+        return take(KeyedHash()(source), kOfStranger, now);
+    }
+    bool take_host(std::uint64_t connection_id, Instant now) {
+        return take(KeyedHash()(connection_id), kOfHost, now);
+    }
+
+ private:
+    bool take(std::size_t hash, std::uint16_t most, Instant now) {
+        if (now - begun_ >= 1s) {
+            taken_.fill(0);
+            begun_ = now;
+        }
+        std::uint16_t& taken = taken_[hash % taken_.size()];
+        if (taken >= most) return false;
+        ++taken;
+        return true;
+    }
+
+    std::array<std::uint16_t, 65536> taken_{};
+    Instant begun_;
+};
+
+}  // namespace quillomar::pop

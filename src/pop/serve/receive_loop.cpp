@@ -1,0 +1,140 @@
+#include "pop/serve/receive_loop.h"
+
+#include <algorithm>
+
+#include "pop/peer_log.h"
+#include "pop/serve/nat_probe.h"
+#include "protocol/relay/relay_texts.h"
+
+namespace quillomar::pop {
+namespace {
+
+using protocol::cid_text;
+
+/// Cheap, and true for everything that the control loop has an answer to.
+bool may_be_question(ByteView datagram) {
+    if (is_probe(datagram)) return true;
+    const bool may_be_stun = datagram.size() >= 20 && datagram[0] == 0 && datagram[1] == 1;
+    const std::string_view text = text_of(datagram);
+    const std::size_t begin = std::min(text.find_first_not_of(" \t\r\n\v\f"), text.size());
+    return may_be_stun || text.substr(begin).starts_with("ZQ-");
+}
+
+std::string type_text(const protocol::FrameHeader& header) {
+    const auto type = protocol::payload_type_from_u16(header.payload_type);
+    return type ? base::debug(*type) : std::to_string(header.payload_type);
+}
+
+}  // namespace
+
+ReceiveLoop::ReceiveLoop(const Parts& parts) : parts_(parts) {}
+
+Outcome<std::string> ReceiveLoop::run(const Shutdown& end) {
+    while (!end.requested()) {
+        if (const auto received = parts_.socket.try_receive(received_); !received) {
+            return fail("recv_from: " + received.error().message());
+        }
+        if (received_.size() > 0) {
+            serve_batch(received_.size(), base::monotonic_now());
+        } else if (const auto ready = base::wait_for_input({parts_.socket.fd(), end.fd()}, std::nullopt);
+                   !ready) {
+            return fail("recv_from: " + ready.error().message());
+        }
+    }
+    return {};
+}
+
+void ReceiveLoop::serve_batch(std::size_t count, Instant now) {
+    const std::span items = std::span(items_).first(count);
+    std::uint64_t bytes = 0;
+    for (std::size_t i = 0; i < count; ++i) {
+        items[i].datagram = received_.bytes(i);
+        items[i].source = received_.source(i);
+        bytes += items[i].datagram.size();
+        sort(items[i], now);
+    }
+    parts_.relay.change([&](RelayTable& relay) {
+        for (Item& item : items) decide(relay, item, now);
+    });
+    for (const Item& item : items) dispatch(item, now);
+    parts_.socket.send(outgoing_, [](const base::SocketAddress& target, const base::IoError& error) {
+        refused_log.line("send_to {} dropped: {}\n", target.text(), error.message());
+    });
+    parts_.traffic.datagrams_in += count;
+    parts_.traffic.bytes_in += bytes;
+}
+
+void ReceiveLoop::sort(Item& item, Instant now) {
+    item.trusted = false;
+    const auto frame = RelayedFrame::read(item.datagram);
+    if (!frame) {
+        item.road = may_be_question(item.datagram) ? Road::Question : Road::Nowhere;
+        return;
+    }
+    item.frame = *frame;
+    item.road = text_of(frame->payload()).starts_with("ZQRELAY-") ? Road::HostMessage : Road::Session;
+    if (frame->header.is(protocol::PayloadType::HsClientHello)) {
+        item.trusted = parts_.grants.has(frame->header.connection_id, item.source.ip, now);
+    }
+}
+
+void ReceiveLoop::decide(RelayTable& relay, Item& item, Instant now) const {
+    if (item.road == Road::Session) {
+        item.decision = relay.route(item.frame, item.source, item.trusted, now);
+        const bool unknown = item.decision.outcome == RelayOutcome::UnknownConnection;
+        if (unknown && parts_.has_peers) item.road = Road::Question;
+    } else if (item.road == Road::HostMessage) {
+        const auto host = relay.host(item.frame.header.connection_id);
+        item.trusted = host && host->address == item.source;
+    }
+}
+
+void ReceiveLoop::dispatch(const Item& item, Instant now) {
+    if (item.road == Road::Nowhere || item.road == Road::Session) {
+        const bool forwarded = item.road == Road::Session && item.decision.outcome == RelayOutcome::Forwarded;
+        if (!forwarded) return log_drop(item);
+        outgoing_.add(item.datagram, item.decision.destination);
+        parts_.traffic.bytes_out += item.datagram.size();
+        if (item.decision.staged && refused_log.allows_line()) {
+            fmt::print(stderr, "RELAYDBG cid={} client HsClientHello STAGED (candidate staged)\n",
+                       cid_text(item.frame.header.connection_id));
+        }
+        if (parts_.debug) {
+            granted_log.line("relay dataplane forward cid={} from={} to={} payload_type={} bytes={}\n",
+                             cid_text(item.frame.header.connection_id), item.source.text(),
+                             item.decision.destination.text(), type_text(item.frame.header),
+                             item.datagram.size());
+        }
+        return;
+    }
+    const bool of_host = item.road == Road::HostMessage && item.trusted;
+    const bool allowed = of_host ? shares_.take_host(item.frame.header.connection_id, now)
+                                 : shares_.take_stranger(item.source.ip, now);
+    if (allowed) parts_.control.put(item.datagram, item.source, of_host);
+}
+
+void ReceiveLoop::log_drop(const Item& item) const {
+    if (!refused_log.allows_line()) return;
+    const std::string from = item.source.text();
+    if (item.road == Road::Nowhere) {
+        fmt::print(stderr, "relay dataplane drop from={} reason=ingest:{}\n", from,
+                   base::debug(RelayedFrame::read(item.datagram).error()));
+    } else if (item.decision.outcome == RelayOutcome::NoCandidateNonce) {
+        fmt::print(stderr,
+                   "RELAYDBG cid={} client HsClientHello has NO candidate_nonce (NOT staged - reverse will "
+                   "no_route!)\n",
+                   cid_text(item.frame.header.connection_id));
+    } else if (item.decision.outcome == RelayOutcome::NoRoute) {
+        fmt::print(stderr, "relay dataplane drop cid={} from={} reason=no_route authorized_host={}\n",
+                   cid_text(item.frame.header.connection_id), from, from);
+    } else if (parts_.debug) {
+        fmt::print(stderr, "relay dataplane drop cid={} from={} reason=ingest:{} payload_type={}\n",
+                   cid_text(item.frame.header.connection_id), from, base::debug(item.decision.outcome),
+                   type_text(item.frame.header));
+    } else {
+        fmt::print(stderr, "relay dataplane drop from={} reason=ingest:{}\n", from,
+                   base::debug(item.decision.outcome));
+    }
+}
+
+}  // namespace quillomar::pop

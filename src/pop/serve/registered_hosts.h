@@ -1,0 +1,65 @@
+#pragma once
+
+#include <deque>
+
+#include "pop/serve/control_context.h"
+#include "pop/serve/rendezvous_table.h"
+
+namespace quillomar::pop {
+
+/// What the control loop knows of a host beside its route.
+struct RegisteredHost {
+    std::string host_id;
+    crypto::Ed25519PublicKey key{};
+    std::optional<base::SocketAddress> echoed;  ///< what the host was told of its address
+    std::optional<base::SocketAddress> lan;     ///< how others in its network reach it
+    std::uint64_t keepalive_us = 0;             ///< the time of its last keepalive
+    std::optional<std::uint64_t> prefix;        ///< of its network, when it has a route
+};
+
+/// The registered hosts: those that the relay carries frames for, and those that can only be looked for.
+///
+/// A host is in all tables of the server that concern it, or in none.
+class RegisteredHosts : public HostPublisher {
+ public:
+    RegisteredHosts(const ControlContext& context, Instant now) : context_(context), rendezvous_(now) {}
+
+    RegisteredHost* find(std::uint64_t connection_id);
+    /// Where the host registered from, whichever kind it is.
+    std::optional<base::SocketAddress> address(std::uint64_t connection_id) const;
+
+    enum class Refusal { RelayFull, FederationFull };
+    /// Makes a host reachable, or refreshes it; a refused one leaves nothing behind.
+    std::optional<Refusal> enter(std::uint64_t connection_id, const protocol::HostRegistration& registration,
+                                 AttachRegime regime, const base::SocketAddress& source, Instant now);
+    /// Lets controllers look for a host that nobody vouches for yet.
+    std::optional<RendezvousRefusal> enter_for_rendezvous(std::uint64_t connection_id,
+                                                          const protocol::HostRegistration& registration,
+                                                          const base::SocketAddress& source, Instant now);
+    /// Tells a host which address the relay sees, in a frame with this sequence number.
+    bool send_echo(std::uint64_t connection_id, const base::SocketAddress& observed, std::uint64_t sequence);
+
+    // HostPublisher
+
+    bool published(std::uint64_t connection_id) const override {
+        return context_.bindings.published(connection_id);
+    }
+    bool publish(const AdmissionRequest& request, AdmittedSnapshot snapshot, Instant now) override;
+    void depublish(std::uint64_t connection_id) override;
+
+    void prune_expired(Instant now);
+
+ private:
+    bool enter_route(std::uint64_t connection_id, const base::SocketAddress& source, Instant now);
+    bool make_room();
+    void note_unproven(std::uint64_t connection_id);
+    RegisteredHost& record(std::uint64_t connection_id, const protocol::HostRegistration& registration);
+
+    const ControlContext& context_;
+    std::unordered_map<std::uint64_t, RegisteredHost, KeyedHash> hosts_;
+    RendezvousTable rendezvous_;
+    PrefixCounts routed_;                 // the hosts of each network that have a route
+    std::deque<std::uint64_t> unproven_;  // hosts that may never have received anything, the oldest first
+};
+
+}  // namespace quillomar::pop

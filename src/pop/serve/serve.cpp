@@ -1,0 +1,72 @@
+#include "pop/serve/serve.h"
+
+#include <fmt/format.h>
+
+#include "pop/serve/nat_probe.h"
+
+namespace quillomar::pop {
+namespace {
+
+constexpr std::size_t kReceiveBuffer = 8 * 1024 * 1024;  // what comes while the loop is busy waits there
+
+/// The value, or the error behind the step that it ended.
+template <typename T>
+std::expected<T, std::string> named(std::string_view step, std::expected<T, base::IoError> result) {
+    if (!result) return fail(fmt::format("{}: {}", step, result.error().message()));
+    return *std::move(result);
+}
+
+}  // namespace
+
+RelayServer::RelayServer(const ServeSettings& settings, base::UdpSocket socket)
+    : settings_(settings), socket_(std::move(socket)), relay_(RelayTable(settings.host_limit)) {}
+
+RelayServer::~RelayServer() = default;
+
+std::expected<std::unique_ptr<RelayServer>, std::string> RelayServer::start(const ServeSettings& settings) {
+    TRY(base::UdpSocket socket, named("bind", base::UdpSocket::bind(settings.bind)));
+    (void)socket.set_receive_buffer(kReceiveBuffer);
+    std::unique_ptr<RelayServer> server(new RelayServer(settings, std::move(socket)));
+    TRY(server->address_, named("local_addr", server->socket_.local_address()));
+    TRY_DO(server->start_probes());
+    fmt::print(stderr,
+               "pop trust admission strict_mode={} mode=trust-anchor-presence-only "
+               "signer_snapshot_verification=deferred_to_step_5b dataplane_debug={}\n",
+               settings.strict, settings.dataplane_debug);
+    TRY_DO(server->start_control());
+
+    const std::size_t peers = settings.federation_peers.size();
+    fmt::print(stderr, "quillomar-pop-server listening on {} region={} federation_peers={} federation={}\n",
+               server->address_.text(), settings.region, peers, peers > 0 ? "enabled" : "disabled");
+    fmt::print(stderr, "quillomar-pop-server NAT probe listening on {}\n", server->probe_address_.text());
+    return server;
+}
+
+Outcome<std::string> RelayServer::start_probes() {
+    TRY(base::UdpSocket socket, named("probe bind", base::UdpSocket::bind(settings_.probe_bind)));
+    TRY(probe_address_, named("probe local_addr", socket.local_address()));
+    TRY(probe_thread_, named("spawn probe responder", start_probe_responder(std::move(socket))));
+    return {};
+}
+
+Outcome<std::string> RelayServer::start_control() {
+    const ControlContext context{settings_, socket_,      relay_,      bindings_, grants_,
+                                 *tcp_,     *federation_, *admission_, *reporter_};
+    control_ = std::make_unique<ControlLoop>(context, tcp_counters_, traffic_, base::monotonic_now());
+    TRY(control_thread_, named("spawn control loop", base::Thread::start("quillomar-pop-control",
+                                                                         [this](const std::stop_token& stop) {
+                                                                             control_->run(inbox_, stop);
+                                                                         })));
+    return {};
+}
+
+Outcome<std::string> RelayServer::run(const Shutdown& shutdown) {
+    ReceiveLoop loop(
+        {socket_, relay_, grants_, inbox_, traffic_, federation_->has_peers(), settings_.dataplane_debug});
+    const auto ended = loop.run(shutdown);
+    control_thread_ = {};  // it closes the sessions
+    reporter_->shut_down();
+    return ended;
+}
+
+}  // namespace quillomar::pop

@@ -1,0 +1,251 @@
+#include "pop/serve/serve.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/testing/loopback.h"
+#include "pop/testing/fake_host.h"
+#include "protocol/relay/punch_instruction.h"
+
+namespace quillomar::pop {
+namespace {
+
+using protocol::Frame;
+using protocol::PayloadType;
+using protocol::RegStatusCode;
+using testing::FakeHost;
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
+
+crypto::Secret32 secret(std::uint8_t fill) {
+    crypto::Secret32 secret;
+    std::fill_n(secret.data(), secret.size(), fill);
+    return secret;
+}
+
+/// A peer of the relay with a socket of its own.
+class Peer {
+ public:
+    explicit Peer(const base::SocketAddress& relay, const char* own = "127.0.0.1")
+        : socket_(base::UdpSocket::bind({*base::IpAddress::parse(own), 0}).value()), relay_(relay) {}
+
+    void send(ByteView datagram) const { ASSERT_TRUE(socket_.send_to(datagram, relay_)); }
+    void send(PayloadType type, std::uint64_t connection_id, Bytes payload) const {
+        Frame frame;
+        frame.connection_id = connection_id;
+        frame.payload_type = type;
+        frame.payload = std::move(payload);
+        send(frame.encode().value());
+    }
+    /// The next datagram; an empty one when none comes in time.
+    Bytes receive(Duration patience = 5s) const {
+        Bytes buffer(2000);
+        const auto received = socket_.receive_from(buffer, base::monotonic_now() + patience);
+        buffer.resize(received ? received->size : 0);
+        return buffer;
+    }
+    Frame receive_frame() const { return Frame::decode(receive()).value_or(Frame{}); }
+    std::string ask(const std::string& question) const {
+        send(bytes_of(question));
+        return std::string(text_of(receive()));
+    }
+    base::SocketAddress address() const { return *socket_.local_address(); }
+
+ private:
+    base::UdpSocket socket_;
+    base::SocketAddress relay_;
+};
+
+class ServeTest : public ::testing::Test {
+ protected:
+    ServeTest() {
+        settings_.bind = settings_.probe_bind = testing::kLoopback;
+        settings_.region = "TEST";
+        settings_.advertised_relay = base::SocketAddress::parse("192.0.2.1:21230");
+        settings_.signing_key = secret(1);
+        settings_.cookie_keys = {secret(2)};
+    }
+    ~ServeTest() override {
+        shutdown_.request();
+        loop_.join();
+    }
+    void start() {
+        server_ = RelayServer::start(settings_).value();
+        loop_ = base::Thread::start("serve", [this] { EXPECT_TRUE(server_->run(shutdown_)); }).value();
+    }
+    Peer peer() const { return Peer(server_->address()); }
+
+    /// Registers the host, and gives what the relay told it of its address.
+    protocol::ObservedAddrEcho enter(const Peer& peer, const FakeHost& host) {
+        peer.send(host.registration("TEST"));
+        return protocol::parse_observed_addr_echo(peer.receive_frame().payload).value();
+    }
+    protocol::RegStatus status(const Peer& peer) {
+        const auto status = protocol::parse_regstatus_v1(peer.receive_frame().payload).value();
+        EXPECT_TRUE(crypto::default_suite().ed25519_verify(
+            pop_key_, protocol::regstatus_bound_preimage_v1(status), status.signature));
+        return status;
+    }
+    protocol::ParsedRendezvousReply offer(const Peer& client, const protocol::RendezvousRequest& request) {
+        const std::string text = client.ask(protocol::encode_rv1_request(request));
+        auto reply = protocol::parse_rendezvous_reply_parts(bytes_of(text)).value();
+        std::optional<protocol::RendezvousV2Binding> binding;
+        if (request.request_nonce) {
+            binding = {*request.request_nonce, *crypto::decode_host_id_digest16(request.host_id)};
+        }
+        EXPECT_TRUE(
+            protocol::verify_rendezvous_reply(reply, {pop_key_, base::unix_time_us(), binding, false}));
+        return reply;
+    }
+
+    ServeSettings settings_;
+    Shutdown shutdown_;
+    std::unique_ptr<RelayServer> server_;
+    base::Thread loop_;
+    const crypto::Ed25519PublicKey pop_key_ = crypto::default_suite().ed25519_public_from_secret(secret(1));
+};
+
+TEST_F(ServeTest, AHostRegistersAndAControllerReachesItThroughTheRelay) {
+    start();
+    const FakeHost host(1);
+    const Peer at_host = peer(), client = peer();
+    const auto echo = enter(at_host, host);
+    EXPECT_EQ(echo.observed_addr, at_host.address());
+    EXPECT_TRUE(crypto::default_suite().ed25519_verify(
+        pop_key_, protocol::observed_addr_echo_preimage_v1(echo), echo.signature));
+
+    const protocol::CandidateNonce nonce{7};
+    const Bytes hello = protocol::build_client_hello_v3(nonce, {}, {}, {}).value();
+    client.send(PayloadType::HsClientHello, host.connection_id, hello);
+    EXPECT_EQ(at_host.receive_frame().payload, hello);
+    Bytes answer = to_bytes(bytes_of("ZQ-HH-v2"));
+    answer.insert(answer.end(), nonce.begin(), nonce.end());
+    at_host.send(PayloadType::HsHostHello, host.connection_id, answer);
+    EXPECT_EQ(client.receive_frame().payload, answer);
+    at_host.send(PayloadType::VideoChunk, host.connection_id, Bytes(1342, 5));
+    EXPECT_EQ(client.receive_frame().payload, Bytes(1342, 5));
+    client.send(PayloadType::InputEvent, host.connection_id, Bytes(10, 6));
+    EXPECT_EQ(at_host.receive_frame().payload, Bytes(10, 6));
+}
+
+TEST_F(ServeTest, ARendezvousTellsBothSidesOnceTheControllerHasProvedItsAddress) {
+    start();
+    const FakeHost host(1);
+    const Peer at_host = peer(), client = peer();
+    enter(at_host, host);
+    const base::SocketAddress lan = *base::SocketAddress::parse("192.168.1.2:21230");
+    at_host.send(host.keepalive("TEST", at_host.address(), lan));
+
+    protocol::RendezvousRequest request;
+    request.host_id = host.id;
+    request.nat = protocol::ClientNatType::Cone;
+    request.rv = 2;
+    request.request_nonce = protocol::Nonce32{3};
+    const auto first = offer(client, request);
+    EXPECT_EQ(first.offer.addr, settings_.advertised_relay);
+    EXPECT_EQ(first.offer.host_addr, at_host.address());
+    EXPECT_EQ(first.offer.client_addr, client.address());
+    EXPECT_EQ(first.offer.lan_addr, lan) << "both are behind one address";
+    EXPECT_FALSE(first.offer.force_relay);
+
+    request.source_cookie = first.source_cookie;
+    offer(client, request);
+    const Frame frame = at_host.receive_frame();
+    const auto punch = protocol::parse_punch_instruction(frame.payload);
+    ASSERT_TRUE(punch);
+    EXPECT_EQ(punch->client_addr, client.address());
+    EXPECT_TRUE(crypto::default_suite().ed25519_verify(pop_key_, protocol::punch_signed_preimage_v1(*punch),
+                                                       punch->signature));
+
+    request.nat = protocol::ClientNatType::Symmetric;
+    EXPECT_TRUE(offer(client, request).offer.force_relay);
+    EXPECT_EQ(client.ask("ZQ-RV1 REQUEST host_id=ffff"), "ZQ-RV1 ERROR reason=unknown_host\n");
+    EXPECT_EQ(client.ask("ZQ-RV1 REQUEST host_id=" + FakeHost(2).id),
+              "ZQ-RV1 ERROR reason=rendezvous_disabled\n");
+    EXPECT_EQ(client.ask("ZQ-RV1 REQUEST rv=2 host_id=" + host.id), "ZQ-RV1 ERROR reason=v2_host_mismatch\n");
+}
+
+TEST_F(ServeTest, AHostThatNobodyVouchesForCanBeLookedFor) {
+    start();
+    const FakeHost host(1);
+    const Peer at_host = peer(), elsewhere = peer(), client = peer();
+    at_host.send(host.registration_v5("TEST"));
+    const auto challenge = status(at_host);
+    ASSERT_EQ(challenge.status, RegStatusCode::CookieRequired);
+
+    elsewhere.send(host.registration_v5("TEST", challenge.cookie));
+    EXPECT_EQ(status(elsewhere).status, RegStatusCode::CookieRequired) << "the cookie is another address's";
+    at_host.send(host.registration_v5("TEST", challenge.cookie));
+    EXPECT_TRUE(protocol::parse_observed_addr_echo(at_host.receive_frame().payload));
+    EXPECT_EQ(status(at_host).status, RegStatusCode::MaterialRequired);
+
+    protocol::RendezvousRequest request;
+    request.host_id = host.id;
+    EXPECT_EQ(offer(client, request).offer.host_addr, at_host.address());
+    client.send(PayloadType::HsClientHello, host.connection_id,
+                protocol::build_client_hello_v3({}, {}, {}, {}).value());
+    EXPECT_TRUE(at_host.receive(50ms).empty()) << "the relay carries nothing for it";
+}
+
+TEST_F(ServeTest, RefusesWhatIsForgedReplayedOrMeantForAnotherRelay) {
+    start();
+    const FakeHost host(1);
+    const Peer stranger = peer();
+    ::testing::internal::CaptureStderr();
+    Bytes forged = host.registration("TEST");
+    forged[forged.size() - 70] ^= 1;  // inside the signature
+    stranger.send(forged);
+    stranger.send(host.registration("OTHER"));
+    stranger.send(host.keepalive("TEST", stranger.address()));
+    EXPECT_EQ(stranger.ask("ZQ-RV1 REQUEST host_id=" + host.id), "ZQ-RV1 ERROR reason=rendezvous_disabled\n");
+
+    const Peer at_host = peer();
+    const Bytes registration = host.registration("TEST");
+    at_host.send(registration);
+    at_host.receive();
+    stranger.send(registration);
+    at_host.send(host.keepalive("TEST", stranger.address()));
+    EXPECT_THAT(stranger.ask("ZQ-RV1 REQUEST host_id=" + host.id),
+                HasSubstr("host_addr=" + at_host.address().text()));
+
+    const std::string log = ::testing::internal::GetCapturedStderr();
+    for (const char* line :
+         {"bad registration signature", "pop_region 'OTHER' != 'TEST' (cross-POP replay)",
+          "rejected: no registered host pubkey", "(replay): registration nonce did not increase",
+          "does not match prior POP echo"}) {
+        EXPECT_THAT(log, HasSubstr(line));
+    }
+}
+
+TEST_F(ServeTest, AnswersProbesOnBothPorts) {
+    start();
+    for (const auto& address : {server_->address(), server_->probe_address()}) {
+        const Peer peer(address);
+        EXPECT_EQ(peer.ask("\xF1"), "\xF2");
+        Bytes stun;
+        base::ByteWriter(stun).u16(1).u16(36).u32(0x2112A442).bytes(Bytes(48));
+        peer.send(stun);
+        EXPECT_EQ(peer.receive().size(), 32u);
+    }
+}
+
+TEST_F(ServeTest, AFloodOfHostsKeepsNobodyOut) {
+    settings_.host_limit = 8;
+    start();
+    const FakeHost host(1), late(2);
+    const Peer at_host = peer(), client = peer(), at_late(server_->address(), "127.9.0.1");
+    enter(at_host, host);
+    at_host.send(host.keepalive("TEST", at_host.address()));
+    for (std::uint64_t i = 100; i < 140; ++i) {
+        const std::string own = fmt::format("127.{}.0.1", 10 + i % 5);
+        Peer(server_->address(), own.c_str()).send(FakeHost(i).registration("TEST"));
+    }
+    enter(at_late, late);
+    for (const FakeHost* one : {&host, &late}) {
+        EXPECT_THAT(client.ask("ZQ-RV1 REQUEST host_id=" + one->id), StartsWith("ZQ-RV1 RELAY"));
+    }
+}
+
+}  // namespace
+}  // namespace quillomar::pop

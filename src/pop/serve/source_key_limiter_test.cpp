@@ -1,0 +1,39 @@
+#include "pop/serve/source_key_limiter.h"
+
+#include <gtest/gtest.h>
+
+namespace quillomar::pop {
+namespace {
+
+base::IpAddress ip(std::uint32_t number) {
+    return base::IpAddress::v4(10, static_cast<std::uint8_t>(number >> 16),
+                               static_cast<std::uint8_t>(number >> 8), static_cast<std::uint8_t>(number));
+}
+
+TEST(SourceKeyLimiter, LimitsEachSourceAndEachKeyForASecond) {
+    SourceKeyLimiter limiter(2, 3);
+    Instant now = Instant() + 1h;
+    EXPECT_TRUE(limiter.allow(ip(1), "a", now));
+    EXPECT_TRUE(limiter.would_allow(ip(1), "a", now));
+    EXPECT_TRUE(limiter.allow(ip(1), "a", now));
+    EXPECT_FALSE(limiter.would_allow(ip(1), "b", now));
+    EXPECT_FALSE(limiter.allow(ip(1), "b", now)) << "the source has had its two";
+    EXPECT_TRUE(limiter.allow(ip(2), "a", now));
+    EXPECT_FALSE(limiter.allow(ip(3), "a", now)) << "the key has had its three";
+    now += 1s;
+    EXPECT_TRUE(limiter.allow(ip(1), "a", now));
+}
+
+TEST(SourceKeyLimiter, AFloodOfNewSourcesEndsWithItsSecond) {
+    SourceKeyLimiter limiter(20, 40);
+    Instant now = Instant() + 1h;
+    EXPECT_TRUE(limiter.allow(ip(0), "known", now));
+    for (std::uint32_t i = 1; i < 60'000; ++i) limiter.allow(ip(i), std::to_string(i), now);
+    EXPECT_FALSE(limiter.allow(ip(70'000), "new", now));
+    EXPECT_TRUE(limiter.allow(ip(0), "known", now));
+    now += 1s;
+    EXPECT_TRUE(limiter.allow(ip(70'000), "new", now));
+}
+
+}  // namespace
+}  // namespace quillomar::pop

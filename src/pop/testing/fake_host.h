@@ -1,0 +1,78 @@
+#pragma once
+
+#include "base/clock.h"
+#include "crypto/identifiers.h"
+#include "protocol/relay/relay_frame.h"
+#include "protocol/relay/relay_keepalive.h"
+#include "protocol/relay/relay_registration.h"
+
+namespace quillomar::testing {
+
+/// The relay's side of a host: its key, and what it signs.
+class FakeHost {
+ public:
+    explicit FakeHost(std::uint64_t number) {
+        base::put_big_endian(seed_.data(), number + 1);
+        key = crypto::default_suite().ed25519_public_from_secret(seed_);
+        id = crypto::derive_device_id_hex(key);
+        connection_id = *crypto::derive_connection_id(id);
+    }
+
+    /// Of version 3, with controllers that the host names itself.
+    Bytes registration(const std::string& region,
+                       std::vector<crypto::Ed25519PublicKey> controllers = {}) const {
+        protocol::RelayRegistration registration;
+        fill(registration, region);
+        registration.version_3 = true;
+        registration.trusted_controller_keys = std::move(controllers);
+        registration.registration_signature = sign(protocol::registration_v2_v3_preimage(registration));
+
+        protocol::RelayWriter out("ZQRELAY-REGISTER-v3");
+        out.short_text("host_id", id).bytes(key).u64(registration.timestamp_us).u64(registration.nonce);
+        out.short_text("region", region).bytes(registration.registration_signature);
+        out.bytes(registration.peer_record_signature);
+        out.u16(static_cast<std::uint16_t>(registration.trusted_controller_keys.size()));
+        for (const auto& controller : registration.trusted_controller_keys) out.bytes(controller);
+        return frame(out.take());
+    }
+    /// Of version 5: a probe without a cookie.
+    Bytes registration_v5(const std::string& region,
+                          const std::optional<protocol::RegistrationCookie>& cookie = {}) const {
+        protocol::RegistrationV5 registration;
+        fill(registration, region);
+        registration.cookie = cookie;
+        registration.registration_signature = sign(protocol::registration_v5_preimage(registration));
+        return frame(protocol::build_v5_registration(registration));
+    }
+    Bytes keepalive(const std::string& region, const base::SocketAddress& live,
+                    const std::optional<base::SocketAddress>& lan = {}) const {
+        protocol::RelayKeepalive keepalive{connection_id, next_time_us(), region, live, id, lan, {}};
+        keepalive.signature = sign(protocol::live_addr_preimage_v3(keepalive));
+        return frame(protocol::encode_keepalive_v3(keepalive).value());
+    }
+
+    Bytes frame(Bytes payload) const {
+        return protocol::relay_frame(connection_id, std::move(payload)).encode().value();
+    }
+
+    crypto::Ed25519PublicKey key;
+    std::string id;
+    std::uint64_t connection_id;
+
+ private:
+    void fill(protocol::HostRegistration& registration, const std::string& region) const {
+        registration.host_id = id;
+        registration.host_public_key = key;
+        registration.timestamp_us = registration.nonce = next_time_us();
+        registration.region = region;
+    }
+    crypto::Signature sign(ByteView message) const {
+        return crypto::default_suite().ed25519_sign(seed_, message);
+    }
+    std::uint64_t next_time_us() const { return last_us_ = std::max(base::unix_time_us(), last_us_ + 1); }
+
+    crypto::Secret32 seed_;
+    mutable std::uint64_t last_us_ = 0;
+};
+
+}  // namespace quillomar::testing
