@@ -1,0 +1,75 @@
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "base/clock.h"
+#include "platform/clipboard.h"
+#include "platform/testing/virtual_display.h"
+
+namespace quillomar::platform {
+namespace {
+
+using testing::VirtualDisplay;
+
+std::unique_ptr<Clipboard> open() {
+    auto clipboard = open_clipboard();
+    EXPECT_TRUE(clipboard);
+    return clipboard ? *std::move(clipboard) : nullptr;
+}
+
+/// The text after the given number of changes, which must come within five seconds.
+std::optional<std::string> text_after(Clipboard& clipboard, std::int64_t changes) {
+    const Instant deadline = base::monotonic_now() + 5s;
+    while (clipboard.change_count() < changes && base::monotonic_now() < deadline) {
+        std::this_thread::sleep_for(1ms);
+    }
+    EXPECT_EQ(clipboard.change_count(), changes);
+    return clipboard.text();
+}
+
+std::string long_text() {
+    std::string text;
+    while (text.size() < 200'000) text += "Ünïcode, 远程控制, дальний стол, 🖥\n";
+    return text;
+}
+
+TEST(Clipboard, CarriesTextsBetweenPrograms) {
+    VirtualDisplay server;
+    const auto here = open();
+    const auto there = open();
+    std::int64_t changes = 0;
+    for (const std::string& text : {std::string("short"), long_text(), std::string(), std::string("last")}) {
+        ++changes;
+        ASSERT_TRUE(here->set_text(text));
+        EXPECT_EQ(here->change_count(), changes) << "at once, and once";
+        EXPECT_EQ(text_after(*there, changes), text);
+
+        ++changes;
+        ASSERT_TRUE(there->set_text(text + "!"));
+        EXPECT_EQ(text_after(*here, changes), text + "!");
+    }
+    EXPECT_EQ(there->change_count(), changes);
+}
+
+TEST(Clipboard, KeepsItsTextWhenItIsClosed) {
+    VirtualDisplay server;
+    const auto text = long_text();
+    ASSERT_TRUE(open()->set_text(text));
+
+    const auto later = open();
+    const Instant deadline = base::monotonic_now() + 5s;
+    while (!later->text() && base::monotonic_now() < deadline) std::this_thread::sleep_for(1ms);
+    EXPECT_EQ(later->text(), text);
+    EXPECT_EQ(later->change_count(), 0) << "what was there already is no change";
+}
+
+TEST(Clipboard, NeedsADisplay) {
+    VirtualDisplay server;
+    const auto clipboard = open();
+    server.end();
+    EXPECT_FALSE(clipboard->set_text("nowhere"));
+    EXPECT_FALSE(open_clipboard());
+}
+
+}  // namespace
+}  // namespace quillomar::platform

@@ -1,0 +1,153 @@
+#include "platform/linux/x_selection.h"
+
+#include <X11/Xatom.h>
+
+#include <algorithm>
+
+namespace quillomar::platform {
+namespace {
+
+constexpr std::size_t kPiece = 64 * 1024;
+constexpr std::size_t kMostDeliveries = 64;  ///< at once; programs that died in the middle are among them
+constexpr std::size_t kLongestText = 16 * 1024 * 1024;
+
+struct Property {
+    Atom type = 0;
+    std::string bytes;
+};
+
+/// Takes the property away, which tells its writer that it was read.
+Property take_property(::Display* display, Window window, Atom name) {
+    Property property;
+    int format = 0;
+    unsigned long size = 0, left = 0;
+    unsigned char* data = nullptr;
+    const int status = XGetWindowProperty(display, window, name, 0, kLongestText / 4, True, AnyPropertyType,
+                                          &property.type, &format, &size, &left, &data);
+    if (status == Success && format == 8 && left == 0) {
+        property.bytes.assign(reinterpret_cast<const char*>(data), size);
+    }
+    if (data) XFree(data);
+    return property;
+}
+
+void put_property(::Display* display, Window window, Atom name, Atom type, std::string_view bytes) {
+    XChangeProperty(display, window, name, type, 8, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(bytes.data()), static_cast<int>(bytes.size()));
+}
+
+/// Xlib takes numbers of 32 bits as longs.
+void put_numbers(::Display* display, Window window, Atom name, Atom type,
+                 std::initializer_list<long> numbers) {
+    XChangeProperty(display, window, name, type, 32, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(numbers.begin()),
+                    static_cast<int>(numbers.size()));
+}
+
+}  // namespace
+
+XSelectionAtoms::XSelectionAtoms(const XConnection& connection) {
+    const auto atom = [&](const char* name) { return XInternAtom(connection.get(), name, False); };
+    clipboard = atom("CLIPBOARD");
+    targets = atom("TARGETS");
+    utf8 = atom("UTF8_STRING");
+    incremental = atom("INCR");
+    property = atom("QUILLOMAR_TEXT");
+}
+
+XHiddenWindow::XHiddenWindow(const XConnection& connection)
+    : display_(connection.get()),
+      id_(XCreateSimpleWindow(display_, connection.root(), -1, -1, 1, 1, 0, 0, 0)) {
+    XSelectInput(display_, id_, PropertyChangeMask);
+}
+
+XTextRequest::XTextRequest(const XConnection& connection, const XSelectionAtoms& atoms)
+    : display_(connection.get()), atoms_(atoms), window_(connection) {
+    XConvertSelection(display_, atoms_.clipboard, atoms_.utf8, atoms_.property, window_.id(), CurrentTime);
+}
+
+bool XTextRequest::take(const XEvent& event) {
+    if (event.xany.window != window_.id()) return false;
+    if (event.type == SelectionNotify) {
+        if (event.xselection.property == None) {
+            finish(false);
+            return true;
+        }
+        Property answer = take_property(display_, window_.id(), atoms_.property);
+        in_pieces_ = answer.type == atoms_.incremental;
+        text_ = in_pieces_ ? "" : std::move(answer.bytes);
+        if (!in_pieces_) finish(answer.type == atoms_.utf8);
+    } else if (event.type == PropertyNotify && event.xproperty.state == PropertyNewValue && in_pieces_) {
+        const std::string piece = take_property(display_, window_.id(), atoms_.property).bytes;
+        text_->append(piece);
+        if (piece.empty() || text_->size() > kLongestText) finish(piece.empty());
+    }
+    return true;
+}
+
+void XTextRequest::finish(bool with_text) {
+    if (!with_text) text_.reset();
+    in_pieces_ = false;
+    finished_ = true;
+}
+
+bool XTextOffer::make(std::string text) {
+    text_ = std::make_shared<const std::string>(std::move(text));
+    XSetSelectionOwner(display_, atoms_.clipboard, window_.id(), CurrentTime);
+    return stands();
+}
+
+void XTextOffer::take(const XEvent& event) {
+    if (event.type == SelectionRequest && event.xselectionrequest.owner == window_.id()) {
+        const XSelectionRequestEvent& request = event.xselectionrequest;
+        // Programs older than 1990 name no property.
+        const Atom property = request.property != None ? request.property : request.target;
+        XEvent reply{};
+        reply.xselection = {.type = SelectionNotify,
+                            .serial = 0,
+                            .send_event = True,
+                            .display = display_,
+                            .requestor = request.requestor,
+                            .selection = request.selection,
+                            .target = request.target,
+                            .property = answer(request, property) ? property : None,
+                            .time = request.time};
+        XSendEvent(display_, request.requestor, False, NoEventMask, &reply);
+    } else if (event.type == PropertyNotify && event.xproperty.state == PropertyDelete) {
+        go_on(event.xproperty);
+    }
+}
+
+bool XTextOffer::answer(const XSelectionRequestEvent& request, Atom property) {
+    const Window to = request.requestor;
+    if (!text_) return false;
+    if (request.target == atoms_.targets) {
+        put_numbers(display_, to, property, XA_ATOM,
+                    {static_cast<long>(atoms_.targets), static_cast<long>(atoms_.utf8)});
+        return true;
+    }
+    if (request.target != atoms_.utf8) return false;
+    if (text_->size() <= kPiece) {
+        put_property(display_, to, property, atoms_.utf8, *text_);
+        return true;
+    }
+    if (deliveries_.size() == kMostDeliveries) deliveries_.pop_front();
+    deliveries_.push_back({.to = to, .property = property, .text = text_});
+    XSelectInput(display_, to, PropertyChangeMask);
+    put_numbers(display_, to, property, atoms_.incremental, {static_cast<long>(text_->size())});
+    return true;
+}
+
+/// The other program has read a piece and waits for the next one; an empty one is the last.
+void XTextOffer::go_on(const XPropertyEvent& taken) {
+    const auto delivery = std::ranges::find_if(deliveries_, [&](const Delivery& candidate) {
+        return candidate.to == taken.window && candidate.property == taken.atom;
+    });
+    if (delivery == deliveries_.end()) return;
+    const std::string_view piece = std::string_view(*delivery->text).substr(delivery->sent, kPiece);
+    delivery->sent += piece.size();
+    put_property(display_, delivery->to, delivery->property, atoms_.utf8, piece);
+    if (piece.empty()) deliveries_.erase(delivery);
+}
+
+}  // namespace quillomar::platform
