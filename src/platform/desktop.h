@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "platform/display_modes.h"
 #include "platform/input_poster.h"
 #include "platform/pointer.h"
 #include "platform/screens.h"
@@ -16,6 +17,7 @@ struct Desktop {
     std::shared_ptr<Pointer> pointer;
     std::shared_ptr<InputPoster> input;
     std::shared_ptr<SoundInputs> sound = nullptr;
+    std::shared_ptr<DisplayModes> modes = nullptr;
 };
 
 Desktop own_desktop();

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "platform/linux/x_display_modes.h"
 #include "platform/linux/x_screens.h"
+#include "platform/testing/display_mode.h"
 #include "platform/testing/test_window.h"
 #include "platform/testing/virtual_display.h"
 
@@ -119,7 +121,9 @@ TEST(XCapture, FollowsTheDisplaysSize) {
     TestWindow window(1024, 768);
     Filmed film;
     film.next();
-    window.set_display_size(640, 480);
+    testing::add_display_mode(640, 480);
+    ASSERT_TRUE(XDisplayModes().set(XScreens().displays()->front().number,
+                                    {.width = 640, .height = 480, .pixel_width = 640, .pixel_height = 480}));
     CapturedFrame frame = film.next();
     while (frame.width == 1024) frame = film.next();
     EXPECT_EQ(std::pair(frame.width, frame.height), std::pair(640u, 480u));

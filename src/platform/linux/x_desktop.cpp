@@ -3,6 +3,7 @@
 #include "platform/desktop.h"
 #include "platform/keep_awake.h"
 #include "platform/linux/pulse_inputs.h"
+#include "platform/linux/x_display_modes.h"
 #include "platform/linux/x_input_poster.h"
 #include "platform/linux/x_pointer.h"
 #include "platform/linux/x_screens.h"
@@ -26,7 +27,8 @@ Desktop own_desktop() {
     return {.screens = std::make_shared<XScreens>(),
             .pointer = std::make_shared<XPointer>(),
             .input = std::make_shared<XInputPoster>(),
-            .sound = std::make_shared<PulseInputs>()};
+            .sound = std::make_shared<PulseInputs>(),
+            .modes = std::make_shared<XDisplayModes>()};
 }
 
 std::unique_ptr<KeepAwake> keep_displays_awake() {

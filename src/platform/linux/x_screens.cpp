@@ -3,6 +3,8 @@
 #include <X11/extensions/Xrandr.h>
 
 #include <algorithm>
+#include <memory>
+#include <span>
 #include <string_view>
 
 #include "base/crc32c.h"
@@ -23,16 +25,33 @@ std::uint32_t number_of(const XConnection& connection, const XRRMonitorInfo& mon
     return number;
 }
 
+struct MonitorsFreed {
+    void operator()(XRRMonitorInfo* monitors) const { XRRFreeMonitors(monitors); }
+};
+
+/// The monitors that show something, for as long as this lives.
+class Monitors {
+ public:
+    explicit Monitors(const XConnection& connection) {
+        int count = 0;
+        monitors_.reset(XRRGetMonitors(connection.get(), connection.root(), True, &count));
+        count_ = monitors_ ? static_cast<std::size_t>(count) : 0;
+    }
+    std::span<XRRMonitorInfo> all() const { return {monitors_.get(), count_}; }
+
+ private:
+    std::unique_ptr<XRRMonitorInfo, MonitorsFreed> monitors_;
+    std::size_t count_ = 0;
+};
+
 }  // namespace
 
 std::vector<Display> x_displays(const XConnection& connection) {
-    int count = 0;
-    XRRMonitorInfo* monitors = XRRGetMonitors(connection.get(), connection.root(), True, &count);
-    if (!monitors) return {};
-    std::stable_partition(monitors, monitors + count, [](const auto& monitor) { return monitor.primary; });
+    const Monitors monitors(connection);
+    std::ranges::stable_partition(monitors.all(), [](const auto& monitor) { return monitor.primary; });
 
     std::vector<Display> displays;
-    for (const XRRMonitorInfo& monitor : std::span(monitors, static_cast<std::size_t>(count))) {
+    for (const XRRMonitorInfo& monitor : monitors.all()) {
         const auto width = static_cast<std::uint32_t>(monitor.width);
         const auto height = static_cast<std::uint32_t>(monitor.height);
         displays.push_back({.number = number_of(connection, monitor),
@@ -43,8 +62,15 @@ std::vector<Display> x_displays(const XConnection& connection) {
                             .pixel_width = width,
                             .pixel_height = height});
     }
-    XRRFreeMonitors(monitors);
     return displays;
+}
+
+std::optional<XID> x_output_of(const XConnection& connection, std::uint32_t display) {
+    const Monitors monitors(connection);
+    for (const XRRMonitorInfo& monitor : monitors.all()) {
+        if (number_of(connection, monitor) == display && monitor.noutput > 0) return monitor.outputs[0];
+    }
+    return std::nullopt;
 }
 
 std::expected<std::vector<Display>, CaptureError> XScreens::displays() {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "platform/linux/x_connection.h"
 #include "platform/screens.h"
 
@@ -7,6 +9,8 @@ namespace quillomar::platform {
 
 /// The displays as the server has them now; a server may have none for a moment.
 std::vector<Display> x_displays(const XConnection& connection);
+/// The connector of a display; with several, as on a monitor made of two halves, the first.
+std::optional<XID> x_output_of(const XConnection& connection, std::uint32_t display);
 
 class XScreens : public Screens {
  public:

@@ -2,7 +2,6 @@
 
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
-#include <X11/extensions/Xrandr.h>
 
 #include <chrono>
 #include <clocale>
@@ -62,26 +61,6 @@ class TestWindow {
         XSetForeground(display_, pen, wanted.pixel);
         XFillRectangle(display_, window_, pen, x, y, width, height);
         XFreeGC(display_, pen);
-        XSync(display_, False);
-    }
-
-    /// Gives the virtual display another size, no larger than its first.
-    void set_display_size(unsigned width, unsigned height) {
-        const Window root = DefaultRootWindow(display_);
-        XRRScreenResources* screen = XRRGetScreenResources(display_, root);
-        std::string name = "test mode";
-        XRRModeInfo mode{};
-        mode.width = mode.hTotal = width;
-        mode.height = mode.vTotal = height;
-        mode.name = name.data();
-        mode.nameLength = static_cast<unsigned>(name.size());
-        const RRMode id = XRRCreateMode(display_, root, &mode);
-        XRRAddOutputMode(display_, screen->outputs[0], id);
-        XRRSetCrtcConfig(display_, screen, screen->crtcs[0], CurrentTime, 0, 0, 0, RR_Rotate_0, nullptr, 0);
-        XRRSetScreenSize(display_, root, static_cast<int>(width), static_cast<int>(height), 100, 100);
-        XRRSetCrtcConfig(display_, screen, screen->crtcs[0], CurrentTime, 0, 0, id, RR_Rotate_0,
-                         screen->outputs, 1);
-        XRRFreeScreenResources(screen);
         XSync(display_, False);
     }
 

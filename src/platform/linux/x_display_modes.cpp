@@ -1,0 +1,206 @@
+#include "platform/linux/x_display_modes.h"
+
+#include <X11/extensions/Xrandr.h>
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <span>
+
+#include "platform/linux/x_screens.h"
+
+namespace quillomar::platform {
+namespace {
+
+struct XrandrFreed {
+    void operator()(XRRScreenResources* resources) const { XRRFreeScreenResources(resources); }
+    void operator()(XRROutputInfo* output) const { XRRFreeOutputInfo(output); }
+    void operator()(XRRCrtcInfo* picture) const { XRRFreeCrtcInfo(picture); }
+};
+template <typename T>
+using Xrandr = std::unique_ptr<T, XrandrFreed>;
+
+/// A part of the desktop that is shown on one or more outputs; X calls it a CRTC.
+struct View {
+    RRCrtc id;
+    int x, y;
+    int width, height;
+    RRMode mode;
+    Rotation rotation;
+    std::vector<RROutput> outputs;
+
+    bool sideways() const { return rotation & (RR_Rotate_90 | RR_Rotate_270); }
+    void turn_to(const XRRModeInfo& to) {
+        mode = to.id;
+        width = static_cast<int>(sideways() ? to.height : to.width);
+        height = static_cast<int>(sideways() ? to.width : to.height);
+    }
+    bool operator==(const View&) const = default;
+};
+
+struct ScreenSize {
+    int width = 0, height = 0;
+    bool operator==(const ScreenSize&) const = default;
+};
+
+std::uint32_t refresh_of(const XRRModeInfo& mode) {
+    const double dots = double{1} * mode.hTotal * mode.vTotal;
+    return dots > 0 ? static_cast<std::uint32_t>(std::lround(static_cast<double>(mode.dotClock) / dots)) : 0;
+}
+
+/// All views as they are now, and the one that shows a given display.
+class Layout {
+ public:
+    Layout(const XConnection& connection, std::uint32_t display)
+        : server_(connection.get()),
+          root_(connection.root()),
+          resources_(XRRGetScreenResourcesCurrent(server_, root_)) {
+        if (!resources_) return;
+        for (const RRCrtc id : std::span(resources_->crtcs, static_cast<std::size_t>(resources_->ncrtc))) {
+            const Xrandr<XRRCrtcInfo> info(XRRGetCrtcInfo(server_, resources_.get(), id));
+            if (!info || info->mode == None) continue;
+            views_.push_back({.id = id,
+                              .x = info->x,
+                              .y = info->y,
+                              .width = static_cast<int>(info->width),
+                              .height = static_cast<int>(info->height),
+                              .mode = info->mode,
+                              .rotation = info->rotation,
+                              .outputs = {info->outputs, info->outputs + info->noutput}});
+        }
+        if (const auto output = x_output_of(connection, display)) {
+            output_.reset(XRRGetOutputInfo(server_, resources_.get(), *output));
+        }
+    }
+
+    std::optional<DisplayMode> current() const {
+        const View* view = shown();
+        const XRRModeInfo* mode = view ? info(view->mode) : nullptr;
+        return mode ? std::optional(described(*mode, *view)) : std::nullopt;
+    }
+
+    std::vector<DisplayMode> available() const {
+        std::vector<DisplayMode> modes;
+        for_each_mode([&](const XRRModeInfo&, const DisplayMode& mode) { modes.push_back(mode); });
+        return modes;
+    }
+
+    bool set(const DisplayMode& wanted) {
+        const XRRModeInfo* found = nullptr;
+        for_each_mode([&](const XRRModeInfo& candidate, const DisplayMode& mode) {
+            if (!found && mode == wanted) found = &candidate;
+        });
+        if (!found) return false;
+        const std::vector<View> before = views_;
+        std::vector<View> after = views_;
+        View& view = after[static_cast<std::size_t>(shown() - views_.data())];
+        const View old = view;
+        view.turn_to(*found);
+        for (View& other : after) {
+            if (other.x >= old.x + old.width) other.x += view.width - old.width;
+            if (other.y >= old.y + old.height) other.y += view.height - old.height;
+        }
+        return arrange(before, after) || (arrange(after, before), false);
+    }
+
+ private:
+    const XRRModeInfo* info(RRMode mode) const {
+        const std::span all(resources_->modes, static_cast<std::size_t>(resources_->nmode));
+        const auto found = std::ranges::find(all, mode, &XRRModeInfo::id);
+        return found == all.end() ? nullptr : &*found;
+    }
+
+    const View* shown() const {
+        if (!output_) return nullptr;
+        const auto found = std::ranges::find(views_, output_->crtc, &View::id);
+        return found == views_.end() ? nullptr : &*found;
+    }
+
+    static DisplayMode described(const XRRModeInfo& mode, View view) {
+        view.turn_to(mode);
+        const auto width = static_cast<std::uint32_t>(view.width);
+        const auto height = static_cast<std::uint32_t>(view.height);
+        return {.width = width,
+                .height = height,
+                .pixel_width = width,
+                .pixel_height = height,
+                .refresh_hz = refresh_of(mode)};
+    }
+
+    template <typename Take>
+    void for_each_mode(Take&& take) const {
+        const View* view = shown();
+        if (!view) return;
+        for (const RRMode id : std::span(output_->modes, static_cast<std::size_t>(output_->nmode))) {
+            const XRRModeInfo* mode = info(id);
+            if (mode && !(mode->modeFlags & (RR_Interlace | RR_DoubleScan)))
+                take(*mode, described(*mode, *view));
+        }
+    }
+
+    /// The screen must hold all views at every moment, so those that change are dark while its size does.
+    bool arrange(const std::vector<View>& from, const std::vector<View>& to) {
+        ScreenSize size;
+        for (const View& view : to) {
+            size.width = std::max(size.width, view.x + view.width);
+            size.height = std::max(size.height, view.y + view.height);
+        }
+        int least_width = 0, least_height = 0, most_width = 0, most_height = 0;
+        XRRGetScreenSizeRange(server_, root_, &least_width, &least_height, &most_width, &most_height);
+        if (size.width > most_width || size.height > most_height) return false;
+
+        for (std::size_t i = 0; i < to.size(); ++i) {
+            if (from[i] != to[i]) configure(to[i].id, 0, 0, None, RR_Rotate_0, {});
+        }
+        const int screen = DefaultScreen(server_);
+        const auto millimetres = [](int pixels, int old_millimetres, int old_pixels) {
+            return std::max(pixels * old_millimetres / std::max(old_pixels, 1), 1);
+        };
+        XRRSetScreenSize(
+            server_, root_, size.width, size.height,
+            millimetres(size.width, DisplayWidthMM(server_, screen), DisplayWidth(server_, screen)),
+            millimetres(size.height, DisplayHeightMM(server_, screen), DisplayHeight(server_, screen)));
+        bool arranged = true;
+        for (std::size_t i = 0; i < to.size(); ++i) {
+            const View& view = to[i];
+            if (from[i] != view) {
+                arranged &= configure(view.id, view.x, view.y, view.mode, view.rotation, view.outputs);
+            }
+        }
+        return arranged;
+    }
+
+    bool configure(RRCrtc id, int x, int y, RRMode mode, Rotation rotation, std::vector<RROutput> outputs) {
+        return XRRSetCrtcConfig(server_, resources_.get(), id, CurrentTime, x, y, mode, rotation,
+                                outputs.data(), static_cast<int>(outputs.size())) == RRSetConfigSuccess;
+    }
+
+    ::Display* const server_;
+    const Window root_;
+    const Xrandr<XRRScreenResources> resources_;
+    std::vector<View> views_;
+    Xrandr<XRROutputInfo> output_;
+};
+
+}  // namespace
+
+std::optional<DisplayMode> XDisplayModes::current(std::uint32_t display) {
+    const auto connection = XConnection::open();
+    return connection ? Layout(*connection, display).current() : std::nullopt;
+}
+
+std::vector<DisplayMode> XDisplayModes::available(std::uint32_t display) {
+    const auto connection = XConnection::open();
+    return connection ? Layout(*connection, display).available() : std::vector<DisplayMode>();
+}
+
+bool XDisplayModes::set(std::uint32_t display, const DisplayMode& mode) {
+    auto connection = XConnection::open();
+    if (!connection) return false;
+    XGrabServer(connection->get());  // nobody else rearranges the desktop meanwhile
+    const bool set = Layout(*connection, display).set(mode);
+    XUngrabServer(connection->get());
+    return connection->done() && set;
+}
+
+}  // namespace quillomar::platform

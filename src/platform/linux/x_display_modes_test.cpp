@@ -1,0 +1,47 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "platform/linux/x_display_modes.h"
+#include "platform/linux/x_screens.h"
+#include "platform/testing/display_mode.h"
+#include "platform/testing/virtual_display.h"
+
+namespace quillomar::platform {
+namespace {
+
+using testing::VirtualDisplay;
+
+DisplayMode mode(std::uint32_t width, std::uint32_t height) {
+    return {.width = width, .height = height, .pixel_width = width, .pixel_height = height};
+}
+
+TEST(XDisplayModes, SwitchesADisplayAndBack) {
+    VirtualDisplay server("1600x1200x24");
+    testing::add_display_mode(1024, 768);
+    testing::add_display_mode(800, 600);
+    XScreens screens;
+    const auto displays = screens.displays();
+    ASSERT_TRUE(displays && displays->size() == 1);
+    const std::uint32_t display = displays->front().number;
+
+    XDisplayModes modes;
+    EXPECT_THAT(modes.available(display),
+                ::testing::UnorderedElementsAre(mode(1600, 1200), mode(1024, 768), mode(800, 600)));
+    for (const DisplayMode& next : {mode(800, 600), mode(1024, 768), mode(1600, 1200)}) {
+        EXPECT_TRUE(modes.set(display, next));
+        EXPECT_EQ(modes.current(display), next);
+        EXPECT_EQ(screens.displays()->front().width, next.width);
+        EXPECT_EQ(screens.displays()->front().number, display);
+    }
+    EXPECT_FALSE(modes.set(display, mode(640, 480))) << "no such mode";
+    EXPECT_EQ(modes.current(display), mode(1600, 1200));
+
+    EXPECT_FALSE(modes.current(display + 1));
+    EXPECT_THAT(modes.available(display + 1), ::testing::IsEmpty());
+    server.end();
+    EXPECT_FALSE(modes.current(display));
+    EXPECT_FALSE(modes.set(display, mode(800, 600)));
+}
+
+}  // namespace
+}  // namespace quillomar::platform
