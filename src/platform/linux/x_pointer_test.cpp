@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "platform/keep_awake.h"
 #include "platform/linux/x_pointer.h"
 #include "platform/testing/test_window.h"
 #include "platform/testing/virtual_display.h"
@@ -53,13 +52,6 @@ TEST(XPointer, GivesThePictureAndThePlace) {
     server.end();
     EXPECT_FALSE(pointer.position());
     EXPECT_FALSE(pointer.picture());
-}
-
-TEST(KeepAwake, NeedsADisplay) {
-    VirtualDisplay server;
-    EXPECT_TRUE(keep_displays_awake());
-    server.end();
-    EXPECT_FALSE(keep_displays_awake());
 }
 
 }  // namespace

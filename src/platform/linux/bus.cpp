@@ -1,0 +1,50 @@
+#include "platform/linux/bus.h"
+
+#include <cerrno>
+
+#include "base/result.h"
+
+namespace quillomar::platform {
+
+std::optional<Bus> Bus::open(int (*open)(sd_bus**)) {
+    sd_bus* bus = nullptr;
+    if (open(&bus) < 0) return std::nullopt;
+    return Bus(bus);
+}
+
+std::expected<BusMessage, BusError> Bus::send(sd_bus_message* message, Start start, Duration patience) {
+    if (!message) return fail(BusError{ENOTCONN, "the message bus is gone"});
+    sd_bus_message_set_auto_start(message, start == Start::Yes);
+    sd_bus_error error = SD_BUS_ERROR_NULL;
+    sd_bus_message* reply = nullptr;
+    const int status =
+        sd_bus_call(bus_.get(), message, static_cast<std::uint64_t>(patience / 1us), &error, &reply);
+    if (status >= 0) return BusMessage(reply);
+    BusError failure{-status, error.message ? error.message : ""};
+    sd_bus_error_free(&error);
+    return fail(std::move(failure));
+}
+
+void Bus::watch(const char* service, std::function<void()> started) {
+    const auto on_change = [](sd_bus_message* message, void* watcher, sd_bus_error*) {
+        const char *name = "", *old_owner = "", *new_owner = "";
+        sd_bus_message_read(message, "sss", &name, &old_owner, &new_owner);
+        if (*new_owner != '\0') (*static_cast<std::function<void()>*>(watcher))();
+        return 0;
+    };
+    const std::string match =
+        std::string("type='signal',sender='org.freedesktop.DBus',member='NameOwnerChanged',arg0='") +
+        service + "'";
+    sd_bus_add_match(bus_.get(), nullptr, match.c_str(), on_change,
+                     &watchers_.emplace_back(std::move(started)));
+}
+
+bool Bus::follow() {
+    int progress = 0;
+    do {
+        progress = sd_bus_process(bus_.get(), nullptr);
+    } while (progress > 0);
+    return progress == 0;
+}
+
+}  // namespace quillomar::platform

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <systemd/sd-bus.h>
+
+#include <deque>
+#include <expected>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/clock.h"
+
+namespace quillomar::platform {
+
+struct BusClosed {
+    void operator()(sd_bus* bus) const { sd_bus_close_unref(bus); }
+    void operator()(sd_bus_message* message) const { sd_bus_message_unref(message); }
+};
+using BusMessage = std::unique_ptr<sd_bus_message, BusClosed>;
+
+struct BusError {
+    int code;  ///< as in errno
+    std::string reason;
+};
+
+struct BusObject {
+    const char* service;
+    const char* path;
+    const char* interface;
+};
+
+/// A connection to a message bus of D-Bus. Belongs to one thread at a time.
+class Bus {
+ public:
+    /// The bus of the person's desktop; none when there is no desktop.
+    static std::optional<Bus> session() { return open(sd_bus_open_user); }
+    static std::optional<Bus> system() { return open(sd_bus_open_system); }
+
+    enum class Start { No, Yes };
+    /// Waits for the answer of the service, which is started if the bus knows how to and `start` says so.
+    template <typename... Arguments>
+    std::expected<BusMessage, BusError> call(const BusObject& object, const char* method, Start start,
+                                             Duration patience, const char* types, Arguments... arguments) {
+        sd_bus_message* created = nullptr;
+        const int status = sd_bus_message_new_method_call(bus_.get(), &created, object.service, object.path,
+                                                          object.interface, method);
+        const BusMessage message(created);
+        if (status >= 0) sd_bus_message_append(created, types, arguments...);
+        return send(created, start, patience);
+    }
+
+    /// From now on follow() calls `started` when the service has a new process.
+    void watch(const char* service, std::function<void()> started);
+    /// Has something to read when the bus has news for follow().
+    int descriptor() const { return sd_bus_get_fd(bus_.get()); }
+    /// Takes in the news; false when the bus is gone.
+    bool follow();
+
+ private:
+    explicit Bus(sd_bus* bus) : bus_(bus) {}
+    static std::optional<Bus> open(int (*open)(sd_bus**));
+    std::expected<BusMessage, BusError> send(sd_bus_message* message, Start start, Duration patience);
+
+    std::unique_ptr<sd_bus, BusClosed> bus_;
+    std::deque<std::function<void()>> watchers_;  ///< where they are, the bus knows
+};
+
+}  // namespace quillomar::platform

@@ -1,0 +1,74 @@
+#include <cerrno>
+#include <sstream>
+
+#include "base/environment.h"
+#include "base/files.h"
+#include "platform/linux/bus.h"
+#include "platform/notices.h"
+
+namespace quillomar::platform {
+namespace {
+
+using namespace notice_error;
+
+constexpr BusObject kCentre{"org.freedesktop.Notifications", "/org/freedesktop/Notifications",
+                            "org.freedesktop.Notifications"};
+constexpr Duration kPatience = 10s;
+
+/// Banners have numbers, and each is posted by another process: so the last number is kept in a file, for as
+/// long as the same notification centre runs.
+class LastBanner {
+ public:
+    explicit LastBanner(std::string centre) : centre_(std::move(centre)) {
+        if (auto folder = base::environment("XDG_RUNTIME_DIR"); folder && !folder->empty()) {
+            file_ = std::filesystem::path(*folder) / "quillomar-notice";
+        }
+    }
+
+    /// 0 when there is none that could be replaced.
+    std::uint32_t number() const {
+        std::istringstream text(base::read_text_file(file_, 256).value_or(""));
+        std::string centre;
+        std::uint32_t number = 0;
+        text >> centre >> number;
+        return centre == centre_ ? number : 0;
+    }
+    void keep(std::uint32_t number) const {
+        if (file_.empty()) return;
+        (void)base::replace_file(file_, bytes_of(centre_ + " " + std::to_string(number)), 0600);
+    }
+
+ private:
+    const std::string centre_;
+    std::filesystem::path file_;
+};
+
+NoticeError explained(const BusError& error) {
+    switch (error.code) {
+        case ETIMEDOUT: return NoAnswer{};
+        case EHOSTUNREACH:  // nobody has the service's name, and the bus can't start it
+        case ENOTCONN: return NoCentre{};
+        default: return Refused{error.code, error.reason};
+    }
+}
+
+}  // namespace
+
+Outcome<NoticeError> post_notice(const std::string& title, const std::string& body) {
+    auto bus = Bus::session();
+    if (!bus) return fail(NoticeError(NoCentre{}));
+    const auto centre = bus->call(kCentre, "GetServerInformation", Bus::Start::Yes, kPatience, "");
+    if (!centre) return fail(explained(centre.error()));
+
+    const LastBanner last(sd_bus_message_get_sender(centre->get()));
+    constexpr int kNoActions = 0, kNoHints = 0, kCentresOwnTime = -1;
+    const auto answer =
+        bus->call(kCentre, "Notify", Bus::Start::No, kPatience, "susssasa{sv}i", "Quillomar", last.number(),
+                  "", title.c_str(), body.c_str(), kNoActions, kNoHints, kCentresOwnTime);
+    if (!answer) return fail(explained(answer.error()));
+    std::uint32_t number = 0;
+    if (sd_bus_message_read(answer->get(), "u", &number) > 0) last.keep(number);
+    return {};
+}
+
+}  // namespace quillomar::platform

@@ -1,0 +1,50 @@
+#include "platform/linux/bus.h"
+#include "platform/screen_lock.h"
+
+namespace quillomar::platform {
+namespace {
+
+constexpr Duration kPatience = 500ms;
+
+/// What the login manager knows, when the desktop tells it.
+std::optional<bool> told_by_login_manager() {
+    auto bus = Bus::system();
+    if (!bus) return std::nullopt;
+    const BusObject session{"org.freedesktop.login1", "/org/freedesktop/login1/session/auto",
+                            "org.freedesktop.DBus.Properties"};
+    const auto answer = bus->call(session, "Get", Bus::Start::No, kPatience, "ss",
+                                  "org.freedesktop.login1.Session", "LockedHint");
+    int locked = 0;
+    if (!answer || sd_bus_message_read(answer->get(), "v", "b", &locked) <= 0) return std::nullopt;
+    return locked != 0;
+}
+
+/// What the program that locks the screen says; each desktop has its own.
+std::optional<bool> told_by_desktop() {
+    auto bus = Bus::session();
+    if (!bus) return std::nullopt;
+    for (const BusObject& locker : {
+             BusObject{"org.freedesktop.ScreenSaver", "/org/freedesktop/ScreenSaver",
+                       "org.freedesktop.ScreenSaver"},
+             BusObject{"org.gnome.ScreenSaver", "/org/gnome/ScreenSaver", "org.gnome.ScreenSaver"},
+             BusObject{"org.cinnamon.ScreenSaver", "/org/cinnamon/ScreenSaver", "org.cinnamon.ScreenSaver"},
+             BusObject{"org.mate.ScreenSaver", "/org/mate/ScreenSaver", "org.mate.ScreenSaver"},
+             BusObject{"org.xfce.ScreenSaver", "/org/xfce/ScreenSaver", "org.xfce.ScreenSaver"},
+         }) {
+        const auto answer = bus->call(locker, "GetActive", Bus::Start::No, kPatience, "");
+        int locked = 0;
+        if (answer && sd_bus_message_read(answer->get(), "b", &locked) > 0) return locked != 0;
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<bool> screen_locked() {
+    const std::optional<bool> told = told_by_login_manager();
+    if (told == true) return true;
+    const std::optional<bool> also_told = told_by_desktop();
+    return also_told ? also_told : told;
+}
+
+}  // namespace quillomar::platform

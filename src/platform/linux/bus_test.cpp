@@ -1,0 +1,105 @@
+#include <gtest/gtest.h>
+
+#include "base/guarded.h"
+#include "platform/keep_awake.h"
+#include "platform/notices.h"
+#include "platform/screen_lock.h"
+#include "platform/testing/message_bus.h"
+#include "platform/testing/virtual_display.h"
+
+namespace quillomar::platform {
+namespace {
+
+using testing::BusProgram;
+using testing::MessageBus;
+
+/// The desktop's notification centre: numbers its banners from 1.
+class NoticeCentre {
+ public:
+    struct Banner {
+        std::uint32_t replaces;
+        std::string title;
+        std::string body;
+        bool operator==(const Banner&) const = default;
+    };
+    std::vector<Banner> banners;  ///< complete whenever a notice has been posted
+
+ private:
+    std::uint32_t last_ = 0;
+    BusProgram program_{{"org.freedesktop.Notifications"}, [this](sd_bus_message* call) {
+                            if (!sd_bus_message_is_method_call(call, nullptr, "Notify")) {
+                                return sd_bus_reply_method_return(call, "");
+                            }
+                            const char *program, *icon, *title, *body;
+                            std::uint32_t replaces = 0;
+                            sd_bus_message_read(call, "susss", &program, &replaces, &icon, &title, &body);
+                            if (title == std::string("refuse")) {
+                                return sd_bus_reply_method_errorf(call, SD_BUS_ERROR_LIMITS_EXCEEDED,
+                                                                  "too many");
+                            }
+                            banners.push_back({replaces, title, body});
+                            return sd_bus_reply_method_return(call, "u", replaces ? replaces : ++last_);
+                        }};
+};
+
+TEST(Notices, ABannerTakesThePlaceOfTheLast) {
+    MessageBus bus;
+    EXPECT_EQ(post_notice("a", "b").error(), NoticeError(notice_error::NoCentre{}));
+    for (int run = 0; run < 2; ++run) {
+        NoticeCentre centre;
+        EXPECT_TRUE(post_notice("正在被远程控制", "first"));
+        EXPECT_TRUE(post_notice("second", ""));
+        const std::vector<NoticeCentre::Banner> expected{{0, "正在被远程控制", "first"}, {1, "second", ""}};
+        EXPECT_EQ(centre.banners, expected) << "and another centre knows nothing of the first one's";
+        EXPECT_EQ(post_notice("refuse", "").error(), NoticeError(notice_error::Refused{ENOBUFS, "too many"}));
+    }
+    bus.end();
+    EXPECT_EQ(post_notice("a", "b").error(), NoticeError(notice_error::NoCentre{}));
+}
+
+TEST(ScreenLock, IsTheLoginManagersOrTheDesktops) {
+    MessageBus bus;
+    EXPECT_EQ(screen_locked(), std::nullopt);
+    const auto says = [](bool locked, const char* type) {
+        return [=](sd_bus_message* call) {
+            return type == std::string("v") ? sd_bus_reply_method_return(call, "v", "b", int{locked})
+                                            : sd_bus_reply_method_return(call, "b", int{locked});
+        };
+    };
+    for (const bool locked : {false, true}) {
+        const BusProgram locker({"org.gnome.ScreenSaver"}, says(locked, "b"));
+        EXPECT_EQ(screen_locked(), locked);
+        const BusProgram login_manager({"org.freedesktop.login1"}, says(false, "v"));
+        EXPECT_EQ(screen_locked(), locked) << "not every desktop tells the login manager";
+    }
+    const BusProgram login_manager({"org.freedesktop.login1"}, says(true, "v"));
+    EXPECT_EQ(screen_locked(), true);
+}
+
+TEST(KeepAwake, NeedsADisplay) {
+    testing::VirtualDisplay server;
+    EXPECT_TRUE(keep_displays_awake());
+    server.end();
+    EXPECT_FALSE(keep_displays_awake());
+}
+
+TEST(KeepAwake, HoldsOffDesktopsWithTimersOfTheirOwn) {
+    MessageBus bus;
+    testing::VirtualDisplay server;
+    base::Guarded<int> inhibited;
+    const auto inhibit = [&](sd_bus_message* call) {
+        inhibited.change([](int& count) { ++count; });
+        return sd_bus_reply_method_return(call, "u", 1u);
+    };
+    const auto reaches = [&](int count) {
+        return inhibited.wait_until(base::monotonic_now() + 5s, [=](int now) { return now >= count; });
+    };
+    const BusProgram early({"org.freedesktop.ScreenSaver"}, inhibit);
+    const auto awake = keep_displays_awake();
+    EXPECT_TRUE(reaches(1));
+    const BusProgram late({"org.gnome.SessionManager"}, inhibit);
+    EXPECT_TRUE(reaches(2));
+}
+
+}  // namespace
+}  // namespace quillomar::platform

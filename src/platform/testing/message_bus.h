@@ -1,0 +1,81 @@
+#pragma once
+
+#include <fmt/format.h>
+#include <systemd/sd-bus.h>
+
+#include <fstream>
+#include <functional>
+#include <latch>
+
+#include "base/poll.h"
+#include "base/testing/environment.h"
+#include "base/testing/temporary_folder.h"
+#include "base/thread.h"
+#include "platform/testing/child_program.h"
+
+namespace quillomar::testing {
+
+/// A message bus with nobody on it, for the length of one test; it is both the desktop's and the system's.
+class MessageBus {
+ public:
+    MessageBus() {
+        const std::string address = "unix:path=" + (folder_ / "bus").string();
+        std::ofstream(folder_ / "bus.conf") << fmt::format(
+            "<busconfig><listen>{}</listen><auth>EXTERNAL</auth><policy context='default'>"
+            "<allow send_destination='*'/><allow receive_sender='*'/><allow own='*'/></policy></busconfig>",
+            address);
+        environment_.set("DBUS_SESSION_BUS_ADDRESS", address);
+        environment_.set("DBUS_SYSTEM_BUS_ADDRESS", address);
+        environment_.set("XDG_RUNTIME_DIR", folder_.path().string());
+        daemon_.emplace(std::vector<std::string>{"dbus-daemon", "--nofork", "--nopidfile",
+                                                 "--config-file=" + (folder_ / "bus.conf").string()});
+        while (!std::filesystem::exists(folder_ / "bus")) {
+            if (!daemon_->running()) throw std::runtime_error("dbus-daemon doesn't start");
+            ::usleep(1000);
+        }
+    }
+
+    /// Takes the bus away.
+    void end() { daemon_->end(); }
+
+ private:
+    TemporaryFolder folder_;
+    ScopedEnvironment environment_;
+    std::optional<ChildProgram> daemon_;
+};
+
+/// A program that has names on the bus and answers every call there, in place of a desktop's own.
+class BusProgram {
+ public:
+    /// Answers with sd_bus_reply_method_return() and its like.
+    using Answer = std::function<int(sd_bus_message* call)>;
+
+    BusProgram(std::vector<std::string> names, Answer answer) : answer_(std::move(answer)) {
+        std::latch ready(1);
+        thread_ = base::Thread::start("bus-program", [&, names](std::stop_token stop) {
+                      sd_bus* bus = nullptr;
+                      sd_bus_open_user(&bus);
+                      sd_bus_add_filter(bus, nullptr, on_message, this);
+                      for (const std::string& name : names) sd_bus_request_name(bus, name.c_str(), 0);
+                      ready.count_down();
+                      while (!stop.stop_requested()) {
+                          while (sd_bus_process(bus, nullptr) > 0) {
+                          }
+                          (void)base::wait_for_input({sd_bus_get_fd(bus)}, std::nullopt, stop);
+                      }
+                      sd_bus_flush_close_unref(bus);
+                  }).value();
+        ready.wait();
+    }
+
+ private:
+    static int on_message(sd_bus_message* message, void* self, sd_bus_error*) {
+        if (!sd_bus_message_is_method_call(message, nullptr, nullptr)) return 0;
+        return static_cast<BusProgram*>(self)->answer_(message) < 0 ? 0 : 1;
+    }
+
+    Answer answer_;
+    base::Thread thread_;
+};
+
+}  // namespace quillomar::testing
