@@ -22,12 +22,13 @@ Outcome<IoError> pending_error(int fd) {
 }  // namespace
 
 std::expected<TcpStream, IoError> TcpStream::connect(const SocketAddress& peer,
-                                                     std::optional<Duration> timeout) {
+                                                     std::optional<Duration> timeout,
+                                                     const std::stop_token& stop) {
     TRY(FileDescriptor fd, open(peer, SOCK_STREAM));
     NativeAddress native(peer);
     if (::connect(fd.get(), native.get(), native.length) != 0) {
         if (errno != EINPROGRESS && errno != EINTR) return fail(IoError::last());
-        TRY(bool ready, wait_until_ready(fd.get(), POLLOUT, deadline_after(timeout)));
+        TRY(bool ready, wait_until_ready(fd.get(), POLLOUT, deadline_after(timeout), stop));
         if (!ready) return fail(IoError::fixed(IoErrorKind::TimedOut, "connection timed out"));
         TRY_DO(pending_error(fd.get()));
     }
@@ -84,6 +85,10 @@ Outcome<IoError> TcpStream::write_all(ByteView bytes, std::optional<Instant> dea
         bytes = bytes.subspan(count);
     }
     return {};
+}
+
+std::expected<std::size_t, IoError> TcpStream::try_write(ByteView bytes) const {
+    return retry_interrupted([&] { return ::send(fd(), bytes.data(), bytes.size(), MSG_NOSIGNAL); });
 }
 
 void TcpStream::shut_down() const { ::shutdown(fd(), SHUT_RDWR); }

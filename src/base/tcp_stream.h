@@ -10,9 +10,10 @@ namespace quillomar::base {
 /// A connected TCP stream. Writing to a closed one gives BrokenPipe, never a signal.
 class TcpStream : public Socket {
  public:
-    /// Fails with TimedOut when the peer hasn't answered by then.
+    /// Fails with TimedOut when the peer hasn't answered by then, or the stop comes first.
     static std::expected<TcpStream, IoError> connect(const SocketAddress& peer,
-                                                     std::optional<Duration> timeout = std::nullopt);
+                                                     std::optional<Duration> timeout = std::nullopt,
+                                                     const std::stop_token& stop = {});
     std::expected<SocketAddress, IoError> peer_address() const;
 
     /// Sends small writes at once.
@@ -34,6 +35,8 @@ class TcpStream : public Socket {
     /// Fails with WouldBlock when the time is up; a part of the bytes may then be on its way.
     Outcome<IoError> write_all(ByteView bytes) const;
     Outcome<IoError> write_all(ByteView bytes, std::optional<Instant> deadline) const;
+    /// Writes what fits without waiting; fails with WouldBlock when nothing does.
+    std::expected<std::size_t, IoError> try_write(ByteView bytes) const;
 
     /// Ends the stream in both directions, which wakes every thread that reads or writes it.
     void shut_down() const;

@@ -4,7 +4,7 @@
 #include <memory>
 #include <optional>
 
-#include "base/tcp_stream.h"
+#include "pop/tcp_port.h"
 #include "protocol/relay/federation_request.h"
 #include "protocol/relay/peer_record.h"
 
@@ -21,7 +21,7 @@ class FederatedLeg {
 
 /// What the relays of other regions are to this one. This class is for a relay that knows no others.
 ///
-/// All but redeem() are called on the control loop's thread only.
+/// All but redeem(), start() and stop() are called on the control loop's thread only.
 class Federation {
  public:
     using EntryCookie = std::array<std::uint8_t, 32>;
@@ -67,6 +67,13 @@ class Federation {
 
     /// Called at least once a second.
     virtual void housekeeping(Instant) {}
+
+    // The tunnels to the other relays.
+
+    /// `tcp` has the legs of hosts that wait for controllers. It must live until stop().
+    virtual void start(TcpRelay& /*tcp*/) {}
+    /// Ends every session that goes through a tunnel.
+    virtual void stop() {}
 };
 
 }  // namespace quillomar::pop

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "pop/federation/relay_federation.h"
 #include "pop/serve/nat_probe.h"
 
 namespace quillomar::pop {
@@ -21,7 +22,7 @@ std::expected<T, std::string> named(std::string_view step, std::expected<T, base
 RelayServer::RelayServer(const ServeSettings& settings, base::UdpSocket socket)
     : settings_(settings), socket_(std::move(socket)), relay_(RelayTable(settings.host_limit)) {}
 
-RelayServer::~RelayServer() = default;
+RelayServer::~RelayServer() { federation_->stop(); }
 
 std::expected<std::unique_ptr<RelayServer>, std::string> RelayServer::start(const ServeSettings& settings) {
     TRY(base::UdpSocket socket, named("bind", base::UdpSocket::bind(settings.bind)));
@@ -33,6 +34,7 @@ std::expected<std::unique_ptr<RelayServer>, std::string> RelayServer::start(cons
                "pop trust admission strict_mode={} mode=trust-anchor-presence-only "
                "signer_snapshot_verification=deferred_to_step_5b dataplane_debug={}\n",
                settings.strict, settings.dataplane_debug);
+    server->start_federation();
     TRY_DO(server->start_control());
 
     const std::size_t peers = settings.federation_peers.size();
@@ -47,6 +49,18 @@ Outcome<std::string> RelayServer::start_probes() {
     TRY(probe_address_, named("probe local_addr", socket.local_address()));
     TRY(probe_thread_, named("spawn probe responder", start_probe_responder(std::move(socket))));
     return {};
+}
+
+void RelayServer::start_federation() {
+    if (!settings_.federation_peers.empty()) {
+        const base::SocketAddress relay = *settings_.advertised_relay;  // which a relay with peers must have
+        federation_ = std::make_unique<RelayFederation>(
+            FederationSettings{settings_.region, relay, settings_.advertised_tcp_relay.value_or(relay),
+                               settings_.federation_peers, *settings_.federation_secret,
+                               settings_.signing_key},
+            socket_, bindings_);
+    }
+    federation_->start(*tcp_);
 }
 
 Outcome<std::string> RelayServer::start_control() {

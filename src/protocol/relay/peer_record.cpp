@@ -11,17 +11,11 @@
 namespace quillomar::protocol {
 namespace {
 
-/// Not decode_hex_array(): these fields tell their errors in other words.
 template <std::size_t N>
-std::expected<std::array<std::uint8_t, N>, std::string> decode_hex(const KeyValues& fields,
-                                                                   std::string_view key) {
+std::expected<std::array<std::uint8_t, N>, std::string> hex_field(const KeyValues& fields,
+                                                                  std::string_view key) {
     TRY(std::string_view text, require_field(fields, key));
-    if (text.size() % 2 != 0) return fail("hex length must be even");
-    auto bytes = base::from_hex(text);
-    if (!bytes) return fail("bad hex digit");
-    if (bytes->size() != N)
-        return fail(fmt::format("hex field must decode to {} bytes, got {}", N, bytes->size()));
-    return base::ByteReader(*bytes).array<N>();
+    return decode_hex_exactly<N>(text);
 }
 
 std::string public_ip_text(const PeerRecord& record) {
@@ -69,7 +63,7 @@ std::expected<PeerRecord, std::string> decode_federation_delta(ByteView datagram
     }
     PeerRecord record;
     TRY(record.peer_id, require_field(fields, "peer_id"));
-    TRY(record.host_public_key, decode_hex<32>(fields, "host_public_key"));
+    TRY(record.host_public_key, hex_field<32>(fields, "host_public_key"));
     TRY(record.pop_region, require_field(fields, "pop_region"));
     TRY(std::string_view relay_addr, require_field(fields, "relay_addr"));
     auto address = base::SocketAddress::parse(relay_addr);
@@ -84,7 +78,7 @@ std::expected<PeerRecord, std::string> decode_federation_delta(ByteView datagram
     auto number = base::parse_u64(generation);
     if (!number) return fail("bad generation: not an unsigned 64-bit number");
     record.generation = *number;
-    TRY(record.owner_signature, decode_hex<64>(fields, "owner_signature"));
+    TRY(record.owner_signature, hex_field<64>(fields, "owner_signature"));
     return record;
 }
 

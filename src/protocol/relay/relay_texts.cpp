@@ -82,6 +82,18 @@ std::expected<std::array<std::uint8_t, N>, std::string> decode_hex_array(std::st
 template std::expected<std::array<std::uint8_t, 32>, std::string> decode_hex_array<32>(std::string_view);
 template std::expected<std::array<std::uint8_t, 64>, std::string> decode_hex_array<64>(std::string_view);
 
+template <std::size_t N>
+std::expected<std::array<std::uint8_t, N>, std::string> decode_hex_exactly(std::string_view text) {
+    if (text.size() % 2 != 0) return fail("hex length must be even");
+    auto bytes = base::from_hex(text);
+    if (!bytes) return fail("bad hex digit");
+    if (bytes->size() != N)
+        return fail(fmt::format("hex field must decode to {} bytes, got {}", N, bytes->size()));
+    return base::ByteReader(*bytes).array<N>();
+}
+template std::expected<std::array<std::uint8_t, 32>, std::string> decode_hex_exactly<32>(std::string_view);
+template std::expected<std::array<std::uint8_t, 64>, std::string> decode_hex_exactly<64>(std::string_view);
+
 std::expected<void, std::string> check_signature_freshness(std::uint64_t timestamp_us, std::uint64_t now_us) {
     if (later(timestamp_us) < now_us) return fail("stale ZQ-RV1 signature timestamp");
     if (timestamp_us > later(now_us)) return fail("future ZQ-RV1 signature timestamp");

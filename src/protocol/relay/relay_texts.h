@@ -39,6 +39,10 @@ std::optional<std::uint64_t> parse_fed_cid(std::string_view text);
 template <std::size_t N>
 std::expected<std::array<std::uint8_t, N>, std::string> decode_hex_array(std::string_view text);
 
+/// The same for what relays tell each other, which says more precisely what is wrong.
+template <std::size_t N>
+std::expected<std::array<std::uint8_t, N>, std::string> decode_hex_exactly(std::string_view text);
+
 /// Signed replies count for 300 s before and after their time.
 std::expected<void, std::string> check_signature_freshness(std::uint64_t timestamp_us, std::uint64_t now_us);
 

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <openssl/x509.h>
+
+#include <memory>
+
+#include "base/bytes.h"
+
+namespace quillomar::pop {
+
+template <auto release>
+struct ReleaseWith {
+    template <typename T>
+    void operator()(T* object) const {
+        release(object);
+    }
+};
+/// Owns an object of OpenSSL.
+template <typename T, auto release>
+using Owner = std::unique_ptr<T, ReleaseWith<release>>;
+
+/// The certificate in its DER encoding, or null.
+inline Owner<X509, X509_free> parse_certificate(ByteView der) {
+    const unsigned char* in = der.data();
+    return Owner<X509, X509_free>(d2i_X509(nullptr, &in, static_cast<long>(der.size())));
+}
+
+}  // namespace quillomar::pop

@@ -1,0 +1,243 @@
+#include "pop/federation/relay_federation.h"
+
+#include <fmt/format.h>
+
+#include <future>
+
+#include "crypto/identifiers.h"
+#include "pop/peer_log.h"
+#include "protocol/relay/relay_cookies.h"
+
+namespace quillomar::pop {
+namespace {
+
+constexpr Duration kBetweenSweeps = 5s;
+constexpr Duration kRequestNonceLifetime = 300s;
+constexpr std::size_t kMostRequestNonces = 65536;
+
+std::set<std::string> known_regions(const FederationSettings& settings) {
+    std::set<std::string> regions{settings.region};
+    for (const FederationPeer& peer : settings.peers) regions.insert(peer.region);
+    return regions;
+}
+
+std::string describe(const protocol::PeerRecord& record) {
+    return fmt::format("region={} relay={} generation={}", base::printable(record.pop_region),
+                       record.relay_addr.text(), record.generation);
+}
+
+/// The end of a log line about a record that was applied.
+std::string verdict(const std::expected<bool, FedRecordError>& applied) {
+    if (!applied) return "rejected reason=" + base::debug(applied.error());
+    return *applied ? "accepted" : "rejected reason=stale_or_tiebreak_loser";
+}
+
+class RedeemedLeg final : public FederatedLeg {
+ public:
+    RedeemedLeg(AwaitedController awaited, const crypto::Signature& proof)
+        : awaited_(std::move(awaited)), proof_(proof) {}
+    ~RedeemedLeg() override {
+        if (!carried_) awaited_.tunnel->commands.try_send(tunnel_command::CloseStream{awaited_.stream});
+    }
+
+    void carry(base::TcpStream client) override {
+        carried_ = true;
+        auto over = std::make_shared<std::promise<void>>();
+        SplicedLeg leg(std::move(client), [over] { over->set_value(); });
+        awaited_.tunnel->commands.send(
+            tunnel_command::JoinController{awaited_.stream, proof_, std::move(leg)});
+        over->get_future().wait();
+    }
+
+ private:
+    const AwaitedController awaited_;
+    const crypto::Signature proof_;
+    bool carried_ = false;
+};
+
+}  // namespace
+
+RelayFederation::RelayFederation(FederationSettings settings, const base::UdpSocket& socket,
+                                 const HostBindings& bindings)
+    : settings_(std::move(settings)),
+      tunnel_enabled_(fed_tunnel_enabled()),
+      socket_(socket),
+      bindings_(bindings),
+      registry_(known_regions(settings_)),
+      hosts_({settings_.region, settings_.relay_tcp_addr}, bindings),
+      ledger_(tunnel_enabled_ ? load_pinned_home_status_keys(settings_.peers)
+                              : HomeStatusLedger::PinnedKeys()) {
+    for (const FederationPeer& peer : settings_.peers) regions_[peer.address] = peer.region;
+    if (tunnel_enabled_) start_producer();
+}
+
+void RelayFederation::start(TcpRelay& tcp) {
+    if (!tunnel_enabled_) return;
+    auto tunnel_settings = read_tunnel_settings(settings_.peers);
+    if (!tunnel_settings) return;
+    tables_.emplace(FederationTables{hosts_, tcp, entry_, ledger_, producer_ ? &*producer_ : nullptr,
+                                     connections_, socket_, settings_.signing_key, settings_.relay_tcp_addr});
+    tunnels_.emplace(*std::move(tunnel_settings), *tables_);
+}
+
+void RelayFederation::start_producer() {
+    const std::filesystem::path path = restart_epoch_path(settings_.region);
+    auto epoch = advance_restart_epoch(path);
+    if (!epoch) {
+        fmt::print(
+            stderr,
+            "WARN fed-home-status producer disabled (fail-closed): restart epoch advance failed at {}: {}\n",
+            path.string(), std::visit([](const auto& error) { return error.text(); }, epoch.error()));
+        return;
+    }
+    fmt::print(stderr, "INFO fed-home-status producer: region={} restart_epoch={}\n", settings_.region,
+               epoch->value);
+    epoch_lock_.emplace(std::move(epoch->lock));
+    producer_.emplace(settings_.region, settings_.secret, epoch->value);
+}
+
+bool RelayFederation::take_delta(ByteView datagram, const base::SocketAddress& source, Instant now) {
+    if (!protocol::is_federation_message(datagram)) return false;
+    const auto region = regions_.find(source);
+    if (region == regions_.end()) {
+        refused_log.line("federation delta from unconfigured peer {} dropped\n", source.text());
+        return true;
+    }
+    auto record = protocol::decode_federation_delta(datagram);
+    if (!record) {
+        refused_log.line("federation delta from {} malformed: {}\n", source.text(), record.error());
+        return true;
+    }
+    const std::string peer_id = base::printable(record->peer_id);
+    if (record->pop_region != region->second) {
+        refused_log.line(
+            "federation delta from {} rejected reason=cross_region_mismatch expected_region={} "
+            "record_region={} "
+            "peer_id={}\n",
+            source.text(), region->second, base::printable(record->pop_region), peer_id);
+        return true;
+    }
+    const std::string description = describe(*record);
+    const auto applied = registry_.apply(*std::move(record), now);
+    PeerLog& log = applied && *applied ? granted_log : refused_log;
+    log.line("federation delta from {} {} peer_id={} {}\n", source.text(), verdict(applied), peer_id,
+             description);
+    return true;
+}
+
+const protocol::PeerRecord* RelayFederation::find(std::uint64_t connection_id) const {
+    return registry_.get(connection_id);
+}
+
+bool RelayFederation::uses_tunnel(const protocol::PeerRecord& record, Instant now) const {
+    return tunnel_enabled_ &&
+           !ledger_.vetoes_federation(record.pop_region, crypto::derive_device_id_hex(record.host_public_key),
+                                      record.generation, now);
+}
+
+std::optional<Federation::EntryCookie> RelayFederation::request(
+    const protocol::ZqRv1FedRequest& request, const std::optional<protocol::Nonce32>& request_nonce,
+    const base::SocketAddress& source, Instant now) {
+    const protocol::PeerRecord* record = registry_.get(request.connection_id);
+    if (record == nullptr || !uses_tunnel(*record, now)) return std::nullopt;
+    const auto tunnel = connections_.find(record->pop_region);
+    if (!tunnel) return std::nullopt;
+
+    const EntryCookie cookie = protocol::fed_entry_cookie(settings_.secret, request.connection_id,
+                                                          request.controller_public_key, source);
+    if (request.cookie.size() != cookie.size() ||
+        sodium_memcmp(request.cookie.data(), cookie.data(), cookie.size()) != 0)
+        return cookie;
+
+    EntryAttempt attempt{request, std::nullopt, source, now};
+    if (request_nonce) {
+        const auto digest = crypto::decode_host_id_digest16(request.host_id);
+        if (!digest || !seen_requests_.add(request.connection_id, *request_nonce, now)) return std::nullopt;
+        attempt.binding = protocol::RendezvousV2Binding{*request_nonce, *digest};
+    }
+    tunnel->commands.try_send(tunnel_command::OpenAttempt{std::move(attempt)});
+    return std::nullopt;
+}
+
+std::unique_ptr<FederatedLeg> RelayFederation::redeem(const protocol::ZqRv1FedAttach& attach) {
+    auto awaited = entry_.redeem(attach, base::monotonic_now());
+    if (!awaited) return nullptr;
+    return std::make_unique<RedeemedLeg>(*std::move(awaited), attach.proof);
+}
+
+bool RelayFederation::bind_host(const crypto::Ed25519PublicKey& host_key, const std::function<bool()>& bind) {
+    // An attempt that is proved between the two is refused all the same: the binding has a new generation.
+    if (bind()) hosts_.forget_attempts(crypto::derive_device_id_hex(host_key));
+    return true;
+}
+
+void RelayFederation::host_published(std::uint64_t connection_id, const protocol::PeerRecord& record,
+                                     Instant now) {
+    const protocol::PeerRecord* known = registry_.get(connection_id);
+    const bool is_new = known == nullptr || known->pop_region != settings_.region;
+    const auto applied = registry_.apply(record, now);
+    if (is_new && applied && *applied) snapshot_.put_first(connection_id);
+    PeerLog& log = applied && *applied ? granted_log : refused_log;
+    log.line("local federation registration peer_id={} {} {}\n", record.peer_id, verdict(applied),
+             describe(record));
+
+    const std::string host_id = crypto::derive_device_id_hex(record.host_public_key);
+    if (producer_) {
+        producer_->update(host_id, connection_id, record.generation);
+        connections_.tell_home_status();
+    }
+    log_readiness(host_id, connection_id);
+}
+
+void RelayFederation::log_readiness(const std::string& host_id, std::uint64_t connection_id) const {
+    const protocol::PeerRecord* record = registry_.get(connection_id);
+    const auto announced = producer_ ? producer_->generation_of(connection_id) : std::nullopt;
+    const std::size_t sessions = hosts_.sessions(host_id);
+    const bool region_match = record != nullptr && record->pop_region == settings_.region;
+    const bool current = record != nullptr && announced == record->generation;
+    granted_log.line(
+        "flip-readiness host_id={} region={} safe={} region_match={} ready_asserted={} generation_current={} "
+        "live_federated_session={} (sessions={})\n",
+        host_id, settings_.region, announced && region_match && current && sessions > 0, region_match,
+        announced.has_value(), current, sessions > 0, sessions);
+}
+
+void RelayFederation::host_left(std::uint64_t connection_id, const std::function<void()>& purge) {
+    const auto binding = bindings_.find(connection_id);
+    purge();
+    const protocol::PeerRecord* record = registry_.get(connection_id);
+    const bool is_here = record != nullptr && record->pop_region == settings_.region;
+    const std::uint64_t generation = is_here ? record->generation : 0;
+    if (is_here) registry_.remove(connection_id);  // a host that moved has a record of its new region
+    if (!binding) return;
+
+    const std::string host_id = crypto::derive_device_id_hex(binding->host_key);
+    hosts_.remove(host_id);
+    if (producer_) {
+        producer_->withdraw(host_id, connection_id, generation, base::monotonic_now());
+        connections_.tell_home_status();
+    }
+}
+
+void RelayFederation::housekeeping(Instant now) {
+    snapshot_.send(socket_, registry_, settings_.peers, settings_.region, now);
+    if (now - swept_ < kBetweenSweeps) return;
+    swept_ = now;
+    registry_.prune_expired(now);
+    hosts_.sweep(now);
+}
+
+bool RelayFederation::SeenRequests::add(std::uint64_t connection_id, const protocol::Nonce32& nonce,
+                                        Instant now) {
+    while (!by_age_.empty() &&
+           (now - by_age_.front().first >= kRequestNonceLifetime || by_age_.size() >= kMostRequestNonces)) {
+        seen_.erase(by_age_.front().second);
+        by_age_.pop_front();
+    }
+    const Key key{connection_id, nonce};
+    if (!seen_.insert(key).second) return false;
+    by_age_.emplace_back(now, key);
+    return true;
+}
+
+}  // namespace quillomar::pop

@@ -1,0 +1,84 @@
+#pragma once
+
+#include "pop/federation/federation_snapshot.h"
+#include "pop/federation/restart_epoch.h"
+#include "pop/federation/tunnel_runtime.h"
+#include "pop/federation_port.h"
+
+namespace quillomar::pop {
+
+/// How this relay presents itself to those of other regions.
+struct FederationSettings {
+    std::string region;
+    base::SocketAddress relay_addr;      ///< as hosts sign it in their records
+    base::SocketAddress relay_tcp_addr;  ///< where TCP legs come to
+    std::vector<FederationPeer> peers;
+    crypto::Secret32 secret;
+    crypto::Secret32 signing_key;  ///< of the answers to controllers
+};
+
+/// The relays of other regions, as the control loop and the TCP relay see them.
+class RelayFederation final : public Federation {
+ public:
+    /// The environment says whether there are tunnels. The socket is the relay's own.
+    RelayFederation(FederationSettings settings, const base::UdpSocket& socket, const HostBindings& bindings);
+    ~RelayFederation() override { stop(); }
+
+    bool has_peers() const override { return !settings_.peers.empty(); }
+    bool is_peer(const base::SocketAddress& address) const override { return regions_.contains(address); }
+    bool take_delta(ByteView datagram, const base::SocketAddress& source, Instant now) override;
+    const protocol::PeerRecord* find(std::uint64_t connection_id) const override;
+    bool uses_tunnel(const protocol::PeerRecord& record, Instant now) const override;
+    std::optional<EntryCookie> request(const protocol::ZqRv1FedRequest& request,
+                                       const std::optional<protocol::Nonce32>& request_nonce,
+                                       const base::SocketAddress& source, Instant now) override;
+    std::unique_ptr<FederatedLeg> redeem(const protocol::ZqRv1FedAttach& attach) override;
+
+    bool bind_host(const crypto::Ed25519PublicKey& host_key, const std::function<bool()>& bind) override;
+    void host_published(std::uint64_t connection_id, const protocol::PeerRecord& record,
+                        Instant now) override;
+    void host_left(std::uint64_t connection_id, const std::function<void()>& purge) override;
+    void housekeeping(Instant now) override;
+
+    void start(TcpRelay& tcp) override;
+    void stop() override { tunnels_.reset(); }
+
+ private:
+    /// The requests that controllers have numbered, so that a copy of one opens no second attempt.
+    class SeenRequests {
+     public:
+        bool add(std::uint64_t connection_id, const protocol::Nonce32& nonce, Instant now);
+
+     private:
+        using Key = std::pair<std::uint64_t, protocol::Nonce32>;
+        std::set<Key> seen_;
+        std::deque<std::pair<Instant, Key>> by_age_;
+    };
+
+    void start_producer();
+    void log_readiness(const std::string& host_id, std::uint64_t connection_id) const;
+
+    const FederationSettings settings_;
+    const bool tunnel_enabled_;
+    const base::UdpSocket& socket_;
+    const HostBindings& bindings_;
+    std::map<base::SocketAddress, std::string> regions_;  ///< of the peers, by address
+
+    // The control loop's own.
+    FedRegistry registry_;
+    FederationSnapshot snapshot_;
+    SeenRequests seen_requests_;
+    Instant swept_{};
+
+    // Shared with the tunnels.
+    FedHosts hosts_;
+    EntryAttempts entry_;
+    HomeStatusLedger ledger_;
+    std::optional<base::LockFile> epoch_lock_;
+    std::optional<HomeStatusProducer> producer_;
+    TunnelConnections connections_;
+    std::optional<FederationTables> tables_;
+    std::optional<TunnelRuntime> tunnels_;
+};
+
+}  // namespace quillomar::pop

@@ -1,0 +1,82 @@
+#include "pop/federation/restart_epoch.h"
+
+#include <fmt/format.h>
+#include <signal.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "base/environment.h"
+#include "base/words.h"
+
+namespace quillomar::pop {
+namespace {
+
+using namespace restart_epoch_error;
+using base::IoError;
+using base::IoErrorKind;
+using std::filesystem::path;
+
+constexpr mode_t kOwnerOnly = 0600;
+constexpr std::size_t kMostFileBytes = 1 << 16;
+
+std::unexpected<RestartEpochError> refuse(RestartEpochError error) {
+    return std::unexpected(std::move(error));
+}
+std::unexpected<RestartEpochError> refuse(IoError error) { return refuse(Io{std::move(error)}); }
+
+bool was_written_before_boot(const path& file) {
+    struct stat status {};
+    timespec now{}, since_boot{};
+    if (::stat(file.c_str(), &status) != 0) return false;
+    ::clock_gettime(CLOCK_REALTIME, &now);
+    ::clock_gettime(CLOCK_BOOTTIME, &since_boot);
+    return status.st_mtim.tv_sec < now.tv_sec - since_boot.tv_sec;
+}
+
+/// Whether the relay that wrote the lock file has ended without removing it.
+bool is_stale(const path& lock_path) {
+    const auto text = base::read_text_file(lock_path, kMostFileBytes);
+    const auto holder = text ? base::parse_u64(base::trim(*text)) : std::nullopt;
+    if (!holder || *holder == 0 || *holder > INT32_MAX) return false;
+    const auto pid = static_cast<pid_t>(*holder);
+    return pid == ::getpid() || (::kill(pid, 0) != 0 && errno == ESRCH) || was_written_before_boot(lock_path);
+}
+
+std::expected<base::LockFile, RestartEpochError> take_lock(const path& lock_path) {
+    if (is_stale(lock_path)) ::unlink(lock_path.c_str());
+    auto lock = base::LockFile::create(lock_path, kOwnerOnly);
+    if (!lock && lock.error().kind() == IoErrorKind::AlreadyExists) return refuse(Locked{lock_path});
+    if (!lock) return refuse(lock.error());
+    // Without its word the lock holds as well; it only can't be told from a stale one.
+    (void)base::write_all(lock->file(), bytes_of(fmt::format("{}\n", ::getpid())));
+    (void)base::flush_to_disk(lock->file());
+    return *std::move(lock);
+}
+
+std::expected<std::uint64_t, RestartEpochError> read_epoch(const path& file) {
+    const auto text = base::read_text_file(file, kMostFileBytes);
+    if (!text && text.error().kind() == IoErrorKind::NotFound) return refuse(Missing{file});
+    if (!text) return refuse(text.error());
+    const auto epoch = base::parse_u64(base::trim(*text));
+    if (!epoch) return refuse(Corrupt{file});
+    if (*epoch == UINT64_MAX) return refuse(Overflow{});
+    return *epoch;
+}
+
+}  // namespace
+
+std::expected<RestartEpoch, RestartEpochError> advance_restart_epoch(const path& file) {
+    TRY(base::LockFile lock, take_lock(path(file).replace_extension("lock")));
+    TRY(const std::uint64_t last, read_epoch(file));
+    const std::string next = fmt::format("{}\n", last + 1);
+    if (auto written = base::replace_file(file, bytes_of(next), kOwnerOnly); !written)
+        return refuse(written.error());
+    return RestartEpoch{last + 1, std::move(lock)};
+}
+
+path restart_epoch_path(const std::string& region) {
+    if (auto configured = base::environment("QUILLOMAR_FED_RESTART_EPOCH_PATH")) return *configured;
+    return "/var/lib/quillomar-pop/" + region + ".restart_epoch";
+}
+
+}  // namespace quillomar::pop

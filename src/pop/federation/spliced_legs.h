@@ -1,0 +1,70 @@
+#pragma once
+
+#include <array>
+#include <functional>
+#include <map>
+#include <memory>
+
+#include "base/poller.h"
+#include "base/tcp_stream.h"
+#include "pop/federation/tunnel_streams.h"
+
+namespace quillomar::pop {
+
+/// The TCP connection of a host or a controller whose other end is in another region.
+struct SplicedLeg {
+    /// `when_over` runs once the leg has ended, or was given up before it began.
+    SplicedLeg(base::TcpStream stream, std::function<void()> when_over);
+
+    std::shared_ptr<const base::TcpStream> socket;
+    std::shared_ptr<const void> life;
+};
+
+/// Copies between the streams of one tunnel and TCP connections, unchanged, and never waits for any of them:
+/// each side is read only as far as the other one takes it.
+class SplicedLegs {
+ public:
+    /// The poller's tokens are the generations of the streams.
+    SplicedLegs(TunnelStreams& streams, base::Poller& poller) : streams_(streams), poller_(poller) {}
+    ~SplicedLegs();
+    SplicedLegs(const SplicedLegs&) = delete;
+    SplicedLegs& operator=(const SplicedLegs&) = delete;
+
+    void start(StreamRef stream, SplicedLeg leg, Instant now);
+    bool carries(StreamRef stream) const { return legs_.contains(stream.generation); }
+
+    // From the tunnel.
+    void deliver(StreamRef stream, ByteView bytes, Instant now);
+    /// The leg still gets what came before the end.
+    void stream_closed(StreamRef stream, Instant now);
+    void stream_has_room(StreamRef stream);
+
+    // From the poller.
+    void ready(const base::Poller::Ready& event, Instant now);
+    /// Ends legs that have taken nothing for too long.
+    void check_timers(Instant now);
+
+ private:
+    struct Leg {
+        StreamRef stream;
+        SplicedLeg leg;
+        base::ByteQueue outgoing;
+        Instant last_progress;
+        bool stream_closed = false;
+    };
+    using Legs = std::map<std::uint64_t, Leg>;
+
+    static constexpr std::size_t kReadAtOnce = 16379;  // fills one frame
+
+    bool read_from(Leg& leg);
+    bool write_to(Leg& leg, Instant now);
+    void watch(const Leg& leg);
+    void end(Legs::iterator leg, Instant now);
+
+    TunnelStreams& streams_;
+    base::Poller& poller_;
+    Legs legs_;
+    std::array<std::uint8_t, kReadAtOnce> buffer_;
+};
+
+}  // namespace quillomar::pop

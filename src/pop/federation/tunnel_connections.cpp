@@ -1,0 +1,29 @@
+#include "pop/federation/tunnel_connections.h"
+
+namespace quillomar::pop {
+
+void TunnelConnections::add(const Handle& handle) {
+    std::lock_guard lock(connections_lock_);
+    connections_[handle->region].push_back(handle);
+}
+
+void TunnelConnections::remove(const Handle& handle) {
+    std::lock_guard lock(connections_lock_);
+    std::erase(connections_[handle->region], handle);
+}
+
+TunnelConnections::Handle TunnelConnections::find(const std::string& region) const {
+    std::lock_guard lock(connections_lock_);
+    const auto found = connections_.find(region);
+    return found == connections_.end() || found->second.empty() ? nullptr : found->second.back();
+}
+
+void TunnelConnections::tell_home_status() {
+    std::lock_guard lock(connections_lock_);
+    for (const auto& [region, handles] : connections_) {
+        // A full channel wakes its thread anyway.
+        for (const Handle& handle : handles) handle->commands.try_send(tunnel_command::TellHomeStatus{});
+    }
+}
+
+}  // namespace quillomar::pop
