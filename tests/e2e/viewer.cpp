@@ -13,8 +13,9 @@ Spread spread_of(std::vector<double> milliseconds) {
 }
 
 Viewer::Viewer(client::Session& session, std::function<void(const client::VideoFrame&)> on_picture)
-    : thread_(base::Thread::start("viewer", [this, &session, on_picture = std::move(on_picture)] {
-                  watch(session, on_picture);
+    : thread_(base::Thread::start("viewer", [this, &session, on_picture = std::move(on_picture)](
+                                                const std::stop_token& stop) {
+                  watch(session, on_picture, stop);
               }).value()) {}
 
 bool Viewer::wait_for_picture(Instant deadline) {
@@ -22,9 +23,9 @@ bool Viewer::wait_for_picture(Instant deadline) {
            seen_.read([](const Seen& seen) { return seen.newest.has_value(); });
 }
 
-void Viewer::watch(client::Session& session,
-                   const std::function<void(const client::VideoFrame&)>& on_picture) {
-    while (!stop_) {
+void Viewer::watch(client::Session& session, const std::function<void(const client::VideoFrame&)>& on_picture,
+                   const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
         auto frame = session.receive_video_frame_bounded(50ms);
         const Instant now = base::monotonic_now();
         if (const auto lost = session.link_status().lost) {

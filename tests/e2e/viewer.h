@@ -31,17 +31,16 @@ class Viewer {
     /// `on_picture` runs on the viewer's own thread.
     explicit Viewer(
         client::Session& session, std::function<void(const client::VideoFrame&)> on_picture = [](auto&) {});
-    ~Viewer() { stop_ = true; }
 
     Seen seen() const { return seen_.get(); }
     /// False when none has come in time, or the session is over.
     bool wait_for_picture(Instant deadline);
 
  private:
-    void watch(client::Session& session, const std::function<void(const client::VideoFrame&)>& on_picture);
+    void watch(client::Session& session, const std::function<void(const client::VideoFrame&)>& on_picture,
+               const std::stop_token& stop);
 
     base::Guarded<Seen> seen_;
-    std::atomic<bool> stop_ = false;
     base::Thread thread_;
 };
 

@@ -79,17 +79,22 @@ SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext
 }
 
 ControllerWorker ControllerWorker::spawn(HostSocket listener, SessionStartContext context) {
-    std::packaged_task<SessionOutcome()> session(
-        [listener = std::move(listener), context = std::move(context)]() mutable {
-            SessionOutcome outcome = controller_worker(listener, context);
-            // The allocator would keep the memory of the pictures, and more with each session.
-            malloc_trim(0);
-            return outcome;
-        });
-    auto outcome = session.get_future();
+    ControllerWorker worker;
+    auto session = [outcome = worker.outcome_, listener = std::move(listener),
+                    context = std::move(context)]() mutable {
+        *outcome = controller_worker(listener, context);
+        // The allocator would keep the memory of the pictures, and more with each session.
+        malloc_trim(0);
+    };
     auto thread = base::Thread::start("controller", std::move(session));
     if (!thread) base::end_process("failed to spawn thread");
-    return {*std::move(thread), std::move(outcome)};
+    worker.thread_ = *std::move(thread);
+    return worker;
+}
+
+SessionOutcome ControllerWorker::join() {
+    thread_.join();
+    return std::move(*outcome_);
 }
 
 }  // namespace quillomar::host

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <expected>
-#include <future>
+#include <memory>
 #include <string>
 
 #include "base/thread.h"
@@ -22,14 +22,14 @@ class ControllerWorker {
 
     bool finished() const { return thread_.finished(); }
     /// Waits for the end. Once only.
-    SessionOutcome join() { return outcome_.get(); }
+    SessionOutcome join();
 
  private:
-    ControllerWorker(base::Thread thread, std::future<SessionOutcome> outcome)
-        : thread_(std::move(thread)), outcome_(std::move(outcome)) {}
+    ControllerWorker() = default;
 
+    /// The thread's until it ends.
+    std::shared_ptr<SessionOutcome> outcome_ = std::make_shared<SessionOutcome>();
     base::Thread thread_;
-    std::future<SessionOutcome> outcome_;
 };
 
 }  // namespace quillomar::host

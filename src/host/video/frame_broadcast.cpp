@@ -1,7 +1,5 @@
 #include "host/video/frame_broadcast.h"
 
-#include <thread>
-
 namespace quillomar::host {
 namespace {
 
@@ -19,9 +17,10 @@ bool is_time_out(const CaptureError& error) {
 std::expected<std::unique_ptr<FrameBroadcast>, CaptureError> FrameBroadcast::start(
     std::unique_ptr<VideoStream> stream, const Settings& settings) {
     std::unique_ptr<FrameBroadcast> hub(new FrameBroadcast(settings));
-    auto thread = base::Thread::start("capture-hub", [hub = hub.get(), stream = std::move(stream)]() mutable {
-        hub->run(std::move(stream));
-    });
+    auto body = [hub = hub.get(), stream = std::move(stream)](const std::stop_token& stop) mutable {
+        hub->run(std::move(stream), stop);
+    };
+    auto thread = base::Thread::start("capture-hub", std::move(body));
     if (!thread) {
         return fail(OsError{thread.error().code(), "capture thread: " + thread.error().message()});
     }
@@ -45,7 +44,7 @@ std::expected<FrameSubscription, HubSubscribeError> FrameBroadcast::subscribe() 
 }
 
 void FrameBroadcast::close() {
-    stop_ = true;
+    thread_.request_stop();
     end_subscriptions();
     thread_.join();
 }
@@ -55,10 +54,10 @@ std::optional<CaptureError> FrameBroadcast::failure() const {
     return failure_;
 }
 
-void FrameBroadcast::run(std::unique_ptr<VideoStream> stream) {
+void FrameBroadcast::run(std::unique_ptr<VideoStream> stream, const std::stop_token& stop) {
     SharedFrame last;
     Instant tick = base::monotonic_now();
-    while (!stop_) {
+    while (!stop.stop_requested()) {
         const Instant asked = base::monotonic_now();
         auto frame = stream->next_frame();
         statistics_.waited_us += base::microseconds(base::monotonic_now() - asked);
@@ -82,7 +81,7 @@ void FrameBroadcast::run(std::unique_ptr<VideoStream> stream) {
             statistics_.late_us += base::microseconds(now - tick);
             tick = now;
         } else {
-            std::this_thread::sleep_until(tick);
+            base::sleep_until(tick, stop);
         }
     }
     stream.reset();  // before the subscribers hear of the end: the next capture may follow at once

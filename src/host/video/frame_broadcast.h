@@ -84,12 +84,11 @@ class FrameBroadcast {
     using Slot = FrameSubscription::Slot;
 
     explicit FrameBroadcast(const Settings& settings) : settings_(settings) {}
-    void run(std::unique_ptr<VideoStream> stream);
+    void run(std::unique_ptr<VideoStream> stream, const std::stop_token& stop);
     void publish(const SharedFrame& frame);
     void end_subscriptions();
 
     const Settings settings_;
-    std::atomic<bool> stop_ = false;
 
     mutable std::mutex broadcast_lock_;
     std::vector<std::weak_ptr<Slot>> subscribers_;

@@ -5,14 +5,12 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <thread>
 
 #include "base/channel.h"
 
 namespace quillomar::host {
 namespace {
 
-constexpr Duration kSleepSlice = 2ms;  // how soon a stop is noticed
 constexpr std::size_t kMostAtOnce = 64;
 
 }  // namespace
@@ -47,8 +45,10 @@ struct VideoPacer::Shared {
     std::atomic<std::uint64_t> slept_us = 0;
 
     std::atomic<bool> failed = false;
-    std::atomic<bool> stop = false;
-    std::uint32_t failures_in_a_row = 0;  // the thread's own
+
+    // The thread's own.
+    std::stop_token stop;
+    std::uint32_t failures_in_a_row = 0;
 
     bool sleep_until(Instant due);
     bool send_run(std::span<const ByteView> packets, const base::SocketAddress& destination,
@@ -59,20 +59,16 @@ struct VideoPacer::Shared {
 /// False when the pacer is stopped meanwhile.
 bool VideoPacer::Shared::sleep_until(Instant due) {
     const Instant started = base::monotonic_now();
-    Instant now = started;
-    while (now < due && !stop) {
-        std::this_thread::sleep_until(std::min(due, now + kSleepSlice));
-        now = base::monotonic_now();
-    }
-    slept_us += base::microseconds(now - started);
-    return !stop;
+    const bool slept = base::sleep_until(due, stop);
+    slept_us += base::microseconds(base::monotonic_now() - started);
+    return slept;
 }
 
 /// Whether every packet went out.
 bool VideoPacer::Shared::send_run(std::span<const ByteView> packets, const base::SocketAddress& destination,
                                   HostSender& sender) {
     bool all_sent = true;
-    while (!packets.empty() && !stop && !failed) {
+    while (!packets.empty() && !stop.stop_requested() && !failed) {
         auto sent = sender.send_packets(packets, destination);
         if (!sent) {
             fmt::print(stderr, "    [session] send video chunk failed: {}\n", base::debug(sent.error()));
@@ -93,7 +89,7 @@ void VideoPacer::Shared::send(const Job& job, HostSender& sender) {
     bool all_sent = true;
     for (std::size_t next = 0; next < job.batch.size() && !failed;) {
         if (job.fresh && schedule.must_wait(base::monotonic_now()) && !sleep_until(schedule.due())) break;
-        if (stop) break;
+        if (stop.stop_requested()) break;
         const Instant now = base::monotonic_now();
         std::size_t count = 0;
         do {
@@ -105,17 +101,18 @@ void VideoPacer::Shared::send(const Job& job, HostSender& sender) {
     if (!job.fresh) return;
     if (!all_sent) {
         ++frames_failed;
-    } else if (!stop) {
+    } else if (!stop.stop_requested()) {
         ++frames_sent;
     }
 }
 
-void VideoPacer::run(Shared& shared, HostSender sender) {
+void VideoPacer::run(Shared& shared, HostSender sender, std::stop_token stop) {
+    shared.stop = std::move(stop);
     while (auto job = shared.jobs.recv()) {
         shared.queued_bytes -= job->batch.bytes();
         if (!job->fresh) shared.queued_repair_bytes -= job->batch.bytes();
         shared.queued_packets -= job->batch.size();
-        if (!shared.stop && !shared.failed) shared.send(*job, sender);
+        if (!shared.stop.stop_requested() && !shared.failed) shared.send(*job, sender);
     }
 }
 
@@ -153,14 +150,14 @@ std::uint64_t VideoPacer::repair_budget() const {
 bool VideoPacer::failed() const { return shared_->failed; }
 
 bool VideoPacer::abort() {
-    shared_->stop = true;
+    thread_.request_stop();
     shared_->jobs.close();
-    return join_timeout(500ms);
+    return thread_.join_until(base::monotonic_now() + 500ms);
 }
 
 bool VideoPacer::shutdown() {
     shared_->jobs.close();
-    return join_timeout(2s) || abort();
+    return thread_.join_until(base::monotonic_now() + 2s) || abort();
 }
 
 VideoPacer::Totals VideoPacer::take_totals() {
@@ -168,21 +165,12 @@ VideoPacer::Totals VideoPacer::take_totals() {
             shared_->bytes_sent.exchange(0), shared_->slept_us.exchange(0)};
 }
 
-bool VideoPacer::join_timeout(Duration timeout) {
-    const Instant deadline = base::monotonic_now() + timeout;
-    while (!thread_.finished()) {
-        if (base::monotonic_now() >= deadline) return false;
-        std::this_thread::sleep_for(1ms);
-    }
-    thread_.join();
-    return true;
-}
-
 std::expected<std::unique_ptr<VideoPacer>, std::string> spawn_video_pacer(const HostSocket& listener) {
     auto shared = std::make_shared<VideoPacer::Shared>();
-    auto thread = base::Thread::start("video-pacer", [shared, sender = listener.sender()]() mutable {
-        VideoPacer::run(*shared, std::move(sender));
-    });
+    auto body = [shared, sender = listener.sender()](std::stop_token stop) mutable {
+        VideoPacer::run(*shared, std::move(sender), std::move(stop));
+    };
+    auto thread = base::Thread::start("video-pacer", std::move(body));
     if (!thread) return fail("video pacer thread: " + thread.error().message());
     return std::unique_ptr<VideoPacer>(new VideoPacer(std::move(shared), *std::move(thread)));
 }

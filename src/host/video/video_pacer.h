@@ -94,8 +94,7 @@ class VideoPacer {
     struct Shared;
 
     VideoPacer(std::shared_ptr<Shared> shared, base::Thread thread);
-    static void run(Shared& shared, HostSender sender);
-    bool join_timeout(Duration timeout);
+    static void run(Shared& shared, HostSender sender, std::stop_token stop);
 
     std::shared_ptr<Shared> shared_;
     base::Thread thread_;

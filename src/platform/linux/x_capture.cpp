@@ -9,19 +9,22 @@ std::expected<std::unique_ptr<ScreenCapture>, CaptureError> XCapture::start(
     std::uint32_t display, const Screens::Settings& settings, std::shared_ptr<FrameQueue> frames) {
     TRY(auto film, XFilm::of(display, settings.include_cursor));
     std::unique_ptr<XCapture> capture(new XCapture(settings.frame_rate));
-    auto thread = base::Thread::start(
-        "screen-capture", [capture = capture.get(), film = std::move(film), frames = std::move(frames)] {
-            if (auto end = capture->run(*film, *frames); !end) frames->try_send(fail(std::move(end).error()));
-            frames->close();
-        });
+    auto body = [capture = capture.get(), film = std::move(film),
+                 frames = std::move(frames)](const std::stop_token& stop) {
+        if (auto end = capture->run(*film, *frames, stop); !end) {
+            frames->try_send(fail(std::move(end).error()));
+        }
+        frames->close();
+    };
+    auto thread = base::Thread::start("screen-capture", std::move(body));
     if (!thread) return fail(capture_error::OsError{-1, "capture thread: " + thread.error().message()});
     capture->thread_ = *std::move(thread);
     return capture;
 }
 
-Outcome<CaptureError> XCapture::run(XFilm& film, FrameQueue& frames) {
+Outcome<CaptureError> XCapture::run(XFilm& film, FrameQueue& frames, const std::stop_token& stop) {
     Instant next = base::monotonic_now();
-    while (!stop_) {
+    while (!stop.stop_requested()) {
         TRY_DO(film.follow());
         const bool due = film.may_have_changed();
         if (const Instant now = base::monotonic_now(); due && now >= next) {
@@ -31,8 +34,7 @@ Outcome<CaptureError> XCapture::run(XFilm& film, FrameQueue& frames) {
             }
             continue;  // the server may have told news along with the picture
         }
-        (void)base::wait_for_input({film.descriptor(), waker_.fd()},
-                                   due ? std::optional(next) : std::nullopt);
+        (void)base::wait_for_input({film.descriptor()}, due ? std::optional(next) : std::nullopt, stop);
     }
     return {};
 }
