@@ -9,6 +9,7 @@
 #include "host/build_info.h"
 #include "host/daemon/configuration.h"
 #include "host/daemon/receive_loop.h"
+#include "platform/desktop.h"
 #include "platform/keep_awake.h"
 
 namespace quillomar::host {
@@ -78,6 +79,8 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
     TRY_DO(create_backend(backend));  // shows that this machine has one
     request_permissions();
     static const auto awake = prevent_display_sleep();
+    const auto display_modes = std::make_shared<DisplayModeSwitch>(platform::own_desktop().modes);
+    display_modes->restore_display_modes_from_disk();
 
     TRY(const transport::DeviceIdentity host, load_host_identity());
     const auto connection_id = crypto::derive_connection_id(host.device_id);
@@ -95,6 +98,7 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
     session.admission = host_admission();
     session.create_backend = [backend] { return create_backend(backend); };
     session.real_desktop = backend != BackendKind::Mock;
+    session.display_modes = display_modes;
     ControllerRouter router(host.device_id, *connection_id, session.admission, base::monotonic_now());
     return ReceiveLoop(std::move(listener), std::move(router), std::move(session));
 }

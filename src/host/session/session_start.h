@@ -11,6 +11,7 @@
 #include "host/admission/host_admission.h"
 #include "host/admission/host_identity.h"
 #include "host/admission/host_trust.h"
+#include "host/desktop/display_modes.h"
 #include "host/desktop/platform_backend.h"
 #include "host/session/worker_event.h"
 
@@ -26,6 +27,7 @@ struct SessionStartContext {
     /// Called once, on the session's own thread. The error ends the session.
     std::function<std::expected<std::shared_ptr<PlatformBackend>, std::string>()> create_backend;
     bool real_desktop = false;  ///< not the mock: worth a notice, and sound
+    std::shared_ptr<DisplayModeSwitch> display_modes = nullptr;  ///< of the process
     /// Tells whoever sits at the host that it is controlled, for as long as the result is kept. Absent:
     /// nobody is told.
     std::function<std::shared_ptr<void>(const AdmissionIdentity& controller)> announce = nullptr;

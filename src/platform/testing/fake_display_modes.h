@@ -1,0 +1,38 @@
+#pragma once
+
+#include <algorithm>
+#include <map>
+
+#include "platform/display_modes.h"
+
+namespace quillomar::testing {
+
+/// Displays that exist only in the test; the first mode of each is the one it has at first.
+class FakeDisplayModes : public platform::DisplayModes {
+ public:
+    struct Display {
+        std::vector<platform::DisplayMode> modes;
+        std::size_t current = 0;
+        bool stuck = false;  ///< refuses every switch
+    };
+    std::map<std::uint32_t, Display> displays;
+
+    std::optional<platform::DisplayMode> current(std::uint32_t display) override {
+        const auto found = displays.find(display);
+        if (found == displays.end()) return std::nullopt;
+        return found->second.modes.at(found->second.current);
+    }
+    std::vector<platform::DisplayMode> available(std::uint32_t display) override {
+        return displays.contains(display) ? displays[display].modes : std::vector<platform::DisplayMode>();
+    }
+    bool set(std::uint32_t display, const platform::DisplayMode& mode) override {
+        const auto found = displays.find(display);
+        if (found == displays.end() || found->second.stuck) return false;
+        const auto wanted = std::ranges::find(found->second.modes, mode);
+        if (wanted == found->second.modes.end()) return false;
+        found->second.current = static_cast<std::size_t>(wanted - found->second.modes.begin());
+        return true;
+    }
+};
+
+}  // namespace quillomar::testing
