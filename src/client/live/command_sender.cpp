@@ -2,7 +2,6 @@
 
 #include "base/clock.h"
 #include "client/video/video_requests.h"
-#include "protocol/files/file_messages.h"
 
 namespace quillomar::client {
 namespace {
@@ -73,6 +72,11 @@ SessionCommandSender::Result SessionCommandSender::run(const session_command::In
     });
 }
 
+SessionCommandSender::Result SessionCommandSender::run(const session_command::Clipboard& clipboard) const {
+    TRY_DO(check_host_verdict(*state_));
+    return state_->clipboard.send_text(clipboard.text, base::monotonic_now());
+}
+
 SessionCommandSender::Result SessionCommandSender::run(const session_command::VideoOptions& wanted) const {
     TRY_DO(change_video_options(outbound_, state_->video,
                                 [&](VideoOptionsBody& options) { options = wanted.options; }));
@@ -88,15 +92,7 @@ SessionCommandSender::Result SessionCommandSender::run(
 
 SessionCommandSender::Result SessionCommandSender::run(
     const session_command::CancelFileTransfer& cancel) const {
-    auto message = protocol::FileMessage::create(PayloadType::FileCancel, {cancel.transfer_id}, {});
-    if (!message) return fail(Protocol{"file cancel message failed"});
-    auto payload = message->encode();
-    if (!payload) return fail(Protocol{"file message encode failed"});
-    return outbound_.send(OutboundLane::FileMessages, {.payload_type = PayloadType::FileCancel,
-                                                       .payload = *std::move(payload),
-                                                       .timestamp_us = base::unix_time_us(),
-                                                       .channel = protocol::Channel::File,
-                                                       .stream_id = protocol::Frame::kFileStream});
+    return state_->files->cancel_file_transfer(cancel.transfer_id);
 }
 
 SessionCommandSender::Result SessionCommandSender::run(const session_command::SetVisible& wanted) const {

@@ -24,6 +24,7 @@ void ControlMessages::on_frame(const protocol::Frame& frame, Instant now) {
     auto inbound = [this](auto&& change) { state_->inbound.change(change); };
     switch (frame.payload_type) {
         case PayloadType::ControlPing: return on_ping(payload, now);
+        case PayloadType::ClipboardText: return state_->clipboard.on_payload(payload, now);
         case PayloadType::ControlClose: return on_close(payload);
         case PayloadType::DisplayCapabilityAck: return on_display_ack(payload);
         case PayloadType::ControlCursorPosition: return cursor_.on_position(payload);
@@ -43,6 +44,10 @@ void ControlMessages::on_frame(const protocol::Frame& frame, Instant now) {
             return;
         case PayloadType::ControlHostInfo: {
             const auto body = protocol::HostInfoBody::decode(payload);
+            if (body) {
+                state_->clipboard.on_host_capabilities(body->capabilities);
+                state_->files->on_host_capabilities(body->capabilities);
+            }
             const HostInfoReply reply{body ? std::optional(*body) : std::nullopt};
             return inbound([&](SessionInboundState& state) {
                 if (!state.host_info) state.host_info = reply;

@@ -11,7 +11,7 @@ using namespace protocol;
 struct Control : ::testing::Test {
     testing::LiveHost host;
     const OutboundArbiter outbound = host.outbound();
-    std::shared_ptr<SessionState> state = std::make_shared<SessionState>(ConnectionPath::Direct);
+    std::shared_ptr<SessionState> state = std::make_shared<SessionState>(ConnectionPath::Direct, outbound);
     Instant now{1h};
     VideoRuntimeCounters counters{now};
     ControlMessages control{state, outbound, counters};

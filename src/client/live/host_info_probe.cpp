@@ -1,5 +1,7 @@
 #include "client/live/host_info_probe.h"
 
+#include "client/link/host_info_request.h"
+
 namespace quillomar::client {
 namespace {
 
@@ -25,10 +27,7 @@ bool HostInfoProbe::request_due(Instant now) const {
 }
 
 Outcome<transport::ConnectError> HostInfoProbe::request(const OutboundArbiter& outbound, Instant now) {
-    const protocol::HostInfoRequestBody question{protocol::HostInfoRequestBody::kChunkedClipboard};
-    TRY_DO(outbound.send(
-        OutboundLane::Control,
-        {.payload_type = protocol::PayloadType::ControlHostInfoRequest, .payload = question.encode()}));
+    TRY_DO(outbound.send(OutboundLane::Control, host_info_request()));
     if (ping_answered_at_) ++requests_;
     last_request_at_ = now;
     return {};

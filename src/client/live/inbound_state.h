@@ -56,14 +56,12 @@ struct SessionInboundState {
     VideoRuntimeStats stats;
     Instant last_downlink_at{};  ///< when the newest authenticated frame came
     std::optional<protocol::SupportedResolutionsBody> supported_resolutions;
-    std::optional<std::string> clipboard_text;
     std::optional<Bytes> last_ping_payload;
     std::optional<protocol::AckBody> display_ack;
     std::optional<protocol::DisplaySizeChangedBody> display_size_changed;
     std::optional<HostInfoReply> host_info;  ///< the first one
     bool session_ended = false;
     std::optional<LinkLossReason> end_reason;  ///< the first one
-    std::uint64_t file_frames_unrouted = 0;
 
     void mark_session_ended(LinkLossReason reason) {
         session_ended = true;

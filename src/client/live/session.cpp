@@ -11,7 +11,7 @@ std::expected<std::unique_ptr<Session>, ConnectError> Session::start(Established
     TRY(OutboundArbiter outbound,
         OutboundArbiter::spawn(connection.transport->clone_sender(), std::move(connection.keys.to_host),
                                connection.connection_id));
-    auto state = std::make_shared<SessionState>(connection.path);
+    auto state = std::make_shared<SessionState>(connection.path, outbound);
     state->inbound.change(
         [](SessionInboundState& inbound) { inbound.last_downlink_at = base::monotonic_now(); });
     auto jobs = std::make_shared<DecodeJobs>(kDecodeJobs);
@@ -60,8 +60,7 @@ VideoRuntimeStats Session::video_runtime_stats() const {
 
 std::optional<std::string> Session::take_clipboard_text() {
     if (!check_host_verdict(*state_)) return std::nullopt;
-    return state_->inbound.change(
-        [](SessionInboundState& inbound) { return std::exchange(inbound.clipboard_text, std::nullopt); });
+    return state_->clipboard.take_text();
 }
 
 std::optional<protocol::DisplaySizeChangedBody> Session::take_display_size_changed() {

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "base/thread.h"
+#include "client/files/file_channel_client.h"
 #include "client/link/outbound_arbiter.h"
 #include "client/live/command_sender.h"
 #include "client/live/host_version_check.h"
@@ -56,6 +57,7 @@ class Session {
 
     /// For other threads: input, video options and what else the client tells its host.
     SessionCommandSender command_sender() const { return {outbound_, state_}; }
+    FileChannelClient file_channel_client() const { return FileChannelClient(state_->files); }
 
     // Each of these is given out once.
     std::optional<std::string> take_clipboard_text();

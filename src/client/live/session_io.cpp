@@ -9,6 +9,7 @@ namespace quillomar::client {
 namespace {
 
 using protocol::Channel;
+using protocol::Frame;
 using protocol::PayloadType;
 using transport::diagnostic_event;
 
@@ -48,6 +49,7 @@ SessionIoOwner::SessionIoOwner(Setup setup)
 
 SessionIoOwner::~SessionIoOwner() {
     at_.state->inbound.change([](SessionInboundState& state) { state.session_ended = true; });
+    at_.state->files->end_session();
     at_.jobs->close();
     at_.outbound.stop();
 }
@@ -75,9 +77,8 @@ void SessionIoOwner::tick(Instant now) {
     last_tick_at_ = now;
     retransmit_input(now);
     watch_downlink(now);
-    for (PayloadHandler* part : {at_.audio.get(), at_.clipboard.get(), at_.files.get()}) {
-        if (part) part->on_tick(now);
-    }
+    at_.state->clipboard.tick(now);
+    if (at_.state->verdict == HostVerdict::Accepted) at_.state->clipboard.ask_for_capabilities(now);
     publish_stats(now);
 }
 
@@ -175,13 +176,7 @@ void SessionIoOwner::route(Instant now) {
     };
     const PayloadType type = frame_.payload_type;
     switch (frame_.channel) {
-        case Channel::Control:
-            control_.on_frame(frame_, now);
-            // The clipboard also wants to know what the host can do.
-            if (type == PayloadType::ClipboardText || type == PayloadType::ControlHostInfo) {
-                pass_to(at_.clipboard);
-            }
-            return;
+        case Channel::Control: return control_.on_frame(frame_, now);
         case Channel::Video: return video_.on_frame(frame_, now);
         case Channel::Audio:
             if (type == PayloadType::AudioOpus) pass_to(at_.audio);
@@ -190,9 +185,9 @@ void SessionIoOwner::route(Instant now) {
             if (type == PayloadType::InputAck) control_.on_input_ack(frame_.payload, now);
             return;
         case Channel::File:
+            if (frame_.stream_id != Frame::kFileStream) return;
             if (type < PayloadType::FileOpen || type > PayloadType::FileDigest) return;
-            if (at_.files) return pass_to(at_.files);
-            at_.state->inbound.change([](SessionInboundState& state) { ++state.file_frames_unrouted; });
+            return at_.state->files->on_payload(type, frame_.payload);
     }
 }
 

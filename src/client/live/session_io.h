@@ -28,8 +28,6 @@ class SessionIoOwner {
 
         // Absent: what the host sends to them is passed over.
         std::unique_ptr<PayloadHandler> audio = nullptr;
-        std::unique_ptr<PayloadHandler> clipboard = nullptr;
-        std::unique_ptr<PayloadHandler> files = nullptr;
     };
 
     /// Runs the loop on a thread of its own until the session ends.

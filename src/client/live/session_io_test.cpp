@@ -11,21 +11,21 @@ using testing::LiveHost;
 /// The test stands in for the decode worker.
 struct SessionIo : ::testing::Test {
     LiveHost host;
-    std::shared_ptr<SessionState> state = std::make_shared<SessionState>(ConnectionPath::Direct);
+    EstablishedConnection connection = host.connection();
+    const OutboundArbiter outbound =
+        OutboundArbiter::spawn(connection.transport->clone_sender(), std::move(connection.keys.to_host),
+                               connection.connection_id)
+            .value();
+    std::shared_ptr<SessionState> state = std::make_shared<SessionState>(ConnectionPath::Direct, outbound);
     std::shared_ptr<DecodeJobs> jobs = std::make_shared<DecodeJobs>(kDecodeJobs);
     std::shared_ptr<DecodedFrameResults> results =
         std::make_shared<DecodedFrameResults>(kDecodedFrameResults);
-    std::optional<OutboundArbiter> outbound;
     base::Thread loop;
 
     void start(Duration silence_limit = 10s, Duration stall_after = 4s) {
-        EstablishedConnection connection = host.connection();
-        outbound = OutboundArbiter::spawn(connection.transport->clone_sender(),
-                                          std::move(connection.keys.to_host), connection.connection_id)
-                       .value();
         loop = SessionIoOwner::spawn({.transport = std::move(connection.transport),
                                       .to_controller = std::move(connection.keys.to_controller),
-                                      .outbound = *outbound,
+                                      .outbound = outbound,
                                       .state = state,
                                       .jobs = jobs,
                                       .results = results,
@@ -138,7 +138,7 @@ TEST_F(SessionIo, EndsWhenOnlyForgeriesComeFromTheHost) {
     ASSERT_TRUE(reason);
     EXPECT_TRUE(std::holds_alternative<link_loss::DownlinkSilent>(*reason));
     EXPECT_TRUE(jobs->closed());
-    EXPECT_FALSE(outbound->send(OutboundLane::Control, {}));
+    EXPECT_FALSE(outbound.send(OutboundLane::Control, {}));
 }
 
 }  // namespace

@@ -6,6 +6,8 @@
 
 #include "base/guarded.h"
 #include "base/poll.h"
+#include "client/clipboard/clipboard_link.h"
+#include "client/files/file_transfers.h"
 #include "client/link/connection_path.h"
 #include "client/live/inbound_state.h"
 #include "client/live/input_window.h"
@@ -18,12 +20,18 @@ enum class HostVerdict : std::uint8_t { Pending = 0, Accepted = 1, Refused = 2 }
 
 /// What the threads of one session share: its handle, the senders of commands and the I/O loop.
 struct SessionState {
-    explicit SessionState(ConnectionPath taken) : path(taken), video(taken) {}
+    SessionState(ConnectionPath taken, const OutboundArbiter& outbound)
+        : path(taken),
+          video(taken),
+          clipboard(outbound, base::monotonic_now()),
+          files(std::make_shared<FileTransfers>(outbound)) {}
 
     const ConnectionPath path;
     base::Guarded<SessionInboundState> inbound;
     base::Guarded<InputPendingWindow> input;
     VideoState video;
+    ClipboardLink clipboard;
+    const std::shared_ptr<FileTransfers> files;
 
     std::atomic<HostVerdict> verdict = HostVerdict::Pending;
 

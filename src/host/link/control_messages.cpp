@@ -12,7 +12,8 @@ namespace {
 using protocol::Frame;
 using protocol::PayloadType;
 
-constexpr std::uint32_t kHostCapabilities = 3;
+constexpr std::uint32_t kHostCapabilities =
+    protocol::HostInfoBody::kChunkedClipboard | protocol::HostInfoBody::kRepeatedFileRequests;
 constexpr std::uint16_t kEncodableCodecs = 0x0036;  // bit n: the codec with number n
 
 Frame control_frame(PayloadType type, Bytes payload, std::uint64_t time_us = 0) {

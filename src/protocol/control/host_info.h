@@ -26,6 +26,10 @@ DEBUG_ENUM(HostPlatform, Macos, Windows, Linux)
 
 /// The host's answer.
 struct HostInfoBody {
+    static constexpr std::uint32_t kChunkedClipboard = 1;
+    /// A file request that comes twice gets its answer twice.
+    static constexpr std::uint32_t kRepeatedFileRequests = 2;
+
     HostVersion version;
     HostPlatform platform = HostPlatform::Macos;
     std::uint32_t capabilities = 0;
