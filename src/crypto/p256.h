@@ -1,0 +1,26 @@
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "crypto/suite.h"
+
+/// Key agreement on the curve P-256, the one that hardware key stores know.
+namespace quillomar::crypto {
+
+/// Uncompressed: 0x04, then X and Y.
+using P256PublicKey = std::array<std::uint8_t, 65>;
+
+struct P256KeyPair {
+    Secret32 secret;
+    P256PublicKey public_key{};
+};
+P256KeyPair p256_keygen();
+/// Nothing for a number that is no private key.
+std::optional<P256PublicKey> p256_public_from_secret(const Secret32& secret);
+
+/// The X coordinate of the shared point; nothing when the peer's key isn't an uncompressed point of the
+/// curve.
+std::optional<Secret32> p256_dh(const Secret32& own, ByteView peer);
+
+}  // namespace quillomar::crypto
