@@ -62,12 +62,4 @@ void FedRegistry::prune_expired(Instant now) {
     std::erase_if(records_, [&](const auto& entry) { return now - entry.second.received > kLifetime; });
 }
 
-std::vector<std::uint64_t> FedRegistry::hosts_of(const std::string& region) const {
-    std::vector<std::uint64_t> hosts;
-    for (const auto& [connection_id, entry] : records_) {
-        if (entry.record.pop_region == region) hosts.push_back(connection_id);
-    }
-    return hosts;
-}
-
 }  // namespace quillomar::pop

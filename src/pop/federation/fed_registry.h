@@ -2,7 +2,6 @@
 
 #include <set>
 #include <unordered_map>
-#include <vector>
 
 #include "base/clock.h"
 #include "pop/keyed_hash.h"
@@ -46,9 +45,6 @@ class FedRegistry {
     const protocol::PeerRecord* get(std::uint64_t connection_id) const;
     void remove(std::uint64_t connection_id);
     void prune_expired(Instant now);
-
-    /// The hosts that are registered in this region.
-    std::vector<std::uint64_t> hosts_of(const std::string& region) const;
 
  private:
     struct Entry {

@@ -1,46 +1,48 @@
 #include "pop/federation/federation_snapshot.h"
 
-#include <algorithm>
-
 #include "pop/peer_log.h"
 
 namespace quillomar::pop {
 namespace {
 
-constexpr Duration kBetweenRounds = 5s;
-constexpr std::int64_t kHostsPerSecond = 1000;  // 100,000 hosts take less than the life of a record
+constexpr std::size_t kMostAtOnce = 1000;  // 100,000 hosts take less time than a record lives
 
 }  // namespace
 
-void FederationSnapshot::send(const base::UdpSocket& socket, const FedRegistry& registry,
-                              std::span<const FederationPeer> peers, const std::string& region, Instant now) {
-    if (due_.empty() && now >= next_round_) {
-        const auto hosts = registry.hosts_of(region);
-        due_.assign(hosts.begin(), hosts.end());
-        next_round_ = now + kBetweenRounds;
-    }
-    const Duration since = std::clamp<Duration>(now - sent_.value_or(now - 1s), 0s, 1s);
-    const auto most = static_cast<std::size_t>(kHostsPerSecond * since / 1s);
-    if (due_.empty() || most == 0) return;
-    sent_ = now;
+void FederationSnapshot::add(std::uint64_t connection_id) {
+    if (hosts_.insert(connection_id).second) new_hosts_.push_back(connection_id);
+}
 
-    std::vector<std::string> lines;
-    for (; !due_.empty() && lines.size() < most; due_.pop_front()) {
-        const protocol::PeerRecord* record = registry.get(due_.front());
-        if (record != nullptr && record->pop_region == region)
-            lines.push_back(encode_federation_delta(*record));
-    }
-    const std::vector<ByteView> datagrams = [&] {
-        std::vector<ByteView> views;
-        for (const std::string& line : lines) views.push_back(bytes_of(line));
-        return views;
-    }();
+void FederationSnapshot::send(const base::UdpSocket& socket, const FedRegistry& registry,
+                              std::span<const FederationPeer> peers) {
+    const std::vector<std::string> lines = next_lines(registry);
+    std::vector<ByteView> datagrams;
+    for (const std::string& line : lines) datagrams.push_back(bytes_of(line));
     for (const FederationPeer& peer : peers) {
         if (auto sent = socket.send_all_to(datagrams, peer.address); !sent) {
             refused_log.line("send federation snapshot to {}: {}\n", peer.address.text(),
                              sent.error().message());
         }
     }
+}
+
+std::vector<std::string> FederationSnapshot::next_lines(const FedRegistry& registry) {
+    std::vector<std::string> lines;
+    const auto tell = [&](std::uint64_t connection_id) {
+        const protocol::PeerRecord* record = registry.get(connection_id);
+        const bool is_here = record != nullptr && record->pop_region == region_;
+        if (is_here) lines.push_back(encode_federation_delta(*record));
+        return is_here;
+    };
+    for (std::uint64_t host : std::exchange(new_hosts_, {})) tell(host);
+
+    auto host = hosts_.upper_bound(last_told_);
+    for (std::size_t left = hosts_.size(); left > 0 && lines.size() < kMostAtOnce; --left) {
+        if (host == hosts_.end()) host = hosts_.begin();
+        last_told_ = *host;
+        host = tell(*host) ? std::next(host) : hosts_.erase(host);
+    }
+    return lines;
 }
 
 }  // namespace quillomar::pop

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <deque>
+#include <set>
 #include <span>
 
 #include "base/udp_socket.h"
@@ -10,21 +10,26 @@
 namespace quillomar::pop {
 
 /// Tells the other relays which hosts are registered here, again and again, since datagrams get lost: new
-/// ones at once, then every host in turn. Many hosts are spread over time, so that neither side chokes on
-/// them.
+/// ones at once, then one after the other in turn. So many hosts are no burst for either side.
 class FederationSnapshot {
  public:
-    /// The host is new, or has moved here.
-    void put_first(std::uint64_t connection_id) { due_.push_front(connection_id); }
+    explicit FederationSnapshot(std::string region) : region_(std::move(region)) {}
 
-    /// Sends what is due, to each relay. One that can't be reached is logged and costs the others nothing.
+    /// The host is registered here, as its record says.
+    void add(std::uint64_t connection_id);
+
+    /// Sends what is due to each relay, once a second. One that can't be reached is logged and costs the
+    /// others nothing.
     void send(const base::UdpSocket& socket, const FedRegistry& registry,
-              std::span<const FederationPeer> peers, const std::string& region, Instant now);
+              std::span<const FederationPeer> peers);
 
  private:
-    std::deque<std::uint64_t> due_;
-    std::optional<Instant> sent_;
-    Instant next_round_{};
+    std::vector<std::string> next_lines(const FedRegistry& registry);
+
+    const std::string region_;
+    std::set<std::uint64_t> hosts_;
+    std::vector<std::uint64_t> new_hosts_;
+    std::uint64_t last_told_ = 0;
 };
 
 }  // namespace quillomar::pop

@@ -64,6 +64,7 @@ RelayFederation::RelayFederation(FederationSettings settings, const base::UdpSoc
       socket_(socket),
       bindings_(bindings),
       registry_(known_regions(settings_)),
+      snapshot_(settings_.region),
       hosts_({settings_.region, settings_.relay_tcp_addr}, bindings),
       ledger_(tunnel_enabled_ ? load_pinned_home_status_keys(settings_.peers)
                               : HomeStatusLedger::PinnedKeys()) {
@@ -173,10 +174,8 @@ bool RelayFederation::bind_host(const crypto::Ed25519PublicKey& host_key, const 
 
 void RelayFederation::host_published(std::uint64_t connection_id, const protocol::PeerRecord& record,
                                      Instant now) {
-    const protocol::PeerRecord* known = registry_.get(connection_id);
-    const bool is_new = known == nullptr || known->pop_region != settings_.region;
     const auto applied = registry_.apply(record, now);
-    if (is_new && applied && *applied) snapshot_.put_first(connection_id);
+    if (applied && *applied) snapshot_.add(connection_id);
     PeerLog& log = applied && *applied ? granted_log : refused_log;
     log.line("local federation registration peer_id={} {} {}\n", record.peer_id, verdict(applied),
              describe(record));
@@ -220,7 +219,7 @@ void RelayFederation::host_left(std::uint64_t connection_id, const std::function
 }
 
 void RelayFederation::housekeeping(Instant now) {
-    snapshot_.send(socket_, registry_, settings_.peers, settings_.region, now);
+    snapshot_.send(socket_, registry_, settings_.peers);
     if (now - swept_ < kBetweenSweeps) return;
     swept_ = now;
     registry_.prune_expired(now);

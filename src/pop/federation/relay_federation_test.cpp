@@ -1,20 +1,15 @@
 #include "pop/federation/relay_federation.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
-#include <fstream>
-
-#include "base/hex.h"
-#include "base/testing/environment.h"
-#include "base/testing/loopback.h"
-#include "base/testing/temporary_folder.h"
-#include "pop/federation/testing/certificates.h"
+#include "pop/federation/testing/region.h"
 #include "protocol/relay/federated_reply.h"
 #include "transport/testing/keys.h"
 
 namespace quillomar::pop {
 namespace {
+
+using testing::Region;
 
 constexpr Duration kPatience = 20s;
 
@@ -71,50 +66,6 @@ class WaitingLegs final : public TcpRelay {
 
  private:
     base::Guarded<std::shared_ptr<base::TcpStream>> leg_;
-};
-
-/// Everything that an administrator prepares for two relays on this machine.
-class Region {
- public:
-    Region(std::string name, int number) : name_(std::move(name)) {
-        // Below the ports that the system gives away, and its own for each test that runs at the same time.
-        tunnel_ = testing::kLoopback;
-        tunnel_.port = static_cast<std::uint16_t>(10000 + ::getpid() % 5000 * 4 + number);
-        secret_ = testing::seed(static_cast<std::uint8_t>(number + 50));
-    }
-
-    const std::string& name() const { return name_; }
-    const crypto::Secret32& secret() const { return secret_; }
-    const testing::TunnelCertificate& certificate() const { return certificate_; }
-    FederationPeer as_peer() const { return {name_, tunnel_}; }
-
-    void write_files(const testing::TemporaryFolder& folder) const {
-        write(folder / (name_ + ".cert"), certificate_.certificate);
-        write(folder / (name_ + ".key"), certificate_.key);
-        write(folder / (name_ + ".pem"), certificate_.certificate);
-        write(folder / (name_ + ".fedpub"),
-              base::to_hex(crypto::default_suite().ed25519_public_from_secret(secret_)) + "\n");
-        write(folder / (name_ + ".restart_epoch"), "1\n");
-    }
-    void set_environment(testing::ScopedEnvironment& environment,
-                         const testing::TemporaryFolder& folder) const {
-        environment.set("QUILLOMAR_FED_TUNNEL", "on");
-        environment.set("QUILLOMAR_FED_TUNNEL_CERT", (folder / (name_ + ".cert")).string());
-        environment.set("QUILLOMAR_FED_TUNNEL_KEY", (folder / (name_ + ".key")).string());
-        environment.set("QUILLOMAR_FED_TUNNEL_LISTEN", tunnel_.text());
-        environment.set("QUILLOMAR_FED_TUNNEL_PEER_CERT_DIR", folder.path().string());
-        environment.set("QUILLOMAR_FED_RESTART_EPOCH_PATH", (folder / (name_ + ".restart_epoch")).string());
-    }
-
- private:
-    static void write(const std::filesystem::path& path, const std::string& text) {
-        std::ofstream(path) << text;
-    }
-
-    const std::string name_;
-    const testing::TunnelCertificate certificate_ = testing::make_certificate();
-    base::SocketAddress tunnel_;
-    crypto::Secret32 secret_;
 };
 
 struct Relay {

@@ -2,6 +2,7 @@
 
 #include "base/clock.h"
 #include "crypto/identifiers.h"
+#include "protocol/relay/peer_record.h"
 #include "protocol/relay/relay_frame.h"
 #include "protocol/relay/relay_keepalive.h"
 #include "protocol/relay/relay_registration.h"
@@ -58,6 +59,8 @@ class FakeHost {
     crypto::Ed25519PublicKey key;
     std::string id;
     std::uint64_t connection_id;
+    /// Where the relay says that it is. Relays of other regions only believe a host that signs it.
+    std::optional<base::SocketAddress> relay_addr;
 
  private:
     void fill(protocol::HostRegistration& registration, const std::string& region) const {
@@ -65,6 +68,15 @@ class FakeHost {
         registration.host_public_key = key;
         registration.timestamp_us = registration.nonce = next_time_us();
         registration.region = region;
+        if (!relay_addr) return;
+        const protocol::PeerRecord record{protocol::peer_id_of(connection_id),
+                                          key,
+                                          region,
+                                          *relay_addr,
+                                          std::nullopt,
+                                          registration.nonce,
+                                          {}};
+        registration.peer_record_signature = sign(bytes_of(pop_peer_record_v2(record)));
     }
     crypto::Signature sign(ByteView message) const {
         return crypto::default_suite().ed25519_sign(seed_, message);
