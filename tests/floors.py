@@ -8,15 +8,20 @@ from graphlib import CycleError, TopologicalSorter
 from pathlib import Path
 
 root = Path(__file__).parent.parent
-rooms = re.findall(r"^room\((\w+) +LINKS (.*)\)", (root / "CMakeLists.txt").read_text(), re.MULTILINE)
+rooms = re.findall(r"^room\(([\w/]+)\s+LINKS\s+([^)]*)\)", (root / "CMakeLists.txt").read_text(), re.MULTILINE)
 allowed = {room: {room, *links.split()} for room, links in rooms}
 files, folders, faults = defaultdict(set), defaultdict(set), []
+
+
+def room_of(file):
+    return next((str(folder) for folder in file.parents if str(folder) in allowed), None)
+
 
 for path in sorted((root / "src").rglob("*.[ch]*")):
     file = path.relative_to(root / "src")
     for include in map(Path, re.findall(r'^#include "(.*)"', path.read_text(), re.MULTILINE)):
         files[file].add(include)
-        if include.parts[0] not in allowed[file.parts[0]]:
+        if room_of(include) not in allowed[room_of(file)]:
             faults.append(f"{file} includes {include}, which is in no room below")
         # Tests and programs may look at everything in their room.
         if file.parent != include.parent and not re.search(r"_(test|bench|main)\.|/testing/", str(file)):
