@@ -1,0 +1,136 @@
+#include "client/keys/controller_key.h"
+
+#include "base/hex.h"
+
+namespace quillomar::client {
+namespace {
+
+using crypto::LockedSecret;
+using crypto::Secret32;
+using Error = transport::ControllerKeyCustodyError;
+
+constexpr std::string_view kForTestsOnly = "software_insecure_test";
+constexpr std::string_view kOtherEnclave = "ios_secure_enclave_sealed";
+
+std::string key_id(std::string_view label) {
+    constexpr std::size_t kLongestLabel = 48;
+    constexpr std::string_view kKept = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_-";
+    std::string id;
+    std::ranges::copy_if(label, std::back_inserter(id),
+                         [&](char c) { return kKept.find(c) != std::string_view::npos; });
+    id.resize(std::min(id.size(), kLongestLabel));
+    if (id.empty()) id = "controller";
+    std::array<std::uint8_t, 16> random;
+    crypto::fill_random(random);
+    return id + "-" + base::to_hex(random);
+}
+
+std::expected<canonical::CanonicalPubkey, Error> canonical_key_of(const Secret32& seed) {
+    const auto key = canonical::canonical_pubkey_bytes(
+        canonical::kEd25519Algorithm, crypto::default_suite().ed25519_public_from_secret(seed));
+    if (!key) return fail(Error::InvalidCanonicalPubkey);
+    return *key;
+}
+
+/// Seals the seed under a new key of the key store, and reads it back as a later launch will.
+std::expected<StoredControllerKey, Error> store(const std::string& account_id, const std::string& id,
+                                                const Secret32& seed) {
+    TRY(const SecureEnclaveKey guard, SecureEnclaveKey::create());
+    TRY(const canonical::CanonicalPubkey canonical_key, canonical_key_of(seed));
+    StoredControllerKey stored{
+        .record = {.account_id = account_id,
+                   .controller_key_id = id,
+                   .key_storage_backend = std::string(SecureEnclaveKey::kBackend),
+                   .non_exportable_private_key_ref = guard.reference(),
+                   .controller_pubkey_digest = crypto::default_suite().transcript_hash(canonical_key),
+                   .created_at_ms = base::unix_time_ms(),
+                   .canonical_controller_pubkey = canonical_key},
+        .sealed_blob = {}};
+    TRY(const SealedControllerSeedBlob blob, SealedControllerSeedBlob::seal(seed, stored.record, guard));
+    stored.sealed_blob = blob.encode();
+    TRY(const SealedControllerSeedBlob again, SealedControllerSeedBlob::decode(stored.sealed_blob));
+    TRY_DO(again.check_binding(stored.record, guard));
+    return stored;
+}
+
+/// A stored key that fits together with the key store.
+struct SealedKey {
+    LocalControllerKeyRecord record;
+    SealedControllerSeedBlob blob;
+    SecureEnclaveKey guard;
+
+    static std::expected<SealedKey, Error> load(const StoredControllerKey& stored) {
+        const std::string& backend = stored.record.key_storage_backend;
+        if (backend == kForTestsOnly) return fail(Error::InsecureBackendDisabled);
+        if (backend != SecureEnclaveKey::kBackend && backend != kOtherEnclave) {
+            return fail(Error::BackendUnavailable);
+        }
+        TRY(SealedControllerSeedBlob blob, SealedControllerSeedBlob::decode(stored.sealed_blob));
+        TRY(SecureEnclaveKey guard,
+            SecureEnclaveKey::load(stored.record.non_exportable_private_key_ref, blob.platform_key_blob));
+        TRY_DO(blob.check_binding(stored.record, guard));
+        return SealedKey{stored.record, std::move(blob), std::move(guard)};
+    }
+
+    std::expected<LockedSecret, Error> unseal() const {
+        TRY_DO(blob.check_binding(record, guard));
+        TRY(LockedSecret seed, blob.open(guard));
+        TRY(const canonical::CanonicalPubkey key, canonical_key_of(*seed));
+        if (key != record.canonical_controller_pubkey ||
+            crypto::default_suite().transcript_hash(key) != record.controller_pubkey_digest) {
+            return fail(Error::DigestMismatch);
+        }
+        return seed;
+    }
+};
+
+class HardwareSealedControllerKey : public ControllerKeyCustody {
+ public:
+    HardwareSealedControllerKey(SealedKey key, std::uint64_t ticket, SigningSessions& sessions)
+        : key_(std::move(key)), ticket_(ticket), sessions_(sessions) {}
+
+    const canonical::CanonicalPubkey& canonical_pubkey_bytes() const override {
+        return key_.record.canonical_controller_pubkey;
+    }
+
+ private:
+    Result sign_as_given(ByteView bytes) const override {
+        const auto signing = sessions_.begin(ticket_);
+        if (!signing) return fail(Error::AuthCanceled);
+        TRY(const LockedSecret seed, key_.unseal());
+        // The user may have taken a while to answer.
+        if (!sessions_.is_current(ticket_)) return fail(Error::AuthCanceled);
+        return crypto::default_suite().ed25519_sign(*seed, bytes);
+    }
+
+    SealedKey key_;
+    std::uint64_t ticket_;
+    SigningSessions& sessions_;
+};
+
+}  // namespace
+
+std::expected<StoredControllerKey, Error> generate_controller_key(const std::string& account_id,
+                                                                  std::string_view label) {
+    Secret32 random;
+    crypto::fill_random(random.mutable_view());
+    TRY(const LockedSecret seed, lock_secret(random));
+    return store(account_id, key_id(label), *seed);
+}
+
+std::expected<StoredControllerKey, Error> migrate_controller_key_to_session_custody(
+    const StoredControllerKey& stored) {
+    if (stored.record.key_storage_backend == kOtherEnclave) return fail(Error::BackendUnavailable);
+    TRY(const SealedKey old, SealedKey::load(stored));
+    TRY(const LockedSecret seed, old.unseal());
+    return store(old.record.account_id, old.record.controller_key_id, *seed);
+}
+
+std::expected<std::unique_ptr<ControllerKeyCustody>, Error> load_controller_key_for_session(
+    const StoredControllerKey& stored, std::uint64_t ticket, SigningSessions& sessions) {
+    if (!sessions.is_current(ticket)) return fail(Error::AuthCanceled);
+    TRY(SealedKey key, SealedKey::load(stored));
+    return std::make_unique<HardwareSealedControllerKey>(std::move(key), ticket, sessions);
+}
+
+}  // namespace quillomar::client

@@ -1,0 +1,146 @@
+#include "client/keys/controller_key.h"
+
+#include <gtest/gtest.h>
+
+#include "base/thread.h"
+#include "client/keys/content_key_wrap.h"
+#include "client/testing/key_store.h"
+
+namespace quillomar::client {
+namespace {
+
+using Error = transport::ControllerKeyCustodyError;
+
+struct ControllerKey : ::testing::Test {
+    testing::HomeWithKeyStore home;
+    SigningSessions sessions;
+    const StoredControllerKey stored = generate_controller_key("account-1", "My laptop (new)").value();
+
+    auto load(const StoredControllerKey& key) {
+        return load_controller_key_for_session(key, sessions.ticket(), sessions);
+    }
+    std::optional<Error> fault_of(const StoredControllerKey& key) {
+        const auto custody = load(key);
+        if (!custody) return custody.error();
+        const auto signature = (*custody)->sign(bytes_of("preimage"));
+        return signature ? std::nullopt : std::optional(signature.error());
+    }
+};
+
+TEST_F(ControllerKey, SignsAfterItWasStored) {
+    EXPECT_TRUE(stored.record.controller_key_id.starts_with("Mylaptopnew-"));
+    EXPECT_EQ(stored.record.controller_key_id.size(), 12u + 32u);
+    const auto custody = load(stored);
+    ASSERT_TRUE(custody);
+    const auto signature = (*custody)->sign(bytes_of("preimage"));
+    ASSERT_TRUE(signature);
+    EXPECT_TRUE(
+        crypto::default_suite().ed25519_verify((*custody)->public_key(), bytes_of("preimage"), *signature));
+    EXPECT_EQ((*custody)->controller_pubkey_digest(), stored.record.controller_pubkey_digest);
+}
+
+TEST_F(ControllerKey, MigrationKeepsWhoItIs) {
+    const auto migrated = migrate_controller_key_to_session_custody(stored);
+    ASSERT_TRUE(migrated);
+    EXPECT_EQ(migrated->record.controller_key_id, stored.record.controller_key_id);
+    EXPECT_EQ(migrated->record.canonical_controller_pubkey, stored.record.canonical_controller_pubkey);
+    EXPECT_NE(migrated->record.non_exportable_private_key_ref, stored.record.non_exportable_private_key_ref);
+    EXPECT_EQ(fault_of(*migrated), std::nullopt);
+}
+
+TEST_F(ControllerKey, AnythingAlteredMakesItUseless) {
+    const auto altered = [&](auto&& alter) {
+        StoredControllerKey key = stored;
+        SealedControllerSeedBlob blob = SealedControllerSeedBlob::decode(key.sealed_blob).value();
+        alter(key.record, blob);
+        key.sealed_blob = blob.encode();
+        return fault_of(key);
+    };
+    using Record = LocalControllerKeyRecord&;
+    using Blob = SealedControllerSeedBlob&;
+    EXPECT_EQ(altered([](Record, Blob) {}), std::nullopt);
+    EXPECT_EQ(altered([](Record record, Blob) { ++record.created_at_ms; }), Error::ProvenanceMismatch);
+    EXPECT_EQ(altered([](Record record, Blob) { record.account_id = "account-2"; }),
+              Error::ProvenanceMismatch);
+    EXPECT_EQ(altered([](Record record, Blob) { record.non_exportable_private_key_ref.back() ^= 1; }),
+              Error::ProvenanceMismatch);
+    EXPECT_EQ(altered([](Record record, Blob) { record.key_storage_backend = "software_insecure_test"; }),
+              Error::InsecureBackendDisabled);
+    EXPECT_EQ(altered([](Record record, Blob) { record.key_storage_backend = "ios_secure_enclave_sealed"; }),
+              Error::ProvenanceMismatch);
+    EXPECT_EQ(altered([](Record record, Blob) { record.key_storage_backend = "another"; }),
+              Error::BackendUnavailable);
+    EXPECT_EQ(altered([](Record, Blob blob) { blob.algorithm = 2; }), Error::AlgorithmMismatch);
+    EXPECT_EQ(altered([](Record, Blob blob) { blob.ciphertext.front() ^= 1; }), Error::DecryptAuthFailed);
+    EXPECT_EQ(altered([](Record, Blob blob) { blob.wrapped_content_key.push_back(0); }), Error::BlobCorrupt);
+    EXPECT_EQ(altered([](Record, Blob blob) { blob.wrapped_content_key.back() ^= 1; }),
+              Error::DecryptAuthFailed);
+    EXPECT_EQ(altered([](Record, Blob blob) { blob.nonce[0] ^= 1; }), Error::DecryptAuthFailed);
+
+    home.environment().set("HOME", home.folder() / "another");
+    EXPECT_EQ(fault_of(stored), Error::DecryptAuthFailed) << "on another computer";
+}
+
+TEST_F(ControllerKey, ABlobHasOneForm) {
+    const Bytes& whole = stored.sealed_blob;
+    for (std::size_t length = 0; length < whole.size(); ++length) {
+        const auto blob = SealedControllerSeedBlob::decode(ByteView(whole).first(length));
+        EXPECT_TRUE(!blob || blob->platform_key_blob.empty()) << length;
+    }
+    Bytes longer = whole;
+    longer.push_back(0);
+    Bytes newer = whole;
+    newer[9] = 2;
+    EXPECT_FALSE(SealedControllerSeedBlob::decode(longer));
+    EXPECT_FALSE(SealedControllerSeedBlob::decode(newer));
+}
+
+TEST_F(ControllerKey, NothingSignsWithAnOldTicket) {
+    const auto before = load(stored);
+    sessions.forget_unlocked_keys();
+    EXPECT_EQ((*before)->sign(bytes_of("x")).error(), Error::AuthCanceled);
+    const auto after = load(stored);
+    EXPECT_TRUE((*after)->sign(bytes_of("x")));
+
+    auto signing = sessions.begin(sessions.ticket());
+    EXPECT_FALSE(sessions.shut_down(0s)) << "a signature is under way";
+    signing.reset();
+    EXPECT_TRUE(sessions.shut_down(2s));
+    EXPECT_EQ((*after)->sign(bytes_of("x")).error(), Error::AuthCanceled);
+    EXPECT_EQ(load(stored).error(), Error::AuthCanceled);
+}
+
+TEST(SecureEnclaveKey, WithoutAKeyStoreThereIsNone) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a process that has loaded none
+    const auto ask = [] {
+        const ControllerHardwareStatus none{false, "check_failed", "", "zq_se_available: BackendUnavailable"};
+        const bool told = controller_hardware_availability() == none;
+        const bool refused = generate_controller_key("a", "b").error() == Error::BackendUnavailable;
+        std::_Exit(told && refused ? 0 : 1);
+    };
+    EXPECT_EXIT(ask(), ::testing::ExitedWithCode(0), "");
+}
+
+TEST(SecureEnclaveKey, SaysWhatAnswers) {
+    testing::HomeWithKeyStore home;
+    EXPECT_EQ(controller_hardware_availability(),
+              (ControllerHardwareStatus{true, "available", "macos_secure_enclave_sealed",
+                                        "hardware backend macos_secure_enclave_sealed answered"}));
+    home.environment().unset("HOME");
+    EXPECT_EQ(controller_hardware_availability().reason, "apple_no_secure_enclave");
+}
+
+TEST(SecureEnclaveKey, GivesAContentKeyBack) {
+    const testing::HomeWithKeyStore home;
+    const auto key = SecureEnclaveKey::create().value();
+    const crypto::Secret32 content_key;
+    const Bytes wrapped = wrap_content_key(content_key, key.public_key()).value();
+    EXPECT_EQ(wrapped.size(), 152u);
+    EXPECT_NE(wrapped, wrap_content_key(content_key, key.public_key()).value());
+    EXPECT_TRUE(*unwrap_content_key(wrapped, key).value() == content_key);
+    EXPECT_EQ(wrap_content_key(content_key, ByteView(key.public_key()).first(33)).error(),
+              Error::ProvenanceMismatch);
+}
+
+}  // namespace
+}  // namespace quillomar::client

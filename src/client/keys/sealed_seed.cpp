@@ -1,0 +1,125 @@
+#include "client/keys/sealed_seed.h"
+
+#include "base/utf8.h"
+#include "client/keys/content_key_wrap.h"
+#include "crypto/aes_gcm.h"
+
+namespace quillomar::client {
+namespace {
+
+using crypto::LockedSecret;
+using crypto::Secret32;
+using Error = transport::ControllerKeyCustodyError;
+
+constexpr std::string_view kMagic("ZQCKSB1\0", 8);
+constexpr std::uint16_t kFormatVersion = 1;
+constexpr std::uint16_t kAlgorithm = 1;
+constexpr std::string_view kScheme = "aes-256-gcm+canonical-aad-v1";
+constexpr std::string_view kLabel = "attacker-controlled-ignored";  // every reader passes over it
+
+class FieldWriter {
+ public:
+    explicit FieldWriter(Bytes& out) : writer_(out) {}
+    FieldWriter& field(ByteView bytes) {
+        writer_.u32(static_cast<std::uint32_t>(bytes.size())).bytes(bytes);
+        return *this;
+    }
+    FieldWriter& field(std::string_view text) { return field(bytes_of(text)); }
+    base::ByteWriter& raw() { return writer_; }
+
+ private:
+    base::ByteWriter writer_;
+};
+
+/// What a seed is bound to: changing any of it makes the seed useless.
+Bytes binding(const LocalControllerKeyRecord& record, const SecureEnclaveKey& guard) {
+    Bytes bytes;
+    FieldWriter writer(bytes);
+    writer.field("ZQ-controller-custody-aad-v1").raw().u16(1).u16(kAlgorithm);
+    writer.field(kScheme)
+        .field(record.account_id)
+        .field(record.controller_key_id)
+        .field(SecureEnclaveKey::kBackend)
+        .field(guard.public_key())
+        .field(crypto::default_suite().transcript_hash(guard.public_key()))
+        .field(guard.reference())
+        .field(record.canonical_controller_pubkey)
+        .field(record.controller_pubkey_digest);
+    writer.raw().u64(record.created_at_ms);
+    return bytes;
+}
+
+Outcome<Error> check_guard(const LocalControllerKeyRecord& record, const SecureEnclaveKey& guard) {
+    TRY_DO(guard.verify());
+    if (record.key_storage_backend != SecureEnclaveKey::kBackend ||
+        record.non_exportable_private_key_ref != guard.reference()) {
+        return fail(Error::ProvenanceMismatch);
+    }
+    return {};
+}
+
+}  // namespace
+
+std::expected<SealedControllerSeedBlob, Error> SealedControllerSeedBlob::seal(
+    const Secret32& seed, const LocalControllerKeyRecord& record, const SecureEnclaveKey& guard) {
+    TRY_DO(check_guard(record, guard));
+    Secret32 random;
+    crypto::fill_random(random.mutable_view());
+    TRY(const LockedSecret content_key, lock_secret(random));
+    SealedControllerSeedBlob blob{
+        .algorithm = kAlgorithm, .associated = binding(record, guard), .platform_key_blob = guard.blob()};
+    crypto::fill_random(blob.nonce);
+    blob.ciphertext = crypto::aes_gcm_seal(*content_key, blob.nonce, blob.associated, seed.view());
+    TRY(blob.wrapped_content_key, wrap_content_key(*content_key, guard.public_key()));
+    return blob;
+}
+
+Bytes SealedControllerSeedBlob::encode() const {
+    Bytes encoded;
+    FieldWriter writer(encoded);
+    writer.raw().text(kMagic).u16(kFormatVersion).u16(algorithm);
+    writer.field(kLabel)
+        .field(nonce)
+        .field(ciphertext)
+        .field(wrapped_content_key)
+        .field(associated)
+        .field(platform_key_blob);
+    return encoded;
+}
+
+std::expected<SealedControllerSeedBlob, Error> SealedControllerSeedBlob::decode(ByteView encoded) {
+    base::ByteReader reader(encoded);
+    const bool known = text_of(reader.take(kMagic.size())) == kMagic && reader.u16() == kFormatVersion;
+    SealedControllerSeedBlob blob{.algorithm = reader.u16()};
+    const ByteView label = reader.take(reader.u32());
+    const ByteView nonce = reader.take(reader.u32());
+    blob.ciphertext = to_bytes(reader.take(reader.u32()));
+    blob.wrapped_content_key = to_bytes(reader.take(reader.u32()));
+    blob.associated = to_bytes(reader.take(reader.u32()));
+    if (reader.remaining() > 0) blob.platform_key_blob = to_bytes(reader.take(reader.u32()));
+
+    if (!known || !reader.finished() || !base::is_utf8(label) || nonce.size() != blob.nonce.size() ||
+        blob.ciphertext.size() < crypto::kAeadTagLen || blob.wrapped_content_key.empty() ||
+        blob.associated.empty()) {
+        return fail(Error::BlobCorrupt);
+    }
+    std::ranges::copy(nonce, blob.nonce.begin());
+    return blob;
+}
+
+Outcome<Error> SealedControllerSeedBlob::check_binding(const LocalControllerKeyRecord& record,
+                                                       const SecureEnclaveKey& guard) const {
+    TRY_DO(check_guard(record, guard));
+    if (algorithm != kAlgorithm) return fail(Error::AlgorithmMismatch);
+    if (associated != binding(record, guard)) return fail(Error::ProvenanceMismatch);
+    return {};
+}
+
+std::expected<LockedSecret, Error> SealedControllerSeedBlob::open(const SecureEnclaveKey& guard) const {
+    TRY(const LockedSecret content_key, unwrap_content_key(wrapped_content_key, guard));
+    const auto seed = crypto::aes_gcm_open(*content_key, nonce, associated, ciphertext);
+    if (!seed || seed->size() != Secret32::size()) return fail(Error::DecryptAuthFailed);
+    return lock_secret(Secret32(std::span<const std::uint8_t, Secret32::size()>(*seed)));
+}
+
+}  // namespace quillomar::client
