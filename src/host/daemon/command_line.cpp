@@ -12,6 +12,7 @@
 #include "host/daemon/bounded_log.h"
 #include "host/daemon/run_daemon.h"
 #include "host/daemon/version_detail.h"
+#include "host/desktop/notice_helper.h"
 
 namespace quillomar::host {
 namespace {
@@ -95,6 +96,10 @@ int request_permissions(Arguments) {
     return kSuccess;
 }
 
+int notice_test(Arguments arguments) {
+    return run_notice_test(std::ranges::find(arguments, "--audio") != arguments.end());
+}
+
 int version(Arguments) {
     fmt::print("quillomar-host {}\n", kHostVersion);
     return kSuccess;
@@ -115,6 +120,8 @@ constexpr Subcommand kSubcommands[] = {
     {"host-id", host_id},
     {"auth-config", auth_config},
     {"request-permissions", request_permissions},
+    {"notice-test", notice_test},
+    {"notice-post", run_notice_post},
     {"version", version},
     {"--version", version},
     {"-V", version},
@@ -143,8 +150,6 @@ constexpr Refusal kRefusals[] = {
     {"display-report", kNotBuilt},
     {"encoder-report", kNotBuilt},
     {"capture-watch", kNotBuilt},
-    {"notice-test", kNotBuilt},
-    {"notice-post", kNotBuilt},
     {"desktop-report", kNeedsWindows},
     {"session-helper", kNeedsWindows},
     {"helper-client", kNeedsWindows},

@@ -9,6 +9,7 @@
 #include "host/build_info.h"
 #include "host/daemon/configuration.h"
 #include "host/daemon/receive_loop.h"
+#include "host/desktop/session_notices.h"
 #include "platform/desktop.h"
 #include "platform/keep_awake.h"
 
@@ -98,6 +99,12 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
     session.admission = host_admission();
     session.create_backend = [backend] { return create_backend(backend); };
     session.real_desktop = backend != BackendKind::Mock;
+    if (session.real_desktop) {
+        session.announce = [notices =
+                                std::make_shared<SessionNotices>()](const AdmissionIdentity& controller) {
+            return notices->announce_session(controller);
+        };
+    }
     session.display_modes = display_modes;
     ControllerRouter router(host.device_id, *connection_id, session.admission, base::monotonic_now());
     return ReceiveLoop(std::move(listener), std::move(router), std::move(session));

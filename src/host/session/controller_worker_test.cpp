@@ -121,17 +121,19 @@ TEST_F(ControllerWorkerTest, TheControllerTypesAndChoosesItsCodec) {
 }
 
 TEST_F(ControllerWorkerTest, TheHostsUserIsToldForAsLongAsTheSessionLasts) {
-    std::weak_ptr<AdmissionIdentity> notice;
+    std::weak_ptr<SoundStamp> notice;
+    AdmissionIdentity told;
     daemon.start.announce = [&](const AdmissionIdentity& identity) {
-        auto shown = std::make_shared<AdmissionIdentity>(identity);
+        auto shown = std::make_shared<SoundStamp>();
         notice = shown;
+        told = identity;
         return shown;
     };
     connect();
     ASSERT_TRUE(controller.sees(100));
     const auto shown = notice.lock();
     ASSERT_TRUE(shown);
-    EXPECT_EQ(*shown, AdmissionIdentity::controller(controller.signer.public_key()));
+    EXPECT_EQ(told, AdmissionIdentity::controller(controller.signer.public_key()));
     close(controller);
     end_reason();
     EXPECT_EQ(shown.use_count(), 1);

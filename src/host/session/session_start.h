@@ -13,6 +13,7 @@
 #include "host/admission/host_trust.h"
 #include "host/desktop/display_modes.h"
 #include "host/desktop/platform_backend.h"
+#include "host/desktop/sound_stamp.h"
 #include "host/session/worker_event.h"
 
 namespace quillomar::host {
@@ -26,11 +27,11 @@ struct SessionStartContext {
 
     /// Called once, on the session's own thread. The error ends the session.
     std::function<std::expected<std::shared_ptr<PlatformBackend>, std::string>()> create_backend;
-    bool real_desktop = false;  ///< not the mock: worth a notice, and sound
+    bool real_desktop = false;                                   ///< not the mock: worth a notice, and sound
     std::shared_ptr<DisplayModeSwitch> display_modes = nullptr;  ///< of the process
-    /// Tells whoever sits at the host that it is controlled, for as long as the result is kept. Absent:
-    /// nobody is told.
-    std::function<std::shared_ptr<void>(const AdmissionIdentity& controller)> announce = nullptr;
+    /// Tells whoever sits at the host that it is controlled, for as long as the result is kept, and that it
+    /// sends sound, when that is noted there. Absent: nobody is told.
+    std::function<std::shared_ptr<SoundStamp>(const AdmissionIdentity& controller)> announce = nullptr;
 
     Duration inactivity_limit = 30s;  ///< without any frame that the controller must have sent
     std::uint64_t relay_backlog_cap = 4 * 1024 * 1024;  ///< in bytes, on a relay stream

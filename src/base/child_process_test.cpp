@@ -1,0 +1,43 @@
+#include "base/child_process.h"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+
+#include "base/files.h"
+#include "base/poll.h"
+#include "base/testing/temporary_folder.h"
+
+namespace quillomar::base {
+namespace {
+
+TEST(ChildProcess, HasItsOwnStreamsAndEnvironment) {
+    testing::TemporaryFolder folder;
+    const std::vector<std::string> command{"sh", "-c", "cat; echo $NAME; echo oops >&2; exit 3"};
+    const ChildStreams streams{.input = "/dev/null", .errors = folder / "errors", .pipe_output = true};
+    for (int i = 0; i < 2; ++i) {
+        auto child = ChildProcess::start(command, streams, {{"PATH=/usr/bin:/bin", "NAME=value"}});
+        ASSERT_TRUE(child) << child.error().message();
+        EXPECT_EQ(text_of(read_file(child->output(), 100).value()), "value\n");
+        EXPECT_EQ(child->wait().code(), 3);
+        EXPECT_EQ(child->exited()->text(), "exit status: 3");
+    }
+    EXPECT_EQ(read_text_file(folder / "errors", 100), "oops\noops\n");
+    EXPECT_FALSE(ChildProcess::start({"/no/such/program"}));
+}
+
+TEST(ChildProcess, TellsWhenItHasEnded) {
+    auto child = ChildProcess::start({"sleep", "60"});
+    ASSERT_TRUE(child);
+    EXPECT_FALSE(child->exited());
+    EXPECT_EQ(wait_for_input({child->descriptor()}, monotonic_now()), false);
+    child->signal(SIGTERM);
+    EXPECT_EQ(wait_for_input({child->descriptor()}, monotonic_now() + 5s), true);
+    const auto status = child->exited();
+    ASSERT_TRUE(status);
+    EXPECT_EQ(status->text(), "signal: 15");
+    EXPECT_FALSE(status->success() || status->code());
+}
+
+}  // namespace
+}  // namespace quillomar::base

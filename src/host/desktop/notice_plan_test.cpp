@@ -1,0 +1,153 @@
+#include "host/desktop/notice_plan.h"
+
+#include <gtest/gtest.h>
+
+namespace quillomar::host {
+namespace {
+
+NoticeEvent started(bool audio, std::uint64_t devices, bool password) {
+    return notice_event::Started{audio, devices, password};
+}
+NoticeEvent ended(std::uint32_t connections) { return notice_event::Ended{connections}; }
+NoticeEvent missed(std::uint32_t connections, std::uint64_t devices, bool password) {
+    return notice_event::Missed{connections, devices, password};
+}
+
+AdmissionIdentity device(std::uint8_t number) { return AdmissionIdentity::controller({number}); }
+const AdmissionIdentity kGuest = AdmissionIdentity::password();
+
+struct NoticePlanTest : ::testing::Test {
+    NoticePlan plan;
+    Instant now = Instant() + 1h;
+    bool locked = false;
+    std::shared_ptr<SoundStamp> sound = std::make_shared<SoundStamp>();
+
+    void start(NoticePlan::SessionId session, const AdmissionIdentity& who) {
+        plan.start(session, who, sound);
+    }
+    void end(NoticePlan::SessionId session) { plan.end(session, now); }
+    /// The notice that is due after a while.
+    std::optional<NoticeEvent> after(Duration while_ = 0s) {
+        now += while_;
+        return plan.next(now, [&] { return locked; });
+    }
+    bool holds(const NoticeEvent& notice) {
+        return plan.holds(notice, now, [&] { return locked; });
+    }
+};
+constexpr auto kNothing = std::nullopt;
+
+TEST_F(NoticePlanTest, TellsOfTheBeginningAndTheEnd) {
+    EXPECT_TRUE(plan.idle());
+    start(1, device(1));
+    EXPECT_EQ(after(), started(false, 1, false));
+    EXPECT_EQ(after(1min), kNothing);
+    end(1);
+    EXPECT_EQ(after(7999ms), kNothing);
+    EXPECT_EQ(after(1ms), ended(1));
+    EXPECT_TRUE(plan.idle());
+}
+
+TEST_F(NoticePlanTest, TellsOfNewControllersAndSound) {
+    start(1, device(1));
+    after();
+    start(2, device(1));
+    EXPECT_EQ(after(), kNothing) << "the same device once more";
+    start(3, device(2));
+    EXPECT_EQ(after(), started(false, 2, false));
+    start(4, kGuest);
+    EXPECT_EQ(after(), started(false, 2, true));
+    end(4);
+    EXPECT_EQ(after(), kNothing);
+
+    sound->sent(now);
+    EXPECT_EQ(after(3s), started(true, 2, false));
+    EXPECT_EQ(after(1s), kNothing) << "silent again";
+    sound->sent(now);
+    EXPECT_EQ(after(), kNothing);
+}
+
+TEST_F(NoticePlanTest, AQuickReturnGoesUnnoticed) {
+    start(1, device(1));
+    after();
+    end(1);
+    EXPECT_EQ(after(7s), kNothing);
+    start(2, device(1));
+    EXPECT_EQ(after(1min), kNothing);
+    end(2);
+    EXPECT_EQ(after(8s), ended(2));
+}
+
+TEST_F(NoticePlanTest, SumsUpWhoCameWhileTheScreenWasLocked) {
+    locked = true;
+    for (int session = 1; session <= 3; ++session) {
+        start(session, device(1));
+        EXPECT_EQ(after(1s), kNothing);
+        end(session);
+    }
+    locked = false;
+    EXPECT_EQ(after(), missed(3, 1, false));
+    start(4, kGuest);
+    end(4);
+    EXPECT_EQ(after(7s), kNothing);
+    EXPECT_EQ(after(1s), missed(1, 0, true));
+    EXPECT_EQ(after(1min), kNothing);
+
+    start(5, device(1));
+    after();
+    end(5);
+    locked = true;
+    EXPECT_EQ(after(8s), kNothing);
+    locked = false;
+    EXPECT_EQ(after(), kNothing) << "the end isn't told late";
+}
+
+TEST_F(NoticePlanTest, AWithdrawnNoticeIsDecidedAnew) {
+    start(1, device(1));
+    const NoticeEvent notice = after().value();
+    EXPECT_TRUE(holds(notice));
+    locked = true;
+    EXPECT_FALSE(holds(notice));
+    plan.undo(notice, now);
+    EXPECT_EQ(after(), kNothing);
+    locked = false;
+    EXPECT_EQ(after(), notice);
+
+    end(1);
+    EXPECT_FALSE(holds(notice));
+    plan.undo(notice, now);
+    const NoticeEvent summary = after().value();
+    EXPECT_EQ(summary, missed(1, 1, false));
+    plan.undo(summary, now);
+    EXPECT_EQ(after(), summary) << "at once";
+    EXPECT_TRUE(plan.idle());
+}
+
+TEST_F(NoticePlanTest, AWithdrawnNoticeLeavesWhatEarlierOnesHaveTold) {
+    start(1, device(1));
+    after();
+    start(2, device(2));
+    const NoticeEvent both = after().value();
+    end(1);
+    end(2);
+    plan.undo(both, now);
+    EXPECT_EQ(after(), missed(1, 1, false));
+    EXPECT_EQ(after(8s), ended(1));
+}
+
+TEST_F(NoticePlanTest, WhatTheDesktopRefusesIsSummedUpAndTriedAgain) {
+    start(1, device(1));
+    EXPECT_TRUE(plan.failed(after().value()));
+    EXPECT_EQ(after(1min), kNothing);
+    end(1);
+    for (int attempt = 0; attempt < 3; ++attempt) {
+        const auto summary = after(attempt == 0 ? 8s : 0s);
+        ASSERT_EQ(summary, missed(1, 1, false));
+        EXPECT_TRUE(plan.failed(*summary));
+    }
+    EXPECT_FALSE(plan.failed(after().value()));
+    EXPECT_TRUE(plan.idle());
+}
+
+}  // namespace
+}  // namespace quillomar::host

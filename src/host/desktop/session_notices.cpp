@@ -1,0 +1,103 @@
+#include "host/desktop/session_notices.h"
+
+#include <fmt/format.h>
+
+#include <csignal>
+
+#include "platform/languages.h"
+
+namespace quillomar::host {
+namespace {
+
+constexpr Duration kLookAgainAfter = 1s;  ///< at the screen lock, the sound and the clock
+
+}  // namespace
+
+SessionNotices::SessionNotices(NoticeDesktop desktop) : desktop_(std::move(desktop)) {
+    changes_->wakes(waker_);
+    auto thread =
+        base::Thread::start("quillomar-session-notice", [this](std::stop_token stop) { run(stop); });
+    if (thread) {
+        thread_ = *std::move(thread);
+    } else {
+        fmt::print(stderr, "[notice] could not start the notifier thread: {}; no session notices\n",
+                   thread.error().message());
+    }
+}
+
+std::shared_ptr<SoundStamp> SessionNotices::announce_session(const AdmissionIdentity& controller) {
+    struct Announcement {
+        std::shared_ptr<base::Channel<Change>> changes;
+        NoticePlan::SessionId session;
+        std::shared_ptr<SoundStamp> sound = std::make_shared<SoundStamp>();
+        ~Announcement() { changes->try_send({.session = session, .controller = {}, .sound = nullptr}); }
+    };
+    const auto announcement = std::make_shared<Announcement>(changes_, ++last_session_);
+    changes_->try_send({announcement->session, controller, announcement->sound});
+    return {announcement, announcement->sound.get()};
+}
+
+void SessionNotices::run(const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+        const Instant now = base::monotonic_now();
+        waker_->clear();
+        while (auto change = changes_->try_recv()) {
+            if (change->sound) {
+                plan_.start(change->session, change->controller, std::move(change->sound));
+            } else {
+                plan_.end(change->session, now);
+            }
+        }
+        step(now);
+        const auto deadline = posted_ || !plan_.idle() ? std::optional(now + kLookAgainAfter) : std::nullopt;
+        (void)base::wait_for_input({waker_->fd(), posted_ ? posted_->helper.descriptor() : -1}, deadline,
+                                   stop);
+    }
+}
+
+void SessionNotices::step(Instant now) {
+    if (posted_) {
+        const NoticeEvent notice = posted_->notice;
+        if (const auto status = posted_->helper.exited()) {
+            fmt::print(stderr, "[notice] {}: helper exited {}: {}\n", base::debug(notice), status->text(),
+                       notice_answer(posted_->helper));
+            if (!status->success()) give_up(notice);
+        } else if (plan_.holds(notice, now, desktop_.screen_locked)) {
+            return;
+        } else {
+            posted_->helper.signal(SIGKILL);
+            posted_->helper.wait();
+            fmt::print(stderr, "[notice] withdrew {}: no longer true\n", base::debug(notice));
+            plan_.undo(notice, now);
+        }
+        posted_.reset();
+    }
+    while (!posted_) {
+        const auto notice = plan_.next(now, desktop_.screen_locked);
+        if (!notice) return;
+        post(*notice, now);
+    }
+}
+
+void SessionNotices::post(const NoticeEvent& notice, Instant now) {
+    auto helper = desktop_.post(notice_texts(notice, notice_language(platform::preferred_language())));
+    if (helper) {
+        posted_.emplace(notice, *std::move(helper));
+        return;
+    }
+    fmt::print(stderr, "[notice] could not show {}: {}\n", base::debug(notice), helper.error());
+    if (plan_.holds(notice, now, desktop_.screen_locked)) {
+        fmt::print(stderr, "[notice] balloon failed: no fallback on macOS\n");
+    }
+    give_up(notice);
+}
+
+void SessionNotices::give_up(const NoticeEvent& notice) {
+    if (plan_.failed(notice)) return;
+    fmt::print(
+        stderr,
+        "[notice] summary of {} connection(s) could not be delivered after {} retries; only in this log\n",
+        std::get<notice_event::Missed>(notice).connections, NoticePlan::kRetries);
+}
+
+}  // namespace quillomar::host

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "base/channel.h"
+#include "base/thread.h"
+#include "host/desktop/notice_helper.h"
+#include "host/desktop/notice_plan.h"
+#include "platform/screen_lock.h"
+
+namespace quillomar::host {
+
+/// The desktop, as far as notices need it.
+struct NoticeDesktop {
+    std::function<std::expected<base::ChildProcess, std::string>(const NoticeTexts&)> post =
+        spawn_notice_helper;
+    std::function<bool()> screen_locked = [] { return platform::screen_locked().value_or(false); };
+};
+
+/// Tells whoever sits at the computer who controls it. One for the process, with a thread of its own;
+/// whatever goes wrong here ends in the log and never in a session.
+class SessionNotices {
+ public:
+    explicit SessionNotices(NoticeDesktop desktop = {});
+
+    /// The session counts as running for as long as the result is kept, and notes there when it sends sound.
+    std::shared_ptr<SoundStamp> announce_session(const AdmissionIdentity& controller);
+
+ private:
+    struct Change {
+        NoticePlan::SessionId session;
+        AdmissionIdentity controller;
+        std::shared_ptr<const SoundStamp> sound;  ///< none: the session has ended
+    };
+    struct Posted {
+        NoticeEvent notice;
+        base::ChildProcess helper;
+    };
+
+    void run(const std::stop_token& stop);
+    void step(Instant now);
+    void post(const NoticeEvent& notice, Instant now);
+    void give_up(const NoticeEvent& notice);
+
+    const NoticeDesktop desktop_;
+    const std::shared_ptr<base::Channel<Change>> changes_ = std::make_shared<base::Channel<Change>>();
+    const std::shared_ptr<const base::Waker> waker_ = std::make_shared<const base::Waker>();
+    std::atomic<NoticePlan::SessionId> last_session_ = 0;
+
+    // The thread's own.
+    NoticePlan plan_;
+    std::optional<Posted> posted_;
+    base::Thread thread_;
+};
+
+}  // namespace quillomar::host

@@ -1,0 +1,17 @@
+#include "platform/languages.h"
+
+#include "base/environment.h"
+
+namespace quillomar::platform {
+
+/// In the order in which programs look for the language of their messages.
+std::optional<std::string> preferred_language() {
+    for (const char* variable : {"LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG"}) {
+        const std::string value = base::environment(variable).value_or("");
+        const std::string language = value.substr(0, value.find_first_of(":.@"));
+        if (!language.empty() && language != "C" && language != "POSIX") return language;
+    }
+    return std::nullopt;
+}
+
+}  // namespace quillomar::platform
