@@ -1,10 +1,12 @@
 #include "base/udp_socket.h"
 
+#include <netinet/udp.h>
 #include <poll.h>
 #include <sys/socket.h>
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 
 #include "base/native_address.h"
 
@@ -12,6 +14,9 @@ namespace quillomar::base {
 namespace {
 
 constexpr std::size_t kSentAtOnce = 64;
+constexpr std::size_t kMostJoined = 64;
+constexpr std::size_t kMostJoinedBytes = 65000;
+constexpr std::size_t kLookedAt = 8;  // messages that a datagram may join, the latest ones
 
 /// One message for each datagram, with one part and one address.
 struct MessageHeaders {
@@ -36,7 +41,76 @@ struct DatagramBatch::Headers : MessageHeaders {
     using MessageHeaders::MessageHeaders;
 };
 struct OutgoingBatch::Headers : MessageHeaders {
-    using MessageHeaders::MessageHeaders;
+    explicit Headers(std::size_t most)
+        : MessageHeaders(most), datagrams(most), joined(most) {}
+
+    struct Datagram {
+        ByteView bytes;
+        std::size_t message;  // that it belongs to
+    };
+    /// What the system gets as one.
+    struct Joined {
+        SocketAddress target;
+        std::size_t each = 0;  // the length of its datagrams; the last one may be shorter
+        std::size_t count = 0;
+        bool complete = false;
+        alignas(cmsghdr) char cut[CMSG_SPACE(sizeof(std::uint16_t))];
+
+        bool takes(std::size_t size) const {
+            return !complete && size > 0 && size <= each && count < kMostJoined &&
+                   (count + 1) * each <= kMostJoinedBytes;
+        }
+    };
+
+    /// The message that a datagram for this target joins, or a new one.
+    std::size_t message_for(const SocketAddress& target, std::size_t size) {
+        const std::size_t oldest = messages_used > kLookedAt ? messages_used - kLookedAt : 0;
+        for (std::size_t i = messages_used; joins && i-- > oldest;) {
+            if (joined[i].target != target) continue;
+            if (!joined[i].takes(size)) break;  // a later one would overtake it
+            return i;
+        }
+        joined[messages_used].target = target;
+        joined[messages_used].each = size;
+        joined[messages_used].count = 0;
+        joined[messages_used].complete = false;
+        return messages_used++;
+    }
+    /// Lays the datagrams of each message side by side.
+    void lay_out() {
+        std::size_t first = 0;
+        for (std::size_t i = 0; i < messages_used; ++i) {
+            addresses[i] = NativeAddress(joined[i].target);
+            msghdr& header = messages[i].msg_hdr;
+            header = {};
+            header.msg_name = addresses[i].get();
+            header.msg_namelen = addresses[i].length;
+            header.msg_iov = &parts[first];
+            first += joined[i].count;
+            if (joined[i].count > 1) tell_cut(header, joined[i]);
+        }
+        for (std::size_t i = 0; i < added; ++i) {
+            msghdr& header = messages[datagrams[i].message].msg_hdr;
+            const ByteView bytes = datagrams[i].bytes;
+            header.msg_iov[header.msg_iovlen++] = {const_cast<std::uint8_t*>(bytes.data()), bytes.size()};
+        }
+    }
+    static void tell_cut(msghdr& header, Joined& message) {
+        header.msg_control = message.cut;
+        header.msg_controllen = sizeof message.cut;
+        cmsghdr* const cut = CMSG_FIRSTHDR(&header);
+        cut->cmsg_level = SOL_UDP;
+        cut->cmsg_type = UDP_SEGMENT;
+        cut->cmsg_len = CMSG_LEN(sizeof(std::uint16_t));
+        const auto each = static_cast<std::uint16_t>(message.each);
+        std::memcpy(CMSG_DATA(cut), &each, sizeof each);
+    }
+
+    std::vector<Datagram> datagrams;
+    std::vector<Joined> joined;
+    std::size_t added = 0;
+    std::size_t messages_used = 0;
+    bool joins = true;  // false once the system has refused that
 };
 
 DatagramBatch::DatagramBatch(std::size_t datagrams, std::size_t bytes_each)
@@ -59,12 +133,14 @@ OutgoingBatch::OutgoingBatch(std::size_t datagrams) : headers_(std::make_unique<
 OutgoingBatch::~OutgoingBatch() = default;
 OutgoingBatch::OutgoingBatch(OutgoingBatch&&) noexcept = default;
 
+std::size_t OutgoingBatch::size() const { return headers_->added; }
+
 void OutgoingBatch::add(ByteView datagram, const SocketAddress& target) {
-    NativeAddress& native = headers_->addresses[added_];
-    native = NativeAddress(target);
-    headers_->parts[added_] = {const_cast<std::uint8_t*>(datagram.data()), datagram.size()};
-    headers_->messages[added_].msg_hdr.msg_namelen = native.length;
-    ++added_;
+    const std::size_t message = headers_->message_for(target, datagram.size());
+    Headers::Joined& joined = headers_->joined[message];
+    ++joined.count;
+    joined.complete = datagram.size() < joined.each;
+    headers_->datagrams[headers_->added++] = {datagram, message};
 }
 
 std::expected<UdpSocket, IoError> UdpSocket::bind(const SocketAddress& local) {
@@ -123,15 +199,30 @@ Outcome<IoError> UdpSocket::send_all_to(std::span<const ByteView> datagrams,
 
 void UdpSocket::send(OutgoingBatch& batch,
                      const std::function<void(const SocketAddress&, const IoError&)>& failed) const {
-    auto& [messages, parts, addresses] = static_cast<MessageHeaders&>(*batch.headers_);
-    for (std::size_t next = 0; next < batch.added_;) {
-        const auto left = static_cast<unsigned>(batch.added_ - next);
-        auto call = [&] { return ::sendmmsg(fd(), &messages[next], left, 0); };
+    OutgoingBatch::Headers& headers = *batch.headers_;
+    headers.lay_out();
+    for (std::size_t next = 0; next < headers.messages_used;) {
+        const auto left = static_cast<unsigned>(headers.messages_used - next);
+        auto call = [&] { return ::sendmmsg(fd(), &headers.messages[next], left, 0); };
         const auto sent = retry_when_ready(fd(), POLLOUT, std::nullopt, call);
-        if (!sent) failed(addresses[next].address(), sent.error());
-        next += sent.value_or(1);
+        if (sent) {
+            next += *sent;
+            continue;
+        }
+        const msghdr& header = headers.messages[next].msg_hdr;
+        const SocketAddress& target = headers.joined[next++].target;
+        if (header.msg_iovlen == 1) {
+            failed(target, sent.error());
+            continue;
+        }
+        if (sent.error().code() == EIO) headers.joins = false;  // the network device can't cut
+        for (const iovec& part : std::span(header.msg_iov, header.msg_iovlen)) {
+            const auto alone =
+                send_to({static_cast<const std::uint8_t*>(part.iov_base), part.iov_len}, target);
+            if (!alone) failed(target, alone.error());
+        }
     }
-    batch.added_ = 0;
+    headers.added = headers.messages_used = 0;
 }
 
 std::expected<UdpSocket::Received, IoError> UdpSocket::receive_from(std::span<std::uint8_t> buffer) const {

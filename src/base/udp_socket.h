@@ -75,6 +75,9 @@ class DatagramBatch {
 };
 
 /// Datagrams that UdpSocket::send() sends to several targets. It holds no copy of their bytes.
+///
+/// Those of one size that go to one target one after the other, as the parts of a picture do, reach the
+/// system as one, which cuts them apart again at the very end.
 class OutgoingBatch {
  public:
     explicit OutgoingBatch(std::size_t datagrams = 64);
@@ -83,13 +86,12 @@ class OutgoingBatch {
 
     /// There is room for as many as the constructor was told.
     void add(ByteView datagram, const SocketAddress& target);
-    std::size_t size() const { return added_; }
+    std::size_t size() const;
 
  private:
     friend class UdpSocket;
     struct Headers;
 
-    std::size_t added_ = 0;
     std::unique_ptr<Headers> headers_;
 };
 

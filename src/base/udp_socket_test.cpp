@@ -70,6 +70,26 @@ TEST(UdpSocket, SendsABatchToSeveralTargetsAndSkipsWhomItCannotReach) {
     EXPECT_EQ(second.receive_from(buffer)->size, 3u);
 }
 
+TEST(UdpSocket, DatagramsOfABatchStayApart) {
+    UdpSocket sender = testing::loopback_socket(), receiver = testing::loopback_socket(),
+              other = testing::loopback_socket();
+    Bytes payload(1400, 7);
+    const std::size_t sizes[] = {1400, 1400, 1400, 3, 1400, 1, 1400, 1400};
+    OutgoingBatch batch(64);
+    for (int round = 0; round < 2; ++round) {
+        for (const std::size_t size : sizes)
+            batch.add(ByteView(payload).first(size), *receiver.local_address());
+        batch.add(payload, *other.local_address());
+        for (int i = 0; i < 50; ++i) batch.add(payload, *receiver.local_address());
+        sender.send(batch,
+                    [](const SocketAddress&, const IoError& error) { ADD_FAILURE() << error.message(); });
+        Bytes buffer(2000);
+        for (const std::size_t size : sizes) EXPECT_EQ(receiver.receive_from(buffer)->size, size);
+        for (int i = 0; i < 50; ++i) EXPECT_EQ(receiver.receive_from(buffer)->size, 1400u);
+        EXPECT_EQ(other.receive_from(buffer)->size, 1400u);
+    }
+}
+
 TEST(Waker, EndsAWaitForASocketWhenAChannelHasSomething) {
     UdpSocket socket = testing::loopback_socket();
     auto waker = std::make_shared<Waker>();

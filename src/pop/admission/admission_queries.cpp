@@ -1,0 +1,102 @@
+#include "pop/admission/admission_queries.h"
+
+#include <algorithm>
+
+namespace quillomar::pop {
+namespace {
+
+constexpr Duration kDeadline = 8s;
+constexpr std::size_t kMostPending = 512;
+constexpr std::size_t kMostSources = 4096;
+constexpr TokenRate kSourceRate{8, 4};
+constexpr TokenRate kTotalRate{64, 32};
+
+constexpr std::size_t kMostDenials = 1024;
+constexpr Duration kDenialLifetime = 300s;
+
+}  // namespace
+
+AdmissionQueries::AdmissionQueries(Submit submit, Instant now)
+    : submit_(std::move(submit)), all_(kTotalRate, now) {}
+
+std::optional<QueryRefusal> AdmissionQueries::start(AdmissionRequest request, Instant now) {
+    const std::uint64_t connection_id = request.connection_id;
+    if (!within_rate(request.source.ip, now)) return QueryRefusal::RateLimited;
+    if (pending_.size() >= kMostPending && !current_.contains(connection_id))
+        return QueryRefusal::PendingFull;
+    drop_current(connection_id);
+
+    const std::uint64_t number = next_++;
+    const Query& query =
+        pending_.emplace(number, Query{number, std::move(request), now + kDeadline}).first->second;
+    current_[connection_id] = number;
+    if (submit_(query)) return std::nullopt;
+    drop_current(connection_id);
+    return QueryRefusal::WorkerQueueFull;
+}
+
+bool AdmissionQueries::within_rate(const base::IpAddress& source, Instant now) {
+    if (sources_.size() >= kMostSources && !sources_.contains(source)) {
+        sources_.erase(std::min_element(sources_.begin(), sources_.end(), [](const auto& a, const auto& b) {
+            return a.second.refilled() < b.second.refilled();
+        }));
+    }
+    return sources_.try_emplace(source, kSourceRate, now).first->second.take(now) && all_.take(now);
+}
+
+std::optional<AdmissionQueries::Query> AdmissionQueries::settle(std::uint64_t number) {
+    auto query = pending_.extract(number);
+    if (!query) return std::nullopt;
+    const auto current = current_.find(query.mapped().request.connection_id);
+    if (current != current_.end() && current->second == number) current_.erase(current);
+    return std::move(query.mapped());
+}
+
+void AdmissionQueries::expire(Instant now) {
+    // All have the same time, so the oldest run out first.
+    while (!pending_.empty() && pending_.begin()->second.deadline <= now) settle(pending_.begin()->first);
+    std::erase_if(denied_, [&](const auto& denial) {
+        const auto current = current_.find(denial.first);
+        return current == current_.end() || current->second > denial.second;
+    });
+}
+
+void AdmissionQueries::record_denial(std::uint64_t connection_id) {
+    if (next_ > 0) {
+        std::uint64_t& last = denied_[connection_id];
+        last = std::max(last, next_ - 1);
+    }
+    drop_current(connection_id);
+}
+
+bool AdmissionQueries::superseded(std::uint64_t connection_id, std::uint64_t number) const {
+    const auto denial = denied_.find(connection_id);
+    return denial != denied_.end() && denial->second >= number;
+}
+
+void AdmissionQueries::drop_current(std::uint64_t connection_id) {
+    if (const auto current = current_.find(connection_id); current != current_.end()) {
+        pending_.erase(current->second);
+        current_.erase(current);
+    }
+}
+
+void RecentDenials::forget_old(Instant now) {
+    std::erase_if(denials_, [&](const auto& denial) { return now - denial.second >= kDenialLifetime; });
+}
+
+void RecentDenials::record(std::uint64_t connection_id, Instant now) {
+    forget_old(now);
+    if (denials_.size() >= kMostDenials && !denials_.contains(connection_id)) {
+        denials_.erase(std::min_element(denials_.begin(), denials_.end(),
+                                        [](const auto& a, const auto& b) { return a.second < b.second; }));
+    }
+    denials_[connection_id] = now;
+}
+
+bool RecentDenials::take(std::uint64_t connection_id, Instant now) {
+    forget_old(now);
+    return denials_.erase(connection_id) > 0;
+}
+
+}  // namespace quillomar::pop

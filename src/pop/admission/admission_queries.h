@@ -1,0 +1,70 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <unordered_map>
+
+#include "pop/admission_port.h"
+#include "pop/keyed_hash.h"
+#include "pop/token_bucket.h"
+
+namespace quillomar::pop {
+
+/// The questions about hosts that the trust reader hasn't answered yet.
+///
+/// Each has a number that grows. A denial that the account signed counts for all questions asked up to then:
+/// an admission that comes later for one of them publishes nobody.
+class AdmissionQueries {
+ public:
+    struct Query {
+        std::uint64_t number = 0;
+        AdmissionRequest request;
+        Instant deadline;
+    };
+    /// Hands a query to the workers without waiting; false when their queue is full.
+    using Submit = std::function<bool(const Query&)>;
+
+    AdmissionQueries(Submit submit, Instant now);
+
+    /// Takes the place of an older question about the same host.
+    std::optional<QueryRefusal> start(AdmissionRequest request, Instant now);
+    /// Ends a question with its answer; nothing when it has been replaced, denied or forgotten.
+    std::optional<Query> settle(std::uint64_t number);
+    /// Drops the questions whose time is over.
+    void expire(Instant now);
+
+    void record_denial(std::uint64_t connection_id);
+    bool superseded(std::uint64_t connection_id, std::uint64_t number) const;
+
+    std::size_t pending() const { return pending_.size(); }
+
+ private:
+    using Source = std::unordered_map<base::IpAddress, TokenBucket, KeyedHash>;
+
+    bool within_rate(const base::IpAddress& source, Instant now);
+    void drop_current(std::uint64_t connection_id);
+
+    Submit submit_;
+    Source sources_;
+    TokenBucket all_;
+    std::uint64_t next_ = 0;
+    std::map<std::uint64_t, Query> pending_;
+    std::unordered_map<std::uint64_t, std::uint64_t, KeyedHash> current_;  // the query of each connection id
+    std::unordered_map<std::uint64_t, std::uint64_t, KeyedHash> denied_;   // up to this number
+};
+
+/// Denials that the denied hosts haven't been told yet.
+class RecentDenials {
+ public:
+    void record(std::uint64_t connection_id, Instant now);
+    /// True once for each denial of the last five minutes.
+    bool take(std::uint64_t connection_id, Instant now);
+    void forget(std::uint64_t connection_id) { denials_.erase(connection_id); }
+
+ private:
+    void forget_old(Instant now);
+
+    std::unordered_map<std::uint64_t, Instant, KeyedHash> denials_;
+};
+
+}  // namespace quillomar::pop

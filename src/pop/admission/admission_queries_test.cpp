@@ -1,0 +1,91 @@
+#include "pop/admission/admission_queries.h"
+
+#include <gtest/gtest.h>
+
+namespace quillomar::pop {
+namespace {
+
+class AdmissionQueriesTest : public ::testing::Test {
+ protected:
+    std::optional<QueryRefusal> start(std::uint64_t connection_id, std::uint32_t source) {
+        AdmissionRequest request;
+        request.connection_id = connection_id;
+        request.source.ip = base::IpAddress::v4(10, static_cast<std::uint8_t>(source >> 8),
+                                                static_cast<std::uint8_t>(source), 1);
+        return queries_.start(std::move(request), now_);
+    }
+
+    Instant now_ = Instant() + 1h;
+    bool workers_have_room_ = true;
+    std::vector<std::uint64_t> submitted_;
+    AdmissionQueries queries_{[this](const AdmissionQueries::Query& query) {
+                                  submitted_.push_back(query.number);
+                                  return workers_have_room_;
+                              },
+                              now_};
+};
+
+TEST_F(AdmissionQueriesTest, LimitsEachSourceAndAllTogether) {
+    for (std::uint64_t i = 0; i < 8; ++i) EXPECT_FALSE(start(i, 1));
+    EXPECT_EQ(start(8, 1), QueryRefusal::RateLimited);
+    now_ += 250ms;
+    EXPECT_FALSE(start(8, 1));
+    EXPECT_EQ(start(9, 1), QueryRefusal::RateLimited);
+
+    now_ += 10s;
+    for (std::uint32_t i = 0; i < 64; ++i) EXPECT_FALSE(start(i, 100 + i));
+    EXPECT_EQ(start(64, 164), QueryRefusal::RateLimited);
+}
+
+TEST_F(AdmissionQueriesTest, ANewQuestionTakesThePlaceOfTheOldOne) {
+    start(7, 1);
+    start(7, 1);
+    EXPECT_EQ(queries_.pending(), 1u);
+    EXPECT_FALSE(queries_.settle(submitted_[0]));
+    const auto settled = queries_.settle(submitted_[1]);
+    ASSERT_TRUE(settled);
+    EXPECT_EQ(settled->request.connection_id, 7u);
+    EXPECT_EQ(settled->deadline, now_ + 8s);
+
+    workers_have_room_ = false;
+    EXPECT_EQ(start(7, 1), QueryRefusal::WorkerQueueFull);
+    EXPECT_EQ(queries_.pending(), 0u);
+}
+
+TEST_F(AdmissionQueriesTest, IsBoundedAndForgetsWhatIsOver) {
+    for (std::uint32_t i = 0; i < 512; ++i) {
+        now_ += 32ms;
+        ASSERT_FALSE(start(i, i)) << i;
+    }
+    now_ += 200ms;
+    EXPECT_EQ(start(600, 600), QueryRefusal::PendingFull);
+    EXPECT_FALSE(start(511, 601));
+    now_ += 8s;
+    queries_.expire(now_);
+    EXPECT_EQ(queries_.pending(), 0u);
+}
+
+TEST_F(AdmissionQueriesTest, ADenialCountsForAllThatWasAskedBefore) {
+    start(7, 1);
+    queries_.record_denial(7);
+    EXPECT_TRUE(queries_.superseded(7, submitted_[0]));
+    EXPECT_FALSE(queries_.superseded(8, submitted_[0]));
+    start(7, 1);
+    EXPECT_FALSE(queries_.superseded(7, submitted_[1]));
+}
+
+TEST(RecentDenials, AreToldOnceAndForFiveMinutes) {
+    RecentDenials denials;
+    const Instant now = Instant() + 1h;
+    denials.record(1, now);
+    denials.record(2, now);
+    EXPECT_TRUE(denials.take(1, now + 299s));
+    EXPECT_FALSE(denials.take(1, now + 299s));
+    EXPECT_FALSE(denials.take(2, now + 300s));
+    for (std::uint64_t i = 0; i < 1100; ++i) denials.record(i, now + Duration(i));
+    EXPECT_FALSE(denials.take(0, now + 1s));
+    EXPECT_TRUE(denials.take(1099, now + 1s));
+}
+
+}  // namespace
+}  // namespace quillomar::pop

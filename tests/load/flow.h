@@ -1,0 +1,30 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "base/udp_socket.h"
+
+namespace quillomar::load {
+
+/// Datagrams that go through a server, again and again.
+struct Flow {
+    struct Lane {
+        std::shared_ptr<const base::UdpSocket> from;
+        base::SocketAddress server;
+        Bytes datagram;
+    };
+    std::vector<Lane> lanes;
+    std::vector<std::shared_ptr<const base::UdpSocket>> ends;  ///< where they come out
+};
+
+struct Throughput {
+    double per_second = 0;
+    double per_processor_second = 0;  ///< of the server's; this tells how fast it is on a busy machine too
+};
+
+/// Sends more than the server can take, and counts what comes out. `processor_time` is the server's.
+Throughput measure(const Flow& flow, const std::function<Duration()>& processor_time);
+
+}  // namespace quillomar::load

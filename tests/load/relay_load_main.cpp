@@ -1,0 +1,135 @@
+#include <fmt/format.h>
+
+#include <unistd.h>
+
+#include <cstdlib>
+#include <fstream>
+
+#include "base/words.h"
+#include "program.h"
+#include "relay_hosts.h"
+#include "turn_client.h"
+
+/// Measures what a relay carries over UDP, beside a bare loop that receives and sends in batches; see
+/// tools/bench-relay.
+namespace quillomar::load {
+namespace {
+
+constexpr std::size_t kDatagramSize = 1200;
+constexpr std::size_t kSessions = 16;
+
+/// What one thread has taken of the processors' time.
+Duration thread_time(pid_t process, pid_t thread) {
+    std::ifstream file(fmt::format("/proc/{}/task/{}/schedstat", process, thread));
+    std::uint64_t nanoseconds = 0;
+    file >> nanoseconds;
+    return Duration(nanoseconds);
+}
+
+std::uint64_t resident_kib(pid_t process) {
+    std::ifstream file(fmt::format("/proc/{}/status", process));
+    for (std::string word; file >> word;) {
+        if (word == "VmRSS:") break;
+    }
+    std::uint64_t kib = 0;
+    file >> kib;
+    return kib;
+}
+
+void print(std::string_view name, const Throughput& throughput) {
+    fmt::print("{:<32}{:>12.0f}{:>22.0f}\n", name, throughput.per_second, throughput.per_processor_second);
+    std::fflush(stdout);
+}
+
+std::shared_ptr<base::UdpSocket> loopback_socket() {
+    auto socket = base::UdpSocket::bind({base::IpAddress::v4(127, 0, 0, 1)}).value();
+    (void)socket.set_receive_buffer(8 * 1024 * 1024);
+    return std::make_shared<base::UdpSocket>(std::move(socket));
+}
+
+/// Passes on whatever comes; nothing that relays can be faster.
+void pass_on(const base::UdpSocket& socket, const base::SocketAddress& target, const std::stop_token& stop) {
+    base::DatagramBatch received(64);
+    base::OutgoingBatch outgoing(64);
+    while (!stop.stop_requested()) {
+        (void)socket.try_receive(received);
+        if (received.size() == 0) (void)base::wait_for_input({socket.fd()}, std::nullopt, stop);
+        for (std::size_t i = 0; i < received.size(); ++i) outgoing.add(received.bytes(i), target);
+        socket.send(outgoing, [](const auto&, const auto&) {});
+    }
+}
+
+void measure_bare_loop() {
+    const auto server = loopback_socket(), client = loopback_socket();
+    const base::SocketAddress target = *client->local_address();
+    std::atomic<pid_t> thread = 0;
+    const auto loop = base::Thread::start("bare loop", [&](const std::stop_token& stop) {
+        thread = ::gettid();
+        pass_on(*server, target, stop);
+    });
+    Flow flow;
+    for (std::size_t i = 0; i < kSessions; ++i) {
+        flow.lanes.push_back({loopback_socket(), *server->local_address(), Bytes(kDatagramSize)});
+    }
+    flow.ends = {client};
+    print("bare loop", measure(flow, [&] { return thread_time(::getpid(), thread); }));
+}
+
+void measure_relay() {
+    ::setenv("QUILLOMAR_POP_WIRE_MODE", "legacy", 1);
+    ::setenv("QUILLOMAR_POP_ECHO_SECRET_HEX", std::string(64, '1').c_str(), 1);
+    ::setenv("QUILLOMAR_POP_HOST_LIMIT", "100000", 1);
+    e2e::Program relay(
+        {RELAY_PROGRAM, "serve", "127.0.0.1:0", "--region", kRegion, "--advertise-relay", "127.0.0.1:1"});
+    const auto line = relay.line_with("listening on ");
+    const auto address = base::SocketAddress::parse(e2e::word_after("listening on ", line.value_or("")));
+    if (!address) {
+        fmt::print(stderr, "the relay did not start:\n{}", relay.transcript());
+        return;
+    }
+    RelayHosts hosts(*address);
+    for (const std::size_t count : {16, 1000, 10'000, 100'000}) {
+        const Duration took = hosts.grow_to(count);
+        const Flow flow = hosts.connect(kSessions, kDatagramSize);
+        const auto throughput = measure(flow, [&] { return thread_time(relay.id(), relay.id()); });
+        print(fmt::format("relay, {} hosts", count), throughput);
+        fmt::print("    the last of them registered in {:.1f} s; {} MiB of memory\n",
+                   std::chrono::duration<double>(took).count(), resident_kib(relay.id()) / 1024);
+    }
+}
+
+void measure_turn(const base::SocketAddress& server, pid_t process) {
+    Flow flow;
+    for (std::size_t i = 0; i < kSessions; ++i) {
+        const auto client = loopback_socket(), peer = loopback_socket();
+        const auto datagram = open_turn_channel(*client, server, *peer->local_address(), kDatagramSize);
+        if (!datagram) return fmt::print(stderr, "{}\n", datagram.error());
+        flow.lanes.push_back({client, server, *datagram});
+        flow.ends.push_back(peer);
+    }
+    print("TURN server", measure(flow, [&] { return e2e::processor_time(process); }));
+}
+
+int run(const std::vector<std::string>& arguments) {
+    fmt::print("{:<32}{:>12}{:>22}\n", "", "datagrams/s", "per processor second");
+    if (arguments.empty()) {
+        measure_bare_loop();
+        measure_relay();
+        return 0;
+    }
+    const auto address = arguments.size() == 3 ? base::SocketAddress::parse(arguments[1]) : std::nullopt;
+    const auto process = arguments.size() == 3 ? base::parse_u64(arguments[2]) : std::nullopt;
+    if (arguments[0] != "turn" || !address || !process) {
+        fmt::print(stderr, "usage: quillomar-relay-load [turn ADDRESS PID]\n");
+        return 2;
+    }
+    measure_turn(*address, static_cast<pid_t>(*process));
+    return 0;
+}
+
+}  // namespace
+}  // namespace quillomar::load
+
+int main(int count, char** values) {
+    return quillomar::load::run(std::vector<std::string>(values + 1, values + count));
+}
