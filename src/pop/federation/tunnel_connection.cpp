@@ -5,7 +5,7 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr std::size_t kReadAtOnce = 4096;
+constexpr std::size_t kReadAtOnce = 8192;  // there is always room for as much behind an unfinished frame
 constexpr int kReadsInTurn = 16;
 constexpr std::size_t kWriteAtOnce = 65536;
 constexpr Duration kTimeToWrite = 5s;

@@ -119,8 +119,8 @@ TEST_F(ServeTest, AHostRegistersAndAControllerReachesItThroughTheRelay) {
     const Bytes hello = protocol::build_client_hello_v3(nonce, {}, {}, {}).value();
     client.send(PayloadType::HsClientHello, host.connection_id, hello);
     EXPECT_EQ(at_host.receive_frame().payload, hello);
-    Bytes answer = to_bytes(bytes_of("ZQ-HH-v2"));
-    answer.insert(answer.end(), nonce.begin(), nonce.end());
+    Bytes answer;
+    base::ByteWriter(answer).text("ZQ-HH-v2").bytes(nonce);
     at_host.send(PayloadType::HsHostHello, host.connection_id, answer);
     EXPECT_EQ(client.receive_frame().payload, answer);
     at_host.send(PayloadType::VideoChunk, host.connection_id, Bytes(1342, 5));
