@@ -25,14 +25,6 @@ std::expected<SocketAddress, IoError> Socket::local_address() const {
     return native.address();
 }
 
-Outcome<IoError> Socket::set_read_timeout(std::optional<Duration> timeout) {
-    if (timeout && *timeout <= Duration::zero()) {
-        return fail(IoError::fixed(IoErrorKind::InvalidInput, "cannot set a 0 duration timeout"));
-    }
-    read_timeout_.set(timeout);
-    return {};
-}
-
 Outcome<IoError> Socket::set_option(int level, int name, int value) {
     if (::setsockopt(fd(), level, name, &value, sizeof value) != 0) return fail(IoError::last());
     return {};

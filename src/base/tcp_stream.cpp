@@ -49,10 +49,6 @@ Outcome<IoError> TcpStream::set_keepalive(std::chrono::seconds idle, std::chrono
     return set_option(IPPROTO_TCP, TCP_KEEPINTVL, static_cast<int>(interval.count()));
 }
 
-std::expected<std::size_t, IoError> TcpStream::read(std::span<std::uint8_t> buffer) const {
-    return read(buffer, read_deadline());
-}
-
 std::expected<std::size_t, IoError> TcpStream::read(std::span<std::uint8_t> buffer,
                                                     std::optional<Instant> deadline) const {
     return retry_when_ready(fd(), POLLIN, deadline,
@@ -72,10 +68,6 @@ Outcome<IoError> TcpStream::read_exact(std::span<std::uint8_t> buffer,
         buffer = buffer.subspan(count);
     }
     return {};
-}
-
-Outcome<IoError> TcpStream::write_all(ByteView bytes) const {
-    return write_all(bytes, write_timeout_.deadline());
 }
 
 Outcome<IoError> TcpStream::write_all(ByteView bytes, std::optional<Instant> deadline) const {
@@ -103,13 +95,13 @@ std::expected<TcpListener, IoError> TcpListener::bind(const SocketAddress& local
     return TcpListener(std::move(fd));
 }
 
-std::expected<TcpListener::Accepted, IoError> TcpListener::accept() const {
+std::expected<TcpListener::Accepted, IoError> TcpListener::accept(std::optional<Instant> deadline) const {
     NativeAddress peer;
     auto call = [&] {
         peer.length = sizeof peer.storage;
         return ::accept4(fd(), peer.get(), &peer.length, SOCK_CLOEXEC | SOCK_NONBLOCK);
     };
-    TRY(std::size_t stream, retry_when_ready(fd(), POLLIN, read_deadline(), call));
+    TRY(std::size_t stream, retry_when_ready(fd(), POLLIN, deadline, call));
     return Accepted{TcpStream(FileDescriptor(static_cast<int>(stream))), peer.address()};
 }
 

@@ -20,21 +20,18 @@ class TcpStream : public Socket {
     Outcome<IoError> set_no_delay(bool on);
     /// Probes a silent peer after `idle`, then every `interval`. Whole seconds.
     Outcome<IoError> set_keepalive(std::chrono::seconds idle, std::chrono::seconds interval);
-    /// How long write_all() may take in all; nothing (the value at first) means for ever.
-    void set_write_timeout(std::optional<Duration> timeout) { write_timeout_.set(timeout); }
 
-    /// Reads what is there, at most the buffer; 0 at the end of the stream. Waits as long as the read
-    /// time-out says, then fails with WouldBlock.
-    std::expected<std::size_t, IoError> read(std::span<std::uint8_t> buffer) const;
+    /// Reads what is there, at most the buffer; 0 at the end of the stream. When nothing comes until the
+    /// deadline, it fails with WouldBlock.
     std::expected<std::size_t, IoError> read(std::span<std::uint8_t> buffer,
-                                             std::optional<Instant> deadline) const;
+                                             std::optional<Instant> deadline = std::nullopt) const;
     std::expected<std::size_t, IoError> try_read(std::span<std::uint8_t> buffer) const;
     /// Fills the buffer; a stream that ends before gives UnexpectedEof.
-    Outcome<IoError> read_exact(std::span<std::uint8_t> buffer, std::optional<Instant> deadline) const;
+    Outcome<IoError> read_exact(std::span<std::uint8_t> buffer,
+                                std::optional<Instant> deadline = std::nullopt) const;
 
     /// Fails with WouldBlock when the time is up; a part of the bytes may then be on its way.
-    Outcome<IoError> write_all(ByteView bytes) const;
-    Outcome<IoError> write_all(ByteView bytes, std::optional<Instant> deadline) const;
+    Outcome<IoError> write_all(ByteView bytes, std::optional<Instant> deadline = std::nullopt) const;
     /// Writes what fits without waiting; fails with WouldBlock when nothing does.
     std::expected<std::size_t, IoError> try_write(ByteView bytes) const;
 
@@ -46,8 +43,6 @@ class TcpStream : public Socket {
  private:
     friend class TcpListener;
     explicit TcpStream(FileDescriptor fd) : Socket(std::move(fd)) {}
-
-    Timeout write_timeout_;
 };
 
 class TcpListener : public Socket {
@@ -58,8 +53,8 @@ class TcpListener : public Socket {
     };
 
     static std::expected<TcpListener, IoError> bind(const SocketAddress& local);
-    /// Waits as long as the read time-out says, then fails with WouldBlock.
-    std::expected<Accepted, IoError> accept() const;
+    /// When nobody connects until the deadline, it fails with WouldBlock.
+    std::expected<Accepted, IoError> accept(std::optional<Instant> deadline = std::nullopt) const;
 
  private:
     using Socket::Socket;

@@ -39,11 +39,9 @@ TEST(TcpStream, KeepsItsDeadlines) {
     auto [client, server] = connected_pair();
     Bytes buffer(4);
     EXPECT_EQ(server.try_read(buffer).error().kind(), IoErrorKind::WouldBlock);
-    ASSERT_TRUE(server.set_read_timeout(20ms));
-    EXPECT_EQ(server.read(buffer).error().kind(), IoErrorKind::WouldBlock);
-
-    client.set_write_timeout(20ms);
-    EXPECT_EQ(client.write_all(Bytes(32 << 20)).error().kind(), IoErrorKind::WouldBlock);
+    EXPECT_EQ(server.read(buffer, monotonic_now() + 20ms).error().kind(), IoErrorKind::WouldBlock);
+    EXPECT_EQ(client.write_all(Bytes(32 << 20), monotonic_now() + 20ms).error().kind(),
+              IoErrorKind::WouldBlock);
 }
 
 TEST(TcpStream, ReportsHowAConnectionEnds) {
@@ -51,7 +49,7 @@ TEST(TcpStream, ReportsHowAConnectionEnds) {
     ASSERT_TRUE(client.write_all(bytes_of("ab")));
     client.shut_down();
     Bytes buffer(4);
-    EXPECT_EQ(server.read_exact(buffer, std::nullopt).error().kind(), IoErrorKind::UnexpectedEof);
+    EXPECT_EQ(server.read_exact(buffer).error().kind(), IoErrorKind::UnexpectedEof);
     EXPECT_EQ(client.write_all(bytes_of("c")).error().kind(), IoErrorKind::BrokenPipe);
 
     auto closed =

@@ -225,10 +225,6 @@ void UdpSocket::send(OutgoingBatch& batch,
     headers.added = headers.messages_used = 0;
 }
 
-std::expected<UdpSocket::Received, IoError> UdpSocket::receive_from(std::span<std::uint8_t> buffer) const {
-    return receive_from(buffer, read_deadline());
-}
-
 std::expected<UdpSocket::Received, IoError> UdpSocket::receive_from(std::span<std::uint8_t> buffer,
                                                                     std::optional<Instant> deadline) const {
     while (true) {

@@ -39,10 +39,9 @@ class UdpSocket : public Socket {
     void send(OutgoingBatch& batch,
               const std::function<void(const SocketAddress& target, const IoError&)>& failed) const;
 
-    /// Waits as long as the read time-out says, then fails with "UDP receive timed out" (TimedOut).
-    std::expected<Received, IoError> receive_from(std::span<std::uint8_t> buffer) const;
+    /// When nothing comes until the deadline, it fails with "UDP receive timed out" (TimedOut).
     std::expected<Received, IoError> receive_from(std::span<std::uint8_t> buffer,
-                                                  std::optional<Instant> deadline) const;
+                                                  std::optional<Instant> deadline = std::nullopt) const;
     /// Takes what is there; fails with WouldBlock when there is nothing.
     std::expected<Received, IoError> try_receive_from(std::span<std::uint8_t> buffer) const;
     /// Takes as many waiting datagrams as the batch holds, without waiting itself: none is no error.

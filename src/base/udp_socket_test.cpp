@@ -22,14 +22,12 @@ TEST(UdpSocket, CarriesDatagramsWithTheirSource) {
     }
 }
 
-TEST(UdpSocket, GivesUpAtItsReadTimeout) {
+TEST(UdpSocket, GivesUpAtTheDeadline) {
     UdpSocket socket = testing::loopback_socket();
     Bytes buffer(16);
     EXPECT_EQ(socket.try_receive_from(buffer).error().kind(), IoErrorKind::WouldBlock);
-    EXPECT_EQ(socket.set_read_timeout(0s).error().message(), "cannot set a 0 duration timeout");
-    ASSERT_TRUE(socket.set_read_timeout(30ms));
-    Instant start = monotonic_now();
-    EXPECT_EQ(socket.receive_from(buffer).error(),
+    const Instant start = monotonic_now();
+    EXPECT_EQ(socket.receive_from(buffer, start + 30ms).error(),
               IoError::custom(IoErrorKind::TimedOut, "UDP receive timed out"));
     EXPECT_GE(monotonic_now() - start, 30ms);
 }

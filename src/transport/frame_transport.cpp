@@ -73,12 +73,13 @@ Outcome<protocol::ProtocolError> encode_for_stream(const Frame& frame, Bytes& ou
 
 Outcome<ConnectError> TcpFrameTransport::send_frame(const Frame& frame) {
     if (!encode_for_stream(frame, encoded_)) return fail(Protocol{"frame encode failed"});
-    if (auto sent = stream_->write_all(encoded_); !sent) return fail(Io{sent.error()});
+    if (auto sent = stream_->write_all(encoded_, base::deadline_after(send_timeout_)); !sent)
+        return fail(Io{sent.error()});
     return {};
 }
 
 std::unique_ptr<FrameSender> TcpFrameTransport::clone_sender() const {
-    return std::make_unique<TcpFrameTransport>(stream_);
+    return std::make_unique<TcpFrameTransport>(stream_, send_timeout_);
 }
 
 std::expected<ByteView, ConnectError> TcpFrameTransport::read_next_frame_bytes(

@@ -79,7 +79,10 @@ Outcome<protocol::ProtocolError> encode_for_stream(const protocol::Frame& frame,
 /// The stream to a relay. A frame that has come in part when the time is up is completed by later calls.
 class TcpFrameTransport : public FrameTransport {
  public:
-    explicit TcpFrameTransport(std::shared_ptr<base::TcpStream> stream) : stream_(std::move(stream)) {}
+    /// `send_timeout`: how long sending a frame may take; nothing means for ever.
+    explicit TcpFrameTransport(std::shared_ptr<base::TcpStream> stream,
+                               std::optional<Duration> send_timeout = std::nullopt)
+        : stream_(std::move(stream)), send_timeout_(send_timeout) {}
 
     Outcome<ConnectError> send_frame(const protocol::Frame& frame) override;
     std::unique_ptr<FrameSender> clone_sender() const override;
@@ -95,6 +98,7 @@ class TcpFrameTransport : public FrameTransport {
     std::expected<ByteView, ConnectError> read_next_frame_bytes(std::optional<Instant> deadline);
 
     std::shared_ptr<base::TcpStream> stream_;
+    std::optional<Duration> send_timeout_;
     std::array<std::uint8_t, kPrefix + protocol::Frame::kMaxLen> incoming_;
     std::size_t received_ = 0;
     Bytes encoded_;

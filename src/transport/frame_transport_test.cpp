@@ -133,7 +133,7 @@ TEST_F(TcpTransport, CarriesFramesBothWays) {
     ASSERT_TRUE(transport.send_frame(ping(5)));
     ASSERT_TRUE(transport.clone_sender()->send_frame(ping(6)));
     Bytes stream(2 * behind_length(ping(5).encode().value()).size());
-    ASSERT_TRUE(peer.read_exact(stream, std::nullopt));
+    ASSERT_TRUE(peer.read_exact(stream));
     Bytes expected = behind_length(ping(5).encode().value());
     Bytes second = behind_length(ping(6).encode().value());
     expected.insert(expected.end(), second.begin(), second.end());

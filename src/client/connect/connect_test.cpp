@@ -24,7 +24,6 @@ class UdpHost {
     explicit UdpHost(const base::SocketAddress& address = testing::kLoopback)
         : socket_(base::UdpSocket::bind(address).value()) {
         host.trusted = {transport::DeviceKeySigner(testing::seed(2)).public_key()};
-        EXPECT_TRUE(socket_.set_read_timeout(10ms));
     }
     ~UdpHost() {
         ended_ = true;
@@ -56,7 +55,7 @@ class UdpHost {
 
     void serve() {
         std::array<std::uint8_t, Frame::kMaxLen> buffer;
-        const auto received = socket_.receive_from(buffer);
+        const auto received = socket_.receive_from(buffer, base::monotonic_now() + 10ms);
         if (!received || loses()) return;
         const Frame frame = Frame::decode(ByteView(buffer).first(received->size)).value();
         const bool asks_for_cookie = frame.payload_type == PayloadType::HsClientHello &&

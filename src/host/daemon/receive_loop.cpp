@@ -13,6 +13,7 @@ namespace {
 using protocol::Frame;
 using protocol::PayloadType;
 
+constexpr Duration kLongestWait = 200ms;  // how late the loop may see that a session has ended
 constexpr Duration kLongestEnd = 2s;
 
 }  // namespace
@@ -28,7 +29,7 @@ ReceiveLoop::ReceiveLoop(HostSocket listener, ControllerRouter router, SessionSt
 }
 
 void ReceiveLoop::serve_next() {
-    auto received = listener_.recv_frame();
+    auto received = listener_.recv_frame(base::monotonic_now() + kLongestWait);
     const Instant now = base::monotonic_now();
     follow_sessions(now);  // first: where the frame goes depends on it
     if (received) dispatch(*std::move(received), now);

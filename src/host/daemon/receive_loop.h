@@ -16,8 +16,7 @@ class ReceiveLoop {
     ReceiveLoop(HostSocket listener, ControllerRouter router, SessionStartContext session,
                 std::unique_ptr<DaemonServices> services = nullptr);
 
-    /// Waits for a frame, as long as the listener's read time-out says, and deals with it and with all else
-    /// that has happened.
+    /// Waits for a frame, for 200 ms at most, and deals with it and with all else that has happened.
     void serve_next();
 
     /// Ends all sessions, and waits for 2 seconds at most.

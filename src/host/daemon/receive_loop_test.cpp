@@ -62,14 +62,11 @@ class ReceiveLoopTest : public ::testing::Test {
     base::Thread thread;
 
     static std::shared_ptr<base::UdpSocket> new_socket() {
-        auto bound = base::UdpSocket::bind(kLoopback).value();
-        EXPECT_TRUE(bound.set_read_timeout(10s));
-        return std::make_shared<base::UdpSocket>(std::move(bound));
+        return std::make_shared<base::UdpSocket>(base::UdpSocket::bind(kLoopback).value());
     }
 
     void SetUp() override {
         HostSocket listener = HostSocket::bind(kLoopback).value();
-        ASSERT_TRUE(listener.set_read_timeout(20ms));
         daemon = listener.local_addr();
 
         const TrustedControllerSet trusted = {{controller.public_key(), std::nullopt}};
@@ -100,7 +97,7 @@ TEST_F(ReceiveLoopTest, TheSameSessionServesAControllerThatComesBackFromAnotherA
         EXPECT_TRUE(sessions) << transport::message(sessions.error());
         const auto gets_video = [&] {
             std::array<std::uint8_t, Frame::kMaxLen> datagram;
-            const auto received = from->receive_from(datagram).value();
+            const auto received = from->receive_from(datagram, base::monotonic_now() + 10s).value();
             return Frame::decode(ByteView(datagram).first(received.size))->payload_type ==
                    PayloadType::VideoChunk;
         };
@@ -123,7 +120,9 @@ TEST_F(ReceiveLoopTest, TellsASecondControllerThatTheHostIsBusy) {
         const auto hello = testing::client_hello(connection_id, testing::KeyHolder(2), 1, cookie);
         EXPECT_TRUE(socket->send_to(hello.encode().value(), daemon));
         std::array<std::uint8_t, Frame::kMaxLen> answer;
-        return Frame::decode(ByteView(answer).first(socket->receive_from(answer).value().size)).value();
+        return Frame::decode(ByteView(answer).first(
+                                 socket->receive_from(answer, base::monotonic_now() + 10s).value().size))
+            .value();
     };
     const Frame retry = ask({});
     ASSERT_EQ(retry.payload_type, PayloadType::HsHelloRetryCookie);

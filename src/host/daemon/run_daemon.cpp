@@ -16,8 +16,6 @@
 namespace quillomar::host {
 namespace {
 
-constexpr Duration kReadTimeout = 200ms;  // how late the loop may see that a session has ended
-
 void request_permissions() {
     const PermissionRequestResult granted = request_macos_permissions();
     fmt::print(stderr,
@@ -68,9 +66,6 @@ class EndSignals {
 std::expected<HostSocket, std::string> listen(const base::SocketAddress& address) {
     auto listener = HostSocket::bind(address);
     if (!listener) return fail("bind: " + base::debug(listener.error()));
-    if (const auto set = listener->set_read_timeout(kReadTimeout); !set) {
-        return fail("set_read_timeout: " + base::debug(set.error()));
-    }
     return *std::move(listener);
 }
 

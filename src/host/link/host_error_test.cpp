@@ -8,12 +8,8 @@ namespace quillomar::host {
 namespace {
 
 TEST(HostError, PrintsWhatItWraps) {
-    EXPECT_EQ(
-        base::debug(HostCoreError(host_core_error::Transport{host_transport_error::PacketTruncated{12}})),
-        "Transport(PacketTruncated { actual: 12 })");
-    EXPECT_EQ(base::debug(HostCoreError(
-                  host_core_error::Capture{platform::capture_error::OsError{-10002, "no \"frame\""}})),
-              "Capture(OsError { code: -10002, detail: \"no \\\"frame\\\"\" })");
+    EXPECT_EQ(base::debug(HostTransportError{host_transport_error::PacketTruncated{12}}),
+              "Transport(PacketTruncated { actual: 12 })");
     EXPECT_EQ(base::debug(NoticeState(notice_state::Failed{""})), "Failed(\"\")");
 }
 

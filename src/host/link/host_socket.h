@@ -28,11 +28,12 @@ class HostSender {
     explicit HostSender(TcpOutboxSender outbox) : road_(std::move(outbox)) {}
 
     /// On a relay stream the destination plays no part.
-    Outcome<HostCoreError> send_frame(const protocol::Frame& frame, const base::SocketAddress& destination);
+    Outcome<HostTransportError> send_frame(const protocol::Frame& frame,
+                                           const base::SocketAddress& destination);
     /// Sends the first of some encoded frames at once: one or more, or fails because of the first. Says how
     /// many went out.
-    std::expected<std::size_t, HostCoreError> send_packets(std::span<const ByteView> packets,
-                                                           const base::SocketAddress& destination);
+    std::expected<std::size_t, HostTransportError> send_packets(std::span<const ByteView> packets,
+                                                                const base::SocketAddress& destination);
 
     /// The bytes that wait in the relay stream's outbox; nothing on UDP.
     std::optional<std::uint64_t> relay_backlog_bytes() const;
@@ -49,7 +50,7 @@ class HostSender {
 /// - a session on a relay stream: it sends through the stream's outbox, and its frames come through an inbox.
 class HostSocket {
  public:
-    static std::expected<HostSocket, HostCoreError> bind(const base::SocketAddress& address);
+    static std::expected<HostSocket, HostTransportError> bind(const base::SocketAddress& address);
     HostSocket(const std::shared_ptr<base::UdpSocket>& socket, std::shared_ptr<RouterInbox> inbox);
     HostSocket(const base::SocketAddress& local, TcpOutboxSender outbox, std::shared_ptr<RouterInbox> inbox);
 
@@ -57,19 +58,19 @@ class HostSocket {
     /// For the UDP kinds only.
     const std::shared_ptr<base::UdpSocket>& udp_socket() const;
 
-    Outcome<HostCoreError> send_frame(const protocol::Frame& frame, const base::SocketAddress& destination) {
+    Outcome<HostTransportError> send_frame(const protocol::Frame& frame,
+                                           const base::SocketAddress& destination) {
         return sender_.send_frame(frame, destination);
     }
     /// For another thread, such as the video pacer's.
     HostSender sender() const { return sender_; }
 
-    /// Waits as long as the read time-out says; is_poll_timeout() knows the error when nothing came. A
-    /// datagram that isn't a frame is an error too, one of an unknown kind is skipped.
-    std::expected<ReceivedFrame, HostCoreError> recv_frame();
-    /// Doesn't wait where frames come through an inbox.
-    std::expected<ReceivedFrame, HostCoreError> try_recv_frame();
-    /// Nothing means for ever.
-    Outcome<HostCoreError> set_read_timeout(std::optional<Duration> timeout);
+    /// is_poll_timeout() knows the error when nothing comes until the deadline. A datagram that isn't a frame
+    /// is an error too, one of an unknown kind is skipped.
+    std::expected<ReceivedFrame, HostTransportError> recv_frame(
+        std::optional<Instant> deadline = std::nullopt);
+    /// True when no more frames will come through the inbox.
+    bool closed() const { return inbox_ && inbox_->finished(); }
 
     /// The inbox, if there is one: it can wake a thread that waits for other things too.
     const std::shared_ptr<RouterInbox>& inbox() const { return inbox_; }
@@ -80,17 +81,14 @@ class HostSocket {
     std::optional<std::uint64_t> relay_backlog_bytes() const { return sender_.relay_backlog_bytes(); }
 
  private:
-    std::expected<ReceivedFrame, HostCoreError> recv_datagram();
+    std::expected<ReceivedFrame, HostTransportError> recv_datagram(std::optional<Instant> deadline);
 
     HostSender sender_;
     base::SocketAddress local_;
     std::shared_ptr<RouterInbox> inbox_;
-    base::Timeout inbox_timeout_;
 };
 
 /// True when a receive failed only because nothing came in time.
-bool is_poll_timeout(const HostCoreError& error);
-/// True when no more frames will come through the inbox.
-bool is_router_closed(const HostCoreError& error);
+bool is_poll_timeout(const HostTransportError& error);
 
 }  // namespace quillomar::host

@@ -27,13 +27,12 @@ Bytes unknown_frame() {
     return bytes;
 }
 
-std::string text(const HostCoreError& error) { return base::debug(error); }
+std::string text(const HostTransportError& error) { return base::debug(error); }
 
 struct Udp : testing::Test {
     HostSocket listener = HostSocket::bind(kLoopback).value();
     HostSocket peer = HostSocket::bind(kLoopback).value();
 
-    void SetUp() override { ASSERT_TRUE(listener.set_read_timeout(10s)); }
     void send(const Bytes& datagram) {
         ASSERT_TRUE(peer.udp_socket()->send_to(datagram, listener.local_addr()));
     }
@@ -61,14 +60,13 @@ TEST_F(HostSocketOnUdp, SkipsUnknownFramesUpToALimit) {
 }
 
 TEST_F(HostSocketOnUdp, AStreamOfUnknownFramesDoesNotHoldItsCaller) {
-    ASSERT_TRUE(listener.set_read_timeout(20ms));
     std::jthread flood([&](const std::stop_token& stop) {
         while (!stop.stop_requested()) {
             send(unknown_frame());
             std::this_thread::sleep_for(1ms);
         }
     });
-    const auto received = listener.recv_frame();
+    const auto received = listener.recv_frame(base::monotonic_now() + 20ms);
     ASSERT_FALSE(received);
     EXPECT_TRUE(is_poll_timeout(received.error())) << text(received.error());
 }
@@ -87,31 +85,27 @@ TEST(HostSocket, ReadsARoutedSessionFromItsInbox) {
     const HostSocket daemon = HostSocket::bind(kLoopback).value();
     auto inbox = std::make_shared<RouterInbox>();
     HostSocket session(daemon.udp_socket(), inbox);
-    ASSERT_TRUE(session.set_read_timeout(Duration::zero()));
-    EXPECT_NE(text(session.recv_frame().error()).find("router recv timeout"), std::string::npos);
-    EXPECT_TRUE(is_poll_timeout(session.recv_frame().error()));
-    EXPECT_TRUE(is_poll_timeout(session.try_recv_frame().error()));
+    EXPECT_TRUE(is_poll_timeout(session.recv_frame(base::monotonic_now()).error()));
+    EXPECT_FALSE(session.closed());
 
     inbox->send({frame(3), daemon.local_addr()});
     inbox->close();
     EXPECT_EQ(session.recv_frame()->frame.seq, 3u);
-    for (const auto& received : {session.recv_frame(), session.try_recv_frame()}) {
-        EXPECT_TRUE(is_router_closed(received.error()));
-        EXPECT_FALSE(is_poll_timeout(received.error()));
-    }
+    EXPECT_FALSE(is_poll_timeout(session.recv_frame().error()));
+    EXPECT_TRUE(session.closed());
 }
 
 TEST(HostSocket, SendsThroughTheOutboxOfARelayStream) {
     auto outbox = std::make_shared<TcpOutbox>();
     HostSocket session(kLoopback, TcpOutboxSender(outbox), std::make_shared<RouterInbox>());
     ASSERT_TRUE(session.send_frame(frame(1, 100), {}));
-    EXPECT_EQ(session.relay_backlog_bytes(), 228u);
+    EXPECT_EQ(session.relay_backlog_bytes(), Frame::kHeaderLen + 100);
 
     const Bytes packet = frame(2).encode().value();
     const std::vector<ByteView> packets(3, packet);
     EXPECT_EQ(session.sender().send_packets(packets, {}), 1u);
-    EXPECT_EQ(std::get<Frame>(outbox->next(base::monotonic_now())), frame(1, 100));
-    EXPECT_EQ(std::get<Frame>(outbox->next(base::monotonic_now())), frame(2));
+    EXPECT_EQ(std::get<Bytes>(outbox->next(base::monotonic_now())), frame(1, 100).encode());
+    EXPECT_EQ(std::get<Bytes>(outbox->next(base::monotonic_now())), packet);
 
     outbox->close_and_clear();
     EXPECT_NE(text(session.send_frame(frame(3), {}).error()).find("tcp relay writer gone"),
@@ -121,11 +115,11 @@ TEST(HostSocket, SendsThroughTheOutboxOfARelayStream) {
 TEST(TcpOutbox, OverflowEndsItForGood) {
     auto outbox = std::make_shared<TcpOutbox>(300);
     TcpOutboxSender sender(outbox);
-    ASSERT_TRUE(sender.push(frame(1, 100)));
-    const std::string overflow = "tcp relay outbox overflow: 228 bytes queued + 128 > cap 300; stream closed";
-    EXPECT_EQ(sender.push(frame(2, 0)).error(), overflow);
+    ASSERT_TRUE(sender.push(Bytes(200)));
+    const std::string overflow = "tcp relay outbox overflow: 200 bytes queued + 101 > cap 300; stream closed";
+    EXPECT_EQ(sender.push(Bytes(101)).error(), overflow);
     EXPECT_EQ(sender.queued_bytes(), 0u);
-    EXPECT_EQ(sender.push(frame(3, 0)).error(), "tcp relay outbox closed: " + overflow);
+    EXPECT_EQ(sender.push(Bytes(1)).error(), "tcp relay outbox closed: " + overflow);
     EXPECT_EQ(std::get<TcpOutbox::Failed>(outbox->next(base::monotonic_now())).reason, overflow);
 }
 
@@ -135,12 +129,12 @@ TEST(TcpOutbox, ItsWriterEndsWithTheLastSender) {
     auto second = std::make_unique<TcpOutboxSender>(*first);
     first.reset();
     EXPECT_TRUE(std::holds_alternative<TcpOutbox::Idle>(outbox->next(base::monotonic_now())));
-    ASSERT_TRUE(second->push(frame(1)));
+    ASSERT_TRUE(second->push(Bytes(1)));
     std::jthread releaser([&] {
         std::this_thread::sleep_for(5ms);
         second.reset();
     });
-    EXPECT_TRUE(std::holds_alternative<Frame>(outbox->next(base::monotonic_now() + 10s)));
+    EXPECT_TRUE(std::holds_alternative<Bytes>(outbox->next(base::monotonic_now() + 10s)));
     EXPECT_TRUE(std::holds_alternative<TcpOutbox::Abandoned>(outbox->next(base::monotonic_now() + 10s)));
 }
 

@@ -3,44 +3,33 @@
 #include <fmt/format.h>
 
 namespace quillomar::host {
-namespace {
-
-std::uint64_t estimated_size(const protocol::Frame& frame) {
-    std::uint64_t size = 128 + frame.payload.size();
-    for (const protocol::Extension& extension : frame.extensions) size += 8 + extension.value.size();
-    return size;
-}
-
-}  // namespace
-
 TcpOutbox::Next TcpOutbox::next(Instant deadline) {
     std::unique_lock lock(outbox_lock_);
     work_.wait_until(lock, deadline, [&] { return failure_ || !queue_.empty() || senders_ == 0; });
     if (failure_) return Failed{*failure_};
     if (!queue_.empty()) {
-        Queued first = std::move(queue_.front());
+        Bytes first = std::move(queue_.front());
         queue_.pop_front();
-        queued_bytes_ -= first.size;
-        return std::move(first.frame);
+        queued_bytes_ -= first.size();
+        return first;
     }
     if (senders_ == 0) return Abandoned{};
     return Idle{};
 }
 
-Outcome<std::string> TcpOutbox::push(const protocol::Frame& frame) {
-    const std::uint64_t size = estimated_size(frame);
+Outcome<std::string> TcpOutbox::push(ByteView frame) {
     std::lock_guard lock(outbox_lock_);
     if (failure_) return fail("tcp relay outbox closed: " + *failure_);
     if (!open_) return fail(std::string("tcp relay writer gone"));
-    if (queued_bytes_ + size > cap_) {
+    if (queued_bytes_ + frame.size() > cap_) {
         failure_ = fmt::format("tcp relay outbox overflow: {} bytes queued + {} > cap {}; stream closed",
-                               queued_bytes_, size, cap_);
+                               queued_bytes_, frame.size(), cap_);
         drop_queue();
         work_.notify_all();
         return fail(*failure_);
     }
-    queue_.push_back({frame, size});
-    queued_bytes_ += size;
+    queue_.push_back(to_bytes(frame));
+    queued_bytes_ += frame.size();
     work_.notify_one();
     return {};
 }

@@ -9,14 +9,14 @@
 #include <string>
 #include <variant>
 
+#include "base/bytes.h"
 #include "base/clock.h"
 #include "base/result.h"
-#include "protocol/frame.h"
 
 namespace quillomar::host {
 
-/// The frames that wait for the writer of one relay stream. All sessions on that stream fill it through their
-/// senders; when it overflows, the stream is lost.
+/// The encoded frames that wait for the writer of one relay stream. All sessions on that stream fill it
+/// through their senders; when it overflows, the stream is lost.
 class TcpOutbox {
  public:
     static constexpr std::uint64_t kCap = 16 * 1024 * 1024;
@@ -29,7 +29,7 @@ class TcpOutbox {
     struct Failed {
         std::string reason;
     };
-    using Next = std::variant<protocol::Frame, Idle, Abandoned, Failed>;
+    using Next = std::variant<Bytes, Idle, Abandoned, Failed>;
     Next next(Instant deadline);
 
     void clear_queue();
@@ -40,12 +40,7 @@ class TcpOutbox {
 
  private:
     friend class TcpOutboxSender;
-    struct Queued {
-        protocol::Frame frame;
-        std::uint64_t size;  ///< about what it takes on the wire
-    };
-
-    Outcome<std::string> push(const protocol::Frame& frame);
+    Outcome<std::string> push(ByteView frame);
     void add_sender();
     void remove_sender();
     void drop_queue();
@@ -53,7 +48,7 @@ class TcpOutbox {
     const std::uint64_t cap_;
     mutable std::mutex outbox_lock_;
     std::condition_variable work_;
-    std::deque<Queued> queue_;
+    std::deque<Bytes> queue_;
     std::uint64_t queued_bytes_ = 0;
     std::optional<std::string> failure_;
     std::uint64_t senders_ = 0;
@@ -77,7 +72,7 @@ class TcpOutboxSender {
     }
 
     /// Never waits. The error is a text for the log.
-    Outcome<std::string> push(const protocol::Frame& frame) { return outbox_->push(frame); }
+    Outcome<std::string> push(ByteView frame) { return outbox_->push(frame); }
     std::uint64_t queued_bytes() const { return outbox_->queued_bytes(); }
 
  private:

@@ -58,9 +58,7 @@ std::expected<Frame, std::string> receive_sealed_frame(const PasswordExchange& e
     const Instant deadline = base::monotonic_now() + kPatience;
     std::optional<std::string> fault;
     while (true) {
-        Duration left = std::max<Duration>(deadline - base::monotonic_now(), 1ms);
-        auto ready = exchange.link.listener.set_read_timeout(left);
-        auto received = ready ? exchange.link.listener.recv_frame() : fail(ready.error());
+        auto received = exchange.link.listener.recv_frame(deadline);
         if (!received) {
             if (fault && is_poll_timeout(received.error())) return fail(*fault);
             return fail("recv authorization password: " + base::debug(received.error()));

@@ -51,12 +51,7 @@ std::expected<std::optional<HintBody>, std::string> await_hint(AdmittedSession& 
     SessionLink& link = session.link;
     const Instant deadline = base::monotonic_now() + kWindow;
     while (true) {
-        const Duration left = deadline - base::monotonic_now();
-        if (left <= Duration::zero()) return std::nullopt;
-        if (auto set = link.listener.set_read_timeout(left); !set) {
-            return fail("set_read_timeout (pre-stream): " + base::debug(set.error()));
-        }
-        auto received = link.listener.recv_frame();
+        auto received = link.listener.recv_frame(deadline);
         if (!received) return std::nullopt;
         Frame& frame = received->frame;
         if ((frame.flags & Frame::kFlagEncrypted) == 0) {

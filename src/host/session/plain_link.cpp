@@ -80,11 +80,7 @@ std::expected<Frame, std::string> PlainLink::await_client_auth(const transport::
     const Instant deadline = answered_at + kClientAuthWait;
     std::size_t skipped = 0;
     while (true) {
-        const Duration left = std::max<Duration>(deadline - base::monotonic_now(), 1ms);
-        if (auto set = listener.set_read_timeout(left); !set) {
-            return fail("set_read_timeout ClientAuth: " + base::debug(set.error()));
-        }
-        auto received = listener.recv_frame();
+        auto received = listener.recv_frame(deadline);
         if (!received) {
             return fail(
                 fmt::format("recv ClientAuth after skipping {}: {}", skipped, base::debug(received.error())));

@@ -121,14 +121,14 @@ StreamStep StreamLoop::receive_all() {
     for (std::size_t taken = 0; taken < kMostFramesAtOnce; ++taken) {
         const Instant now = base::monotonic_now();
         TRY_DO(check_alive(now));
-        auto received = link_.listener.try_recv_frame();
+        auto received = link_.listener.recv_frame(now);
         if (received) {
             TRY_DO(dispatch(*received, now));
             continue;
         }
         more_waiting_ = false;
         if (is_poll_timeout(received.error())) return {};
-        return fail(SessionEnd::because(is_router_closed(received.error())
+        return fail(SessionEnd::because(link_.listener.closed()
                                             ? "routed session channel closed"
                                             : "recv failed: " + base::debug(received.error())));
     }

@@ -30,10 +30,9 @@ struct VideoPacing : testing::Test {
     HostSocket controller = HostSocket::bind(kLoopback).value();
     std::unique_ptr<VideoPacer> pacer = spawn_video_pacer(host).value();
 
-    void SetUp() override { ASSERT_TRUE(controller.set_read_timeout(10s)); }
     void expect_packets(std::uint64_t count) {
         for (std::uint64_t i = 0; i < count; ++i) {
-            auto received = controller.recv_frame();
+            auto received = controller.recv_frame(base::monotonic_now() + 10s);
             ASSERT_TRUE(received) << base::debug(received.error());
             ASSERT_EQ(received->frame.seq, i);
         }

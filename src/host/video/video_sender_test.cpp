@@ -24,15 +24,12 @@ class VideoSenderTest : public ::testing::Test {
     /// What the relay's writer finds, until nothing more comes.
     std::vector<protocol::VideoChunkPacket> take_chunks() {
         std::vector<protocol::VideoChunkPacket> chunks;
-        while (true) {
-            auto next = session.outbox->next(base::monotonic_now() + 200ms);
-            auto* frame = std::get_if<Frame>(&next);
-            if (!frame) return chunks;
-            EXPECT_TRUE(session.to_controller.decrypt_frame(*frame));
-            taken.push_back(std::move(*frame));
+        while (auto frame = session.next_sent(base::monotonic_now() + 200ms)) {
+            taken.push_back(*std::move(frame));
             chunks.push_back(
                 protocol::VideoChunkPacket::decode(taken.back().payload, taken.back().flags).value());
         }
+        return chunks;
     }
 
     Instant now = base::monotonic_now();

@@ -51,11 +51,11 @@ void TunnelRuntime::listen(const std::stop_token& stop) {
         fmt::print(stderr, "WARN federated tunnel listener not started: {}\n", listener.error().message());
         return;
     }
-    (void)listener->set_read_timeout(1ms);  // a connection may be gone again before it is accepted
     std::list<base::Thread> connections;
     while (!stop.stop_requested()) {
         if (!base::wait_for_input({listener->fd()}, std::nullopt, stop).value_or(true)) continue;
-        auto accepted = listener->accept();
+        // Without waiting: the connection may be gone again.
+        auto accepted = listener->accept(base::monotonic_now());
         if (!accepted) {
             if (!accepted.error().is_timeout())
                 base::sleep_until(base::monotonic_now() + kPauseAfterError, stop);

@@ -16,16 +16,20 @@ namespace quillomar::testing {
 struct MemorySession {
     using Frame = protocol::Frame;
 
-    /// What the host has sent since the last call, decrypted.
+    /// The next frame that the host has sent, decrypted.
+    std::optional<Frame> next_sent(Instant deadline) {
+        const auto next = outbox->next(deadline);
+        const auto* packet = std::get_if<Bytes>(&next);
+        if (!packet) return std::nullopt;
+        Frame frame = Frame::decode(*packet).value();
+        EXPECT_TRUE(to_controller.decrypt_frame(frame));
+        return frame;
+    }
+    /// What the host has sent since the last call.
     std::vector<Frame> sent() {
         std::vector<Frame> frames;
-        while (true) {
-            auto next = outbox->next(base::monotonic_now());
-            auto* frame = std::get_if<Frame>(&next);
-            if (!frame) return frames;
-            EXPECT_TRUE(to_controller.decrypt_frame(*frame));
-            frames.push_back(std::move(*frame));
-        }
+        while (auto frame = next_sent(base::monotonic_now())) frames.push_back(*std::move(frame));
+        return frames;
     }
     /// The payload of the only frame sent, which is of this kind.
     Bytes sent_one(protocol::PayloadType type) {
