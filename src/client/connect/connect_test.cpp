@@ -7,6 +7,8 @@
 #include <thread>
 
 #include "base/testing/loopback.h"
+#include "client/keys/controller_key.h"
+#include "client/testing/key_store.h"
 #include "protocol/control/control_close.h"
 #include "transport/connection_diagnostics.h"
 #include "transport/testing/loopback_host.h"
@@ -200,10 +202,16 @@ struct RefusingCustody : transport::ConnectionSigner {
 };
 
 TEST(Connect, ACustodySignsInPlaceOfTheDevice) {
+    const testing::HomeWithKeyStore home;
+    const auto key = generate_controller_key("account-1", "laptop").value();
+    const auto custody = load_controller_key_for_session(key, SigningSessions::of_process().ticket()).value();
     UdpHost host;
+    host.host.trusted = {custody->public_key()};
     host.start();
-    const RefusingCustody custody;
-    EXPECT_EQ(failure(host.params(), &custody),
+    EXPECT_EQ(failure(host.params(), custody.get()), "");
+
+    const RefusingCustody refusing;
+    EXPECT_EQ(failure(host.params(), &refusing),
               "crypto: ClientHello signer: controller custody sign failed: AuthCanceled");
 }
 
