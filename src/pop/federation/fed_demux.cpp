@@ -24,9 +24,9 @@ FedDemux::FedDemux(const FederationTables& tables, TunnelConnections::Handle tun
     : tables_(tables), tunnel_(std::move(tunnel)), streams_(streams), legs_(legs), told_(now) {}
 
 FedDemux::~FedDemux() {
-    for (const auto& [generation, entry] : handshakes_) {
-        if (const auto* awaited = std::get_if<Awaited>(&entry.second))
-            tables_.entry.remove(awaited->terms, tunnel_, entry.first);
+    for (const auto& [generation, handshake] : handshakes_) {
+        if (const auto* awaited = std::get_if<Awaited>(&handshake.state))
+            tables_.entry.remove(awaited->terms, tunnel_, handshake.stream);
     }
 }
 
@@ -39,11 +39,10 @@ void FedDemux::handle(TunnelEvent event, Instant now) {
 }
 
 void FedDemux::check_timers(Instant now) {
-    std::erase_if(handshakes_, [&](const auto& handshake) {
-        const auto& [stream, state] = handshake.second;
-        const auto* asked = std::get_if<Asked>(&state);
+    std::erase_if(handshakes_, [&](const auto& entry) {
+        const auto* asked = std::get_if<Asked>(&entry.second.state);
         if (asked == nullptr || now - asked->attempt.created <= kTimeToAnswer) return false;
-        streams_.finish(stream, CloseReason::Timeout, now);
+        streams_.finish(entry.second.stream, CloseReason::Timeout, now);
         return true;
     });
 }
@@ -69,7 +68,7 @@ void FedDemux::handle(tunnel_command::OpenAttempt& command, Instant now) {
     const auto stream = streams_.open(request.connection_id, now);
     if (!stream) return;  // the controller asks again
     streams_.send(*stream, *std::move(message));
-    handshakes_.emplace(stream->generation, std::pair(*stream, Asked{std::move(command.attempt)}));
+    handshakes_.emplace(stream->generation, Handshake{*stream, Asked{std::move(command.attempt)}});
 }
 
 void FedDemux::handle(tunnel_command::JoinController& command, Instant now) {
@@ -85,7 +84,7 @@ void FedDemux::handle(tunnel_command::CloseStream& command, Instant now) {
 }
 
 void FedDemux::handle(PeerOpened& event, Instant) {
-    handshakes_.emplace(event.stream.generation, std::pair(event.stream, Unasked{}));
+    handshakes_.emplace(event.stream.generation, Handshake{event.stream, Unasked{}});
 }
 
 void FedDemux::handle(StreamData& event, Instant now) {
@@ -95,7 +94,7 @@ void FedDemux::handle(StreamData& event, Instant now) {
     const auto found = handshakes_.find(stream.generation);
     if (found == handshakes_.end()) return;
 
-    const Stream state = found->second.second;
+    const auto state = found->second.state;
     const auto outcome = std::visit(
         Overloaded{
             [&](const Asked& asked) -> Outcome<std::string_view> {
@@ -116,7 +115,7 @@ void FedDemux::handle(StreamClosed& event, Instant now) {
     legs_.stream_closed(event.stream, now);
     const auto found = handshakes_.find(event.stream.generation);
     if (found == handshakes_.end()) return;
-    if (const auto* awaited = std::get_if<Awaited>(&found->second.second))
+    if (const auto* awaited = std::get_if<Awaited>(&found->second.state))
         tables_.entry.remove(awaited->terms, tunnel_, event.stream);
     handshakes_.erase(found);
 }
@@ -148,7 +147,7 @@ void FedDemux::home_answered(StreamRef stream, const EntryAttempt& attempt, Byte
                               home->challenge};
     tables_.entry.add({terms, tunnel_, stream, now});
     answer_controller(attempt, *home);
-    handshakes_.at(stream.generation).second = Awaited{terms};
+    handshakes_.at(stream.generation).state = Awaited{terms};
 }
 
 void FedDemux::answer_controller(const EntryAttempt& attempt, const protocol::FedHomeReply& home) {
@@ -173,7 +172,7 @@ Outcome<std::string_view> FedDemux::attempt_opened(StreamRef stream, ByteView me
     auto reply = protocol::encode_fed_home_reply_v1({attempt.challenge, home.region, home.relay_addr, true});
     if (!reply) return fail("home reply encode");
     streams_.send(stream, *std::move(reply));
-    handshakes_.at(stream.generation).second = std::move(attempt);
+    handshakes_.at(stream.generation).state = std::move(attempt);
     return {};
 }
 

@@ -51,7 +51,10 @@ class FedDemux {
     };
     /// The peer opened the stream and hasn't said for what.
     struct Unasked {};
-    using Stream = std::variant<Asked, Awaited, Unasked, FedAttempt>;
+    struct Handshake {
+        StreamRef stream;
+        std::variant<Asked, Awaited, Unasked, FedAttempt> state;
+    };
 
     void handle(tunnel_command::OpenAttempt& command, Instant now);
     void handle(tunnel_command::JoinController& command, Instant now);
@@ -74,8 +77,7 @@ class FedDemux {
     const TunnelConnections::Handle tunnel_;
     TunnelStreams& streams_;
     SplicedLegs& legs_;
-    std::map<std::uint64_t, std::pair<StreamRef, Stream>>
-        handshakes_;  ///< by generation; joined ones have left
+    std::map<std::uint64_t, Handshake> handshakes_;  // by generation; those that are joined have left
     HomeStatusProducer::Reader told_;
 };
 

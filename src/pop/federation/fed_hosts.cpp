@@ -9,9 +9,7 @@ namespace quillomar::pop {
 namespace {
 
 constexpr std::size_t kMostHosts = 4096;
-constexpr std::size_t kMostAttempts = 128;
-constexpr std::size_t kMostAdmitted = 512;
-constexpr std::size_t kMostOfConnection = 8;
+constexpr std::size_t kMostOfHost = 8;  // attempts, and sessions
 constexpr Duration kLifetime = 15s;
 
 /// Why the controller may not reach a host with this regime; empty when it may.
@@ -52,9 +50,7 @@ std::expected<FedAttempt, std::string_view> FedHosts::open(const protocol::FedAt
     Host& host = hosts_[open.host_id];
     host.sweep(now);
     if (host.attempts.contains(key_of(open))) return fail("duplicate_attempt");
-    // Attempts and sessions of one host have one connection id, which is derived from the host's.
-    if (host.attempts.size() >= kMostOfConnection || challenges_ == UINT32_MAX)
-        return fail("capacity_exceeded");
+    if (host.attempts.size() >= kMostOfHost || challenges_ == UINT32_MAX) return fail("capacity_exceeded");
 
     FedAttempt attempt{open, binding->generation, std::uint64_t{epoch_} << 32 | challenges_++, {}, now};
     attempt.challenge = challenge_for(attempt, stream);
@@ -84,7 +80,7 @@ std::expected<FedAdmission, std::string_view> FedHosts::admit(const FedAttempt& 
     // What was checked may have changed meanwhile; then the attempt is gone.
     if (found == hosts_.end() || found->second.attempts.erase(key_of(open)) == 0) return fail("no_attempt");
     Host& host = found->second;
-    if (host.admitted.size() >= kMostOfConnection) return fail("capacity_exceeded");
+    if (host.admitted.size() >= kMostOfHost) return fail("capacity_exceeded");
     host.proofs.emplace(proof, now);
     host.admitted.emplace(attempt.challenge_id, std::weak_ptr<const base::TcpStream>());
     return FedAdmission{attempt.challenge_id, open.connection_id, open.host_id, *attach_nonce};

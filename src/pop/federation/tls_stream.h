@@ -5,11 +5,9 @@
 
 #include "base/tcp_stream.h"
 #include "pop/federation/tunnel_identity.h"
+#include "pop/federation/tunnel_role.h"
 
 namespace quillomar::pop {
-
-/// Which end of a tunnel a relay is: the one that dialled or the one that accepted.
-enum class TunnelRole { Dialling, Accepting };
 
 /// A TCP stream between two relays that have proved to each other who they are.
 class TlsStream {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "pop/federation/fed_demux.h"
+#include "pop/federation/tls_stream.h"
 
 namespace quillomar::pop {
 

@@ -3,8 +3,8 @@
 #include <map>
 #include <unordered_map>
 
-#include "pop/federation/tls_stream.h"
 #include "pop/federation/tunnel_frame_buffer.h"
+#include "pop/federation/tunnel_role.h"
 
 namespace quillomar::pop {
 
@@ -116,11 +116,10 @@ class TunnelStreams {
         std::uint64_t generation = 0;
         std::uint64_t key = 0;
         Instant last_activity;
-        std::optional<Instant>
-            deadline;  ///< for the confirmation, for what is left to send, for the CLOSE_ACK
-        bool pending = true;
-        std::optional<CloseReason> finishing;
-        bool closing = false;  ///< CLOSE is sent
+        std::optional<Instant> deadline;       ///< of the confirmation, the last DATA, or the CLOSE_ACK
+        bool pending = true;                   ///< not confirmed yet
+        std::optional<CloseReason> finishing;  ///< to be closed after the last DATA
+        bool closing = false;                  ///< CLOSE is sent
 
         std::deque<Bytes> outbound;
         std::size_t outbound_size = 0;
