@@ -27,6 +27,22 @@ base::IpAddress own_address(std::size_t number) {
 
 }  // namespace
 
+base::Thread flood_with_forgeries(const base::SocketAddress& relay) {
+    return base::Thread::start("forger",
+                               [relay](const std::stop_token& stop) {
+                                   const testing::FakeHost host(UINT32_MAX);
+                                   Bytes forged = host.registration(kRegion);
+                                   forged[forged.size() - 70] ^= 1;  // inside the signature
+                                   std::vector<std::shared_ptr<const base::UdpSocket>> sockets;
+                                   for (std::size_t i = 0; i < kSeats; ++i)
+                                       sockets.push_back(socket_at(own_address(2 * kSeats + i)));
+                                   for (std::size_t next = 0; !stop.stop_requested(); ++next) {
+                                       (void)sockets[next % kSeats]->send_to(forged, relay);
+                                   }
+                               })
+        .value();
+}
+
 RelayHosts::RelayHosts(const base::SocketAddress& relay) : relay_(relay) {
     for (std::size_t i = 0; i < kSeats; ++i) {
         auto socket = socket_at(own_address(i));

@@ -10,6 +10,10 @@ namespace quillomar::load {
 
 constexpr const char* kRegion = "TEST";
 
+/// Sends the relay registrations that nobody has signed, from many addresses, for as long as the thread
+/// lives.
+base::Thread flood_with_forgeries(const base::SocketAddress& relay);
+
 /// Many hosts that are registered at a relay, and kept alive for as long as the object lives.
 class RelayHosts {
  public:

@@ -96,6 +96,9 @@ void measure_relay() {
         fmt::print("    the last of them registered in {:.1f} s; {} MiB of memory\n",
                    std::chrono::duration<double>(took).count(), resident_kib(relay.id()) / 1024);
     }
+    const auto forger = flood_with_forgeries(*address);
+    print("the same, flooded with forgeries", measure(hosts.connect(kSessions, kDatagramSize),
+                                                      [&] { return thread_time(relay.id(), relay.id()); }));
 }
 
 void measure_turn(const base::SocketAddress& server, pid_t process) {

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "base/testing/loopback.h"
+#include "pop/peer_log.h"
 #include "pop/testing/fake_host.h"
 #include "protocol/relay/punch_instruction.h"
 
@@ -192,6 +193,7 @@ TEST_F(ServeTest, RefusesWhatIsForgedReplayedOrMeantForAnotherRelay) {
     start();
     const FakeHost host(1);
     const Peer stranger = peer();
+    while (!refused_log.allows_line()) std::this_thread::sleep_for(10ms);  // after the flood of another test
     ::testing::internal::CaptureStderr();
     Bytes forged = host.registration("TEST");
     forged[forged.size() - 70] ^= 1;  // inside the signature
@@ -245,6 +247,32 @@ TEST_F(ServeTest, AFloodOfHostsKeepsNobodyOut) {
     for (const FakeHost* one : {&host, &late}) {
         EXPECT_THAT(client.ask("ZQ-RV1 REQUEST host_id=" + one->id), StartsWith("ZQ-RV1 RELAY"));
     }
+}
+
+TEST_F(ServeTest, FloodsDontStopSessionsNorKeepNewcomersOut) {
+    start();
+    const FakeHost host(1), late(2), forger(3);
+    const Peer at_host = peer(), client(server_->address(), "127.8.0.1");
+    enter(at_host, host);
+    const auto flood = base::Thread::start("flood", [&](const std::stop_token& stop) {
+        const Peer attacker = peer();
+        Bytes forged = forger.registration("TEST");
+        forged[forged.size() - 70] ^= 1;  // inside the signature
+        const Bytes hello = protocol::build_client_hello_v3({9}, {}, {}, {}).value();
+        while (!stop.stop_requested()) {
+            attacker.send(forged);
+            attacker.send(bytes_of("ZQ-RV1 REQUEST host_id=" + host.id));
+            attacker.send(PayloadType::HsClientHello, host.connection_id, hello);
+            attacker.send(PayloadType::VideoChunk, host.connection_id, Bytes(100));
+        }
+    });
+
+    const Peer at_late(server_->address(), "127.9.0.1");
+    enter(at_late, late);
+    EXPECT_THAT(client.ask("ZQ-RV1 REQUEST host_id=" + late.id), StartsWith("ZQ-RV1 RELAY"));
+    const Bytes hello = protocol::build_client_hello_v3({7}, {}, {}, {}).value();
+    client.send(PayloadType::HsClientHello, late.connection_id, hello);
+    EXPECT_EQ(at_late.receive_frame().payload, hello);
 }
 
 }  // namespace
