@@ -1,10 +1,11 @@
-# room(NAME LINKS ...): the library of src/NAME, with its tests and benchmarks.
+# room(NAME LINKS ... SEES ...): the library of src/NAME, with its tests and benchmarks. It may also include the
+# single headers that it SEES, without linking their room.
 #
 # The files find their place by their names: X_test.cpp goes into the room's test program NAME_test, X_bench.cpp
 # into NAME_bench, X_main.cpp is left to the program that names it, and everything else is the library. What tests
 # of several rooms share lies in testing/ folders and is never part of a library.
 function(room name)
-  cmake_parse_arguments(ROOM "" "" "LINKS" ${ARGN})
+  cmake_parse_arguments(ROOM "" "" "LINKS;SEES" ${ARGN})
   string(REPLACE "/" "_" target ${name})
   file(GLOB_RECURSE all CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/${name}/*.cpp)
   set(tests ${all})

@@ -1,4 +1,5 @@
-"""Checks the plan of the house: a room includes only the rooms that CMakeLists.txt has it link, and no two
+"""Checks the plan of the house: a room includes only the rooms that CMakeLists.txt has it link and the headers that
+it has it see, and no two
 folders and no two files include each other in a circle."""
 
 import re
@@ -21,7 +22,7 @@ for path in sorted((root / "src").rglob("*.[ch]*")):
     file = path.relative_to(root / "src")
     for include in map(Path, re.findall(r'^#include "(.*)"', path.read_text(), re.MULTILINE)):
         files[file].add(include)
-        if room_of(include) not in allowed[room_of(file)]:
+        if not {room_of(include), str(include)} & allowed[room_of(file)]:
             faults.append(f"{file} includes {include}, which is in no room below")
         # Tests and programs may look at everything in their room.
         if file.parent != include.parent and not re.search(r"_(test|bench|main)\.|/testing/", str(file)):

@@ -83,6 +83,12 @@ class RequestCoalescer {
         deferred_until_.reset();
         return std::exchange(pending_, std::nullopt);
     }
+    /// When poll() will have one.
+    Instant due() const {
+        if (!pending_) return Instant::max();
+        const Instant cooled = last_applied_ ? *last_applied_ + min_interval_ : Instant::min();
+        return std::max(deferred_until_.value_or(Instant::min()), cooled);
+    }
     /// A request has taken effect only now: the interval begins again.
     void applied(Instant now) { last_applied_ = now; }
     /// Holds a request that could not be applied yet.
@@ -116,6 +122,8 @@ class CooldownGate {
     bool try_pass(Instant now);
     /// True once for what was refused, when the interval is over.
     bool take_pending(Instant now);
+    /// When that will be.
+    Instant due() const { return pending_ ? *last_pass_ + min_interval_ : Instant::max(); }
 
     std::uint64_t coalesced() const { return coalesced_; }
     Duration min_interval() const { return min_interval_; }

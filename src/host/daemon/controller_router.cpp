@@ -40,12 +40,12 @@ bool RouteBudget::take(const base::IpAddress& source, Instant now) {
 }
 
 ControllerRouter::ControllerRouter(std::string host_id, std::uint64_t connection_id,
-                                   std::shared_ptr<HostAdmission> admission, Instant now,
-                                   TrustLookup trusted_controllers)
+                                   std::shared_ptr<HostAdmission> admission,
+                                   std::shared_ptr<ClientHelloGate> gate, TrustLookup trusted_controllers)
     : host_id_(std::move(host_id)),
       connection_id_(connection_id),
       admission_(std::move(admission)),
-      gate_(std::make_shared<ClientHelloGate>(now)),
+      gate_(std::move(gate)),
       look_up_trusted_(std::move(trusted_controllers)) {}
 
 IntakeOutcome ControllerRouter::intake_client_hello(const protocol::Frame& frame,

@@ -68,7 +68,7 @@ class ControllerRouter {
     using TrustLookup = std::function<std::expected<TrustedControllerSet, std::string>()>;
 
     ControllerRouter(std::string host_id, std::uint64_t connection_id,
-                     std::shared_ptr<HostAdmission> admission, Instant now,
+                     std::shared_ptr<HostAdmission> admission, std::shared_ptr<ClientHelloGate> gate,
                      TrustLookup trusted_controllers = current_trusted_controllers);
 
     IntakeOutcome intake_client_hello(const protocol::Frame& frame, const base::SocketAddress& source,
@@ -78,9 +78,6 @@ class ControllerRouter {
     void register_session(const base::SocketAddress& source, const protocol::CandidateNonce& hello_nonce);
     void forget_session(const base::SocketAddress& worker);
     void handle_worker_event(const WorkerEvent& event, Instant now);
-
-    /// Sessions judge with it the ClientHellos that move them.
-    const std::shared_ptr<ClientHelloGate>& gate() const { return gate_; }
 
  private:
     enum class SessionPhase : std::uint8_t { Pending, Streaming, Superseded, Ending };

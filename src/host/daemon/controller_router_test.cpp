@@ -38,12 +38,13 @@ class ControllerRouterTest : public ::testing::Test {
     const KeyHolder owner{1}, friend_{2}, stranger{3};
     Instant now = base::monotonic_now();
     std::shared_ptr<HostAdmission> admission = std::make_shared<HostAdmission>();
+    std::shared_ptr<ClientHelloGate> gate = std::make_shared<ClientHelloGate>(now);
     std::vector<AdmissionTicket> tickets;
     std::unique_ptr<ControllerRouter> router = with(admission);
     std::uint8_t last_nonce = 0;
 
     std::unique_ptr<ControllerRouter> with(std::shared_ptr<HostAdmission> host) {
-        return std::make_unique<ControllerRouter>("a-host", kConnection, std::move(host), now, [this] {
+        return std::make_unique<ControllerRouter>("a-host", kConnection, std::move(host), gate, [this] {
             return TrustedControllerSet{{owner.key, std::nullopt},
                                         {friend_.key, std::vector<std::string>{"a-host"}},
                                         {stranger.key, std::vector<std::string>{"b-host"}}};
@@ -138,7 +139,7 @@ TEST_F(ControllerRouterTest, FollowsAControllerToAnotherAddress) {
     const Frame again = hello(owner, address(2));
     EXPECT_EQ(take(again, address(2)), "reconnect 192.0.2.1:5000");
     const auto nonce = protocol::parse_client_hello_v3(again.payload)->candidate_nonce;
-    EXPECT_TRUE(router->gate()->record_hello_nonce(nonce, now)) << "the session itself does so";
+    EXPECT_TRUE(gate->record_hello_nonce(nonce, now)) << "the session itself does so";
     EXPECT_EQ(take(again, address(2)), "reconnect 192.0.2.1:5000") << "the session's answer got lost";
     EXPECT_EQ(send(address(2)), "route 192.0.2.1:5000");
     EXPECT_EQ(send(address(2), 77), kStray);

@@ -23,10 +23,7 @@ ReceiveLoop::ReceiveLoop(HostSocket listener, ControllerRouter router, SessionSt
     : listener_(std::move(listener)),
       router_(std::move(router)),
       session_(std::move(session)),
-      services_(std::move(services)) {
-    session_.gate = router_.gate();
-    session_.events = std::make_shared<WorkerEvents>();
-}
+      services_(std::move(services)) {}
 
 void ReceiveLoop::serve_next() {
     auto received = listener_.recv_frame(base::monotonic_now() + kLongestWait);

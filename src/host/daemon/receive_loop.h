@@ -12,7 +12,7 @@ namespace quillomar::host {
 /// Receives at the daemon's socket for all its sessions, and starts and ends them.
 class ReceiveLoop {
  public:
-    /// Every session is started with `session`; the loop adds what is its own.
+    /// Every session is started with `session`.
     ReceiveLoop(HostSocket listener, ControllerRouter router, SessionStartContext session,
                 std::unique_ptr<DaemonServices> services = nullptr);
 

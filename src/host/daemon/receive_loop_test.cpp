@@ -76,7 +76,7 @@ class ReceiveLoopTest : public ::testing::Test {
         session.create_backend = [] { return std::make_shared<MockBackend>(); };
         session.identity = [this] { return testing::identity_of(host_seed); };
         session.trust = [trusted] { return HostTrust{trusted, {}, std::nullopt}; };
-        ControllerRouter router(host_id, connection_id, admission, base::monotonic_now(),
+        ControllerRouter router(host_id, connection_id, admission, session.gate,
                                 [trusted] { return trusted; });
         ReceiveLoop loop(std::move(listener), std::move(router), std::move(session));
         thread = base::Thread::start("daemon", [this, loop = std::move(loop)]() mutable {

@@ -37,8 +37,8 @@ std::unique_ptr<platform::KeepAwake> prevent_display_sleep() {
     return awake;
 }
 
-/// Holds back the signals that tell the process to end, in this thread and those that it starts: first the
-/// sessions let go of the keys that they hold down.
+/// Holds back the signals that tell the process to end, in this thread and those that it starts from now on:
+/// first the sessions let go of the keys that they hold down.
 class EndSignals {
  public:
     EndSignals() {
@@ -101,7 +101,7 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
         };
     }
     session.display_modes = display_modes;
-    ControllerRouter router(host.device_id, *connection_id, session.admission, base::monotonic_now());
+    ControllerRouter router(host.device_id, *connection_id, session.admission, session.gate);
     return ReceiveLoop(std::move(listener), std::move(router), std::move(session));
 }
 
@@ -111,9 +111,9 @@ std::string run_daemon(std::string_view bind_address, BackendKind backend) {
     base::detach_from_log_readers();
     fmt::print(stderr, "[host] start quillomar-host {} source={} profile={}\n", kHostVersion, kSourceCommit,
                kBuildProfile);
+    const EndSignals end_signals;  // before any thread starts
     auto loop = start(bind_address, backend);
     if (!loop) return loop.error();
-    const EndSignals end_signals;
     while (!end_signals.arrived()) loop->serve_next();
     loop->end_sessions();
     end_signals.release();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -21,6 +22,8 @@ struct SessionLink {
     base::SocketAddress peer;
     std::uint64_t connection_id;
     StrangerLog stranger_log{"session"};
+    /// Ends the wait of the session's thread: whatever has something for it wakes it.
+    std::shared_ptr<const base::Waker> waker = std::make_shared<const base::Waker>();
 
     /// Numbers and encrypts a frame whose kind, channel, time and payload the caller has set.
     Outcome<transport::SessionError> seal(protocol::Frame& frame);

@@ -62,9 +62,9 @@ SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext
         .source = {backend},
         .pipeline = {.capture = std::move(capture), .encoder = std::move(encoder), .size = size},
         .qos = std::move(qos),
-        .waker = std::make_shared<const base::Waker>(),
+        .waker = session.link.waker,
         .default_long_edge = initial_max_long_edge()};
-    video.pipeline.capture.frames.wakes(video.waker);
+    video.pipeline.capture.frames->wakes(video.waker);
 
     log_stage(9, "Stream continuous");
     context.events->send(worker_event::Streaming{session.ticket.id(), session.link.peer,

@@ -60,7 +60,7 @@ std::expected<std::optional<HintBody>, std::string> await_hint(AdmittedSession& 
         }
         const PayloadType type = frame.payload_type;
         if (type == PayloadType::ControlHostInfoRequest && frame.channel == protocol::Channel::Control) {
-            answer_host_info_request(link, frame, kLabel);
+            session.answer_host_info_request(frame, kLabel);
             continue;
         }
         if (type == PayloadType::AuthPassword) {

@@ -31,9 +31,7 @@ class PongBurst {
     }
 
     /// When next() will have one.
-    std::optional<Instant> due() const {
-        return answers_.empty() ? std::nullopt : std::optional(answers_.front().due);
-    }
+    Instant due() const { return answers_.empty() ? Instant::max() : answers_.front().due; }
 
  private:
     static constexpr Duration kInterval = 20ms;

@@ -33,6 +33,8 @@ class Replacement {
     std::optional<Moved> on_client_auth(const ReceivedFrame& received, Instant now);
 
     void drop_expired(Instant now);
+    /// When there will be something to drop.
+    Instant due() const { return pending_ ? pending_->expires : Instant::max(); }
 
  private:
     struct Pending {

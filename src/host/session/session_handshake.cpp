@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <sodium.h>
 
+#include "host/link/control_messages.h"
 #include "host/session/access_password.h"
 #include "host/session/plain_link.h"
 #include "host/session/stage_log.h"
@@ -114,6 +115,10 @@ Outcome<std::string> receive_password(AdmittedSession& session, HostAdmission& a
 }
 
 }  // namespace
+
+void AdmittedSession::answer_host_info_request(Frame& request, std::string_view label) {
+    abilities = host::answer_host_info_request(link, request, label).value_or(abilities);
+}
 
 std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listener,
                                                              const SessionStartContext& context) {

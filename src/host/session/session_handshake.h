@@ -6,6 +6,7 @@
 #include "host/link/session_link.h"
 #include "host/session/plain_link.h"
 #include "host/session/session_start.h"
+#include "protocol/control/host_info.h"
 
 namespace quillomar::host {
 
@@ -16,6 +17,11 @@ struct AdmittedSession {
     transport::DeviceIdentity host;
     AdmissionTicket ticket;  ///< the session lasts no longer than its claim to the host
     AdmissionIdentity controller;
+    protocol::HostInfoRequestBody abilities = {};  ///< what the controller says that it can do
+
+    /// Tells the controller what this host is, and keeps what the request says of the controller. `label`
+    /// names the occasion in the log.
+    void answer_host_info_request(protocol::Frame& request, std::string_view label);
 };
 
 /// Receives the ClientHello and goes on until the controller is admitted, by its key or by a password. The

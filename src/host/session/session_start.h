@@ -22,8 +22,9 @@ namespace quillomar::host {
 struct SessionStartContext {
     std::uint64_t connection_id = 0;  ///< of this host; a ClientHello for another one is refused
     std::shared_ptr<HostAdmission> admission;
-    std::shared_ptr<ClientHelloGate> gate;  ///< judges the ClientHellos that move the session
-    std::shared_ptr<WorkerEvents> events;
+    // These two are the daemon's, shared by all sessions, whatever road they come by.
+    std::shared_ptr<ClientHelloGate> gate = std::make_shared<ClientHelloGate>(base::monotonic_now());
+    std::shared_ptr<WorkerEvents> events = std::make_shared<WorkerEvents>();
 
     /// Called once, on the session's own thread. The error ends the session.
     std::function<std::expected<std::shared_ptr<PlatformBackend>, std::string>()> create_backend;

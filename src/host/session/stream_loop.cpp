@@ -19,7 +19,7 @@ using protocol::Frame;
 using protocol::PayloadType;
 
 constexpr std::size_t kMostFramesAtOnce = 256;  // then the video has its turn
-constexpr Duration kLongestWait = 50ms;         // the loop's own timers are coarser than that
+constexpr Duration kLongestWait = 50ms;         // how late it may notice that its admission is over
 
 }  // namespace
 
@@ -37,7 +37,8 @@ StreamLoop::StreamLoop(AdmittedSession& session, SessionVideo& video, std::uniqu
       input_(*video.source.backend),
       replacement_(session, context),
       last_authenticated_(base::monotonic_now()) {
-    link_.listener.inbox()->wakes(video_.waker);
+    link_.listener.inbox()->wakes(link_.waker);
+    video_.rebuild.wakes(link_.waker);
 }
 
 SessionOutcome StreamLoop::run() {
@@ -83,12 +84,14 @@ StreamStep StreamLoop::cycle() {
     return {};
 }
 
-/// Until the controller has sent something, a frame was captured, or a timer is due.
+/// Until the controller has sent something, a frame was captured, or a part of the session has something to
+/// do.
 void StreamLoop::wait_for_work() {
     const Instant now = base::monotonic_now();
-    const Instant timer = std::min({step_.due(), pongs_.due().value_or(Instant::max()), now + kLongestWait});
-    (void)base::wait_for_input({video_.waker->fd()}, timer);
-    video_.waker->clear();
+    const Instant due = std::min({video_.qos.due(), pongs_.due(), replacement_.due(), options_.due(),
+                                  step_.due(), now + kLongestWait});
+    (void)base::wait_for_input({link_.waker->fd()}, due);
+    link_.waker->clear();
     statistics_.captured_wait(base::monotonic_now() - now);
 }
 
@@ -158,7 +161,7 @@ StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
             options_.on_set_display_resolution(frame.payload);
             return {};
         case PayloadType::ControlHostInfoRequest:
-            if (frame.channel == Channel::Control) answer_host_info_request(link_, frame, "mid-stream");
+            if (frame.channel == Channel::Control) session_.answer_host_info_request(frame, "mid-stream");
             return {};
         default: break;
     }

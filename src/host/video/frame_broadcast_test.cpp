@@ -41,26 +41,21 @@ class ScriptedStream : public VideoStream {
     std::latch& begin_;
 };
 
-/// A capture whose reader is there from the first frame on.
 struct Capture {
     std::latch begin{1};
-    std::unique_ptr<FrameBroadcast> hub;
-    FrameSubscription frames;
+    std::unique_ptr<FrameBroadcast> frames;
 
-    explicit Capture(std::deque<Answer> answers, const FrameBroadcast::Settings& settings = {})
-        : hub(FrameBroadcast::start(std::make_unique<ScriptedStream>(std::move(answers), begin), settings)
-                  .value()),
-          frames(hub->subscribe().value()) {
+    explicit Capture(std::deque<Answer> answers)
+        : frames(FrameBroadcast::start(std::make_unique<ScriptedStream>(std::move(answers), begin)).value()) {
         begin.count_down();
     }
-    ~Capture() { hub.reset(); }
 
-    SharedFrame next() { return frames.recv_until(base::monotonic_now() + 5s); }
+    SharedFrame next() { return frames->recv_until(base::monotonic_now() + 5s); }
 };
 
 TEST(FrameBroadcast, RepeatsTheLastFrameWhileNothingChanges) {
-    Capture capture({kNothingNew, frame(1), kNothingNew, fail(CaptureError(Backpressure{3})), frame(2)},
-                    {.frame_limit = 4});
+    Capture capture(
+        {kNothingNew, frame(1), kNothingNew, fail(CaptureError(Backpressure{3})), frame(2), kBroken});
     const SharedFrame first = capture.next();
     ASSERT_TRUE(first);
     EXPECT_EQ(first->captured_at_us, 1u);
@@ -72,39 +67,26 @@ TEST(FrameBroadcast, RepeatsTheLastFrameWhileNothingChanges) {
 TEST(FrameBroadcast, ASlowReaderKeepsTheNewestFrames) {
     std::deque<Answer> answers;
     for (std::uint64_t i = 1; i <= 10; ++i) answers.push_back(frame(i));
-    Capture capture(std::move(answers), {.frame_limit = 10});
-    while (capture.hub->statistics().published < 10) std::this_thread::sleep_for(1ms);
+    answers.push_back(kBroken);
+    Capture capture(std::move(answers));
+    while (!capture.frames->failure()) std::this_thread::sleep_for(1ms);
     std::vector<std::uint64_t> kept;
     while (const SharedFrame next = capture.next()) kept.push_back(next->captured_at_us);
     EXPECT_EQ(kept, (std::vector<std::uint64_t>{7, 8, 9, 10}));
-    EXPECT_TRUE(capture.frames.ended());
-    EXPECT_EQ(capture.frames.dropped(), 6u);
-    EXPECT_EQ(capture.hub->statistics().dropped, 6u);
+    EXPECT_TRUE(capture.frames->ended());
 }
 
-TEST(FrameBroadcast, ServesOneReaderAtATime) {
-    Capture capture({frame(1)});
-    auto second = capture.hub->subscribe();
-    ASSERT_FALSE(second);
-    EXPECT_EQ(base::debug(second.error()), "AtCap { max: 1 }");
-    { const FrameSubscription released = std::move(capture.frames); }
-    EXPECT_TRUE(capture.hub->subscribe());
-}
-
-TEST(FrameBroadcast, AFailedCaptureEndsItsReadersAndSaysWhy) {
+TEST(FrameBroadcast, AFailedCaptureEndsAndSaysWhy) {
     Capture capture({kBroken});
     EXPECT_FALSE(capture.next());
-    EXPECT_TRUE(capture.frames.ended());
-    EXPECT_EQ(base::debug(capture.hub->failure()), "Some(OsError { code: -1, detail: \"display gone\" })");
-    EXPECT_TRUE(capture.hub->subscribe()->ended());
+    EXPECT_TRUE(capture.frames->ended());
+    EXPECT_EQ(base::debug(capture.frames->failure()), "Some(OsError { code: -1, detail: \"display gone\" })");
 }
 
-TEST(FrameBroadcast, ReleasingItEndsTheCapture) {
+TEST(FrameBroadcast, ADisplayWithoutAFrameIsWaitedFor) {
     Capture capture({kNothingNew});
-    EXPECT_FALSE(capture.frames.recv_until(base::monotonic_now() + 10ms)) << "no frame yet";
-    EXPECT_FALSE(capture.frames.ended());
-    capture.hub.reset();
-    EXPECT_TRUE(capture.frames.ended());
+    EXPECT_FALSE(capture.frames->recv_until(base::monotonic_now() + 10ms));
+    EXPECT_FALSE(capture.frames->ended());
 }
 
 }  // namespace

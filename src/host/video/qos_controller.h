@@ -32,6 +32,7 @@ class QosController {
 
     /// A probe to send, once a second.
     std::optional<protocol::TestDelayBody> next_probe(Instant now);
+    Instant due() const { return next_probe_at_; }
     /// Takes the answer to the last probe and logs what it says; any other body changes nothing. Returns the
     /// delay that the network adds to what it had at best, in milliseconds.
     std::optional<std::uint32_t> on_probe_reply(const protocol::TestDelayBody& reply, Instant now);

@@ -29,7 +29,7 @@ void SessionVideo::commit(PreparedPipeline prepared) {
     auto replaced = commit_prepared_pipeline(pipeline, qos, std::move(prepared));
     if (!replaced) return;
     retired = std::move(replaced);
-    pipeline.capture.frames.wakes(waker);
+    pipeline.capture.frames->wakes(waker);
 }
 
 void SessionVideo::end_retired() {
@@ -50,7 +50,7 @@ Outcome<std::string> SessionVideo::restart_encoder() {
 
 Outcome<CaptureFailure> SessionVideo::restart_capture() {
     TRY(pipeline.capture, start_capture(source, pipeline.capture.size));
-    pipeline.capture.frames.wakes(waker);
+    pipeline.capture.frames->wakes(waker);
     return {};
 }
 

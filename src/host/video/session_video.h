@@ -12,13 +12,19 @@
 
 namespace quillomar::host {
 
+// A picture on its way: a capture films the display on a thread of its own (FrameBroadcast) and holds the
+// newest frames · VideoStep takes the newest one when the road allows it, and has it scaled and encoded · the
+// VideoPipeline is what it uses for that: capture, encoder and packer, replaced as one · VideoSender cuts
+// what comes out into encrypted packets and keeps them for repairs · the VideoPacer puts them on the road,
+// spread in time, on a thread of its own.
+
 /// The video of a running session: the stream loop produces it, the controller's wishes change it. Belongs to
 /// the session's thread.
 struct SessionVideo {
     CaptureSource source;
     VideoPipeline pipeline;
     QosController qos;
-    std::shared_ptr<const base::Waker> waker;  ///< woken by each captured frame
+    std::shared_ptr<const base::Waker> waker;  ///< the session's: each captured frame wakes it
     VideoRebuild rebuild{source};
     std::uint32_t default_long_edge;  ///< the longest side for as long as the controller sets none
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 
@@ -25,6 +26,11 @@ class VideoOptions {
 
     /// Carries out what had to wait, and swaps in what is ready. Called in each cycle of the stream loop.
     StreamStep housekeeping(Instant now);
+    /// When that will have something to do, unless a new pipeline is ready before.
+    Instant due() const {
+        return std::min(
+            {first_hint_until_.value_or(Instant::max()), changes_.due(), video_.keyframe_requests.due()});
+    }
 
     /// The controller has connected anew. The hint with which it begins doesn't change the picture's size.
     void restart(Instant now) {

@@ -44,9 +44,8 @@ std::expected<CaptureSession, CaptureError> try_capture(const CaptureSource& sou
                policy);
     TRY(auto stream, source.backend->start_video(
                          display, {.width = size.width, .height = size.height, .frame_rate = kCaptureFps}));
-    TRY(auto hub, FrameBroadcast::start(std::move(stream)));
-    FrameSubscription frames = hub->subscribe().value();  // the first one always has room
-    return CaptureSession{std::move(display), size, std::move(hub), std::move(frames)};
+    TRY(auto frames, FrameBroadcast::start(std::move(stream)));
+    return CaptureSession{std::move(display), size, std::move(frames)};
 }
 
 }  // namespace

@@ -23,12 +23,11 @@ struct CaptureSource {
     std::optional<DisplayId> preferred_display = {};  ///< otherwise the primary one
 };
 
-/// A running capture of one display, and the session's subscription to it. Ends when it is released.
+/// A running capture of one display. Ends when it is released.
 struct CaptureSession {
     DisplayId display;
     codec::Size size;
-    std::unique_ptr<FrameBroadcast> hub;
-    FrameSubscription frames;
+    std::unique_ptr<FrameBroadcast> frames;
 };
 
 struct CaptureFailure {

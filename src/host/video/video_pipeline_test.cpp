@@ -28,7 +28,7 @@ VideoPipeline pipeline(const CaptureSource& from) {
 }
 
 SharedFrame next_frame(CaptureSession& capture) {
-    return capture.frames.recv_until(base::monotonic_now() + 5s);
+    return capture.frames->recv_until(base::monotonic_now() + 5s);
 }
 
 codec::EncodedFrame encode(VideoPipeline& live) {

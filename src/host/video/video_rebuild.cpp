@@ -57,7 +57,7 @@ std::expected<PreparedPipeline, std::string> prepare_pipeline(const RebuildTarge
 
     auto capture = start_capture(source, target.size);
     if (!capture) return fail(std::move(capture).error().text);
-    SharedFrame frame = capture->frames.recv_until(base::monotonic_now() + kFirstFrameTimeout);
+    SharedFrame frame = capture->frames->recv_until(base::monotonic_now() + kFirstFrameTimeout);
     if (!frame) return fail(fmt::format("{} capture stopped before first frame", label));
     if (frame->width != width || frame->height != height) {
         return fail(fmt::format("{} prepared first frame mismatch: got {}x{}, want {}x{}", label,

@@ -48,6 +48,9 @@ class VideoRebuild {
     VideoRebuild(const VideoRebuild&) = delete;
     VideoRebuild& operator=(const VideoRebuild&) = delete;
 
+    /// Each result wakes the session's thread.
+    void wakes(std::shared_ptr<const base::Waker> waker) { results_->wakes(std::move(waker)); }
+
     /// `running_capture`: the size of the capture that the session has now.
     void request(const RebuildTarget& target, RebuildReason reason, codec::Size running_capture);
     /// The newest request's result, once there is one. Never waits.

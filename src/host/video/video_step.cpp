@@ -42,7 +42,7 @@ StreamStep VideoStep::run(Instant now) {
 StreamStep VideoStep::take_newest(Instant now) {
     VideoPipeline& pipeline = video_.pipeline;
     const SharedFrame before = pipeline.frame;
-    while (SharedFrame frame = pipeline.capture.frames.try_recv()) {
+    while (SharedFrame frame = pipeline.capture.frames->try_recv()) {
         ++statistics_.fps.received;
         if (pipeline.frame && pipeline.frame->pixels != encoded_pixels_) {
             ++statistics_.fps.paced_out;
@@ -56,12 +56,12 @@ StreamStep VideoStep::take_newest(Instant now) {
             cursor_.update(link_, *video_.source.backend, *pipeline.frame, pipeline.size));
         pointer_changed_ |= changed;
     }
-    if (!pipeline.capture.frames.ended()) return {};
+    if (!pipeline.capture.frames->ended()) return {};
     return restart_capture();
 }
 
 StreamStep VideoStep::restart_capture() {
-    const auto failure = video_.pipeline.capture.hub->failure();
+    const auto failure = video_.pipeline.capture.frames->failure();
     std::string error =
         failure ? "capture driver stopped: " + base::debug(*failure) : "capture driver stopped unexpectedly";
     auto give_up = [&](protocol::CaptureUnavailableKind kind) {

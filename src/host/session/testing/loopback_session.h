@@ -106,8 +106,6 @@ class LoopbackDaemon {
     LoopbackDaemon() {
         start.connection_id = crypto::derive_connection_id(identity.device_id).value();
         start.admission = std::make_shared<HostAdmission>();
-        start.gate = std::make_shared<ClientHelloGate>(base::monotonic_now());
-        start.events = std::make_shared<WorkerEvents>();
         start.create_backend = [this] { return desktop; };
         start.identity = [this] { return identity; };
         start.trust = [this] { return trust; };
