@@ -107,10 +107,9 @@ SessionCommandSender::Result SessionCommandSender::run(const session_command::Se
 }
 
 SessionCommandSender::Result SessionCommandSender::run(const session_command::Close& close) const {
-    if (!state_->closing) state_->close_code = close.code;  // the first reason stays
-    state_->closing = true;
+    if (!state_->closing.stop_requested()) state_->close_code = close.code;  // the first reason stays
     auto queued = outbound_.send(OutboundLane::Control, close_command(state_->close_code));
-    state_->io_waker->wake();
+    state_->closing.request_stop();
     return queued;
 }
 

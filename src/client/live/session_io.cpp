@@ -44,7 +44,7 @@ SessionIoOwner::SessionIoOwner(Setup setup)
               .requests = requests_,
               .drain = drain_,
               .jobs = at_.jobs}) {
-    at_.results->wakes(at_.state->io_waker);
+    at_.results->wakes(decoded_);
 }
 
 SessionIoOwner::~SessionIoOwner() {
@@ -61,7 +61,7 @@ void SessionIoOwner::run() {
         if (now - last_tick_at_ >= kTick) tick(now);
         const bool ended =
             at_.state->inbound.read([](const SessionInboundState& state) { return state.session_ended; });
-        if (ended || at_.state->closing) {
+        if (ended || closing_.stop_requested()) {
             say_goodbye();
             break;
         }
@@ -136,10 +136,9 @@ bool SessionIoOwner::receive(Instant now) {
 
 void SessionIoOwner::wait_for_more(Instant now) {
     if (now - last_arrival_at_ >= kTick) on_silence(now);
-    const base::Waker& waker = *at_.state->io_waker;
-    (void)base::wait_for_input({at_.transport->input_fd(), waker.fd()},
-                               now + std::min(kTick, video_.patience()));
-    waker.clear();
+    (void)base::wait_for_input({at_.transport->input_fd(), decoded_->fd()},
+                               now + std::min(kTick, video_.patience()), closing_);
+    decoded_->clear();
 }
 
 void SessionIoOwner::on_silence(Instant now) {

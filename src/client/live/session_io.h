@@ -54,6 +54,8 @@ class SessionIoOwner {
     void end_session(LinkLossReason reason);
 
     Setup at_;
+    const std::stop_token closing_ = at_.state->closing.get_token();
+    const std::shared_ptr<base::Waker> decoded_ = std::make_shared<base::Waker>();  ///< tells of new pictures
     const Instant started_at_ = base::monotonic_now();
     VideoRuntimeCounters counters_{started_at_};
     ControlMessages control_;

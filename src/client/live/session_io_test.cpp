@@ -33,10 +33,7 @@ struct SessionIo : ::testing::Test {
                                       .video_stall_after = stall_after})
                    .value();
     }
-    ~SessionIo() override {
-        state->closing = true;
-        state->io_waker->wake();
-    }
+    ~SessionIo() override { state->closing.request_stop(); }
 
     Packer packer{VideoCodec::Vp9};
     VideoRepairHistory history;

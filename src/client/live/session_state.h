@@ -3,9 +3,9 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <stop_token>
 
 #include "base/guarded.h"
-#include "base/poll.h"
 #include "client/clipboard/clipboard_link.h"
 #include "client/files/file_transfers.h"
 #include "client/link/connection_path.h"
@@ -35,10 +35,8 @@ struct SessionState {
 
     std::atomic<HostVerdict> verdict = HostVerdict::Pending;
 
-    // The I/O loop ends the session soon after `closing` is set.
     std::atomic<std::uint16_t> close_code = protocol::ControlCloseBody::kNormal;
-    std::atomic<bool> closing = false;
-    const std::shared_ptr<base::Waker> io_waker = std::make_shared<base::Waker>();  ///< ends the loop's wait
+    std::stop_source closing;  ///< ends the I/O loop
 };
 
 }  // namespace quillomar::client
