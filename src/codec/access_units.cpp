@@ -56,6 +56,23 @@ std::optional<std::array<ByteView, 3>> H265AccessUnit::parameter_sets() const {
     return std::array{vps.front(), sps.front(), pps.front()};
 }
 
+AccessUnit AccessUnit::parse(Codec codec, ByteView frame) {
+    if (codec == Codec::H265) {
+        auto parsed = H265AccessUnit::parse(frame);
+        AccessUnit unit{.parameter_sets = {}, .slices = std::move(parsed.slices), .keyframe = parsed.irap};
+        if (auto sets = parsed.parameter_sets()) unit.parameter_sets.assign(sets->begin(), sets->end());
+        return unit;
+    }
+    auto parsed = H264AccessUnit::parse(frame);
+    AccessUnit unit{.parameter_sets = {}, .slices = std::move(parsed.slices), .keyframe = parsed.idr};
+    if (!parsed.sps.empty() && !parsed.pps.empty()) {
+        unit.parameter_sets = {parsed.sps.front(), parsed.pps.front()};
+    }
+    return unit;
+}
+
+void append_nal_unit(Bytes& frame, ByteView unit) { base::ByteWriter(frame).u32(1).bytes(unit); }
+
 Bytes slices_to_avcc(std::span<const ByteView> slices) {
     std::size_t size = 0;
     for (ByteView slice : slices) size += 4 + slice.size();

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/bytes.h"
+#include "codec/codec.h"
 
 /// The parts of H.264 and H.265 frames as they are sent: NAL units, each after a start code. All views point
 /// into the frame.
@@ -34,6 +35,20 @@ struct H265AccessUnit {
     /// The first VPS, SPS and PPS, when there is one of each.
     std::optional<std::array<ByteView, 3>> parameter_sets() const;
 };
+
+/// What both have in common.
+struct AccessUnit {
+    /// The first of each kind when none is missing, else nothing: a decoder can only be set up with all.
+    std::vector<ByteView> parameter_sets;
+    std::vector<ByteView> slices;
+    bool keyframe = false;
+
+    /// `codec`: H264 or H265.
+    static AccessUnit parse(Codec codec, ByteView frame);
+};
+
+/// Puts a start code and the unit at the end of a frame.
+void append_nal_unit(Bytes& frame, ByteView unit);
 
 /// The slices with their lengths in place of start codes.
 Bytes slices_to_avcc(std::span<const ByteView> slices);

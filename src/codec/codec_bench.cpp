@@ -47,18 +47,18 @@ BENCHMARK(downsample)
     ->MeasureProcessCPUTime()
     ->UseRealTime();
 
-std::unique_ptr<VideoEncoder> encoder(VpxCodec codec) {
-    return create_libvpx_encoder({.width = kWidth,
-                                  .height = kHeight,
-                                  .settings = encoder_settings_for(kWidth, kHeight, kInitialQualityRatio),
-                                  .codec = codec})
+std::unique_ptr<VideoEncoder> encoder(Codec codec) {
+    return create_encoder({.width = kWidth,
+                           .height = kHeight,
+                           .settings = encoder_settings_for(kWidth, kHeight, kInitialQualityRatio),
+                           .codec = codec})
         .value();
 }
 
 /// A second of the scene first, so that the keyframe and the sharpening after it are not counted.
 constexpr int kWarmUpFrames = 30;
 
-void encode(benchmark::State& state, VpxCodec codec, Activity activity) {
+void encode(benchmark::State& state, Codec codec, Activity activity) {
     DesktopScene scene(kWidth, kHeight, activity);
     auto encoder = codec::encoder(codec);
     for (int i = 0; i < kWarmUpFrames; ++i) encoder->encode(scene.next()).value();
@@ -74,10 +74,10 @@ void encode(benchmark::State& state, VpxCodec codec, Activity activity) {
         benchmark::Counter(static_cast<double>(bytes), benchmark::Counter::kAvgIterations);
 }
 
-void decode(benchmark::State& state, VpxCodec codec, Activity activity) {
+void decode(benchmark::State& state, Codec codec, Activity activity) {
     DesktopScene scene(kWidth, kHeight, activity);
     auto encoder = codec::encoder(codec);
-    auto decoder = create_libvpx_decoder(codec).value();
+    auto decoder = create_decoder(codec).value();
     auto next = [&] {
         encoder->encode(scene.next()).value();
         return encoder->collect().value()->data;
@@ -92,7 +92,8 @@ void decode(benchmark::State& state, VpxCodec codec, Activity activity) {
 }
 
 const int registered = [] {
-    constexpr std::pair<const char*, VpxCodec> codecs[] = {{"vp9", VpxCodec::Vp9}, {"vp8", VpxCodec::Vp8}};
+    constexpr std::pair<const char*, Codec> codecs[] = {
+        {"vp9", Codec::Vp9}, {"vp8", Codec::Vp8}, {"h264", Codec::H264}, {"h265", Codec::H265}};
     constexpr std::pair<const char*, Activity> activities[] = {{"still", Activity::Still},
                                                                {"typing", Activity::Typing},
                                                                {"scrolling", Activity::Scrolling},

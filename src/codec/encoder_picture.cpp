@@ -16,10 +16,23 @@ EncoderPicture::EncoderPicture(std::uint32_t width, std::uint32_t height, bool f
       planes_(full_chroma ? i444_size(width, height) : i420_size(width, height)),
       unfinished_(width, height) {}
 
-void EncoderPicture::take(const platform::CapturedFrame& frame) {
+Outcome<CodecError> EncoderPicture::check(const platform::CapturedFrame& frame) const {
+    if (frame.width != width_ || frame.height != height_) {
+        return fail(codec_error::DimensionsChanged{width_, height_, frame.width, frame.height});
+    }
+    const std::size_t expected = frame.format == PixelFormat::Bgra8
+                                     ? std::size_t{4} * frame.width * frame.height
+                                     : i420_size(frame.width, frame.height);
+    const std::size_t actual = frame.pixels->size();
+    if (actual != expected) return fail(codec_error::PixelBufferSizeMismatch{expected, actual});
+    return {};
+}
+
+Outcome<CodecError> EncoderPicture::take(const platform::CapturedFrame& frame) {
+    TRY_DO(check(frame));
     const auto before = std::exchange(pixels_, frame.pixels);
     const auto format_before = std::exchange(format_, frame.format);
-    if (before == pixels_) return;
+    if (before == pixels_) return {};
 
     const bool comparable = before != nullptr && format_ == PixelFormat::Bgra8 && format_before == format_;
     if (comparable) {
@@ -28,7 +41,7 @@ void EncoderPicture::take(const platform::CapturedFrame& frame) {
             const std::uint32_t first = row * UnfinishedBlocks::kSide;
             convert_rows(first, std::min(first + UnfinishedBlocks::kSide, height_));
         }
-        return;
+        return {};
     }
     unfinished_.open_all();
     if (format_ == PixelFormat::Bgra8) {
@@ -36,6 +49,7 @@ void EncoderPicture::take(const platform::CapturedFrame& frame) {
     } else {
         convert_planar();
     }
+    return {};
 }
 
 void EncoderPicture::convert_rows(std::uint32_t first, std::uint32_t last) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "base/result.h"
+#include "codec/codec_error.h"
 #include "codec/unfinished_blocks.h"
 #include "platform/captured_frame.h"
 
@@ -11,13 +13,14 @@ class EncoderPicture {
  public:
     EncoderPicture(std::uint32_t width, std::uint32_t height, bool full_chroma);
 
-    /// The frame has the size of the picture and as many bytes as its format needs.
-    void take(const platform::CapturedFrame& frame);
+    /// Refuses a frame of another size, or whose bytes don't fit its format.
+    Outcome<CodecError> take(const platform::CapturedFrame& frame);
 
     std::uint8_t* planes() { return planes_.data(); }
     UnfinishedBlocks& unfinished() { return unfinished_; }
 
  private:
+    Outcome<CodecError> check(const platform::CapturedFrame& frame) const;
     void convert_rows(std::uint32_t first, std::uint32_t last);
     void convert_planar();
 

@@ -27,13 +27,13 @@ TEST(EncoderPicture, FollowsChangesAndKnowsWhereTheyAre) {
     for (bool full_chroma : {false, true}) {
         EncoderPicture picture(kWidth, kHeight, full_chroma);
         Bytes pixels(std::size_t{4} * kWidth * kHeight, 50);
-        picture.take(frame(pixels));
+        picture.take(frame(pixels)).value();
         EXPECT_TRUE(picture.unfinished().all());
         while (!picture.unfinished().none()) picture.unfinished().encoded(20);
 
         pixels[4 * (17 * kWidth + 33)] = 200;  // the last pixel
         pixels[4 * (3 * kWidth + 16)] = 200;   // the first of the second block
-        picture.take(frame(pixels));
+        picture.take(frame(pixels)).value();
         EXPECT_THAT(map(picture.unfinished()), ::testing::ElementsAre(0, 1, 0, 0, 0, 1));
 
         Bytes whole(full_chroma ? i444_size(kWidth, kHeight) : i420_size(kWidth, kHeight));

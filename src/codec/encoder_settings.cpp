@@ -67,4 +67,16 @@ EncoderSettings encoder_settings_for(std::uint32_t width, std::uint32_t height, 
             .max_quantizer = max_quantizer(ratio)};
 }
 
+Outcome<CodecError> check(const EncoderSettings& settings) {
+    using codec_error::InvalidConfig;
+    if (settings.target_bitrate_kbps == 0) return fail(InvalidConfig{"target_bitrate_kbps must be > 0"});
+    if (settings.quality_milli < 100 || settings.quality_milli > 2000) {
+        return fail(InvalidConfig{"quality_ratio out of range"});
+    }
+    if (settings.min_quantizer > 20 || settings.max_quantizer < 35 || settings.max_quantizer > 56) {
+        return fail(InvalidConfig{"quantizer bounds out of range"});
+    }
+    return {};
+}
+
 }  // namespace quillomar::codec

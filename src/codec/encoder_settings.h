@@ -3,6 +3,8 @@
 #include <cstdint>
 
 #include "base/debug_form.h"
+#include "base/result.h"
+#include "codec/codec_error.h"
 
 namespace quillomar::codec {
 
@@ -20,5 +22,8 @@ inline constexpr float kInitialQualityRatio = 0.67F;
 
 /// The settings for a picture size at a quality ratio of 0.1 to 2.0; others are held within that.
 EncoderSettings encoder_settings_for(std::uint32_t width, std::uint32_t height, float quality_ratio);
+
+/// Whether an encoder can work with them.
+Outcome<CodecError> check(const EncoderSettings& settings);
 
 }  // namespace quillomar::codec

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "codec/libvpx_library.h"
+#include "codec/video_decoder.h"
 
 namespace quillomar::codec {
 namespace {
@@ -11,9 +12,8 @@ const char* availability(bool supported) { return supported ? "ok" : "UNAVAILABL
 
 }  // namespace
 
-// No decoder of this kind is built in yet, whatever the machine has.
-bool hardware_h264_decode_supported() { return false; }
-bool hardware_h265_decode_supported() { return false; }
+bool hardware_h264_decode_supported() { return decoder_available(Codec::H264); }
+bool hardware_h265_decode_supported() { return decoder_available(Codec::H265); }
 
 std::string hardware_decode_status_line() {
     return fmt::format("VideoToolbox · H.265 {} · H.264 {}", availability(hardware_h265_decode_supported()),

@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-/// What the machine can decode and encode without its processor, and what does the rest: for the options that
+/// Which codecs the machine's own decoders and encoders take, and what does the rest: for the options that
 /// are asked of a host, and for reports.
 namespace quillomar::codec {
 

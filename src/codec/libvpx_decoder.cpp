@@ -3,36 +3,33 @@
 
 #include <algorithm>
 
-#include "base/buffer_pool.h"
-#include "codec/colour.h"
+#include "codec/decoded_pictures.h"
+#include "codec/encoder_threads.h"
+#include "codec/libvpx_decoder.h"
 #include "codec/libvpx_library.h"
-#include "codec/video_decoder.h"
 
 namespace quillomar::codec {
 namespace {
 
 using namespace codec_error;
 
-constexpr std::uint32_t kLargestDecodedSide = 16384;
-
-vpx_codec_iface_t* interface_of(VpxCodec codec) {
-    return codec == VpxCodec::Vp9 ? vpx_codec_vp9_dx() : vpx_codec_vp8_dx();
+vpx_codec_iface_t* interface_of(Codec codec) {
+    return codec == Codec::Vp9 ? vpx_codec_vp9_dx() : vpx_codec_vp8_dx();
 }
 
 class LibvpxDecoder : public VideoDecoder {
  public:
-    LibvpxDecoder(VpxCodec codec, VpxContext context) : codec_(codec), context_(std::move(context)) {}
+    LibvpxDecoder(Codec codec, VpxContext context) : codec_(codec), context_(std::move(context)) {}
 
     std::expected<std::optional<DecodedFrame>, CodecError> decode(ByteView frame) override;
 
  private:
     /// Refuses a keyframe that declares a huge picture before the library takes memory for it.
     Outcome<CodecError> check_declared_size(ByteView frame) const;
-    DecodedFrame picture(const vpx_image_t& image);
 
-    VpxCodec codec_;
+    Codec codec_;
     VpxContext context_;
-    base::BufferPool pictures_;
+    DecodedPictures pictures_;
 };
 
 Outcome<CodecError> LibvpxDecoder::check_declared_size(ByteView frame) const {
@@ -41,21 +38,6 @@ Outcome<CodecError> LibvpxDecoder::check_declared_size(ByteView frame) const {
                                &info);
     if (std::max(info.w, info.h) > kLargestDecodedSide) return fail(DecodedDimensionsInvalid{info.w, info.h});
     return {};
-}
-
-DecodedFrame LibvpxDecoder::picture(const vpx_image_t& image) {
-    auto bgra = pictures_.take(std::size_t{4} * image.d_w * image.d_h);
-    planes_to_bgra({.y = image.planes[VPX_PLANE_Y],
-                    .u = image.planes[VPX_PLANE_U],
-                    .v = image.planes[VPX_PLANE_V],
-                    .y_stride = image.stride[VPX_PLANE_Y],
-                    .u_stride = image.stride[VPX_PLANE_U],
-                    .v_stride = image.stride[VPX_PLANE_V],
-                    .width = image.d_w,
-                    .height = image.d_h,
-                    .full_chroma = image.fmt == VPX_IMG_FMT_I444},
-                   bgra->data());
-    return {.bgra = std::move(bgra), .width = image.d_w, .height = image.d_h};
 }
 
 std::expected<std::optional<DecodedFrame>, CodecError> LibvpxDecoder::decode(ByteView frame) {
@@ -69,15 +51,20 @@ std::expected<std::optional<DecodedFrame>, CodecError> LibvpxDecoder::decode(Byt
     vpx_codec_iter_t position = nullptr;
     const vpx_image_t* image = vpx_codec_get_frame(context_.get(), &position);
     if (image == nullptr) return std::nullopt;
-    if (image->d_w == 0 || image->d_h == 0 || std::max(image->d_w, image->d_h) > kLargestDecodedSide) {
-        return fail(DecodedDimensionsInvalid{image->d_w, image->d_h});
-    }
-    return picture(*image);
+    return pictures_.take({.y = image->planes[VPX_PLANE_Y],
+                           .u = image->planes[VPX_PLANE_U],
+                           .v = image->planes[VPX_PLANE_V],
+                           .y_stride = image->stride[VPX_PLANE_Y],
+                           .u_stride = image->stride[VPX_PLANE_U],
+                           .v_stride = image->stride[VPX_PLANE_V],
+                           .width = image->d_w,
+                           .height = image->d_h,
+                           .full_chroma = image->fmt == VPX_IMG_FMT_I444});
 }
 
 }  // namespace
 
-std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_libvpx_decoder(VpxCodec codec) {
+std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_libvpx_decoder(Codec codec) {
     const vpx_codec_dec_cfg_t config{.threads = std::max(encoder_threads(), 4U), .w = 0, .h = 0};
     VpxContext context(new vpx_codec_ctx_t{});
     if (auto status = vpx_codec_dec_init(context.get(), interface_of(codec), &config, 0)) {

@@ -2,48 +2,21 @@
 #include <vpx/vp8cx.h>
 #include <vpx/vpx_encoder.h>
 
-#include <algorithm>
-
-#include "codec/colour.h"
 #include "codec/encoder_picture.h"
+#include "codec/encoder_threads.h"
+#include "codec/frame_times.h"
+#include "codec/libvpx_encoder.h"
 #include "codec/libvpx_library.h"
-#include "codec/size_fitting.h"
-#include "codec/video_encoder.h"
 
 namespace quillomar::codec {
 namespace {
 
 using namespace codec_error;
 using platform::CapturedFrame;
-using platform::PixelFormat;
 
 /// With 2^4 columns each thread has one of its own.
 constexpr int kTileColumnsLog2 = 4;
 constexpr int kScreenContent = 1;
-
-bool can_be_encoded(std::uint32_t side) {
-    return side >= kSmallestSide && side <= kLargestSide && side % 2 == 0;
-}
-
-Outcome<CodecError> check(const EncoderSettings& settings) {
-    if (settings.target_bitrate_kbps == 0) return fail(InvalidConfig{"target_bitrate_kbps must be > 0"});
-    if (settings.quality_milli < 100 || settings.quality_milli > 2000) {
-        return fail(InvalidConfig{"quality_ratio out of range"});
-    }
-    if (settings.min_quantizer > 20 || settings.max_quantizer < 35 || settings.max_quantizer > 56) {
-        return fail(InvalidConfig{"quantizer bounds out of range"});
-    }
-    return {};
-}
-
-Outcome<CodecError> check(const EncoderConfig& config) {
-    if (!can_be_encoded(config.width) || !can_be_encoded(config.height)) {
-        return fail(InvalidDimensions{config.width, config.height});
-    }
-    TRY_DO(check(config.settings));
-    if (config.max_frame_rate == 0) return fail(InvalidConfig{"max_frame_rate must be > 0"});
-    return {};
-}
 
 void apply(const EncoderSettings& settings, vpx_codec_enc_cfg_t& to) {
     to.rc_target_bitrate = settings.target_bitrate_kbps;
@@ -59,7 +32,7 @@ std::expected<vpx_codec_enc_cfg_t, CodecError> library_config(vpx_codec_iface_t*
     }
     // The threads of VP8 wait for each other in busy loops: with every processor in use, four of them take
     // ten times as long as one.
-    library.g_threads = config.codec == VpxCodec::Vp8 ? 1 : encoder_threads();
+    library.g_threads = config.codec == Codec::Vp8 ? 1 : encoder_threads();
     library.g_profile = config.full_chroma ? 1 : 0;
     library.g_w = config.width;
     library.g_h = config.height;
@@ -78,9 +51,9 @@ std::expected<vpx_codec_enc_cfg_t, CodecError> library_config(vpx_codec_iface_t*
 }
 
 /// Tunes a new encoder for the screen and for speed. A control that a build doesn't know is no loss.
-void tune(vpx_codec_ctx_t* context, VpxCodec codec) {
-    vpx_codec_control(context, VP8E_SET_CPUUSED, codec == VpxCodec::Vp8 ? 12 : 9);
-    if (codec == VpxCodec::Vp9) {
+void tune(vpx_codec_ctx_t* context, Codec codec) {
+    vpx_codec_control(context, VP8E_SET_CPUUSED, codec == Codec::Vp8 ? 12 : 9);
+    if (codec == Codec::Vp9) {
         vpx_codec_control(context, VP9E_SET_TUNE_CONTENT, kScreenContent);
         vpx_codec_control(context, VP9E_SET_TILE_COLUMNS, kTileColumnsLog2);
         vpx_codec_control(context, VP9E_SET_ROW_MT, 1);
@@ -111,11 +84,7 @@ class LibvpxEncoder : public VideoEncoder {
     }
 
  private:
-    Outcome<CodecError> check(const CapturedFrame& frame) const;
     void show_unfinished_blocks();
-    /// Milliseconds that one frame is shown.
-    std::int64_t frame_period() const { return std::max(1'000'000 / config_.max_frame_rate / 1000, 1U); }
-    std::int64_t next_presentation_time(const CapturedFrame& frame);
     int last_quantizer();
     EncodedFrame compressed(std::uint64_t captured_at_us);
 
@@ -123,23 +92,11 @@ class LibvpxEncoder : public VideoEncoder {
     vpx_codec_enc_cfg_t library_;
     VpxContext context_;
     EncoderPicture picture_;
-    std::int64_t last_presentation_time_ = 0;
+    FrameTimes times_{config_.max_frame_rate};
     bool keyframe_wanted_ = true;  // the first frame is one
     bool frame_wanted_ = false;
     std::optional<EncodedFrame> pending_;
 };
-
-Outcome<CodecError> LibvpxEncoder::check(const CapturedFrame& frame) const {
-    if (frame.width != config_.width || frame.height != config_.height) {
-        return fail(DimensionsChanged{config_.width, config_.height, frame.width, frame.height});
-    }
-    const std::size_t expected = frame.format == PixelFormat::Bgra8
-                                     ? std::size_t{4} * frame.width * frame.height
-                                     : i420_size(frame.width, frame.height);
-    const std::size_t actual = frame.pixels->size();
-    if (actual != expected) return fail(PixelBufferSizeMismatch{expected, actual});
-    return {};
-}
 
 /// The encoder copies the rest from the frame before without looking at it.
 void LibvpxEncoder::show_unfinished_blocks() {
@@ -149,22 +106,14 @@ void LibvpxEncoder::show_unfinished_blocks() {
     vpx_codec_control(context_.get(), VP8E_SET_ACTIVEMAP, &map);
 }
 
-std::int64_t LibvpxEncoder::next_presentation_time(const CapturedFrame& frame) {
-    const auto captured = static_cast<std::int64_t>(frame.captured_at_us / 1000);
-    if (captured > last_presentation_time_) return captured;
-    return last_presentation_time_ + frame_period();
-}
-
 Outcome<CodecError> LibvpxEncoder::encode(const CapturedFrame& frame) {
-    TRY_DO(check(frame));
-    picture_.take(frame);
+    TRY_DO(picture_.take(frame));
     if (keyframe_wanted_) picture_.unfinished().open_all();
     if (!std::exchange(frame_wanted_, false) && picture_.unfinished().none()) {
         pending_ = EncodedFrame{.data = {}, .captured_at_us = frame.captured_at_us};
         return {};
     }
     show_unfinished_blocks();
-    last_presentation_time_ = next_presentation_time(frame);
 
     vpx_image_t image;
     const auto format = config_.full_chroma ? VPX_IMG_FMT_I444 : VPX_IMG_FMT_I420;
@@ -172,7 +121,7 @@ Outcome<CodecError> LibvpxEncoder::encode(const CapturedFrame& frame) {
         return fail(EncodeFailed{"vpx_img_wrap returned null"});
     }
     const vpx_enc_frame_flags_t flags = keyframe_wanted_ ? VPX_EFLAG_FORCE_KF : 0;
-    if (auto status = vpx_codec_encode(context_.get(), &image, last_presentation_time_, frame_period(), flags,
+    if (auto status = vpx_codec_encode(context_.get(), &image, times_.next(frame), times_.period(), flags,
                                        VPX_DL_REALTIME)) {
         return fail(EncodeFailed{failed_call("vpx_codec_encode", status)});
     }
@@ -216,8 +165,7 @@ Outcome<CodecError> LibvpxEncoder::set_rate_control(const EncoderSettings& setti
 }  // namespace
 
 std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_libvpx_encoder(const EncoderConfig& config) {
-    TRY_DO(check(config));
-    vpx_codec_iface_t* interface = config.codec == VpxCodec::Vp8 ? vpx_codec_vp8_cx() : vpx_codec_vp9_cx();
+    vpx_codec_iface_t* interface = config.codec == Codec::Vp8 ? vpx_codec_vp8_cx() : vpx_codec_vp9_cx();
     TRY(auto library, library_config(interface, config));
     VpxContext context(new vpx_codec_ctx_t{});
     if (auto status = vpx_codec_enc_init(context.get(), interface, &library, 0)) {

@@ -2,17 +2,11 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-#include <bit>
-#include <thread>
-
-#include "base/environment.h"
 #include "base/words.h"
 
 namespace quillomar::codec {
 namespace {
 
-constexpr std::uint32_t kMaxThreads = 64;
 constexpr std::string_view kPinMarker = "QUILLOMAR_LIBVPX_PIN=";
 constexpr std::size_t kShownPin = 12;
 
@@ -20,17 +14,6 @@ constexpr std::size_t kShownPin = 12;
 
 std::string failed_call(std::string_view call, vpx_codec_err_t status) {
     return fmt::format("{} returned {}", call, debug_enum_name(status));
-}
-
-std::uint32_t encoder_threads() {
-    return encoder_threads(base::environment("QUILLOMAR_VP9_ENCODER_THREADS"),
-                           std::thread::hardware_concurrency());
-}
-
-std::uint32_t encoder_threads(std::optional<std::string_view> setting, std::uint32_t processors) {
-    const auto wanted = base::parse_u64(base::trim(setting.value_or("")));
-    if (wanted && *wanted >= 1 && *wanted <= kMaxThreads) return static_cast<std::uint32_t>(*wanted);
-    return std::bit_floor(std::clamp(processors / 2, 2U, 16U));
 }
 
 std::string libvpx_summary() { return libvpx_summary(vpx_codec_version_str(), vpx_codec_build_config()); }

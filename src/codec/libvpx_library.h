@@ -2,9 +2,7 @@
 
 #include <vpx/vpx_codec.h>
 
-#include <cstdint>
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -27,14 +25,6 @@ struct DestroyContext {
     }
 };
 using VpxContext = std::unique_ptr<vpx_codec_ctx_t, DestroyContext>;
-
-/// The largest frame that is sent or taken.
-inline constexpr std::size_t kMaxCompressedFrame = 8 * 1024 * 1024;
-
-/// How many threads libvpx works with: QUILLOMAR_VP9_ENCODER_THREADS, else half the processors.
-std::uint32_t encoder_threads();
-/// The same rule for a given setting and count of processors, 0 when that is unknown.
-std::uint32_t encoder_threads(std::optional<std::string_view> setting, std::uint32_t processors);
 
 /// Version and build, one line.
 std::string libvpx_summary();

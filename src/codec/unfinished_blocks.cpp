@@ -27,6 +27,7 @@ void UnfinishedBlocks::open(std::size_t block) {
     blocks_[block] = {.finest_quantizer = std::numeric_limits<int>::max(), .rounds = 0};
     unfinished_ += map_[block] == 0 ? 1 : 0;
     map_[block] = 1;
+    ++changes_;
 }
 
 void UnfinishedBlocks::open_all() {

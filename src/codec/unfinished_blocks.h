@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 namespace quillomar::codec {
@@ -23,6 +24,10 @@ class UnfinishedBlocks {
     /// The unfinished blocks have been encoded.
     void encoded(int quantizer);
 
+    std::size_t count() const { return map_.size(); }
+    /// How many blocks were opened since the last call.
+    std::size_t take_changes() { return std::exchange(changes_, 0); }
+
     bool none() const { return unfinished_ == 0; }
     bool all() const { return unfinished_ == map_.size(); }
     std::uint32_t rows() const { return rows_; }
@@ -44,6 +49,7 @@ class UnfinishedBlocks {
     std::vector<Progress> blocks_;
     std::vector<std::uint8_t> map_;
     std::size_t unfinished_ = 0;
+    std::size_t changes_ = 0;
 };
 
 }  // namespace quillomar::codec

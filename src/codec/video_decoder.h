@@ -7,8 +7,9 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
+#include "codec/bind_budget.h"
+#include "codec/codec.h"
 #include "codec/codec_error.h"
-#include "codec/vpx_codec.h"
 
 namespace quillomar::codec {
 
@@ -28,7 +29,11 @@ class VideoDecoder {
     virtual std::expected<std::optional<DecodedFrame>, CodecError> decode(ByteView frame) = 0;
 };
 
-/// Decodes on the caller's thread.
-std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_libvpx_decoder(VpxCodec codec);
+/// Decodes on the caller's thread. `rebuilds`: H.264 and H.265 charge it whenever the stream changes its
+/// parameters; all decoders of a stream share one.
+std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_decoder(
+    Codec codec, std::shared_ptr<DecoderBindBudget> rebuilds = std::make_shared<DecoderBindBudget>());
+/// Whether this machine has a decoder for the codec.
+bool decoder_available(Codec codec);
 
 }  // namespace quillomar::codec

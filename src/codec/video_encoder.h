@@ -8,9 +8,9 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
+#include "codec/codec.h"
 #include "codec/codec_error.h"
 #include "codec/encoder_settings.h"
-#include "codec/vpx_codec.h"
 #include "platform/captured_frame.h"
 
 namespace quillomar::codec {
@@ -48,10 +48,12 @@ struct EncoderConfig {
     std::uint32_t height;  ///< likewise
     EncoderSettings settings;
     std::uint32_t max_frame_rate = 60;
-    VpxCodec codec = VpxCodec::Vp9;
+    Codec codec = Codec::Vp9;
     bool full_chroma = false;  ///< colours at full resolution, VP9 only
 };
 
-std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_libvpx_encoder(const EncoderConfig& config);
+std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_encoder(const EncoderConfig& config);
+/// Whether this machine has an encoder for the codec.
+bool encoder_available(Codec codec);
 
 }  // namespace quillomar::codec

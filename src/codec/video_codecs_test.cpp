@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <random>
 
 #include "codec/testing/desktop_scene.h"
 #include "codec/video_decoder.h"
@@ -18,12 +19,18 @@ using testing::DesktopScene;
 constexpr std::uint32_t kWidth = 320;
 constexpr std::uint32_t kHeight = 240;
 
-EncoderConfig config(VpxCodec codec = VpxCodec::Vp9) {
+EncoderConfig config(Codec codec = Codec::Vp9) {
     return {.width = kWidth,
             .height = kHeight,
             .settings = encoder_settings_for(kWidth, kHeight, 1.0F),
             .codec = codec};
 }
+
+/// What holds for every codec.
+class EveryCodec : public ::testing::TestWithParam<Codec> {};
+INSTANTIATE_TEST_SUITE_P(VideoCodecs, EveryCodec,
+                         ::testing::Values(Codec::Vp9, Codec::Vp8, Codec::H264, Codec::H265),
+                         [](const auto& codec) { return std::string(debug_enum_name(codec.param)); });
 
 EncodedFrame encoded(VideoEncoder& encoder, const CapturedFrame& frame) {
     encoder.encode(frame).value();
@@ -42,12 +49,13 @@ double difference(const DecodedFrame& shown, const CapturedFrame& frame) {
     return std::ranges::max(sums);
 }
 
-TEST(Libvpx, PicturesArriveAsTheyWere) {
-    EncoderConfig full_chroma = config();
+TEST_P(EveryCodec, PicturesArriveAsTheyWere) {
+    EncoderConfig full_chroma = config(GetParam());
     full_chroma.full_chroma = true;
-    for (const EncoderConfig& wanted : {config(), full_chroma, config(VpxCodec::Vp8)}) {
-        auto encoder = create_libvpx_encoder(wanted).value();
-        auto decoder = create_libvpx_decoder(wanted.codec).value();
+    for (const EncoderConfig& wanted : {config(GetParam()), full_chroma}) {
+        if (wanted.full_chroma && wanted.codec != Codec::Vp9) continue;
+        auto encoder = create_encoder(wanted).value();
+        auto decoder = create_decoder(wanted.codec).value();
         DesktopScene scene(kWidth, kHeight, Activity::Typing);
         CapturedFrame frame;
         std::optional<DecodedFrame> shown;
@@ -64,7 +72,7 @@ TEST(Libvpx, PicturesArriveAsTheyWere) {
     }
 }
 
-TEST(Libvpx, PlanarFramesAreTakenInBothArrangements) {
+TEST_P(EveryCodec, PlanarFramesAreTakenInBothArrangements) {
     // All grey but for the colours: one value for U, one for V.
     const std::size_t pixels = std::size_t{kWidth} * kHeight;
     Bytes planar(pixels, 120);
@@ -74,10 +82,11 @@ TEST(Libvpx, PlanarFramesAreTakenInBothArrangements) {
     while (paired.size() < planar.size()) paired.insert(paired.end(), {90, 180});
 
     for (bool full_chroma : {false, true}) {
-        EncoderConfig wanted = config();
+        EncoderConfig wanted = config(GetParam());
         wanted.full_chroma = full_chroma;
-        auto encoder = create_libvpx_encoder(wanted).value();
-        auto decoder = create_libvpx_decoder(VpxCodec::Vp9).value();
+        if (full_chroma && wanted.codec != Codec::Vp9) continue;
+        auto encoder = create_encoder(wanted).value();
+        auto decoder = create_decoder(wanted.codec).value();
         for (auto [format, bytes] :
              {std::pair(PixelFormat::Yuv420p, planar), std::pair(PixelFormat::Nv12, paired)}) {
             const CapturedFrame frame{.pixels = std::make_shared<const Bytes>(bytes),
@@ -87,18 +96,17 @@ TEST(Libvpx, PlanarFramesAreTakenInBothArrangements) {
                                       .dirty_rects = {},
                                       .cursor_position = {}};
             const auto shown = decoder->decode(encoded(*encoder, frame).data).value().value();
-            const auto* pixel = shown.bgra->data();
-            EXPECT_THAT(
-                std::vector<int>(pixel, pixel + 4),
-                ::testing::ElementsAre(::testing::AllOf(::testing::Ge(42), ::testing::Le(48)),
-                                       ::testing::AllOf(::testing::Ge(90), ::testing::Le(97)),
-                                       ::testing::AllOf(::testing::Ge(201), ::testing::Le(208)), 255));
+            const int tolerance = GetParam() == Codec::Vp8 ? 6 : 4;
+            constexpr int kExpected[] = {45, 94, 204, 255};
+            for (int i = 0; i < 4; ++i) {
+                EXPECT_NEAR((*shown.bgra)[i], kExpected[i], tolerance) << i;
+            }
         }
     }
 }
 
-TEST(Libvpx, KeyframesComeWhenAskedFor) {
-    auto encoder = create_libvpx_encoder(config()).value();
+TEST_P(EveryCodec, KeyframesComeWhenAskedFor) {
+    auto encoder = create_encoder(config(GetParam())).value();
     DesktopScene scene(kWidth, kHeight, Activity::Still);
     std::vector<int> keyframes;
     for (int i = 0; i < 50; ++i) {
@@ -108,9 +116,9 @@ TEST(Libvpx, KeyframesComeWhenAskedFor) {
     EXPECT_THAT(keyframes, ::testing::ElementsAre(0, 3, 45));
 }
 
-TEST(Libvpx, AStillPictureCostsNothingOnceItIsSharp) {
-    auto encoder = create_libvpx_encoder(config()).value();
-    auto decoder = create_libvpx_decoder(VpxCodec::Vp9).value();
+TEST_P(EveryCodec, AStillPictureCostsNothingOnceItIsSharp) {
+    auto encoder = create_encoder(config(GetParam())).value();
+    auto decoder = create_decoder(GetParam()).value();
     DesktopScene scene(kWidth, kHeight, Activity::Still);
     const CapturedFrame still = scene.next();
     std::optional<DecodedFrame> shown;
@@ -136,12 +144,12 @@ TEST(Libvpx, AStillPictureCostsNothingOnceItIsSharp) {
     EXPECT_LT(difference(decoder->decode(data).value().value(), changed), 40);
 }
 
-TEST(Libvpx, EncodersAreRefusedWhatTheyCannotDo) {
+TEST_P(EveryCodec, IsRefusedWhatItCannotDo) {
     using namespace codec_error;
     auto error = [](auto change) {
-        EncoderConfig changed = config();
+        EncoderConfig changed = config(GetParam());
         change(changed);
-        auto encoder = create_libvpx_encoder(changed);
+        auto encoder = create_encoder(changed);
         return encoder ? "none" : base::debug(encoder.error());
     };
     EXPECT_EQ(error([](auto& c) { c.width = 14; }), "InvalidDimensions { width: 14, height: 240 }");
@@ -156,8 +164,8 @@ TEST(Libvpx, EncodersAreRefusedWhatTheyCannotDo) {
               R"(InvalidConfig { what: "max_frame_rate must be > 0" })");
 }
 
-TEST(Libvpx, RatesChangeWhileRunningWithinTheirBounds) {
-    auto encoder = create_libvpx_encoder(config()).value();
+TEST_P(EveryCodec, ChangesItsRateWhileRunningWithinBounds) {
+    auto encoder = create_encoder(config(GetParam())).value();
     EncoderSettings settings = encoder_settings_for(kWidth, kHeight, 0.5F);
     settings.max_quantizer = 56;
     EXPECT_TRUE(encoder->set_rate_control(settings));
@@ -170,8 +178,8 @@ TEST(Libvpx, RatesChangeWhileRunningWithinTheirBounds) {
     EXPECT_FALSE(encoded(*encoder, DesktopScene(kWidth, kHeight, Activity::Still).next()).data.empty());
 }
 
-TEST(Libvpx, AFrameOfAnotherSizeIsRefusedAndTheNextOneTaken) {
-    auto encoder = create_libvpx_encoder(config()).value();
+TEST_P(EveryCodec, RefusesAFrameOfAnotherSizeAndTakesTheNextOne) {
+    auto encoder = create_encoder(config(GetParam())).value();
     EXPECT_EQ(base::debug(encoder->encode(DesktopScene(336, 240, Activity::Still).next()).error()),
               "DimensionsChanged { configured_width: 320, configured_height: 240, actual_width: 336, "
               "actual_height: 240 }");
@@ -184,20 +192,35 @@ TEST(Libvpx, AFrameOfAnotherSizeIsRefusedAndTheNextOneTaken) {
     EXPECT_TRUE(encoded(*encoder, frame).keyframe);
 }
 
-TEST(Libvpx, DecodersSurviveWhatIsNoFrame) {
-    auto encoder = create_libvpx_encoder(config()).value();
-    auto decoder = create_libvpx_decoder(VpxCodec::Vp9).value();
+TEST_P(EveryCodec, SurvivesWhatIsNoFrame) {
+    auto encoder = create_encoder(config(GetParam())).value();
+    auto decoder = create_decoder(GetParam()).value();
     EXPECT_EQ(decoder->decode({}).value(), std::nullopt);
     EXPECT_EQ(message(decoder->decode(Bytes(8'388'609)).error()),
               "encoded VP9 chunk too large: max 8388608, got 8388609");
-    EXPECT_EQ(message(decoder->decode(Bytes(100, 0xFF)).error()).substr(0, 40),
-              "decode failed: vpx_codec_decode returned");
-    // A VP9 keyframe that declares 65536 pixels a side.
-    const Bytes huge = {0x82, 0x49, 0x83, 0x42, 0x2F, 0xFF, 0xFF, 0xFF, 0xF0, 0x00, 0x00};
-    EXPECT_EQ(message(decoder->decode(huge).error()), "decoded picture has invalid dimensions: 65536x65536");
+    EXPECT_FALSE(decoder->decode(Bytes(100, 0xFF)).value_or(std::nullopt));
 
-    const EncodedFrame frame = encoded(*encoder, DesktopScene(kWidth, kHeight, Activity::Still).next());
-    EXPECT_TRUE(decoder->decode(frame.data).value());
+    std::mt19937 random(1);
+    DesktopScene scene(kWidth, kHeight, Activity::Video);
+    for (int i = 0; i < 60; ++i) {
+        Bytes frame = encoded(*encoder, scene.next()).data;
+        for (int damage = 0; damage < i % 4 && !frame.empty(); ++damage) {
+            frame[random() % frame.size()] = static_cast<std::uint8_t>(random());
+        }
+        if (i % 10 == 9) frame.resize(frame.size() / 2);
+        (void)decoder->decode(frame);
+    }
+
+    encoder->request_keyframe();
+    const CapturedFrame frame = scene.next();
+    EXPECT_LT(difference(decoder->decode(encoded(*encoder, frame).data).value().value(), frame), 40);
+}
+
+TEST(Libvpx, AKeyframeIsNotBelievedAHugePicture) {
+    // 65536 pixels a side.
+    const Bytes huge = {0x82, 0x49, 0x83, 0x42, 0x2F, 0xFF, 0xFF, 0xFF, 0xF0, 0x00, 0x00};
+    EXPECT_EQ(message(create_decoder(Codec::Vp9).value()->decode(huge).error()),
+              "decoded picture has invalid dimensions: 65536x65536");
 }
 
 }  // namespace

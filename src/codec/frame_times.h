@@ -1,0 +1,29 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "platform/captured_frame.h"
+
+namespace quillomar::codec {
+
+/// The times of an encoder's frames, in milliseconds: always growing, also while a picture that doesn't
+/// change is encoded again.
+class FrameTimes {
+ public:
+    explicit FrameTimes(std::uint32_t max_frame_rate) : period_(std::max(1000 / max_frame_rate, 1U)) {}
+
+    std::int64_t next(const platform::CapturedFrame& frame) {
+        const auto captured = static_cast<std::int64_t>(frame.captured_at_us / 1000);
+        last_ = captured > last_ ? captured : last_ + period_;
+        return last_;
+    }
+    /// How long one frame is shown.
+    std::int64_t period() const { return period_; }
+
+ private:
+    std::int64_t period_;
+    std::int64_t last_ = 0;
+};
+
+}  // namespace quillomar::codec

@@ -1,0 +1,97 @@
+#include <gmock/gmock.h>
+
+#include "codec/access_units.h"
+#include "codec/h26x_rate_control.h"
+#include "codec/testing/desktop_scene.h"
+#include "codec/video_decoder.h"
+#include "codec/video_encoder.h"
+
+namespace quillomar::codec {
+namespace {
+
+using testing::Activity;
+using testing::DesktopScene;
+
+std::unique_ptr<VideoEncoder> encoder(Codec codec, std::uint32_t width = 320) {
+    return create_encoder({.width = width,
+                           .height = 240,
+                           .settings = encoder_settings_for(width, 240, 1),
+                           .codec = codec})
+        .value();
+}
+
+Bytes encoded(VideoEncoder& encoder, const platform::CapturedFrame& frame) {
+    encoder.encode(frame).value();
+    return encoder.collect().value().value().data;
+}
+
+TEST(H26xCodecs, EveryFrameStartsWithTheParameterSets) {
+    for (auto [codec, sets] : {std::pair(Codec::H264, 2U), std::pair(Codec::H265, 3U)}) {
+        auto encoder = codec::encoder(codec);
+        DesktopScene scene(320, 240, Activity::Video);
+        for (int i = 0; i < 5; ++i) {
+            const Bytes frame = encoded(*encoder, scene.next());
+            const auto unit = AccessUnit::parse(codec, frame);
+            ASSERT_EQ(unit.parameter_sets.size(), sets) << i;
+            EXPECT_EQ(unit.parameter_sets.front().data(), frame.data() + 4);
+            EXPECT_EQ(unit.slices.empty(), false);
+            EXPECT_EQ(unit.keyframe, i == 0);
+        }
+    }
+}
+
+TEST(H26xCodecs, AStreamMayChangeItsParametersOnlySoOften) {
+    for (Codec codec : {Codec::H264, Codec::H265}) {
+        auto decoder = create_decoder(codec).value();
+        int refused = 0;
+        for (std::uint32_t i = 0; i < 8; ++i) {
+            const std::uint32_t width = i % 2 == 0 ? 320 : 336;
+            DesktopScene scene(width, 240, Activity::Video);
+            auto encoder = codec::encoder(codec, width);
+            for (int frame = 0; frame < 2; ++frame) {  // the second has the same parameters
+                const auto shown = decoder->decode(encoded(*encoder, scene.next()));
+                EXPECT_TRUE(shown ? shown->value().width == width : is_bind_refusal(shown.error()));
+                refused += shown ? 0 : 1;
+            }
+        }
+        EXPECT_EQ(refused, 2);  // the eighth stream has the parameters of the sixth
+    }
+}
+
+/// Plays frames of the given size in blocks and bytes, 30 a second; 0 blocks for a picture at rest.
+struct Stream {
+    static constexpr std::size_t kBlocks = 8160;
+    H26xRateControl rate{kBlocks, {.quality_milli = 670, .target_bitrate_kbps = 1600}};
+    std::int64_t now = 0;
+
+    std::optional<int> next(std::size_t changed, std::size_t bytes,
+                            H26xRateControl::Need need = H26xRateControl::Need::Optional) {
+        const auto quantizer = rate.plan(now += 33, changed, need);
+        if (quantizer) rate.encoded(*quantizer, bytes);
+        return quantizer;
+    }
+};
+
+TEST(H26xRateControl, SharpensAPictureAtRestAndThenLeavesItAlone) {
+    Stream stream;
+    EXPECT_EQ(stream.next(0, 80'000, H26xRateControl::Need::Keyframe), 29);
+    std::vector<int> quantizers;
+    for (int i = 0; i < 100; ++i) {
+        if (const auto quantizer = stream.next(0, 30'000)) quantizers.push_back(*quantizer);
+    }
+    EXPECT_THAT(quantizers, ::testing::ElementsAre(26, 23, 20, 19));
+    EXPECT_EQ(stream.next(2, 300), 19) << "a letter";
+    EXPECT_EQ(stream.next(Stream::kBlocks, 60'000), 29) << "another window";
+}
+
+TEST(H26xRateControl, KeepsToTheBitrateButNeverHoldsBackALetter) {
+    Stream stream;
+    stream.next(0, 400'000, H26xRateControl::Need::Keyframe);
+    EXPECT_TRUE(stream.next(2, 300)) << "two seconds behind";
+    std::size_t sent = 0;
+    for (int i = 0; i < 300; ++i) sent += stream.next(4000, 30'000) ? 30'000 : 0;
+    EXPECT_NEAR(static_cast<double>(sent), 10 * 200'000, 250'000);
+}
+
+}  // namespace
+}  // namespace quillomar::codec

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string_view>
+
+namespace quillomar::codec {
+
+/// The debug log of the H.264 and H.265 codecs. It is on when QUILLOMAR_VT_DEBUG is set or
+/// /tmp/quillomar-vt-debug exists at the time when the encoder or decoder is created.
+class H26xDiagnostics {
+ public:
+    H26xDiagnostics();
+    void line(std::string_view text) const;
+
+ private:
+    bool on_;
+};
+
+}  // namespace quillomar::codec

@@ -1,0 +1,62 @@
+#include "codec/h26x_rate_control.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace quillomar::codec {
+namespace {
+
+/// What a block full of small text takes at quantizer 0. Others take less: then room is left for the next
+/// ones.
+constexpr double kBlockBytes = 400;
+constexpr int kSharpeningStep = 3;
+constexpr int kQuantizerRange = 10;
+/// When the bitrate is used up, frames get coarser than they should, and are left out if the last one was
+/// larger than this part of a second's bytes.
+constexpr int kCoarserInNeed = 5;
+constexpr int kSmallFrame = 20;
+
+}  // namespace
+
+void H26xRateControl::set(const EncoderSettings& settings) {
+    bytes_per_second_ = std::max(settings.target_bitrate_kbps, 1U) * 125.0;
+    const double quality = settings.quality_milli / 1000.0;
+    coarsest_ = std::clamp(static_cast<int>(std::round(35 - 9 * quality)), 19, 34);
+    finest_ = coarsest_ - kQuantizerRange;
+}
+
+int H26xRateControl::affordable_quantizer() const {
+    const double room = std::max(bytes_per_second_ - backlog_, bytes_per_second_ / 8) / 2;
+    const double cost = kBlockBytes * static_cast<double>(changed_);
+    return static_cast<int>(std::ceil(6 * std::log2(std::max(cost / room, 1.0))));
+}
+
+std::optional<int> H26xRateControl::plan(std::int64_t now_ms, std::size_t changed_blocks, Need need) {
+    const double seconds = static_cast<double>(std::max<std::int64_t>(now_ms - now_ms_, 0)) / 1000;
+    now_ms_ = now_ms;
+    backlog_ = std::max(backlog_ - seconds * bytes_per_second_, 0.0);
+
+    keyframe_ = need == Need::Keyframe;
+    if (keyframe_) {
+        changed_ = blocks_;
+        return std::clamp(affordable_quantizer(), finest_, coarsest_);
+    }
+    changed_ = std::min(changed_ + changed_blocks, blocks_);
+    // A frame sharpens the whole picture, not only what has changed.
+    const bool room_to_sharpen = backlog_ < bytes_per_second_ / 2;
+    const int finest_now = std::max(room_to_sharpen ? shown_ - kSharpeningStep : shown_, finest_);
+    const bool adds_something = changed_ > 0 || finest_now < shown_;
+    const bool affordable =
+        backlog_ < bytes_per_second_ || static_cast<double>(last_bytes_) < bytes_per_second_ / kSmallFrame;
+    if (need == Need::Optional && (!adds_something || !affordable)) return std::nullopt;
+    return std::max(std::min(affordable_quantizer(), coarsest_), finest_now);
+}
+
+void H26xRateControl::encoded(int quantizer, std::size_t bytes) {
+    backlog_ += static_cast<double>(bytes);
+    if (!keyframe_) last_bytes_ = bytes;
+    shown_ = quantizer;
+    changed_ = 0;
+}
+
+}  // namespace quillomar::codec

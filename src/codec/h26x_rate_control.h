@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+
+#include "codec/encoder_settings.h"
+
+namespace quillomar::codec {
+
+/// Chooses how coarse each frame of an H.264 or H.265 stream is. Small changes are sharp at once. Large ones
+/// come as coarse as a second's worth of the bitrate asks for, and are sharpened as soon as there is room.
+///
+/// With each 6 that a quantizer grows, a frame keeps half of its detail.
+class H26xRateControl {
+ public:
+    /// `blocks`: how many a whole picture has.
+    H26xRateControl(std::size_t blocks, const EncoderSettings& settings) : blocks_(blocks) { set(settings); }
+
+    void set(const EncoderSettings& settings);
+
+    enum class Need : std::uint8_t {
+        Optional,  ///< the frame may be left out
+        Frame,
+        Keyframe,
+    };
+    /// The quantizer of the next frame, in which so many blocks differ from the frame before it; nothing when
+    /// it is better left out: the bitrate is used up, or it would add nothing.
+    std::optional<int> plan(std::int64_t now_ms, std::size_t changed_blocks, Need need);
+    /// What became of the plan.
+    void encoded(int quantizer, std::size_t bytes);
+
+ private:
+    int affordable_quantizer() const;
+
+    std::size_t blocks_;
+    double bytes_per_second_ = 0;
+    int coarsest_ = 0;
+    int finest_ = 0;
+
+    double backlog_ = 0;  ///< bytes that were sent ahead of the bitrate
+    std::int64_t now_ms_ = 0;
+    std::size_t changed_ = 0;     ///< blocks, since the last encoded frame
+    bool keyframe_ = false;       ///< is planned
+    std::size_t last_bytes_ = 0;  ///< of the last frame that was no keyframe
+    int shown_ = 0;               ///< quantizer of the coarsest part of the picture
+};
+
+}  // namespace quillomar::codec

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "codec/video_decoder.h"
+
+namespace quillomar::codec {
+
+/// For VP9 and VP8.
+std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_libvpx_decoder(Codec codec);
+
+}  // namespace quillomar::codec

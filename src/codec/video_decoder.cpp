@@ -1,0 +1,18 @@
+#include "codec/video_decoder.h"
+
+#include "codec/h26x_decoder.h"
+#include "codec/libvpx_decoder.h"
+
+namespace quillomar::codec {
+
+std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_decoder(
+    Codec codec, std::shared_ptr<DecoderBindBudget> rebuilds) {
+    if (codec == Codec::Vp9 || codec == Codec::Vp8) return create_libvpx_decoder(codec);
+    return create_h26x_decoder(codec, std::move(rebuilds));
+}
+
+bool decoder_available(Codec codec) {
+    return codec == Codec::Vp9 || codec == Codec::Vp8 || h26x_decoder_available(codec);
+}
+
+}  // namespace quillomar::codec
