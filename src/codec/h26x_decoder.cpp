@@ -18,7 +18,14 @@ using namespace codec_error;
 
 constexpr std::string_view kTooManyRebuilds = " more than 6 VideoToolbox session builds within 10s; refused";
 
-AVCodecID library_id(Codec codec) { return codec == Codec::H264 ? AV_CODEC_ID_H264 : AV_CODEC_ID_HEVC; }
+/// Null where there is none.
+const AVCodec* find_library(Codec codec) {
+    switch (codec) {
+        case Codec::H264: return avcodec_find_decoder(AV_CODEC_ID_H264);
+        case Codec::H265: return avcodec_find_decoder(AV_CODEC_ID_HEVC);
+        default: return nullptr;
+    }
+}
 
 class H26xDecoder : public VideoDecoder {
  public:
@@ -45,9 +52,9 @@ Outcome<CodecError> H26xDecoder::set_up_for(std::span<const ByteView> parameter_
     if (!rebuilds_->try_charge_at(base::monotonic_now())) {
         return fail(DecodeFailed{fmt::format("{}{}", kBindRefused, kTooManyRebuilds)});
     }
-    const AVCodec* library = avcodec_find_decoder(library_id(codec_));
-    context_ = library ? new_av_context(*library) : nullptr;
-    if (!context_) return fail(DecodeFailed{fmt::format("no {} decoder", debug_enum_name(codec_))});
+    const AVCodec* library = find_library(codec_);
+    context_ = new_av_context(*library);
+    if (!context_) return fail(DecodeFailed{"avcodec_alloc_context3 returned null"});
     context_->flags |= AV_CODEC_FLAG_LOW_DELAY;
     context_->thread_type = FF_THREAD_SLICE;  // threads for whole frames would each hold one back
     context_->thread_count = static_cast<int>(encoder_threads());
@@ -108,13 +115,9 @@ std::expected<std::optional<DecodedFrame>, CodecError> H26xDecoder::picture(cons
 
 }  // namespace
 
-bool h26x_decoder_available(Codec codec) { return avcodec_find_decoder(library_id(codec)) != nullptr; }
+bool h26x_decoder_available(Codec codec) { return find_library(codec) != nullptr; }
 
-std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_h26x_decoder(
-    Codec codec, std::shared_ptr<DecoderBindBudget> rebuilds) {
-    if (!h26x_decoder_available(codec)) {
-        return fail(DecodeFailed{fmt::format("no {} decoder", debug_enum_name(codec))});
-    }
+std::unique_ptr<VideoDecoder> create_h26x_decoder(Codec codec, std::shared_ptr<DecoderBindBudget> rebuilds) {
     return std::make_unique<H26xDecoder>(codec, std::move(rebuilds));
 }
 

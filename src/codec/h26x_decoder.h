@@ -4,9 +4,8 @@
 
 namespace quillomar::codec {
 
-/// For H.264 and H.265.
-std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_h26x_decoder(
-    Codec codec, std::shared_ptr<DecoderBindBudget> rebuilds);
+/// For H.264 and H.265, whichever is available.
+std::unique_ptr<VideoDecoder> create_h26x_decoder(Codec codec, std::shared_ptr<DecoderBindBudget> rebuilds);
 bool h26x_decoder_available(Codec codec);
 
 }  // namespace quillomar::codec

@@ -36,7 +36,14 @@ constexpr int kLargestQuantizer = 51;
 constexpr std::uint32_t kMostSlices = 4;
 constexpr std::uint32_t kH264MostKbps = 28'000;
 
-const char* library_name(Codec codec) { return codec == Codec::H264 ? "libx264" : "libx265"; }
+/// Null where there is none.
+const AVCodec* find_library(Codec codec) {
+    switch (codec) {
+        case Codec::H264: return avcodec_find_encoder_by_name("libx264");
+        case Codec::H265: return avcodec_find_encoder_by_name("libx265");
+        default: return nullptr;
+    }
+}
 
 /// H.264 needs more for the same picture.
 EncoderSettings for_codec(Codec codec, EncoderSettings settings) {
@@ -201,13 +208,10 @@ EncodedFrame H26xEncoder::framed(ByteView packet, std::uint64_t captured_at_us) 
 
 }  // namespace
 
-bool h26x_encoder_available(Codec codec) {
-    return avcodec_find_encoder_by_name(library_name(codec)) != nullptr;
-}
+bool h26x_encoder_available(Codec codec) { return find_library(codec) != nullptr; }
 
 std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_h26x_encoder(const EncoderConfig& config) {
-    const AVCodec* library = avcodec_find_encoder_by_name(library_name(config.codec));
-    if (!library) return fail(EncodeFailed{fmt::format("no {} encoder", debug_enum_name(config.codec))});
+    const AVCodec* library = find_library(config.codec);
     AvContext context = new_av_context(*library);
     if (!context) return fail(EncodeFailed{"avcodec_alloc_context3 returned null"});
     set_options(*context, config);

@@ -1,5 +1,7 @@
 #include "codec/video_decoder.h"
 
+#include <fmt/format.h>
+
 #include "codec/h26x_decoder.h"
 #include "codec/libvpx_decoder.h"
 
@@ -7,6 +9,9 @@ namespace quillomar::codec {
 
 std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_decoder(
     Codec codec, std::shared_ptr<DecoderBindBudget> rebuilds) {
+    if (!decoder_available(codec)) {
+        return fail(codec_error::DecodeFailed{fmt::format("no {} decoder", debug_enum_name(codec))});
+    }
     if (codec == Codec::Vp9 || codec == Codec::Vp8) return create_libvpx_decoder(codec);
     return create_h26x_decoder(codec, std::move(rebuilds));
 }

@@ -1,5 +1,7 @@
 #include "codec/video_encoder.h"
 
+#include <fmt/format.h>
+
 #include "codec/h26x_encoder.h"
 #include "codec/libvpx_encoder.h"
 #include "codec/size_fitting.h"
@@ -23,6 +25,9 @@ std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_encoder(const En
     }
     TRY_DO(check(config.settings));
     if (config.max_frame_rate == 0) return fail(InvalidConfig{"max_frame_rate must be > 0"});
+    if (!encoder_available(config.codec)) {
+        return fail(EncodeFailed{fmt::format("no {} encoder", debug_enum_name(config.codec))});
+    }
     return is_libvpx(config.codec) ? create_libvpx_encoder(config) : create_h26x_encoder(config);
 }
 

@@ -38,12 +38,12 @@ struct BareCodec {
 
 BareCodec measure_codec(Activity activity) {
     testing::DesktopScene scene(kWidth, kHeight, activity);
-    auto encoder = codec::create_libvpx_encoder(
-                       {.width = kWidth,
-                        .height = kHeight,
-                        .settings = codec::encoder_settings_for(kWidth, kHeight, kQualityOnGoodLinks)})
-                       .value();
-    auto decoder = codec::create_libvpx_decoder(codec::VpxCodec::Vp9).value();
+    auto encoder =
+        codec::create_encoder({.width = kWidth,
+                               .height = kHeight,
+                               .settings = codec::encoder_settings_for(kWidth, kHeight, kQualityOnGoodLinks)})
+            .value();
+    auto decoder = codec::create_decoder(codec::Codec::Vp9).value();
     Duration encoding{}, decoding{};
     int pictures = 0;
     for (Duration played{}; played < kWarmUp + kMeasured; played += Duration(1s) / 30) {

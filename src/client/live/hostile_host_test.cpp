@@ -12,12 +12,12 @@ using namespace protocol;
 using testing::HostileMessages;
 
 /// A second of video.
-std::vector<codec::EncodedFrame> film(codec::VpxCodec codec) {
+std::vector<codec::EncodedFrame> film(codec::Codec codec) {
     constexpr std::uint32_t kWidth = 320, kHeight = 240;
-    auto encoder = codec::create_libvpx_encoder({.width = kWidth,
-                                                 .height = kHeight,
-                                                 .settings = codec::encoder_settings_for(kWidth, kHeight, 1),
-                                                 .codec = codec})
+    auto encoder = codec::create_encoder({.width = kWidth,
+                                          .height = kHeight,
+                                          .settings = codec::encoder_settings_for(kWidth, kHeight, 1),
+                                          .codec = codec})
                        .value();
     testing::DesktopScene scene(kWidth, kHeight, testing::Activity::Video);
     std::vector<codec::EncodedFrame> frames;
@@ -54,7 +54,7 @@ TEST(HostileHost, CannotHarmItsController) {
     host.say(PayloadType::DisplayCapabilityAck, ack.encode());
     ASSERT_TRUE(started.get());
 
-    const std::vector films = {film(codec::VpxCodec::Vp9), film(codec::VpxCodec::Vp8)};
+    const std::vector films = {film(codec::Codec::Vp9), film(codec::Codec::Vp8)};
     Packer vp9(VideoCodec::Vp9), vp8(VideoCodec::Vp8, 1000);
     for (int round = 0; round < 300; ++round) {
         for (int i = 0; i < 20; ++i) host.send(messages.next());

@@ -122,8 +122,7 @@ TEST_F(LiveSession, ShowsTheHostsPictureWithItsPointer) {
     desktop.width = kWidth;
     desktop.height = kHeight;
     auto encoder =
-        codec::create_libvpx_encoder({kWidth, kHeight, codec::encoder_settings_for(kWidth, kHeight, 1)})
-            .value();
+        codec::create_encoder({kWidth, kHeight, codec::encoder_settings_for(kWidth, kHeight, 1)}).value();
     ASSERT_TRUE(encoder->encode(desktop));
     const Bytes encoded = encoder->collect().value().value().data;
 

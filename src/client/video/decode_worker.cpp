@@ -13,22 +13,25 @@ using protocol::VideoCodec;
 
 constexpr std::uint32_t kSilentFrames = 90;
 
-std::expected<WorkerDecoder, NoDecoder> create_decoder(VideoCodec codec) {
-    if (codec != VideoCodec::Vp9 && codec != VideoCodec::Vp8) return fail(NoDecoder::Unsupported);
-    auto decoder =
-        codec::create_libvpx_decoder(codec == VideoCodec::Vp9 ? codec::VpxCodec::Vp9 : codec::VpxCodec::Vp8);
+std::expected<WorkerDecoder, NoDecoder> create_decoder(
+    VideoCodec codec, const std::shared_ptr<codec::DecoderBindBudget>& rebuilds) {
+    if (!codec::decoder_available(codec::Codec(codec))) return fail(NoDecoder::Unsupported);
+    auto decoder = codec::create_decoder(codec::Codec(codec), rebuilds);
     if (!decoder) return fail(NoDecoder::ConstructionFailed);
     return *std::move(decoder);
 }
 
 void run_decode_worker(DecodeJobs& jobs, const std::shared_ptr<DecodedFrameResults>& results) {
-    auto first = codec::create_libvpx_decoder(codec::VpxCodec::Vp9);
+    auto first = codec::create_decoder(codec::Codec::Vp9);
     if (!first) {
         transport::diagnostic_event("[09]", "decode_worker_init_failed",
                                     {{"error", codec::message(first.error())}});
         return jobs.close();
     }
-    DecodeWorker worker(*std::move(first), create_decoder, results);
+    auto create = [rebuilds = std::make_shared<codec::DecoderBindBudget>()](VideoCodec codec) {
+        return create_decoder(codec, rebuilds);
+    };
+    DecodeWorker worker(*std::move(first), create, results);
     while (auto job = jobs.recv()) {
         if (jobs.closed()) return;  // nobody will see the rest
         worker.decode(*std::move(job), base::monotonic_now());

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/clock.h"
+#include "codec/video_encoder.h"
 #include "host/build_info.h"
 #include "protocol/control/codec_capabilities.h"
 
@@ -14,7 +15,16 @@ using protocol::PayloadType;
 
 constexpr std::uint32_t kHostCapabilities =
     protocol::HostInfoBody::kChunkedClipboard | protocol::HostInfoBody::kRepeatedFileRequests;
-constexpr std::uint16_t kEncodableCodecs = 0x0036;  // bit n: the codec with number n
+
+/// What a controller may choose by itself. The H.265 encoder works without hardware and takes several times
+/// as long as the others: it is left to those who ask for it.
+protocol::CodecCapabilities announced_codecs() {
+    protocol::CodecCapabilities codecs;
+    for (codec::Codec codec : {codec::Codec::Vp9, codec::Codec::Vp8, codec::Codec::H264}) {
+        if (codec::encoder_available(codec)) codecs.mask |= 1 << static_cast<int>(codec);
+    }
+    return codecs;
+}
 
 Frame control_frame(PayloadType type, Bytes payload, std::uint64_t time_us = 0) {
     Frame frame;
@@ -89,8 +99,7 @@ Outcome<std::string> send_display_size_changed(SessionLink& link, std::uint32_t 
 
 Outcome<std::string> send_test_delay_probe(SessionLink& link, const protocol::TestDelayBody& probe) {
     Frame frame = control_frame(PayloadType::ControlTestDelay, probe.encode(), probe.probe_sent_us);
-    frame.extensions = {{protocol::CodecCapabilities::kExtension,
-                         protocol::CodecCapabilities{.mask = kEncodableCodecs}.encode()}};
+    frame.extensions = {{protocol::CodecCapabilities::kExtension, announced_codecs().encode()}};
     return send(link, "test-delay probe", std::move(frame));
 }
 

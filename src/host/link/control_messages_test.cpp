@@ -33,13 +33,13 @@ TEST_F(ControlMessagesTest, TheHostDescribesItselfToItsControllerOnly) {
     EXPECT_TRUE(session.sent().empty());
 }
 
-TEST_F(ControlMessagesTest, AProbeSaysWhatTheHostCanEncode) {
+TEST_F(ControlMessagesTest, AProbeSaysWhichCodecsToChooseFrom) {
     const TestDelayBody probe{.probe_id = 7, .probe_sent_us = 99};
     ASSERT_TRUE(send_test_delay_probe(session.link, probe));
     const auto frames = session.sent();
     ASSERT_EQ(frames.size(), 1U);
     EXPECT_EQ(frames[0].timestamp_us, 99U);
-    EXPECT_EQ(frames[0].extensions, (std::vector<Extension>{{4, {0x01, 0x00, 0x36}}}));
+    EXPECT_EQ(frames[0].extensions, (std::vector<Extension>{{4, {0x01, 0x00, 0x16}}}));  // VP9, VP8, H.264
     EXPECT_EQ(TestDelayBody::decode(frames[0].payload), probe);
 }
 

@@ -116,7 +116,7 @@ TEST_F(ControllerWorkerTest, TheControllerTypesAndChoosesItsCodec) {
     const protocol::VideoOptionsBody wish{.codec = protocol::VideoCodec::Vp8};
     controller.send(PayloadType::ControlVideoOptions, wish.encode());
     ASSERT_TRUE(controller.receive(PayloadType::DisplaySizeChanged));
-    controller.decoder = codec::create_libvpx_decoder(codec::VpxCodec::Vp8).value();
+    controller.decoder = codec::create_decoder(codec::Codec::Vp8).value();
     EXPECT_TRUE(controller.sees(100));
 }
 

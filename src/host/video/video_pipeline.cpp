@@ -69,26 +69,23 @@ CaptureUnavailableKind capture_unavailable_kind(const CaptureError& error) {
 std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> build_video_encoder(VideoCodec codec,
                                                                                      codec::Size size,
                                                                                      bool full_chroma) {
-    auto libvpx =
-        [&](codec::VpxCodec vpx,
-            std::string_view name) -> std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> {
-        auto encoder = codec::create_libvpx_encoder(
-            {.width = size.width,
-             .height = size.height,
-             .settings = codec::encoder_settings_for(size.width, size.height, codec::kInitialQualityRatio),
-             .codec = vpx,
-             .full_chroma = full_chroma && vpx == codec::VpxCodec::Vp9});
-        if (encoder) return *std::move(encoder);
-        return fail(fmt::format("libvpx {} encoder init: {}", name, base::debug(encoder.error())));
-    };
+    std::string_view name;
     switch (codec) {
-        case VideoCodec::Vp9: return libvpx(codec::VpxCodec::Vp9, "VP9");
-        case VideoCodec::Vp8: return libvpx(codec::VpxCodec::Vp8, "VP8");
-        case VideoCodec::H264: return fail(std::string("hardware H.264 encoder init: no hardware encoder"));
-        case VideoCodec::H265: return fail(std::string("hardware H.265 encoder init: no hardware encoder"));
-        case VideoCodec::Av1: break;
+        case VideoCodec::Vp9: name = "libvpx VP9"; break;
+        case VideoCodec::Vp8: name = "libvpx VP8"; break;
+        case VideoCodec::H264: name = "hardware H.264"; break;
+        case VideoCodec::H265: name = "hardware H.265"; break;
+        case VideoCodec::Av1:
+            return fail(fmt::format("codec {} not supported for encode on this host", base::debug(codec)));
     }
-    return fail(fmt::format("codec {} not supported for encode on this host", base::debug(codec)));
+    auto encoder = codec::create_encoder(
+        {.width = size.width,
+         .height = size.height,
+         .settings = codec::encoder_settings_for(size.width, size.height, codec::kInitialQualityRatio),
+         .codec = codec::Codec(codec),
+         .full_chroma = full_chroma && codec == VideoCodec::Vp9});
+    if (encoder) return *std::move(encoder);
+    return fail(fmt::format("{} encoder init: {}", name, base::debug(encoder.error())));
 }
 
 std::optional<CaptureSession> commit_prepared_pipeline(VideoPipeline& live, QosController& qos,

@@ -73,9 +73,9 @@ TEST(BuildVideoEncoder, KnowsWhatItCanEncode) {
     EXPECT_EQ(description(VideoCodec::Vp8, true), "libvpx Vp8 (software) i444=false");
     EXPECT_EQ(build_video_encoder(VideoCodec::Av1, kSmall, false).error(),
               "codec Av1 not supported for encode on this host");
-    EXPECT_TRUE(build_video_encoder(VideoCodec::H264, kSmall, false)
-                    .error()
-                    .starts_with("hardware H.264 encoder init: "));
+    for (VideoCodec codec : {VideoCodec::H264, VideoCodec::H265}) {
+        EXPECT_EQ(description(codec, true), "VideoToolbox 64x48 hardware=false (session property)");
+    }
     EXPECT_TRUE(build_video_encoder(VideoCodec::Vp9, {0, 0}, false)
                     .error()
                     .starts_with("libvpx VP9 encoder init: InvalidDimensions"));
