@@ -167,7 +167,7 @@ void FedDemux::answer_controller(const EntryAttempt& attempt, const protocol::Fe
 Outcome<std::string_view> FedDemux::attempt_opened(StreamRef stream, ByteView message, Instant now) {
     const auto open = protocol::decode_fed_attempt_open_v1(message);
     if (!open) return fail("bad attempt-open");
-    TRY(FedAttempt attempt, tables_.hosts.open(*open, stream, now));
+    TRY(FedAttempt attempt, tables_.hosts.open(*open, stream, now, base::unix_time_ms()));
     const FedHosts::Home& home = tables_.hosts.home();
     auto reply = protocol::encode_fed_home_reply_v1({attempt.challenge, home.region, home.relay_addr, true});
     if (!reply) return fail("home reply encode");

@@ -40,10 +40,12 @@ FedHosts::FedHosts(Home home, const HostBindings& bindings) : home_(std::move(ho
 }
 
 std::expected<FedAttempt, std::string_view> FedHosts::open(const protocol::FedAttemptOpen& open,
-                                                           StreamRef stream, Instant now) {
+                                                           StreamRef stream, Instant now,
+                                                           std::uint64_t now_ms) {
     const auto binding = bindings_.find(open.connection_id);
     if (!binding || crypto::derive_device_id_hex(binding->host_key) != open.host_id)
         return fail("unknown_host");
+    if (auto refusal = refusal_of(*binding->regime, open, now_ms); !refusal.empty()) return fail(refusal);
 
     std::lock_guard lock(hosts_lock_);
     if (!hosts_.contains(open.host_id) && hosts_.size() >= kMostHosts) return fail("capacity_exceeded");

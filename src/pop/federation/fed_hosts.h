@@ -47,9 +47,10 @@ class FedHosts {
 
     const Home& home() const { return home_; }
 
-    /// Begins an attempt, whose challenge the controller has 15 seconds to answer.
+    /// Begins an attempt, whose challenge the controller has 15 seconds to answer. Anybody can ask in any
+    /// controller's name, so those that the host doesn't let in take no place from the others.
     std::expected<FedAttempt, std::string_view> open(const protocol::FedAttemptOpen& open, StreamRef stream,
-                                                     Instant now);
+                                                     Instant now, std::uint64_t now_ms);
     /// The host must have a leg waiting in `tcp`.
     std::expected<FedAdmission, std::string_view> admit(const FedAttempt& attempt, ByteView proof,
                                                         TcpRelay& tcp, Instant now, std::uint64_t now_ms);

@@ -24,7 +24,7 @@ class FedHostsTest : public ::testing::Test {
 
     std::string open(std::uint8_t nonce = 0) {
         request.candidate_nonce[0] = nonce;
-        auto opened = hosts.open(request, {1, 1}, now);
+        auto opened = hosts.open(request, {1, 1}, now, kNowMs);
         if (!opened) return std::string(opened.error());
         attempt = *std::move(opened);
         return "";
@@ -90,9 +90,12 @@ TEST_F(FedHostsTest, RefusesProofsForAReason) {
 
 TEST_F(FedHostsTest, AsksTheHostsNewestRegistration) {
     const auto after = [&](AttachRegime regime) {
+        bind(TrustedControllers{{controller.public_key}});
         EXPECT_EQ(open(), "");
-        bind(std::move(regime));
-        const std::string refusal = admit(proof());
+        bind(regime);
+        std::string refusal = admit(proof());
+        hosts.forget_attempts(host.device_id);
+        EXPECT_EQ(open(), refusal == "generation_changed" ? "" : refusal);
         hosts.forget_attempts(host.device_id);
         return refusal;
     };

@@ -14,6 +14,7 @@ namespace {
 constexpr Duration kBetweenSweeps = 5s;
 constexpr Duration kRequestNonceLifetime = 300s;
 constexpr std::size_t kMostRequestNonces = 65536;
+constexpr std::uint32_t kMostAttemptsPerSecond = 20;  // so that nobody takes all streams of a tunnel
 
 std::set<std::string> known_regions(const FederationSettings& settings) {
     std::set<std::string> regions{settings.region};
@@ -149,6 +150,7 @@ std::optional<Federation::EntryCookie> RelayFederation::request(
     if (request.cookie.size() != cookie.size() ||
         sodium_memcmp(request.cookie.data(), cookie.data(), cookie.size()) != 0)
         return cookie;
+    if (attempts_.count(source.ip, now) > kMostAttemptsPerSecond) return std::nullopt;
 
     EntryAttempt attempt{request, std::nullopt, source, now};
     if (request_nonce) {
@@ -220,6 +222,7 @@ void RelayFederation::host_left(std::uint64_t connection_id, const std::function
 
 void RelayFederation::housekeeping(Instant now) {
     snapshot_.send(socket_, registry_, settings_.peers);
+    attempts_.forget_old(now);
     if (now - swept_ < kBetweenSweeps) return;
     swept_ = now;
     registry_.prune_expired(now);

@@ -4,6 +4,7 @@
 #include "pop/federation/restart_epoch.h"
 #include "pop/federation/tunnel_runtime.h"
 #include "pop/federation_port.h"
+#include "pop/window_counts.h"
 
 namespace quillomar::pop {
 
@@ -68,6 +69,7 @@ class RelayFederation final : public Federation {
     FedRegistry registry_;
     FederationSnapshot snapshot_;
     SeenRequests seen_requests_;
+    WindowCounts<base::IpAddress> attempts_;  ///< of each controller's address
     Instant swept_{};
 
     // Shared with the tunnels.

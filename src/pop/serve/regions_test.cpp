@@ -3,7 +3,7 @@
 #include "pop/federation/testing/region.h"
 #include "pop/serve/serve.h"
 #include "pop/testing/fake_host.h"
-#include "protocol/relay/federated_reply.h"
+#include "protocol/relay/relay_texts.h"
 
 namespace quillomar::pop {
 namespace {
@@ -55,45 +55,43 @@ class RegionsTest : public ::testing::Test {
     }
     void register_host() {
         const base::UdpSocket host = testing::loopback_socket();
-        ASSERT_TRUE(host.send_to(host_.registration(hk_.name()), hk_.as_peer().address));
+        ASSERT_TRUE(host.send_to(host_.registration(hk_.name(), {controller_}), hk_.as_peer().address));
     }
 
-    std::string ask(ByteView question) const {
+    std::string ask(ByteView question, Duration patience) const {
         EXPECT_TRUE(client_.send_to(question, sg_.as_peer().address));
         std::array<std::uint8_t, 1500> buffer;
-        const auto answer = client_.receive_from(buffer, base::monotonic_now() + 100ms);
+        const auto answer = client_.receive_from(buffer, base::monotonic_now() + patience);
         return answer ? std::string(text_of(ByteView(buffer).first(answer->size))) : "";
     }
     /// Asks the entry relay until the answer begins like this.
-    std::string ask_until(const std::string& beginning, const std::function<Bytes()>& question) const {
+    static std::string ask_until(const std::string& beginning, const std::function<std::string()>& ask) {
         std::string answer;
         for (const Instant end = base::monotonic_now() + 20s; base::monotonic_now() < end;) {
-            answer = ask(question());
+            answer = ask();
             if (answer.starts_with(beginning)) break;
         }
         return answer;
     }
     std::string rendezvous() const {
         return ask_until("ZQ-RV1 FEDERATED",
-                         [&] { return to_bytes(bytes_of("ZQ-RV1 REQUEST host_id=" + host_.id)); });
+                         [&] { return ask(bytes_of("ZQ-RV1 REQUEST host_id=" + host_.id), 100ms); });
     }
     /// What the home relay lets the entry relay answer to a controller that has shown its address.
     std::string federated_rendezvous() const {
         protocol::ZqRv1FedRequestV2 request;
         request.connection_id = host_.connection_id;
         request.host_id = host_.id;
-        request.controller_public_key = host_.key;  // any key
+        request.controller_public_key = controller_;
         return ask_until("ZQ-RV1 FED-REPLY", [&] {
-            ++request.candidate_nonce[0];
+            crypto::fill_random(request.candidate_nonce);
             crypto::fill_random(request.request_nonce);
-            const std::string challenge = ask(protocol::encode_zq_rv1_fed_request_v2(request).value());
-            const protocol::SignedLineCheck check{
-                crypto::default_suite().ed25519_public_from_secret(kSigningKey), base::unix_time_us(),
-                protocol::RendezvousV2Binding{request.request_nonce,
-                                              crypto::decode_host_id_digest16(host_.id).value()}};
-            if (auto cookie = protocol::parse_fed_cookie_reply(bytes_of(challenge), check))
-                request.cookie = to_bytes(cookie->cookie);
-            return protocol::encode_zq_rv1_fed_request_v2(request).value();
+            request.cookie.clear();
+            const std::string challenge = ask(protocol::encode_zq_rv1_fed_request_v2(request).value(), 100ms);
+            const auto fields = protocol::fed_reply_kv(bytes_of(challenge), "FED-COOKIE");
+            if (!fields) return challenge;
+            request.cookie = base::from_hex(fields->get("cookie").value()).value();
+            return ask(protocol::encode_zq_rv1_fed_request_v2(request).value(), 3s);
         });
     }
 
@@ -101,6 +99,7 @@ class RegionsTest : public ::testing::Test {
     testing::ScopedEnvironment environment_;
     const Region sg_{"SG", 2}, hk_{"HK", 3};
     testing::FakeHost host_{1};
+    const crypto::Ed25519PublicKey controller_ = testing::identity_of(testing::seed(2)).public_key;
     const base::UdpSocket client_ = testing::loopback_socket();
     std::optional<RunningRelay> entry_, home_;
 };
