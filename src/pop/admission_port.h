@@ -45,7 +45,7 @@ class Admission {
     virtual ~Admission() = default;
 
     virtual bool enabled() const { return false; }
-    virtual std::optional<QueryRefusal> ask(AdmissionRequest, Instant) { return QueryRefusal::RateLimited; }
+    virtual std::optional<QueryRefusal> ask(AdmissionRequest&&, Instant) { return QueryRefusal::RateLimited; }
     /// Applies what has been answered, and depublishes whom nobody admitted for too long. Called at least
     /// once a second.
     virtual void apply_verdicts(HostPublisher&, Instant) {}

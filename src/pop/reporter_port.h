@@ -60,7 +60,7 @@ class Reporter {
     /// Where nobody listens, sessions aren't accounted at all.
     virtual bool enabled() const { return false; }
     /// Never waits: when there is no room, the oldest report makes it.
-    virtual void send(Report) {}
+    virtual void send(Report&&) {}
     /// Gives what is queued 5 seconds to get out.
     virtual void shut_down() {}
 };

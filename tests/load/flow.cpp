@@ -36,6 +36,19 @@ void count(const Flow& flow, std::size_t share, std::atomic<std::uint64_t>& coun
 
 }  // namespace
 
+Throughput sample(const std::atomic<std::uint64_t>& counted,
+                  const std::function<Duration()>& processor_time) {
+    base::sleep_until(base::monotonic_now() + kWarmUp, {});
+    const Instant begun = base::monotonic_now();
+    const Duration time_before = processor_time();
+    const std::uint64_t before = counted;
+    base::sleep_until(begun + kMeasured, {});
+    const auto arrived = static_cast<double>(counted - before);
+    const auto seconds = [](Duration duration) { return std::chrono::duration<double>(duration).count(); };
+    return {arrived / seconds(base::monotonic_now() - begun),
+            arrived / seconds(processor_time() - time_before)};
+}
+
 Throughput measure(const Flow& flow, const std::function<Duration()>& processor_time) {
     std::atomic<std::uint64_t> counted = 0;
     std::vector<base::Thread> threads;
@@ -49,15 +62,7 @@ Throughput measure(const Flow& flow, const std::function<Duration()>& processor_
                               send(flow, share, stop);
                           }).value());
     }
-    base::sleep_until(base::monotonic_now() + kWarmUp, {});
-    const Instant begun = base::monotonic_now();
-    const Duration time_before = processor_time();
-    const std::uint64_t before = counted;
-    base::sleep_until(begun + kMeasured, {});
-    const auto arrived = static_cast<double>(counted - before);
-    const auto seconds = [](Duration duration) { return std::chrono::duration<double>(duration).count(); };
-    const Throughput throughput{arrived / seconds(base::monotonic_now() - begun),
-                                arrived / seconds(processor_time() - time_before)};
+    const Throughput throughput = sample(counted, processor_time);
     for (base::Thread& thread : threads) thread.request_stop();
     return throughput;
 }

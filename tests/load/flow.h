@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <vector>
@@ -24,7 +25,10 @@ struct Throughput {
     double per_processor_second = 0;  ///< of the server's; this tells how fast it is on a busy machine too
 };
 
-/// Sends more than the server can take, and counts what comes out. `processor_time` is the server's.
+/// Looks at a growing number for a few seconds. `processor_time` is the server's.
+Throughput sample(const std::atomic<std::uint64_t>& counted, const std::function<Duration()>& processor_time);
+
+/// Sends more than the server can take, and counts what comes out.
 Throughput measure(const Flow& flow, const std::function<Duration()>& processor_time);
 
 }  // namespace quillomar::load

@@ -8,6 +8,7 @@
 #include "base/words.h"
 #include "program.h"
 #include "relay_hosts.h"
+#include "tcp_flow.h"
 #include "turn_client.h"
 
 /// Measures what a relay carries over UDP, beside a bare loop that receives and sends in batches; see
@@ -101,6 +102,13 @@ void measure_relay() {
                                                       [&] { return thread_time(relay.id(), relay.id()); }));
 }
 
+void measure_tcp(std::string_view name, const std::vector<TcpPair>& pairs, pid_t process) {
+    Throughput throughput = measure(pairs, [&] { return e2e::processor_time(process); });
+    throughput.per_second /= protocol::Frame::kMaxLen;
+    throughput.per_processor_second /= protocol::Frame::kMaxLen;
+    print(name, throughput);
+}
+
 void measure_turn(const base::SocketAddress& server, pid_t process) {
     Flow flow;
     for (std::size_t i = 0; i < kSessions; ++i) {
@@ -114,19 +122,27 @@ void measure_turn(const base::SocketAddress& server, pid_t process) {
 }
 
 int run(const std::vector<std::string>& arguments) {
-    fmt::print("{:<32}{:>12}{:>22}\n", "", "datagrams/s", "per processor second");
-    if (arguments.empty()) {
-        measure_bare_loop();
-        measure_relay();
-        return 0;
-    }
-    const auto address = arguments.size() == 3 ? base::SocketAddress::parse(arguments[1]) : std::nullopt;
-    const auto process = arguments.size() == 3 ? base::parse_u64(arguments[2]) : std::nullopt;
-    if (arguments[0] != "turn" || !address || !process) {
-        fmt::print(stderr, "usage: quillomar-relay-load [turn ADDRESS PID]\n");
+    const auto address = [&](std::size_t i) {
+        return base::SocketAddress::parse(i < arguments.size() ? arguments[i] : "");
+    };
+    const auto process = arguments.empty() ? std::nullopt : base::parse_u64(arguments.back());
+    const bool turn = arguments.size() == 3 && arguments[0] == "turn" && address(1) && process;
+    const bool proxy =
+        arguments.size() == 4 && arguments[0] == "proxy" && address(1) && address(2) && process;
+    if (!arguments.empty() && !turn && !proxy) {
+        fmt::print(stderr, "usage: quillomar-relay-load [turn ADDRESS PID | proxy ADDRESS BACKEND PID]\n");
         return 2;
     }
-    measure_turn(*address, static_cast<pid_t>(*process));
+    fmt::print("{:<32}{:>12}{:>22}\n", "", "frames/s", "per processor second");
+    if (turn) {
+        measure_turn(*address(1), static_cast<pid_t>(*process));
+    } else if (proxy) {
+        measure_tcp("TCP proxy", connect_through_proxy(*address(1), *address(2), kSessions),
+                    static_cast<pid_t>(*process));
+    } else {
+        measure_bare_loop();
+        measure_relay();
+    }
     return 0;
 }
 

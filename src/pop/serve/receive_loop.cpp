@@ -99,11 +99,11 @@ void ReceiveLoop::dispatch(const Item& item, Instant now) {
             fmt::print(stderr, "RELAYDBG cid={} client HsClientHello STAGED (candidate staged)\n",
                        cid_text(item.frame.header.connection_id));
         }
-        if (parts_.debug) {
-            granted_log.line("relay dataplane forward cid={} from={} to={} payload_type={} bytes={}\n",
-                             cid_text(item.frame.header.connection_id), item.source.text(),
-                             item.decision.destination.text(), type_text(item.frame.header),
-                             item.datagram.size());
+        if (parts_.debug && granted_log.allows_line()) {
+            fmt::print(stderr, "relay dataplane forward cid={} from={} to={} payload_type={} {} bytes={}\n",
+                       cid_text(item.frame.header.connection_id), item.source.text(),
+                       item.decision.destination.text(), type_text(item.frame.header), host_text(item),
+                       item.datagram.size());
         }
         return;
     }
@@ -113,24 +113,32 @@ void ReceiveLoop::dispatch(const Item& item, Instant now) {
     if (allowed) parts_.control.put(item.datagram, item.source, of_host);
 }
 
+/// The host that the frame belongs to, as log lines tell it.
+std::string ReceiveLoop::host_text(const Item& item) const {
+    const auto host = parts_.relay.read(
+        [&](const RelayTable& relay) { return relay.host(item.frame.header.connection_id); });
+    const auto registered = host ? std::optional(host->address) : std::nullopt;
+    return fmt::format("authorized_host={} live_host={}", base::debug(registered),
+                       base::debug(host && host->live ? registered : std::nullopt));
+}
+
 void ReceiveLoop::log_drop(const Item& item) const {
     if (!refused_log.allows_line()) return;
     const std::string from = item.source.text();
     if (item.road == Road::Nowhere) {
         fmt::print(stderr, "relay dataplane drop from={} reason=ingest:{}\n", from,
                    base::debug(RelayedFrame::read(item.datagram).error()));
+        return;
+    }
+    const std::string cid = cid_text(item.frame.header.connection_id);
+    if (item.decision.outcome == RelayOutcome::NoRoute) {
+        fmt::print(stderr, "relay dataplane drop cid={} from={} reason=no_route {}\n", cid, from,
+                   host_text(item));
     } else if (item.decision.outcome == RelayOutcome::NoCandidateNonce) {
         fmt::print(stderr,
                    "RELAYDBG cid={} client HsClientHello has NO candidate_nonce (NOT staged - reverse will "
                    "no_route!)\n",
-                   cid_text(item.frame.header.connection_id));
-    } else if (item.decision.outcome == RelayOutcome::NoRoute) {
-        fmt::print(stderr, "relay dataplane drop cid={} from={} reason=no_route authorized_host={}\n",
-                   cid_text(item.frame.header.connection_id), from, from);
-    } else if (parts_.debug) {
-        fmt::print(stderr, "relay dataplane drop cid={} from={} reason=ingest:{} payload_type={}\n",
-                   cid_text(item.frame.header.connection_id), from, base::debug(item.decision.outcome),
-                   type_text(item.frame.header));
+                   cid);
     } else {
         fmt::print(stderr, "relay dataplane drop from={} reason=ingest:{}\n", from,
                    base::debug(item.decision.outcome));

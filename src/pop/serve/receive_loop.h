@@ -78,6 +78,7 @@ class ReceiveLoop {
     void decide(RelayTable& relay, Item& item, Instant now) const;
     void dispatch(const Item& item, Instant now);
     void log_drop(const Item& item) const;
+    std::string host_text(const Item& item) const;
 
     Parts parts_;
     base::DatagramBatch received_{kBatch, protocol::Frame::kMaxLen + 1};

@@ -10,16 +10,18 @@ base::IpAddress ip(std::uint32_t number) {
                                static_cast<std::uint8_t>(number >> 8), static_cast<std::uint8_t>(number));
 }
 
-TEST(SourceKeyLimiter, LimitsEachSourceAndEachKeyForASecond) {
-    SourceKeyLimiter limiter(2, 3);
+TEST(SourceKeyLimiter, LimitsWhatEachSourceAsksForOneKeyAndInAll) {
+    SourceKeyLimiter limiter(5, 2);
     Instant now = Instant() + 1h;
     EXPECT_TRUE(limiter.allow(ip(1), "a", now));
     EXPECT_TRUE(limiter.would_allow(ip(1), "a", now));
     EXPECT_TRUE(limiter.allow(ip(1), "a", now));
-    EXPECT_FALSE(limiter.would_allow(ip(1), "b", now));
-    EXPECT_FALSE(limiter.allow(ip(1), "b", now)) << "the source has had its two";
-    EXPECT_TRUE(limiter.allow(ip(2), "a", now));
-    EXPECT_FALSE(limiter.allow(ip(3), "a", now)) << "the key has had its three";
+    EXPECT_FALSE(limiter.would_allow(ip(1), "a", now));
+    EXPECT_FALSE(limiter.allow(ip(1), "a", now));
+    EXPECT_TRUE(limiter.allow(ip(2), "a", now)) << "another source has its own";
+    EXPECT_TRUE(limiter.allow(ip(1), "b", now));
+    EXPECT_TRUE(limiter.allow(ip(1), "c", now));
+    EXPECT_FALSE(limiter.allow(ip(1), "d", now));
     now += 1s;
     EXPECT_TRUE(limiter.allow(ip(1), "a", now));
 }

@@ -3,6 +3,7 @@
 #include "base/clock.h"
 #include "crypto/identifiers.h"
 #include "protocol/relay/peer_record.h"
+#include "protocol/relay/relay_attach.h"
 #include "protocol/relay/relay_frame.h"
 #include "protocol/relay/relay_keepalive.h"
 #include "protocol/relay/relay_registration.h"
@@ -50,6 +51,24 @@ class FakeHost {
         protocol::RelayKeepalive keepalive{connection_id, next_time_us(), region, live, id, lan, {}};
         keepalive.signature = sign(protocol::live_addr_preimage_v3(keepalive));
         return frame(protocol::encode_keepalive_v3(keepalive).value());
+    }
+
+    /// The first frame of the host's TCP leg.
+    Bytes tcp_attach(const std::string& region, const base::SocketAddress& relay) const {
+        protocol::TcpAttach attach;
+        static_cast<protocol::TcpAttachChallengeRequest&>(attach) = {connection_id, id, "host", region,
+                                                                     relay};
+        attach.timestamp_us = attach.nonce = next_time_us();
+        attach.signature = sign(protocol::tcp_attach_preimage(attach, attach.timestamp_us, attach.nonce));
+        return frame(protocol::encode_tcp_attach_v1(attach).value());
+    }
+    /// The same of a controller that nobody vouches for.
+    Bytes client_tcp_attach(const std::string& region, const base::SocketAddress& relay) const {
+        protocol::TcpAttach attach;
+        static_cast<protocol::TcpAttachChallengeRequest&>(attach) = {connection_id, id, "client", region,
+                                                                     relay};
+        attach.timestamp_us = attach.nonce = next_time_us();
+        return frame(protocol::encode_tcp_attach_v3(attach).value());
     }
 
     Bytes frame(Bytes payload) const {
