@@ -101,6 +101,7 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
         };
     }
     session.display_modes = display_modes;
+    session.open_clipboard = platform::open_clipboard;
     ControllerRouter router(host.device_id, *connection_id, session.admission, session.gate);
     return ReceiveLoop(std::move(listener), std::move(router), std::move(session));
 }

@@ -117,6 +117,11 @@ Outcome<std::string> send_cursor_shape_chunk(SessionLink& link, const protocol::
                 control_frame(PayloadType::ControlCursorShapeChunk, *std::move(body), time_us));
 }
 
+Outcome<std::string> send_clipboard_frame(SessionLink& link, Bytes body) {
+    return send(link, "clipboard frame",
+                control_frame(PayloadType::ClipboardText, std::move(body), base::unix_time_us()));
+}
+
 void send_capture_unavailable(SessionLink& link, protocol::CaptureUnavailableKind kind) {
     const protocol::ControlCloseBody close{.code = protocol::ControlCloseBody::kHostScreenUnavailable,
                                            .detail = static_cast<std::uint16_t>(kind)};

@@ -44,6 +44,8 @@ Outcome<std::string> send_cursor_position(SessionLink& link, protocol::CursorPos
 Outcome<std::string> send_cursor_shape_chunk(SessionLink& link, const protocol::CursorShapeChunk& chunk,
                                              std::uint64_t time_us);
 
+Outcome<std::string> send_clipboard_frame(SessionLink& link, Bytes body);
+
 /// The last message of a session whose display can't be captured. A failure is only logged.
 void send_capture_unavailable(SessionLink& link, protocol::CaptureUnavailableKind kind);
 

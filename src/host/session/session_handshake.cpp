@@ -117,7 +117,7 @@ Outcome<std::string> receive_password(AdmittedSession& session, HostAdmission& a
 }  // namespace
 
 void AdmittedSession::answer_host_info_request(Frame& request, std::string_view label) {
-    abilities = host::answer_host_info_request(link, request, label).value_or(abilities);
+    if (auto told = host::answer_host_info_request(link, request, label)) abilities = *told;
 }
 
 std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listener,

@@ -17,7 +17,7 @@ struct AdmittedSession {
     transport::DeviceIdentity host;
     AdmissionTicket ticket;  ///< the session lasts no longer than its claim to the host
     AdmissionIdentity controller;
-    protocol::HostInfoRequestBody abilities = {};  ///< what the controller says that it can do
+    std::optional<protocol::HostInfoRequestBody> abilities = {};  ///< once the controller has told its own
 
     /// Tells the controller what this host is, and keeps what the request says of the controller. `label`
     /// names the occasion in the log.

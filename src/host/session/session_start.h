@@ -15,6 +15,7 @@
 #include "host/desktop/platform_backend.h"
 #include "host/desktop/sound_stamp.h"
 #include "host/session/worker_event.h"
+#include "platform/clipboard.h"
 
 namespace quillomar::host {
 
@@ -33,6 +34,10 @@ struct SessionStartContext {
     /// Tells whoever sits at the host that it is controlled, for as long as the result is kept, and that it
     /// sends sound, when that is noted there. Absent: nobody is told.
     std::function<std::shared_ptr<SoundStamp>(const AdmissionIdentity& controller)> announce = nullptr;
+
+    /// What people copy and paste on the host. Absent: it isn't shared.
+    std::function<std::expected<std::shared_ptr<platform::Clipboard>, CaptureError>()> open_clipboard =
+        nullptr;
 
     Duration inactivity_limit = 30s;  ///< without any frame that the controller must have sent
     std::uint64_t relay_backlog_cap = 4 * 1024 * 1024;  ///< in bytes, on a relay stream

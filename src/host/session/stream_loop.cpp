@@ -21,6 +21,14 @@ using protocol::PayloadType;
 constexpr std::size_t kMostFramesAtOnce = 256;  // then the video has its turn
 constexpr Duration kLongestWait = 50ms;         // how late it may notice that its admission is over
 
+std::shared_ptr<platform::Clipboard> open_clipboard(const SessionStartContext& context) {
+    if (!context.open_clipboard) return nullptr;
+    auto clipboard = context.open_clipboard();
+    if (clipboard) return *std::move(clipboard);
+    fmt::print(stderr, "    [clipboard] not shared in this session: {}\n", base::debug(clipboard.error()));
+    return nullptr;
+}
+
 }  // namespace
 
 StreamLoop::StreamLoop(AdmittedSession& session, SessionVideo& video, std::unique_ptr<VideoPacer> pacer,
@@ -35,6 +43,7 @@ StreamLoop::StreamLoop(AdmittedSession& session, SessionVideo& video, std::uniqu
       step_(link_, video_, sender_, statistics_),
       options_(link_, video_),
       input_(*video.source.backend),
+      clipboard_(link_, session.abilities, open_clipboard(context), base::monotonic_now()),
       replacement_(session, context),
       last_authenticated_(base::monotonic_now()) {
     link_.listener.inbox()->wakes(link_.waker);
@@ -69,6 +78,9 @@ StreamStep StreamLoop::cycle() {
     }
     send_probe(now);
     TRY_DO(send_pongs(now));
+    if (auto polled = clipboard_.poll(now); !polled) {
+        fmt::print(stderr, "    [clipboard] local poll/send failed: {}\n", polled.error());
+    }
 
     statistics_.stages.enter(LoopStage::Drain, now);
     TRY_DO(receive_all());
@@ -89,7 +101,7 @@ StreamStep StreamLoop::cycle() {
 void StreamLoop::wait_for_work() {
     const Instant now = base::monotonic_now();
     const Instant due = std::min({video_.qos.due(), pongs_.due(), replacement_.due(), options_.due(),
-                                  step_.due(), now + kLongestWait});
+                                  clipboard_.due(), step_.due(), now + kLongestWait});
     (void)base::wait_for_input({link_.waker->fd()}, due);
     link_.waker->clear();
     statistics_.captured_wait(base::monotonic_now() - now);
@@ -150,6 +162,7 @@ StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
         case PayloadType::ControlClose: return on_close(frame);
         case PayloadType::ControlPing: return on_ping(frame, now);
         case PayloadType::VideoRepair: return on_video_repair(frame, now);
+        case PayloadType::ClipboardText: on_clipboard(frame, now); return {};
         case PayloadType::ControlVideoOptions:
             if (!link_.open(frame, "    [video-options] ignoring undecryptable payload")) return {};
             return options_.on_video_options(frame.payload, now);
@@ -206,6 +219,13 @@ StreamStep StreamLoop::on_video_repair(Frame& frame, Instant now) {
     return {};
 }
 
+void StreamLoop::on_clipboard(Frame& frame, Instant now) {
+    if (!link_.open(frame, "    [clipboard] ignoring undecryptable payload")) return;
+    if (auto taken = clipboard_.receive(frame.payload, now); !taken) {
+        fmt::print(stderr, "    [clipboard] remote clipboard frame not applied: {}\n", taken.error());
+    }
+}
+
 /// A controller that misses an answer of the handshake has missed the first keyframe too.
 StreamStep StreamLoop::on_password(Frame& frame, Instant now) {
     TRY(const bool missed_answer, confirm_password(link_, frame));
@@ -246,6 +266,8 @@ StreamStep StreamLoop::move_session(Replacement::Moved moved) {
     step_.restart();
     options_.restart(base::monotonic_now());
     input_.restart();
+    session_.abilities.reset();
+    clipboard_.restart();
     last_authenticated_ = base::monotonic_now();
     authenticated_frames_ = 0;
     fmt::print(stderr,

@@ -3,6 +3,7 @@
 #include <memory>
 #include <string_view>
 
+#include "host/clipboard/clipboard_exchange.h"
 #include "host/input/input_routing.h"
 #include "host/session/pong_burst.h"
 #include "host/session/replacement.h"
@@ -36,6 +37,7 @@ class StreamLoop {
     StreamStep send_pongs(Instant now);
     void on_test_delay(protocol::Frame& frame, Instant now);
     StreamStep on_video_repair(protocol::Frame& frame, Instant now);
+    void on_clipboard(protocol::Frame& frame, Instant now);
     StreamStep on_password(protocol::Frame& frame, Instant now);
     StreamStep on_client_auth(const ReceivedFrame& received, Instant now);
     StreamStep move_session(Replacement::Moved moved);
@@ -51,6 +53,7 @@ class StreamLoop {
     VideoStep step_;
     VideoOptions options_;
     InputRouting input_;
+    ClipboardExchange clipboard_;
     Replacement replacement_;
     PongBurst pongs_;
 

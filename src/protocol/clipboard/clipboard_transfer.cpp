@@ -92,6 +92,10 @@ std::vector<Bytes> ClipboardChunkSender::poll(Instant now) {
     return batch;
 }
 
+Instant ClipboardChunkSender::due() const {
+    return round_sent_ ? *round_sent_ + kRoundPatience : next_batch_;
+}
+
 Bytes ClipboardChunkSender::encoded_chunk(std::uint16_t index, bool wants_ack) const {
     ClipboardChunk chunk;
     chunk.chunk_flags = wants_ack ? ClipboardChunk::kWantsAck : 0;

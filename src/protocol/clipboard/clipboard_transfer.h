@@ -17,8 +17,10 @@ class ClipboardChunkSender {
     static std::expected<ClipboardChunkSender, ClipboardChunkError> create(std::uint32_t transfer_id,
                                                                            std::string text, Instant now);
 
-    /// The chunk messages to send now, often none. Call it every few milliseconds.
+    /// The chunk messages to send now, often none. Call it whenever they are due.
     std::vector<Bytes> poll(Instant now);
+    /// When there will be some, unless an answer comes before.
+    Instant due() const;
     void on_ack(const ClipboardChunkAck& ack, Instant now);
 
     std::uint32_t transfer_id() const { return transfer_id_; }

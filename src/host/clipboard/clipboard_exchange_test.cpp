@@ -1,0 +1,177 @@
+#include "host/clipboard/clipboard_exchange.h"
+
+#include "host/session/testing/memory_session.h"
+#include "platform/testing/fake_clipboard.h"
+
+namespace quillomar::host {
+namespace {
+
+using namespace protocol;
+using ::testing::internal::CaptureStderr;
+using ::testing::internal::GetCapturedStderr;
+
+constexpr HostInfoRequestBody kTakesChunks{HostInfoRequestBody::kChunkedClipboard};
+
+std::string mixed_scripts(std::size_t length) {
+    std::string text;
+    while (text.size() < length) text += "Grüße, мир, 世界, \U0001F30D! ";
+    return text;
+}
+
+class ClipboardExchangeTest : public ::testing::Test {
+ protected:
+    testing::MemorySession session;
+    std::shared_ptr<testing::FakeClipboard> clipboard = [] {
+        auto before = std::make_shared<testing::FakeClipboard>();
+        before->copy("from before the session");
+        return before;
+    }();
+    std::optional<HostInfoRequestBody> abilities;
+    Instant now = Instant(1h);
+    ClipboardExchange exchange{session.link, abilities, clipboard, now};
+
+    void poll() { EXPECT_TRUE(exchange.poll(now += 300ms)); }
+    std::string receive(const Bytes& payload) {
+        const auto received = exchange.receive(payload, now);
+        return received ? "ok" : received.error();
+    }
+    std::string receive_whole(std::string text) {
+        return receive(ClipboardPayload::new_text(std::move(text))->encode().value());
+    }
+    /// The text that the controller gets; empty when none comes within a second.
+    std::string text_at_controller() {
+        ClipboardChunkReceiver receiver;
+        for (const Instant end = now + 1s; now < end; now += 20ms) {
+            EXPECT_TRUE(exchange.poll(now));
+            for (const Frame& frame : session.sent()) {
+                const auto chunk = ClipboardChunk::decode(frame.payload).value();
+                ChunkReceipt receipt = receiver.on_chunk(chunk, now);
+                if (receipt.text) receipt.ack = receiver.finish(chunk.transfer_id, true, now);
+                if (receipt.ack) {
+                    EXPECT_EQ(receive(receipt.ack->encode().value()), "ok");
+                }
+                if (receipt.text) return *receipt.text;
+            }
+        }
+        return {};
+    }
+    /// Sends a text in chunks, as a controller does, and gives the answer.
+    ClipboardAckStatus send_in_chunks(std::uint32_t id, std::string text, std::string_view error = "ok") {
+        auto sender = ClipboardChunkSender::create(id, std::move(text), now).value();
+        while (!sender.outcome()) {
+            now = std::max(now, sender.due());
+            for (const Bytes& chunk : sender.poll(now)) {
+                const std::string received = receive(chunk);
+                EXPECT_TRUE(received == "ok" || received == error) << received;
+            }
+            for (const Frame& answer : session.sent()) {
+                const auto ack = ClipboardChunkAck::decode(answer.payload).value();
+                if (ack.status != ClipboardAckStatus::Partial) return ack.status;
+                sender.on_ack(ack, now);
+            }
+        }
+        return ClipboardAckStatus::Partial;
+    }
+};
+
+TEST_F(ClipboardExchangeTest, LongTextsReachTheControllerOnce) {
+    abilities = kTakesChunks;
+    poll();
+    EXPECT_TRUE(session.sent().empty()) << "what was copied before stays private";
+    const std::string text = mixed_scripts(200'000);
+    clipboard->copy("given up for the next one");
+    poll();
+    EXPECT_EQ(session.sent().size(), 1U);
+    clipboard->copy(text);
+    poll();
+    EXPECT_TRUE(text_at_controller() == text);
+    clipboard->copy(text);
+    poll();
+    EXPECT_TRUE(session.sent().empty());
+}
+
+TEST_F(ClipboardExchangeTest, ATextWaitsForWhatTheControllerCanTake) {
+    CaptureStderr();
+    for (const char* text : {"old", "new"}) {
+        clipboard->copy(text);
+        poll();
+    }
+    EXPECT_TRUE(session.sent().empty());
+    EXPECT_EQ(
+        GetCapturedStderr(),
+        "    [clipboard] local text held: the controller has not stated its clipboard capabilities yet\n");
+    abilities = HostInfoRequestBody{};
+    poll();
+    EXPECT_EQ(ClipboardPayload::decode(session.sent_one(PayloadType::ClipboardText))->text(), "new");
+
+    clipboard->copy(std::string(1316, 'x'));
+    poll();
+    EXPECT_EQ(session.sent().size(), 1U);
+    CaptureStderr();
+    clipboard->copy(std::string(1317, 'x'));
+    poll();
+    clipboard->copy(std::string(262'145, 'x'));
+    poll();
+    EXPECT_TRUE(session.sent().empty());
+    const std::string log = GetCapturedStderr();
+    EXPECT_NE(log.find("(4.1.29 or older)"), std::string::npos) << log;
+    EXPECT_NE(log.find("262145 bytes is over the 262144 byte limit"), std::string::npos) << log;
+}
+
+TEST_F(ClipboardExchangeTest, ATextOfTheControllerDoesNotComeBack) {
+    abilities = kTakesChunks;
+    const std::string text = mixed_scripts(200'000);
+    EXPECT_EQ(send_in_chunks(7, text), ClipboardAckStatus::Complete);
+    EXPECT_TRUE(clipboard->text() == text);
+    poll();
+    clipboard->copy(text);
+    poll();
+    EXPECT_TRUE(session.sent().empty());
+    clipboard->copy("something else");
+    poll();
+    EXPECT_EQ(text_at_controller(), "something else");
+}
+
+TEST_F(ClipboardExchangeTest, ATextThatDidNotArriveGoesAgain) {
+    abilities = kTakesChunks;
+    clipboard->copy("x");
+    poll();
+    const auto chunk = ClipboardChunk::decode(session.sent_one(PayloadType::ClipboardText)).value();
+    EXPECT_EQ(chunk.transfer_id, 1U);
+    const ClipboardChunkAck refusal{.transfer_id = 1, .status = ClipboardAckStatus::Rejected};
+    EXPECT_EQ(receive(refusal.encode().value()), "ok");
+    clipboard->copy("x");
+    poll();
+    EXPECT_EQ(ClipboardChunk::decode(session.sent_one(PayloadType::ClipboardText))->transfer_id, 2U);
+
+    exchange.restart();
+    clipboard->copy("y");
+    poll();
+    EXPECT_EQ(ClipboardChunk::decode(session.sent_one(PayloadType::ClipboardText))->transfer_id, 1U);
+}
+
+TEST_F(ClipboardExchangeTest, TellsTheControllerWhenAClipboardRefuses) {
+    abilities = kTakesChunks;
+    clipboard->refuses = true;
+    EXPECT_EQ(send_in_chunks(1, "x", "NSPasteboard setString failed"), ClipboardAckStatus::Rejected);
+    ClipboardExchange without(session.link, abilities, nullptr, now);
+    const Bytes text = ClipboardChunkSender::create(1, "x", now)->poll(now).front();
+    EXPECT_EQ(without.receive(text, now).error(), "this host has no clipboard");
+    EXPECT_EQ(ClipboardChunkAck::decode(session.sent_one(PayloadType::ClipboardText))->status,
+              ClipboardAckStatus::Rejected);
+}
+
+TEST_F(ClipboardExchangeTest, WholeTextsComeOnlyFromControllersWithoutChunks) {
+    EXPECT_EQ(receive_whole("a"), "single-frame text before the controller stated its capabilities: dropped");
+    abilities = kTakesChunks;
+    EXPECT_EQ(receive_whole("a"), "single-frame text from a controller that orders transfers: dropped");
+    abilities = HostInfoRequestBody{};
+    EXPECT_EQ(receive_whole("a"), "ok");
+    EXPECT_EQ(clipboard->text(), "a");
+    EXPECT_EQ(send_in_chunks(1, "b"), ClipboardAckStatus::Complete);
+    EXPECT_EQ(receive_whole("a"), "single-frame text after chunked transfers: dropped");
+    EXPECT_EQ(receive({}), "bad payload: Empty");
+}
+
+}  // namespace
+}  // namespace quillomar::host
