@@ -7,7 +7,8 @@ namespace quillomar::client {
 
 using transport::ConnectError;
 
-std::expected<std::unique_ptr<Session>, ConnectError> Session::start(EstablishedConnection connection) {
+std::expected<std::unique_ptr<Session>, ConnectError> Session::start(
+    EstablishedConnection connection, std::shared_ptr<platform::SoundOutput> sound) {
     TRY(OutboundArbiter outbound,
         OutboundArbiter::spawn(connection.transport->clone_sender(), std::move(connection.keys.to_host),
                                connection.connection_id));
@@ -19,7 +20,7 @@ std::expected<std::unique_ptr<Session>, ConnectError> Session::start(Established
     TRY_DO(spawn_decode_worker(jobs, results));
 
     std::unique_ptr<Session> session(new Session(std::move(connection.host_id), state, outbound));
-    // Sound, clipboard and files join here.
+    state->audio.start(std::move(sound));
     TRY(session->io_, SessionIoOwner::spawn({.transport = std::move(connection.transport),
                                              .to_controller = std::move(connection.keys.to_controller),
                                              .outbound = outbound,

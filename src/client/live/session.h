@@ -34,7 +34,8 @@ class Session {
  public:
     /// Starts the session's threads.
     static std::expected<std::unique_ptr<Session>, transport::ConnectError> start(
-        EstablishedConnection connection);
+        EstablishedConnection connection,
+        std::shared_ptr<platform::SoundOutput> sound = platform::own_sound_output());
     ~Session();
 
     /// Proves that the host hears and answers, tells it the size of the client's display and judges its
@@ -58,6 +59,9 @@ class Session {
     /// For other threads: input, video options and what else the client tells its host.
     SessionCommandSender command_sender() const { return {outbound_, state_}; }
     FileChannelClient file_channel_client() const { return FileChannelClient(state_->files); }
+
+    AudioStatus audio_status() const { return state_->audio.status(); }
+    void set_audio_muted(bool muted) { state_->audio.set_muted(muted); }
 
     // Each of these is given out once.
     std::optional<std::string> take_clipboard_text();

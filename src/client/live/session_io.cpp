@@ -49,6 +49,7 @@ SessionIoOwner::SessionIoOwner(Setup setup)
 
 SessionIoOwner::~SessionIoOwner() {
     at_.state->inbound.change([](SessionInboundState& state) { state.session_ended = true; });
+    at_.state->audio.end_session();
     at_.state->files->end_session();
     at_.jobs->close();
     at_.outbound.stop();
@@ -78,7 +79,7 @@ void SessionIoOwner::tick(Instant now) {
     retransmit_input(now);
     watch_downlink(now);
     at_.state->clipboard.tick(now);
-    if (at_.state->verdict == HostVerdict::Accepted) at_.state->clipboard.ask_for_capabilities(now);
+    if (host_accepted()) at_.state->clipboard.ask_for_capabilities(now);
     publish_stats(now);
 }
 
@@ -170,16 +171,13 @@ void SessionIoOwner::route(Instant now) {
     if (frame_.channel == Channel::Video) video_.on_packet(frame_, now);
     if (!open_frame(now)) return;
 
-    auto pass_to = [&](const std::unique_ptr<PayloadHandler>& part) {
-        if (part) part->on_payload(frame_.payload_type, frame_.payload, now);
-    };
     const PayloadType type = frame_.payload_type;
     switch (frame_.channel) {
         case Channel::Control: return control_.on_frame(frame_, now);
         case Channel::Video: return video_.on_frame(frame_, now);
         case Channel::Audio:
-            if (type == PayloadType::AudioOpus) pass_to(at_.audio);
-            return;
+            if (type != PayloadType::AudioOpus) return;
+            return at_.state->audio.on_payload(frame_.payload, host_accepted());
         case Channel::Input:
             if (type == PayloadType::InputAck) control_.on_input_ack(frame_.payload, now);
             return;

@@ -5,7 +5,6 @@
 
 #include "base/thread.h"
 #include "client/live/control_messages.h"
-#include "client/live/payload_handler.h"
 #include "client/video/video_receive.h"
 
 namespace quillomar::client {
@@ -25,9 +24,6 @@ class SessionIoOwner {
 
         Duration downlink_silence_limit = 10s;
         Duration video_stall_after = 4s;
-
-        // Absent: what the host sends to them is passed over.
-        std::unique_ptr<PayloadHandler> audio = nullptr;
     };
 
     /// Runs the loop on a thread of its own until the session ends.
@@ -49,6 +45,7 @@ class SessionIoOwner {
     void wait_for_more(Instant now);
     void route(Instant now);
     bool open_frame(Instant now);
+    bool host_accepted() const { return at_.state->verdict == HostVerdict::Accepted; }
     void say_goodbye();
 
     void end_session(LinkLossReason reason);

@@ -6,6 +6,7 @@
 #include <stop_token>
 
 #include "base/guarded.h"
+#include "client/audio/audio_playback.h"
 #include "client/clipboard/clipboard_link.h"
 #include "client/files/file_transfers.h"
 #include "client/link/connection_path.h"
@@ -30,6 +31,7 @@ struct SessionState {
     base::Guarded<SessionInboundState> inbound;
     base::Guarded<InputPendingWindow> input;
     VideoState video;
+    AudioPlayback audio;
     ClipboardLink clipboard;
     const std::shared_ptr<FileTransfers> files;
 

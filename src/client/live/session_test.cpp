@@ -5,7 +5,10 @@
 #include <future>
 
 #include "client/testing/live_host.h"
+#include "codec/opus_codec.h"
 #include "codec/video_encoder.h"
+#include "platform/testing/fake_sound_output.h"
+#include "protocol/audio/audio_packets.h"
 #include "protocol/input/input_ack.h"
 
 namespace quillomar::client {
@@ -23,7 +26,8 @@ InputEventPacket pointer(PointerAction action) {
 
 struct LiveSession : ::testing::Test {
     LiveHost host;
-    std::unique_ptr<Session> session = Session::start(host.connection()).value();
+    std::shared_ptr<testing::FakeSoundOutput> sound = std::make_shared<testing::FakeSoundOutput>();
+    std::unique_ptr<Session> session = Session::start(host.connection(), sound).value();
 
     using Started = std::expected<AckBody, transport::ConnectError>;
     std::future<Started> start(const HostFloorPolicy& policy = {}) {
@@ -138,6 +142,29 @@ TEST_F(LiveSession, ShowsTheHostsPictureWithItsPointer) {
     EXPECT_EQ(shown.context.cursor_position, (CursorPosition{7, 8}));
     EXPECT_EQ(shown.context.display->width, 1600u);
     EXPECT_EQ(session->receive_video_frame_bounded(1ms).value().has_value(), false);
+}
+
+TEST_F(LiveSession, PlaysTheHostsSoundOnceTheHostIsAccepted) {
+    auto encoder = codec::OpusEncoder::create(64'000).value();
+    const auto send_second = [&] {
+        std::vector<float> loud(codec::kAudioFrameSamples);
+        for (std::size_t i = 0; i < loud.size(); ++i) loud[i] = i % 100 < 50 ? 0.5F : -0.5F;
+        for (std::uint64_t i = 1; i <= 50; ++i) {
+            const auto packet = AudioOpusPacket::captured(i, 1000, encoder.encode(loud).value());
+            host.say(PayloadType::AudioOpus, packet.encode().value(), Channel::Audio);
+        }
+    };
+    const auto wait_for = [&](AudioCount what, std::uint64_t count) {
+        while (session->audio_status().count(what) < count) std::this_thread::sleep_for(1ms);
+    };
+    while (session->audio_status().state != AudioState::Playing) std::this_thread::sleep_for(1ms);
+    send_second();
+    wait_for(AudioCount::PacketsReceived, 50);
+    EXPECT_EQ(session->audio_status().count(AudioCount::PacketsAccepted), 0u);
+    begin();
+    send_second();
+    wait_for(AudioCount::PacketsDecoded, 25);
+    EXPECT_GT(std::ranges::max(sound->hear(9600)), 0.2F);
 }
 
 TEST_F(LiveSession, RepeatsInputUntilTheHostAcknowledgesIt) {

@@ -49,6 +49,7 @@ class LiveHost {
         Frame frame;
         frame.payload_type = type;
         frame.channel = channel;
+        if (channel == Channel::File) frame.stream_id = Frame::kFileStream;
         frame.payload.assign(payload.begin(), payload.end());
         send(std::move(frame));
     }

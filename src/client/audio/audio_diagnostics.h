@@ -1,0 +1,75 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <string>
+
+#include "base/debug_form.h"
+
+namespace quillomar::client {
+
+enum class AudioState : std::uint8_t {
+    NotStarted = 0,
+    Playing = 1,
+    Interrupted = 2,
+    Disabled = 3,
+    Paused = 4,
+    Closed = 5
+};
+DEBUG_ENUM(AudioState, NotStarted, Playing, Interrupted, Disabled, Paused, Closed)
+
+/// What is counted of a session's sound.
+enum class AudioCount : std::uint8_t {
+    PacketsReceived,
+    PacketsAccepted,
+    PacketsQueueFull,
+    PacketsDecoded,
+    DecodeErrors,
+    SamplesOverflowed,  ///< more came than can wait
+    SamplesClamped,
+    FramesPlayed,  ///< a frame is one sample for every channel
+    Underruns,
+    RenderCallbacks,
+    StreamErrors,
+    OpenAttempts,
+    Reopens,
+};
+constexpr std::size_t kAudioCounts = 13;
+
+/// How a session's sound is doing: what the user interface reads.
+struct AudioStatus {
+    AudioState state = AudioState::NotStarted;
+    std::string text;    ///< what is wrong
+    std::string output;  ///< the device's own format
+    std::uint32_t sample_rate = 0;
+    std::uint32_t channels = 0;
+    std::array<std::uint64_t, kAudioCounts> counts{};
+
+    std::uint64_t count(AudioCount what) const { return counts[static_cast<std::size_t>(what)]; }
+};
+
+/// Where the threads that have to do with a session's sound write down what happens.
+class AudioDiagnostics {
+ public:
+    void count(AudioCount what, std::uint64_t more = 1) {
+        counts_[static_cast<std::size_t>(what)].fetch_add(more, std::memory_order_relaxed);
+    }
+    std::uint64_t total(AudioCount what) const { return counts_[static_cast<std::size_t>(what)]; }
+
+    void set_state(AudioState state, std::string text);
+    void set_output(std::string output);
+    void set_format(std::uint32_t sample_rate, std::uint32_t channels);
+    /// Called on the sound system's thread, so it rather forgets the text than waits.
+    void record_stream_error(const std::string& error);
+
+    AudioStatus snapshot() const;
+
+ private:
+    std::array<std::atomic<std::uint64_t>, kAudioCounts> counts_{};
+    mutable std::mutex status_lock_;
+    AudioStatus status_;  ///< without the counts
+};
+
+}  // namespace quillomar::client

@@ -1,0 +1,80 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/bytes.h"
+#include "base/channel.h"
+#include "client/audio/audio_diagnostics.h"
+#include "client/audio/audio_lifecycle.h"
+#include "client/audio/playout.h"
+#include "codec/opus_codec.h"
+#include "platform/sound_output.h"
+
+namespace quillomar::client {
+
+/// One line in five seconds, and how many were left out since.
+class SparseLog {
+ public:
+    /// Nothing when this line is to be left out.
+    std::optional<std::uint64_t> allow(Instant now);
+
+ private:
+    std::optional<Instant> last_;
+    std::uint64_t left_out_ = 0;
+};
+
+/// Decodes a session's sound and keeps an output open for it: opens it again when that fails or it stops, and
+/// closes it while the app is in the background.
+class AudioPlayer {
+ public:
+    struct Setup {
+        platform::SoundOutput& output;
+        AudioLifecycle& lifecycle;
+        const std::atomic<bool>& muted;
+        AudioDiagnostics& diagnostics;
+    };
+    AudioPlayer(const Setup& setup, codec::OpusDecoder decoder) : at_(setup), decoder_(std::move(decoder)) {}
+    ~AudioPlayer();
+
+    /// Ten times a second at least.
+    void tend_output(Instant now);
+    void play(ByteView opus, Instant now);
+
+ private:
+    /// What goes with an output, in the order in which it may come and go.
+    struct Open {
+        OutputTicket ticket;
+        std::unique_ptr<Playout> playout;
+        std::unique_ptr<platform::PlayingSound> sound;
+    };
+
+    void pause();
+    void open(Instant now);
+    std::expected<Open, std::string> try_open(OutputTicket ticket);
+    void watch_callbacks(Instant now);
+    void clamp(std::vector<float>& samples, Instant now);
+
+    const Setup at_;
+    codec::OpusDecoder decoder_;
+    std::optional<Open> open_;
+    bool has_played_ = false;
+
+    std::uint32_t failures_ = 0;
+    Instant next_attempt_{};
+    std::string paused_text_;
+
+    std::uint64_t callbacks_seen_ = 0;
+    Instant callback_at_{};
+
+    SparseLog decode_log_;
+    SparseLog clamp_log_;
+};
+
+/// Plays the packets of a session until no more will come.
+void run_playback(base::Channel<Bytes>& packets, platform::SoundOutput& output,
+                  const std::atomic<bool>& muted, AudioDiagnostics& diagnostics);
+
+}  // namespace quillomar::client
