@@ -126,7 +126,13 @@ Outcome<IoError> PendingFile::publish() {
 }
 
 Outcome<IoError> PendingFile::publish_new() {
-    TRY_DO(outcome(::link(temporary_.c_str(), target_.c_str())));
+    if (::renameat2(AT_FDCWD, temporary_.c_str(), AT_FDCWD, target_.c_str(), RENAME_NOREPLACE) == 0) {
+        temporary_.clear();
+    } else if (errno == EINVAL) {  // not on this file system, which may know hard links
+        TRY_DO(outcome(::link(temporary_.c_str(), target_.c_str())));
+    } else {
+        return fail(IoError::last());
+    }
     return flush_folder(folder_of(target_));
 }
 

@@ -92,7 +92,7 @@ SessionCommandSender::Result SessionCommandSender::run(
 
 SessionCommandSender::Result SessionCommandSender::run(
     const session_command::CancelFileTransfer& cancel) const {
-    return state_->files->cancel_file_transfer(cancel.transfer_id);
+    return state_->pulls.cancel(cancel.transfer_id);
 }
 
 SessionCommandSender::Result SessionCommandSender::run(const session_command::SetVisible& wanted) const {

@@ -59,6 +59,10 @@ class Session {
     /// For other threads: input, video options and what else the client tells its host.
     SessionCommandSender command_sender() const { return {outbound_, state_}; }
     FileChannelClient file_channel_client() const { return FileChannelClient(state_->files); }
+    /// Fetches a file in its turn. A cancel goes by way of the command sender.
+    void pull_file(FilePullRequest request, std::shared_ptr<QueuedPull> pull) {
+        state_->pulls.add(std::move(request), std::move(pull));
+    }
 
     AudioStatus audio_status() const { return state_->audio.status(); }
     void set_audio_muted(bool muted) { state_->audio.set_muted(muted); }

@@ -8,7 +8,7 @@
 #include "base/guarded.h"
 #include "client/audio/audio_playback.h"
 #include "client/clipboard/clipboard_link.h"
-#include "client/files/file_transfers.h"
+#include "client/files/file_pull_queue.h"
 #include "client/link/connection_path.h"
 #include "client/live/inbound_state.h"
 #include "client/live/input_window.h"
@@ -34,6 +34,7 @@ struct SessionState {
     AudioPlayback audio;
     ClipboardLink clipboard;
     const std::shared_ptr<FileTransfers> files;
+    FilePullQueue pulls{files};
 
     std::atomic<HostVerdict> verdict = HostVerdict::Pending;
 

@@ -1,0 +1,243 @@
+#include "client/files/file_pull.h"
+
+#include <future>
+
+#include "base/testing/temporary_folder.h"
+#include "client/files/file_pull_queue.h"
+#include "client/files/pull_destination.h"
+#include "client/testing/scripted_file_host.h"
+#include "protocol/files/file_refusals.h"
+
+namespace quillomar::client {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace protocol;
+
+Bytes content(std::size_t size) {
+    Bytes bytes(size);
+    for (std::size_t i = 0; i < size; ++i) bytes[i] = static_cast<std::uint8_t>(i * i >> 7);
+    return bytes;
+}
+
+struct Watch : QueuedPull {
+    std::atomic<std::uint64_t> bytes = 0;
+    std::atomic<std::uint64_t> cancel_at = ~std::uint64_t{0};
+    std::promise<std::string> end;
+
+    void on_progress(std::uint64_t done, std::uint64_t) override { bytes = done; }
+    bool is_cancelled() override { return bytes >= cancel_at; }
+    void on_end(std::expected<PulledFile, transport::ConnectError> outcome) override {
+        end.set_value(outcome ? "done" : transport::message(outcome.error()));
+    }
+};
+
+struct Pull : ::testing::Test {
+    testing::ScriptedFileHost host;
+    testing::TemporaryFolder folder;
+    Watch watch;
+
+    FilePullRequest request(std::uint64_t transfer_id = 10'000) const {
+        return {.root = "shared",
+                .path = "a/report",
+                .folder = folder / "new",
+                .name = "../report.",
+                .transfer_id = transfer_id};
+    }
+    /// "done" or the error.
+    std::string pull(const FilePullRequest& wanted) {
+        const auto pulled = pull_file_to_directory_observed(*host.transfers, wanted, watch);
+        return pulled ? "done" : transport::message(pulled.error());
+    }
+    std::string pull_while_serving() {
+        std::jthread serving([this](const std::stop_token& stop) { host.serve(stop); });
+        return pull(request());
+    }
+    std::vector<std::string> files() const {
+        std::vector<std::string> names;
+        for (const auto& entry : fs::directory_iterator(folder / "new"))
+            names.push_back(entry.path().filename());
+        std::ranges::sort(names);
+        return names;
+    }
+    Bytes received() const { return base::read_file(folder / "new/report", 1 << 30).value(); }
+};
+
+TEST_F(Pull, FilesArriveWhole) {
+    for (const bool resends : {true, false}) {
+        for (const std::size_t size : {0UL, 1UL, 200'001UL}) {
+            host.resends = resends;
+            host.file = content(size);
+            EXPECT_EQ(pull_while_serving(), "done");
+            EXPECT_EQ(received(), host.file);
+            EXPECT_EQ(files(), std::vector<std::string>{"report"});
+            fs::remove(folder / "new/report");
+        }
+    }
+}
+
+TEST_F(Pull, OutlivesWhatTheNetworkLoses) {
+    host.transfers->on_host_capabilities(HostInfoBody::kRepeatedFileRequests);
+    host.file = content(300'000);
+    int messages = 0;
+    host.loses = [&, digests = 0, dones = 0](PayloadType type) mutable {
+        if (type == PayloadType::FileDigest) return digests++ == 0;
+        if (type == PayloadType::FileDone) return dones++ == 0;
+        return ++messages % 10 == 3;
+    };
+    EXPECT_EQ(pull_while_serving(), "done");
+    EXPECT_EQ(received(), host.file);
+}
+
+/// What the host says after the read request, and how the pull ends.
+TEST_F(Pull, EndsWithoutATraceWhenTheHostIsWrong) {
+    const Bytes file = content(10);
+    const Bytes sha256 = to_bytes(crypto::default_suite().transcript_hash(file));
+    struct Answer {
+        PayloadType type;
+        Bytes body;
+    };
+    const auto text = [](std::string_view words) { return to_bytes(bytes_of(words)); };
+    const auto digest = [&](std::uint64_t size, std::uint8_t kind = kFileDigestSha256) {
+        return Answer{
+            PayloadType::FileDigest,
+            FileDigest{.file_size = size, .digest_kind = kind, .digest = sha256}.encode_body().value()};
+    };
+    const auto done = [&](const Bytes& sum) {
+        return Answer{PayloadType::FileDone, FileDone{10, kFileDigestSha256, sum}.encode_body().value()};
+    };
+    const auto block = [&](std::uint64_t index, std::uint64_t offset) {
+        FileBlock made{{10'000}, index, offset, 10, file};
+        made.data.resize(10 - offset);
+        return Answer{PayloadType::FileBlock, made.encode()};
+    };
+    struct Case {
+        std::vector<Answer> answers;
+        std::string error;
+        bool tells_host;
+    };
+    const Case cases[] = {
+        {{{PayloadType::FileError, text(" quota\n")}}, "protocol: quota", false},
+        {{{PayloadType::FileError, text("no")}}, "protocol: file transfer aborted by host", false},
+        {{{PayloadType::FileDone, {}}}, "protocol: expected file digest", true},
+        {{{PayloadType::FileDigest, {1}}}, "protocol: file digest decode failed", true},
+        {{digest(10, 2)}, "protocol: unsupported file digest", true},
+        {{digest(101)}, "protocol: file size exceeds expected size", true},
+        {{digest(10), digest(11)}, "protocol: unexpected file payload", true},
+        {{digest(10), {PayloadType::FileError, text("gone")}},
+         "protocol: file transfer aborted by host: gone",
+         false},
+        {{digest(10), done(sha256)},
+         "protocol: file done state violation: StateViolation { state: Accepted, payload_type: FileDone } "
+         "(received 0 of 10 bytes)",
+         true},
+        {{digest(10), block(0, 3)},
+         "protocol: file block state violation: NonContiguousBlock { expected: 0, actual: 3 } (host without "
+         "file flow control does not resend blocks; inbound file queue drops this session: 0)",
+         true},
+        {{digest(10), block(0, 0), done(Bytes(32))}, "protocol: file final digest mismatch", false},
+    };
+    for (const Case& one : cases) {
+        FilePullRequest wanted = request();
+        wanted.expected_size = 100;
+        auto outcome = std::async(std::launch::async, [&] { return pull(wanted); });
+        ASSERT_EQ(host.hear()->payload_type, PayloadType::FileReadRequest);
+        for (const Answer& answer : one.answers) {
+            if (answer.type != PayloadType::FileBlock) {
+                host.say(answer.type, 10'000, answer.body);
+            } else {
+                host.transfers->on_payload(answer.type, answer.body);
+            }
+        }
+        EXPECT_EQ(outcome.get(), one.error);
+        bool told = false;
+        while (const auto message = host.hear(5ms)) told |= message->payload_type == PayloadType::FileCancel;
+        EXPECT_EQ(told, one.tells_host) << one.error;
+        EXPECT_EQ(files(), std::vector<std::string>{});
+    }
+}
+
+TEST_F(Pull, LeavesTheFilesOfOthersAlone) {
+    const auto write = [this](const char* name) {
+        ASSERT_TRUE(base::replace_file(folder / "new" / name, bytes_of("mine")));
+    };
+    fs::create_directory(folder / "new");
+    write("report.part");
+    host.file = content(5000);
+    EXPECT_EQ(pull_while_serving(), "done");
+    EXPECT_EQ(files(), (std::vector<std::string>{"report", "report.part"}));
+    EXPECT_EQ(pull(request()), "protocol: pull destination already exists");
+
+    fs::remove(folder / "new/report");
+    host.loses = [&](PayloadType type) {
+        if (type == PayloadType::FileDone) write("report");  // while the transfer runs
+        return false;
+    };
+    EXPECT_EQ(pull_while_serving(), "io: File exists (os error 17)");
+    EXPECT_EQ(text_of(received()), "mine");
+    EXPECT_EQ(files(), (std::vector<std::string>{"report", "report.part"}));
+}
+
+TEST_F(Pull, StopsWhenItsObserverSaysSo) {
+    host.file = content(1'000'000);
+    watch.cancel_at = 100'000;
+    EXPECT_EQ(pull_while_serving(), "protocol: file transfer cancelled");
+    EXPECT_LT(watch.bytes, 200'000u);
+    EXPECT_EQ(files(), std::vector<std::string>{});
+}
+
+TEST_F(Pull, AQueueFetchesOneFileAfterTheOther) {
+    FilePullQueue queue(host.transfers);
+    std::vector<std::shared_ptr<Watch>> watches;
+    for (std::uint64_t id = 1; id <= 4; ++id) {
+        FilePullRequest wanted = request(id);
+        wanted.name = std::to_string(id);
+        watches.push_back(std::make_shared<Watch>());
+        queue.add(wanted, watches.back());
+    }
+    const auto end = [&](std::size_t id) { return watches[id - 1]->end.get_future().get(); };
+    const auto next_request = [&] {
+        while (const auto message = host.hear()) {
+            if (message->payload_type == PayloadType::FileReadRequest) return message->prefix.transfer_id;
+        }
+        return std::uint64_t{0};
+    };
+    EXPECT_TRUE(queue.cancel(3));
+    EXPECT_EQ(end(3), "protocol: file transfer cancelled");
+    EXPECT_EQ(next_request(), 1u);
+    host.refuse(1, kFileJobLimitReached);
+    EXPECT_EQ(next_request(), 1u) << "a busy host is asked again";
+    EXPECT_TRUE(queue.cancel(1));
+    EXPECT_EQ(end(1), "protocol: file transfer channel closed");
+    EXPECT_EQ(next_request(), 2u);
+    host.refuse(2, "path_denied");
+    EXPECT_EQ(end(2), "protocol: path_denied");
+    EXPECT_EQ(next_request(), 4u);
+    host.transfers->end_session();
+    EXPECT_EQ(end(4), "protocol: file payload timeout");
+}
+
+TEST(PullDestination, NamesAreMadeSafe) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"../x", "x"},
+        {" report.pdf. ", "report.pdf"},
+        {"a\u202Efdp.exe", "afdp.exe"},
+        {"a/b:c\\d\n\u0085", "abcd"},
+        {"CONSOLE", "CONSOLE"},
+        {"\xFFx", "x"},
+        {"con.txt", "protocol: reserved pull destination name"},
+        {"LpT3", "protocol: reserved pull destination name"},
+        {" .. ", "protocol: unsafe pull destination name"},
+    };
+    for (const auto& [name, expected] : cases) {
+        const auto safe = sanitize_pull_basename(name);
+        EXPECT_EQ(safe ? *safe : transport::message(safe.error()), expected);
+    }
+    testing::TemporaryFolder folder;
+    EXPECT_TRUE(preflight_destination_space(folder.path(), 1));
+    EXPECT_EQ(transport::message(preflight_destination_space(folder.path(), ~std::uint64_t{0}).error()),
+              "protocol: destination disk free below file limit");
+}
+
+}  // namespace
+}  // namespace quillomar::client
