@@ -1,0 +1,79 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <map>
+#include <mutex>
+#include <optional>
+
+#include "base/debug_form.h"
+#include "platform/video_texture.h"
+
+extern "C" {
+
+/// A frame on loan, as the user interface sees it.
+struct LentFrameInfo {
+    const std::uint8_t* data;  ///< B, G, R, A
+    std::uint64_t length;
+    std::uint32_t width;
+    std::uint32_t height;
+    std::uint32_t stride;  ///< bytes from row to row
+    std::uint32_t reserved;
+    std::uint64_t sequence;  ///< counts a session's frames, from 1
+    std::uint64_t lease_key;
+};
+
+enum FrameLoanStatus : std::int32_t {
+    kLoanWithoutRecord = -1,
+    kLoanDone = 0,
+    kLoanNothingNew = 1,
+    kLoanStillOut = 2,
+    kLoanUnknownSession = 3,
+    kLoanUnknownLease = 4,
+};
+
+/// Lends a session's newest frame, whose pixels stay as they are until it is given back, even when the
+/// session ends. One frame of a session at a time. Any thread may call both.
+std::int32_t quillomar_frame_acquire(std::int64_t session_id, LentFrameInfo* frame);
+std::int32_t quillomar_frame_release(std::int64_t session_id, std::uint64_t lease_key);
+
+}  // extern "C"
+
+static_assert(sizeof(LentFrameInfo) == 48);
+
+namespace quillomar::client {
+
+enum class FrameRejected : std::uint8_t { ZeroSize, TooLarge, LengthMismatch };
+DEBUG_ENUM(FrameRejected, ZeroSize, TooLarge, LengthMismatch)
+
+/// Keeps the newest frame of each session for whoever draws it.
+class FrameSlots {
+ public:
+    static FrameSlots& of_process();
+
+    void open(std::int64_t session_id);
+    void close(std::int64_t session_id);
+    /// Replaces the frame that waits. Its sequence number; 0 when the session is closed.
+    std::expected<std::uint64_t, FrameRejected> store(std::int64_t session_id, platform::PixelBuffer frame);
+
+    FrameLoanStatus acquire(std::int64_t session_id, LentFrameInfo& frame);
+    FrameLoanStatus release(std::int64_t session_id, std::uint64_t lease_key);
+
+ private:
+    struct Slot {
+        std::optional<platform::PixelBuffer> latest;
+        std::uint64_t stored = 0;                ///< frames so far
+        std::optional<std::uint64_t> lease_key;  ///< of the frame on loan
+    };
+    struct Loan {
+        std::int64_t session_id;
+        platform::PixelBuffer frame;
+    };
+
+    std::mutex slots_lock_;
+    std::map<std::int64_t, Slot> slots_;
+    std::map<std::uint64_t, Loan> loans_;  ///< by lease key
+    std::uint64_t last_lease_key_ = 0;
+};
+
+}  // namespace quillomar::client
