@@ -7,11 +7,13 @@
 #include <map>
 #include <nlohmann/json.hpp>
 
+#include "base/files.h"
 #include "base/hex.h"
 #include "base/utf8.h"
 #include "base/words.h"
 #include "client/connect/connect.h"
 #include "client/connect/host_version_floor.h"
+#include "fetch.h"
 #include "picture_file.h"
 #include "program.h"
 #include "transport/connect_error.h"
@@ -35,6 +37,9 @@ constexpr std::string_view kUsage =
     "  move X Y         moves the pointer\n"
     "  button MASK      holds these mouse buttons: 1 the left one, 2 the right one, 0 none\n"
     "  wheel DX DY      turns the wheel, in pixels\n"
+    "  copy TEXT        puts the text on the host's clipboard\n"
+    "  paste FILE       writes the newest text of the host's clipboard\n"
+    "  fetch PATH DIR   fetches a file or a folder that the host shares\n"
     "  wait SECONDS\n"
     "  save FILE        writes the newest picture, with the pointer, as PNG\n";
 
@@ -83,7 +88,7 @@ std::int32_t fixed(double value) { return static_cast<std::int32_t>(value * 6553
 class Controller {
  public:
     Controller(client::Session& session, Viewer& viewer)
-        : input_(session.command_sender()), viewer_(viewer) {}
+        : session_(session), input_(session.command_sender()), viewer_(viewer) {}
 
     void run(std::string_view line) {
         const std::size_t space = std::min(line.find(' '), line.size());
@@ -104,6 +109,14 @@ class Controller {
         if (command == "move") return move(number(word(0)), number(word(1)));
         if (command == "button") return hold(static_cast<std::uint16_t>(number(word(0))));
         if (command == "wheel") return turn_wheel(number(word(0)), number(word(1)));
+        if (command == "copy") return copy(std::string(rest));
+        if (command == "paste") return paste(std::string(rest));
+        if (command == "fetch") {
+            if (const auto fetched = fetch(session_, std::string(word(0)), word(1)); !fetched) {
+                throw Failure{fetched.error()};
+            }
+            return;
+        }
         if (command == "wait") {
             std::this_thread::sleep_for(std::chrono::duration<double>(number(word(0))));
             return;
@@ -147,12 +160,26 @@ class Controller {
         send(protocol::ScrollPayload{
             .axis = protocol::ScrollAxis::Both, .delta_x = fixed(x), .delta_y = fixed(y), .x = x_, .y = y_});
     }
+    void copy(std::string text) const {
+        const auto sent = input_.send(client::session_command::Clipboard{std::move(text)});
+        if (!sent) throw Failure{transport::message(sent.error())};
+    }
+    void paste(const std::string& file) const {
+        const Instant deadline = base::monotonic_now() + 5s;
+        std::optional<std::string> text;
+        while (!(text = session_.take_clipboard_text())) {
+            if (base::monotonic_now() >= deadline) throw Failure{"no text"};
+            std::this_thread::sleep_for(5ms);
+        }
+        if (!base::replace_file(file, bytes_of(*text))) throw Failure{"can't write " + file};
+    }
     void save(const std::string& file) const {
         const auto frame = viewer_.seen().newest;
         if (!frame) throw Failure{"no picture"};
         if (!write_png(file, picture_with_pointer(*frame))) throw Failure{"can't write " + file};
     }
 
+    client::Session& session_;
     client::SessionCommandSender input_;
     Viewer& viewer_;
     std::uint32_t x_ = 0, y_ = 0;

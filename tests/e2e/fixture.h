@@ -18,8 +18,13 @@ class RemoteControl : public Program {
     RemoteControl(const std::string& host_id, const std::string& address, const std::string& proof)
         : Program({CONTROLLER_PROGRAM, host_id, address, proof}), greeting(answer()) {}
 
-    /// "ok", or what went wrong.
-    std::string answer() { return next_line(20s).value_or("no answer"); }
+    /// "ok", or what went wrong. What the library logs is passed over.
+    std::string answer() {
+        while (auto line = next_line(20s)) {
+            if (!line->starts_with("    [") && !line->starts_with("[")) return *line;
+        }
+        return "no answer";
+    }
     std::string does(const std::string& command) {
         tell(command);
         return answer();

@@ -1,0 +1,73 @@
+#include "fetch.h"
+
+#include <future>
+
+namespace quillomar::e2e {
+namespace {
+
+using protocol::FileListEntry;
+
+constexpr const char* kRoot = "shared";
+
+std::uint64_t next_transfer_id() {
+    static std::atomic<std::uint64_t> next = 10'000;
+    return next++;
+}
+
+class Pull : public client::QueuedPull {
+ public:
+    void on_progress(std::uint64_t, std::uint64_t) override {}
+    bool is_cancelled() override { return false; }
+    void on_end(std::expected<client::PulledFile, transport::ConnectError> outcome) override {
+        outcome_.set_value(outcome ? "" : transport::message(outcome.error()));
+    }
+    std::string error() { return outcome_.get_future().get(); }
+
+ private:
+    std::promise<std::string> outcome_;
+};
+
+std::expected<std::vector<FileListEntry>, std::string> entries_of(const client::Session& session,
+                                                                  const std::string& path) {
+    const client::FileChannelClient files = session.file_channel_client();
+    std::vector<FileListEntry> entries;
+    protocol::FileListDir wanted{
+        .root = kRoot, .path = path, .page_size = protocol::FileListDirResult::kMaxEntries};
+    do {
+        auto page = files.list_file_directory(wanted, next_transfer_id());
+        if (!page) return fail(transport::message(page.error()));
+        std::ranges::move(page->entries, std::back_inserter(entries));
+        wanted.cursor = page->next_cursor;
+    } while (wanted.cursor != 0);
+    return entries;
+}
+
+}  // namespace
+
+Outcome<std::string> fetch(client::Session& session, const std::string& path,
+                           const std::filesystem::path& into) {
+    const std::filesystem::path name = std::filesystem::path(path).filename();
+    const auto entries = entries_of(session, path);
+    std::vector<std::pair<std::string, std::shared_ptr<Pull>>> pulls;
+    const auto pull = [&](const std::string& from, const std::string& as,
+                          const std::filesystem::path& folder) {
+        pulls.emplace_back(from, std::make_shared<Pull>());
+        session.pull_file(
+            {.root = kRoot, .path = from, .folder = folder, .name = as, .transfer_id = next_transfer_id()},
+            pulls.back().second);
+    };
+    if (!entries) pull(path, name, into);
+    for (const FileListEntry& entry : entries.value_or(std::vector<FileListEntry>())) {
+        if (entry.kind == FileListEntry::kDirectory) {
+            TRY_DO(fetch(session, entry.path, into / name));
+        } else {
+            pull(entry.path, entry.name, into / name);
+        }
+    }
+    for (const auto& [from, one] : pulls) {
+        if (const std::string error = one->error(); !error.empty()) return fail(from + ": " + error);
+    }
+    return {};
+}
+
+}  // namespace quillomar::e2e
