@@ -36,27 +36,16 @@ class RemoteControl : public Program {
 /// Compression leaves this much of worst_difference().
 constexpr double kSharp = 6;
 
-/// quillomar-host on a desktop of its own, on which one program's window covers everything.
-class HostTest : public ::testing::Test {
+/// A person's home and desktop, for one test; nothing runs there yet.
+class DesktopTest : public ::testing::Test {
  protected:
-    static constexpr std::uint32_t kWidth = 640, kHeight = 480;
-
     /// A controller's key, as quillomar-controller takes it. The host trusts numbers 1 and 2.
     static std::string key(std::uint8_t number) { return "--key=" + base::to_hex(Bytes(32, number)); }
 
-    HostTest() {
+    DesktopTest() {
         environment_.set("HOME", home_.path());
         environment_.set("QUILLOMAR_HOST_TRUST_BINDING_MODE", "observe");
         environment_.set("QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX", public_key(1) + "," + public_key(2));
-        window.emplace(kWidth, kHeight);
-        host.emplace(std::vector<std::string>{HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
-        const std::string line = host->line_with("listening=").value_or("");
-        host_id = word_after("host_id=", line);
-        address = word_after("listening=", line);
-    }
-    ~HostTest() override {
-        if (HasFailure()) std::fputs(host->transcript().c_str(), stderr);
-        EXPECT_EQ(host->transcript().find("Sanitizer"), std::string::npos);
     }
 
     static std::string public_key(std::uint8_t number) {
@@ -73,6 +62,28 @@ class HostTest : public ::testing::Test {
         return program.transcript();
     }
 
+    testing::VirtualDisplay display_{"640x480x24"};
+    testing::ScopedEnvironment environment_;
+    testing::TemporaryFolder home_;
+};
+
+/// quillomar-host on a desktop on which one program's window covers everything.
+class HostTest : public DesktopTest {
+ protected:
+    static constexpr std::uint32_t kWidth = 640, kHeight = 480;
+
+    HostTest() {
+        window.emplace(kWidth, kHeight);
+        host.emplace(std::vector<std::string>{HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
+        const std::string line = host->line_with("listening=").value_or("");
+        host_id = word_after("host_id=", line);
+        address = word_after("listening=", line);
+    }
+    ~HostTest() override {
+        if (HasFailure()) std::fputs(host->transcript().c_str(), stderr);
+        EXPECT_EQ(host->transcript().find("Sanitizer"), std::string::npos);
+    }
+
     /// Once the controller's picture is as sharp as it gets.
     double difference_from_screen(RemoteControl& controller, double good_enough = kSharp) {
         const auto file = home_ / "picture.png";
@@ -87,9 +98,6 @@ class HostTest : public ::testing::Test {
         return least;
     }
 
-    testing::VirtualDisplay display_{"640x480x24"};
-    testing::ScopedEnvironment environment_;
-    testing::TemporaryFolder home_;
     std::optional<testing::TestWindow> window;
     std::optional<Program> host;
     std::string host_id, address;

@@ -13,6 +13,8 @@
 #include "host/daemon/run_daemon.h"
 #include "host/daemon/version_detail.h"
 #include "host/desktop/notice_helper.h"
+#include "host/service/end_session_command.h"
+#include "host/service/launch_agent.h"
 
 namespace quillomar::host {
 namespace {
@@ -96,9 +98,31 @@ int request_permissions(Arguments) {
     return kSuccess;
 }
 
-int notice_test(Arguments arguments) {
-    return run_notice_test(std::ranges::find(arguments, "--audio") != arguments.end());
+bool has(Arguments arguments, std::string_view flag) {
+    return std::ranges::find(arguments, flag) != arguments.end();
 }
+
+int install(Arguments arguments) {
+    constexpr std::string_view kSetting = "--env=";
+    const auto positional = positional_args(arguments);
+    LaunchAgentOptions options{
+        .listen_address = std::string(positional.empty() ? kDefaultAddress : positional.front()),
+        .real_desktop = has(arguments, "--real"),
+        .print_only = has(arguments, "--print"),
+        .settings = {}};
+    for (const std::string& argument : arguments) {
+        if (argument.starts_with(kSetting)) options.settings.push_back(argument.substr(kSetting.size()));
+    }
+    const auto installed = install_launch_agent(options);
+    return installed ? kSuccess : fail_with("install", installed.error());
+}
+
+int uninstall(Arguments arguments) {
+    const auto uninstalled = uninstall_launch_agent(has(arguments, "--print"));
+    return uninstalled ? kSuccess : fail_with("uninstall", uninstalled.error());
+}
+
+int notice_test(Arguments arguments) { return run_notice_test(has(arguments, "--audio")); }
 
 int version(Arguments) {
     fmt::print("quillomar-host {}\n", kHostVersion);
@@ -120,6 +144,9 @@ constexpr Subcommand kSubcommands[] = {
     {"host-id", host_id},
     {"auth-config", auth_config},
     {"request-permissions", request_permissions},
+    {"install", install},
+    {"uninstall", uninstall},
+    {"end-session", run_end_session},
     {"notice-test", notice_test},
     {"notice-post", run_notice_post},
     {"version", version},
@@ -144,9 +171,6 @@ constexpr std::string_view kDeveloperMode =
     "`quillomar-host install`. To use it, rebuild the host command-line package with the build feature "
     "`dev-modes`.";
 constexpr Refusal kRefusals[] = {
-    {"install", kNotBuilt},
-    {"uninstall", kNotBuilt},
-    {"end-session", kNotBuilt},
     {"display-report", kNotBuilt},
     {"encoder-report", kNotBuilt},
     {"capture-watch", kNotBuilt},

@@ -8,6 +8,7 @@
 #include "crypto/identifiers.h"
 #include "host/build_info.h"
 #include "host/daemon/configuration.h"
+#include "host/daemon/local_services.h"
 #include "host/daemon/receive_loop.h"
 #include "host/desktop/session_notices.h"
 #include "platform/desktop.h"
@@ -102,8 +103,11 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
     }
     session.display_modes = display_modes;
     session.open_clipboard = platform::open_clipboard;
+    TRY(EndSessionFolder requests, EndSessionFolder::of_this_host());
+    auto services =
+        std::make_unique<LocalServices>(std::move(requests), session.admission, listener.local_addr());
     ControllerRouter router(host.device_id, *connection_id, session.admission, session.gate);
-    return ReceiveLoop(std::move(listener), std::move(router), std::move(session));
+    return ReceiveLoop(std::move(listener), std::move(router), std::move(session), std::move(services));
 }
 
 }  // namespace

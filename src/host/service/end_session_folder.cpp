@@ -1,0 +1,178 @@
+#include "host/service/end_session_folder.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+
+#include "base/clock.h"
+#include "base/files.h"
+#include "base/hex.h"
+#include "base/utf8.h"
+#include "base/words.h"
+#include "crypto/suite.h"
+#include "transport/identity.h"
+
+namespace quillomar::host {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::size_t kLongestFile = 512;
+constexpr std::size_t kMostRequests = 16;  ///< at a time
+constexpr std::size_t kMostEntries = 4096, kMostEntriesAtStart = 16384;
+constexpr auto kFresh = 10s;  ///< an older request is nobody's any more
+constexpr auto kLeftBehind = 30s;
+
+template <std::size_t N>
+std::string random_id() {
+    std::array<std::uint8_t, N> bytes;
+    crypto::fill_random(bytes);
+    return base::to_hex(bytes);
+}
+
+bool is_request_id(std::string_view text) {
+    return text.size() == 32 &&
+           std::ranges::all_of(text, [](char c) { return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'f'); });
+}
+
+std::string request_text(const std::string& request) { return "end-session " + request; }
+
+bool is_protocol_file(std::string_view name) {
+    constexpr std::string_view kPrefixes[] = {"req-", "resp-", "staging-", "claimed-"};
+    return std::ranges::any_of(kPrefixes, [&](std::string_view prefix) { return name.starts_with(prefix); });
+}
+
+/// How long ago the file was written; less than nothing when the clock was set back.
+std::chrono::nanoseconds age(const struct stat& status) {
+    const auto written =
+        std::chrono::seconds(status.st_mtim.tv_sec) + std::chrono::nanoseconds(status.st_mtim.tv_nsec);
+    return std::chrono::system_clock::now().time_since_epoch() - written;
+}
+
+/// The text of a small regular file that isn't older than `most`.
+std::optional<std::string> read_message(const fs::path& path, std::chrono::nanoseconds most) {
+    const auto file = base::open_file(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
+    struct stat status {};
+    if (!file || ::fstat(file->get(), &status) != 0 || !S_ISREG(status.st_mode) || age(status) >= most) {
+        return std::nullopt;
+    }
+    const auto bytes = base::read_file(*file, kLongestFile);
+    if (!bytes || !base::is_utf8(*bytes)) return std::nullopt;
+    return std::string(base::trim(text_of(*bytes)));
+}
+
+Outcome<std::string> write_message(const fs::path& staging, const fs::path& target, const std::string& text) {
+    const auto explained = [](std::string_view doing, const fs::path& path, const base::IoError& error) {
+        return fail(fmt::format("{} {}: {}", doing, path.string(), error.message()));
+    };
+    auto file = base::open_file(staging, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW, 0600);
+    if (!file) return explained("write", staging, file.error());
+    base::PendingFile message(*std::move(file), staging, target);
+    auto written = base::write_all(message.file(), bytes_of(text + "\n"));
+    if (written) written = base::flush_to_disk(message.file());
+    if (!written) return explained("write", staging, written.error());
+    const auto published = message.publish();
+    return published ? Outcome<std::string>() : explained("publish", target, published.error());
+}
+
+}  // namespace
+
+Outcome<std::string> ensure_private_dir(const fs::path& folder) {
+    if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) {
+        return fail(fmt::format("create {}: {}", folder.string(), base::IoError::last().message()));
+    }
+    struct stat status {};
+    if (::lstat(folder.c_str(), &status) != 0) {
+        return fail(fmt::format("{}: {}", folder.string(), base::IoError::last().message()));
+    }
+    if (!S_ISDIR(status.st_mode)) return fail(folder.string() + " is not a directory");
+    if (status.st_uid != ::geteuid()) {
+        return fail(fmt::format("{} is owned by uid {}, not this process (uid {})", folder.string(),
+                                status.st_uid, ::geteuid()));
+    }
+    if ((status.st_mode & 077) != 0) {
+        return fail(fmt::format("{} is accessible to other users (mode {:o}); refusing", folder.string(),
+                                status.st_mode & 0777));
+    }
+    return {};
+}
+
+std::expected<EndSessionFolder, std::string> EndSessionFolder::of_this_host() {
+    const auto key = transport::DeviceIdentity::default_host_path();
+    if (!key) return fail("host state path: " + transport::message(key.error()));
+    return EndSessionFolder(key->parent_path() / "end-session");
+}
+
+std::expected<std::string, std::string> EndSessionFolder::ask() const {
+    TRY_DO(ensure_private_dir(path_));
+    const std::string request = random_id<16>();
+    TRY_DO(write_message(path_ / ("staging-" + request), path_ / ("req-" + request), request_text(request)));
+    return request;
+}
+
+std::optional<EndSessionFolder::Answer> EndSessionFolder::take_answer(const std::string& request) const {
+    const fs::path file = path_ / ("resp-" + request);
+    const auto text = read_message(file, std::chrono::nanoseconds::max());
+    if (!text) return std::nullopt;
+    std::error_code ignored;
+    fs::remove(file, ignored);
+    const std::size_t space = std::min(text->find(' '), text->size());
+    return Answer{text->substr(0, space), text->substr(std::min(space + 1, text->size()))};
+}
+
+bool EndSessionFolder::take_back(const std::string& request) const {
+    return ::unlink((path_ / ("req-" + request)).c_str()) == 0;
+}
+
+void EndSessionFolder::clear_end_session_dir() const {
+    std::error_code error;
+    if (!fs::exists(fs::symlink_status(path_, error)) || !ensure_private_dir(path_)) return;
+    std::size_t seen = 0;
+    for (fs::directory_iterator entry(path_, error), end;
+         !error && entry != end && seen < kMostEntriesAtStart; entry.increment(error), ++seen) {
+        if (is_protocol_file(entry->path().filename().string())) ::unlink(entry->path().c_str());
+    }
+}
+
+std::vector<std::string> EndSessionFolder::poll_end_session_requests() const {
+    std::vector<std::string> requests;
+    std::error_code error;
+    if (!fs::exists(fs::symlink_status(path_, error))) return requests;
+    if (const auto usable = ensure_private_dir(path_); !usable) {
+        fmt::print(stderr, "[daemon] end-session requests ignored: {}\n", usable.error());
+        return requests;
+    }
+    std::size_t seen = 0;
+    for (fs::directory_iterator entry(path_, error), end; !error && entry != end && seen < kMostEntries;
+         entry.increment(error), ++seen) {
+        const std::string name = entry->path().filename().string();
+        if (!is_protocol_file(name)) continue;
+        const std::string request = name.substr(name.find('-') + 1);
+        if (name.starts_with("req-") && is_request_id(request)) {
+            // Of several daemons, the one whose rename succeeds has the request.
+            const fs::path claimed = path_ / ("claimed-" + request);
+            if (requests.size() == kMostRequests || ::rename(entry->path().c_str(), claimed.c_str()) != 0)
+                continue;
+            const auto text = read_message(claimed, kFresh);
+            ::unlink(claimed.c_str());
+            if (text == request_text(request)) requests.push_back(request);
+            continue;
+        }
+        struct stat status {};
+        if (::lstat(entry->path().c_str(), &status) == 0 && age(status) >= kLeftBehind) {
+            ::unlink(entry->path().c_str());
+        }
+    }
+    return requests;
+}
+
+void EndSessionFolder::publish_end_session_ack(const std::string& request, const Answer& answer) const {
+    const std::string staging = fmt::format("staging-resp-{}-{}", request, random_id<8>());
+    (void)write_message(path_ / staging, path_ / ("resp-" + request), answer.status + " " + answer.detail);
+}
+
+}  // namespace quillomar::host

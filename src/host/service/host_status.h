@@ -1,0 +1,73 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json_record.h"
+
+namespace quillomar::host {
+
+/// `host_status.json`: how the daemon is, for the app and for people. What is null here is written as null;
+/// the app refuses a file in which such a key is missing, or another one is null.
+struct HostStatus {
+    struct Pop {
+        std::string region;
+        bool relay_live;
+        std::optional<std::uint64_t> last_echo_at_ms;
+        std::uint64_t stale_material_fetches;
+        JSON_RECORD(Pop, region, relay_live, or_null(last_echo_at_ms), stale_material_fetches)
+    };
+    struct Trust {
+        bool verified;
+        std::uint64_t epoch;
+        std::uint64_t controllers;
+        std::optional<std::string> refusal;
+        std::string enrollment_mode;
+        std::optional<std::string> observe_issue;
+        JSON_RECORD(Trust, verified, epoch, controllers, refusal, enrollment_mode, observe_issue)
+    };
+    struct Registration {
+        std::string mode = "all_pops";
+        std::optional<std::string> selected_pop = {};
+        std::optional<std::string> reason = {};
+        std::string state = "starting";
+        std::optional<std::string> state_reason = {};
+        std::optional<std::string> state_detail = {};
+        bool diagnostic_off = false;
+        JSON_RECORD(Registration, mode, or_null(selected_pop), or_null(reason), state, or_null(state_reason),
+                    or_null(state_detail), diagnostic_off)
+    };
+
+    std::uint32_t schema_version;
+    std::uint32_t pid;
+    std::uint64_t started_at_ms;
+    std::uint64_t written_at_ms;
+    std::string host_version;
+    std::string bind_addr;
+    std::optional<std::string> lan_addr;
+    std::vector<Pop> pops;
+    Trust trust;
+    Registration registration;
+    JSON_RECORD(HostStatus, schema_version, pid, started_at_ms, written_at_ms, host_version, bind_addr,
+                or_null(lan_addr), pops, trust, registration)
+};
+
+std::optional<std::filesystem::path> host_status_path();
+
+/// Keeps the file at `path` up to date; without a path it does nothing.
+class HostStatusFile {
+ public:
+    explicit HostStatusFile(std::optional<std::filesystem::path> path = host_status_path())
+        : path_(std::move(path)) {}
+    /// The first failure is logged.
+    void write(const HostStatus& status);
+
+ private:
+    const std::optional<std::filesystem::path> path_;
+    bool warned_ = false;
+};
+
+}  // namespace quillomar::host

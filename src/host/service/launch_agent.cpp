@@ -1,0 +1,215 @@
+#include "host/service/launch_agent.h"
+
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <map>
+
+#include "base/child_process.h"
+#include "base/environment.h"
+#include "base/files.h"
+#include "base/socket_address.h"
+#include "base/utf8.h"
+#include "platform/launchctl.h"
+
+namespace quillomar::host {
+namespace {
+
+namespace fs = std::filesystem;
+using Environment = std::map<std::string, std::string>;
+
+constexpr std::string_view kLabel = "com.quillomar.host";
+constexpr std::string_view kBundle = "tech.tarnwick.quillomar.host";
+
+struct Places {
+    fs::path property_list;
+    fs::path logs;
+};
+std::expected<Places, std::string> places() {
+    const auto state = base::state_folder();
+    if (!state) return fail(std::string("未设置 HOME 环境变量"));
+    return Places{state->parent_path() / "Library/LaunchAgents" / fmt::format("{}.plist", kLabel),
+                  *state / "logs"};
+}
+
+bool is_variable_name(std::string_view text) {
+    const auto is_letter = [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
+    };
+    return is_letter(text.front()) &&
+           std::ranges::all_of(text, [&](char c) { return is_letter(c) || (c >= '0' && c <= '9'); });
+}
+
+/// What the daemon is told: a little of this process's environment, and the settings over it.
+std::expected<Environment, std::string> daemon_environment(const std::vector<std::string>& settings) {
+    Environment environment;
+    for (const char* inherited : {"QUILLOMAR_BACKEND_API_BASE", "QUILLOMAR_HOST_ACCOUNT_ID"}) {
+        if (auto value = base::trimmed_environment(inherited)) environment[inherited] = *std::move(value);
+    }
+    for (const std::string& setting : settings) {
+        const std::size_t equals = setting.find('=');
+        if (equals == std::string::npos) return fail(std::string("install --env requires KEY=VALUE"));
+        const std::string key = setting.substr(0, equals);
+        if (key.empty()) return fail(std::string("install --env key must not be empty"));
+        if (!is_variable_name(key)) return fail(fmt::format("install --env invalid key '{}'", key));
+        environment[key] = setting.substr(equals + 1);
+    }
+    return environment;
+}
+
+std::expected<std::string, std::string> installed_program() {
+    std::error_code error;
+    const fs::path running = fs::read_symlink("/proc/self/exe", error);
+    if (error) return fail("无法定位当前可执行文件: " + error.message());
+    const std::string program = fs::canonical(running, error).string();
+    if (error) return fail("无法规范化可执行文件路径: " + error.message());
+    if (!base::is_utf8(program)) return fail(std::string("可执行文件路径含非 UTF-8 字符"));
+    if (program.find("/AppTranslocation/") != std::string::npos) {
+        return fail(
+            std::string("install: Quillomar 当前运行在 macOS App Translocation "
+                        "临时路径中，请将Quillomar拖到“应用程序”文件夹后重新打开"));
+    }
+    return program;
+}
+
+std::string xml_escaped(std::string_view text) {
+    std::string escaped;
+    for (const char c : text) {
+        switch (c) {
+            case '"': escaped += "&quot;"; break;
+            case '&': escaped += "&amp;"; break;
+            case '\'': escaped += "&apos;"; break;
+            case '<': escaped += "&lt;"; break;
+            case '>': escaped += "&gt;"; break;
+            default: escaped += c;
+        }
+    }
+    return escaped;
+}
+
+std::string property_list(const std::vector<std::string>& command, const Environment& environment,
+                          const fs::path& logs) {
+    std::string text = R"(<?xml version="1.0" encoding="UTF-8"?>
+<!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
+<plist version="1.0">
+<dict>
+)";
+    const auto element = [&](int level, std::string_view tag, std::string_view content) {
+        text += fmt::format("{:{}}<{}>{}</{}>\n", "", 4 * level, tag, xml_escaped(content), tag);
+    };
+    const auto line = [&](int level, std::string_view tag) {
+        text += fmt::format("{:{}}{}\n", "", 4 * level, tag);
+    };
+
+    element(1, "key", "Label");
+    element(1, "string", kLabel);
+    element(1, "key", "ProgramArguments");
+    line(1, "<array>");
+    for (const std::string& argument : command) element(2, "string", argument);
+    line(1, "</array>");
+    element(1, "key", "RunAtLoad");
+    line(1, "<true/>");
+    element(1, "key", "KeepAlive");
+    line(1, "<dict>");
+    element(2, "key", "SuccessfulExit");
+    line(2, "<false/>");
+    line(1, "</dict>");
+    element(1, "key", "ProcessType");
+    element(1, "string", "Interactive");
+    element(1, "key", "AssociatedBundleIdentifiers");
+    line(1, "<array>");
+    element(2, "string", kBundle);
+    line(1, "</array>");
+    if (!environment.empty()) {
+        element(1, "key", "EnvironmentVariables");
+        line(1, "<dict>");
+        for (const auto& [key, value] : environment) {
+            element(2, "key", key);
+            element(2, "string", value);
+        }
+        line(1, "</dict>");
+    }
+    text += '\n';
+    element(1, "key", "StandardOutPath");
+    element(1, "string", (logs / "host.out.log").string());
+    element(1, "key", "StandardErrorPath");
+    element(1, "string", (logs / "host.err.log").string());
+    return text + "</dict>\n</plist>\n";
+}
+
+std::string domain() { return fmt::format("gui/{}", ::getuid()); }
+
+std::expected<base::ExitStatus, base::IoError> launchctl(std::vector<std::string> arguments) {
+    std::fflush(stdout);  // it writes there too
+    arguments.insert(arguments.begin(), platform::launchctl_program());
+    TRY(auto running, base::ChildProcess::start(arguments));
+    return running.wait();
+}
+
+void unload() { (void)launchctl({"bootout", fmt::format("{}/{}", domain(), kLabel)}); }
+
+}  // namespace
+
+Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options) {
+    TRY(const Environment environment, daemon_environment(options.settings));
+    if (!base::SocketAddress::parse(options.listen_address)) {
+        return fail(fmt::format("install: 监听地址 '{}' 不是合法 SocketAddr (示例 0.0.0.0:21230)",
+                                options.listen_address));
+    }
+    TRY(const std::string program, installed_program());
+    TRY(const Places place, places());
+    const std::string file = place.property_list.string();
+    if (!base::is_utf8(place.logs.string())) return fail(std::string("日志目录路径非 UTF-8"));
+
+    std::vector<std::string> command{program, "run", options.listen_address};
+    if (options.real_desktop) command.push_back("--real");
+    const std::string content = property_list(command, environment, place.logs);
+    if (options.print_only) {
+        fmt::print("# [print-only] 将写入: {}\n", file);
+        fmt::print("# [print-only] 将创建日志目录: {}\n", place.logs.string());
+        fmt::print(
+            "# [print-only] 将装载: launchctl bootout gui/$(id -u)/{} 2>/dev/null; launchctl bootstrap "
+            "gui/$(id -u) "
+            "<plist>\n",
+            kLabel);
+        fmt::print("---8<--- {}.plist ---8<---\n{}", kLabel, content);
+        return {};
+    }
+
+    if (const auto made = base::create_folders(place.logs); !made) {
+        return fail(fmt::format("创建日志目录 {} 失败: {}", place.logs.string(), made.error().message()));
+    }
+    if (const auto made = base::create_folders(place.property_list.parent_path()); !made) {
+        return fail("创建 LaunchAgents 目录失败: " + made.error().message());
+    }
+    if (const auto written = base::replace_file(place.property_list, bytes_of(content)); !written) {
+        return fail(fmt::format("写入 plist {} 失败: {}", file, written.error().message()));
+    }
+    unload();
+    const auto loaded = launchctl({"bootstrap", domain(), file});
+    if (!loaded) return fail("调用 launchctl bootstrap 失败: " + loaded.error().message());
+    if (!loaded->success()) {
+        return fail(fmt::format("launchctl bootstrap 退出码 {} (plist 已写入 {})", loaded->text(), file));
+    }
+    fmt::print("已装载 LaunchAgent {} ({})\n", kLabel, file);
+    return {};
+}
+
+Outcome<std::string> uninstall_launch_agent(bool print_only) {
+    TRY(const Places place, places());
+    if (print_only) {
+        fmt::print("# [print-only] 将执行: launchctl bootout gui/$(id -u)/{}\n", kLabel);
+        fmt::print("# [print-only] 将删除: {}\n", place.property_list.string());
+        return {};
+    }
+    unload();
+    std::error_code error;
+    const bool removed = fs::remove(place.property_list, error);
+    if (error) return fail("删除 plist 失败: " + error.message());
+    fmt::print(fmt::runtime(removed ? "已卸载 LaunchAgent {}\n" : "LaunchAgent {} 本就未安装\n"), kLabel);
+    return {};
+}
+
+}  // namespace quillomar::host

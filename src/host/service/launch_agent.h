@@ -1,0 +1,23 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/result.h"
+
+/// The daemon as a service of the person who is logged in: it starts with the login, and again when it fails.
+/// The errors are texts for that person.
+namespace quillomar::host {
+
+struct LaunchAgentOptions {
+    std::string listen_address;
+    bool real_desktop = false;
+    bool print_only = false;                 ///< shows what would be done
+    std::vector<std::string> settings = {};  ///< "KEY=VALUE", for the daemon's environment
+};
+/// Makes a service of the program that runs this, in place of an earlier one.
+Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options);
+
+Outcome<std::string> uninstall_launch_agent(bool print_only);
+
+}  // namespace quillomar::host

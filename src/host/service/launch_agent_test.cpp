@@ -1,0 +1,110 @@
+#include "host/service/launch_agent.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <fstream>
+
+#include "base/files.h"
+#include "base/testing/environment.h"
+#include "base/testing/temporary_folder.h"
+#include "platform/linux/launchctl/launch_agent.h"
+
+namespace quillomar::host {
+namespace {
+
+using ::testing::HasSubstr;
+
+/// A home with a service manager that only writes down what it is asked for.
+struct LaunchAgentInstallTest : ::testing::Test {
+    testing::TemporaryFolder home;
+    testing::ScopedEnvironment environment;
+    const std::filesystem::path file = home / "Library/LaunchAgents/com.quillomar.host.plist";
+
+    LaunchAgentInstallTest() {
+        environment.set("HOME", home.path().string());
+        environment.set("PATH", (home / "bin").string() + ":/usr/bin:/bin");
+        environment.unset("QUILLOMAR_BACKEND_API_BASE");
+        environment.set("QUILLOMAR_HOST_ACCOUNT_ID", " inherited ");
+        std::filesystem::create_directory(home / "bin");
+        answer_with(0);
+    }
+    void answer_with(int status) {
+        const auto program = home / "bin/launchctl";
+        std::ofstream(program) << "#!/bin/sh\necho $* >> " << (home / "calls").string() << "\nexit " << status
+                               << "\n";
+        std::filesystem::permissions(program, std::filesystem::perms::owner_all);
+    }
+    std::string calls() const { return base::read_text_file(home / "calls", 1000).value_or(""); }
+};
+
+template <typename Call>
+std::string output_of(Call&& call) {
+    ::testing::internal::CaptureStdout();
+    call();
+    std::fflush(stdout);
+    return ::testing::internal::GetCapturedStdout();
+}
+
+TEST_F(LaunchAgentInstallTest, WritesAndLoadsTheServiceAndRemovesIt) {
+    const LaunchAgentOptions options{.listen_address = "0.0.0.0:21230",
+                                     .real_desktop = true,
+                                     .settings = {"A=b=c", "QUILLOMAR_HOST_ACCOUNT_ID=<x> & 'y'", "EMPTY="}};
+    const std::string done = output_of([&] { EXPECT_TRUE(install_launch_agent(options)); });
+    EXPECT_EQ(done, "已装载 LaunchAgent com.quillomar.host (" + file.string() + ")\n");
+    const std::string domain = "gui/" + std::to_string(::getuid());
+    EXPECT_EQ(calls(),
+              "bootout " + domain + "/com.quillomar.host\nbootstrap " + domain + " " + file.string() + "\n");
+    EXPECT_TRUE(std::filesystem::is_directory(home / ".quillomar/logs"));
+
+    const auto agent = platform::LaunchAgent::read(file);
+    ASSERT_TRUE(agent) << agent.error();
+    EXPECT_EQ(agent->program_arguments,
+              (std::vector<std::string>{std::filesystem::read_symlink("/proc/self/exe"), "run",
+                                        "0.0.0.0:21230", "--real"}));
+    EXPECT_EQ(agent->environment,
+              (std::map<std::string, std::string>{
+                  {"A", "b=c"}, {"EMPTY", ""}, {"QUILLOMAR_HOST_ACCOUNT_ID", "<x> & 'y'"}}));
+    EXPECT_TRUE(agent->restart_after_failure && !agent->restart_after_success);
+    EXPECT_EQ(agent->errors, home / ".quillomar/logs/host.err.log");
+
+    EXPECT_EQ(output_of([] { EXPECT_TRUE(uninstall_launch_agent(false)); }),
+              "已卸载 LaunchAgent com.quillomar.host\n");
+    EXPECT_FALSE(std::filesystem::exists(file));
+    EXPECT_EQ(output_of([] { EXPECT_TRUE(uninstall_launch_agent(false)); }),
+              "LaunchAgent com.quillomar.host 本就未安装\n");
+}
+
+TEST_F(LaunchAgentInstallTest, ShowsWhatItWouldDo) {
+    const std::string shown = output_of(
+        [] { EXPECT_TRUE(install_launch_agent({.listen_address = "[::]:1", .print_only = true})); });
+    EXPECT_THAT(shown, HasSubstr("# [print-only] 将写入: " + file.string() + "\n"));
+    EXPECT_THAT(shown,
+                HasSubstr("        <key>QUILLOMAR_HOST_ACCOUNT_ID</key>\n        <string>inherited</string>\n"
+                          "    </dict>\n\n    <key>StandardOutPath</key>\n"));
+    output_of([] { EXPECT_TRUE(uninstall_launch_agent(true)); });
+    EXPECT_FALSE(std::filesystem::exists(home / "Library"));
+    EXPECT_EQ(calls(), "");
+}
+
+TEST_F(LaunchAgentInstallTest, SaysWhatIsWrong) {
+    const auto error = [](const std::string& address, std::vector<std::string> settings) {
+        return install_launch_agent({.listen_address = address, .settings = std::move(settings)}).error();
+    };
+    EXPECT_EQ(error("10.0.0.1", {}), "install: 监听地址 '10.0.0.1' 不是合法 SocketAddr (示例 0.0.0.0:21230)");
+    EXPECT_EQ(error("", {"FOO"}), "install --env requires KEY=VALUE");
+    EXPECT_EQ(error("", {"=1"}), "install --env key must not be empty");
+    EXPECT_EQ(error("", {"9A=1"}), "install --env invalid key '9A'");
+    EXPECT_FALSE(std::filesystem::exists(home / "Library"));
+
+    answer_with(5);
+    EXPECT_EQ(error("0.0.0.0:1", {}),
+              "launchctl bootstrap 退出码 exit status: 5 (plist 已写入 " + file.string() + ")");
+    EXPECT_TRUE(std::filesystem::exists(file));
+    environment.unset("HOME");
+    EXPECT_EQ(error("0.0.0.0:1", {}), "未设置 HOME 环境变量");
+}
+
+}  // namespace
+}  // namespace quillomar::host

@@ -1,0 +1,130 @@
+#include "platform/linux/launchctl/agent_keeper.h"
+
+#include <fmt/format.h>
+#include <sys/signalfd.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "base/child_process.h"
+#include "base/files.h"
+#include "base/poll.h"
+#include "base/rate_limits.h"
+#include "platform/linux/x_connection.h"
+
+namespace quillomar::platform {
+namespace {
+
+constexpr base::Backoff kRestartWait{.first = 1s, .most = 10s};
+constexpr Duration kLastsWell = 10s;  ///< a program that ran so long is started again at once
+constexpr Duration kLongestEnd = 20s;
+
+/// Has something to read once this process should end.
+base::FileDescriptor hold_end_signals() {
+    sigset_t signals;
+    sigemptyset(&signals);
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) sigaddset(&signals, signal);
+    sigprocmask(SIG_BLOCK, &signals, nullptr);
+    return base::FileDescriptor(::signalfd(-1, &signals, SFD_CLOEXEC));
+}
+
+/// The desktop that the person is logged in to; its X server ends with it.
+class DesktopSession {
+ public:
+    int descriptor() const { return server_ ? server_->descriptor() : -1; }
+    bool over() {
+        if (!server_) return false;
+        server_->done();
+        return server_->lost();
+    }
+
+ private:
+    std::expected<XConnection, CaptureError> server_ = XConnection::open();
+};
+
+/// Settings for this system come from the agent alone; everything else a program of this desktop needs.
+std::vector<std::string> environment_of(const LaunchAgent& agent) {
+    std::vector<std::string> variables;
+    for (char** variable = environ; *variable; ++variable) {
+        const std::string_view text = *variable;
+        const std::string name(text.substr(0, text.find('=')));
+        if (!name.starts_with("QUILLOMAR_") && !agent.environment.contains(name))
+            variables.emplace_back(text);
+    }
+    for (const auto& [name, value] : agent.environment) variables.push_back(name + "=" + value);
+    return variables;
+}
+
+class Keeper {
+ public:
+    Keeper(const LaunchAgent& agent, const AgentFiles& files) : agent_(agent), files_(files) {}
+
+    void run(const std::function<void()>& started_once) {
+        for (bool first = true; !ending_; first = false) {
+            start();
+            if (first) started_once();
+            const Instant started = base::monotonic_now();
+            while (program_ && !program_->exited() && !ending_) wait(std::nullopt);
+            if (ending_) break;
+            const bool success = program_ && program_->exited()->success();
+            program_.reset();
+            const bool again = success ? agent_.restart_after_success : agent_.restart_after_failure;
+            note_state();
+            const Instant now = base::monotonic_now();
+            failures_ = now - started >= kLastsWell ? 0 : failures_ + 1;
+            const auto next = again ? std::optional(now + kRestartWait.after(failures_)) : std::nullopt;
+            while (!ending_ && (!next || base::monotonic_now() < *next)) wait(next);
+        }
+        end_program();
+    }
+
+ private:
+    void start() {
+        auto started = base::ChildProcess::start(agent_.program_arguments,
+                                                 {.input = "/dev/null",
+                                                  .output = agent_.output.value_or("/dev/null"),
+                                                  .errors = agent_.errors.value_or("/dev/null")},
+                                                 environment_of(agent_));
+        if (started) program_ = *std::move(started);
+        note_state();
+    }
+
+    void wait(std::optional<Instant> deadline) {
+        (void)base::wait_for_input(
+            {end_signal_.get(), desktop_.descriptor(), program_ ? program_->descriptor() : -1}, deadline);
+        const auto signalled = base::wait_for_input({end_signal_.get()}, base::monotonic_now());
+        ending_ = (signalled && *signalled) || desktop_.over();
+    }
+
+    void end_program() {
+        if (!program_) return;
+        program_->signal(SIGTERM);
+        (void)base::wait_for_input({program_->descriptor()}, base::monotonic_now() + kLongestEnd);
+        if (!program_->exited()) program_->signal(SIGKILL);
+        program_->wait();
+    }
+
+    void note_state() const {
+        std::string state = fmt::format("{} = {{\n\tprogram = {}\n\tkeeper = {}\n", agent_.label,
+                                        agent_.program_arguments.front(), ::getpid());
+        state += program_ ? fmt::format("\tstate = running\n\tpid = {}\n}}\n", program_->id())
+                          : "\tstate = not running\n}\n";
+        (void)base::replace_file(files_.state, bytes_of(state), 0600);
+    }
+
+    const LaunchAgent& agent_;
+    const AgentFiles& files_;
+    const base::FileDescriptor end_signal_ = hold_end_signals();
+    DesktopSession desktop_;
+    std::optional<base::ChildProcess> program_;
+    std::uint32_t failures_ = 0;
+    bool ending_ = false;
+};
+
+}  // namespace
+
+void keep_agent(const LaunchAgent& agent, const AgentFiles& files, const std::function<void()>& started) {
+    Keeper(agent, files).run(started);
+}
+
+}  // namespace quillomar::platform

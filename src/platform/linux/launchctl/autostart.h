@@ -1,0 +1,16 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "base/io_error.h"
+#include "base/result.h"
+
+/// Commands that the desktop runs when the person logs in, each in a file of the person's own.
+namespace quillomar::platform {
+
+Outcome<base::IoError> run_at_login(const std::string& label, const std::vector<std::string>& command);
+void forget_at_login(const std::string& label);
+
+}  // namespace quillomar::platform

@@ -1,0 +1,172 @@
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <span>
+
+#include "base/child_process.h"
+#include "base/environment.h"
+#include "base/files.h"
+#include "base/lock_file.h"
+#include "base/words.h"
+#include "platform/linux/launchctl/agent_keeper.h"
+#include "platform/linux/launchctl/autostart.h"
+
+/// The service manager for agents of the person who is logged in: a program that runs for as long as the
+/// desktop does, is started again when it fails, and starts with the next login.
+namespace quillomar::platform {
+namespace {
+
+// The exit statuses that callers know.
+constexpr int kUsage = 64;
+constexpr int kNoSuchProcess = 3;
+constexpr int kBootstrapFailed = 5;
+constexpr int kNotLoaded = 113;
+
+constexpr Duration kLongestBootout = 30s;
+constexpr std::string_view kReady = "ready";
+
+using Arguments = std::span<const std::string>;
+
+/// The domain of agents with a desktop.
+std::string own_domain() { return "gui/" + std::to_string(::getuid()); }
+
+std::optional<AgentFiles> files_of(const std::string& label) {
+    const auto home = base::state_folder();
+    if (!home || !is_label(label)) return std::nullopt;
+    const std::filesystem::path folder = *home / "agents";
+    if (!base::create_folders(folder, 0700)) return std::nullopt;
+    return AgentFiles{folder / label, folder / (label + ".lock")};
+}
+
+/// The label in "gui/501/label", if that is this person's domain.
+std::optional<std::string> own_label(const std::string& target) {
+    const std::string domain = own_domain() + "/";
+    if (!target.starts_with(domain)) return std::nullopt;
+    return target.substr(domain.size());
+}
+
+bool is_kept(const AgentFiles& files) {
+    const auto lock = base::AdvisoryLock::acquire(files.lock, 0s);
+    return !lock && std::holds_alternative<base::AdvisoryLock::Busy>(lock.error());
+}
+
+std::string state_of(const AgentFiles& files) {
+    return base::read_text_file(files.state, 1 << 16).value_or("");
+}
+
+std::optional<pid_t> keeper_of(const AgentFiles& files) {
+    constexpr std::string_view kName = "keeper = ";
+    const std::string state = state_of(files);
+    const std::size_t at = state.find(kName);
+    if (at == std::string::npos) return std::nullopt;
+    const std::size_t begin = at + kName.size();
+    const auto id = base::parse_u64(state.substr(begin, state.find('\n', begin) - begin));
+    return id ? std::optional(static_cast<pid_t>(*id)) : std::nullopt;
+}
+
+/// False when there is nothing to end, or it doesn't end.
+bool end_agent(const AgentFiles& files) {
+    const auto keeper = is_kept(files) ? keeper_of(files) : std::nullopt;
+    if (!keeper || ::kill(*keeper, SIGTERM) != 0) return false;
+    const auto over = base::AdvisoryLock::acquire(files.lock, kLongestBootout);
+    std::error_code ignored;
+    return over && std::filesystem::remove(files.state, ignored);
+}
+
+int fail_with(std::string_view what, int status, std::string_view reason) {
+    fmt::print(stderr, "{} failed: {}: {}\n", what, status, reason);
+    return status;
+}
+
+/// Starts the process that keeps the agent alive, and waits until it does.
+Outcome<std::string> start_keeper(const std::string& program, const std::string& property_list) {
+    auto keeper = base::ChildProcess::start(
+        {program, "keep", property_list}, {.input = "/dev/null", .errors = "/dev/null", .pipe_output = true});
+    if (!keeper) return fail(keeper.error().message());
+    const auto said = base::read_file(keeper->output(), 4096);
+    if (said && text_of(*said) == kReady) return {};
+    return fail(said ? std::string(text_of(*said)) : said.error().message());
+}
+
+int bootstrap(Arguments arguments) {
+    if (arguments.size() != 2 || arguments[0] != own_domain()) return kUsage;
+    std::error_code error;
+    const std::string property_list = std::filesystem::absolute(arguments[1], error).string();
+    const std::string program = std::filesystem::read_symlink("/proc/self/exe", error).string();
+    const auto agent = LaunchAgent::read(property_list);
+    if (!agent) return fail_with("Bootstrap", kBootstrapFailed, agent.error());
+    const auto files = files_of(agent->label);
+    if (!files) return fail_with("Bootstrap", kBootstrapFailed, "no folder for the agent's state");
+
+    end_agent(*files);  // one that is left from an earlier login has lost its desktop
+    if (const auto started = start_keeper(program, property_list); !started) {
+        return fail_with("Bootstrap", kBootstrapFailed, started.error());
+    }
+    const auto entered = run_at_login(agent->label, {program, "bootstrap", own_domain(), property_list});
+    return entered ? 0 : fail_with("Bootstrap", kBootstrapFailed, entered.error().message());
+}
+
+int bootout(Arguments arguments) {
+    const auto label = arguments.size() == 1 ? own_label(arguments[0]) : std::nullopt;
+    const auto files = label ? files_of(*label) : std::nullopt;
+    if (!files) return kUsage;
+    forget_at_login(*label);
+    return end_agent(*files) ? 0 : fail_with("Boot-out", kNoSuchProcess, "No such process");
+}
+
+int print(Arguments arguments) {
+    const auto label = arguments.size() == 1 ? own_label(arguments[0]) : std::nullopt;
+    const auto files = label ? files_of(*label) : std::nullopt;
+    if (!files) return kUsage;
+    if (!is_kept(*files)) {
+        fmt::print(stderr, "Could not find service \"{}\" in domain {}\n", *label, own_domain());
+        return kNotLoaded;
+    }
+    fmt::print("{}", state_of(*files));
+    return 0;
+}
+
+/// What bootstrap starts: lives on without its terminal, and says on its output when the agent runs.
+int keep(Arguments arguments) {
+    const auto agent = arguments.size() == 1 ? LaunchAgent::read(arguments[0]) : fail(std::string("usage"));
+    const auto files = agent ? files_of(agent->label) : std::nullopt;
+    if (!files) return kUsage;
+    const auto lock = base::AdvisoryLock::acquire(files->lock, 0s);
+    if (!lock) {
+        fmt::print("the agent is already kept alive\n");
+        return kBootstrapFailed;
+    }
+    ::setsid();
+    if (::chdir("/") != 0) return kBootstrapFailed;
+    keep_agent(*agent, *files, [] {
+        fmt::print("{}", kReady);
+        std::fflush(stdout);
+        const base::FileDescriptor silence(::open("/dev/null", O_WRONLY | O_CLOEXEC));
+        ::dup2(silence.get(), STDOUT_FILENO);
+    });
+    return 0;
+}
+
+int run(Arguments arguments) {
+    const std::string command = arguments.empty() ? "" : arguments.front();
+    int status = kUsage;
+    if (command == "bootstrap") status = bootstrap(arguments.subspan(1));
+    if (command == "bootout") status = bootout(arguments.subspan(1));
+    if (command == "print") status = print(arguments.subspan(1));
+    if (command == "keep") status = keep(arguments.subspan(1));
+    if (status == kUsage) {
+        fmt::print(stderr,
+                   "usage: launchctl bootstrap {0} PROPERTY_LIST | bootout {0}/LABEL | print {0}/LABEL\n",
+                   own_domain());
+    }
+    return status;
+}
+
+}  // namespace
+}  // namespace quillomar::platform
+
+int main(int count, char** values) {
+    return quillomar::platform::run(std::vector<std::string>(values + 1, values + count));
+}

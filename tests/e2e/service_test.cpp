@@ -1,0 +1,117 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <nlohmann/json.hpp>
+
+#include "base/channel.h"
+#include "base/child_process.h"
+#include "base/files.h"
+#include "fixture.h"
+#include "platform/testing/message_bus.h"
+
+namespace quillomar::e2e {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
+
+/// The daemon as a service, on a desktop with a message bus and on one without.
+class ServiceTest : public DesktopTest, public ::testing::WithParamInterface<bool> {
+ protected:
+    ServiceTest() {
+        environment_.unset("DBUS_SESSION_BUS_ADDRESS");
+        environment_.set("XDG_RUNTIME_DIR", home_.path());
+        environment_.set("LANGUAGE", "en");
+        if (GetParam()) bus_.emplace();
+    }
+    ~ServiceTest() override {
+        ask_host({"uninstall"});
+        if (HasFailure()) std::fputs(daemon_log().c_str(), stderr);
+        EXPECT_EQ(daemon_log().find("Sanitizer"), std::string::npos);
+    }
+
+    std::string daemon_log() const {
+        return base::read_text_file(home_ / ".quillomar/logs/host.err.log", 1 << 20).value_or("");
+    }
+    /// What the service manager says, and how it ends.
+    static std::pair<std::string, int> print() {
+        const auto launchctl = std::filesystem::path(HOST_PROGRAM).parent_path() / "launchctl";
+        auto program = base::ChildProcess::start(
+                           {launchctl, "print", "gui/" + std::to_string(::getuid()) + "/com.quillomar.host"},
+                           {.errors = "/dev/null", .pipe_output = true})
+                           .value();
+        const Bytes said = base::read_file(program.output(), 10'000).value();
+        return {std::string(text_of(said)), program.wait().code().value()};
+    }
+    /// The daemon's status, once it is another process than `before` and runs.
+    nlohmann::json status_after(pid_t before) const {
+        for (const Instant end = base::monotonic_now() + 10s; base::monotonic_now() < end; ::usleep(10'000)) {
+            const auto text = base::read_text_file(home_ / ".quillomar/host_status.json", 10'000);
+            if (!text) continue;
+            auto status = nlohmann::json::parse(*text);
+            if (status.at("pid") != before) return status;
+        }
+        return {};
+    }
+
+    std::optional<testing::MessageBus> bus_;
+};
+INSTANTIATE_TEST_SUITE_P(Bus, ServiceTest, ::testing::Values(false, true),
+                         [](const auto& test) { return test.param ? "With" : "Without"; });
+
+TEST_P(ServiceTest, ComesBackWhenItIsKilledAndGoesWhenItIsRemoved) {
+    base::Channel<std::string> banners;
+    std::optional<testing::BusProgram> notice_centre;
+    if (bus_) {
+        notice_centre.emplace(
+            std::vector<std::string>{"org.freedesktop.Notifications"}, [&](sd_bus_message* call) {
+                const char *program = "", *icon = "", *title = "";
+                std::uint32_t replaces = 0;
+                if (sd_bus_message_read(call, "suss", &program, &replaces, &icon, &title) > 0)
+                    banners.send(title);
+                return sd_bus_reply_method_return(call, "u", 1u);
+            });
+    }
+    const std::string trusted = std::getenv("QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX");
+    EXPECT_THAT(
+        ask_host({"install", "127.0.0.1:0", "--real", "--env=QUILLOMAR_HOST_TRUST_BINDING_MODE=observe",
+                  "--env=QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX=" + trusted}),
+        HasSubstr("已装载 LaunchAgent com.quillomar.host"));
+    const auto entry = home_ / ".config/autostart/com.quillomar.host.desktop";
+    EXPECT_THAT(base::read_text_file(entry, 10'000).value_or(""), HasSubstr("bootstrap"));
+
+    const pid_t first = status_after(0).at("pid");
+    EXPECT_THAT(print().first, HasSubstr("\tstate = running\n\tpid = " + std::to_string(first) + "\n"));
+    ::kill(first, SIGKILL);
+    const auto status = status_after(first);
+    const pid_t second = status.at("pid");
+    EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(second) + "\n"));
+
+    RemoteControl controller(word_after("host_id=", daemon_log()), status.at("bind_addr"), key(1));
+    EXPECT_EQ(controller.greeting, "ok");
+    if (bus_) {
+        EXPECT_EQ(banners.recv_until(base::monotonic_now() + 5s), "Being remotely controlled");
+    }
+    EXPECT_THAT(ask_host({"end-session"}),
+                StartsWith("end-session: ended the session of controller key " + public_key(1)));
+
+    EXPECT_THAT(ask_host({"uninstall"}), HasSubstr("已卸载 LaunchAgent com.quillomar.host\n"));
+    EXPECT_EQ(::kill(second, 0), -1) << "the daemon is gone";
+    EXPECT_EQ(print().second, 113);
+    EXPECT_FALSE(std::filesystem::exists(entry));
+}
+
+TEST_P(ServiceTest, EndsWithTheDesktop) {
+    ask_host({"install", "127.0.0.1:0", "--real"});
+    const pid_t daemon = status_after(0).at("pid");
+    display_.end();
+    for (const Instant end = base::monotonic_now() + 10s;
+         print().second == 0 && base::monotonic_now() < end;) {
+        ::usleep(10'000);
+    }
+    EXPECT_EQ(print().second, 113);
+    EXPECT_EQ(::kill(daemon, 0), -1);
+}
+
+}  // namespace
+}  // namespace quillomar::e2e
