@@ -6,22 +6,23 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr std::size_t kMostOfHosts = 16384;
-constexpr std::size_t kMostOfStrangers = 2048;
-constexpr std::size_t kStrangersAtOnce = 32;
+/// For each Sender: how many may wait, and how many are taken at once.
+struct Limits {
+    std::size_t waiting;
+    std::size_t taken;
+};
+constexpr std::array<Limits, 3> kLimits = {{{16384, 16384}, {16384, 256}, {2048, 32}}};
 
 }  // namespace
 
-bool ControlInbox::put(ByteView datagram, const base::SocketAddress& source, bool from_registered_host) {
+bool ControlInbox::put(ByteView datagram, const base::SocketAddress& source, Sender sender) {
+    const auto index = static_cast<std::size_t>(sender);
     const auto has_room = [&](const Queues& queues) {
-        return from_registered_host ? queues.hosts.size() < kMostOfHosts
-                                    : queues.strangers.size() < kMostOfStrangers;
+        return queues.of[index].size() < kLimits[index].waiting;
     };
     if (!queues_.read(has_room)) return false;  // only this thread puts: there is no less room later
     ControlDatagram copy{to_bytes(datagram), source};
-    queues_.change([&](Queues& queues) {
-        (from_registered_host ? queues.hosts : queues.strangers).push_back(std::move(copy));
-    });
+    queues_.change([&](Queues& queues) { queues.of[index].push_back(std::move(copy)); });
     return true;
 }
 
@@ -32,13 +33,14 @@ void ControlInbox::wake() {
 std::deque<ControlDatagram> ControlInbox::take(Instant deadline) {
     std::deque<ControlDatagram> taken;
     queues_.wait_until(deadline, [&](Queues& queues) {
-        const bool any = !queues.hosts.empty() || !queues.strangers.empty();
-        taken = std::exchange(queues.hosts, {});
-        for (std::size_t i = 0; i < kStrangersAtOnce && !queues.strangers.empty(); ++i) {
-            taken.push_back(std::move(queues.strangers.front()));
-            queues.strangers.pop_front();
+        for (std::size_t sender = 0; sender < queues.of.size(); ++sender) {
+            std::deque<ControlDatagram>& waiting = queues.of[sender];
+            for (std::size_t i = 0; i < kLimits[sender].taken && !waiting.empty(); ++i) {
+                taken.push_back(std::move(waiting.front()));
+                waiting.pop_front();
+            }
         }
-        return std::exchange(queues.woken, false) || any;
+        return std::exchange(queues.woken, false) || !taken.empty();
     });
     return taken;
 }

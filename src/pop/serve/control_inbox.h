@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <deque>
 
 #include "base/bytes.h"
@@ -14,23 +15,29 @@ struct ControlDatagram {
     base::SocketAddress source;
 };
 
+/// Who sent it, as far as the address tells.
+enum class Sender {
+    Host,
+    Relay,
+    Stranger
+};  ///< a registered host, the relay of another region, anybody else
+
 /// The way from the receive loop to the control loop. It never holds the receive loop up: when the control
 /// loop can't follow, datagrams are lost, those of strangers first.
 class ControlInbox {
  public:
     /// False when there was no room.
-    bool put(ByteView datagram, const base::SocketAddress& source, bool from_registered_host);
+    bool put(ByteView datagram, const base::SocketAddress& source, Sender sender);
     /// Ends a take() of another thread.
     void wake();
 
-    /// Waits for datagrams until the deadline or wake(). All of registered hosts come first, then a few of
-    /// strangers.
+    /// Waits for datagrams until the deadline or wake(). All of registered hosts come first, then some of
+    /// other relays, and a few of strangers.
     std::deque<ControlDatagram> take(Instant deadline);
 
  private:
     struct Queues {
-        std::deque<ControlDatagram> hosts;
-        std::deque<ControlDatagram> strangers;
+        std::array<std::deque<ControlDatagram>, 3> of;  // each Sender
         bool woken = false;
     };
     base::Guarded<Queues> queues_;

@@ -65,7 +65,8 @@ void ReceiveLoop::serve_batch(std::size_t count, Instant now) {
 }
 
 void ReceiveLoop::sort(Item& item, Instant now) {
-    item.trusted = false;
+    item.verified = false;
+    item.sender = is_peer(item.source) ? Sender::Relay : Sender::Stranger;
     const auto frame = RelayedFrame::read(item.datagram);
     if (!frame) {
         item.road = may_be_question(item.datagram) ? Road::Question : Road::Nowhere;
@@ -74,43 +75,48 @@ void ReceiveLoop::sort(Item& item, Instant now) {
     item.frame = *frame;
     item.road = text_of(frame->payload()).starts_with("ZQRELAY-") ? Road::HostMessage : Road::Session;
     if (frame->header.is(protocol::PayloadType::HsClientHello)) {
-        item.trusted = parts_.grants.has(frame->header.connection_id, item.source.ip, now);
+        item.verified = parts_.grants.has(frame->header.connection_id, item.source.ip, now);
     }
 }
 
 void ReceiveLoop::decide(RelayTable& relay, Item& item, Instant now) const {
     if (item.road == Road::Session) {
-        item.decision = relay.route(item.frame, item.source, item.trusted, now);
+        item.decision = relay.route(item.frame, item.source, item.verified, now);
         const bool unknown = item.decision.outcome == RelayOutcome::UnknownConnection;
-        if (unknown && parts_.has_peers) item.road = Road::Question;
+        if (unknown && !parts_.peers.empty()) item.road = Road::Question;  // of another region, maybe
     } else if (item.road == Road::HostMessage) {
         const auto host = relay.host(item.frame.header.connection_id);
-        item.trusted = host && host->address == item.source;
+        if (host && host->address == item.source) item.sender = Sender::Host;
     }
 }
 
 void ReceiveLoop::dispatch(const Item& item, Instant now) {
-    if (item.road == Road::Nowhere || item.road == Road::Session) {
-        const bool forwarded = item.road == Road::Session && item.decision.outcome == RelayOutcome::Forwarded;
-        if (!forwarded) return log_drop(item);
-        outgoing_.add(item.datagram, item.decision.destination);
-        parts_.traffic.bytes_out += item.datagram.size();
-        if (item.decision.staged && refused_log.allows_line()) {
-            fmt::print(stderr, "RELAYDBG cid={} client HsClientHello STAGED (candidate staged)\n",
-                       cid_text(item.frame.header.connection_id));
-        }
-        if (parts_.debug && granted_log.allows_line()) {
-            fmt::print(stderr, "relay dataplane forward cid={} from={} to={} payload_type={} {} bytes={}\n",
-                       cid_text(item.frame.header.connection_id), item.source.text(),
-                       item.decision.destination.text(), type_text(item.frame.header), host_text(item),
-                       item.datagram.size());
-        }
-        return;
+    if (item.road == Road::HostMessage || item.road == Road::Question) return pass_on(item, now);
+    const bool forwarded = item.road == Road::Session && item.decision.outcome == RelayOutcome::Forwarded;
+    if (!forwarded) return log_drop(item);
+    outgoing_.add(item.datagram, item.decision.destination);
+    parts_.traffic.bytes_out += item.datagram.size();
+    if (item.decision.staged && refused_log.allows_line()) {
+        fmt::print(stderr, "RELAYDBG cid={} client HsClientHello STAGED (candidate staged)\n",
+                   cid_text(item.frame.header.connection_id));
     }
-    const bool of_host = item.road == Road::HostMessage && item.trusted;
-    const bool allowed = of_host ? shares_.take_host(item.frame.header.connection_id, now)
-                                 : shares_.take_stranger(item.source.ip, now);
-    if (allowed) parts_.control.put(item.datagram, item.source, of_host);
+    if (parts_.debug && granted_log.allows_line()) {
+        fmt::print(stderr, "relay dataplane forward cid={} from={} to={} payload_type={} {} bytes={}\n",
+                   cid_text(item.frame.header.connection_id), item.source.text(),
+                   item.decision.destination.text(), type_text(item.frame.header), host_text(item),
+                   item.datagram.size());
+    }
+}
+
+void ReceiveLoop::pass_on(const Item& item, Instant now) {
+    bool allowed = true;  // what relays send is bounded by what they have
+    if (item.sender == Sender::Host) allowed = shares_.take_host(item.frame.header.connection_id, now);
+    if (item.sender == Sender::Stranger) allowed = shares_.take_stranger(item.source.ip, now);
+    if (allowed) parts_.control.put(item.datagram, item.source, item.sender);
+}
+
+bool ReceiveLoop::is_peer(const base::SocketAddress& source) const {
+    return std::find(parts_.peers.begin(), parts_.peers.end(), source) != parts_.peers.end();
 }
 
 /// The host that the frame belongs to, as log lines tell it.

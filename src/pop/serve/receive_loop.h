@@ -52,7 +52,7 @@ class ReceiveLoop {
         const ClientGrants& grants;
         ControlInbox& control;
         TrafficCounters& traffic;
-        bool has_peers = false;  ///< frames of unknown hosts may belong to another region
+        std::vector<base::SocketAddress> peers;  ///< the relays of other regions
         bool debug = false;
     };
     explicit ReceiveLoop(const Parts& parts);
@@ -69,7 +69,8 @@ class ReceiveLoop {
         ByteView datagram;
         RelayedFrame frame;  ///< of a session or a host
         base::SocketAddress source;
-        bool trusted = false;  ///< a controller that proved its address, or a registered host
+        bool verified = false;  ///< a controller that has proved its address
+        Sender sender = Sender::Stranger;
         RelayDecision decision;
     };
 
@@ -77,6 +78,8 @@ class ReceiveLoop {
     void sort(Item& item, Instant now);
     void decide(RelayTable& relay, Item& item, Instant now) const;
     void dispatch(const Item& item, Instant now);
+    void pass_on(const Item& item, Instant now);
+    bool is_peer(const base::SocketAddress& source) const;
     void log_drop(const Item& item) const;
     std::string host_text(const Item& item) const;
 

@@ -16,7 +16,7 @@ constexpr Duration kHandshakeTime = 2s;       // for which a controller has the 
 constexpr Duration kCandidateLifetime = 30s;  // from the first ClientHello
 constexpr std::size_t kMostCandidates = 8;
 constexpr std::uint8_t kMostMoves = 4;
-constexpr std::uint8_t kMostRetries = 8;  // in a second
+constexpr std::uint8_t kMostInASecond = 8;  // ClientHellos of a candidate, and cookies for it
 constexpr std::size_t kMostEvents = 65536;
 
 /// Whether a frame of the host answers the attempt that this nonce names.
@@ -150,13 +150,8 @@ RelayDecision RelayTable::from_host(std::uint64_t connection_id, Entry& entry, c
     if (answered != entry.candidates.end()) {
         const base::SocketAddress destination = answered->address;
         if (frame.header.is(PayloadType::HsHelloRetryCookie)) {
-            if (now - answered->retries_since >= 1s) {
-                answered->retries_since = now;
-                answered->retries = 0;
-            }
-            if (answered->retries >= kMostRetries) return {RelayOutcome::NoRoute, {}};
-            ++answered->retries;
-            return {RelayOutcome::Forwarded, destination};
+            const bool passes = answered->cookies.take(now);
+            return {passes ? RelayOutcome::Forwarded : RelayOutcome::NoRoute, destination};
         }
         confirm(connection_id, entry, destination, now);
     }
@@ -176,26 +171,31 @@ RelayDecision RelayTable::from_stranger(Entry& entry, const RelayedFrame& frame,
     // From the controller's own address it is the controller that begins again, from another port.
     const bool taken =
         entry.client && entry.client->keeps_place(now) && source.ip != entry.client->address.ip;
-    if (taken || !stage(entry, *nonce, source, verified, now)) return {RelayOutcome::ThirdEndpoint, {}};
+    Candidate* const candidate = taken ? nullptr : stage(entry, *nonce, source, verified, now);
+    if (!candidate || !candidate->hellos.take(now)) return {RelayOutcome::ThirdEndpoint, {}};
     return {RelayOutcome::Forwarded, entry.host, true};
 }
 
-bool RelayTable::stage(Entry& entry, const protocol::CandidateNonce& nonce, const base::SocketAddress& source,
-                       bool verified, Instant now) {
+bool RelayTable::Rate::take(Instant now) {
+    if (now - since >= 1s) *this = {now, 0};
+    return passed < kMostInASecond && ++passed;
+}
+
+RelayTable::Candidate* RelayTable::stage(Entry& entry, const protocol::CandidateNonce& nonce,
+                                         const base::SocketAddress& source, bool verified, Instant now) {
     auto& candidates = entry.candidates;
     std::erase_if(candidates, [&](const Candidate& old) { return now - old.staged > kCandidateLifetime; });
     const auto known = std::find_if(candidates.begin(), candidates.end(),
                                     [&](const Candidate& candidate) { return candidate.nonce == nonce; });
     if (known != candidates.end()) {
-        if (known->address == source) return true;
-        if (known->address.ip != source.ip || known->moves >= kMostMoves) return false;
+        if (known->address == source) return &*known;
+        if (known->address.ip != source.ip || known->moves >= kMostMoves) return nullptr;
         known->address = source;
         ++known->moves;
-        return true;
+        return &*known;
     }
-    if (candidates.size() >= kMostCandidates && !make_room(candidates, verified)) return false;
-    candidates.push_back({nonce, source, verified, now, 0, now, 0});
-    return true;
+    if (candidates.size() >= kMostCandidates && !make_room(candidates, verified)) return nullptr;
+    return &candidates.emplace_back(Candidate{nonce, source, verified, now, 0, {now}, {now}});
 }
 
 /// Whoever forges ClientHellos must not keep a controller out: one that has proved its address takes the

@@ -90,14 +90,21 @@ class RelayTable {
     std::vector<RelayEvent> take_events() { return std::exchange(events_, {}); }
 
  private:
+    /// So many frames of one kind in a second.
+    struct Rate {
+        Instant since;
+        std::uint8_t passed = 0;
+
+        bool take(Instant now);
+    };
     struct Candidate {
         protocol::CandidateNonce nonce;
         base::SocketAddress address;
         bool verified;
         Instant staged;
         std::uint8_t moves = 0;  ///< how often its port has changed
-        Instant retries_since;
-        std::uint8_t retries = 0;
+        Rate hellos;
+        Rate cookies;
     };
     struct Client {
         base::SocketAddress address;
@@ -128,8 +135,9 @@ class RelayTable {
                             Instant now);
     RelayDecision from_stranger(Entry& entry, const RelayedFrame& frame, const base::SocketAddress& source,
                                 bool verified, Instant now);
-    static bool stage(Entry& entry, const protocol::CandidateNonce& nonce, const base::SocketAddress& source,
-                      bool verified, Instant now);
+    /// The candidate that this ClientHello belongs to; none when there is no place for it.
+    static Candidate* stage(Entry& entry, const protocol::CandidateNonce& nonce,
+                            const base::SocketAddress& source, bool verified, Instant now);
     static bool make_room(std::vector<Candidate>& candidates, bool verified);
     void confirm(std::uint64_t connection_id, Entry& entry, const base::SocketAddress& client, Instant now);
     void end_session(std::uint64_t connection_id, Entry& entry, RelayEventKind kind);

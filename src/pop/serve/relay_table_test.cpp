@@ -102,6 +102,10 @@ TEST_F(RelayTableTest, CookiesReachEachCandidateButNotInFloods) {
     now_ += 1s;
     EXPECT_EQ(goes(send(kHost, PayloadType::HsHelloRetryCookie, retry)), kClient.text());
     EXPECT_EQ(send(kHost, PayloadType::VideoChunk).outcome, RelayOutcome::NoRoute) << "not confirmed yet";
+
+    for (int i = 0; i < 7; ++i) send(kClient, PayloadType::HsClientHello, hello(1));
+    EXPECT_EQ(goes(send(kClient, PayloadType::HsClientHello, hello(1))), kHost.text());
+    EXPECT_EQ(send(kClient, PayloadType::HsClientHello, hello(1)).outcome, RelayOutcome::ThirdEndpoint);
 }
 
 TEST_F(RelayTableTest, AnAcceptedControllerKeepsItsPlaceWhileItSpeaks) {

@@ -75,8 +75,10 @@ Outcome<std::string> RelayServer::start_control() {
 }
 
 Outcome<std::string> RelayServer::run(const Shutdown& shutdown) {
+    std::vector<base::SocketAddress> peers;
+    for (const FederationPeer& peer : settings_.federation_peers) peers.push_back(peer.address);
     ReceiveLoop loop(
-        {socket_, relay_, grants_, inbox_, traffic_, federation_->has_peers(), settings_.dataplane_debug});
+        {socket_, relay_, grants_, inbox_, traffic_, std::move(peers), settings_.dataplane_debug});
     const auto ended = loop.run(shutdown);
     control_thread_ = {};  // it closes the sessions
     reporter_->shut_down();

@@ -6,7 +6,8 @@
 
 namespace quillomar::pop {
 
-/// So many events a second from each address, and so many of them for one key. Nobody uses up what others have.
+/// So many events a second from each address, and so many of them for one key. Nobody uses up what others
+/// have.
 class SourceKeyLimiter {
  public:
     SourceKeyLimiter(std::uint32_t per_source, std::uint32_t per_key)
