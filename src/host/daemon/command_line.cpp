@@ -5,11 +5,15 @@
 #include <algorithm>
 #include <iostream>
 
+#include "base/words.h"
 #include "crypto/identifiers.h"
 #include "host/admission/auth_config.h"
 #include "host/admission/host_identity.h"
 #include "host/build_info.h"
 #include "host/daemon/bounded_log.h"
+#include "host/daemon/capture_watch.h"
+#include "host/daemon/display_report.h"
+#include "host/daemon/encoder_report.h"
 #include "host/daemon/run_daemon.h"
 #include "host/daemon/version_detail.h"
 #include "host/desktop/notice_helper.h"
@@ -122,6 +126,20 @@ int uninstall(Arguments arguments) {
     return uninstalled ? kSuccess : fail_with("uninstall", uninstalled.error());
 }
 
+int report_displays(Arguments) {
+    fmt::print("{}", display_report(platform::display_hardware()));
+    return kSuccess;
+}
+
+int capture_watch(Arguments arguments) {
+    constexpr std::uint64_t kDefaultSeconds = 30, kMostSeconds = 1'000'000'000;
+    const auto first = std::ranges::find_if(arguments, [](const auto& a) { return !a.starts_with("--"); });
+    const auto seconds = first == arguments.end() ? std::nullopt : base::parse_u64(*first);
+    return run_capture_watch(parse_backend_kind(arguments),
+                             std::chrono::seconds(std::min(seconds.value_or(kDefaultSeconds), kMostSeconds)),
+                             has(arguments, "--wiggle"));
+}
+
 int notice_test(Arguments arguments) { return run_notice_test(has(arguments, "--audio")); }
 
 int version(Arguments) {
@@ -147,6 +165,9 @@ constexpr Subcommand kSubcommands[] = {
     {"install", install},
     {"uninstall", uninstall},
     {"end-session", run_end_session},
+    {"display-report", report_displays},
+    {"encoder-report", run_encoder_report},
+    {"capture-watch", capture_watch},
     {"notice-test", notice_test},
     {"notice-post", run_notice_post},
     {"version", version},
@@ -162,7 +183,6 @@ struct Refusal {
     std::string_view text;
     int status = kNotOffered;
 };
-constexpr std::string_view kNotBuilt = "`{}` is not available in this build.";
 constexpr std::string_view kNeedsWindows = "{} FAIL: needs Windows and a build with --features real-windows";
 constexpr std::string_view kNeedsWindowsService = "{} needs Windows and a build with --features real-windows";
 constexpr std::string_view kDeveloperMode =
@@ -171,9 +191,6 @@ constexpr std::string_view kDeveloperMode =
     "`quillomar-host install`. To use it, rebuild the host command-line package with the build feature "
     "`dev-modes`.";
 constexpr Refusal kRefusals[] = {
-    {"display-report", kNotBuilt},
-    {"encoder-report", kNotBuilt},
-    {"capture-watch", kNotBuilt},
     {"desktop-report", kNeedsWindows},
     {"session-helper", kNeedsWindows},
     {"helper-client", kNeedsWindows},

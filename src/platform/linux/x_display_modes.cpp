@@ -1,24 +1,14 @@
 #include "platform/linux/x_display_modes.h"
 
-#include <X11/extensions/Xrandr.h>
-
 #include <algorithm>
 #include <cmath>
-#include <memory>
 #include <span>
 
 #include "platform/linux/x_screens.h"
+#include "platform/linux/xrandr.h"
 
 namespace quillomar::platform {
 namespace {
-
-struct XrandrFreed {
-    void operator()(XRRScreenResources* resources) const { XRRFreeScreenResources(resources); }
-    void operator()(XRROutputInfo* output) const { XRRFreeOutputInfo(output); }
-    void operator()(XRRCrtcInfo* picture) const { XRRFreeCrtcInfo(picture); }
-};
-template <typename T>
-using Xrandr = std::unique_ptr<T, XrandrFreed>;
 
 /// A part of the desktop that is shown on one or more outputs; X calls it a CRTC.
 struct View {

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "platform/display_hardware.h"
 #include "platform/linux/x_display_modes.h"
 #include "platform/linux/x_screens.h"
 #include "platform/testing/display_mode.h"
@@ -36,10 +37,17 @@ TEST(XDisplayModes, SwitchesADisplayAndBack) {
     EXPECT_FALSE(modes.set(display, mode(640, 480))) << "no such mode";
     EXPECT_EQ(modes.current(display), mode(1600, 1200));
 
+    const std::vector<DisplayHardware> hardware = display_hardware();
+    ASSERT_EQ(hardware.size(), 1u);
+    EXPECT_EQ(hardware[0].number, display);
+    EXPECT_EQ(std::pair(hardware[0].pixel_width, hardware[0].modes), std::pair(1600u, 3u));
+    EXPECT_TRUE(hardware[0].active && hardware[0].main && !hardware[0].builtin && !hardware[0].asleep);
+
     EXPECT_FALSE(modes.current(display + 1));
     EXPECT_THAT(modes.available(display + 1), ::testing::IsEmpty());
     server.end();
     EXPECT_FALSE(modes.current(display));
+    EXPECT_THAT(display_hardware(), ::testing::IsEmpty());
     EXPECT_FALSE(modes.set(display, mode(800, 600)));
 }
 

@@ -1,33 +1,23 @@
 #include "platform/linux/x_screens.h"
 
-#include <X11/extensions/Xrandr.h>
-
 #include <algorithm>
-#include <memory>
 #include <span>
-#include <string_view>
 
 #include "base/crc32c.h"
 #include "base/result.h"
 #include "platform/linux/x_capture.h"
+#include "platform/linux/xrandr.h"
 
 namespace quillomar::platform {
 namespace {
 
-/// X knows monitors by name only. The number stays the same when the server starts again.
 std::uint32_t number_of(const XConnection& connection, const XRRMonitorInfo& monitor) {
     char* name = XGetAtomName(connection.get(), monitor.name);
     if (!name) return 0;
-    const std::string_view text(name);
-    const std::uint32_t number =
-        base::crc32c({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
+    const std::uint32_t number = x_display_number(name);
     XFree(name);
     return number;
 }
-
-struct MonitorsFreed {
-    void operator()(XRRMonitorInfo* monitors) const { XRRFreeMonitors(monitors); }
-};
 
 /// The monitors that show something, for as long as this lives.
 class Monitors {
@@ -40,11 +30,13 @@ class Monitors {
     std::span<XRRMonitorInfo> all() const { return {monitors_.get(), count_}; }
 
  private:
-    std::unique_ptr<XRRMonitorInfo, MonitorsFreed> monitors_;
+    Xrandr<XRRMonitorInfo> monitors_;
     std::size_t count_ = 0;
 };
 
 }  // namespace
+
+std::uint32_t x_display_number(std::string_view name) { return base::crc32c(bytes_of(name)); }
 
 std::vector<Display> x_displays(const XConnection& connection) {
     const Monitors monitors(connection);

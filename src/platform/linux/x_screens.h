@@ -1,11 +1,15 @@
 #pragma once
 
 #include <optional>
+#include <string_view>
 
 #include "platform/linux/x_connection.h"
 #include "platform/screens.h"
 
 namespace quillomar::platform {
+
+/// X knows displays by name only. The number stays the same when the server starts again.
+std::uint32_t x_display_number(std::string_view name);
 
 /// The displays as the server has them now; a server may have none for a moment.
 std::vector<Display> x_displays(const XConnection& connection);
