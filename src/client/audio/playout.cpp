@@ -8,7 +8,7 @@ namespace quillomar::client {
 namespace {
 
 // Parts of a second.
-constexpr std::size_t kLeastReserve = 16;  ///< hardly behind the picture
+constexpr std::size_t kLeastReserve = 25;  ///< two packets: hardly behind the picture
 constexpr std::size_t kMostReserve = 4;
 
 constexpr std::size_t kWindowSeconds = 10;
@@ -85,8 +85,9 @@ void Renderer::shed_delay(std::size_t frames) {
     lowest_queued_ = std::min(lowest_queued_, playout_.queued());
     played_in_window_ += frames;
     if (played_in_window_ < kWindowSeconds * sample_rate_) return;
-    if (lowest_queued_ > reserve_) playout_.drop(lowest_queued_ - reserve_ / 2);
-    reserve_ = std::max(reserve_ / 2, sample_rate_ / kLeastReserve);
+    const std::size_t half = reserve_ / 2;
+    if (lowest_queued_ > reserve_) playout_.drop(lowest_queued_ - half);
+    if (lowest_queued_ > half) reserve_ = std::max(half, sample_rate_ / kLeastReserve);
     lowest_queued_ = kNothingSeen;
     played_in_window_ = 0;
 }

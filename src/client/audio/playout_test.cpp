@@ -48,7 +48,7 @@ TEST_F(Sound, BeginsWithASmallReserveThatGrowsWhenItRunsOut) {
         packets.push_back(packets_before_sound());
         while (underruns() == static_cast<std::uint64_t>(i)) hear();
     }
-    EXPECT_EQ(packets, (std::vector{4, 7, 13, 13})) << "a quarter of a second is enough";
+    EXPECT_EQ(packets, (std::vector{2, 4, 8, 13})) << "a quarter of a second is enough";
 }
 
 TEST_F(Sound, ComesBackToThePictureAfterAStall) {
@@ -63,7 +63,7 @@ TEST_F(Sound, ComesBackToThePictureAfterAStall) {
         if (now != before + kPacket) ++skips;
         before = now;
     }
-    EXPECT_LE(playout.queued(), kRate / 16);
+    EXPECT_LE(playout.queued(), kRate / 25);
     EXPECT_EQ(skips, 1);
     EXPECT_EQ(underruns(), 0u);
 }

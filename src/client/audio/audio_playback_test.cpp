@@ -1,0 +1,67 @@
+#include "client/audio/audio_playback.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+#include "codec/opus_codec.h"
+#include "platform/linux/pulse_inputs.h"
+#include "platform/testing/sound_server.h"
+#include "protocol/audio/audio_packets.h"
+
+namespace quillomar::client {
+namespace {
+
+/// A host's sound, 20 ms at a time: silence, and from some moment on a tone.
+class Host {
+ public:
+    Bytes next(bool tone) {
+        std::vector<float> samples(codec::kAudioFrameSamples);
+        if (tone) {
+            for (float& sample : samples) sample = 0.5F * std::sin(phase_ += 0.0576F);  // 440 Hz
+        }
+        return protocol::AudioOpusPacket::captured(++packets_, 1, encoder_.encode(samples).value())
+            .encode()
+            .value();
+    }
+
+ private:
+    codec::OpusEncoder encoder_ = codec::OpusEncoder::create(64'000).value();
+    std::uint64_t packets_ = 0;
+    float phase_ = 0;
+};
+
+TEST(AudioPlayback, IsHeardSoon) {
+    testing::SoundServer server;
+    AudioPlayback playback;
+    playback.start(platform::own_sound_output());
+    const auto capture = platform::PulseInputs().capture_played({}).value();
+    std::atomic<bool> tone = false;
+    std::jthread host([&, host = Host()](const std::stop_token& stop) mutable {
+        for (Instant due = base::monotonic_now(); !stop.stop_requested(); due += 20ms) {
+            std::this_thread::sleep_until(due);
+            playback.on_payload(host.next(tone), true);
+        }
+    });
+    const auto wait_until_loud = [&](bool loud) {
+        while (true) {
+            const auto heard = capture->read(base::monotonic_now() + 5s).value();
+            const auto& samples = std::get<std::vector<float>>(heard);
+            if (!samples.empty() && (std::ranges::max(samples) > 0.2F) == loud) return;
+        }
+    };
+    Duration shortest = 1h;
+    for (int i = 0; i < 5; ++i) {
+        wait_until_loud(false);
+        const Instant start = base::monotonic_now();
+        tone = true;
+        wait_until_loud(true);
+        shortest = std::min(shortest, base::monotonic_now() - start);
+        tone = false;
+    }
+    EXPECT_LT(shortest, 90ms) << "it must not lag behind the picture";
+}
+
+}  // namespace
+}  // namespace quillomar::client
