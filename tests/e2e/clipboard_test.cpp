@@ -1,0 +1,41 @@
+#include "base/files.h"
+#include "fixture.h"
+#include "platform/clipboard.h"
+
+namespace quillomar::e2e {
+namespace {
+
+std::string mixed_scripts(std::size_t length, std::string_view seed) {
+    std::string text(seed);
+    while (text.size() < length) text += "Grüße, мир, 世界, שלום, \U0001F30D! ";
+    return text;
+}
+
+TEST_F(HostTest, WhatIsCopiedHereCanBePastedThere) {
+    const auto clipboard = platform::open_clipboard().value();
+    clipboard->set_text("copied before the session");
+    RemoteControl controller(host_id, address, key(1));
+    ASSERT_EQ(controller.greeting, "ok");
+    const auto paste_file = home_ / "pasted";
+    const auto pasted = [&] {
+        const std::string answer = controller.does("paste " + paste_file.string());
+        return answer == "ok" ? base::read_text_file(paste_file, 1 << 20).value() : answer;
+    };
+
+    for (const char* round : {"first", "second"}) {
+        const std::string from_controller = mixed_scripts(200'000, round);
+        EXPECT_EQ(controller.does("copy " + from_controller), "ok");
+        const Instant deadline = base::monotonic_now() + 10s;
+        while (clipboard->text() != from_controller && base::monotonic_now() < deadline) {
+            std::this_thread::sleep_for(10ms);
+        }
+        EXPECT_TRUE(clipboard->text() == from_controller);
+
+        const std::string from_host = mixed_scripts(200'000, std::string("host's ") + round);
+        clipboard->set_text(from_host);
+        EXPECT_TRUE(pasted() == from_host) << "neither what was there before nor an echo";
+    }
+}
+
+}  // namespace
+}  // namespace quillomar::e2e
