@@ -62,9 +62,11 @@ struct Frame {
     /// `session_marker` of every frame that isn't part of a controller's running session.
     static constexpr std::uint32_t kMarkerV2 = 0x5A515632;  // "ZQV2"
 
-    /// The `stream_id` of both sides' input messages, and that of files. Everything else has 0.
+    /// The `stream_id` of both sides' input messages, and so on. Everything else has 0.
     static constexpr std::uint8_t kInputStream = 1;
+    static constexpr std::uint8_t kSoundStream = 1;
     static constexpr std::uint8_t kFileStream = 2;
+    static constexpr std::uint8_t kVideoStream = 16;
 
     std::uint64_t connection_id = 0;
     std::uint32_t session_marker = 0;

@@ -79,7 +79,6 @@ void ReceiveLoop::act(const intake::Drop& drop, ReceivedFrame& received, Instant
 void ReceiveLoop::act(const intake::Retry& retry, ReceivedFrame& received, Instant now) {
     Frame cookie;
     cookie.connection_id = received.frame.connection_id;
-    cookie.session_marker = Frame::kMarkerV2;
     cookie.payload_type = PayloadType::HsHelloRetryCookie;
     cookie.payload = retry.payload;
     const auto sent = listener_.send_frame(cookie, received.source);

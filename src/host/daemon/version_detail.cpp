@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <openssl/crypto.h>
+#include <opus.h>
 #include <sodium.h>
 #include <sys/stat.h>
 #include <vpx/vpx_encoder.h>
@@ -33,7 +34,7 @@ Rows build_rows() {
         {"libvpx interface", std::to_string(VPX_ENCODER_ABI_VERSION)},
         {"linked libvpx", codec::libvpx_summary()},
         {"libvpx build config", vpx_codec_build_config()},
-        {"Opus", "not in this build"},
+        {"Opus", opus_get_version_string()},
         {"X25519", libsodium},
         {"Ed25519", libsodium},
         {"ChaCha20-Poly1305", libsodium},

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "host/desktop/desktop_audio_stream.h"
 #include "host/desktop/desktop_capture_stream.h"
 #include "host/desktop/key_codes.h"
 #include "platform/identity.h"
@@ -82,12 +83,26 @@ std::expected<std::unique_ptr<VideoStream>, CaptureError> DesktopBackend::start_
 }
 
 std::expected<std::vector<AudioInputInfo>, CaptureError> DesktopBackend::list_audio_inputs() {
-    return std::vector<AudioInputInfo>();
+    std::vector<AudioInputInfo> infos;
+    const auto inputs = desktop_.sound ? desktop_.sound->list() : std::vector<platform::SoundInput>();
+    if (!inputs) return infos;
+    for (const platform::SoundInput& input : *inputs) {
+        infos.push_back({.id = {input.id},
+                         .name = input.name + (input.is_default ? " (default)" : ""),
+                         .sample_rates = {44'100, 48'000},
+                         .formats = {AudioSampleFormat::F32, AudioSampleFormat::I16},
+                         .channels = 2});
+    }
+    return infos;
 }
 
-std::expected<std::unique_ptr<AudioStream>, CaptureError> DesktopBackend::start_audio(const AudioDeviceId&,
-                                                                                      const AudioConfig&) {
-    return fail(PermissionDenied{CaptureResource::Audio});  // no input is visible
+std::expected<std::unique_ptr<AudioStream>, CaptureError> DesktopBackend::start_audio(
+    const AudioDeviceId& device, const AudioConfig& config) {
+    if (list_audio_inputs()->empty()) return fail(PermissionDenied{CaptureResource::Audio});
+    if (!device.text.empty()) {
+        return fail(CapabilityUnsupported{"only what the computer plays can be captured"});
+    }
+    return DesktopAudioStream::start(*desktop_.sound, config);
 }
 
 Outcome<CaptureError> DesktopBackend::require_input() const {
@@ -183,11 +198,12 @@ BackendCapabilities DesktopBackend::system_info() {
     BackendCapabilities info{.os = std::string(platform::kPlatformName),
                              .backend = CaptureBackendKind::ScreenCaptureKit,
                              .displays = list_displays().value_or(std::vector<DisplayInfo>()),
-                             .audio_devices = {},
+                             .audio_devices = list_audio_inputs().value(),
                              .pixel_formats = {PixelFormat::Bgra8},
                              .audio_formats = {AudioSampleFormat::F32, AudioSampleFormat::I16},
                              .granted_permissions = {}};
     if (desktop_.screens->permitted()) info.granted_permissions.push_back(CaptureResource::Screen);
+    if (!info.audio_devices.empty()) info.granted_permissions.push_back(CaptureResource::Audio);
     if (desktop_.input->permitted()) info.granted_permissions.push_back(CaptureResource::InputInject);
     return info;
 }

@@ -1,6 +1,9 @@
 #include "host/desktop/mock_backend.h"
 
 #include <algorithm>
+#include <thread>
+
+#include "base/clock.h"
 
 namespace quillomar::host {
 namespace {
@@ -53,6 +56,9 @@ class MockAudioStream : public AudioStream {
 
     std::expected<AudioChunk, CaptureError> next_chunk() override {
         const std::size_t count = std::size_t{config_.buffer_samples} * config_.channels;
+        std::this_thread::sleep_until(due_);
+        due_ = std::max(due_, base::monotonic_now()) +
+               Duration(1s) * config_.buffer_samples / config_.sample_rate;
         AudioChunk chunk;
         if (config_.format == AudioSampleFormat::I16) {
             chunk.samples = std::vector<std::int16_t>(count);
@@ -67,6 +73,7 @@ class MockAudioStream : public AudioStream {
 
  private:
     AudioConfig config_;
+    Instant due_;
     std::uint64_t chunk_seq_ = 0;
 };
 
@@ -97,7 +104,7 @@ MockBackend::MockBackend()
                         .scale = 1,
                         .refresh_hz = 60,
                         .primary = false}},
-          .audio_inputs = {{.id = {"mock-audio-0"},
+          .audio_inputs = {{.id = {std::string(kAudioInput)},
                             .name = "Mock Audio 0",
                             .sample_rates = {44100, 48000},
                             .formats = {AudioSampleFormat::F32, AudioSampleFormat::I16},

@@ -10,6 +10,8 @@ namespace quillomar::host {
 /// The daemon runs on it unless it is asked for the real one.
 class MockBackend : public PlatformBackend {
  public:
+    static constexpr std::string_view kAudioInput = "mock-audio-0";
+
     struct State {
         std::vector<DisplayInfo> displays;
         std::vector<AudioInputInfo> audio_inputs;

@@ -4,6 +4,7 @@
 #include <malloc.h>
 
 #include "base/end_process.h"
+#include "host/desktop/mock_backend.h"
 #include "host/link/control_messages.h"
 #include "host/session/display_window.h"
 #include "host/session/session_handshake.h"
@@ -44,6 +45,14 @@ std::expected<CaptureSession, std::string> first_capture(SessionLink& link, cons
     return fail(std::move(capture).error().text);
 }
 
+std::unique_ptr<AudioSender> start_audio(SessionLink& link, PlatformBackend& backend, bool real_desktop,
+                                         std::shared_ptr<SoundStamp> stamp) {
+    if (!audio_stream_enabled(real_desktop)) return nullptr;
+    // No device of a real desktop is named: that would be a microphone.
+    const AudioDeviceId device{real_desktop ? "" : std::string(MockBackend::kAudioInput)};
+    return AudioSender::start(link, backend, device, std::move(stamp));
+}
+
 }  // namespace
 
 SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext& context) {
@@ -71,7 +80,8 @@ SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext
                                                  session.link.connection_id, session.controller});
     TRY(auto pacer, spawn_video_pacer(listener));
     const base::SocketAddress worker = session.link.peer;
-    SessionOutcome outcome = StreamLoop(session, video, std::move(pacer), context).run();
+    auto audio = start_audio(session.link, *backend, context.real_desktop, notice);
+    SessionOutcome outcome = StreamLoop(session, video, std::move(pacer), std::move(audio), context).run();
     // The controller may be back before everything here is released.
     (void)AdmissionTicket(std::move(session.ticket));
     context.events->send(worker_event::Ending{worker});

@@ -26,7 +26,6 @@ constexpr Duration kSoonestRepeat = 50ms;
 Frame control_close_frame(std::uint64_t connection_id, std::uint16_t close_code) {
     Frame frame;
     frame.connection_id = connection_id;
-    frame.session_marker = Frame::kMarkerV2;
     frame.payload_type = PayloadType::ControlClose;
     frame.payload = protocol::ControlCloseBody{close_code, std::nullopt}.encode();
     return frame;

@@ -32,7 +32,7 @@ std::shared_ptr<platform::Clipboard> open_clipboard(const SessionStartContext& c
 }  // namespace
 
 StreamLoop::StreamLoop(AdmittedSession& session, SessionVideo& video, std::unique_ptr<VideoPacer> pacer,
-                       const SessionStartContext& context)
+                       std::unique_ptr<AudioSender> audio, const SessionStartContext& context)
     : session_(session),
       link_(session.link),
       video_(video),
@@ -42,6 +42,7 @@ StreamLoop::StreamLoop(AdmittedSession& session, SessionVideo& video, std::uniqu
       statistics_(base::monotonic_now()),
       step_(link_, video_, sender_, statistics_),
       options_(link_, video_),
+      audio_(std::move(audio)),
       input_(*video.source.backend),
       clipboard_(link_, session.abilities, open_clipboard(context), base::monotonic_now()),
       replacement_(session, context),
@@ -76,6 +77,7 @@ StreamStep StreamLoop::cycle() {
         return fail(
             SessionEnd::because(fmt::format("send failed {} consecutive times", VideoPacer::kFailureLimit)));
     }
+    if (audio_) audio_->send_captured(sender_.backlog_limit(video_));
     send_probe(now);
     TRY_DO(send_pongs(now));
     if (auto polled = clipboard_.poll(now); !polled) {

@@ -3,6 +3,7 @@
 #include <memory>
 #include <string_view>
 
+#include "host/audio/audio_sender.h"
 #include "host/clipboard/clipboard_exchange.h"
 #include "host/input/input_routing.h"
 #include "host/session/pong_burst.h"
@@ -18,8 +19,9 @@ namespace quillomar::host {
 /// shows. One thread does both, and waits for both at once.
 class StreamLoop {
  public:
+    /// `audio` may be absent.
     StreamLoop(AdmittedSession& session, SessionVideo& video, std::unique_ptr<VideoPacer> pacer,
-               const SessionStartContext& context);
+               std::unique_ptr<AudioSender> audio, const SessionStartContext& context);
 
     SessionOutcome run();
 
@@ -52,6 +54,7 @@ class StreamLoop {
     StreamStatistics statistics_;
     VideoStep step_;
     VideoOptions options_;
+    std::unique_ptr<AudioSender> audio_;
     InputRouting input_;
     ClipboardExchange clipboard_;
     Replacement replacement_;

@@ -112,9 +112,4 @@ void retire(const CaptureSource& source, std::optional<CaptureSession> capture,
     if (auto thread = base::Thread::start("capture-end", std::move(end))) thread->detach();
 }
 
-bool audio_stream_enabled(bool real_desktop) {
-    const auto setting = base::trimmed_environment("QUILLOMAR_AUDIO_STREAM");
-    return setting ? *setting == "1" : real_desktop;
-}
-
 }  // namespace quillomar::host

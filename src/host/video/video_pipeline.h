@@ -83,8 +83,4 @@ std::optional<CaptureSession> commit_prepared_pipeline(VideoPipeline& live, QosC
 void retire(const CaptureSource& source, std::optional<CaptureSession> capture,
             std::unique_ptr<codec::VideoEncoder> encoder = nullptr);
 
-/// Whether a session sends sound: QUILLOMAR_AUDIO_STREAM says so with 1, or it is not set and the desktop
-/// real.
-bool audio_stream_enabled(bool real_desktop);
-
 }  // namespace quillomar::host

@@ -108,15 +108,5 @@ TEST(VideoPipeline, ChangesAsAWholeAndGoesOnCounting) {
     EXPECT_TRUE(encode(live).keyframe);
 }
 
-TEST(AudioStreamEnabled, FollowsTheEnvironmentThenTheDesktop) {
-    for (const char* text : {" 1 ", "0", "true", "11"}) {
-        ::setenv("QUILLOMAR_AUDIO_STREAM", text, 1);
-        EXPECT_EQ(audio_stream_enabled(true), std::string_view(text) == " 1 ") << text;
-    }
-    ::unsetenv("QUILLOMAR_AUDIO_STREAM");
-    EXPECT_TRUE(audio_stream_enabled(true));
-    EXPECT_FALSE(audio_stream_enabled(false));
-}
-
 }  // namespace
 }  // namespace quillomar::host

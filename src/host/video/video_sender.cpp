@@ -117,6 +117,7 @@ Outcome<std::string> VideoSender::add_to_batch(PacketBatch& batch, const VideoCh
                                                std::string_view what) {
     chunk_frame_.payload_type = protocol::PayloadType::VideoChunk;
     chunk_frame_.channel = protocol::Channel::Video;
+    chunk_frame_.stream_id = Frame::kVideoStream;
     chunk_frame_.flags = chunk.frame_flags;
     chunk_frame_.timestamp_us = chunk.header.frame_stamp;
     chunk_frame_.payload.reserve(chunk.encoded_len() + kSealTag);

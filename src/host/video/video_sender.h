@@ -45,12 +45,14 @@ class VideoSender {
     /// The session has moved: what was sent before is of no use any more.
     void restart(std::unique_ptr<VideoPacer> pacer);
 
+    /// How many bytes may wait on a relay stream.
+    std::uint64_t backlog_limit(const SessionVideo& video) const;
+
     VideoPacer& pacer() { return *pacer_; }
     std::uint64_t dropped_total() const { return dropped_.total(); }
 
  private:
     std::uint64_t backlog() const;
-    std::uint64_t backlog_limit(const SessionVideo& video) const;
     bool may_send(const SessionVideo& video, const codec::EncodedFrame& frame, Instant now);
     void drop(SessionVideo& video, Instant now);
     Outcome<std::string> add_to_batch(PacketBatch& batch, const protocol::VideoChunkPacket& chunk,

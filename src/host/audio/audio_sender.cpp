@@ -1,0 +1,144 @@
+#include "host/audio/audio_sender.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "base/environment.h"
+#include "protocol/audio/audio_packets.h"
+
+namespace quillomar::host {
+namespace {
+
+constexpr std::int32_t kBitsPerSecond = 112'000;
+constexpr int kMostChunksAtOnce = 16;  // then the video has its turn
+constexpr std::uint64_t kFramesPerSecond = 50;
+constexpr std::uint64_t kFramesPerReport = 100;
+constexpr std::uint64_t kDropsPerLogLine = 250;
+
+bool is_time_out(const CaptureError& error) {
+    const auto* os_error = std::get_if<platform::capture_error::OsError>(&error);
+    return os_error && os_error->code == platform::capture_error::OsError::kTimedOut;
+}
+
+void capture(AudioStream& stream, base::Channel<AudioChunk>& chunks, const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+        auto chunk = stream.next_chunk();
+        if (!chunk && is_time_out(chunk.error())) continue;  // there may be sound again
+        if (!chunk) {
+            fmt::print(stderr, "    [audio] capture stream ended: {}\n", base::debug(chunk.error()));
+            return;
+        }
+        if (!chunks.send(*std::move(chunk))) return;
+    }
+}
+
+float as_float(float sample) { return sample; }
+float as_float(std::int16_t sample) { return static_cast<float>(sample) / 32'768; }
+
+}  // namespace
+
+bool audio_stream_enabled(bool real_desktop) {
+    const auto setting = base::trimmed_environment("QUILLOMAR_AUDIO_STREAM");
+    return setting ? *setting == "1" : real_desktop;
+}
+
+std::unique_ptr<AudioSender> AudioSender::start(SessionLink& link, PlatformBackend& backend,
+                                                const AudioDeviceId& device,
+                                                std::shared_ptr<SoundStamp> stamp) {
+    auto stream = backend.start_audio(device, {.sample_rate = codec::kAudioRate});
+    if (!stream) {
+        fmt::print(stderr, "    [audio] start_audio_capture failed (video unaffected): {}\n",
+                   base::debug(stream.error()));
+        return nullptr;
+    }
+    auto encoder = codec::OpusEncoder::create(kBitsPerSecond);
+    if (!encoder) {
+        fmt::print(stderr, "    [audio] opus encoder init failed, audio disabled: {}\n",
+                   base::debug(encoder.error()));
+        return nullptr;
+    }
+    std::unique_ptr<AudioSender> sender(new AudioSender(link, *std::move(encoder), std::move(stamp)));
+    sender->chunks_->wakes(link.waker);
+    auto body = [stream = *std::move(stream), chunks = sender->chunks_](const std::stop_token& stop) {
+        capture(*stream, *chunks, stop);
+    };
+    auto thread = base::Thread::start("quillomar-audio-capture", std::move(body));
+    if (!thread) {
+        fmt::print(stderr, "    [audio] capture thread did not start: {}\n", thread.error().message());
+        return nullptr;
+    }
+    sender->capture_ = *std::move(thread);
+    fmt::print("    [audio] real-time system-audio stream started (48kHz→mono Opus, 20ms)\n");
+    return sender;
+}
+
+void AudioSender::send_captured(std::uint64_t backlog_limit) {
+    for (int taken = 0; taken < kMostChunksAtOnce; ++taken) {
+        const auto chunk = chunks_->try_recv();
+        if (!chunk) break;
+        mix(*chunk);
+    }
+    while (auto opus = encode_next()) send(*std::move(opus), backlog_limit);
+}
+
+/// Each moment becomes the mean of its channels.
+void AudioSender::mix(const AudioChunk& chunk) {
+    const std::size_t channels = std::max<std::size_t>(chunk.channels, 1);
+    std::visit(
+        [&](const auto& samples) {
+            for (std::size_t begin = 0; begin < samples.size(); begin += channels) {
+                float sum = 0;
+                for (std::size_t i = begin; i < std::min(begin + channels, samples.size()); ++i) {
+                    sum += as_float(samples[i]);
+                }
+                mono_.push_back(sum / static_cast<float>(channels));
+            }
+        },
+        chunk.samples);
+    last_rate_ = chunk.sample_rate;
+    last_channels_ = chunk.channels;
+}
+
+/// The next 20 ms, if they are there.
+std::optional<Bytes> AudioSender::encode_next() {
+    if (mono_.size() < codec::kAudioFrameSamples) return std::nullopt;
+    const std::span frame = std::span(mono_).first<codec::kAudioFrameSamples>();
+    for (const float sample : frame) peak_ = std::fmax(peak_, std::abs(sample));
+    auto opus = encoder_.encode(frame);
+    mono_.erase(mono_.begin(), mono_.begin() + codec::kAudioFrameSamples);
+    if (!opus) {
+        fmt::print(stderr, "    [audio] opus encode failed: {}\n", base::debug(opus.error()));
+        if (mono_.size() > codec::kAudioRate) mono_.clear();
+        return std::nullopt;
+    }
+    if (++frames_ % kFramesPerReport == 0) report();
+    return *std::move(opus);
+}
+
+void AudioSender::report() {
+    fmt::print(stderr, "    [audio] {} opus frames sent (~{}s), peak last 2s={:.3f}, SRC rate={}Hz ch={}\n",
+               frames_, frames_ / kFramesPerSecond, std::exchange(peak_, 0.0F), last_rate_, last_channels_);
+}
+
+void AudioSender::send(Bytes opus, std::uint64_t backlog_limit) {
+    const auto packet = protocol::AudioOpusPacket::captured(frames_, base::unix_time_us(), std::move(opus));
+    auto payload = packet.encode();
+    if (!payload) return;
+    if (link_.listener.relay_backlog_bytes() > backlog_limit) {
+        if (++dropped_ == 1 || dropped_ % kDropsPerLogLine == 0) {
+            fmt::print(stderr, "    [audio] dropped (tcp relay backlog) total={}\n", dropped_);
+        }
+        return;
+    }
+    protocol::Frame frame;
+    frame.payload_type = protocol::PayloadType::AudioOpus;
+    frame.channel = protocol::Channel::Audio;
+    frame.stream_id = protocol::Frame::kSoundStream;
+    frame.payload = *std::move(payload);
+    if (link_.send_frame(frame, "audio") && stamp_) stamp_->sent(base::monotonic_now());
+}
+
+}  // namespace quillomar::host

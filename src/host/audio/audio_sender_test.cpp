@@ -1,0 +1,121 @@
+#include "host/audio/audio_sender.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <numbers>
+#include <thread>
+
+#include "host/desktop/mock_backend.h"
+#include "host/session/testing/memory_session.h"
+#include "protocol/audio/audio_packets.h"
+
+namespace quillomar::host {
+namespace {
+
+using platform::capture_error::OsError;
+using ::testing::HasSubstr;
+using ::testing::internal::CaptureStderr;
+using ::testing::internal::GetCapturedStderr;
+
+TEST(AudioStreamEnabled, FollowsTheEnvironmentThenTheDesktop) {
+    for (const char* text : {" 1 ", "0", "true", "11"}) {
+        ::setenv("QUILLOMAR_AUDIO_STREAM", text, 1);
+        EXPECT_EQ(audio_stream_enabled(true), std::string_view(text) == " 1 ") << text;
+    }
+    ::unsetenv("QUILLOMAR_AUDIO_STREAM");
+    EXPECT_TRUE(audio_stream_enabled(true));
+    EXPECT_FALSE(audio_stream_enabled(false));
+}
+
+/// A tone of 440 Hz for half a second, three times as loud on the left as on the right. Begins with a pause.
+class ToneStream : public AudioStream {
+ public:
+    std::expected<AudioChunk, CaptureError> next_chunk() override {
+        if (chunk_ == 0) return ++chunk_, fail(OsError{OsError::kTimedOut, "no sound came"});
+        if (chunk_++ > 50) return fail(OsError{-1, "the sound server is gone"});
+        std::vector<std::int16_t> samples;
+        for (int i = 0; i < 480; ++i) {
+            const double wave = std::sin(2 * std::numbers::pi * 440 * time_++ / 48'000) * 32'768;
+            samples.push_back(static_cast<std::int16_t>(0.6 * wave));
+            samples.push_back(static_cast<std::int16_t>(0.2 * wave));
+        }
+        return AudioChunk{std::move(samples), 0, 48'000, 2};
+    }
+
+ private:
+    int chunk_ = 0;
+    int time_ = 0;
+};
+
+class MusicalDesktop : public MockBackend {
+ public:
+    std::expected<std::unique_ptr<AudioStream>, CaptureError> start_audio(const AudioDeviceId&,
+                                                                          const AudioConfig&) override {
+        return std::make_unique<ToneStream>();
+    }
+};
+
+class AudioSenderTest : public ::testing::Test {
+ protected:
+    testing::MemorySession session;
+    MusicalDesktop desktop;
+    std::shared_ptr<SoundStamp> stamp = std::make_shared<SoundStamp>();
+    std::unique_ptr<AudioSender> sender = AudioSender::start(session.link, desktop, {}, stamp);
+
+    /// All that comes of the tone.
+    std::vector<protocol::Frame> send_all(std::uint64_t backlog_limit) {
+        std::vector<protocol::Frame> frames;
+        for (int round = 0; round < 200; ++round) {
+            sender->send_captured(backlog_limit);
+            for (auto& frame : session.sent()) frames.push_back(std::move(frame));
+            if (frames.size() == 25) break;
+            std::this_thread::sleep_for(1ms);
+        }
+        return frames;
+    }
+};
+
+TEST_F(AudioSenderTest, WhatTheHostPlaysArrivesInPacketsOf20Milliseconds) {
+    const auto frames = send_all(1'000'000);
+    ASSERT_EQ(frames.size(), 25U);
+    EXPECT_TRUE(stamp->sounds(base::monotonic_now()));
+    auto decoder = codec::OpusDecoder::create().value();
+    double power = 0;
+    for (std::uint64_t i = 0; i < frames.size(); ++i) {
+        EXPECT_EQ(frames[i].channel, protocol::Channel::Audio);
+        EXPECT_EQ(frames[i].stream_id, protocol::Frame::kSoundStream);
+        const auto packet = protocol::AudioOpusPacket::decode(frames[i].payload).value();
+        EXPECT_EQ(packet.sequence, i + 1);
+        const auto samples = decoder.decode(packet.opus).value();
+        ASSERT_EQ(samples.size(), codec::kAudioFrameSamples);
+        if (i < 5) continue;  // the codec needs a moment
+        for (const float sample : samples) power += sample * sample / (20.0 * codec::kAudioFrameSamples);
+    }
+    EXPECT_NEAR(std::sqrt(2 * power), 0.4, 0.04) << "the mean of both sides";
+}
+
+TEST_F(AudioSenderTest, ACongestedRelayGetsNone) {
+    ASSERT_TRUE(session.link.listener.send_frame({}, {}));
+    CaptureStderr();
+    for (int round = 0; round < 20; ++round) {
+        sender->send_captured(10);
+        std::this_thread::sleep_for(1ms);
+    }
+    EXPECT_THAT(GetCapturedStderr(), HasSubstr("    [audio] dropped (tcp relay backlog) total=1\n"));
+    EXPECT_FALSE(stamp->sounds(base::monotonic_now()));
+}
+
+TEST(AudioSender, AHostWithoutSoundSaysSo) {
+    testing::MemorySession session;
+    MockBackend silent(MockBackend::State{.displays = {}, .audio_inputs = {}, .granted = {}});
+    CaptureStderr();
+    EXPECT_FALSE(AudioSender::start(session.link, silent, {}, nullptr));
+    EXPECT_EQ(
+        GetCapturedStderr(),
+        "    [audio] start_audio_capture failed (video unaffected): PermissionDenied { resource: Audio }\n");
+}
+
+}  // namespace
+}  // namespace quillomar::host
