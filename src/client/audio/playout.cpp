@@ -11,7 +11,7 @@ namespace {
 constexpr std::size_t kLeastReserve = 25;  ///< two packets: hardly behind the picture
 constexpr std::size_t kMostReserve = 4;
 
-constexpr std::size_t kWindowSeconds = 10;
+constexpr int kCalmSeconds = 10;
 constexpr std::size_t kNothingSeen = std::numeric_limits<std::size_t>::max();
 
 std::atomic<bool> all_muted = false;
@@ -77,19 +77,24 @@ void Renderer::grow_reserve() {
     primed_ = false;
     reserve_ = std::min(2 * reserve_, sample_rate_ / kMostReserve);
     lowest_queued_ = kNothingSeen;
-    played_in_window_ = 0;
+    played_in_second_ = 0;
+    calm_seconds_ = 0;
 }
 
 /// A stalled network ends in a burst, and the clocks of two computers drift apart.
 void Renderer::shed_delay(std::size_t frames) {
     lowest_queued_ = std::min(lowest_queued_, playout_.queued());
-    played_in_window_ += frames;
-    if (played_in_window_ < kWindowSeconds * sample_rate_) return;
+    played_in_second_ += frames;
+    if (played_in_second_ < sample_rate_) return;
     const std::size_t half = reserve_ / 2;
     if (lowest_queued_ > reserve_) playout_.drop(lowest_queued_ - half);
-    if (lowest_queued_ > half) reserve_ = std::max(half, sample_rate_ / kLeastReserve);
+    calm_seconds_ = lowest_queued_ > half ? calm_seconds_ + 1 : 0;
+    if (calm_seconds_ == kCalmSeconds) {
+        reserve_ = std::max(half, sample_rate_ / kLeastReserve);
+        calm_seconds_ = 0;
+    }
     lowest_queued_ = kNothingSeen;
-    played_in_window_ = 0;
+    played_in_second_ = 0;
 }
 
 }  // namespace quillomar::client

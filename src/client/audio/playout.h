@@ -55,8 +55,9 @@ class Renderer {
 
     std::size_t reserve_;
     bool primed_ = false;
-    std::size_t lowest_queued_;  ///< since then
-    std::size_t played_in_window_ = 0;
+    std::size_t lowest_queued_;  ///< in this second
+    std::size_t played_in_second_ = 0;
+    int calm_seconds_ = 0;  ///< in a row, in which half of the reserve would have done
 };
 
 /// Silences all sessions of this process.

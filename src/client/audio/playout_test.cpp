@@ -57,7 +57,7 @@ TEST_F(Sound, ComesBackToThePictureAfterAStall) {
     EXPECT_GT(playout.queued(), kRate / 4);
     float before = hear();
     int skips = 0;
-    for (int i = 0; i < 50 * 25; ++i) {
+    for (int i = 0; i < 50 * 2; ++i) {
         arrive();
         const float now = hear();
         if (now != before + kPacket) ++skips;
