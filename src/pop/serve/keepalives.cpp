@@ -83,7 +83,7 @@ std::string Keepalives::accept(const HostMessage& message, const protocol::Relay
     if (!refreshed) return ": no authenticated grant";
 
     host->keepalive_us = keepalive.timestamp_us;
-    host->lan = keepalive.lan_addr;
+    if (version_3) host->lan = keepalive.lan_addr;
     if (host->lan && !base::is_private_lan_ip(host->lan->ip)) {
         refused_log.line("relay keepalive v3 cid={}: lan_addr {} not a private candidate, ignored\n",
                          cid_text(connection_id), host->lan->text());

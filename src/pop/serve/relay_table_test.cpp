@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <random>
+
 #include "protocol/handshake/handshake_records.h"
 
 namespace quillomar::pop {
@@ -214,6 +216,35 @@ TEST_F(RelayTableTest, ASilentControllerLeavesAndARunningSessionHoldsItsHost) {
     EXPECT_THAT(closings(), ElementsAre("client_slot_reclaimed"));
     EXPECT_EQ(table_.sessions(), 0u);
     EXPECT_FALSE(table_.remove(kCid));
+}
+
+TEST_F(RelayTableTest, SpoiledFramesDoNoHarm) {
+    table_.enter_host(kCid, kHost, now_);
+    std::vector<Bytes> sound;
+    for (auto& [type, payload] : std::vector<std::pair<PayloadType, Bytes>>{
+             {PayloadType::HsClientHello, hello(1)},
+             {PayloadType::HsHostHello, host_hello(1)},
+             {PayloadType::HsChunk, host_hello(1)},
+             {PayloadType::HsHelloRetryCookie, *protocol::encode_hello_retry_v2(nonce(1), {}, Bytes(64))}}) {
+        Frame frame;
+        frame.connection_id = kCid;
+        frame.payload_type = type;
+        frame.extensions = {protocol::Extension::session()};
+        frame.payload = payload;
+        sound.push_back(frame.encode().value());
+    }
+    std::mt19937 random(1);
+    for (int i = 0; i < 20'000; ++i) {
+        Bytes datagram = sound[random() % sound.size()];
+        if (random() % 4 == 0) datagram.resize(random() % datagram.size());
+        for (unsigned spoiled = random() % 4; spoiled > 0 && !datagram.empty(); --spoiled) {
+            datagram[random() % datagram.size()] = static_cast<std::uint8_t>(random());
+        }
+        const auto frame = RelayedFrame::read(datagram);
+        now_ += 1ms;
+        if (frame) table_.route(*frame, random() % 2 ? kHost : kClient, false, now_);
+        table_.prune_expired(now_);
+    }
 }
 
 }  // namespace

@@ -76,6 +76,7 @@ Outcome<std::string> RelayServer::start_control() {
 
 Outcome<std::string> RelayServer::run(const Shutdown& shutdown) {
     std::vector<base::SocketAddress> peers;
+    peers.reserve(settings_.federation_peers.size());
     for (const FederationPeer& peer : settings_.federation_peers) peers.push_back(peer.address);
     ReceiveLoop loop(
         {socket_, relay_, grants_, inbox_, traffic_, std::move(peers), settings_.dataplane_debug});

@@ -83,7 +83,7 @@ class ServeTest : public ::testing::Test {
         return protocol::parse_observed_addr_echo(peer.receive_frame().payload).value();
     }
     protocol::RegStatus status(const Peer& peer) {
-        const auto status = protocol::parse_regstatus_v1(peer.receive_frame().payload).value();
+        auto status = protocol::parse_regstatus_v1(peer.receive_frame().payload).value();
         EXPECT_TRUE(crypto::default_suite().ed25519_verify(
             pop_key_, protocol::regstatus_bound_preimage_v1(status), status.signature));
         return status;
