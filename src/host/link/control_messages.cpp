@@ -97,6 +97,15 @@ Outcome<std::string> send_display_size_changed(SessionLink& link, std::uint32_t 
     return send(link, what, control_frame(PayloadType::DisplaySizeChanged, *std::move(body)));
 }
 
+Outcome<std::string> send_supported_resolutions(SessionLink& link,
+                                                const protocol::SupportedResolutionsBody& resolutions,
+                                                std::string_view label) {
+    const std::string what = fmt::format("{} supported-resolutions", label);
+    auto body = resolutions.encode();
+    if (!body) return fail(fmt::format("encode {}: {}", what, base::debug(body.error())));
+    return send(link, what, control_frame(PayloadType::ControlSupportedResolutions, *std::move(body)));
+}
+
 Outcome<std::string> send_test_delay_probe(SessionLink& link, const protocol::TestDelayBody& probe) {
     Frame frame = control_frame(PayloadType::ControlTestDelay, probe.encode(), probe.probe_sent_us);
     frame.extensions = {{protocol::CodecCapabilities::kExtension, announced_codecs().encode()}};

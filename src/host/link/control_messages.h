@@ -9,6 +9,7 @@
 #include "host/link/session_link.h"
 #include "protocol/control/control_close.h"
 #include "protocol/control/display_negotiation.h"
+#include "protocol/control/display_resolution.h"
 #include "protocol/control/host_info.h"
 #include "protocol/control/test_delay.h"
 #include "protocol/video/cursor.h"
@@ -35,6 +36,10 @@ Outcome<std::string> send_display_capability_ack(SessionLink& link, const protoc
 Outcome<std::string> send_display_size_changed(SessionLink& link, std::uint32_t change_id, codec::Size size,
                                                protocol::DisplaySizeReason reason, bool new_capture,
                                                std::string_view label);
+
+Outcome<std::string> send_supported_resolutions(SessionLink& link,
+                                                const protocol::SupportedResolutionsBody& resolutions,
+                                                std::string_view label);
 
 Outcome<std::string> send_test_delay_probe(SessionLink& link, const protocol::TestDelayBody& probe);
 

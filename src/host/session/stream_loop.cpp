@@ -43,6 +43,7 @@ StreamLoop::StreamLoop(AdmittedSession& session, SessionVideo& video, std::uniqu
       step_(link_, video_, sender_, statistics_),
       options_(link_, video_),
       audio_(std::move(audio)),
+      native_resolution_(link_, video_, options_, context.display_modes),
       input_(*video.source.backend),
       clipboard_(link_, session.abilities, open_clipboard(context), base::monotonic_now()),
       replacement_(session, context),
@@ -89,6 +90,7 @@ StreamStep StreamLoop::cycle() {
 
     now = base::monotonic_now();
     statistics_.stages.enter(LoopStage::Housekeeping, now);
+    native_resolution_.housekeeping(now);
     TRY_DO(options_.housekeeping(now));
     TRY_DO(step_.run(now));
 
@@ -102,8 +104,9 @@ StreamStep StreamLoop::cycle() {
 /// do.
 void StreamLoop::wait_for_work() {
     const Instant now = base::monotonic_now();
-    const Instant due = std::min({video_.qos.due(), pongs_.due(), replacement_.due(), options_.due(),
-                                  clipboard_.due(), step_.due(), now + kLongestWait});
+    const Instant due =
+        std::min({video_.qos.due(), pongs_.due(), replacement_.due(), options_.due(),
+                  native_resolution_.due(), clipboard_.due(), step_.due(), now + kLongestWait});
     (void)base::wait_for_input({link_.waker->fd()}, due);
     link_.waker->clear();
     statistics_.captured_wait(base::monotonic_now() - now);
@@ -173,7 +176,7 @@ StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
             return options_.on_display_hint(frame.payload, now);
         case PayloadType::ControlSetDisplayResolution:
             if (!link_.open(frame, "    [native-resolution] ignoring undecryptable payload")) return {};
-            options_.on_set_display_resolution(frame.payload);
+            native_resolution_.on_set_display_resolution(frame.payload, now);
             return {};
         case PayloadType::ControlHostInfoRequest:
             if (frame.channel == Channel::Control) session_.answer_host_info_request(frame, "mid-stream");

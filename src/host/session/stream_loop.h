@@ -8,6 +8,7 @@
 #include "host/input/input_routing.h"
 #include "host/session/pong_burst.h"
 #include "host/session/replacement.h"
+#include "host/video/native_resolution.h"
 #include "host/video/stream_statistics.h"
 #include "host/video/video_options.h"
 #include "host/video/video_sender.h"
@@ -55,6 +56,7 @@ class StreamLoop {
     VideoStep step_;
     VideoOptions options_;
     std::unique_ptr<AudioSender> audio_;
+    NativeResolution native_resolution_;
     InputRouting input_;
     ClipboardExchange clipboard_;
     Replacement replacement_;

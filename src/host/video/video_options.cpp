@@ -8,7 +8,6 @@
 #include "host/link/control_messages.h"
 #include "host/video/display_size.h"
 #include "host/video/encoder_available.h"
-#include "protocol/control/display_resolution.h"
 
 namespace quillomar::host {
 namespace {
@@ -29,6 +28,8 @@ float quality_ratio(const VideoOptionsBody& options) {
     }
     return static_cast<float>(options.ratio_milli) / 1000;
 }
+
+constexpr Duration kDisplayLookEvery = 1s;
 
 /// The codec asked for, or the running one where this host can't encode with that.
 VideoCodec usable_codec(VideoCodec wanted, VideoCodec live) {
@@ -65,7 +66,9 @@ VideoOptions::VideoOptions(SessionLink& link, SessionVideo& video)
       video_(video),
       goal_(running(video.pipeline, video.qos.ratio())),
       live_ratio_(goal_.quality_ratio),
-      window_(goal_.size) {}
+      window_(goal_.size) {
+    if (const auto display = primary_display_geometry(*video.source.backend)) display_ = display->encode;
+}
 
 bool VideoOptions::runs(const RebuildTarget& target) const {
     return same_picture(target, running(video_.pipeline, 0));
@@ -216,18 +219,32 @@ void VideoOptions::resize(Size size, protocol::DisplayHintReason reason, Instant
     }
 }
 
-void VideoOptions::on_set_display_resolution(ByteView payload) {
-    const auto request = protocol::SetDisplayResolutionBody::decode(payload);
-    if (!request) {
-        fmt::print(stderr, "    [native-resolution] ignoring bad set-display-resolution: {}\n",
-                   base::debug(request.error()));
-        return;
-    }
-    fmt::print(
-        stderr,
-        "    [native-resolution] display_index={} dims={}x{} prefer_hidpi={} failed source=immediate: the "
-        "modes of this host's displays can't be changed\n",
-        request->display_index, request->width, request->height, request->prefer_hidpi());
+Size VideoOptions::show_whole_display(Instant now) {
+    max_long_edge_ = 0;
+    video_.default_long_edge = codec::kLargestSide;
+    display_.reset();
+    follow_display(now, {codec::kLargestSide, codec::kLargestSide});
+    return goal_.size;
+}
+
+/// Whoever has changed the display's mode, the picture gets its proportions.
+void VideoOptions::follow_display(Instant now, Size room) {
+    next_display_look_ = now + kDisplayLookEvery;
+    const auto display = primary_display_geometry(*video_.source.backend);
+    if (!display || std::exchange(display_, display->encode) == display->encode) return;
+    window_ = codec::fit_size_within(display->encode, room);
+    RebuildTarget target = goal_;
+    target.size = wanted_size();
+    if (!same_picture(target, goal_)) change_picture(target, RebuildReason::OsResolutionChange, now);
+}
+
+Outcome<std::string> VideoOptions::answer_last_hint(std::string_view label) {
+    const auto hint = HintBody::decode(last_hint_);
+    const auto display = primary_display_geometry(*video_.source.backend);
+    if (!hint || !display) return {};
+    const Size size = goal_.size;
+    return send_display_capability_ack(link_, *hint, size, answer_to_hint(*hint, size), display->logical,
+                                       label);
 }
 
 StreamStep VideoOptions::housekeeping(Instant now) {
@@ -238,6 +255,7 @@ StreamStep VideoOptions::housekeeping(Instant now) {
             "[session] no replacement display hint in window (skipped 0); keeping {}x{} and streaming on\n",
             video_.pipeline.size.width, video_.pipeline.size.height);
     }
+    if (now >= next_display_look_) follow_display(now, window_);
     if (auto due = changes_.poll(now); due && same_picture(due->target, goal_)) {
         if (due->reason == RebuildReason::DisplayResize) due->reason = RebuildReason::CoalescedVideoRebuild;
         prepare(*due);

@@ -22,14 +22,19 @@ class VideoOptions {
     // The controller's messages, decrypted.
     StreamStep on_video_options(ByteView payload, Instant now);
     StreamStep on_display_hint(ByteView payload, Instant now);
-    void on_set_display_resolution(ByteView payload);
+
+    /// For a display that the controller has given another mode: shows all its pixels, and gives the size
+    /// that the picture will have.
+    codec::Size show_whole_display(Instant now);
+    /// Tells the controller again what became of its last hint, with the display as it is now.
+    Outcome<std::string> answer_last_hint(std::string_view label);
 
     /// Carries out what had to wait, and swaps in what is ready. Called in each cycle of the stream loop.
     StreamStep housekeeping(Instant now);
     /// When that will have something to do, unless a new pipeline is ready before.
     Instant due() const {
-        return std::min(
-            {first_hint_until_.value_or(Instant::max()), changes_.due(), video_.keyframe_requests.due()});
+        return std::min({first_hint_until_.value_or(Instant::max()), next_display_look_, changes_.due(),
+                         video_.keyframe_requests.due()});
     }
 
     /// The controller has connected anew. The hint with which it begins doesn't change the picture's size.
@@ -51,6 +56,7 @@ class VideoOptions {
     bool change_picture(const RebuildTarget& target, RebuildReason reason, Instant now);
     void prepare(const Change& change);
     void resize(codec::Size size, protocol::DisplayHintReason reason, Instant now);
+    void follow_display(Instant now, codec::Size room);
     void request_keyframe(Instant now);
 
     StreamStep take_prepared(RebuildResult result, Instant now);
@@ -63,9 +69,11 @@ class VideoOptions {
     SessionLink& link_;
     SessionVideo& video_;
 
-    RebuildTarget goal_;               ///< what the video is once everything asked for is done
-    float live_ratio_;                 ///< the quality that the running encoder was last given
-    codec::Size window_;               ///< what the controller has room for
+    RebuildTarget goal_;                  ///< what the video is once everything asked for is done
+    float live_ratio_;                    ///< the quality that the running encoder was last given
+    codec::Size window_;                  ///< what the controller has room for
+    std::optional<codec::Size> display_;  ///< in pixels, when it was last looked at
+    Instant next_display_look_;
     std::uint16_t max_long_edge_ = 0;  ///< as the controller set it; 0: it didn't
     base::RequestCoalescer<Change> changes_{250ms};
     std::uint32_t size_changes_ = 0;

@@ -1,0 +1,125 @@
+#include "host/video/native_resolution.h"
+
+#include <gmock/gmock.h>
+
+#include "host/desktop/mock_backend.h"
+#include "host/session/testing/memory_session.h"
+#include "host/session/testing/session_video.h"
+#include "platform/testing/fake_display_modes.h"
+
+namespace quillomar::host {
+namespace {
+
+using namespace protocol;
+using codec::Size;
+
+constexpr std::uint32_t kDisplay = 7;
+
+/// A desktop whose display really changes.
+class SwitchableDesktop : public MockBackend {
+ public:
+    SwitchableDesktop() {
+        for (const auto& [width, height] : {std::pair(640u, 384u), {320u, 240u}, {480u, 480u}}) {
+            modes->displays[kDisplay].modes.push_back({width, height, width, height, 60});
+        }
+    }
+    std::expected<std::vector<DisplayInfo>, CaptureError> list_displays() override {
+        const auto mode = modes->current(kDisplay).value();
+        return std::vector<DisplayInfo>{{.id = {std::to_string(kDisplay)},
+                                         .name = "Switchable",
+                                         .width = mode.width,
+                                         .height = mode.height,
+                                         .pixel_width = mode.pixel_width,
+                                         .pixel_height = mode.pixel_height,
+                                         .primary = true}};
+    }
+    std::expected<std::unique_ptr<VideoStream>, CaptureError> start_video(
+        const DisplayId&, const CaptureConfig& config) override {
+        return MockBackend::start_video({"mock-display-0"}, config);
+    }
+
+    std::shared_ptr<testing::FakeDisplayModes> modes = std::make_shared<testing::FakeDisplayModes>();
+};
+
+class NativeResolutionTest : public ::testing::Test {
+ protected:
+    void ask(std::uint16_t width, std::uint16_t height, std::uint16_t number) {
+        const SetDisplayResolutionBody request{0, width, height, 0, number};
+        resolution->on_set_display_resolution(request.encode(), now);
+    }
+    /// What the controller is told of the modes.
+    SupportedResolutionsBody told() {
+        for (const Frame& frame : session.sent()) {
+            if (frame.payload_type != PayloadType::ControlSupportedResolutions) continue;
+            return SupportedResolutionsBody::decode(frame.payload).value();
+        }
+        return {};
+    }
+    /// The picture's size once a new pipeline has taken over.
+    Size next_size() {
+        const Size before = video.pipeline.size;
+        for (const Instant end = base::monotonic_now() + 5s; base::monotonic_now() < end;) {
+            EXPECT_TRUE(options.housekeeping(now));
+            if (video.pipeline.size != before) break;
+            std::this_thread::sleep_for(1ms);
+        }
+        return video.pipeline.size;
+    }
+
+    Instant now = base::monotonic_now();
+    testing::MemorySession session;
+    std::shared_ptr<SwitchableDesktop> desktop = std::make_shared<SwitchableDesktop>();
+    CaptureSource source{desktop};
+    SessionVideo video = testing::session_video(source, {640, 384}, now);
+    VideoOptions options{session.link, video};
+    std::optional<NativeResolution> resolution{
+        std::in_place, session.link, video, options,
+        std::make_shared<DisplayModeSwitch>(desktop->modes, std::nullopt)};
+};
+
+TEST_F(NativeResolutionTest, TheControllerSwitchesTheDisplayForTheSession) {
+    EXPECT_EQ(told().modes.size(), 3u);
+    ask(320, 240, 5);
+    const SupportedResolutionsBody after = told();
+    EXPECT_EQ(std::pair(after.current_width, after.original_width),
+              std::pair(std::uint16_t{320}, std::uint16_t{640}));
+    EXPECT_EQ(after.pixels->display_request_seq, 5);
+    EXPECT_EQ(next_size(), (Size{320, 240}));
+
+    resolution.reset();
+    EXPECT_EQ(desktop->modes->current(kDisplay)->width, 640u);
+    now += 1s;
+    EXPECT_EQ(next_size(), (Size{640, 384}));
+}
+
+TEST_F(NativeResolutionTest, TheLastOfManyRequestsIsCarriedOut) {
+    ask(320, 240, 1);
+    ask(640, 384, 2);
+    ask(480, 480, 3);
+    told();
+    now += 1999ms;
+    resolution->housekeeping(now);
+    EXPECT_EQ(desktop->modes->current(kDisplay)->width, 320u);
+    now += 1ms;
+    EXPECT_EQ(resolution->due(), now);
+    resolution->housekeeping(now);
+    EXPECT_EQ(desktop->modes->current(kDisplay)->width, 480u);
+    EXPECT_EQ(told().pixels->display_request_seq, 3);
+}
+
+TEST_F(NativeResolutionTest, ARefusalIsAnsweredWithWhatThereIs) {
+    told();
+    ask(1024, 768, 9);
+    const SupportedResolutionsBody refusal = told();
+    EXPECT_EQ(refusal.current_width, 640);
+    EXPECT_EQ(refusal.pixels->display_request_seq, 9);
+}
+
+TEST_F(NativeResolutionTest, ThePictureFollowsWhoeverSwitchesTheDisplay) {
+    desktop->modes->displays[kDisplay].current = 2;
+    now += 1s;
+    EXPECT_EQ(next_size(), (Size{480, 480}));
+}
+
+}  // namespace
+}  // namespace quillomar::host
