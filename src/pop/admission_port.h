@@ -5,6 +5,7 @@
 
 #include "base/clock.h"
 #include "pop/attach_regime.h"
+#include "protocol/relay/admission_material.h"
 #include "protocol/relay/relay_registration.h"
 
 namespace quillomar::pop {
@@ -61,6 +62,30 @@ class Admission {
     virtual bool retire_material(const crypto::Ed25519PublicKey& /*host_key*/,
                                  const crypto::Hash& /*digest*/) {
         return false;
+    }
+};
+
+/// Takes the admission material that hosts show over their TCP legs before they register with it, from any
+/// thread. This class is for a relay that has no use for it.
+class MaterialIntake {
+ public:
+    /// Who pushes: the host's key is the one that it registered with, the challenge that of its leg.
+    struct Leg {
+        std::uint64_t connection_id = 0;
+        std::string host_id;
+        crypto::Ed25519PublicKey host_key{};
+        protocol::Nonce32 challenge{};
+    };
+    struct Answer {
+        bool cached = false;
+        std::string summary;  ///< for the log
+    };
+
+    virtual ~MaterialIntake() = default;
+    /// An error ends the leg, and the host gets no answer. Nothing of the push has been checked yet.
+    virtual std::expected<Answer, std::string> take(const Leg&, const protocol::AdmissionMaterialPush&,
+                                                    protocol::AdmissionMaterial&&, Instant) {
+        return Answer{false, "refused: admission is off"};
     }
 };
 

@@ -15,8 +15,9 @@ class FederatedLeg {
  public:
     /// Gives the stream to the home relay up, if carry() hasn't used it.
     virtual ~FederatedLeg() = default;
-    /// Copies between the controller and the home relay until one of them ends.
-    virtual void carry(base::TcpStream client) = 0;
+    /// Copies between the controller and the home relay from now on, and doesn't wait for it. `when_over`
+    /// runs once one of them has ended.
+    virtual void carry(base::TcpStream client, std::function<void()> when_over) = 0;
 };
 
 /// What the relays of other regions are to this one. This class is for a relay that knows no others.

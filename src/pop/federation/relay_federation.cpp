@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <future>
-
 #include "crypto/identifiers.h"
 #include "pop/peer_log.h"
 #include "protocol/relay/relay_cookies.h"
@@ -41,13 +39,11 @@ class RedeemedLeg final : public FederatedLeg {
         if (!carried_) awaited_.tunnel->commands.try_send(tunnel_command::CloseStream{awaited_.stream});
     }
 
-    void carry(base::TcpStream client) override {
-        carried_ = true;
-        auto over = std::make_shared<std::promise<void>>();
-        SplicedLeg leg(std::move(client), [over] { over->set_value(); });
-        awaited_.tunnel->commands.send(
+    void carry(base::TcpStream client, std::function<void()> when_over) override {
+        SplicedLeg leg(std::move(client), std::move(when_over));
+        const auto sent = awaited_.tunnel->commands.try_send(
             tunnel_command::JoinController{awaited_.stream, proof_, std::move(leg)});
-        over->get_future().wait();
+        carried_ = sent == base::Sent::Ok;
     }
 
  private:

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "pop/federation/testing/region.h"
 #include "protocol/relay/federated_reply.h"
 #include "transport/testing/keys.h"
@@ -159,7 +161,7 @@ class RelayFederationTest : public ::testing::Test {
     }
 
     struct Session {
-        base::Thread relay;  ///< ends after the two legs
+        std::future<void> relay;  ///< ends after the two legs
         base::TcpStream host, controller;
     };
     std::optional<Session> join() {
@@ -169,11 +171,9 @@ class RelayFederationTest : public ::testing::Test {
         auto leg = entry_->federation.redeem(prove(*reply));
         if (!leg) return std::nullopt;
         TcpPair pair = tcp_pair();
-        auto thread =
-            base::Thread::start("attach", [leg = std::move(leg), client = std::move(pair.theirs)]() mutable {
-                leg->carry(std::move(client));
-            }).value();
-        return Session{std::move(thread), std::move(host), std::move(pair.ours)};
+        auto over = std::make_shared<std::promise<void>>();
+        leg->carry(std::move(pair.theirs), [over] { over->set_value(); });
+        return Session{over->get_future(), std::move(host), std::move(pair.ours)};
     }
     static void expect_joined(const Session& session) {
         EXPECT_TRUE(session.controller.write_all(bytes_of("hello")));
@@ -184,7 +184,7 @@ class RelayFederationTest : public ::testing::Test {
     static void expect_over(Session& session) {
         EXPECT_EQ(read_some(session.controller), "");
         EXPECT_EQ(read_some(session.host), "");
-        EXPECT_TRUE(session.relay.join_until(base::monotonic_now() + kPatience));
+        EXPECT_EQ(session.relay.wait_for(kPatience), std::future_status::ready);
     }
 
     testing::TemporaryFolder folder_;

@@ -6,20 +6,14 @@ namespace quillomar::pop {
 namespace {
 
 constexpr Duration kMostTimeForWrite = 30s;
-constexpr auto kKeepaliveIdle = 30s;
-constexpr auto kKeepaliveInterval = 10s;
 
 bool would_block(const base::IoError& error) { return error.kind() == base::IoErrorKind::WouldBlock; }
 
 }  // namespace
 
 SplicedLeg::SplicedLeg(base::TcpStream stream, std::function<void()> when_over)
-    : life(nullptr, [when_over = std::move(when_over)](const void*) { when_over(); }) {
-    // A stream that refuses these is used all the same.
-    (void)stream.set_no_delay(true);
-    (void)stream.set_keepalive(kKeepaliveIdle, kKeepaliveInterval);
-    socket = std::make_shared<const base::TcpStream>(std::move(stream));
-}
+    : socket(std::make_shared<const base::TcpStream>(std::move(stream))),
+      life(nullptr, [when_over = std::move(when_over)](const void*) { when_over(); }) {}
 
 SplicedLegs::~SplicedLegs() {
     for (auto& [token, leg] : legs_) {

@@ -4,6 +4,7 @@
 
 #include "pop/federation/relay_federation.h"
 #include "pop/serve/nat_probe.h"
+#include "pop/tcp/tcp_relay_server.h"
 
 namespace quillomar::pop {
 namespace {
@@ -34,7 +35,9 @@ std::expected<std::unique_ptr<RelayServer>, std::string> RelayServer::start(cons
                "pop trust admission strict_mode={} mode=trust-anchor-presence-only "
                "signer_snapshot_verification=deferred_to_step_5b dataplane_debug={}\n",
                settings.strict, settings.dataplane_debug);
-    server->start_federation();
+    server->join_federation();
+    TRY_DO(server->start_tcp_relay());
+    server->federation_->start(*server->tcp_);
     TRY_DO(server->start_control());
 
     const std::size_t peers = settings.federation_peers.size();
@@ -51,16 +54,24 @@ Outcome<std::string> RelayServer::start_probes() {
     return {};
 }
 
-void RelayServer::start_federation() {
-    if (!settings_.federation_peers.empty()) {
-        const base::SocketAddress relay = *settings_.advertised_relay;  // which a relay with peers must have
-        federation_ = std::make_unique<RelayFederation>(
-            FederationSettings{settings_.region, relay, settings_.advertised_tcp_relay.value_or(relay),
-                               settings_.federation_peers, *settings_.federation_secret,
-                               settings_.signing_key},
-            socket_, bindings_);
-    }
-    federation_->start(*tcp_);
+void RelayServer::join_federation() {
+    if (settings_.federation_peers.empty()) return;
+    const base::SocketAddress relay = *settings_.advertised_relay;  // which a relay with peers must have
+    federation_ = std::make_unique<RelayFederation>(
+        FederationSettings{settings_.region, relay, settings_.advertised_tcp_relay.value_or(relay),
+                           settings_.federation_peers, *settings_.federation_secret, settings_.signing_key},
+        socket_, bindings_);
+}
+
+Outcome<std::string> RelayServer::start_tcp_relay() {
+    if (!settings_.tcp_bind || !settings_.advertised_tcp_relay) return {};
+    TRY(auto relay,
+        TcpRelayServer::start(
+            {settings_.region, *settings_.tcp_bind, *settings_.advertised_tcp_relay, settings_.host_limit},
+            {bindings_, grants_, *federation_, *materials_, *reporter_, tcp_counters_}));
+    tcp_address_ = relay->address();
+    tcp_ = std::move(relay);
+    return {};
 }
 
 Outcome<std::string> RelayServer::start_control() {
@@ -82,6 +93,8 @@ Outcome<std::string> RelayServer::run(const Shutdown& shutdown) {
         {socket_, relay_, grants_, inbox_, traffic_, std::move(peers), settings_.dataplane_debug});
     const auto ended = loop.run(shutdown);
     control_thread_ = {};  // it closes the sessions
+    federation_->stop();
+    tcp_.reset();  // so does this
     reporter_->shut_down();
     return ended;
 }

@@ -17,6 +17,8 @@ class RelayServer {
 
     const base::SocketAddress& address() const { return address_; }
     const base::SocketAddress& probe_address() const { return probe_address_; }
+    /// Nothing when the TCP relay is off.
+    const std::optional<base::SocketAddress>& tcp_address() const { return tcp_address_; }
 
     /// Serves until the shutdown, then ends the sessions and reports that; fails when the socket does.
     Outcome<std::string> run(const Shutdown& shutdown);
@@ -24,13 +26,15 @@ class RelayServer {
  private:
     RelayServer(const ServeSettings& settings, base::UdpSocket socket);
     Outcome<std::string> start_probes();
-    void start_federation();
+    void join_federation();
+    Outcome<std::string> start_tcp_relay();
     Outcome<std::string> start_control();
 
     const ServeSettings settings_;
     const base::UdpSocket socket_;
     base::SocketAddress address_;
     base::SocketAddress probe_address_;
+    std::optional<base::SocketAddress> tcp_address_;
 
     // What the loops and the other threads share.
     base::Guarded<RelayTable> relay_;
@@ -43,6 +47,7 @@ class RelayServer {
     // The neighbours of the loops. Each of them has a form in which it is off.
     std::unique_ptr<Reporter> reporter_ = std::make_unique<Reporter>();
     std::unique_ptr<Federation> federation_ = std::make_unique<Federation>();
+    std::unique_ptr<MaterialIntake> materials_ = std::make_unique<MaterialIntake>();
     std::unique_ptr<TcpRelay> tcp_ = std::make_unique<TcpRelay>();
     std::unique_ptr<Admission> admission_ = std::make_unique<Admission>();
 

@@ -1,0 +1,117 @@
+#include "pop/tcp/attach_checks.h"
+
+#include <fmt/format.h>
+
+#include "crypto/identifiers.h"
+#include "protocol/relay/relay_texts.h"
+
+namespace quillomar::pop {
+namespace {
+
+constexpr std::size_t kMostWindows = 50'000;
+constexpr std::uint32_t kChallengeRequestsEach = 8;
+constexpr std::uint32_t kAttachesEach = 20;
+constexpr std::uint32_t kAttachesEachToHost = 2;
+
+template <typename... Args>
+auto refuse(std::uint64_t connection_id, fmt::format_string<Args...> form, Args&&... args) {
+    return fail(fmt::format(" cid={}: {}", protocol::cid_text(connection_id),
+                            fmt::format(form, std::forward<Args>(args)...)));
+}
+
+bool is_known_role(std::string_view role) { return role == "host" || role == "client"; }
+
+bool names_own_host(const protocol::TcpAttachChallengeRequest& leg) {
+    const auto derived = crypto::derive_connection_id(leg.host_id);
+    return derived && *derived == leg.connection_id;
+}
+
+}  // namespace
+
+bool AttachChecks::names_this_relay(const protocol::TcpAttachChallengeRequest& leg) const {
+    return leg.region == place_.region && leg.relay_addr == place_.advertised;
+}
+
+std::expected<IssuedChallenge, std::string> AttachChecks::check_challenge_request(
+    const protocol::Frame& frame, const base::IpAddress& source, Instant now) {
+    const auto request = protocol::decode_tcp_attach_chreq_v1(frame.payload);
+    if (!request) return fail(": bad challenge request: " + request.error().words);
+    const std::uint64_t cid = request->connection_id;
+    if (cid != frame.connection_id) return fail(std::string(" chreq cid mismatch"));
+    if (!is_known_role(request->role)) {
+        return refuse(cid, "challenge request bad role {}", base::printable(request->role));
+    }
+    if (!names_this_relay(*request)) return refuse(cid, "challenge request listener binding mismatch");
+    if (!names_own_host(*request)) return refuse(cid, "challenge request host_id binding mismatch");
+    if (!check_challenge_request_rate(source, now)) return refuse(cid, "challenge request rate limited");
+    IssuedChallenge challenge;
+    crypto::fill_random(challenge.nonce);
+    challenge.for_host = request->role == "host";
+    return challenge;
+}
+
+std::expected<AcceptedAttach, std::string> AttachChecks::check_attach(
+    const protocol::Frame& frame, const base::IpAddress& source,
+    const std::optional<IssuedChallenge>& challenge, Instant now) {
+    auto attach = protocol::decode_tcp_attach(frame.payload);
+    if (!attach) return fail(": bad attach payload: " + attach.error().words);
+    const std::uint64_t cid = attach->connection_id;
+    if (cid != frame.connection_id) return fail(std::string(" cid mismatch"));
+    if (!is_known_role(attach->role)) return refuse(cid, "bad role {}", base::printable(attach->role));
+    if (!names_this_relay(*attach)) {
+        return refuse(cid, "listener binding mismatch role={}", attach->role == "host" ? "Host" : "Client");
+    }
+    if (!names_own_host(*attach)) return refuse(cid, "host_id binding mismatch");
+    auto binding = bindings_.find(cid);
+    if (!binding) return refuse(cid, "unauthorized");
+
+    AcceptedAttach accepted{*std::move(attach), *std::move(binding), std::nullopt};
+    TRY_DO(accepted.is_host() ? check_host(accepted) : check_client(accepted, source, challenge, now));
+    return accepted;
+}
+
+Outcome<std::string> AttachChecks::check_host(const AcceptedAttach& host) {
+    const protocol::TcpAttach& attach = host.attach;
+    const std::uint64_t now_us = base::unix_time_us();
+    const auto [earlier, later] = std::minmax(attach.timestamp_us, now_us);
+    if (later - earlier > kMessageLifetimeUs) return refuse(attach.connection_id, "stale timestamp");
+    if (!crypto::default_suite().ed25519_verify(
+            host.binding.host_key, protocol::tcp_attach_preimage(attach, attach.timestamp_us, attach.nonce),
+            attach.signature)) {
+        return refuse(attach.connection_id, "bad host signature");
+    }
+    const auto replay = host_attaches_.check(attach.host_id, attach.nonce, attach.timestamp_us, now_us);
+    if (!replay.empty()) return refuse(attach.connection_id, "host replay: {}", replay);
+    return {};
+}
+
+Outcome<std::string> AttachChecks::check_client(AcceptedAttach& client, const base::IpAddress& source,
+                                                const std::optional<IssuedChallenge>& challenge,
+                                                Instant now) {
+    const std::uint64_t cid = client.attach.connection_id;
+    if (!check_client_attach_rate(cid, source, now)) return refuse(cid, "client attach rate limited");
+    if (!grants_.has(cid, source, now)) return refuse(cid, "missing client grant");
+    const auto authorized = check_client_attach_authz(
+        client.attach, *client.binding.regime, challenge ? std::optional(challenge->nonce) : std::nullopt,
+        client_authorizations_, base::unix_time_us());
+    if (!authorized) return refuse(cid, "v4_reject reason={}", authorized.error());
+    client.controller = *authorized;
+    return {};
+}
+
+bool AttachChecks::check_client_attach_rate(std::uint64_t connection_id, const base::IpAddress& source,
+                                            Instant now) {
+    if (attaches_to_host_.size() + attaches_.size() >= kMostWindows) {
+        attaches_to_host_.forget_old(now);
+        attaches_.forget_old(now);
+    }
+    return attaches_to_host_.count({connection_id, source}, now) <= kAttachesEachToHost &&
+           attaches_.count(source, now) <= kAttachesEach;
+}
+
+bool AttachChecks::check_challenge_request_rate(const base::IpAddress& source, Instant now) {
+    if (challenge_requests_.size() >= kMostWindows) challenge_requests_.forget_old(now);
+    return challenge_requests_.count(source, now) <= kChallengeRequestsEach;
+}
+
+}  // namespace quillomar::pop

@@ -1,0 +1,278 @@
+#include "pop/tcp/attach_loop.h"
+
+#include <algorithm>
+
+#include "pop/federation_settings.h"
+#include "pop/peer_log.h"
+#include "protocol/relay/relay_frame.h"
+#include "protocol/relay/relay_texts.h"
+#include "transport/frame_transport.h"
+
+namespace quillomar::pop {
+namespace {
+
+using protocol::cid_text;
+using protocol::Frame;
+
+constexpr std::string_view kFederatedTag = "ZQ-RV1-FED-ATTACH-v1";
+constexpr std::string_view kChallengeRequestTag = "ZQTCP-ATTACH-CHREQ-v1";
+
+constexpr std::size_t kMostAttaching = 512, kMostAttachingEach = 8;
+constexpr std::size_t kMostLegsEach = 64;
+constexpr std::size_t kMostInRendezvousStage = 128, kMostInRendezvousStageEach = 8;
+
+constexpr Duration kTimeToAttach = 5s;
+constexpr Duration kTimeForMaterial = 5s;
+constexpr Duration kPauseAfterFailure = 100ms;
+constexpr Duration kBetweenChecks = 100ms;
+constexpr auto kKeepaliveIdle = 30s;
+constexpr auto kKeepaliveInterval = 10s;
+constexpr int kAcceptAtOnce = 64;
+
+constexpr std::uint64_t kWakerToken = 0, kListenerToken = 1, kFirstToken = 2;
+
+/// Answers are small, and the first thing that the peer gets: one that has no room for them isn't waited for.
+Outcome<std::string> answer(const base::TcpStream& stream, const Frame& frame) {
+    Bytes record;
+    if (auto encoded = transport::encode_for_stream(frame, record); !encoded)
+        return fail("encode failed: " + base::debug(encoded.error()));
+    const auto written = stream.try_write(record);
+    if (!written) return fail("write failed: write frame: " + written.error().message());
+    if (*written < record.size()) return fail(std::string("write failed: write frame: no room"));
+    return {};
+}
+
+Frame frame_now(std::uint64_t connection_id, Bytes payload, std::uint64_t now_us) {
+    Frame frame = protocol::relay_frame(connection_id, std::move(payload));
+    frame.timestamp_us = now_us;
+    return frame;
+}
+
+}  // namespace
+
+AttachLoop::AttachLoop(base::TcpListener listener, AttachChecks checks, std::size_t most_legs,
+                       Neighbours neighbours)
+    : listener_(std::move(listener)),
+      checks_(std::move(checks)),
+      neighbours_(std::move(neighbours)),
+      tunnel_enabled_(fed_tunnel_enabled()),
+      attaching_slots_(kMostAttaching, kMostAttachingEach),
+      leg_slots_(most_legs, kMostLegsEach),
+      rendezvous_slots_(kMostInRendezvousStage, kMostInRendezvousStageEach),
+      next_token_(kFirstToken) {
+    poller_.watch(waker_.fd(), kWakerToken, true, false);
+}
+
+void AttachLoop::run(const std::stop_token& stop) {
+    const std::stop_callback wake(stop, [this] { waker_.wake(); });
+    while (!stop.stop_requested()) {
+        Instant now = base::monotonic_now();
+        poller_.watch(listener_.fd(), kListenerToken, now >= accept_again_, false);
+        const auto events = poller_.wait(now + kBetweenChecks);
+        now = base::monotonic_now();
+        for (const base::Poller::Ready& event : events) {
+            if (event.token == kListenerToken) accept(now);
+            if (event.token >= kFirstToken) read(event.token, now);
+        }
+        if (now - checked_ >= kBetweenChecks) check_timers(now);
+    }
+}
+
+// Connections
+
+void AttachLoop::accept(Instant now) {
+    for (int i = 0; i < kAcceptAtOnce; ++i) {
+        auto accepted = listener_.accept(now);
+        if (accepted) {
+            add(*std::move(accepted), now);
+            continue;
+        }
+        const base::IoErrorKind kind = accepted.error().kind();
+        if (kind == base::IoErrorKind::WouldBlock) return;
+        refused_log.line("tcp relay accept failed: {}\n", accepted.error().message());
+        if (kind == base::IoErrorKind::ConnectionAborted) continue;
+        accept_again_ = now + kPauseAfterFailure;
+        return;
+    }
+}
+
+void AttachLoop::add(base::TcpListener::Accepted accepted, Instant now) {
+    const base::IpAddress source = accepted.peer.ip;
+    TcpConnSlot slot = attaching_slots_.acquire(source);
+    if (!slot) slot = make_room(source);
+    if (!slot) {
+        refused_log.line("tcp relay accept rejected from {}: attach connection limit\n", source.text());
+        return;
+    }
+    (void)accepted.stream.set_no_delay(true);  // these only make things better
+    (void)accepted.stream.set_keepalive(kKeepaliveIdle, kKeepaliveInterval);
+    const std::uint64_t token = next_token_++;
+    poller_.watch(accepted.stream.fd(), token, true, false);
+    attaching_.emplace(
+        token, Attaching{std::move(accepted.stream), source, std::move(slot), now, now + kTimeToAttach});
+}
+
+TcpConnSlot AttachLoop::make_room(const base::IpAddress& source) {
+    const auto crowding = attaching_slots_.who_makes_room_for(source);
+    if (!crowding) return nullptr;
+    const auto oldest = std::ranges::find_if(attaching_, [&](const auto& connection) {
+        return ConnectionPool::holder(connection.second.source) == *crowding;
+    });
+    if (oldest != attaching_.end()) remove(oldest->first);
+    return attaching_slots_.acquire(source);
+}
+
+void AttachLoop::read(std::uint64_t token, Instant now) {
+    const auto found = attaching_.find(token);
+    if (found == attaching_.end()) return;
+    Advance step = Step::GoOn;
+    while (step == Step::GoOn) step = advance(found->second, now);
+    if (step == Step::Wait) return;
+    if (!step) refused_log.line("tcp relay attach rejected{}\n", step.error());
+    remove(token);
+}
+
+void AttachLoop::remove(std::uint64_t token) {
+    const auto found = attaching_.find(token);
+    if (const int fd = found->second.stream.fd(); fd >= 0) poller_.forget(fd);
+    attaching_.erase(found);
+}
+
+void AttachLoop::check_timers(Instant now) {
+    checked_ = now;
+    std::vector<std::uint64_t> late;
+    for (const auto& [token, connection] : attaching_) {
+        if (now >= connection.deadline) late.push_back(token);
+    }
+    for (const std::uint64_t token : late) {
+        refused_log.line("tcp relay attach rejected: first frame read failed: {}\n",
+                         attaching_.at(token).reader.late());
+        remove(token);
+    }
+    neighbours_.pending.expire(now);
+}
+
+// What they say
+
+AttachLoop::Advance AttachLoop::advance(Attaching& connection, Instant now) {
+    if (connection.host) return take_material(connection, now);
+    auto record = connection.reader.read_frame(connection.stream);
+    if (!record) return fail(": first frame read failed: " + record.error());
+    if (!*record) return Step::Wait;
+    const auto frame = Frame::decode(**record);
+    if (!frame) return fail(": first frame decode failed: " + base::debug(frame.error()));
+
+    if (!connection.challenge) {
+        if (protocol::has_tag(frame->payload, kFederatedTag)) {
+            enter_federated(connection, *frame);
+            return Step::Done;
+        }
+        if (protocol::has_tag(frame->payload, kChallengeRequestTag))
+            return answer_challenge_request(connection, *frame, now);
+    }
+    TRY(AcceptedAttach accepted, checks_.check_attach(*frame, connection.source, connection.challenge, now));
+    if (!accepted.is_host() || !connection.challenge || !connection.challenge->for_host)
+        return enter_leg(connection, accepted, now);
+    connection.host = std::move(accepted);
+    connection.deadline = now + kTimeForMaterial;
+    return Step::GoOn;
+}
+
+AttachLoop::Advance AttachLoop::answer_challenge_request(Attaching& connection, const Frame& frame,
+                                                         Instant now) {
+    TRY(connection.challenge, checks_.check_challenge_request(frame, connection.source, now));
+    const std::uint64_t now_us = base::unix_time_us();
+    const auto answered = answer(
+        connection.stream,
+        frame_now(frame.connection_id,
+                  protocol::encode_tcp_attach_challenge_v1({connection.challenge->nonce, now_us}), now_us));
+    if (!answered)
+        return fail(fmt::format(" cid={}: challenge {}", cid_text(frame.connection_id), answered.error()));
+    return Step::GoOn;
+}
+
+AttachLoop::Advance AttachLoop::take_material(Attaching& connection, Instant now) {
+    const protocol::TcpAttach& attach = connection.host->attach;
+    const auto refuse = [&](std::string_view reason) {
+        return fail(fmt::format(" cid={}: admission material: {}", cid_text(attach.connection_id), reason));
+    };
+    if (!connection.push) {
+        auto record = connection.reader.read_frame(connection.stream);
+        if (!record) return refuse("push header read: " + record.error());
+        if (!*record) return Step::Wait;
+        const auto frame = Frame::decode(**record);
+        if (!frame) return refuse("push header decode: " + base::debug(frame.error()));
+        auto push = protocol::decode_admission_material_push(frame->payload);
+        if (!push && push.error() == protocol::RegistrationV5Error::NotV5)
+            return refuse("announced material but sent payload_type=" + base::debug(frame->payload_type));
+        if (!push) return refuse("push header malformed: " + base::debug(push.error()));
+        if (frame->connection_id != attach.connection_id)
+            return refuse("push identity does not match the attach it arrived on");
+        connection.push = *std::move(push);
+    }
+    auto material = connection.reader.read_envelope(connection.stream);
+    if (!material) return refuse(material.error());
+    if (!*material) return Step::Wait;
+    const auto taken =
+        neighbours_.materials.take({attach.connection_id, attach.host_id, connection.host->binding.host_key,
+                                    connection.challenge->nonce},
+                                   *connection.push, **std::move(material), now);
+    if (!taken) return refuse(taken.error());
+    const protocol::AdmissionMaterialAck ack{connection.push->material_digest, taken->cached};
+    const auto answered = answer(
+        connection.stream,
+        frame_now(attach.connection_id, protocol::encode_admission_material_ack(ack), base::unix_time_us()));
+    if (!answered) return refuse("ack " + answered.error());
+    granted_log.line("tcp relay cid={} admission material {}\n", cid_text(attach.connection_id),
+                     taken->summary);
+    return enter_leg(connection, *connection.host, now);
+}
+
+// Where they go
+
+TcpConnSlot AttachLoop::leg_slot(ConnectionPool& pool, const base::IpAddress& source) {
+    if (TcpConnSlot slot = pool.acquire(source)) return slot;
+    const auto crowding = pool.who_makes_room_for(source);
+    if (!crowding || !neighbours_.pending.drop_oldest(*crowding, &pool == &rendezvous_slots_)) return nullptr;
+    return pool.acquire(source);
+}
+
+AttachLoop::Advance AttachLoop::enter_leg(Attaching& connection, const AcceptedAttach& accepted,
+                                          Instant now) {
+    const std::uint64_t cid = accepted.attach.connection_id;
+    AttachedLeg leg{std::move(connection.stream),          {}, connection.source, accepted.attach.nonce,
+                    accepted.binding.authorization_serial, now};
+    poller_.forget(leg.stream.fd());
+    leg.in_rendezvous_stage = std::holds_alternative<RendezvousOnly>(*accepted.binding.regime);
+    if (leg.in_rendezvous_stage) {
+        leg.slots.push_back(leg_slot(rendezvous_slots_, leg.source));
+        if (!leg.slots.back())
+            return fail(fmt::format(" cid={}: rendezvous stage connection limit", cid_text(cid)));
+    }
+    leg.slots.push_back(leg_slot(leg_slots_, leg.source));
+    if (!leg.slots.back()) return fail(fmt::format(" cid={}: active connection limit", cid_text(cid)));
+
+    auto pair = accepted.is_host()
+                    ? neighbours_.pending.add_host(cid, {std::move(leg)})
+                    : neighbours_.pending.add_client(cid, {std::move(leg), accepted.controller});
+    if (pair) neighbours_.join(*std::move(pair));
+    return Step::Done;
+}
+
+void AttachLoop::enter_federated(Attaching& connection, const Frame& frame) {
+    if (!tunnel_enabled_) return refused_log.line("tcp relay fed-attach ignored: federation disabled\n");
+    const auto attach = protocol::decode_zq_rv1_fed_attach(frame.payload);
+    if (!attach) return refused_log.line("tcp relay fed-attach rejected: parse failed: {}\n", attach.error());
+    const auto refuse = [&](std::string_view reason) {
+        refused_log.line("tcp relay fed-attach cid={} from {} rejected: {}\n",
+                         cid_text(attach->connection_id), connection.source.text(), reason);
+    };
+    const auto leg = neighbours_.federation.redeem(*attach);
+    if (!leg) return refuse("no live awaiting stream (unknown/expired/reconnected)");
+    TcpConnSlot slot = leg_slot(leg_slots_, connection.source);
+    if (!slot) return refuse("active connection limit");
+    poller_.forget(connection.stream.fd());
+    leg->carry(std::move(connection.stream), [slot = std::move(slot)] {});
+}
+
+}  // namespace quillomar::pop

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <functional>
+
+#include "base/poller.h"
+#include "pop/admission_port.h"
+#include "pop/federation_port.h"
+#include "pop/tcp/attach_checks.h"
+#include "pop/tcp/pending_legs.h"
+#include "pop/tcp/record_reader.h"
+
+namespace quillomar::pop {
+
+/// Accepts the connections of hosts and controllers, hears who they are, and brings them to where they wait
+/// or are carried on. One thread for all of them, which none can hold up.
+class AttachLoop {
+ public:
+    struct Neighbours {
+        Federation& federation;
+        MaterialIntake& materials;
+        PendingLegs& pending;
+        std::function<void(PendingPair)> join;  ///< takes a host and its controllers
+    };
+    AttachLoop(base::TcpListener listener, AttachChecks checks, std::size_t most_legs, Neighbours neighbours);
+
+    void run(const std::stop_token& stop);
+
+ private:
+    /// A connection that hasn't finished saying who it is.
+    struct Attaching {
+        base::TcpStream stream;
+        base::IpAddress source;
+        TcpConnSlot slot;
+        Instant arrived;
+        Instant deadline;
+        RecordReader reader = {};
+        std::optional<IssuedChallenge> challenge = {};
+        std::optional<AcceptedAttach> host = {};  ///< whose admission material is still to come
+        std::optional<protocol::AdmissionMaterialPush> push = {};
+    };
+    /// What a connection needs next.
+    enum class Step { Wait, GoOn, Done };
+    using Advance = std::expected<Step, std::string>;
+
+    void accept(Instant now);
+    void add(base::TcpListener::Accepted accepted, Instant now);
+    TcpConnSlot make_room(const base::IpAddress& source);
+    void read(std::uint64_t token, Instant now);
+    void remove(std::uint64_t token);
+    void check_timers(Instant now);
+
+    Advance advance(Attaching& connection, Instant now);
+    Advance answer_challenge_request(Attaching& connection, const protocol::Frame& frame, Instant now);
+    Advance take_material(Attaching& connection, Instant now);
+    Advance enter_leg(Attaching& connection, const AcceptedAttach& accepted, Instant now);
+    void enter_federated(Attaching& connection, const protocol::Frame& frame);
+    TcpConnSlot leg_slot(ConnectionPool& pool, const base::IpAddress& source);
+
+    const base::TcpListener listener_;
+    AttachChecks checks_;
+    const Neighbours neighbours_;
+    const bool tunnel_enabled_;
+
+    ConnectionPool attaching_slots_;
+    ConnectionPool leg_slots_;
+    ConnectionPool rendezvous_slots_;
+
+    base::Waker waker_;
+    base::Poller poller_;
+    std::map<std::uint64_t, Attaching> attaching_;  // the oldest first
+    std::uint64_t next_token_;
+    Instant accept_again_;
+    Instant checked_;
+};
+
+}  // namespace quillomar::pop

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <cstring>
+#include <memory>
+
+#include "base/byte_queue.h"
+#include "base/poller.h"
+#include "pop/tcp/record_reader.h"
+
+namespace quillomar::pop {
+
+/// One end of a relayed session, with what is on its way from and to it.
+class LegStream {
+ public:
+    LegStream(std::shared_ptr<const base::TcpStream> socket, Instant now)
+        : socket_(std::move(socket)), last_progress_(now) {}
+
+    const base::TcpStream& socket() const { return *socket_; }
+    const std::shared_ptr<const base::TcpStream>& shared_socket() const { return socket_; }
+    /// Waits for what can be done next: the other side has to take what comes from this one.
+    void watch(base::Poller& poller, std::uint64_t token, const LegStream& other) const {
+        poller.watch(socket_->fd(), token, other.flushed(), !flushed());
+    }
+
+    /// Fills the buffer: first with what keep() was given, then with what has come. An error says why nothing
+    /// more will.
+    std::expected<std::size_t, std::string> read(std::span<std::uint8_t> buffer);
+    /// The bytes that the next read() begins with.
+    void keep(ByteView unfinished) { unfinished_.assign(unfinished.begin(), unfinished.end()); }
+
+    /// What the peer doesn't take at once leaves with flush(). One that takes nothing any more may still have
+    /// said something: only read() tells that it has gone.
+    void write(ByteView bytes, Instant now);
+    void flush(Instant now);
+    bool flushed() const { return outgoing_.empty(); }
+    /// The peer has taken nothing for too long.
+    bool stalled(Instant now) const { return !flushed() && now - last_progress_ >= kMostTimeForWrite; }
+
+ private:
+    static constexpr Duration kMostTimeForWrite = 30s;
+
+    std::size_t try_write(ByteView bytes);
+
+    std::shared_ptr<const base::TcpStream> socket_;
+    Bytes unfinished_;
+    base::ByteQueue outgoing_;
+    bool takes_nothing_ = false;
+    Instant last_progress_;
+};
+
+/// What becomes of a record. A stop leaves those behind it where they are.
+enum class RecordFate { Pass, Drop, PassAndStop, DropAndStop };
+
+/// Reads once from one leg, and writes the whole records to the other as `judge` says for the frame of each.
+/// An error says why the source has ended.
+template <typename Judge>
+Outcome<std::string> copy_records(LegStream& from, LegStream& to, std::span<std::uint8_t> buffer, Instant now,
+                                  Judge&& judge) {
+    TRY(const std::size_t size, from.read(buffer));
+    const ByteView read = ByteView(buffer).first(size);
+    std::size_t taken = 0, passed = 0;
+    Outcome<std::string> outcome;
+    for (bool stop = false; !stop && read.size() - taken >= kRecordPrefix;) {
+        const auto length =
+            frame_length(base::ByteReader(read.subspan(taken)).u32(), "on the relay data path");
+        if (!length) {
+            outcome = fail(length.error());
+            break;
+        }
+        const std::size_t record = kRecordPrefix + *length;
+        if (read.size() - taken < record) break;
+        const RecordFate fate = judge(read.subspan(taken + kRecordPrefix, *length));
+        if (fate == RecordFate::Pass || fate == RecordFate::PassAndStop) {
+            if (passed != taken) std::memmove(&buffer[passed], &buffer[taken], record);
+            passed += record;
+        }
+        taken += record;
+        stop = fate == RecordFate::PassAndStop || fate == RecordFate::DropAndStop;
+    }
+    from.keep(read.subspan(taken));
+    to.write(read.first(passed), now);
+    return outcome;
+}
+
+}  // namespace quillomar::pop

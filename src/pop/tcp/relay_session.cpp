@@ -1,0 +1,79 @@
+#include "pop/tcp/relay_session.h"
+
+#include "pop/peer_log.h"
+#include "protocol/relay/relay_texts.h"
+
+namespace quillomar::pop {
+namespace {
+
+constexpr Duration kTimeToLeave = 5s;
+
+}  // namespace
+
+RelaySession::RelaySession(JoinedLegs legs, std::uint64_t token, const BridgeContext& context,
+                           base::Poller& poller, std::span<std::uint8_t> buffer)
+    : legs_(std::move(legs)),
+      token_(token),
+      poller_(poller),
+      buffer_(buffer),
+      account_(context, legs_.connection_id, legs_.controller, legs_.host.socket(), legs_.client.socket()) {}
+
+RelaySession::~RelaySession() {
+    for (const LegStream* leg : {&legs_.host, &legs_.client}) poller_.forget(leg->socket().fd());
+}
+
+void RelaySession::ready(Side side, const base::Poller::Ready& event, Instant now) {
+    if (left_) return see_off(side, event, now);
+    if (event.output) leg(side).flush(now);
+    if (event.input && leg(other_side(side)).flushed()) copy(side, now);
+    if (!left_) watch();
+}
+
+void RelaySession::check_timers(Instant now) {
+    for (const Side side : {Side::Host, Side::Client}) {
+        if (!leg(side).stalled(now)) continue;
+        if (!left_) leave(side, "the peer takes nothing", now);
+        over_ = true;
+    }
+    if (told_ && now - *told_ >= kTimeToLeave) over_ = true;
+}
+
+void RelaySession::copy(Side from, Instant now) {
+    const auto copied = copy_records(leg(from), leg(other_side(from)), buffer_, now, [&](ByteView frame) {
+        if (ends_at_relay(frame, from, legs_.connection_id)) return RecordFate::Drop;
+        account_.passed(from, frame.size());
+        return RecordFate::Pass;
+    });
+    if (!copied) leave(from, copied.error(), now);
+}
+
+void RelaySession::leave(Side side, std::string_view reason, Instant now) {
+    granted_log.line("tcp relay cid={} stream closed: {}\n", protocol::cid_text(legs_.connection_id), reason);
+    left_ = side;
+    poller_.forget(leg(side).socket().fd());
+    leg(side).socket().shut_down();
+    see_off(other_side(side), {}, now);
+}
+
+/// Closing a connection with something unread would throw away what the peer hasn't got yet.
+void RelaySession::see_off(Side side, const base::Poller::Ready& event, Instant now) {
+    if (side == left_) return;
+    LegStream& rest = leg(side);
+    rest.flush(now);
+    if (rest.flushed() && !told_) {
+        rest.socket().shut_down_writing();
+        told_ = now;
+    }
+    if (event.input) {
+        const auto count = rest.socket().try_read(buffer_);
+        over_ = count ? *count == 0 : count.error().kind() != base::IoErrorKind::WouldBlock;
+    }
+    poller_.watch(rest.socket().fd(), token_ + static_cast<std::uint64_t>(side), true, !rest.flushed());
+}
+
+void RelaySession::watch() {
+    legs_.host.watch(poller_, token_, legs_.client);
+    legs_.client.watch(poller_, token_ + 1, legs_.host);
+}
+
+}  // namespace quillomar::pop
