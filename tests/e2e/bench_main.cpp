@@ -6,6 +6,7 @@
 #include "base/hex.h"
 #include "client/connect/connect.h"
 #include "client/connect/host_version_floor.h"
+#include "client/video/codec_choice.h"
 #include "codec/video_encoder.h"
 #include "platform/testing/virtual_display.h"
 #include "program.h"
@@ -23,6 +24,10 @@ constexpr Duration kWarmUp = 3s;  // until the picture is sharp and the host kno
 constexpr Duration kMeasured = 8s;
 constexpr float kQualityOnGoodLinks = 1.5F;
 
+constexpr std::pair<codec::Codec, client::CodecPreference> kCodecs[] = {
+    {codec::Codec::Vp9, client::CodecPreference::Vp9},
+    {codec::Codec::H264, client::CodecPreference::H264},
+    {codec::Codec::H265, client::CodecPreference::H265}};
 constexpr std::pair<const char*, Activity> kActivities[] = {{"still", Activity::Still},
                                                             {"typing", Activity::Typing},
                                                             {"scrolling", Activity::Scrolling},
@@ -36,14 +41,15 @@ struct BareCodec {
     double decoding = 0;
 };
 
-BareCodec measure_codec(Activity activity) {
+BareCodec measure_codec(codec::Codec codec, Activity activity) {
     testing::DesktopScene scene(kWidth, kHeight, activity);
     auto encoder =
         codec::create_encoder({.width = kWidth,
                                .height = kHeight,
-                               .settings = codec::encoder_settings_for(kWidth, kHeight, kQualityOnGoodLinks)})
+                               .settings = codec::encoder_settings_for(kWidth, kHeight, kQualityOnGoodLinks),
+                               .codec = codec})
             .value();
-    auto decoder = codec::create_decoder(codec::Codec::Vp9).value();
+    auto decoder = codec::create_decoder(codec).value();
     Duration encoding{}, decoding{};
     int pictures = 0;
     for (Duration played{}; played < kWarmUp + kMeasured; played += Duration(1s) / 30) {
@@ -133,6 +139,28 @@ std::unique_ptr<client::Session> connect(Program& host, const crypto::Secret32& 
     return session;
 }
 
+/// One row for each activity.
+void print_codec(client::Session& session, pid_t host, codec::Codec codec) {
+    constexpr const char* kRow = "{:10}{:>10}{:>8}{:>12}   {:>10}{:>10}{:>8}   {:>10}{:>10}{:>8}\n";
+    const auto figure = [](double value) { return fmt::format("{:.1f}", value); };
+    fmt::print(kRow, debug_enum_name(codec), "change to", "", "pictures", "host", "a", "bare", "controller",
+               "a", "bare");
+    fmt::print(kRow, "", "picture", "95 %", "a second", "processor", "picture", "encoder", "processor",
+               "picture", "decoder");
+    for (const auto& [name, activity] : kActivities) {
+        const Measurement live = measure_session(session, host, name);
+        const BareCodec bare = measure_codec(codec, activity);
+        const bool changes = activity != Activity::Still;
+        fmt::print(kRow, name, changes ? figure(live.change_to_picture.median) : "-",
+                   changes ? figure(live.change_to_picture.percentile_95) : "-",
+                   figure(live.pictures_per_second), figure(live.host_percent), figure(live.host_ms),
+                   changes ? figure(bare.encoding) : "-", figure(live.controller_percent),
+                   figure(live.controller_ms), changes ? figure(bare.decoding) : "-");
+        std::fflush(stdout);
+    }
+    fmt::print("\n");
+}
+
 void run() {
     const testing::VirtualDisplay display("1920x1080x24");
     crypto::Secret32 key;
@@ -144,26 +172,17 @@ void run() {
     Program host({HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
     const auto session = connect(host, key);
 
-    constexpr const char* kRow = "{:10}{:>10}{:>8}{:>12}   {:>10}{:>10}{:>8}   {:>10}{:>10}{:>8}\n";
-    const auto figure = [](double value) { return fmt::format("{:.1f}", value); };
-    fmt::print("Processor time in percent of one processor, all others in milliseconds.\n\n");
-    fmt::print(kRow, "", "change to", "", "pictures", "host", "a", "bare", "controller", "a", "bare");
-    fmt::print(kRow, "", "picture", "95 %", "a second", "processor", "picture", "encoder", "processor",
-               "picture", "decoder");
-    for (const auto& [name, activity] : kActivities) {
-        const Measurement live = measure_session(*session, host.id(), name);
-        const BareCodec bare = measure_codec(activity);
-        const bool changes = activity != Activity::Still;
-        fmt::print(kRow, name, changes ? figure(live.change_to_picture.median) : "-",
-                   changes ? figure(live.change_to_picture.percentile_95) : "-",
-                   figure(live.pictures_per_second), figure(live.host_percent), figure(live.host_ms),
-                   changes ? figure(bare.encoding) : "-", figure(live.controller_percent),
-                   figure(live.controller_ms), changes ? figure(bare.decoding) : "-");
-        std::fflush(stdout);
-    }
     const Spread pointer = measure_pointer(*session);
-    fmt::print("\nThe pointer follows the controller's hand within {:.1f} ms, 95 %: {:.1f} ms.\n",
+    fmt::print("The pointer follows the controller's hand within {:.1f} ms, 95 %: {:.1f} ms.\n\n",
                pointer.median, pointer.percentile_95);
+    fmt::print("Processor time in percent of one processor, all others in milliseconds.\n\n");
+    for (const auto& [codec, preference] : kCodecs) {
+        client::set_codec_preference(preference);
+        session->command_sender()
+            .send(client::session_command::VideoOptions{client::default_video_options()})
+            .value();
+        print_codec(*session, host.id(), codec);
+    }
 }
 
 }  // namespace

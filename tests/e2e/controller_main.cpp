@@ -13,6 +13,7 @@
 #include "base/words.h"
 #include "client/connect/connect.h"
 #include "client/connect/host_version_floor.h"
+#include "client/video/codec_choice.h"
 #include "fetch.h"
 #include "picture_file.h"
 #include "program.h"
@@ -41,12 +42,23 @@ constexpr std::string_view kUsage =
     "  paste FILE       writes the newest text of the host's clipboard\n"
     "  fetch PATH DIR   fetches a file or a folder that the host shares\n"
     "  wait SECONDS\n"
+    "  codec NAME       takes vp9, vp8, h264 or h265 from now on\n"
     "  save FILE        writes the newest picture, with the pointer, as PNG\n";
 
 const std::map<std::string, std::uint32_t, std::less<>> kKeys = {
     {"Enter", 0x28}, {"Escape", 0x29},  {"Backspace", 0x2A}, {"Tab", 0x2B},
     {"Space", 0x2C}, {"Right", 0x4F},   {"Left", 0x50},      {"Down", 0x51},
     {"Up", 0x52},    {"Control", 0xE0}, {"Shift", 0xE1},     {"Alt", 0xE2}};
+
+struct CodecName {
+    client::CodecPreference preference;
+    protocol::VideoCodec codec;
+};
+const std::map<std::string, CodecName, std::less<>> kCodecs = {
+    {"vp9", {client::CodecPreference::Vp9, protocol::VideoCodec::Vp9}},
+    {"vp8", {client::CodecPreference::Vp8, protocol::VideoCodec::Vp8}},
+    {"h264", {client::CodecPreference::H264, protocol::VideoCodec::H264}},
+    {"h265", {client::CodecPreference::H265, protocol::VideoCodec::H265}}};
 
 struct Failure {
     std::string text;
@@ -121,6 +133,7 @@ class Controller {
             std::this_thread::sleep_for(std::chrono::duration<double>(number(word(0))));
             return;
         }
+        if (command == "codec") return take_codec(word(0));
         if (command == "save") return save(std::string(rest));
         throw Failure{"no such command: " + std::string(command)};
     }
@@ -172,6 +185,18 @@ class Controller {
             std::this_thread::sleep_for(5ms);
         }
         if (!base::replace_file(file, bytes_of(*text))) throw Failure{"can't write " + file};
+    }
+    void take_codec(std::string_view name) const {
+        const auto wanted = kCodecs.find(name);
+        if (wanted == kCodecs.end()) throw Failure{"no such codec: " + std::string(name)};
+        client::set_codec_preference(wanted->second.preference);
+        const auto sent = input_.send(client::session_command::VideoOptions{client::default_video_options()});
+        if (!sent) throw Failure{transport::message(sent.error())};
+        const auto current = [&] { return session_.video_runtime_stats().counts.codec; };
+        for (const Instant end = base::monotonic_now() + 5s; current() != wanted->second.codec;) {
+            if (!viewer_.wait_for_picture(end, viewer_.seen().pictures))
+                throw Failure{"the host goes on as before"};
+        }
     }
     void save(const std::string& file) const {
         const auto frame = viewer_.seen().newest;

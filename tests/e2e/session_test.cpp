@@ -53,6 +53,15 @@ TEST_F(SessionTest, ShowsTheScreenWithItsPointer) {
     EXPECT_LE(difference_from_screen(controller), kSharp);
 }
 
+TEST_F(SessionTest, ShowsTheScreenInEveryCodec) {
+    ASSERT_EQ(controller.greeting, "ok");
+    show(window->display(), window->window(), colourful_screen(kWidth, kHeight));
+    for (const char* codec : {"h264", "h265", "vp8", "vp9"}) {
+        EXPECT_EQ(controller.does(std::string("codec ") + codec), "ok");
+        EXPECT_LE(difference_from_screen(controller), kSharp) << codec;
+    }
+}
+
 TEST_F(SessionTest, TypesAndPointsOnTheHost) {
     ASSERT_EQ(controller.greeting, "ok");
     controller.does("move 300 200");

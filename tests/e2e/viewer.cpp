@@ -18,9 +18,10 @@ Viewer::Viewer(client::Session& session, std::function<void(const client::VideoF
                   watch(session, on_picture, stop);
               }).value()) {}
 
-bool Viewer::wait_for_picture(Instant deadline) {
-    return seen_.wait_until(deadline, [](const Seen& seen) { return seen.newest || seen.lost; }) &&
-           seen_.read([](const Seen& seen) { return seen.newest.has_value(); });
+bool Viewer::wait_for_picture(Instant deadline, std::uint64_t before) {
+    return seen_.wait_until(deadline, [=](const Seen& seen) {
+        return seen.pictures > before || seen.lost;
+    }) && seen_.read([=](const Seen& seen) { return seen.pictures > before; });
 }
 
 void Viewer::watch(client::Session& session, const std::function<void(const client::VideoFrame&)>& on_picture,

@@ -33,8 +33,9 @@ class Viewer {
         client::Session& session, std::function<void(const client::VideoFrame&)> on_picture = [](auto&) {});
 
     Seen seen() const { return seen_.get(); }
-    /// False when none has come in time, or the session is over.
-    bool wait_for_picture(Instant deadline);
+    /// Waits until there were more than `before` pictures. False when none has come in time, or the session
+    /// is over.
+    bool wait_for_picture(Instant deadline, std::uint64_t before = 0);
 
  private:
     void watch(client::Session& session, const std::function<void(const client::VideoFrame&)>& on_picture,
