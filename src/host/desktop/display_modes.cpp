@@ -130,7 +130,6 @@ std::expected<codec::Size, std::string> DisplayModeSwitch::apply_display_resolut
 }
 
 void DisplayModeSwitch::restore_session_display_modes(Touched touched, std::string_view label) {
-    if (touched.empty()) return;
     std::lock_guard lock(modes_lock_);
     for (const std::uint32_t display : touched) {
         const auto sessions = sessions_.find(display);

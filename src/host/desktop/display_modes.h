@@ -81,7 +81,7 @@ class SessionDisplayModes {
     }
     /// Before the session's object goes, when its stream has ended; a second call does nothing.
     void restore(std::string_view label) {
-        modes_->restore_session_display_modes(std::exchange(touched_, {}), label);
+        if (!touched_.empty()) modes_->restore_session_display_modes(std::exchange(touched_, {}), label);
     }
 
  private:
