@@ -236,7 +236,8 @@ void RelayTable::confirm(std::uint64_t connection_id, Entry& entry, const base::
     }
     entry.client = Client{client, now, now};
     ++sessions_;
-    check_at(connection_id, entry, now + kClientSilence);
+    // An earlier look will find the time of the next one.
+    if (entry.check > now + kClientSilence) check_at(connection_id, entry, now + kClientSilence);
     report({RelayEventKind::ClientConfirmed, connection_id, client, entry.host});
 }
 
