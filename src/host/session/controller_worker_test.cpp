@@ -120,6 +120,53 @@ TEST_F(ControllerWorkerTest, TheControllerTypesAndChoosesItsCodec) {
     EXPECT_TRUE(controller.sees(100));
 }
 
+TEST_F(ControllerWorkerTest, TheControllerChoosesTheDisplaysModeForItsSession) {
+    connect();
+    const auto modes = [&] {
+        const auto frame = controller.receive(PayloadType::ControlSupportedResolutions);
+        return frame ? protocol::SupportedResolutionsBody::decode(frame->payload).value()
+                     : protocol::SupportedResolutionsBody();
+    };
+    const auto first = modes();
+    EXPECT_EQ(first.modes.size(), 3U);
+    EXPECT_EQ(first.current_width, 320);
+
+    const auto send_wish = [&](std::uint16_t width, std::uint16_t height, std::uint16_t number) {
+        auto wish = protocol::SetDisplayResolutionBody::make(0, width, height, 0, false).value();
+        wish.display_request_seq = number;
+        controller.send(PayloadType::ControlSetDisplayResolution, wish.encode());
+    };
+    send_wish(640, 384, 5);
+    const auto changed = modes();
+    EXPECT_EQ(changed.current_width, 640);
+    EXPECT_EQ(changed.original_width, 320);
+    EXPECT_EQ(changed.pixels->display_request_seq, 5);
+    const auto news = controller.receive(PayloadType::DisplaySizeChanged);
+    ASSERT_TRUE(news);
+    const auto size = protocol::DisplaySizeChangedBody::decode(news->payload).value();
+    EXPECT_EQ(size.width, 640U);
+    EXPECT_EQ(size.reason, protocol::DisplaySizeReason::OsResolutionChange);
+    EXPECT_TRUE(controller.sees(100));
+
+    send_wish(800, 600, 6);  // too soon, and no such mode
+    close(controller);
+    EXPECT_EQ(end_reason(), "controller sent ControlClose code=0");
+    EXPECT_EQ(daemon.desktop->size(), (codec::Size{320, 192})) << "as before the session";
+}
+
+TEST_F(ControllerWorkerTest, ThePictureFollowsADisplayThatSomebodyAtTheHostChanges) {
+    connect();
+    ASSERT_TRUE(controller.sees(100));
+    daemon.desktop->resize({192, 320});
+    const auto refreshed = controller.receive(PayloadType::DisplayCapabilityAck);
+    ASSERT_TRUE(refreshed);
+    EXPECT_EQ(protocol::AckBody::decode(refreshed->payload)->rect, (protocol::DisplayRect{0, 0, 192, 320}));
+    const auto news = controller.receive(PayloadType::DisplaySizeChanged);
+    ASSERT_TRUE(news);
+    EXPECT_EQ(protocol::DisplaySizeChangedBody::decode(news->payload)->height, 320U);
+    EXPECT_TRUE(controller.sees(100));
+}
+
 TEST_F(ControllerWorkerTest, TheHostsUserIsToldForAsLongAsTheSessionLasts) {
     std::weak_ptr<SoundStamp> notice;
     AdmissionIdentity told;
@@ -361,7 +408,7 @@ TEST_F(ControllerWorkerTest, PingsAreAnsweredFiveTimesAndLostChunksAgain) {
 TEST_F(ControllerWorkerTest, AControllerIsToldThatTheHostMayNotShowItsScreen) {
     daemon.start.create_backend = [this] {
         return std::make_shared<MockBackend>(MockBackend::State{
-            .displays = daemon.desktop->state().displays, .audio_inputs = {}, .granted = {}});
+            .displays = daemon.desktop->list_displays().value(), .audio_inputs = {}, .granted = {}});
     };
     connect();
     const auto farewell = controller.receive(PayloadType::ControlClose);

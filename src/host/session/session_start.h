@@ -29,8 +29,10 @@ struct SessionStartContext {
 
     /// Called once, on the session's own thread. The error ends the session.
     std::function<std::expected<std::shared_ptr<PlatformBackend>, std::string>()> create_backend;
-    bool real_desktop = false;                                   ///< not the mock: worth a notice, and sound
-    std::shared_ptr<DisplayModeSwitch> display_modes = nullptr;  ///< of the process
+    bool real_desktop = false;  ///< not the mock: worth a notice, and sound
+    /// Of the process. Here: one without a display that could change.
+    std::shared_ptr<DisplayModeSwitch> display_modes =
+        std::make_shared<DisplayModeSwitch>(nullptr, std::nullopt);
     /// Tells whoever sits at the host that it is controlled, for as long as the result is kept, and that it
     /// sends sound, when that is noted there. Absent: nobody is told.
     std::function<std::shared_ptr<SoundStamp>(const AdmissionIdentity& controller)> announce = nullptr;

@@ -17,6 +17,7 @@ const DisplayInfo* primary_display(const std::vector<DisplayInfo>& displays);
 struct PrimaryDisplayGeometry {
     codec::Size encode;   ///< in pixels, within what can be encoded
     codec::Size logical;  ///< in points
+    bool operator==(const PrimaryDisplayGeometry&) const = default;
 };
 std::optional<PrimaryDisplayGeometry> primary_display_geometry(PlatformBackend& backend);
 

@@ -43,8 +43,7 @@ void NativeResolution::housekeeping(Instant now) {
 }
 
 void NativeResolution::apply(const Request& request, std::string_view source, Instant now) {
-    const auto applied = modes_ ? displays_.apply(*video_.source.backend, request)
-                                : fail(std::string("the modes of this host's displays can't be changed"));
+    const auto applied = displays_.apply(*video_.source.backend, request);
     if (!applied) {
         fmt::print(
             stderr,
@@ -65,14 +64,11 @@ void NativeResolution::apply(const Request& request, std::string_view source, In
     log_failure("supported-resolutions refresh failed",
                 send_supported_resolutions(request.display_index, request.display_request_seq,
                                            "post-native-resolution-change"));
-    log_failure("display rect refresh ack failed",
-                options_.answer_last_hint("native-resolution display rect refresh"));
 }
 
 Outcome<std::string> NativeResolution::send_supported_resolutions(std::uint8_t display_index,
                                                                   std::uint16_t request,
                                                                   std::string_view label) {
-    if (!modes_) return {};
     TRY(const auto resolutions,
         modes_->supported_resolutions(*video_.source.backend, display_index, request));
     return host::send_supported_resolutions(link_, resolutions, label);

@@ -14,7 +14,6 @@ namespace quillomar::host {
 /// are. They come back when the session's object goes.
 class NativeResolution {
  public:
-    /// Without `modes` every request is refused.
     NativeResolution(SessionLink& link, SessionVideo& video, VideoOptions& options,
                      std::shared_ptr<DisplayModeSwitch> modes);
 

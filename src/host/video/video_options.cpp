@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "host/link/control_messages.h"
-#include "host/video/display_size.h"
 #include "host/video/encoder_available.h"
 
 namespace quillomar::host {
@@ -66,9 +65,8 @@ VideoOptions::VideoOptions(SessionLink& link, SessionVideo& video)
       video_(video),
       goal_(running(video.pipeline, video.qos.ratio())),
       live_ratio_(goal_.quality_ratio),
-      window_(goal_.size) {
-    if (const auto display = primary_display_geometry(*video.source.backend)) display_ = display->encode;
-}
+      room_(goal_.size),
+      display_(primary_display_geometry(*video.source.backend)) {}
 
 bool VideoOptions::runs(const RebuildTarget& target) const {
     return same_picture(target, running(video_.pipeline, 0));
@@ -80,7 +78,8 @@ std::uint32_t VideoOptions::long_edge() const {
 
 Size VideoOptions::wanted_size() const {
     const auto display = primary_display_geometry(*video_.source.backend);
-    const Size full = display && capture_native_enabled() ? display->encode : window_;
+    const Size full =
+        display ? codec::fit_capture_size(display->encode, room_, capture_native_enabled()) : room_;
     return codec::limit_long_edge(full, long_edge()).size;
 }
 
@@ -183,7 +182,7 @@ StreamStep VideoOptions::on_display_hint(ByteView payload, Instant now) {
     const auto room = normalise_display_request({hint->logical_width, hint->logical_height});
     const auto display = primary_display_geometry(*video_.source.backend);
     if (room && !first && !repeated) {
-        window_ = codec::fit_size_within(display ? display->encode : video_.pipeline.size, *room);
+        room_ = *room;
         resize(wanted_size(), hint->reason, now);
     }
     const Size size = video_.pipeline.size;
@@ -222,29 +221,26 @@ void VideoOptions::resize(Size size, protocol::DisplayHintReason reason, Instant
 Size VideoOptions::show_whole_display(Instant now) {
     max_long_edge_ = 0;
     video_.default_long_edge = codec::kLargestSide;
+    room_ = {codec::kLargestSide, codec::kLargestSide};
     display_.reset();
-    follow_display(now, {codec::kLargestSide, codec::kLargestSide});
+    follow_display(now);
     return goal_.size;
 }
 
-/// Whoever has changed the display's mode, the picture gets its proportions.
-void VideoOptions::follow_display(Instant now, Size room) {
+/// Whoever has changed the display's mode: the picture gets its proportions, and the controller learns where
+/// its pointer is now.
+void VideoOptions::follow_display(Instant now) {
     next_display_look_ = now + kDisplayLookEvery;
     const auto display = primary_display_geometry(*video_.source.backend);
-    if (!display || std::exchange(display_, display->encode) == display->encode) return;
-    window_ = codec::fit_size_within(display->encode, room);
+    if (!display || display == display_) return;
+    display_ = display;
     RebuildTarget target = goal_;
     target.size = wanted_size();
     if (!same_picture(target, goal_)) change_picture(target, RebuildReason::OsResolutionChange, now);
-}
-
-Outcome<std::string> VideoOptions::answer_last_hint(std::string_view label) {
-    const auto hint = HintBody::decode(last_hint_);
-    const auto display = primary_display_geometry(*video_.source.backend);
-    if (!hint || !display) return {};
-    const Size size = goal_.size;
-    return send_display_capability_ack(link_, *hint, size, answer_to_hint(*hint, size), display->logical,
-                                       label);
+    const auto sent = send_display_capability_ack(link_, {}, target.size, AckResult::AcceptedExact,
+                                                  display->logical, "native-resolution display rect refresh");
+    if (sent) return;
+    fmt::print(stderr, "    [native-resolution] display rect refresh ack failed: {}\n", sent.error());
 }
 
 StreamStep VideoOptions::housekeeping(Instant now) {
@@ -255,7 +251,7 @@ StreamStep VideoOptions::housekeeping(Instant now) {
             "[session] no replacement display hint in window (skipped 0); keeping {}x{} and streaming on\n",
             video_.pipeline.size.width, video_.pipeline.size.height);
     }
-    if (now >= next_display_look_) follow_display(now, window_);
+    if (now >= next_display_look_) follow_display(now);
     if (auto due = changes_.poll(now); due && same_picture(due->target, goal_)) {
         if (due->reason == RebuildReason::DisplayResize) due->reason = RebuildReason::CoalescedVideoRebuild;
         prepare(*due);
@@ -304,6 +300,7 @@ StreamStep VideoOptions::keep_running(const RebuildResult& failed) {
     fmt::print(stderr, "    [video-rebuild] async prepare failed, keeping current stream alive: {}\n",
                failed.pipeline.error());
     if (!same_picture(failed.target, goal_)) return {};
+    if (failed.reason == RebuildReason::OsResolutionChange) display_.reset();  // the next look tries again
     goal_ = running(video_.pipeline, goal_.quality_ratio);
     return apply_quality();
 }

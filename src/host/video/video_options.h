@@ -7,6 +7,7 @@
 #include "base/rate_limits.h"
 #include "host/link/session_end.h"
 #include "host/link/session_link.h"
+#include "host/video/display_size.h"
 #include "host/video/session_video.h"
 #include "protocol/control/display_negotiation.h"
 #include "protocol/control/video_options.h"
@@ -26,8 +27,6 @@ class VideoOptions {
     /// For a display that the controller has given another mode: shows all its pixels, and gives the size
     /// that the picture will have.
     codec::Size show_whole_display(Instant now);
-    /// Tells the controller again what became of its last hint, with the display as it is now.
-    Outcome<std::string> answer_last_hint(std::string_view label);
 
     /// Carries out what had to wait, and swaps in what is ready. Called in each cycle of the stream loop.
     StreamStep housekeeping(Instant now);
@@ -56,7 +55,7 @@ class VideoOptions {
     bool change_picture(const RebuildTarget& target, RebuildReason reason, Instant now);
     void prepare(const Change& change);
     void resize(codec::Size size, protocol::DisplayHintReason reason, Instant now);
-    void follow_display(Instant now, codec::Size room);
+    void follow_display(Instant now);
     void request_keyframe(Instant now);
 
     StreamStep take_prepared(RebuildResult result, Instant now);
@@ -69,10 +68,10 @@ class VideoOptions {
     SessionLink& link_;
     SessionVideo& video_;
 
-    RebuildTarget goal_;                  ///< what the video is once everything asked for is done
-    float live_ratio_;                    ///< the quality that the running encoder was last given
-    codec::Size window_;                  ///< what the controller has room for
-    std::optional<codec::Size> display_;  ///< in pixels, when it was last looked at
+    RebuildTarget goal_;                             ///< what the video is once everything asked for is done
+    float live_ratio_;                               ///< the quality that the running encoder was last given
+    codec::Size room_;                               ///< what the controller has
+    std::optional<PrimaryDisplayGeometry> display_;  ///< as it was when the picture last followed it
     Instant next_display_look_;
     std::uint16_t max_long_edge_ = 0;  ///< as the controller set it; 0: it didn't
     base::RequestCoalescer<Change> changes_{250ms};

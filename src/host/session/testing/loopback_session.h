@@ -24,21 +24,37 @@ using namespace host;
 using protocol::Frame;
 using protocol::PayloadType;
 
-/// A small display whose picture is one grey, which changes when the test says so.
-class GreyDesktop : public MockBackend {
+/// A small display whose picture is one grey, which changes when the test says so. It has three modes.
+class GreyDesktop : public MockBackend, public platform::DisplayModes {
  public:
-    static constexpr std::uint32_t kWidth = 320, kHeight = 192;
+    static constexpr codec::Size kModes[] = {{320, 192}, {640, 384}, {192, 320}};
 
     GreyDesktop()
-        : MockBackend({.displays = {{.id = {"grey"},
-                                     .name = "Grey",
-                                     .width = kWidth,
-                                     .height = kHeight,
-                                     .pixel_width = kWidth,
-                                     .pixel_height = kHeight,
-                                     .primary = true}},
+        : MockBackend({.displays = {},
                        .audio_inputs = {},
                        .granted = {CaptureResource::Screen, CaptureResource::InputInject}}) {}
+
+    /// Somebody at the host changes the mode.
+    void resize(codec::Size size) { size_ = size; }
+    codec::Size size() const { return size_; }
+    std::expected<std::vector<DisplayInfo>, CaptureError> list_displays() override {
+        const codec::Size size = size_;
+        return std::vector{DisplayInfo{.id = {"1"},
+                                       .name = "Grey",
+                                       .width = size.width,
+                                       .height = size.height,
+                                       .pixel_width = size.width,
+                                       .pixel_height = size.height,
+                                       .primary = true}};
+    }
+    std::optional<platform::DisplayMode> current(std::uint32_t) override { return mode(size_); }
+    std::vector<platform::DisplayMode> available(std::uint32_t) override {
+        return {mode(kModes[0]), mode(kModes[1]), mode(kModes[2])};
+    }
+    bool set(std::uint32_t, const platform::DisplayMode& wanted) override {
+        resize({wanted.width, wanted.height});
+        return true;
+    }
 
     void show(std::uint8_t grey) {
         grey_ = grey;
@@ -93,6 +109,11 @@ class GreyDesktop : public MockBackend {
         int seen_ = 0;
     };
 
+    static platform::DisplayMode mode(codec::Size size) {
+        return {size.width, size.height, size.width, size.height, 60};
+    }
+
+    std::atomic<codec::Size> size_ = kModes[0];
     std::atomic<std::uint8_t> grey_ = 100;
     std::atomic<int> changes_ = 1;
     CaptureError failure_ = platform::capture_error::OsError{-1, ""};
@@ -107,6 +128,7 @@ class LoopbackDaemon {
         start.connection_id = crypto::derive_connection_id(identity.device_id).value();
         start.admission = std::make_shared<HostAdmission>();
         start.create_backend = [this] { return desktop; };
+        start.display_modes = std::make_shared<DisplayModeSwitch>(desktop, std::nullopt);
         start.identity = [this] { return identity; };
         start.trust = [this] { return trust; };
     }
