@@ -42,6 +42,7 @@ constexpr std::string_view kUsage =
     "  paste FILE       writes the newest text of the host's clipboard\n"
     "  fetch PATH DIR   fetches a file or a folder that the host shares\n"
     "  wait SECONDS\n"
+    "  display W H      gives the host's display another mode, for this session\n"
     "  codec NAME       takes vp9, vp8, h264 or h265 from now on\n"
     "  save FILE        writes the newest picture, with the pointer, as PNG\n";
 
@@ -133,6 +134,7 @@ class Controller {
             std::this_thread::sleep_for(std::chrono::duration<double>(number(word(0))));
             return;
         }
+        if (command == "display") return switch_display(number(word(0)), number(word(1)));
         if (command == "codec") return take_codec(word(0));
         if (command == "save") return save(std::string(rest));
         throw Failure{"no such command: " + std::string(command)};
@@ -185,6 +187,20 @@ class Controller {
             std::this_thread::sleep_for(5ms);
         }
         if (!base::replace_file(file, bytes_of(*text))) throw Failure{"can't write " + file};
+    }
+    void switch_display(double width, double height) const {
+        const auto wanted = protocol::SetDisplayResolutionBody::make(
+            0, static_cast<std::uint16_t>(width), static_cast<std::uint16_t>(height), 0, true);
+        if (!wanted) throw Failure{base::debug(wanted.error())};
+        const auto sent = input_.send(client::session_command::SetDisplayResolution{*wanted});
+        if (!sent) throw Failure{transport::message(sent.error())};
+        const auto shown = [&](const auto& frame) {
+            return frame && frame->picture.width == wanted->width && frame->picture.height == wanted->height;
+        };
+        for (const Instant end = base::monotonic_now() + 5s; !shown(viewer_.seen().newest);) {
+            if (!viewer_.wait_for_picture(end, viewer_.seen().pictures))
+                throw Failure{"the host goes on as before"};
+        }
     }
     void take_codec(std::string_view name) const {
         const auto wanted = kCodecs.find(name);
