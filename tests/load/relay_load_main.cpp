@@ -76,18 +76,34 @@ void measure_bare_loop() {
     print("bare loop", measure(flow, [&] { return thread_time(::getpid(), thread); }));
 }
 
+void measure_tcp(std::string_view name, const std::vector<TcpPair>& pairs, pid_t process) {
+    Throughput throughput = measure(pairs, [&] { return e2e::processor_time(process); });
+    throughput.per_second /= protocol::Frame::kMaxLen;
+    throughput.per_processor_second /= protocol::Frame::kMaxLen;
+    print(name, throughput);
+}
+
+/// A port that nobody uses at the moment.
+base::SocketAddress free_tcp_address() {
+    return *base::TcpListener::bind({base::IpAddress::v4(127, 0, 0, 1)}).value().local_address();
+}
+
 void measure_relay() {
+    const base::SocketAddress tcp_address = free_tcp_address();
+    ::setenv("QUILLOMAR_ENABLE_TCP_RELAY", "1", 1);
+    ::setenv("QUILLOMAR_POP_ADVERTISE_RELAY_TCP", tcp_address.text().c_str(), 1);
     ::setenv("QUILLOMAR_POP_WIRE_MODE", "legacy", 1);
     ::setenv("QUILLOMAR_POP_ECHO_SECRET_HEX", std::string(64, '1').c_str(), 1);
     ::setenv("QUILLOMAR_POP_HOST_LIMIT", "100000", 1);
     e2e::Program relay(
         {RELAY_PROGRAM, "serve", "127.0.0.1:0", "--region", kRegion, "--advertise-relay", "127.0.0.1:1"});
-    const auto line = relay.line_with("listening on ");
+    const auto line = relay.line_with("server listening on ");
     const auto address = base::SocketAddress::parse(e2e::word_after("listening on ", line.value_or("")));
     if (!address) {
         fmt::print(stderr, "the relay did not start:\n{}", relay.transcript());
         return;
     }
+    measure_tcp("relay, over TCP", connect_through_relay(*address, tcp_address, kSessions), relay.id());
     RelayHosts hosts(*address);
     for (const std::size_t count : {16, 1000, 10'000, 100'000}) {
         const Duration took = hosts.grow_to(count);
@@ -100,13 +116,6 @@ void measure_relay() {
     const auto forger = flood_with_forgeries(*address);
     print("the same, flooded with forgeries", measure(hosts.connect(kSessions, kDatagramSize),
                                                       [&] { return thread_time(relay.id(), relay.id()); }));
-}
-
-void measure_tcp(std::string_view name, const std::vector<TcpPair>& pairs, pid_t process) {
-    Throughput throughput = measure(pairs, [&] { return e2e::processor_time(process); });
-    throughput.per_second /= protocol::Frame::kMaxLen;
-    throughput.per_processor_second /= protocol::Frame::kMaxLen;
-    print(name, throughput);
 }
 
 void measure_turn(const base::SocketAddress& server, pid_t process) {

@@ -61,11 +61,12 @@ void ask_for(const testing::FakeHost& host, const base::UdpSocket& client, const
 
 TcpPair connect_pair(const testing::FakeHost& host, const base::SocketAddress& relay,
                      const base::SocketAddress& tcp_relay) {
-    const auto udp = value_of(base::UdpSocket::bind({base::IpAddress::v4(127, 0, 0, 1)}), "a socket");
+    const auto at_host = value_of(base::UdpSocket::bind({base::IpAddress::v4(127, 0, 0, 1)}), "a socket");
+    const auto at_client = value_of(base::UdpSocket::bind({base::IpAddress::v4(127, 0, 0, 1)}), "a socket");
     Bytes buffer(2000);
-    (void)udp.send_to(host.registration(kRegion), relay);
-    value_of(udp.receive_from(buffer, base::monotonic_now() + 5s), "a registration");
-    ask_for(host, udp, relay);
+    (void)at_host.send_to(host.registration(kRegion), relay);
+    value_of(at_host.receive_from(buffer, base::monotonic_now() + 5s), "a registration");
+    ask_for(host, at_client, relay);
 
     TcpPair pair{value_of(base::TcpStream::connect(tcp_relay), "the host's leg"),
                  value_of(base::TcpStream::connect(tcp_relay), "the controller's leg")};
@@ -88,6 +89,7 @@ std::vector<TcpPair> connect_through_relay(const base::SocketAddress& relay,
     std::vector<TcpPair> pairs;
     for (std::size_t i = 0; i < count; ++i) {
         pairs.push_back(connect_pair(testing::FakeHost(1'000'000 + i), relay, tcp_relay));
+        base::sleep_until(base::monotonic_now() + 100ms, {});  // one address may ask only so much in a second
     }
     return pairs;
 }
