@@ -2,6 +2,8 @@
 
 #include <future>
 
+#include "client/files/pull_destination.h"
+
 namespace quillomar::e2e {
 namespace {
 
@@ -46,7 +48,9 @@ std::expected<std::vector<FileListEntry>, std::string> entries_of(const client::
 
 Outcome<std::string> fetch(client::Session& session, const std::string& path,
                            const std::filesystem::path& into) {
-    const std::filesystem::path name = std::filesystem::path(path).filename();
+    auto safe_name = client::sanitize_pull_basename(std::filesystem::path(path).filename().string());
+    if (!safe_name) return fail(transport::message(safe_name.error()));
+    const std::string name = *std::move(safe_name);
     const auto entries = entries_of(session, path);
     std::vector<std::pair<std::string, std::shared_ptr<Pull>>> pulls;
     const auto pull = [&](const std::string& from, const std::string& as,

@@ -25,6 +25,7 @@ class LiveHost {
     /// What the client gets from its handshake.
     client::EstablishedConnection connection() {
         auto mine = std::make_shared<base::UdpSocket>(loopback_socket());
+        (void)mine->set_receive_buffer(4 << 20);  // as the real one has
         client_ = mine->local_address().value();
         return {.transport = std::make_unique<transport::UdpFrameTransport>(std::move(mine),
                                                                             socket_.local_address().value()),
