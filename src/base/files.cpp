@@ -1,27 +1,14 @@
 #include "base/files.h"
 
 #include <fcntl.h>
-#include <sys/random.h>
 #include <sys/stat.h>
 
-#include <algorithm>
 #include <array>
 
-#include "base/end_process.h"
-#include "base/hex.h"
 #include "base/system_call.h"
 #include "base/utf8.h"
 
 namespace quillomar::base {
-namespace {
-
-Outcome<IoError> outcome(int result) {
-    if (result != 0) return fail(IoError::last());
-    return {};
-}
-
-}  // namespace
-
 std::expected<FileDescriptor, IoError> open_file(const std::filesystem::path& path, int flags, mode_t mode) {
     TRY(std::size_t fd, retry_interrupted([&] { return ::open(path.c_str(), flags | O_CLOEXEC, mode); }));
     return FileDescriptor(static_cast<int>(fd));
@@ -92,55 +79,6 @@ Outcome<IoError> create_folders(const std::filesystem::path& folder, mode_t mode
 
 std::filesystem::path folder_of(const std::filesystem::path& path) {
     return path.has_parent_path() ? path.parent_path() : ".";
-}
-
-std::filesystem::path temporary_name(const std::filesystem::path& target) {
-    std::array<std::uint8_t, 8> random;
-    if (::getentropy(random.data(), random.size()) != 0)
-        end_process("the system's random source failed: " + IoError::last().message());
-    return folder_of(target) / ("." + target.filename().string() + ".tmp-" + to_hex(random));
-}
-
-std::expected<PendingFile, IoError> PendingFile::create(const std::filesystem::path& target, mode_t mode) {
-    std::filesystem::path temporary = temporary_name(target);
-    TRY(FileDescriptor file, open_file(temporary, O_WRONLY | O_CREAT | O_EXCL, mode));
-    return PendingFile(std::move(file), std::move(temporary), target);
-}
-
-PendingFile::PendingFile(FileDescriptor file, std::filesystem::path temporary, std::filesystem::path target)
-    : file_(std::move(file)), temporary_(std::move(temporary)), target_(std::move(target)) {}
-
-PendingFile::PendingFile(PendingFile&& other) noexcept
-    : file_(std::move(other.file_)),
-      temporary_(std::exchange(other.temporary_, {})),
-      target_(std::move(other.target_)) {}
-
-PendingFile::~PendingFile() {
-    if (!temporary_.empty()) ::unlink(temporary_.c_str());
-}
-
-Outcome<IoError> PendingFile::publish() {
-    TRY_DO(outcome(::rename(temporary_.c_str(), target_.c_str())));
-    temporary_.clear();
-    return flush_folder(folder_of(target_));
-}
-
-Outcome<IoError> PendingFile::publish_new() {
-    if (::renameat2(AT_FDCWD, temporary_.c_str(), AT_FDCWD, target_.c_str(), RENAME_NOREPLACE) == 0) {
-        temporary_.clear();
-    } else if (errno == EINVAL) {  // not on this file system, which may know hard links
-        TRY_DO(outcome(::link(temporary_.c_str(), target_.c_str())));
-    } else {
-        return fail(IoError::last());
-    }
-    return flush_folder(folder_of(target_));
-}
-
-Outcome<IoError> replace_file(const std::filesystem::path& target, ByteView bytes, mode_t mode) {
-    TRY(PendingFile pending, PendingFile::create(target, mode));
-    TRY_DO(write_all(pending.file(), bytes));
-    TRY_DO(flush_to_disk(pending.file()));
-    return pending.publish();
 }
 
 }  // namespace quillomar::base

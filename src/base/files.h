@@ -32,42 +32,11 @@ Outcome<IoError> flush_folder(const std::filesystem::path& folder);
 /// Whether this very file still has that name; false too when one can't tell.
 bool is_at(const FileDescriptor& file, const std::filesystem::path& path);
 
-/// Creates the folder and what is missing above it. `mode` is that of the new ones, before the umask.
-Outcome<IoError> create_folders(const std::filesystem::path& folder, mode_t mode = 0777);
+/// Creates the folder and what is missing above it. `mode` is that of the new ones, before the umask: nobody
+/// else enters a folder in which the programs keep their state.
+Outcome<IoError> create_folders(const std::filesystem::path& folder, mode_t mode = 0700);
 
 /// The folder that a path lies in: "." for a bare name.
 std::filesystem::path folder_of(const std::filesystem::path& path);
-
-/// A file under a temporary name that takes its place whole, or not at all.
-class PendingFile {
- public:
-    /// Creates the temporary file next to `target`, whose folder exists.
-    static std::expected<PendingFile, IoError> create(const std::filesystem::path& target, mode_t mode);
-    /// Takes over a file that was created at `temporary`.
-    PendingFile(FileDescriptor file, std::filesystem::path temporary, std::filesystem::path target);
-    PendingFile(PendingFile&&) noexcept;
-    /// Removes the temporary file, unless it was published.
-    ~PendingFile();
-
-    const FileDescriptor& file() const { return file_; }
-    const std::filesystem::path& temporary() const { return temporary_; }
-
-    /// Replaces the target by what was written and flushed.
-    Outcome<IoError> publish();
-    /// Takes the target's place only if nothing is there, else fails with AlreadyExists.
-    Outcome<IoError> publish_new();
-
- private:
-    FileDescriptor file_;
-    std::filesystem::path temporary_;  // empty once there is nothing to remove
-    std::filesystem::path target_;
-};
-
-/// A name next to `target` that no other file has: `.NAME.tmp-` and 16 random hexadecimal digits.
-std::filesystem::path temporary_name(const std::filesystem::path& target);
-
-/// Replaces the file, or creates it with this mode (before the umask). A reader sees the old content or the
-/// new, also after a crash.
-Outcome<IoError> replace_file(const std::filesystem::path& target, ByteView bytes, mode_t mode = 0666);
 
 }  // namespace quillomar::base

@@ -1,6 +1,6 @@
 #include "base/path_absence.h"
 
-#include "base/files.h"
+#include "base/stored_file.h"
 #include "base/testing/temporary_folder.h"
 
 namespace quillomar::base {
@@ -9,7 +9,7 @@ namespace {
 TEST(PathAbsence, IsCertainOrAnError) {
     testing::TemporaryFolder folder;
     std::string root = folder.path().string();
-    ASSERT_TRUE(replace_file(folder / "file", {}));
+    ASSERT_TRUE(store_file(folder / "file", {}));
     std::filesystem::create_symlink(folder / "file", folder / "link");
     std::filesystem::create_symlink(folder.path(), folder / "folder-link");
     std::filesystem::create_symlink(folder / "gone", folder / "dangling");

@@ -10,8 +10,8 @@
 
 #include "base/clock.h"
 #include "base/environment.h"
-#include "base/files.h"
 #include "base/secret_file.h"
+#include "base/stored_file.h"
 #include "base/system_call.h"
 #include "crypto/identifiers.h"
 #include "crypto/secret_buffer.h"
@@ -74,17 +74,6 @@ Secret32 random_secret() {
     return secret;
 }
 
-Outcome<IoError> persist_new(const std::filesystem::path& path, const Secret32& secret) {
-    TRY_DO(base::create_folders(path.parent_path()));
-    TRY(base::FileDescriptor file, base::create_new_secret_file(path));
-    crypto::SecretBuffer content(secret.view().begin(), secret.view().end());
-    content.push_back('\n');
-    auto written = base::write_all(file, content);
-    if (written) written = base::flush_to_disk(file);
-    if (!written) ::unlink(path.c_str());
-    return written;
-}
-
 /// The file is there but not written yet, or its creator failed and has just removed it.
 bool may_settle(const IdentityError& error) {
     if (std::holds_alternative<WrongLength>(error)) return true;
@@ -125,11 +114,16 @@ std::expected<DeviceIdentity, IdentityError> DeviceIdentity::load_settled(const 
 
 std::expected<DeviceIdentity, IdentityError> DeviceIdentity::load_or_generate(
     const std::filesystem::path& path) {
+    std::error_code unknown;
+    if (std::filesystem::exists(std::filesystem::symlink_status(path, unknown))) return load_settled(path);
     Secret32 secret = random_secret();
-    auto created = persist_new(path, secret);
-    if (created) return identity_of(secret, path);
-    if (created.error().kind() == IoErrorKind::AlreadyExists) return load_settled(path);
-    return fail(Io{created.error()});
+    crypto::SecretBuffer content(secret.view().begin(), secret.view().end());
+    content.push_back('\n');
+    auto stored = base::store_new_secret(path, content);
+    if (stored) return identity_of(secret, path);
+    const IoError& error = stored.error().error;
+    if (error.kind() == IoErrorKind::AlreadyExists) return load_settled(path);
+    return fail(Io{error});
 }
 
 }  // namespace quillomar::transport

@@ -1,15 +1,14 @@
 #include "client/connect/host_version_floor.h"
 
-#include <fcntl.h>
 #include <fmt/format.h>
 
 #include <algorithm>
 
 #include "base/environment.h"
-#include "base/files.h"
+#include "base/file_lock.h"
 #include "base/guarded.h"
 #include "base/json_record.h"
-#include "base/lock_file.h"
+#include "base/stored_file.h"
 #include "transport/connection_diagnostics.h"
 
 namespace quillomar::client {
@@ -54,15 +53,9 @@ std::string_view fault_of(const std::optional<HostVersion>& latest, bool has_flo
     return *floor > *latest ? "floor_above_latest" : "";
 }
 
-Outcome<base::IoError> write_floor_file(const fs::path& path, const HostFloorState& state) {
-    const HostFloorDisk disk{kFileVersion, state.floor ? std::optional(state.floor->text()) : std::nullopt,
-                             state.enforce};
-    const fs::path temporary = fs::path(path).replace_extension("json.tmp");
-    TRY(base::FileDescriptor file, base::open_file(temporary, O_WRONLY | O_CREAT | O_TRUNC, 0666));
-    base::PendingFile pending(std::move(file), temporary, path);
-    TRY_DO(base::write_all(pending.file(), bytes_of(base::write_json(disk))));
-    TRY_DO(base::flush_to_disk(pending.file()));
-    return pending.publish();
+std::string text_of(const HostFloorState& state) {
+    return base::write_json(HostFloorDisk{
+        kFileVersion, state.floor ? std::optional(state.floor->text()) : std::nullopt, state.enforce});
 }
 
 }  // namespace
@@ -118,7 +111,7 @@ std::expected<HostFloorState, base::IoError> record_floor_state_at(const fs::pat
                                                                    const HostFloorState& state) {
     TRY_DO(base::create_folders(base::folder_of(path)));
     const auto lock =
-        base::AdvisoryLock::acquire(fs::path(path).replace_extension("json.lock"), std::nullopt, 0666);
+        base::FileLock::acquire(fs::path(path).replace_extension("json.lock"), std::nullopt, 0666);
     if (!lock) {
         return fail(base::IoError::fixed(base::IoErrorKind::Other, "host floor store lock unusable"));
     }
@@ -126,7 +119,8 @@ std::expected<HostFloorState, base::IoError> record_floor_state_at(const fs::pat
     const HostFloorState raised = merged(stored, state);
     std::error_code unknown;
     if (raised == stored && fs::exists(path, unknown)) return raised;
-    TRY_DO(write_floor_file(path, raised));
+    auto written = base::store_file(path, bytes_of(text_of(raised)), 0666);
+    if (!written) return fail(written.error().error);
     return raised;
 }
 

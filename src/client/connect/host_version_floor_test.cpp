@@ -4,7 +4,7 @@
 
 #include <thread>
 
-#include "base/files.h"
+#include "base/stored_file.h"
 #include "base/testing/environment.h"
 #include "base/testing/temporary_folder.h"
 
@@ -51,7 +51,7 @@ TEST(HostVersionFloor, ReadsAFileForWhatItIsWorth) {
         {"{", {}},
     };
     for (const auto& [text, state] : cases) {
-        ASSERT_TRUE(base::replace_file(path, bytes_of(text)));
+        ASSERT_TRUE(base::store_file(path, bytes_of(text)));
         EXPECT_EQ(load_floor_state_at(path), state) << text;
     }
 }

@@ -6,7 +6,7 @@
 #include "base/base64.h"
 #include "base/clock.h"
 #include "base/environment.h"
-#include "base/files.h"
+#include "base/stored_file.h"
 #include "canonical/host_enrollment_binding.h"
 #include "canonical/signed_message.h"
 #include "host/admission/controller_keys.h"
@@ -110,8 +110,8 @@ Outcome<std::string> store_enrollment_binding(const SignedBinding& binding, std:
     if (!path) return fail(std::string("no enrollment binding path (home directory unknown)"));
     StoredBinding stored{std::string(kFileSchema), base::to_base64(binding.body),
                          base::to_base64(binding.signature), fetched_at_ms};
-    auto written = atomic_write_file(*path, bytes_of(base::write_json(stored)));
-    if (!written) return fail(written.error().message());
+    auto written = base::store_file(*path, bytes_of(base::write_json(stored)), 0666);
+    if (!written) return fail(written.error().error.message());
     return {};
 }
 

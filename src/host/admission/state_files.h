@@ -5,7 +5,7 @@
 #include <string>
 
 #include "base/bytes.h"
-#include "base/lock_file.h"
+#include "base/file_lock.h"
 #include "base/result.h"
 
 /// The files that the daemon and the `auth-config` subcommand share. Errors are texts for the reader.
@@ -16,9 +16,8 @@ constexpr std::size_t kMaxStateFileLen = 1 << 20;
 /// The path that `variable` gives, else the file `name` in the state folder.
 std::expected<std::filesystem::path, std::string> state_path(const char* variable, std::string_view name);
 
-/// Locks a file for reading and then writing it, for as long as the result lives. A lock that is older than
-/// 10 seconds was left behind, and is taken over.
-std::expected<base::LockFile, std::string> lock_state_file(const std::filesystem::path& path);
+/// Locks a file for reading and then writing it, for as long as the result lives.
+std::expected<base::FileLock, std::string> lock_state_file(const std::filesystem::path& path);
 
 /// Replaces the file by one that only its owner may read.
 Outcome<std::string> write_private_file_atomic(const std::filesystem::path& path, ByteView bytes);

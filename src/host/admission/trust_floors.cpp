@@ -6,7 +6,7 @@
 
 #include "base/debug_form.h"
 #include "base/environment.h"
-#include "base/files.h"
+#include "base/stored_file.h"
 #include "base/words.h"
 
 namespace quillomar::host {
@@ -62,12 +62,12 @@ void persist_epoch_floor(std::uint64_t epoch) {
             "QUILLOMAR_TRUST_SNAPSHOT_FLOOR_PATH not set); downgrade floor will NOT survive restart\n");
         return;
     }
-    auto written = atomic_write_file(*path, bytes_of(std::to_string(epoch)));
+    auto written = base::store_file(*path, bytes_of(std::to_string(epoch)), 0666);
     if (!written) {
         fmt::print(stderr,
                    "[trust] FAILED to persist epoch floor={} to {}: {}; downgrade protection is not durable "
                    "until this write succeeds\n",
-                   epoch, path->string(), written.error().message());
+                   epoch, path->string(), written.error().error.message());
     }
 }
 
@@ -89,20 +89,15 @@ Outcome<std::string> persist_acl_version_floor(std::uint64_t acl_version) {
     if (floor.state == AclVersionFloor::State::Present && floor.version >= acl_version) return {};
     auto path = acl_version_floor_path();
     if (!path) return fail(std::string("cannot persist ACL-version floor (HOME unset and no override)"));
-    auto written = atomic_write_file(*path, bytes_of(std::to_string(acl_version)));
+    auto written = base::store_file(*path, bytes_of(std::to_string(acl_version)), 0666);
     if (written) return {};
     return fail(fmt::format("failed to persist ACL-version floor={} to {}: {}", acl_version, path->string(),
-                            written.error().message()));
+                            written.error().error.message()));
 }
 
 std::optional<fs::path> trust_snapshot_path(int version) {
     return base::state_file(fmt::format("QUILLOMAR_TRUSTED_CONTROLLERS_V{}_SNAPSHOT_PATH", version).c_str(),
                             fmt::format("trusted_controllers_v{}", version));
-}
-
-Outcome<base::IoError> atomic_write_file(const fs::path& path, ByteView bytes) {
-    TRY_DO(base::create_folders(path.parent_path()));
-    return base::replace_file(path, bytes);
 }
 
 }  // namespace quillomar::host

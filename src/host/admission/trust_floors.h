@@ -29,7 +29,5 @@ Outcome<std::string> persist_acl_version_floor(std::uint64_t acl_version);
 
 /// Where the newest trust snapshot of version 2, 3 or 4 is kept, as the account service sent it.
 std::optional<std::filesystem::path> trust_snapshot_path(int version);
-/// Replaces a file of the trust state, and creates its folder when it is missing.
-Outcome<base::IoError> atomic_write_file(const std::filesystem::path& path, ByteView bytes);
 
 }  // namespace quillomar::host

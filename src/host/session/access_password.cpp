@@ -85,7 +85,7 @@ std::expected<Judgement, std::string> consume_one_time_code(const PasswordExchan
                                                             const AuthPasswordSubmit& submission,
                                                             AuthThrottle& throttle) {
     TRY(std::filesystem::path path, one_time_codes_path());
-    TRY(base::LockFile lock, lock_state_file(path));
+    TRY(base::FileLock lock, lock_state_file(path));
     TRY(OneTimeCodes codes, load_one_time_codes(path));
     const std::size_t stored = codes.size();
     const std::uint64_t now_ms = base::unix_time_ms();
