@@ -17,7 +17,7 @@ Bytes encode(const std::string& subject, const Json& fields) {
         return signed_message(fields.at("domain").get<std::string>(), testing::hex_bytes(fields.at("body")));
     }
     EXPECT_EQ(subject, "CanonicalPublicKey");
-    CanonicalPubkey key =
+    crypto::CanonicalPublicKey key =
         canonical_pubkey_bytes(kEd25519Algorithm, testing::hex_bytes(fields.at("key"))).value();
     return to_bytes(key);
 }
@@ -97,7 +97,7 @@ TEST(Cbor, DecoderKeepsItsLimits) {
     EXPECT_EQ(decode_canonical_limited(encode_canonical(text).value()).error(), StringLengthLimitExceeded);
 }
 
-TEST(CanonicalPubkey, OnlySoundPointsPass) {
+TEST(CanonicalPublicKey, OnlySoundPointsPass) {
     struct Case {
         const char* key;
         ZqCborError error;

@@ -44,14 +44,15 @@ std::optional<crypto::Ed25519PublicKey> raw_key_of(ByteView canonical) {
     return key;
 }
 
-std::expected<CanonicalPubkey, ZqCborError> canonical_pubkey_bytes(std::string_view algorithm, ByteView key) {
+std::expected<crypto::CanonicalPublicKey, ZqCborError> canonical_pubkey_bytes(std::string_view algorithm,
+                                                                              ByteView key) {
     crypto::Ed25519PublicKey raw;
     if (algorithm != kEd25519Algorithm || key.size() != raw.size()) {
         return fail(ZqCborError::InvalidPubkeyEncoding);
     }
     std::copy(key.begin(), key.end(), raw.begin());
     TRY_DO(validate_ed25519_point(raw));
-    CanonicalPubkey canonical;
+    crypto::CanonicalPublicKey canonical;
     std::copy(raw.begin(), raw.end(), std::copy(kPrefix.begin(), kPrefix.end(), canonical.begin()));
     return canonical;
 }

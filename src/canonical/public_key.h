@@ -11,11 +11,9 @@ namespace quillomar::canonical {
 
 constexpr std::string_view kEd25519Algorithm = "ed25519-raw-v1";
 
-/// How signed documents name a key: a prefix with the algorithm, then the raw Ed25519 key.
-using CanonicalPubkey = std::array<std::uint8_t, 60>;
-
 /// The canonical form of a key, once it is known to be a sound point of the curve.
-std::expected<CanonicalPubkey, ZqCborError> canonical_pubkey_bytes(std::string_view algorithm, ByteView key);
+std::expected<crypto::CanonicalPublicKey, ZqCborError> canonical_pubkey_bytes(std::string_view algorithm,
+                                                                              ByteView key);
 Outcome<ZqCborError> validate_canonical_pubkey(ByteView canonical);
 
 /// The raw key inside a canonical one, by its length and prefix alone: the point isn't checked.

@@ -10,7 +10,7 @@ namespace quillomar::canonical {
 using enum TrustSnapshotVerificationError;
 
 std::expected<Bytes, TrustSnapshotVerificationError> TrustSnapshotBody::canonical_bytes() const {
-    const auto* keys = std::get_if<std::vector<CanonicalPubkey>>(&controller_keys);
+    const auto* keys = std::get_if<std::vector<crypto::CanonicalPublicKey>>(&controller_keys);
     if (!keys) return fail(DigestOnlyControllerKeys);
     if (!issued_at_ms || !expires_at_ms) return fail(MissingTimestamp);
     auto encoded = encode_canonical(ZqCborValue::Map{
@@ -28,9 +28,9 @@ std::expected<Bytes, TrustSnapshotVerificationError> TrustSnapshotBody::canonica
 }
 
 std::expected<VerifiedSnapshot, TrustSnapshotVerificationError> verify_trust_snapshot(
-    const TrustSnapshotBody& snapshot, std::span<const CanonicalPubkey> trusted_keys,
+    const TrustSnapshotBody& snapshot, std::span<const crypto::CanonicalPublicKey> trusted_keys,
     const LocalTrustLatch& latch, std::uint64_t now_ms) {
-    if (!std::holds_alternative<std::vector<CanonicalPubkey>>(snapshot.controller_keys)) {
+    if (!std::holds_alternative<std::vector<crypto::CanonicalPublicKey>>(snapshot.controller_keys)) {
         return fail(DigestOnlyControllerKeys);
     }
     if (snapshot.account_id != latch.account_id) return fail(AccountMismatch);

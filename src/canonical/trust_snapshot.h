@@ -23,7 +23,8 @@ DEBUG_ENUM(TrustSnapshotVerificationError, DigestOnlyControllerKeys, AccountMism
            StaleSnapshot, Expired, MissingTimestamp, UntrustedSigner, SchemaRejected, BadSignature)
 
 /// The controllers of an account by their full keys, or by the digests of these alone.
-using SnapshotControllerKeys = std::variant<std::vector<CanonicalPubkey>, std::vector<crypto::Hash>>;
+using SnapshotControllerKeys =
+    std::variant<std::vector<crypto::CanonicalPublicKey>, std::vector<crypto::Hash>>;
 
 /// A trust snapshot of version 2: the controller keys that an account trusts, signed by one of its keys.
 struct TrustSnapshotBody {
@@ -38,7 +39,7 @@ struct TrustSnapshotBody {
     std::string account_key_id;
     SnapshotControllerKeys controller_keys;
     crypto::Signature signature{};
-    CanonicalPubkey signing_key{};
+    crypto::CanonicalPublicKey signing_key{};
 
     /// The document that the signature covers.
     std::expected<Bytes, TrustSnapshotVerificationError> canonical_bytes() const;
@@ -52,7 +53,7 @@ struct VerifiedSnapshot {
 
 /// Accepts a snapshot that a trusted key signed, that is still valid and no older than the latch allows.
 std::expected<VerifiedSnapshot, TrustSnapshotVerificationError> verify_trust_snapshot(
-    const TrustSnapshotBody& snapshot, std::span<const CanonicalPubkey> trusted_keys,
+    const TrustSnapshotBody& snapshot, std::span<const crypto::CanonicalPublicKey> trusted_keys,
     const LocalTrustLatch& latch, std::uint64_t now_ms);
 
 }  // namespace quillomar::canonical

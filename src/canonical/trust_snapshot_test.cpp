@@ -17,7 +17,7 @@ using testing::Json;
 /// What verify_trust_snapshot is given.
 struct Presented {
     TrustSnapshotBody snapshot;
-    std::vector<CanonicalPubkey> trusted_keys;
+    std::vector<crypto::CanonicalPublicKey> trusted_keys;
     LocalTrustLatch latch;
     std::uint64_t now_ms = 0;
 
@@ -27,8 +27,8 @@ struct Presented {
     }
 };
 
-std::vector<CanonicalPubkey> keys_of(const Json& list) {
-    std::vector<CanonicalPubkey> keys;
+std::vector<crypto::CanonicalPublicKey> keys_of(const Json& list) {
+    std::vector<crypto::CanonicalPublicKey> keys;
     for (const Json& key : list) keys.push_back(hex_array<60>(key));
     return keys;
 }
@@ -104,7 +104,7 @@ TEST(TrustSnapshot, TheFirstFaultDecides) {
     EXPECT_EQ(good.verdict(), "Ok");
 
     Presented bad = good;
-    std::get<std::vector<CanonicalPubkey>>(bad.snapshot.controller_keys).pop_back();
+    std::get<std::vector<crypto::CanonicalPublicKey>>(bad.snapshot.controller_keys).pop_back();
     EXPECT_EQ(bad.verdict(), "BadSignature");
     bad.snapshot.signing_key[0] ^= 1;
     bad.trusted_keys.push_back(bad.snapshot.signing_key);

@@ -47,6 +47,8 @@ using Hash = std::array<std::uint8_t, 32>;
 using Secret32 = SecretBytes<32>;  ///< a symmetric key, a seed, a private key or a shared secret
 using X25519PublicKey = std::array<std::uint8_t, 32>;
 using Ed25519PublicKey = std::array<std::uint8_t, 32>;
+/// How signed documents name an Ed25519 key: a prefix with the algorithm, then the raw key.
+using CanonicalPublicKey = std::array<std::uint8_t, 60>;
 using Signature = std::array<std::uint8_t, 64>;
 using Nonce = std::array<std::uint8_t, 12>;
 

@@ -10,13 +10,10 @@
 /// TCP attach, as a signed header in a frame, then an envelope with the material itself.
 namespace quillomar::protocol {
 
-/// An account key in its canonical form.
-using CanonicalPublicKey = std::array<std::uint8_t, 60>;
-
 /// The account's trust snapshot and the host's enrolment binding, both as signed by the account.
 struct AdmissionMaterial {
     Bytes snapshot;
-    CanonicalPublicKey snapshot_signer{};
+    crypto::CanonicalPublicKey snapshot_signer{};
     crypto::Signature snapshot_signature{};
     Bytes host_binding;
     crypto::Signature host_binding_signature{};
