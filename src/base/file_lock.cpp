@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
-#include <sys/stat.h>
 
 #include <thread>
 
@@ -12,7 +11,6 @@ namespace quillomar::base {
 namespace {
 
 constexpr Duration kRetryAfter = 50ms;
-constexpr Duration kAbandonedAfter = 10s;
 
 /// False when another has the lock and we are not to wait for it.
 std::expected<bool, FileLock::Error> lock(const FileDescriptor& file, bool wait) {
@@ -22,14 +20,12 @@ std::expected<bool, FileLock::Error> lock(const FileDescriptor& file, bool wait)
     return fail(FileLock::Error(FileLock::LockFailed{locked.error()}));
 }
 
-/// A file from the future is one too.
-bool is_abandoned(const FileDescriptor& file) {
-    struct stat status {};
-    if (::fstat(file.get(), &status) != 0) return false;
-    auto made =
-        std::chrono::seconds(status.st_mtim.tv_sec) + std::chrono::nanoseconds(status.st_mtim.tv_nsec);
-    auto age = std::chrono::system_clock::now().time_since_epoch() - made;
-    return age < 0s || age > kAbandonedAfter;
+/// Processes judge a file one after another, so that none removes the lock that another has just made.
+bool remove_if(const std::function<bool(const std::filesystem::path&)>& is_abandoned,
+               const std::filesystem::path& path) {
+    auto file = open_file(path, O_RDONLY | O_NOFOLLOW);
+    if (!file || !lock(*file, false).value_or(false)) return false;
+    return is_at(*file, path) && is_abandoned(path) && ::unlink(path.c_str()) == 0;
 }
 
 }  // namespace
@@ -47,30 +43,29 @@ std::expected<FileLock, FileLock::Error> FileLock::acquire(const std::filesystem
     }
 }
 
-std::expected<FileLock, FileLock::Error> FileLock::acquire_by_creating(const std::filesystem::path& path,
-                                                                       Duration wait, mode_t mode) {
+std::expected<FileLock, FileLock::Error> FileLock::acquire_by_creating(
+    const std::filesystem::path& path, Duration wait, mode_t mode,
+    const std::function<bool(const std::filesystem::path&)>& is_abandoned) {
     const Instant deadline = monotonic_now() + wait;
     while (true) {
-        TRY(std::optional<FileLock> held, create_or_take_over(path, mode));
-        if (held) return *std::move(held);
-        if (monotonic_now() >= deadline) return fail(Error(Busy{}));
-        std::this_thread::sleep_for(kRetryAfter);
+        auto file = open_file(path, O_RDWR | O_CREAT | O_EXCL, mode);
+        if (file) {
+            TRY_DO(lock(*file, true));  // at most until somebody has judged it
+            if (is_at(*file, path)) return FileLock(*std::move(file), path);
+        } else if (file.error().kind() != IoErrorKind::AlreadyExists) {
+            return fail(Error(OpenFailed{file.error()}));
+        } else if (!remove_if(is_abandoned, path)) {
+            if (monotonic_now() >= deadline) return fail(Error(Busy{}));
+            std::this_thread::sleep_for(kRetryAfter);
+        }
     }
 }
 
-std::expected<std::optional<FileLock>, FileLock::Error> FileLock::create_or_take_over(
-    const std::filesystem::path& path, mode_t mode) {
-    auto file = open_file(path, O_RDWR | O_CREAT | O_EXCL, mode);
-    const bool is_new = file.has_value();
-    if (!is_new && file.error().kind() != IoErrorKind::AlreadyExists)
-        return fail(Error(OpenFailed{file.error()}));
-    if (!is_new) file = open_file(path, O_RDONLY | O_NOFOLLOW);
-    if (!file) return std::nullopt;
-
-    // Others lock a new file for a moment only, to judge it.
-    TRY(bool locked, lock(*file, is_new));
-    if (!locked || !is_at(*file, path) || !(is_new || is_abandoned(*file))) return std::nullopt;
-    return FileLock(*std::move(file), path);
+bool FileLock::older_than_10_seconds(const std::filesystem::path& path) {
+    std::error_code gone;
+    auto made = std::filesystem::last_write_time(path, gone);
+    auto age = std::filesystem::file_time_type::clock::now() - made;
+    return !gone && (age < 0s || age > 10s);
 }
 
 FileLock::~FileLock() {

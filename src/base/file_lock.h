@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <variant>
 
@@ -30,21 +31,23 @@ class FileLock {
     static std::expected<FileLock, Error> acquire(const std::filesystem::path& path,
                                                   std::optional<Duration> wait, mode_t mode = 0600);
 
-    /// The same for a file that is there only while the lock is held. A file that nobody locks was left
-    /// behind; it counts for 10 seconds more, because it may be the lock of a program that only creates it.
-    static std::expected<FileLock, Error> acquire_by_creating(const std::filesystem::path& path,
-                                                              Duration wait, mode_t mode = 0600);
+    /// The same for a file that is there only while the lock is held. One that nobody locks is taken for the
+    /// lock of a program that only creates it, until `is_abandoned` says that it was left behind.
+    static std::expected<FileLock, Error> acquire_by_creating(
+        const std::filesystem::path& path, Duration wait, mode_t mode = 0600,
+        const std::function<bool(const std::filesystem::path&)>& is_abandoned = older_than_10_seconds);
+    /// One from the future is abandoned as well.
+    static bool older_than_10_seconds(const std::filesystem::path& path);
 
     FileLock(FileLock&&) noexcept = default;
     ~FileLock();
 
+    /// For a word about who holds it.
+    const FileDescriptor& file() const { return file_; }
+
  private:
     explicit FileLock(FileDescriptor file, std::filesystem::path removed_after_use = {})
         : file_(std::move(file)), removed_after_use_(std::move(removed_after_use)) {}
-
-    /// Nothing when another has the lock.
-    static std::expected<std::optional<FileLock>, Error> create_or_take_over(
-        const std::filesystem::path& path, mode_t mode);
 
     FileDescriptor file_;
     std::filesystem::path removed_after_use_;

@@ -6,7 +6,7 @@
 #include <limits>
 
 #include "base/environment.h"
-#include "base/files.h"
+#include "base/stored_file.h"
 #include "base/words.h"
 #include "host/desktop/supported_resolutions.h"
 
@@ -208,15 +208,14 @@ Outcome<std::string> DisplayModeSwitch::save_display_mode_backup() const {
         return error ? Outcome<std::string>(fail("remove display mode state: " + error.message()))
                      : Outcome<std::string>();
     }
-    if (const auto made = base::create_folders(file_->parent_path()); !made) {
-        return fail("create display mode state dir: " + made.error().message());
-    }
     DisplayModesFile entries;
     for (const auto& [display, original] : backups_) entries[std::to_string(display)] = original;
-    if (const auto written = base::replace_file(*file_, bytes_of(base::write_json(entries, 2))); !written) {
-        return fail("write display mode state: " + written.error().message());
-    }
-    return {};
+    const auto stored = base::store_file(*file_, bytes_of(base::write_json(entries, 2)), 0666);
+    if (stored) return {};
+    const auto& [step, path, error] = stored.error();
+    const bool no_folder = step == base::StoreError::Step::MakeFolder;
+    return fail((no_folder ? "create display mode state dir: " : "write display mode state: ") +
+                error.message());
 }
 
 }  // namespace quillomar::host

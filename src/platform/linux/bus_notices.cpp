@@ -2,7 +2,7 @@
 #include <sstream>
 
 #include "base/environment.h"
-#include "base/files.h"
+#include "base/stored_file.h"
 #include "platform/linux/bus.h"
 #include "platform/notices.h"
 
@@ -35,7 +35,7 @@ class LastBanner {
     }
     void keep(std::uint32_t number) const {
         if (file_.empty()) return;
-        (void)base::replace_file(file_, bytes_of(centre_ + " " + std::to_string(number)), 0600);
+        (void)base::store_file(file_, bytes_of(centre_ + " " + std::to_string(number)));
     }
 
  private:

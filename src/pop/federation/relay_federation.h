@@ -76,7 +76,7 @@ class RelayFederation final : public Federation {
     FedHosts hosts_;
     EntryAttempts entry_;
     HomeStatusLedger ledger_;
-    std::optional<base::LockFile> epoch_lock_;
+    std::optional<base::FileLock> epoch_lock_;
     std::optional<HomeStatusProducer> producer_;
     TunnelConnections connections_;
     std::optional<FederationTables> tables_;

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include "base/environment.h"
+#include "base/stored_file.h"
 #include "base/words.h"
 
 namespace quillomar::pop {
@@ -42,12 +43,14 @@ bool is_stale(const path& lock_path) {
     return pid == ::getpid() || (::kill(pid, 0) != 0 && errno == ESRCH) || was_written_before_boot(lock_path);
 }
 
-std::expected<base::LockFile, RestartEpochError> take_lock(const path& lock_path) {
-    if (is_stale(lock_path)) ::unlink(lock_path.c_str());
-    auto lock = base::LockFile::create(lock_path, kOwnerOnly);
-    if (!lock && lock.error().kind() == IoErrorKind::AlreadyExists) return refuse(Locked{lock_path});
-    if (!lock) return refuse(lock.error());
-    // Without its word the lock holds as well; it only can't be told from a stale one.
+std::expected<base::FileLock, RestartEpochError> take_lock(const path& lock_path) {
+    auto lock = base::FileLock::acquire_by_creating(lock_path, 0s, kOwnerOnly, is_stale);
+    if (!lock) {
+        if (auto* failed = std::get_if<base::FileLock::OpenFailed>(&lock.error()))
+            return refuse(failed->error);
+        return refuse(Locked{lock_path});
+    }
+    // Without its word the lock holds as well.
     (void)base::write_all(lock->file(), bytes_of(fmt::format("{}\n", ::getpid())));
     (void)base::flush_to_disk(lock->file());
     return *std::move(lock);
@@ -66,11 +69,10 @@ std::expected<std::uint64_t, RestartEpochError> read_epoch(const path& file) {
 }  // namespace
 
 std::expected<RestartEpoch, RestartEpochError> advance_restart_epoch(const path& file) {
-    TRY(base::LockFile lock, take_lock(path(file).replace_extension("lock")));
+    TRY(base::FileLock lock, take_lock(path(file).replace_extension("lock")));
     TRY(const std::uint64_t last, read_epoch(file));
     const std::string next = fmt::format("{}\n", last + 1);
-    if (auto written = base::replace_file(file, bytes_of(next), kOwnerOnly); !written)
-        return refuse(written.error());
+    if (auto written = base::store_file(file, bytes_of(next)); !written) return refuse(written.error().error);
     return RestartEpoch{last + 1, std::move(lock)};
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/lock_file.h"
+#include "base/file_lock.h"
 
 namespace quillomar::pop {
 
@@ -34,7 +34,7 @@ using RestartEpochError =
 /// news. The file must exist: whoever lost it can't know what is high enough.
 struct RestartEpoch {
     std::uint64_t value;
-    base::LockFile lock;  ///< keeps a second relay of the region away while this one serves
+    base::FileLock lock;  ///< keeps a second relay of the region away while this one serves
 };
 std::expected<RestartEpoch, RestartEpochError> advance_restart_epoch(const std::filesystem::path& path);
 
