@@ -9,8 +9,8 @@
 namespace quillomar::client {
 namespace {
 
-using canonical::CanonicalPubkey;
 using canonical::ZqCborValue;
+using crypto::CanonicalPublicKey;
 using crypto::Hash;
 
 constexpr std::string_view kDomain = ControllerChangeArtifact::kDomain;
@@ -31,11 +31,11 @@ std::expected<Bytes, ControllerChangeError> encode(const ZqCborValue& value) {
 }
 
 /// The digest of the proposed controllers, in the order of their own digests.
-std::expected<Hash, ControllerChangeError> hash_of_set(const std::vector<CanonicalPubkey>& controllers) {
+std::expected<Hash, ControllerChangeError> hash_of_set(const std::vector<CanonicalPublicKey>& controllers) {
     if (controllers.empty())
         return error("empty_proposed_controller_set", "proposed controller set is empty");
-    std::map<Hash, CanonicalPubkey> by_digest;
-    for (const CanonicalPubkey& key : controllers) {
+    std::map<Hash, CanonicalPublicKey> by_digest;
+    for (const CanonicalPublicKey& key : controllers) {
         if (!canonical::validate_canonical_pubkey(key)) {
             return error("invalid_controller_pubkey", "controller public key is malformed");
         }

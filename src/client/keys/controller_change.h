@@ -17,7 +17,7 @@ struct ControllerChangeRequest {
     std::uint64_t issued_at_ms = 0;
     std::uint64_t not_before_ms = 0;
     std::uint64_t not_after_ms = 0;
-    std::vector<canonical::CanonicalPubkey> proposed_controllers = {};
+    std::vector<crypto::CanonicalPublicKey> proposed_controllers = {};
     std::vector<std::string> extra_fields = {};  ///< there are none that could be signed
 };
 

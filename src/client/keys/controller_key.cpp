@@ -25,7 +25,7 @@ std::string key_id(std::string_view label) {
     return id + "-" + base::to_hex(random);
 }
 
-std::expected<canonical::CanonicalPubkey, Error> canonical_key_of(const Secret32& seed) {
+std::expected<crypto::CanonicalPublicKey, Error> canonical_key_of(const Secret32& seed) {
     const auto key = canonical::canonical_pubkey_bytes(
         canonical::kEd25519Algorithm, crypto::default_suite().ed25519_public_from_secret(seed));
     if (!key) return fail(Error::InvalidCanonicalPubkey);
@@ -36,7 +36,7 @@ std::expected<canonical::CanonicalPubkey, Error> canonical_key_of(const Secret32
 std::expected<StoredControllerKey, Error> store(const std::string& account_id, const std::string& id,
                                                 const Secret32& seed) {
     TRY(const SecureEnclaveKey guard, SecureEnclaveKey::create());
-    TRY(const canonical::CanonicalPubkey canonical_key, canonical_key_of(seed));
+    TRY(const crypto::CanonicalPublicKey canonical_key, canonical_key_of(seed));
     StoredControllerKey stored{
         .record = {.account_id = account_id,
                    .controller_key_id = id,
@@ -75,7 +75,7 @@ struct SealedKey {
     std::expected<LockedSecret, Error> unseal() const {
         TRY_DO(blob.check_binding(record, guard));
         TRY(LockedSecret seed, blob.open(guard));
-        TRY(const canonical::CanonicalPubkey key, canonical_key_of(*seed));
+        TRY(const crypto::CanonicalPublicKey key, canonical_key_of(*seed));
         if (key != record.canonical_controller_pubkey ||
             crypto::default_suite().transcript_hash(key) != record.controller_pubkey_digest) {
             return fail(Error::DigestMismatch);
@@ -89,7 +89,7 @@ class HardwareSealedControllerKey : public ControllerKeyCustody {
     HardwareSealedControllerKey(SealedKey key, std::uint64_t ticket, SigningSessions& sessions)
         : key_(std::move(key)), ticket_(ticket), sessions_(sessions) {}
 
-    const canonical::CanonicalPubkey& canonical_pubkey_bytes() const override {
+    const crypto::CanonicalPublicKey& canonical_pubkey_bytes() const override {
         return key_.record.canonical_controller_pubkey;
     }
 

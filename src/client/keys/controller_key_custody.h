@@ -12,7 +12,7 @@ class ControllerKeyCustody : public transport::ConnectionSigner {
  public:
     using Result = std::expected<crypto::Signature, transport::ControllerKeyCustodyError>;
 
-    virtual const canonical::CanonicalPubkey& canonical_pubkey_bytes() const = 0;
+    virtual const crypto::CanonicalPublicKey& canonical_pubkey_bytes() const = 0;
     /// The SHA-256 digest of the canonical key.
     crypto::Hash controller_pubkey_digest() const;
     crypto::Ed25519PublicKey public_key() const override;

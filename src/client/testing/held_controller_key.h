@@ -14,7 +14,7 @@ class HeldControllerKey : public client::ControllerKeyCustody {
                                                 crypto::default_suite().ed25519_public_from_secret(seed))
                   .value()) {}
 
-    const canonical::CanonicalPubkey& canonical_pubkey_bytes() const override { return canonical_; }
+    const crypto::CanonicalPublicKey& canonical_pubkey_bytes() const override { return canonical_; }
 
  private:
     Result sign_as_given(ByteView bytes) const override {
@@ -22,7 +22,7 @@ class HeldControllerKey : public client::ControllerKeyCustody {
     }
 
     crypto::Secret32 seed_;
-    canonical::CanonicalPubkey canonical_;
+    crypto::CanonicalPublicKey canonical_;
 };
 
 }  // namespace quillomar::testing
