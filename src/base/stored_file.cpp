@@ -107,6 +107,9 @@ std::expected<PendingFile, IoError> PendingFile::create(const fs::path& target, 
     return PendingFile(std::move(file), std::move(temporary), target);
 }
 
+PendingFile::PendingFile(FileDescriptor file, fs::path temporary, fs::path target)
+    : file_(std::move(file)), temporary_(std::move(temporary)), target_(std::move(target)) {}
+
 PendingFile::PendingFile(PendingFile&& other) noexcept
     : file_(std::move(other.file_)),
       temporary_(std::exchange(other.temporary_, {})),

@@ -18,6 +18,9 @@ struct StoreError {
     Step step;
     std::filesystem::path path;  ///< the folder, the temporary file or the file itself
     IoError error;
+
+    operator IoError() const { return error; }  ///< for whom it's all one how far it came
+    std::string message() const { return error.message(); }
 };
 
 /// Replaces the file, or creates it with this mode (before the umask); missing folders are made for their
@@ -38,6 +41,8 @@ class PendingFile {
  public:
     /// Creates the temporary file next to `target`, whose folder exists.
     static std::expected<PendingFile, IoError> create(const std::filesystem::path& target, mode_t mode);
+    /// Takes over a file that was created at `temporary`.
+    PendingFile(FileDescriptor file, std::filesystem::path temporary, std::filesystem::path target);
     PendingFile(PendingFile&&) noexcept;
     /// Removes the temporary file, unless it was published.
     ~PendingFile();
@@ -51,9 +56,6 @@ class PendingFile {
     Outcome<IoError> publish_new();
 
  private:
-    PendingFile(FileDescriptor file, std::filesystem::path temporary, std::filesystem::path target)
-        : file_(std::move(file)), temporary_(std::move(temporary)), target_(std::move(target)) {}
-
     FileDescriptor file_;
     std::filesystem::path temporary_;  // empty once there is nothing to remove
     std::filesystem::path target_;

@@ -7,7 +7,7 @@
 #include <map>
 #include <nlohmann/json.hpp>
 
-#include "base/files.h"
+#include "base/stored_file.h"
 #include "base/hex.h"
 #include "base/utf8.h"
 #include "base/words.h"
@@ -186,7 +186,7 @@ class Controller {
             if (base::monotonic_now() >= deadline) throw Failure{"no text"};
             std::this_thread::sleep_for(5ms);
         }
-        if (!base::replace_file(file, bytes_of(*text))) throw Failure{"can't write " + file};
+        if (!base::store_file(file, bytes_of(*text))) throw Failure{"can't write " + file};
     }
     void switch_display(double width, double height) const {
         const auto wanted = protocol::SetDisplayResolutionBody::make(

@@ -119,8 +119,7 @@ std::expected<HostFloorState, base::IoError> record_floor_state_at(const fs::pat
     const HostFloorState raised = merged(stored, state);
     std::error_code unknown;
     if (raised == stored && fs::exists(path, unknown)) return raised;
-    auto written = base::store_file(path, bytes_of(text_of(raised)), 0666);
-    if (!written) return fail(written.error().error);
+    TRY_DO(base::store_file(path, bytes_of(text_of(raised)), 0666));
     return raised;
 }
 

@@ -159,7 +159,7 @@ TEST_F(Pull, EndsWithoutATraceWhenTheHostIsWrong) {
 
 TEST_F(Pull, LeavesTheFilesOfOthersAlone) {
     const auto write = [this](const char* name) {
-        ASSERT_TRUE(base::replace_file(folder / "new" / name, bytes_of("mine")));
+        ASSERT_TRUE(base::store_file(folder / "new" / name, bytes_of("mine")));
     };
     fs::create_directory(folder / "new");
     write("report.part");

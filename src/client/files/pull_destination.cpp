@@ -54,7 +54,7 @@ std::expected<std::string, transport::ConnectError> sanitize_pull_basename(std::
 
 std::expected<base::PendingFile, transport::ConnectError> create_partial_file(
     const std::filesystem::path& folder, const std::string& name) {
-    if (auto created = base::create_folders(folder); !created) return fail(Io{created.error()});
+    if (auto created = base::create_folders(folder, 0777); !created) return fail(Io{created.error()});
     std::error_code ignored;
     if (std::filesystem::exists(std::filesystem::symlink_status(folder / name, ignored))) {
         return fail(Protocol{"pull destination already exists"});

@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <string>
 
-#include "base/files.h"
+#include "base/stored_file.h"
 #include "transport/connect_error.h"
 
 /// Where a pulled file goes on this computer.

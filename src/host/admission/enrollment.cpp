@@ -111,7 +111,7 @@ Outcome<std::string> store_enrollment_binding(const SignedBinding& binding, std:
     StoredBinding stored{std::string(kFileSchema), base::to_base64(binding.body),
                          base::to_base64(binding.signature), fetched_at_ms};
     auto written = base::store_file(*path, bytes_of(base::write_json(stored)), 0666);
-    if (!written) return fail(written.error().error.message());
+    if (!written) return fail(written.error().message());
     return {};
 }
 

@@ -67,7 +67,7 @@ void persist_epoch_floor(std::uint64_t epoch) {
         fmt::print(stderr,
                    "[trust] FAILED to persist epoch floor={} to {}: {}; downgrade protection is not durable "
                    "until this write succeeds\n",
-                   epoch, path->string(), written.error().error.message());
+                   epoch, path->string(), written.error().message());
     }
 }
 
@@ -92,7 +92,7 @@ Outcome<std::string> persist_acl_version_floor(std::uint64_t acl_version) {
     auto written = base::store_file(*path, bytes_of(std::to_string(acl_version)), 0666);
     if (written) return {};
     return fail(fmt::format("failed to persist ACL-version floor={} to {}: {}", acl_version, path->string(),
-                            written.error().error.message()));
+                            written.error().message()));
 }
 
 std::optional<fs::path> trust_snapshot_path(int version) {

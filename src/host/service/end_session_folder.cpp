@@ -9,8 +9,8 @@
 #include <array>
 
 #include "base/clock.h"
-#include "base/files.h"
 #include "base/hex.h"
+#include "base/stored_file.h"
 #include "base/utf8.h"
 #include "base/words.h"
 #include "crypto/suite.h"

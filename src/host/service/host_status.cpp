@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/environment.h"
-#include "base/files.h"
+#include "base/stored_file.h"
 
 namespace quillomar::host {
 
@@ -14,8 +14,7 @@ std::optional<std::filesystem::path> host_status_path() {
 
 void HostStatusFile::write(const HostStatus& status) {
     if (!path_) return;
-    (void)base::create_folders(base::folder_of(*path_));
-    const auto written = base::replace_file(*path_, bytes_of(base::write_json(status, 2)));
+    const auto written = base::store_file(*path_, bytes_of(base::write_json(status, 2)), 0666);
     if (written || warned_) return;
     fmt::print(stderr, "[daemon][warn] host_status.json write failed (best-effort, 只报一次): {}\n",
                written.error().message());

@@ -9,8 +9,8 @@
 
 #include "base/child_process.h"
 #include "base/environment.h"
-#include "base/files.h"
 #include "base/socket_address.h"
+#include "base/stored_file.h"
 #include "base/utf8.h"
 #include "platform/launchctl.h"
 
@@ -184,7 +184,7 @@ Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options) {
     if (const auto made = base::create_folders(place.property_list.parent_path()); !made) {
         return fail("创建 LaunchAgents 目录失败: " + made.error().message());
     }
-    if (const auto written = base::replace_file(place.property_list, bytes_of(content)); !written) {
+    if (const auto written = base::store_file(place.property_list, bytes_of(content), 0666); !written) {
         return fail(fmt::format("写入 plist {} 失败: {}", file, written.error().message()));
     }
     unload();

@@ -7,9 +7,9 @@
 #include <csignal>
 
 #include "base/child_process.h"
-#include "base/files.h"
 #include "base/poll.h"
 #include "base/rate_limits.h"
+#include "base/stored_file.h"
 #include "platform/linux/x_connection.h"
 
 namespace quillomar::platform {
@@ -109,7 +109,7 @@ class Keeper {
                                         agent_.program_arguments.front(), ::getpid());
         state += program_ ? fmt::format("\tstate = running\n\tpid = {}\n}}\n", program_->id())
                           : "\tstate = not running\n}\n";
-        (void)base::replace_file(files_.state, bytes_of(state), 0600);
+        (void)base::store_file(files_.state, bytes_of(state));
     }
 
     const LaunchAgent& agent_;

@@ -1,7 +1,7 @@
 #include "platform/linux/launchctl/autostart.h"
 
 #include "base/environment.h"
-#include "base/files.h"
+#include "base/stored_file.h"
 
 namespace quillomar::platform {
 namespace {
@@ -36,8 +36,8 @@ Outcome<base::IoError> run_at_login(const std::string& label, const std::vector<
     for (const std::string& argument : command) entry += quoted(argument) + " ";
     entry.back() = '\n';
     const std::filesystem::path file = entry_of(label);
-    TRY_DO(base::create_folders(file.parent_path()));
-    return base::replace_file(file, bytes_of(entry));
+    TRY_DO(base::store_file(file, bytes_of(entry), 0666));
+    return {};
 }
 
 void forget_at_login(const std::string& label) {

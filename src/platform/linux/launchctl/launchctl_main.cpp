@@ -7,8 +7,7 @@
 
 #include "base/child_process.h"
 #include "base/environment.h"
-#include "base/files.h"
-#include "base/lock_file.h"
+#include "base/file_lock.h"
 #include "base/words.h"
 #include "platform/linux/launchctl/agent_keeper.h"
 #include "platform/linux/launchctl/autostart.h"
@@ -36,7 +35,7 @@ std::optional<AgentFiles> files_of(const std::string& label) {
     const auto home = base::state_folder();
     if (!home || !is_label(label)) return std::nullopt;
     const std::filesystem::path folder = *home / "agents";
-    if (!base::create_folders(folder, 0700)) return std::nullopt;
+    if (!base::create_folders(folder)) return std::nullopt;
     return AgentFiles{folder / label, folder / (label + ".lock")};
 }
 
@@ -48,8 +47,8 @@ std::optional<std::string> own_label(const std::string& target) {
 }
 
 bool is_kept(const AgentFiles& files) {
-    const auto lock = base::AdvisoryLock::acquire(files.lock, 0s);
-    return !lock && std::holds_alternative<base::AdvisoryLock::Busy>(lock.error());
+    const auto lock = base::FileLock::acquire(files.lock, 0s);
+    return !lock && std::holds_alternative<base::FileLock::Busy>(lock.error());
 }
 
 std::string state_of(const AgentFiles& files) {
@@ -70,7 +69,7 @@ std::optional<pid_t> keeper_of(const AgentFiles& files) {
 bool end_agent(const AgentFiles& files) {
     const auto keeper = is_kept(files) ? keeper_of(files) : std::nullopt;
     if (!keeper || ::kill(*keeper, SIGTERM) != 0) return false;
-    const auto over = base::AdvisoryLock::acquire(files.lock, kLongestBootout);
+    const auto over = base::FileLock::acquire(files.lock, kLongestBootout);
     std::error_code ignored;
     return over && std::filesystem::remove(files.state, ignored);
 }
@@ -133,7 +132,7 @@ int keep(Arguments arguments) {
     const auto agent = arguments.size() == 1 ? LaunchAgent::read(arguments[0]) : fail(std::string("usage"));
     const auto files = agent ? files_of(agent->label) : std::nullopt;
     if (!files) return kUsage;
-    const auto lock = base::AdvisoryLock::acquire(files->lock, 0s);
+    const auto lock = base::FileLock::acquire(files->lock, 0s);
     if (!lock) {
         fmt::print("the agent is already kept alive\n");
         return kBootstrapFailed;
