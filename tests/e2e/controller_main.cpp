@@ -7,8 +7,8 @@
 #include <map>
 #include <nlohmann/json.hpp>
 
-#include "base/stored_file.h"
 #include "base/hex.h"
+#include "base/stored_file.h"
 #include "base/utf8.h"
 #include "base/words.h"
 #include "client/connect/connect.h"
