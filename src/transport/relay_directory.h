@@ -1,0 +1,14 @@
+#pragma once
+
+#include "protocol/relay/pop_directory.h"
+
+namespace quillomar::transport {
+
+/// The relays that this build knows, and no others. Which they are is told to CMake
+/// (cmake/relay_directory.cmake).
+protocol::PopDirectoryPayload builtin_directory();
+
+/// Those that hosts and controllers may use, in the directory's order.
+std::vector<protocol::PopEndpoint> enabled_pops(const protocol::PopDirectoryPayload& directory);
+
+}  // namespace quillomar::transport
