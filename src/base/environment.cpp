@@ -2,10 +2,22 @@
 
 #include <cstdlib>
 
+#include "base/guarded.h"
 #include "base/utf8.h"
 #include "base/words.h"
 
 namespace quillomar::base {
+namespace {
+
+Guarded<std::optional<std::filesystem::path>> chosen_home;
+
+std::optional<std::filesystem::path> home() {
+    if (auto chosen = chosen_home.get()) return chosen;
+    const auto folder = environment("HOME");
+    return folder && !folder->empty() ? std::optional(*folder) : std::nullopt;
+}
+
+}  // namespace
 
 std::optional<std::string> environment(const char* variable) {
     const char* value = std::getenv(variable);
@@ -20,10 +32,18 @@ std::optional<std::string> trimmed_environment(const char* variable) {
     return std::string(trimmed);
 }
 
+void set_data_home(std::optional<std::filesystem::path> folder) { chosen_home.set(std::move(folder)); }
+
+std::optional<std::filesystem::path> data_home() { return chosen_home.get(); }
+
 std::optional<std::filesystem::path> state_folder() {
-    auto home = environment("HOME");
-    if (!home || home->empty()) return std::nullopt;
-    return std::filesystem::path(*home) / ".quillomar";
+    const auto folder = home();
+    if (!folder) return std::nullopt;
+    return *folder / ".quillomar";
+}
+
+std::filesystem::path application_support_folder() {
+    return home().value_or(".") / "Library" / "Application Support" / "Quillomar";
 }
 
 std::optional<std::filesystem::path> state_file(const char* variable, std::string_view name) {

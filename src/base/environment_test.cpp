@@ -29,6 +29,10 @@ TEST(Environment, AVariableOverridesThePlaceOfAStateFile) {
     ::setenv(kVariable, "/elsewhere", 1);
     EXPECT_EQ(state_file(kVariable, "host.json"), "/elsewhere");
     ::unsetenv(kVariable);
+    set_data_home("/media/ada");
+    EXPECT_EQ(state_file(kVariable, "host.json"), "/media/ada/.quillomar/host.json");
+    EXPECT_EQ(application_support_folder(), "/media/ada/Library/Application Support/Quillomar");
+    set_data_home(std::nullopt);
     ::setenv("HOME", "", 1);
     EXPECT_EQ(state_file(kVariable, "host.json"), std::nullopt) << "not the folder we happen to be in";
     ::unsetenv("HOME");

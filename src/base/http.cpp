@@ -60,7 +60,7 @@ std::expected<HeaderList, HttpError> header_list(const HttpRequest& request) {
             return refused("invalid HTTP header name");
         }
         if (has_control_characters(value)) return refused("invalid value of HTTP header " + name);
-        add(value.empty() ? name + ";" : name + ": " + value);
+        add(value.empty() ? name + ";" : fmt::format("{}: {}", name, value));
     }
     add(request.body.empty() ? "Content-Type:" : "Content-Type: " + request.content_type);
     add("Expect:");  // never wait for leave to send the body

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <memory>
+
+#include "client/bridge/trust_records.h"
+#include "client/keys/controller_key.h"
+
+/// The gate that every call which signs with the controller key passes.
+namespace quillomar::client {
+
+using ControllerCustody = std::unique_ptr<const ControllerKeyCustody>;
+
+/// The number of a key session, as the UI has got it, while it is the current one.
+std::expected<std::uint64_t, TrustBridgeErrorInfo> current_key_session(std::int64_t session);
+
+/// Fails on a computer without a key store that works.
+Outcome<TrustBridgeErrorInfo> require_controller_hardware();
+
+/// The stored controller key, for one operation; null when there is none. The codes are those of connecting.
+std::expected<ControllerCustody, TrustBridgeErrorInfo> load_connection_controller_custody(
+    const std::optional<std::string>& expected_account, std::uint64_t session);
+
+ControllerKeySummary summary_of(const LocalControllerKeyRecord& record);
+std::expected<StoredControllerKey, TrustBridgeErrorInfo> stored_key_of(const ControllerKeySummary& summary,
+                                                                       const Bytes& sealed_blob);
+
+/// A failure of the custody as trust calls report it.
+TrustBridgeErrorInfo from_controller_key_error(transport::ControllerKeyCustodyError error);
+
+}  // namespace quillomar::client

@@ -1,0 +1,109 @@
+#include "client/bridge/controller_key_calls.h"
+
+#include "client/bridge/controller_custody.h"
+#include "client/bridge/trust_state.h"
+
+namespace quillomar::client {
+namespace {
+
+using Error = TrustBridgeErrorInfo;
+
+std::expected<StoredControllerKey, Error> new_key(const std::string& account_id, const std::string& label) {
+    TRY_DO(require_controller_hardware());
+    auto stored = generate_controller_key(account_id, label);
+    if (!stored) return fail(from_controller_key_error(stored.error()));
+    return *std::move(stored);
+}
+
+/// The key has nothing to do with an enrolment of the one before.
+void install(TrustState& state, const StoredControllerKey& key) {
+    state.controller = summary_of(key.record);
+    state.controller_sealed_blob = key.sealed_blob;
+    state.enrollment.reset();
+}
+
+bool latch_of_another(const TrustState& state, const std::string& account_id) {
+    return state.latch && state.latch->account_id != account_id;
+}
+
+}  // namespace
+
+std::int64_t trust_controller_key_session() {
+    const std::uint64_t ticket = SigningSessions::of_process().ticket();
+    return std::in_range<std::int64_t>(ticket) ? static_cast<std::int64_t>(ticket) : -1;
+}
+
+void trust_forget_unlocked_controller_keys() { SigningSessions::of_process().forget_unlocked_keys(); }
+
+void trust_refuse_controller_key_signing() { (void)SigningSessions::of_process().shut_down(0s); }
+
+bool trust_shutdown_controller_keys() { return SigningSessions::of_process().shut_down(2s); }
+
+std::expected<ControllerKeySummary, Error> trust_generate_controller_key(const std::string& account_id,
+                                                                         const std::string& device_label) {
+    TRY(const StoredControllerKey key, new_key(account_id, device_label));
+    const auto change = [&](TrustState& state) -> Outcome<Error> {
+        if (latch_of_another(state, account_id)) {
+            return trust_error("account_mismatch",
+                               "controller key account does not match persisted trust state");
+        }
+        if (state.controller && state.controller->account_id != account_id) {
+            return trust_error("account_mismatch",
+                               "controller key account does not match existing controller key");
+        }
+        install(state, key);
+        return {};
+    };
+    TRY_DO(change_trust_state(change));
+    trust_forget_unlocked_controller_keys();
+    return summary_of(key.record);
+}
+
+std::expected<ControllerKeyRecovery, Error> trust_regenerate_unusable_controller_key(
+    const std::string& account_id, const std::string& device_label) {
+    const auto check_latch = [&](const TrustState& state) -> Outcome<Error> {
+        if (!latch_of_another(state, account_id)) return {};
+        return trust_error("account_mismatch", "this device's trust latch belongs to another account");
+    };
+    TRY(const TrustState before, trust_state());
+    TRY_DO(check_latch(before));
+    TRY(const StoredControllerKey key, new_key(account_id, device_label));
+
+    ControllerKeyRecovery recovery{summary_of(key.record), std::nullopt};
+    const auto change = [&](TrustState& state) -> Outcome<Error> {
+        TRY_DO(check_latch(state));
+        TRY(recovery.stale_backup_path, back_up_trust_state());
+        install(state, key);
+        return {};
+    };
+    TRY_DO(change_trust_state(change));
+    trust_forget_unlocked_controller_keys();
+    return recovery;
+}
+
+std::expected<ControllerKeySummary, Error> trust_migrate_controller_key_to_session_custody() {
+    TRY_DO(require_controller_hardware());
+    TRY(const TrustState before, trust_state());
+    if (!before.controller || before.controller_sealed_blob.empty()) {
+        return trust_error("no_controller_key", "no controller key present to migrate");
+    }
+    TRY(const StoredControllerKey old, stored_key_of(*before.controller, before.controller_sealed_blob));
+    const auto migrated = migrate_controller_key_to_session_custody(old);
+    if (!migrated) return fail(from_controller_key_error(migrated.error()));
+
+    const ControllerKeySummary summary = summary_of(migrated->record);
+    const auto change = [&](TrustState& state) -> Outcome<Error> {
+        if (state.controller != before.controller ||
+            state.controller_sealed_blob != before.controller_sealed_blob) {
+            return trust_error("identity_changed", "migration would change the controller identity; aborted");
+        }
+        state.controller = summary;
+        state.controller_sealed_blob = migrated->sealed_blob;
+        return {};
+    };
+    TRY_DO(change_trust_state(change));
+    trust_forget_unlocked_controller_keys();
+    return summary;
+}
+
+}  // namespace quillomar::client

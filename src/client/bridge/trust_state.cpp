@@ -1,0 +1,273 @@
+#include "client/bridge/trust_state.h"
+
+#include <fmt/format.h>
+
+#include <limits>
+#include <map>
+#include <mutex>
+
+#include "base/clock.h"
+#include "base/environment.h"
+#include "base/files.h"
+#include "base/hex.h"
+#include "base/secret_file.h"
+#include "base/stored_file.h"
+#include "base/words.h"
+#include "canonical/public_key.h"
+
+namespace quillomar::client {
+namespace {
+
+using Error = TrustBridgeErrorInfo;
+
+constexpr std::size_t kLongestFile = 1 << 20;
+constexpr std::size_t kCanonicalLen = std::tuple_size_v<crypto::CanonicalPublicKey>;
+
+/// Held from reading the state until it is stored.
+std::mutex trust_state_lock;
+
+std::filesystem::path trust_state_path() {
+    constexpr std::string_view kName = "trust-state-v1.txt";
+    if (const auto chosen = base::data_home()) return *chosen / kName;
+    if (const auto folder = base::environment("QUILLOMAR_TRUST_STATE_DIR")) {
+        return std::filesystem::path(*folder) / kName;
+    }
+    return base::application_support_folder() / kName;
+}
+
+std::unexpected<Error> persistence_error(std::string_view what, const base::IoError& error) {
+    return trust_error("persistence_error", fmt::format("{}: {}", what, error.message()));
+}
+std::unexpected<Error> invalid(std::string message) {
+    return trust_error("invalid_bundle", std::move(message));
+}
+
+/// The entries of a record, in the order of the file.
+template <typename Key, typename Entry>
+void entries_of_key(Key& key, Entry&& entry) {
+    entry("controller.account_id", key.account_id);
+    entry("controller.controller_key_id", key.controller_key_id);
+    entry("controller.canonical_controller_pubkey", key.canonical_controller_pubkey);
+    entry("controller.controller_pubkey_digest", key.controller_pubkey_digest);
+    entry("controller.created_at_ms", key.created_at_ms);
+    entry("controller.key_storage_backend", key.key_storage_backend);
+    entry("controller.non_exportable_private_key_ref", key.non_exportable_private_key_ref);
+}
+template <typename Enrollment, typename Entry>
+void entries_of_enrollment(Enrollment& enrollment, Entry&& entry) {
+    entry("enrollment.account_id", enrollment.account_id);
+    entry("enrollment.request_id", enrollment.request_id);
+    entry("enrollment.controller_pubkey", enrollment.controller_pubkey);
+    entry("enrollment.device_label", enrollment.device_label);
+    entry("enrollment.status", enrollment.status);
+    entry("enrollment.approved_at", enrollment.approved_at);
+    entry("enrollment.approved_by", enrollment.approved_by);
+    entry("enrollment.created_at", enrollment.created_at);
+    entry("enrollment.expires_at", enrollment.expires_at);
+    entry("enrollment.expires_at_ms", enrollment.expires_at_ms);
+}
+template <typename Latch, typename Entry>
+void entries_of_latch(Latch& latch, Entry&& entry) {
+    entry("latch.account_id", latch.account_id);
+    entry("latch.owner_generation", latch.owner_generation);
+    entry("latch.account_key_generation", latch.account_key_generation);
+    entry("latch.controller_state_epoch", latch.controller_state_epoch);
+    entry("latch.snapshot_epoch", latch.snapshot_epoch);
+    entry("latch.acl_version", latch.acl_version);
+    entry("latch.freshness_crl_seq", latch.freshness_crl_seq);
+    entry("latch.decision_highwater_seq", latch.decision_highwater_seq);
+    entry("latch.revoke_list_generation", latch.revoke_list_generation);
+    entry("latch.last_trust_snapshot_sha256", latch.last_trust_snapshot_sha256);
+    entry("latch.updated_at_ms", latch.updated_at_ms);
+}
+
+class EntryWriter {
+ public:
+    void operator()(std::string_view name, std::string value) {
+        std::ranges::replace_if(
+            value, [](char c) { return c == '\r' || c == '\n'; }, ' ');
+        text_ += fmt::format("{}={}\n", name, value);
+    }
+    void operator()(std::string_view name, const std::optional<std::string>& value) {
+        (*this)(name, value.value_or(""));
+    }
+    void operator()(std::string_view name, std::uint64_t value) { (*this)(name, std::to_string(value)); }
+    void operator()(std::string_view name, std::int64_t value) {
+        (*this)(name, std::to_string(std::max<std::int64_t>(value, 0)));
+    }
+
+    const std::string& text() const { return text_; }
+
+ private:
+    std::string text_;
+};
+
+/// Fills records from the entries of a file, and keeps the first thing that was wrong.
+class EntryReader {
+ public:
+    static std::expected<EntryReader, Error> read(std::string_view text) {
+        EntryReader reader;
+        while (!text.empty()) {
+            const std::size_t end = std::min(text.find('\n'), text.size());
+            std::string_view line = text.substr(0, end);
+            text.remove_prefix(std::min(end + 1, text.size()));
+            if (line.ends_with('\r')) line.remove_suffix(1);
+            if (base::trim(line).empty()) continue;
+            const std::size_t equals = line.find('=');
+            if (equals == std::string_view::npos) return invalid("malformed trust state line");
+            reader.values_[std::string(line.substr(0, equals))] = line.substr(equals + 1);
+        }
+        return reader;
+    }
+
+    bool has(const std::string& name) const { return values_.contains(name); }
+    /// Empty when it is missing.
+    std::string text(const std::string& name) const {
+        const auto found = values_.find(name);
+        return found == values_.end() ? "" : found->second;
+    }
+
+    void operator()(const std::string& name, std::string& value) {
+        if (!has(name)) return fault("missing field: " + name);
+        value = text(name);
+    }
+    void operator()(const std::string& name, std::optional<std::string>& value) {
+        if (!text(name).empty()) value = text(name);
+    }
+    void operator()(const std::string& name, std::uint64_t& value) {
+        if (!has(name)) return fault("missing field: " + name);
+        const auto number = base::parse_u64(text(name));
+        if (!number) return fault("invalid integer field: " + name);
+        value = *number;
+    }
+    void operator()(const std::string& name, std::int64_t& value) {
+        std::uint64_t number = 0;
+        (*this)(name, number);
+        value = static_cast<std::int64_t>(
+            std::min<std::uint64_t>(number, std::numeric_limits<std::int64_t>::max()));
+    }
+
+    Outcome<Error> outcome() const {
+        if (fault_) return invalid(*fault_);
+        return {};
+    }
+
+ private:
+    void fault(std::string text) {
+        if (!fault_) fault_ = std::move(text);
+    }
+
+    std::map<std::string, std::string> values_;
+    std::optional<std::string> fault_;
+};
+
+std::expected<TrustState, Error> parse(std::string_view text) {
+    TRY(EntryReader reader, EntryReader::read(text));
+    TrustState state;
+    if (reader.has("controller.account_id")) {
+        ControllerKeySummary& key = state.controller.emplace();
+        reader("controller.canonical_controller_pubkey", key.canonical_controller_pubkey);
+        TRY_DO(reader.outcome());
+        TRY(const Bytes canonical_key, parse_trust_hex(key.canonical_controller_pubkey, kCanonicalLen));
+        key.controller_raw_pubkey_hex = base::to_hex(ByteView(canonical_key).last(32));
+        entries_of_key(key, reader);
+    }
+    if (reader.has("enrollment.request_id")) entries_of_enrollment(state.enrollment.emplace(), reader);
+    if (reader.has("latch.account_id")) entries_of_latch(state.latch.emplace(), reader);
+    TRY_DO(reader.outcome());
+
+    for (std::string keys = reader.text("verified_controller_pubkeys"); !keys.empty();) {
+        const std::size_t comma = keys.find(',');
+        state.verified_controller_pubkeys.push_back(keys.substr(0, comma));
+        TRY_DO(parse_trust_hex(state.verified_controller_pubkeys.back(), kCanonicalLen));
+        if (comma == keys.size() - 1) return invalid(fmt::format("expected {} hex bytes", kCanonicalLen));
+        keys = comma == std::string::npos ? "" : keys.substr(comma + 1);
+    }
+    const std::string blob = reader.text("controller.sealed_blob");
+    TRY(state.controller_sealed_blob, parse_trust_hex(blob, base::trim(blob).size() / 2));
+    return state;
+}
+
+std::expected<TrustState, Error> load(const std::filesystem::path& path) {
+    const auto text = base::read_text_file(path, kLongestFile);
+    if (!text) {
+        if (text.error().kind() == base::IoErrorKind::NotFound) return TrustState();
+        return persistence_error("failed to read trust state", text.error());
+    }
+    base::repair_secret_file_on_load(path, "trust state");
+    return parse(*text);
+}
+
+Outcome<Error> store(const TrustState& state, const std::filesystem::path& path) {
+    EntryWriter writer;
+    writer("version", std::uint64_t{1});
+    if (state.controller) {
+        entries_of_key(*state.controller, writer);
+        if (!state.controller_sealed_blob.empty()) {
+            writer("controller.sealed_blob", base::to_hex(state.controller_sealed_blob));
+        }
+    }
+    if (state.enrollment) entries_of_enrollment(*state.enrollment, writer);
+    if (state.latch) entries_of_latch(*state.latch, writer);
+    writer("verified_controller_pubkeys",
+           fmt::format("{}", fmt::join(state.verified_controller_pubkeys, ",")));
+
+    base::remove_stale_temporaries(path, 600s);
+    const auto stored = base::store_file(path, bytes_of(writer.text()));
+    if (stored) return {};
+    switch (stored.error().step) {
+        case base::StoreError::Step::MakeFolder:
+            return persistence_error("failed to create trust state directory", stored.error().error);
+        case base::StoreError::Step::Publish:
+            return persistence_error("failed to commit trust state", stored.error().error);
+        default: return persistence_error("failed to write trust state", stored.error().error);
+    }
+}
+
+}  // namespace
+
+std::expected<TrustState, Error> trust_state() {
+    std::lock_guard lock(trust_state_lock);
+    return load(trust_state_path());
+}
+
+Outcome<Error> change_trust_state(const TrustStateChange& change) {
+    std::lock_guard lock(trust_state_lock);
+    const std::filesystem::path path = trust_state_path();
+    TRY(TrustState state, load(path));
+    TRY_DO(change(state));
+    return store(state, path);
+}
+
+std::expected<std::optional<std::string>, Error> back_up_trust_state() {
+    constexpr int kMostCopies = 100;
+    const std::filesystem::path path = trust_state_path();
+    const auto content = base::read_file(path, kLongestFile);
+    if (!content) {
+        if (content.error().kind() == base::IoErrorKind::NotFound) return std::nullopt;
+        return persistence_error("failed to read trust state for backup", content.error());
+    }
+    const std::string name = fmt::format("trust-state-v1.stale-controller-{}", base::unix_time_ms());
+    for (int i = 0; i < kMostCopies; ++i) {
+        const auto copy = path.parent_path() / (i == 0 ? name + ".bak" : fmt::format("{}-{}.bak", name, i));
+        const auto stored = base::store_new_secret(copy, *content);
+        if (stored) return copy.string();
+        if (stored.error().error.kind() == base::IoErrorKind::AlreadyExists) continue;
+        const bool created = stored.error().step != base::StoreError::Step::Create;
+        return persistence_error(
+            created ? "failed to write trust state backup" : "failed to create trust state backup",
+            stored.error().error);
+    }
+    return trust_error("persistence_error", "no free trust state backup name");
+}
+
+std::expected<Bytes, Error> parse_trust_hex(std::string_view text, std::size_t length) {
+    text = base::trim(text);
+    if (text.size() % 2 != 0) return invalid("hex string must have an even length");
+    auto bytes = base::from_hex(text);
+    if (!bytes) return invalid("invalid hex character");
+    if (bytes->size() != length) return invalid(fmt::format("expected {} hex bytes", length));
+    return *std::move(bytes);
+}
+
+}  // namespace quillomar::client
