@@ -131,6 +131,14 @@ Outcome<std::string> send_clipboard_frame(SessionLink& link, Bytes body) {
                 control_frame(PayloadType::ClipboardText, std::move(body), base::unix_time_us()));
 }
 
+void send_goodbye(SessionLink& link) {
+    constexpr int kCopies = 3;  // one may get lost, and nothing is sent again
+    const protocol::ControlCloseBody close{protocol::ControlCloseBody::kNormal, 0};
+    for (int copy = 0; copy < kCopies; ++copy) {
+        (void)send(link, "goodbye", control_frame(PayloadType::ControlClose, close.encode()));
+    }
+}
+
 void send_capture_unavailable(SessionLink& link, protocol::CaptureUnavailableKind kind) {
     const protocol::ControlCloseBody close{.code = protocol::ControlCloseBody::kHostScreenUnavailable,
                                            .detail = static_cast<std::uint16_t>(kind)};

@@ -51,6 +51,9 @@ Outcome<std::string> send_cursor_shape_chunk(SessionLink& link, const protocol::
 
 Outcome<std::string> send_clipboard_frame(SessionLink& link, Bytes body);
 
+/// The last message of a session that the host ends.
+void send_goodbye(SessionLink& link);
+
 /// The last message of a session whose display can't be captured. A failure is only logged.
 void send_capture_unavailable(SessionLink& link, protocol::CaptureUnavailableKind kind);
 

@@ -448,6 +448,9 @@ TEST_F(ControllerWorkerTest, TheDaemonCanEndASession) {
     ASSERT_TRUE(controller.sees(100));
     daemon.stop();
     EXPECT_EQ(end_reason(), "routed session channel closed");
+    const auto goodbye = controller.receive(PayloadType::ControlClose);
+    ASSERT_TRUE(goodbye);
+    EXPECT_EQ(goodbye->payload, Bytes(4));
 }
 
 }  // namespace

@@ -148,9 +148,11 @@ StreamStep StreamLoop::receive_all() {
         }
         more_waiting_ = false;
         if (is_poll_timeout(received.error())) return {};
-        return fail(SessionEnd::because(link_.listener.closed()
-                                            ? "routed session channel closed"
-                                            : "recv failed: " + base::debug(received.error())));
+        if (!link_.listener.closed()) {
+            return fail(SessionEnd::because("recv failed: " + base::debug(received.error())));
+        }
+        send_goodbye(link_);
+        return fail(SessionEnd::because("routed session channel closed"));
     }
     more_waiting_ = true;
     return {};
