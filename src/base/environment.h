@@ -15,8 +15,8 @@ std::optional<std::string> environment(const char* variable);
 /// The value without the white space around it; a blank one counts as unset.
 std::optional<std::string> trimmed_environment(const char* variable);
 
-/// Takes this folder for HOME from now on. Only what is here knows of it: the environment itself never changes
-/// while threads read it.
+/// Takes this folder for HOME from now on. Only what is here knows of it: the environment itself never
+/// changes while threads read it.
 void set_data_home(std::optional<std::filesystem::path> folder);
 std::optional<std::filesystem::path> data_home();
 

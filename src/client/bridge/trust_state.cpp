@@ -188,16 +188,6 @@ std::expected<TrustState, Error> parse(std::string_view text) {
     return state;
 }
 
-std::expected<TrustState, Error> load(const std::filesystem::path& path) {
-    const auto text = base::read_text_file(path, kLongestFile);
-    if (!text) {
-        if (text.error().kind() == base::IoErrorKind::NotFound) return TrustState();
-        return persistence_error("failed to read trust state", text.error());
-    }
-    base::repair_secret_file_on_load(path, "trust state");
-    return parse(*text);
-}
-
 Outcome<Error> store(const TrustState& state, const std::filesystem::path& path) {
     EntryWriter writer;
     writer("version", std::uint64_t{1});
@@ -222,6 +212,19 @@ Outcome<Error> store(const TrustState& state, const std::filesystem::path& path)
             return persistence_error("failed to commit trust state", stored.error().error);
         default: return persistence_error("failed to write trust state", stored.error().error);
     }
+}
+
+std::expected<TrustState, Error> load(const std::filesystem::path& path) {
+    const auto text = base::read_text_file(path, kLongestFile);
+    if (!text) {
+        if (text.error().kind() == base::IoErrorKind::NotFound) return TrustState();
+        return persistence_error("failed to read trust state", text.error());
+    }
+    base::repair_secret_file_on_load(path, "trust state");
+    auto state = parse(*text);
+    // Older versions also kept their last verification. It isn't to stay on the disk.
+    if (state && ("\n" + *text).find("\nlast_verify.") != std::string::npos) (void)store(*state, path);
+    return state;
 }
 
 }  // namespace

@@ -71,6 +71,13 @@ TEST_F(TrustStateFile, KeepsAValueInItsLine) {
     EXPECT_EQ(trust_state()->enrollment->device_label, "my laptop=1");
 }
 
+TEST_F(TrustStateFile, LosesWhatOlderVersionsKeptInIt) {
+    write("last_verify.result=PASS\n" + kController);
+    EXPECT_TRUE(trust_state()->controller);
+    EXPECT_EQ(content().find("last_verify."), std::string::npos);
+    EXPECT_TRUE(trust_state()->controller);
+}
+
 TEST_F(TrustStateFile, AChangeThatFailsStoresNothing) {
     write(kController);
     const auto changed = change_trust_state([](TrustState& state) -> Outcome<TrustBridgeErrorInfo> {
