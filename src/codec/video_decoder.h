@@ -10,15 +10,11 @@
 #include "codec/bind_budget.h"
 #include "codec/codec.h"
 #include "codec/codec_error.h"
+#include "platform/pixel_buffer.h"
 
 namespace quillomar::codec {
 
-/// One picture out of a decoder. The pixels are shared and never change, so it is cheap to copy and to keep.
-struct DecodedFrame {
-    std::shared_ptr<const Bytes> bgra;  ///< B, G, R, A; rows from top to bottom without gaps
-    std::uint32_t width = 0;
-    std::uint32_t height = 0;
-};
+using DecodedFrame = platform::PixelBuffer;
 
 /// Decompresses the frames of one stream in their order.
 class VideoDecoder {

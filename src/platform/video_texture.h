@@ -1,20 +1,8 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 
-#include "base/bytes.h"
-
-namespace quillomar::platform {
-
-/// A picture that several parts hold at a time; its pixels never change.
-struct PixelBuffer {
-    std::shared_ptr<const Bytes> bgra;  ///< B, G, R, A; rows from top to bottom without gaps
-    std::uint32_t width = 0;
-    std::uint32_t height = 0;
-};
-
-}  // namespace quillomar::platform
+#include "platform/pixel_buffer.h"
 
 /// The app shell shows pictures in textures of the user interface. It exports this function, and the client
 /// library finds it by name in its own process.
