@@ -1,60 +1,66 @@
 #include "fixture.h"
-#include "platform/linux/x_display_modes.h"
-#include "platform/linux/x_screens.h"
+#include "platform/desktop.h"
 #include "platform/testing/display_mode.h"
 
 namespace quillomar::e2e {
 namespace {
 
-class DisplayModeTest : public HostTest {
+class DisplayTest : public HostTest {
  protected:
-    DisplayModeTest() { testing::add_display_mode(320, 240); }
+    DisplayTest() { testing::add_display_mode(320, 240); }
 
-    static std::uint32_t display_width() { return platform::XScreens().displays()->front().width; }
-    /// Whether the display gets this width within five seconds.
-    static bool becomes(std::uint32_t width) {
-        for (const Instant end = base::monotonic_now() + 5s; base::monotonic_now() < end; ::usleep(5000)) {
-            if (display_width() == width) return true;
+    static std::uint32_t screen_width() { return platform::own_desktop().screens->displays()->front().width; }
+    /// Whether the display gets its own mode back in time.
+    static bool as_before() {
+        const Instant end = base::monotonic_now() + 10s;
+        while (screen_width() != kWidth && base::monotonic_now() < end) std::this_thread::sleep_for(10ms);
+        return screen_width() == kWidth;
+    }
+    /// The same for the screen as it is now.
+    double difference_from_small_screen(RemoteControl& controller) {
+        const auto file = home_ / "picture.png";
+        double least = 255;
+        for (const Instant end = base::monotonic_now() + 8s; least > kSharp && base::monotonic_now() < end;) {
+            Picture picture;
+            EXPECT_EQ(controller.does("save " + file.string()), "ok");
+            EXPECT_TRUE(read_png(file, picture));
+            ::Display* const display = XOpenDisplay(nullptr);  // one that has seen no other size
+            least = std::min(least, worst_difference(picture, screenshot_with_pointer(display)));
+            XCloseDisplay(display);
         }
-        return false;
+        return least;
     }
-    void restart_host() {
-        host.emplace(std::vector<std::string>{HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
-        EXPECT_TRUE(host->line_with("listening="));
-    }
-    bool remembered() const { return std::filesystem::exists(home_ / ".quillomar/display_modes.json"); }
 };
 
-TEST_F(DisplayModeTest, LastsAsLongAsTheSession) {
+TEST_F(DisplayTest, GetsItsModeBackWhateverEndsTheSession) {
+    window->fill(50, 40, 100, 90, 0xE08020);
+    XSync(window->display(), False);
+    {
+        RemoteControl controller(host_id, address, key(1));
+        ASSERT_EQ(controller.greeting, "ok");
+        ASSERT_EQ(controller.does("display 320 240"), "ok");
+        EXPECT_EQ(screen_width(), 320u);
+        ASSERT_EQ(controller.does("move 100 100"), "ok");
+        EXPECT_LE(difference_from_small_screen(controller), kSharp);
+        controller.finish();
+    }
+    EXPECT_TRUE(as_before()) << "the session has ended";
+    {
+        RemoteControl controller(host_id, address, key(1));
+        ASSERT_EQ(controller.does("display 320 240"), "ok");
+        host->kill();
+        EXPECT_EQ(screen_width(), 320u);
+        host.emplace(std::vector<std::string>{HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
+        EXPECT_TRUE(as_before()) << "the daemon is back after a crash";
+    }
+    address = word_after("listening=", host->line_with("listening=").value_or(""));
     RemoteControl controller(host_id, address, key(1));
     ASSERT_EQ(controller.does("display 320 240"), "ok");
-    EXPECT_EQ(display_width(), 320u);
+    ::kill(host->id(), SIGTERM);
+    EXPECT_TRUE(as_before()) << "the daemon was told to end";
+    EXPECT_EQ(controller.does("wait 0.2"), "ok");  // far less than it takes to miss a silent host
     controller.finish();
-    EXPECT_TRUE(becomes(kWidth));
-    EXPECT_FALSE(remembered());
-}
-
-TEST_F(DisplayModeTest, IsPutBackAfterACrash) {
-    RemoteControl controller(host_id, address, key(1));
-    ASSERT_EQ(controller.does("display 320 240"), "ok");
-    host->kill();
-    EXPECT_EQ(display_width(), 320u);
-    EXPECT_TRUE(remembered());
-    restart_host();
-    EXPECT_EQ(display_width(), kWidth);
-    EXPECT_FALSE(remembered());
-}
-
-TEST_F(DisplayModeTest, IsForgottenWhenTheDisplayHasStartedAnew) {
-    RemoteControl controller(host_id, address, key(1));
-    ASSERT_EQ(controller.does("display 320 240"), "ok");
-    host->kill();
-    const std::uint32_t display = platform::XScreens().displays()->front().number;
-    ASSERT_TRUE(platform::XDisplayModes().set(
-        display, {.width = kWidth, .height = kHeight, .pixel_width = kWidth, .pixel_height = kHeight}));
-    restart_host();
-    EXPECT_EQ(display_width(), kWidth);
-    EXPECT_FALSE(remembered());
+    EXPECT_NE(controller.transcript().find("RemoteClosed(0)"), std::string::npos) << controller.transcript();
 }
 
 }  // namespace
