@@ -28,11 +28,6 @@ struct View {
     bool operator==(const View&) const = default;
 };
 
-struct ScreenSize {
-    int width = 0, height = 0;
-    bool operator==(const ScreenSize&) const = default;
-};
-
 std::uint32_t refresh_of(const XRRModeInfo& mode) {
     const double dots = double{1} * mode.hTotal * mode.vTotal;
     return dots > 0 ? static_cast<std::uint32_t>(std::lround(static_cast<double>(mode.dotClock) / dots)) : 0;
@@ -130,14 +125,14 @@ class Layout {
 
     /// The screen must hold all views at every moment, so those that change are dark while its size does.
     bool arrange(const std::vector<View>& from, const std::vector<View>& to) {
-        ScreenSize size;
+        int width = 0, height = 0;
         for (const View& view : to) {
-            size.width = std::max(size.width, view.x + view.width);
-            size.height = std::max(size.height, view.y + view.height);
+            width = std::max(width, view.x + view.width);
+            height = std::max(height, view.y + view.height);
         }
         int least_width = 0, least_height = 0, most_width = 0, most_height = 0;
         XRRGetScreenSizeRange(server_, root_, &least_width, &least_height, &most_width, &most_height);
-        if (size.width > most_width || size.height > most_height) return false;
+        if (width > most_width || height > most_height) return false;
 
         for (std::size_t i = 0; i < to.size(); ++i) {
             if (from[i] != to[i]) configure(to[i].id, 0, 0, None, RR_Rotate_0, {});
@@ -147,9 +142,9 @@ class Layout {
             return std::max(pixels * old_millimetres / std::max(old_pixels, 1), 1);
         };
         XRRSetScreenSize(
-            server_, root_, size.width, size.height,
-            millimetres(size.width, DisplayWidthMM(server_, screen), DisplayWidth(server_, screen)),
-            millimetres(size.height, DisplayHeightMM(server_, screen), DisplayHeight(server_, screen)));
+            server_, root_, width, height,
+            millimetres(width, DisplayWidthMM(server_, screen), DisplayWidth(server_, screen)),
+            millimetres(height, DisplayHeightMM(server_, screen), DisplayHeight(server_, screen)));
         bool arranged = true;
         for (std::size_t i = 0; i < to.size(); ++i) {
             const View& view = to[i];
