@@ -51,4 +51,11 @@ std::expected<TrustSnapshotV4, ZqCborError> parse_trust_snapshot_v4(ByteView bod
     return snapshot;
 }
 
+std::optional<std::uint64_t> snapshot_expires_at_ms(ByteView body) {
+    const auto document = decode_canonical_limited(body);
+    if (!document) return std::nullopt;
+    const auto fields = as_map_entries(*document);
+    return fields ? fields->uint_field("expires_at_ms") : std::nullopt;
+}
+
 }  // namespace quillomar::canonical

@@ -43,4 +43,7 @@ struct TrustSnapshotV4 {
 /// Reads a snapshot whose form is sound. The caller checks who signed it, for which account and until when.
 std::expected<TrustSnapshotV4, ZqCborError> parse_trust_snapshot_v4(ByteView body);
 
+/// Until when a snapshot counts, whatever else is in it; nothing when it can't be read.
+std::optional<std::uint64_t> snapshot_expires_at_ms(ByteView body);
+
 }  // namespace quillomar::canonical

@@ -1,6 +1,6 @@
+#include "platform/clipboard.h"
 #include "base/files.h"
 #include "fixture.h"
-#include "platform/clipboard.h"
 
 namespace quillomar::e2e {
 namespace {

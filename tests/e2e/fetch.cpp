@@ -1,7 +1,5 @@
 #include "fetch.h"
 
-#include <fmt/format.h>
-
 #include <future>
 
 #include "client/files/pull_destination.h"
@@ -71,8 +69,7 @@ Outcome<std::string> fetch(client::Session& session, const std::string& path,
         }
     }
     for (const auto& [from, one] : pulls) {
-        if (const std::string error = one->error(); !error.empty())
-            return fail(fmt::format("{}: {}", from, error));
+        if (const std::string error = one->error(); !error.empty()) return fail(from + ": " + error);
     }
     return {};
 }

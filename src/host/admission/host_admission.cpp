@@ -77,6 +77,11 @@ std::optional<HostAdmission::Current> HostAdmission::refuse_ended_admission(Inst
     return std::exchange(current_, std::nullopt);
 }
 
+void HostAdmission::end_admission(AdmissionId id) {
+    std::lock_guard lock(place_lock_);
+    if (current_ && current_->id == id) current_.reset();
+}
+
 std::optional<HostAdmission::Current> HostAdmission::holder(Instant now) const {
     std::lock_guard lock(place_lock_);
     return current_ && keeps_others_out(*current_, now) ? current_ : std::nullopt;
@@ -88,9 +93,9 @@ bool HostAdmission::is_live(AdmissionId id) const {
 }
 
 void HostAdmission::release(AdmissionId id) {
+    end_admission(id);
     std::lock_guard lock(place_lock_);
     live_.erase(id);
-    if (current_ && current_->id == id) current_.reset();
 }
 
 }  // namespace quillomar::host

@@ -93,6 +93,9 @@ class HostAdmission {
     /// session, everyone who comes with a password or a one-time code.
     std::optional<Current> refuse_ended_admission(Instant now);
 
+    /// Ends this admission, if it is still the current one; nobody is refused for that.
+    void end_admission(AdmissionId id);
+
     /// The admission that keeps others out now. One that isn't committed does so for 15 seconds.
     std::optional<Current> holder(Instant now) const;
     bool diagnostic_mode() const { return diagnostic_mode_; }

@@ -8,9 +8,9 @@
 #include <mutex>
 
 #include "base/environment.h"
-#include "base/guarded.h"
 #include "base/words.h"
 #include "host/admission/enrollment.h"
+#include "host/admission/trust_state.h"
 
 namespace quillomar::host {
 namespace {
@@ -20,8 +20,6 @@ constexpr std::uint64_t kShortestIntervalMs = 10'000;
 constexpr std::uint64_t kLongestIntervalMs = std::numeric_limits<std::int64_t>::max() / 1'000'000;
 
 constexpr std::string_view kMissingAccountNumber = "config_missing_account_number";
-
-base::Guarded<std::optional<std::string_view>> recorded_issue;
 
 Duration interval_setting(const char* variable) {
     const auto setting = base::trimmed_environment(variable);
@@ -60,6 +58,12 @@ std::optional<std::string> presence_account_id() {
     return id ? id : host_account_id();
 }
 
+Duration presence_timeout() {
+    const auto setting = base::trimmed_environment("QUILLOMAR_HOST_PRESENCE_TIMEOUT_MS");
+    const auto ms = setting ? base::parse_u64(*setting) : std::nullopt;
+    return std::chrono::milliseconds(std::clamp<std::uint64_t>(ms.value_or(1'000), 250, 10'000));
+}
+
 Duration presence_interval() { return interval_setting("QUILLOMAR_HOST_PRESENCE_INTERVAL_MS"); }
 Duration trust_sync_interval() { return interval_setting("QUILLOMAR_TRUST_SYNC_INTERVAL_MS"); }
 
@@ -67,9 +71,6 @@ std::shared_ptr<HostAdmission> host_admission() {
     static const auto admission = std::make_shared<HostAdmission>(v4_registration_mode());
     return admission;
 }
-
-void record_config_issue(std::optional<std::string_view> code) { recorded_issue.set(code); }
-std::optional<std::string_view> config_issue() { return recorded_issue.get(); }
 
 bool trust_sync_preflight() {
     const auto issue = find_config_issue();

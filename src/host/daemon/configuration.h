@@ -19,15 +19,11 @@ std::optional<std::string> backend_api_base();
 std::optional<std::string> presence_account_id();
 
 Duration presence_interval();
+Duration presence_timeout();
 Duration trust_sync_interval();
 
 /// The one place for a controller, of this process. Made on first use.
 std::shared_ptr<HostAdmission> host_admission();
-
-/// Why the host can't learn from the account service whom to trust: a code such as
-/// "config_missing_account_id". Any thread may set and read it.
-void record_config_issue(std::optional<std::string_view> code);
-std::optional<std::string_view> config_issue();
 
 /// Whether the trust worker can start. If not, records the issue and logs it.
 bool trust_sync_preflight();

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "host/admission/testing/account.h"
+#include "host/admission/trust_state.h"
 
 namespace quillomar::host {
 namespace {

@@ -7,12 +7,14 @@
 #include "base/log_streams.h"
 #include "crypto/identifiers.h"
 #include "host/build_info.h"
+#include "host/daemon/account_link.h"
 #include "host/daemon/configuration.h"
-#include "host/daemon/local_services.h"
+#include "host/daemon/host_services.h"
 #include "host/daemon/receive_loop.h"
 #include "host/desktop/session_notices.h"
 #include "platform/desktop.h"
 #include "platform/keep_awake.h"
+#include "transport/relay_directory.h"
 
 namespace quillomar::host {
 namespace {
@@ -70,6 +72,37 @@ std::expected<HostSocket, std::string> listen(const base::SocketAddress& address
     return *std::move(listener);
 }
 
+/// Chooses the only relay, where the host is to register with the nearest one.
+Outcome<std::string> choose_nearest_pop(const protocol::PopDirectoryPayload& directory,
+                                        RelayLink::Setup& setup) {
+    if (!register_nearest_only()) return {};
+    auto plan = NearestPopPlan::create(directory, pop_pin_mode(), selected_pop_state_path());
+    if (!plan) return fail("QUILLOMAR_HOST_REGISTER_NEAREST_ONLY setup failed: " + base::debug(plan.error()));
+    const auto selected = (*plan)->select_nearest_pop(base::monotonic_now());
+    if (!selected) return fail("nearest-only POP selection failed: " + base::debug(selected.error()));
+    fmt::print(
+        stderr,
+        "[register][nearest] mode=nearest_only selected={} reason={} rtt_ms={} — host registers to this POP "
+        "only\n",
+        selected->name, selected->reason, selected->rtt_text());
+    setup.nearest = *std::move(plan);
+    setup.selected = *selected;
+    return {};
+}
+
+std::expected<std::unique_ptr<RelayLink>, std::string> link_to_relays(
+    const std::shared_ptr<const transport::DeviceIdentity>& host, std::uint64_t connection_id,
+    const HostSocket& listener) {
+    const auto directory = transport::builtin_directory();
+    RelayLink::Setup setup{.host = host,
+                           .connection_id = connection_id,
+                           .pops = pop_endpoints_from_directory(directory),
+                           .fetch_material = admission_source(host),
+                           .diagnostic_off = v4_registration_mode()};
+    TRY_DO(choose_nearest_pop(directory, setup));
+    return std::make_unique<RelayLink>(std::move(setup), listener);
+}
+
 std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, BackendKind backend) {
     const auto address = base::SocketAddress::parse(bind_address);
     if (!address) return fail(std::string("bad bind addr: invalid socket address syntax"));
@@ -79,16 +112,19 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
     const auto display_modes = std::make_shared<DisplayModeSwitch>(platform::own_desktop().modes);
     display_modes->restore_display_modes_from_disk();
 
-    TRY(const transport::DeviceIdentity host, load_host_identity());
-    const auto connection_id = crypto::derive_connection_id(host.device_id);
+    TRY(transport::DeviceIdentity identity, load_host_identity());
+    const auto host = std::make_shared<const transport::DeviceIdentity>(std::move(identity));
+    const auto connection_id = crypto::derive_connection_id(host->device_id);
     if (!connection_id) return fail(std::string("cannot derive connection_id from device_id"));
-    trust_sync_preflight();
+    auto account_threads = start_account_threads(host, host_admission());
 
     TRY(HostSocket listener, listen(*address));
+    TRY(auto relays, link_to_relays(host, *connection_id, listener));
     fmt::print(stderr,
                "== quillomar-host daemon (H3 Phase A) host_id={} cid={:#018x} pops={} listening={} ==\n",
-               host.device_id, *connection_id, 0, listener.local_addr().text());
-    fmt::print(stderr, "[warn] no enabled POPs in directory — host will not be reachable\n");
+               host->device_id, *connection_id, relays->pops().size(), listener.local_addr().text());
+    if (relays->pops().empty())
+        fmt::print(stderr, "[warn] no enabled POPs in directory — host will not be reachable\n");
 
     SessionStartContext session;
     session.connection_id = *connection_id;
@@ -105,8 +141,9 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
     session.open_clipboard = platform::open_clipboard;
     TRY(EndSessionFolder requests, EndSessionFolder::of_this_host());
     auto services =
-        std::make_unique<LocalServices>(std::move(requests), session.admission, listener.local_addr());
-    ControllerRouter router(host.device_id, *connection_id, session.admission, session.gate);
+        std::make_unique<HostServices>(std::move(requests), session.admission, listener.local_addr(),
+                                       std::move(relays), std::move(account_threads));
+    ControllerRouter router(host->device_id, *connection_id, session.admission, session.gate);
     return ReceiveLoop(std::move(listener), std::move(router), std::move(session), std::move(services));
 }
 

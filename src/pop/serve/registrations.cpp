@@ -3,8 +3,7 @@
 #include <set>
 
 #include "base/hex.h"
-#include "canonical/cbor_decoder.h"
-#include "canonical/map_entries.h"
+#include "canonical/trust_snapshot_v4.h"
 #include "crypto/identifiers.h"
 #include "pop/peer_log.h"
 #include "protocol/relay/relay_cookies.h"
@@ -29,14 +28,6 @@ bool signed_by_host(const protocol::HostRegistration& registration, ByteView pre
     return crypto::default_suite()
         .ed25519_verify(registration.host_public_key, preimage, registration.registration_signature)
         .has_value();
-}
-
-/// Until when a trust snapshot counts; nothing when it can't be read.
-std::optional<std::uint64_t> expires_at_ms(ByteView snapshot) {
-    const auto body = canonical::decode_canonical_limited(snapshot);
-    if (!body) return std::nullopt;
-    const auto fields = canonical::as_map_entries(*body);
-    return fields ? fields->uint_field("expires_at_ms") : std::nullopt;
 }
 
 /// What a strict relay finds wrong with the controllers that a host names itself.
@@ -224,7 +215,7 @@ std::optional<RegStatusCode> Registrations::admit_v5(const HostMessage& message,
     const auto& digest = registration.material_digest;
     const auto material = admission.held_material(key, digest, message.now);
     if (!material) return RegStatusCode::MaterialRequired;
-    const auto expires_ms = expires_at_ms(material->snapshot);
+    const auto expires_ms = canonical::snapshot_expires_at_ms(material->snapshot);
     if (expires_ms && message.now_us / 1000 + kAdmissionDeadlineMs >= *expires_ms) {
         refused_log.line(
             "v5 admission cid={} from {}: held snapshot for digest={} expires within the {} ms admission "

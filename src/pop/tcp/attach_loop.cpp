@@ -25,7 +25,6 @@ constexpr Duration kTimeToAttach = 5s;
 constexpr Duration kTimeForMaterial = 5s;
 constexpr Duration kPauseAfterFailure = 100ms;
 constexpr Duration kBetweenChecks = 100ms;
-constexpr Duration kBetweenExpiries = 2s;
 constexpr auto kKeepaliveIdle = 30s;
 constexpr auto kKeepaliveInterval = 10s;
 constexpr int kAcceptAtOnce = 64;
@@ -150,8 +149,6 @@ void AttachLoop::check_timers(Instant now) {
                          attaching_.at(token).reader.late());
         remove(token);
     }
-    if (now - expired_ < kBetweenExpiries) return;
-    expired_ = now;
     neighbours_.pending.expire(now);
 }
 

@@ -1,0 +1,88 @@
+#include "host/admission/snapshot_sync.h"
+
+#include <fmt/format.h>
+
+#include "base/stored_file.h"
+#include "host/admission/state_files.h"
+#include "host/admission/trust_floors.h"
+
+namespace quillomar::host {
+namespace {
+
+using namespace sync_outcome;
+
+/// What the service's reply says of itself, whatever else is in it.
+struct Schema {
+    std::string schema;
+    JSON_RECORD(Schema, schema)
+};
+
+int version_of(const std::string& envelope) {
+    const auto known = base::read_json<Schema>(envelope);
+    for (const int version : {2, 3, 4}) {
+        if (known && known->schema == fmt::format("ZQ-trust-snapshot-v{}-envelope", version)) return version;
+    }
+    return 0;
+}
+
+std::expected<VerifiedTrustSnapshot, std::string> verify(int version, const std::string& envelope,
+                                                         const SnapshotExpectation& expected) {
+    if (version == 4) {
+        auto snapshot = verify_trust_snapshot_v4(envelope, expected);
+        if (!snapshot) return fail(fmt::format("v4 envelope not usable: {}", snapshot.error()));
+        return *std::move(snapshot);
+    }
+    auto snapshot = version == 3 ? verify_trust_snapshot_v3(envelope, expected)
+                                 : verify_trust_snapshot_v2(envelope, expected);
+    if (snapshot) return *std::move(snapshot);
+    return fail(fmt::format(
+        "fetched v{} envelope not usable ({})", version,
+        version == 3 ? "schema/signature/account/time/ACL" : "parse/schema/signature/account/time"));
+}
+
+std::uint64_t stored_epoch(int version, const SnapshotExpectation& expected) {
+    const auto path = trust_snapshot_path(version);
+    const auto text = path ? base::read_text_file(*path, kMaxStateFileLen) : fail(base::IoError::os(ENOENT));
+    const auto snapshot = text ? verify(version, *text, expected) : fail(std::string());
+    return snapshot ? snapshot->epoch : 0;
+}
+
+}  // namespace
+
+SyncOutcome sync_trust_snapshot(const std::string& envelope, const SnapshotAccount& account,
+                                std::uint64_t now_ms) {
+    const int version = version_of(envelope);
+    if (version == 0) return Rejected{"unrecognized trust snapshot schema"};
+    const SnapshotExpectation expected{account.keys, version == 4 ? account.number : account.id, now_ms};
+    const auto snapshot = verify(version, envelope, expected);
+    if (!snapshot) return Rejected{snapshot.error()};
+
+    const bool has_acl_version = version < 4;
+    const AclVersionFloor acl_floor = has_acl_version ? load_acl_version_floor() : AclVersionFloor();
+    if (acl_floor.state == AclVersionFloor::State::Corrupt) {
+        return Rejected{fmt::format("ACL-version floor is corrupt/unreadable; refusing v{} sync", version)};
+    }
+    const std::uint64_t stored = stored_epoch(version, expected);
+    const bool seen_already = version == 2 && snapshot->epoch == stored;
+    if (snapshot->epoch < load_epoch_floor() || snapshot->epoch < stored || seen_already ||
+        (has_acl_version && snapshot->acl_version < acl_floor.version)) {
+        return NotNewer{stored};
+    }
+
+    const auto path = trust_snapshot_path(version);
+    if (!path) return Rejected{fmt::format("no v{} snapshot path (HOME unset and no override)", version)};
+    if (const auto written = base::store_file(*path, bytes_of(envelope)); !written) {
+        return Rejected{fmt::format("atomic {}write failed: {}",
+                                    version == 2 ? "" : fmt::format("v{} ", version),
+                                    written.error().message())};
+    }
+    // Only a host that has seen access lists remembers them for version 2, which has none.
+    if (version == 3 || acl_floor.state == AclVersionFloor::State::Present) {
+        if (const auto raised = persist_acl_version_floor(snapshot->acl_version); !raised)
+            return Rejected{raised.error()};
+    }
+    persist_epoch_floor(snapshot->epoch);
+    return Applied{snapshot->epoch};
+}
+
+}  // namespace quillomar::host

@@ -1,0 +1,158 @@
+#include "host/admission/trust_worker.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/poll.h"
+#include "host/admission/host_trust.h"
+#include "host/admission/trust_state.h"
+
+namespace quillomar::host {
+namespace {
+
+constexpr std::uint64_t kBindingLifetimeMs = 600'000;
+constexpr Duration kRefusalNotice = 600s;
+
+constexpr std::string_view kNotRegistered = "host_not_registered";
+constexpr std::string_view kNotEnrolled = "host_not_enrolled";
+
+std::optional<std::string_view> refusal_in(const std::string& reply) {
+    const auto body = base::read_json<ErrorBody>(reply);
+    if (!body || !body->error) return std::nullopt;
+    if (*body->error == "host_trust_fetch_forbidden") return kNotRegistered;
+    if (*body->error == kNotEnrolled) return kNotEnrolled;
+    return std::nullopt;
+}
+
+}  // namespace
+
+std::expected<base::Thread, base::IoError> TrustWorker::start(TrustWorker worker, Duration interval) {
+    return base::Thread::start("quillomar-host-trust-sync",
+                               [worker = std::move(worker), interval](const std::stop_token& stop) mutable {
+                                   do {
+                                       worker.sync(stop);
+                                   } while (base::sleep_until(base::monotonic_now() + interval, stop));
+                               });
+}
+
+void TrustWorker::sync(const std::stop_token& stop) {
+    const SnapshotNews snapshot = sync_snapshot(stop);
+    const Reason binding_refusal = sync_binding(stop);
+    if (stop.stop_requested()) return;
+    publish(snapshot.refusal, binding_refusal);
+    // Only on the account's own word: a service that can't be reached ends no session.
+    const bool disowned = binding_refusal == kNotRegistered || binding_refusal == kNotEnrolled;
+    if (disowned || (snapshot.verified && !binding_refusal)) end_withdrawn_session();
+}
+
+TrustWorker::SnapshotNews TrustWorker::sync_snapshot(const std::stop_token& stop) {
+    const auto reply = service_->fetch_host_document(HostDocumentKind::TrustSnapshot, stop);
+    if (!reply) {
+        fmt::print(stderr, "[trust-sync] fetch failed for host_id={}: {}\n", service_->host_id(),
+                   message(reply.error()));
+        return {};
+    }
+    if (!reply->ok()) {
+        const Reason refusal = refusal_in(reply->body);
+        fmt::print(stderr, "[trust-sync] backend status={} error={} for host_id={}\n", reply->status,
+                   refusal.value_or("-"), service_->host_id());
+        return {refusal};
+    }
+    const std::uint64_t now_ms = base::unix_time_ms();
+    const SyncOutcome outcome = sync_trust_snapshot(reply->body, account_, now_ms);
+    if (const auto* rejected = std::get_if<sync_outcome::Rejected>(&outcome)) {
+        fmt::print(stderr, "[trust-sync] fetched snapshot rejected: {}\n", rejected->reason);
+        return {};
+    }
+    std::uint64_t epoch = 0;
+    if (const auto* applied = std::get_if<sync_outcome::Applied>(&outcome)) {
+        epoch = applied->epoch;
+        fmt::print(stderr, "[trust-sync] applied newer snapshot epoch={}\n", epoch);
+    } else {
+        epoch = std::get<sync_outcome::NotNewer>(outcome).stored_epoch;
+        if (epoch == 0) return {};
+    }
+    record_trust_status({true, epoch, now_ms});
+    return {{}, true};
+}
+
+TrustWorker::Reason TrustWorker::sync_binding(const std::stop_token& stop) {
+    const auto account_number = host_account_number();
+    if (!account_number) return "account_number_not_configured";
+    const auto host = loaded_host_identity();
+    if (!host) return "host_identity_unavailable";
+    const BindingExpectation expected{account_.keys, *account_number, *host, base::unix_time_ms()};
+    const EnrollmentStatus stored = load_enrollment_binding(expected);
+    if (!stored || expected.now_ms >= stored->fetched_at_ms + kBindingLifetimeMs) {
+        const Reason refusal = fetch_binding(expected, stop);
+        const bool disowned = refusal == kNotRegistered || refusal == kNotEnrolled;
+        if (refusal && (disowned || !stored)) return refusal;
+    }
+    const EnrollmentStatus status = load_enrollment_binding(expected);
+    return status ? std::nullopt : Reason(status.error());
+}
+
+/// Why the service's answer speaks against the host. Without any answer nothing does.
+TrustWorker::Reason TrustWorker::fetch_binding(const BindingExpectation& expected,
+                                               const std::stop_token& stop) {
+    const auto unavailable = [](const std::string& why) -> Reason {
+        fmt::print(stderr, "[trust-sync] enrollment binding fetch unavailable: {}\n", why);
+        return std::nullopt;
+    };
+    const auto refused = [](std::string_view reason) -> Reason {
+        fmt::print(stderr, "[trust-sync] enrollment binding from the server refused: {}\n", reason);
+        return reason;
+    };
+    const auto reply = service_->fetch_host_document(HostDocumentKind::EnrollmentBinding, stop);
+    if (!reply) return unavailable(message(reply.error()));
+    if (reply->status == 403 || reply->status == 404) {
+        remove_enrollment_binding();
+        return reply->status == 403 ? kNotRegistered : kNotEnrolled;
+    }
+    if (!reply->ok()) return unavailable(fmt::format("status {}", reply->status));
+    const auto binding = parse_host_binding_response(reply->status, reply->body);
+    if (!binding) return refused("enrollment_binding_malformed");
+    if (const auto verified = verify_enrollment_binding(*binding, expected); !verified)
+        return refused(verified.error());
+    if (const auto stored = store_enrollment_binding(*binding, expected.now_ms); !stored)
+        return unavailable("store failed: " + stored.error());
+    return std::nullopt;
+}
+
+void TrustWorker::publish(Reason snapshot_refusal, Reason binding_refusal) {
+    const bool observed = trust_binding_mode() == TrustBindingMode::Observe;
+    const Reason refusal = snapshot_refusal ? snapshot_refusal : binding_refusal;
+    record_config_issue(refusal);
+    if (!refusal) {
+        if (told_refusal_)
+            fmt::print(stderr, "[trust-sync] enrollment verified for host_id={}\n", service_->host_id());
+        told_refusal_.reset();
+        return;
+    }
+    if (snapshot_refusal || !observed) record_trust_status({false, 0, base::unix_time_ms()});
+
+    const Instant now = base::monotonic_now();
+    if (told_refusal_ == refusal && now - told_at_ < kRefusalNotice) return;
+    told_refusal_ = refusal;
+    told_at_ = now;
+    fmt::print(
+        stderr,
+        "[trust-sync] THIS HOST ADMITS NO CONTROLLER{}: {} (host_id={}). Enroll it from the Quillomar app "
+        "with a one-time verification code.\n",
+        observed ? " once enforced (observe mode)" : "", *refusal, service_->host_id());
+}
+
+void TrustWorker::end_withdrawn_session() {
+    const auto current = admission_->holder(base::monotonic_now());
+    if (!current || current->identity.kind != AdmissionIdentity::Kind::ControllerKey) return;
+    const auto trust = HostTrust::load();
+    if (!trust) return;
+    const auto keys = trust->keys_for(service_->host_id());
+    if (std::find(keys.begin(), keys.end(), current->identity.key) != keys.end()) return;
+    fmt::print(stderr,
+               "[trust-sync] the account no longer trusts the controller of the running session: it ends\n");
+    admission_->end_admission(current->id);
+}
+
+}  // namespace quillomar::host

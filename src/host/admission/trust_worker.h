@@ -1,0 +1,49 @@
+#pragma once
+
+#include <memory>
+
+#include "base/thread.h"
+#include "host/admission/enrollment.h"
+#include "host/admission/host_admission.h"
+#include "host/admission/snapshot_sync.h"
+#include "host/service/account_service.h"
+
+namespace quillomar::host {
+
+/// Keeps what the account says about this host up to date: whom it trusts, and whether the host is its own.
+///
+/// What it stores takes effect at the next ClientHello. A controller that the account no longer trusts loses
+/// its running session too.
+class TrustWorker {
+ public:
+    TrustWorker(std::shared_ptr<const AccountService> service, SnapshotAccount account,
+                std::shared_ptr<HostAdmission> admission)
+        : service_(std::move(service)), account_(std::move(account)), admission_(std::move(admission)) {}
+
+    /// Asks once, and records what came of it (trust_state.h).
+    void sync(const std::stop_token& stop = {});
+
+    /// Does so again and again on a thread of its own.
+    static std::expected<base::Thread, base::IoError> start(TrustWorker worker, Duration interval);
+
+ private:
+    using Reason = std::optional<std::string_view>;
+    struct SnapshotNews {
+        Reason refusal = {};
+        bool verified = false;  ///< the service has just shown whom the account trusts
+    };
+
+    SnapshotNews sync_snapshot(const std::stop_token& stop);
+    Reason sync_binding(const std::stop_token& stop);
+    Reason fetch_binding(const BindingExpectation& expected, const std::stop_token& stop);
+    void publish(Reason snapshot_refusal, Reason binding_refusal);
+    void end_withdrawn_session();
+
+    std::shared_ptr<const AccountService> service_;
+    SnapshotAccount account_;
+    std::shared_ptr<HostAdmission> admission_;
+    Reason told_refusal_;
+    Instant told_at_;
+};
+
+}  // namespace quillomar::host

@@ -1,0 +1,92 @@
+#include "host/daemon/host_services.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/files.h"
+#include "base/testing/loopback.h"
+#include "host/admission/testing/account.h"
+#include "transport/testing/keys.h"
+
+namespace quillomar::host {
+namespace {
+
+using ::testing::HasSubstr;
+
+struct HostServicesTest : ::testing::Test {
+    testing::HostState host;
+    const std::shared_ptr<HostAdmission> admission = std::make_shared<HostAdmission>();
+    const EndSessionFolder folder = EndSessionFolder::of_this_host().value();
+    const HostSocket listener = HostSocket::bind(testing::kLoopback).value();
+    HostServices services{folder, admission, base::SocketAddress::parse("0.0.0.0:21230").value(),
+                          std::make_unique<RelayLink>(without_relays(), listener)};
+    Instant now = Instant() + 1h;
+
+    HostServicesTest() { base::create_folders(folder.path().parent_path()).value(); }
+    static RelayLink::Setup without_relays() {
+        return {
+            .host = std::make_shared<const transport::DeviceIdentity>(testing::identity_of(testing::seed(1))),
+            .pops = {},
+            .fetch_material = [](const std::stop_token& stop) -> RoundPreparation::Material {
+                (void)base::sleep_until(base::monotonic_now() + 1h, stop);
+                return fail(AdmissionBlockReason::diagnostic_off());
+            }};
+    }
+    std::string status() {
+        services.tick(now);
+        return base::read_text_file(host_status_path().value(), 10'000).value();
+    }
+};
+
+TEST_F(HostServicesTest, PublishTheStatus) {
+    const std::string text = status();
+    EXPECT_THAT(text, HasSubstr("{\n  \"schema_version\": 1,\n  \"pid\": "));
+    EXPECT_THAT(text, HasSubstr(R"("bind_addr": "0.0.0.0:21230",)"));
+    EXPECT_THAT(text, HasSubstr(R"("pops": [],)"));
+    EXPECT_THAT(text, HasSubstr(R"(  "registration": {
+    "mode": "all_pops",
+    "selected_pop": null,
+    "reason": null,
+    "state": "starting",
+    "state_reason": null,
+    "state_detail": null,
+    "diagnostic_off": false
+  }
+})"));
+    const auto written = base::read_json<HostStatus>(text).value().written_at_ms;
+    now += 14s;
+    EXPECT_EQ(base::read_json<HostStatus>(status())->written_at_ms, written);
+}
+
+TEST_F(HostServicesTest, EndTheSessionForWhoeverSitsHere) {
+    const auto answer = [&](const std::string& request) {
+        now += 1s;
+        services.tick(now);
+        return folder.take_answer(request);
+    };
+    using Answer = EndSessionFolder::Answer;
+    EXPECT_EQ(answer(folder.ask().value()), (Answer{"none", "no session was connected; nothing ended"}));
+
+    const AdmissionIdentity controller = AdmissionIdentity::controller({0xAB});
+    auto ticket = HostAdmission::begin(admission, now, controller).value();
+    ASSERT_TRUE(admission->commit_admission(ticket));
+    const std::string request = folder.ask().value();
+    EXPECT_FALSE(answer(request));
+    EXPECT_FALSE(admission->is_current(ticket));
+    const std::string detail = "ended the session of controller key ab" + std::string(62, '0') +
+                               "; that controller is refused for 10 minutes";
+    now += 1s;
+    EXPECT_EQ(answer(request), (Answer{"ending", detail + " (session teardown not confirmed yet)"}));
+
+    auto guest = HostAdmission::begin(admission, now, AdmissionIdentity::password()).value();
+    const std::string second = folder.ask().value();
+    EXPECT_FALSE(answer(second));
+    (void)AdmissionTicket(std::move(guest));
+    EXPECT_EQ(answer(second),
+              (Answer{"ended",
+                      "ended the password / one-time-code session; ALL password and one-time-code "
+                      "connections are refused for 10 minutes"}));
+}
+
+}  // namespace
+}  // namespace quillomar::host

@@ -1,0 +1,108 @@
+#include "host/relays/registration_exchange.h"
+
+#include <gtest/gtest.h>
+
+#include "host/relays/material_table.h"
+
+namespace quillomar::host {
+namespace {
+
+using protocol::RegStatusCode;
+using Step = RegistrationExchange::Step;
+
+protocol::RegistrationV5 registration(std::uint64_t nonce,
+                                      std::optional<protocol::RegistrationCookie> cookie = {}) {
+    protocol::RegistrationV5 sent;
+    sent.nonce = nonce;
+    sent.cookie = cookie;
+    return sent;
+}
+protocol::RegStatus status(RegStatusCode code, std::optional<protocol::RegistrationCookie> cookie = {}) {
+    protocol::RegStatus said;
+    said.status = code;
+    said.cookie = cookie;
+    return said;
+}
+
+TEST(RegistrationExchange, ShowsTheCookieThatItGot) {
+    RegistrationExchange exchange;
+    const Instant start = Instant() + 1h;
+    EXPECT_EQ(exchange.next(start), Step::Probe);
+    exchange.sent(registration(7), start);
+    EXPECT_EQ(exchange.next(start + 3s), Step::Wait);
+    EXPECT_TRUE(exchange.awaits(7));
+
+    const protocol::RegistrationCookie cookie{1, 2};
+    EXPECT_TRUE(exchange.answered(status(RegStatusCode::CookieRequired, cookie)));
+    EXPECT_FALSE(exchange.awaits(7)) << "an answer counts once";
+    EXPECT_EQ(exchange.next(start + 20s), Step::Bound);
+    EXPECT_EQ(exchange.cookie(), cookie);
+    exchange.sent(registration(8, cookie), start + 20s);
+    EXPECT_FALSE(exchange.answered(status(RegStatusCode::RendezvousOk)));
+    EXPECT_EQ(exchange.next(start + 40s), Step::Bound);
+}
+
+TEST(RegistrationExchange, AsksSilentRelaysAgainLessAndLess) {
+    RegistrationExchange exchange;
+    Instant now = Instant() + 1h;
+    std::uint32_t silent = 0;
+    for (const Duration patience : {3s, 6s, 12s, 20s, 20s}) {
+        EXPECT_EQ(exchange.next(now), Step::Probe);
+        EXPECT_EQ(exchange.silent_rounds(), silent++);
+        exchange.sent(registration(1), now);
+        EXPECT_FALSE(exchange.resend_due(now + patience));
+        now += patience + 1ms;
+        EXPECT_TRUE(exchange.resend_due(now));
+    }
+    exchange.answered(status(RegStatusCode::CookieRequired, protocol::RegistrationCookie{}));
+    EXPECT_EQ(exchange.silent_rounds(), 0u);
+}
+
+TEST(MaterialTable, GivesEachRelayWhatItDoesNotHave) {
+    using Acknowledged = MaterialTable::Acknowledged;
+    const auto material = [](std::uint8_t number, std::uint64_t expires_at_ms) {
+        HeldMaterial held({{number}, {}, {}, {}, {}});
+        held.expires_at_ms = expires_at_ms;
+        return std::make_shared<const HeldMaterial>(std::move(held));
+    };
+    MaterialTable table;
+    const Instant now = Instant() + 1h;
+    EXPECT_EQ(table.pushable("SG", now, 0), nullptr);
+    const auto first = material(1, 100'000);
+    table.set(first);
+    EXPECT_EQ(table.pushable("SG", now, 85'000), nullptr) << "it expires in 15 seconds";
+    EXPECT_EQ(table.begin_push("SG", now, 0), first);
+    EXPECT_EQ(table.pushable("SG", now + 9s, 0), nullptr);
+    EXPECT_EQ(table.pushable("SG", now + 10s, 0), first);
+    EXPECT_EQ(table.pushable("HK", now, 0), first);
+
+    const auto ack = [&](const auto& held, bool cached) {
+        return table.acknowledge("SG", {held->digest, cached}, now + 20s);
+    };
+    EXPECT_EQ(ack(first, false), Acknowledged::Refused);
+    EXPECT_EQ(ack(first, false), Acknowledged::RefusedAgain);
+    EXPECT_EQ(table.pushable("SG", now + 34s, 0), nullptr);
+    EXPECT_EQ(table.pushable("SG", now + 35s, 0), first);
+    EXPECT_EQ(ack(first, true), Acknowledged::New);
+    EXPECT_EQ(ack(first, true), Acknowledged::Again);
+    EXPECT_TRUE(table.take_reregistration("SG"));
+    EXPECT_FALSE(table.take_reregistration("SG"));
+    EXPECT_EQ(table.acknowledged_digest("SG", 0), first->digest);
+    EXPECT_EQ(table.acknowledged_digest("SG", 85'000), crypto::Hash());
+    EXPECT_EQ(table.acknowledged_digest("HK", 0), crypto::Hash());
+    EXPECT_EQ(table.choose_push("SG", first, 0), nullptr);
+
+    const auto second = material(2, 200'000);
+    table.set(second);
+    EXPECT_EQ(table.choose_push("SG", first, 0), second);
+    EXPECT_EQ(ack(first, true), Acknowledged::Unknown);
+    EXPECT_EQ(table.acknowledged_digest("SG", 0), crypto::Hash());
+    table.set(first);
+    table.forget_acknowledged("SG", second->digest);
+    EXPECT_EQ(table.pushable("SG", now + 40s, 0), nullptr);
+    table.forget_acknowledged("SG", first->digest);
+    EXPECT_EQ(table.pushable("SG", now + 40s, 0), first);
+}
+
+}  // namespace
+}  // namespace quillomar::host

@@ -1,0 +1,175 @@
+#include "host/relays/relay_link.h"
+
+#include <fmt/format.h>
+
+namespace quillomar::host {
+namespace {
+
+constexpr Duration kRoundEvery = 20s;
+constexpr Duration kKeepaliveEvery = 15s;
+constexpr Duration kSameReason = 600s;
+constexpr base::Backoff kBackoff{10s, 300s};
+
+}  // namespace
+
+RelayLink::RelayLink(Setup setup, const HostSocket& listener)
+    : all_pops_(std::move(setup.pops)),
+      pops_(setup.selected ? filter_pops_by_region(all_pops_, setup.selected->name) : all_pops_),
+      nearest_(std::move(setup.nearest)),
+      selected_(std::move(setup.selected)),
+      voice_(std::move(setup.host), setup.connection_id, listener.sender()),
+      registrations_(voice_, materials_),
+      presence_(voice_, listener.local_addr().port),
+      punches_(listener.udp_socket(), setup.connection_id),
+      preparation_(std::move(setup.fetch_material)),
+      gate_(setup.diagnostic_off ? Gate::DiagnosticOff : Gate::Starting) {
+    if (gate_ != Gate::DiagnosticOff) return;
+    reason_ = AdmissionBlockReason::diagnostic_off();
+    fmt::print(
+        stderr,
+        "[register] DIAGNOSTIC MODE: {} — no registration is sent to any POP and every session is refused\n",
+        reason_->detail);
+}
+
+bool RelayLink::take_frame(const ReceivedFrame& received, Instant now) {
+    const ByteView payload = received.frame.payload;
+    Outcome<std::string> taken;
+    if (protocol::has_tag(payload, "ZQRELAY-REGSTATUS-v1")) {
+        taken = registrations_.on_status(received, pops_, gate_ == Gate::V4, now);
+    } else if (protocol::has_tag(payload, "ZQRELAY-OBSERVEDADDR-ECHO-v1")) {
+        taken = presence_.on_echo(received, pops_, now);
+        if (taken && gate_ == Gate::V4) presence_.send_keepalives(pops_, now);
+        news_ |= taken.has_value();
+    } else if (protocol::has_tag(payload, "ZQ-PUNCH1")) {
+        taken = on_punch(received);
+    } else {
+        return false;
+    }
+    if (!taken && stranger_log_.allows_line(now)) fmt::print("{}\n", taken.error());
+    return true;
+}
+
+Outcome<std::string> RelayLink::on_punch(const ReceivedFrame& received) {
+    const std::string from = received.source.text();
+    const PopEntry* pop = registrations_.find_pop_by_address(pops_, received.source);
+    if (!pop)
+        return fail(fmt::format("[daemon] ZQ-PUNCH1 from {} rejected: source is not a configured POP", from));
+    const auto client = check_punch_frame(received.frame, voice_.connection_id(), *pop, base::unix_time_us());
+    if (!client) {
+        return fail(fmt::format("[daemon] ZQ-PUNCH1 from {} rejected region={}: {}", from, pop->name,
+                                client.error()));
+    }
+    punches_.schedule_punch(*client);
+    return {};
+}
+
+void RelayLink::tick(Instant now) {
+    if (nearest_) follow_nearest(now);
+    if (gate_ == Gate::DiagnosticOff) return;
+    if (auto prepared = preparation_.take()) register_anew(*std::move(prepared), now);
+    if (now >= next_round_ && !preparation_.underway()) {
+        next_round_ = now + kRoundEvery;
+        preparation_.begin(all_pops_);  // a switch may come meanwhile
+    }
+    if (gate_ != Gate::V4) return;
+    registrations_.repeat_where_due(pops_, *material_, now);
+    if (now < next_keepalive_) return;
+    next_keepalive_ = now + kKeepaliveEvery;
+    presence_.send_keepalives(pops_, now);
+    presence_.warn_of_dead(pops_, now);
+}
+
+void RelayLink::follow_nearest(Instant now) {
+    auto outcome = nearest_->poll_reprobe(now);
+    if (!outcome) return;
+    if (!*outcome) {
+        fmt::print(stderr, "[register][nearest] re-selection failed (keeping current POP): {}\n",
+                   base::debug(outcome->error()));
+        return;
+    }
+    if (!(*outcome)->switched) return;
+    selected_ = **std::move(outcome);
+    fmt::print(stderr, "[register][nearest] switch → {} reason={} rtt_ms={}\n", selected_->name,
+               selected_->reason, selected_->rtt_text());
+    pops_ = filter_pops_by_region(all_pops_, selected_->name);
+    next_round_ = now;
+    news_ = true;
+}
+
+void RelayLink::register_anew(RoundPreparation::Prepared prepared, Instant now) {
+    news_ |= gate_ != Gate::V4 || !prepared.material;
+    if (!prepared.material) return block(std::move(prepared.material).error(), now);
+    unblock();
+    material_ = std::make_shared<const HeldMaterial>(*std::move(prepared.material));
+    if (!material_->is_fresh(base::unix_time_ms())) {
+        for (const PopEntry& pop : pops_) materials_.count_stale(pop.name);
+        fmt::print(
+            stderr,
+            "[register] fetched admission material has < 15 s of snapshot life left (or no readable expiry); "
+            "it is not pushed or named\n");
+    }
+    materials_.set(material_);
+    registrations_.register_with(pops_, *material_, std::move(prepared.addresses), now);
+}
+
+void RelayLink::block(AdmissionBlockReason reason, Instant now) {
+    gate_ = Gate::Blocked;
+    materials_.set(nullptr);
+    const Duration wait = kBackoff.after(++failures_);
+    next_round_ = now + wait;
+    if (reason.code != logged_code_ || now - logged_at_ >= kSameReason) {
+        logged_code_ = reason.code;
+        logged_at_ = now;
+        fmt::print(
+            stderr,
+            "[register] BLOCKED: no v4 admission artifacts ({}: {}); NO registration sent to any POP (no "
+            "v2/v3 "
+            "fallback), controllers cannot reach this host through a POP. Attempt {}, next in {}s (backoff "
+            "{}s..{}s; this reason is logged again at most every {}s)\n",
+            reason.code, reason.detail, failures_, wait / 1s, kBackoff.first / 1s, kBackoff.most / 1s,
+            kSameReason / 1s);
+    }
+    reason_ = std::move(reason);
+}
+
+void RelayLink::unblock() {
+    if (failures_ > 0) {
+        fmt::print(
+            stderr,
+            "[register] v4 admission artifacts available again after {} failed attempt(s) (last reason: {}); "
+            "registering\n",
+            failures_, reason_->code);
+    }
+    gate_ = Gate::V4;
+    reason_.reset();
+    failures_ = 0;
+    logged_code_.clear();
+}
+
+std::vector<HostStatus::Pop> RelayLink::pop_status(Instant now) const {
+    std::vector<HostStatus::Pop> status;
+    for (const PopEntry& pop : pops_) {
+        status.push_back({pop.name, presence_.relay_live(pop.name, now), presence_.last_echo_at_ms(pop.name),
+                          materials_.stale_fetches(pop.name)});
+    }
+    return status;
+}
+
+HostStatus::Registration RelayLink::registration_status() const {
+    constexpr std::array<const char*, 4> kStates = {"starting", "v4", "blocked", "diagnostic_off"};
+    HostStatus::Registration status;
+    if (nearest_) status.mode = "nearest_only";
+    if (selected_) {
+        status.selected_pop = selected_->name;
+        status.reason = std::string(selected_->reason);
+    }
+    status.state = kStates[static_cast<std::size_t>(gate_)];
+    if (reason_) {
+        status.state_reason = reason_->code;
+        status.state_detail = reason_->detail;
+    }
+    status.diagnostic_off = gate_ == Gate::DiagnosticOff;
+    return status;
+}
+
+}  // namespace quillomar::host

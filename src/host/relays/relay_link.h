@@ -1,0 +1,71 @@
+#pragma once
+
+#include "host/link/stranger_log.h"
+#include "host/relays/nearest_pop.h"
+#include "host/relays/punches.h"
+#include "host/relays/relay_presence.h"
+#include "host/relays/round_preparation.h"
+#include "host/service/host_status.h"
+
+namespace quillomar::host {
+
+/// Keeps this host known to its relays, so that controllers find it wherever it is. Belongs to the daemon's
+/// receive loop, and never makes it wait.
+class RelayLink {
+ public:
+    struct Setup {
+        std::shared_ptr<const transport::DeviceIdentity> host;
+        std::uint64_t connection_id = 0;
+        std::vector<PopEntry> pops;
+        RoundPreparation::FetchMaterial fetch_material;
+        bool diagnostic_off = false;  ///< the host registers nowhere
+        /// For a host that registers with the nearest relay only; `pops` holds them all then too.
+        std::unique_ptr<NearestPopPlan> nearest = nullptr;
+        std::optional<NearestPopOutcome> selected = {};
+    };
+    RelayLink(Setup setup, const HostSocket& listener);
+
+    /// True when the frame was a relay's, and is dealt with.
+    bool take_frame(const ReceivedFrame& received, Instant now);
+    void tick(Instant now);
+
+    const std::vector<PopEntry>& pops() const { return pops_; }
+    /// True once after something that the status should tell at once.
+    bool take_news() { return std::exchange(news_, false); }
+    std::vector<HostStatus::Pop> pop_status(Instant now) const;
+    HostStatus::Registration registration_status() const;
+
+ private:
+    enum class Gate { Starting, V4, Blocked, DiagnosticOff };
+
+    Outcome<std::string> on_punch(const ReceivedFrame& received);
+    void follow_nearest(Instant now);
+    void register_anew(RoundPreparation::Prepared prepared, Instant now);
+    void block(AdmissionBlockReason reason, Instant now);
+    void unblock();
+
+    const std::vector<PopEntry> all_pops_;
+    std::vector<PopEntry> pops_;  // where the host registers
+    const std::unique_ptr<NearestPopPlan> nearest_;
+    std::optional<NearestPopOutcome> selected_;
+
+    HostVoice voice_;
+    MaterialTable materials_;
+    std::shared_ptr<const HeldMaterial> material_;
+    Registrations registrations_;
+    RelayPresence presence_;
+    Punches punches_;
+    RoundPreparation preparation_;
+
+    Gate gate_;
+    std::optional<AdmissionBlockReason> reason_;  // of a gate that is blocked, or was a moment ago
+    std::uint32_t failures_ = 0;
+    std::string logged_code_;
+    Instant logged_at_;
+    Instant next_round_;
+    Instant next_keepalive_;
+    bool news_ = false;
+    StrangerLog stranger_log_{"daemon"};
+};
+
+}  // namespace quillomar::host

@@ -1,0 +1,232 @@
+#include "host/relays/relay_link.h"
+
+#include <gmock/gmock.h>
+
+#include "base/testing/loopback.h"
+#include "crypto/identifiers.h"
+#include "host/admission/testing/account.h"
+#include "transport/testing/keys.h"
+
+namespace quillomar::host {
+namespace {
+
+using protocol::RegStatus;
+using protocol::RegStatusCode;
+using ::testing::HasSubstr;
+
+/// A host, and a relay that is played by the test.
+class RelayLinkTest : public ::testing::Test {
+ protected:
+    RelayLink::Setup setup() {
+        PopEntry pop{"SG", relay_addr_.text(), relay_addr_, {}, {"registration_v5"}, relay_.key};
+        return {
+            .host = host_, .connection_id = connection_id_, .pops = {pop}, .fetch_material = [this](auto&) {
+                return material_.get();
+            }};
+    }
+
+    /// Goes on until the host has said something to the relay.
+    protocol::Frame hear(Duration later = 0s) {
+        now_ += later;
+        std::array<std::uint8_t, protocol::Frame::kMaxLen> buffer;
+        for (const Instant end = base::monotonic_now() + 10s; base::monotonic_now() < end;) {
+            link_.tick(now_);
+            const auto received = relay_socket_.receive_from(buffer, base::monotonic_now() + 1ms);
+            if (received) return protocol::Frame::decode(ByteView(buffer).first(received->size)).value();
+        }
+        ADD_FAILURE() << "the host says nothing";
+        return {};
+    }
+    protocol::RegistrationV5 hear_registration(Duration later = 0s) {
+        return protocol::decode_registration_v5(hear(later).payload).value_or(protocol::RegistrationV5());
+    }
+    bool quiet() {
+        link_.tick(now_);
+        std::array<std::uint8_t, 8> buffer;
+        return !relay_socket_.receive_from(buffer, base::monotonic_now() + 5ms);
+    }
+
+    /// The log line that comes of what the relay says.
+    std::string say(Bytes payload, std::optional<base::SocketAddress> from = {}) {
+        ::testing::internal::CaptureStdout();
+        const protocol::Frame frame = protocol::relay_frame(connection_id_, std::move(payload));
+        EXPECT_TRUE(link_.take_frame({frame, from.value_or(relay_addr_)}, now_));
+        std::fflush(stdout);
+        return ::testing::internal::GetCapturedStdout();
+    }
+    RegStatus status(RegStatusCode code, std::uint64_t nonce) const {
+        RegStatus status{connection_id_, "SG", code, {}, base::unix_time_us(), nonce, {}};
+        if (code == RegStatusCode::CookieRequired) status.cookie = {7, 7};
+        return status;
+    }
+    std::string say(RegStatus status) {
+        status.signature = relay_.sign(protocol::regstatus_bound_preimage_v1(status));
+        return say(protocol::encode_regstatus_v1(status));
+    }
+    std::string say(protocol::ObservedAddrEcho echo) {
+        echo.signature = relay_.sign(protocol::observed_addr_echo_preimage_v1(echo));
+        return say(protocol::encode_observed_addr_echo(echo).value());
+    }
+
+    testing::HostState state_;
+    const testing::KeyHolder relay_{4};
+    const base::UdpSocket relay_socket_ = testing::loopback_socket();
+    const base::SocketAddress relay_addr_ = relay_socket_.local_address().value();
+    const std::shared_ptr<const transport::DeviceIdentity> host_ =
+        std::make_shared<const transport::DeviceIdentity>(testing::identity_of(testing::seed(1)));
+    const std::uint64_t connection_id_ = crypto::derive_connection_id(host_->device_id).value();
+    const HostSocket listener_ = HostSocket::bind(testing::kLoopback).value();
+    base::Guarded<RoundPreparation::Material> material_;
+    Instant now_ = Instant() + 24h;
+    RelayLink link_{setup(), listener_};
+};
+
+TEST_F(RelayLinkTest, RegistersAndShowsTheCookie) {
+    const auto probe = hear_registration();
+    EXPECT_FALSE(probe.cookie);
+    EXPECT_EQ(probe.region, "SG");
+    EXPECT_GE(probe.nonce, probe.timestamp_us) << "also when the last one was forgotten";
+    EXPECT_TRUE(crypto::default_suite().ed25519_verify(
+        host_->public_key, protocol::registration_v5_preimage(probe), probe.registration_signature));
+
+    EXPECT_THAT(say(status(RegStatusCode::CookieRequired, probe.nonce)), HasSubstr("cookie_required"));
+    const auto bound = hear_registration();
+    EXPECT_EQ(bound.cookie, (protocol::RegistrationCookie{7, 7}));
+    EXPECT_GT(bound.nonce, probe.nonce);
+    EXPECT_EQ(state_.read("host_reg_nonce"), std::to_string(bound.nonce));
+    EXPECT_EQ(say(status(RegStatusCode::RendezvousOk, bound.nonce)), "[register] sg: rendezvous_ok\n");
+    EXPECT_TRUE(quiet());
+    EXPECT_EQ(hear_registration(20s).cookie, bound.cookie);
+}
+
+TEST_F(RelayLinkTest, BelievesOnlyItsRelay) {
+    const std::uint64_t nonce = hear_registration().nonce;
+    const RegStatus good = status(RegStatusCode::CookieRequired, nonce);
+    const auto changed = [&](auto&& change) {
+        RegStatus other = good;
+        change(other);
+        return say(other);
+    };
+    EXPECT_THAT(changed([](auto& s) { ++s.connection_id; }), HasSubstr("cid mismatch"));
+    EXPECT_THAT(changed([](auto& s) { s.region = "HK"; }), HasSubstr("from unconfigured POP"));
+    EXPECT_THAT(changed([](auto& s) { s.cookie.reset(); }), HasSubstr("cookie/status mismatch"));
+    EXPECT_THAT(changed([](auto& s) { s.timestamp_us -= 301'000'000; }), HasSubstr("stale timestamp"));
+    EXPECT_THAT(changed([](auto& s) { s.timestamp_us += 301'000'000; }), HasSubstr("future timestamp"));
+    EXPECT_THAT(changed([](auto& s) { ++s.nonce; }), HasSubstr("nonce does not match"));
+    EXPECT_THAT(say(protocol::encode_regstatus_v1(good)), HasSubstr("bad POP signature"));
+    EXPECT_THAT(say(protocol::encode_regstatus_v1(good), testing::kLoopback), HasSubstr("unconfigured POP"));
+    EXPECT_TRUE(quiet());
+}
+
+TEST_F(RelayLinkTest, TellsTheRelayWhereItWasSeen) {
+    (void)hear();
+    const auto seen = base::SocketAddress::parse("5.6.7.8:1234").value();
+    const protocol::ObservedAddrEcho echo{seen, connection_id_, "SG", 5, base::unix_time_us(), {}};
+    EXPECT_THAT(say(echo), HasSubstr("live_addr=5.6.7.8:1234"));
+    const auto keepalive = protocol::decode_keepalive_v3(hear().payload).value();
+    EXPECT_EQ(keepalive.live_addr, seen);
+    EXPECT_TRUE(crypto::default_suite().ed25519_verify(
+        host_->public_key, protocol::live_addr_preimage_v3(keepalive), keepalive.signature));
+    EXPECT_TRUE(link_.pop_status(now_)[0].relay_live);
+    EXPECT_FALSE(link_.pop_status(now_ + 46s)[0].relay_live);
+
+    EXPECT_THAT(say(echo), HasSubstr("nonce replay"));
+    auto older = echo;
+    --older.timestamp_us;
+    EXPECT_THAT(say(older), HasSubstr("timestamp rollback"));
+    EXPECT_THAT(state_.read("pop_echo_replay.json"), HasSubstr(R"("nonce":5)"));
+}
+
+TEST_F(RelayLinkTest, WithoutTheAccountItRegistersNowhere) {
+    material_.set(fail(AdmissionBlockReason{"snapshot_http_503", "trust-snapshot fetch: HTTP 503"}));
+    const auto blocked = [&](Duration later) {
+        now_ += later;
+        ::testing::internal::CaptureStderr();
+        for (const Instant end = base::monotonic_now() + 10s; base::monotonic_now() < end;) {
+            link_.tick(now_);
+            if (link_.take_news()) break;
+        }
+        return ::testing::internal::GetCapturedStderr();
+    };
+    EXPECT_THAT(blocked(0s),
+                HasSubstr("BLOCKED: no v4 admission artifacts (snapshot_http_503: trust-snapshot fetch: "
+                          "HTTP 503); NO registration sent to any POP (no v2/v3 fallback), controllers "
+                          "cannot reach this host through a POP. Attempt 1, next in 10s"));
+    EXPECT_EQ(blocked(10s), "") << "the same reason again";
+    EXPECT_EQ(link_.registration_status().state, "blocked");
+    EXPECT_EQ(link_.registration_status().state_reason, "snapshot_http_503");
+
+    material_.set(protocol::AdmissionMaterial());
+    EXPECT_TRUE(quiet()) << "it waits 20 seconds now";
+    ::testing::internal::CaptureStderr();
+    EXPECT_NE(hear_registration(20s).nonce, 0u);
+    EXPECT_THAT(::testing::internal::GetCapturedStderr(),
+                HasSubstr("available again after 2 failed attempt(s)"));
+    EXPECT_EQ(link_.registration_status().state, "v4");
+}
+
+TEST_F(RelayLinkTest, OpensTheWayForControllersThatTheRelayNames) {
+    (void)hear();
+    const auto pop = setup().pops[0];
+    protocol::PunchInstruction punch{connection_id_,
+                                     base::SocketAddress::parse("100.64.1.2:99").value(),
+                                     "SG",
+                                     5,
+                                     base::unix_time_us(),
+                                     {}};
+    const auto check = [&](auto&& change) {
+        protocol::PunchInstruction other = punch;
+        change(other);
+        other.signature = relay_.sign(protocol::punch_signed_preimage_v1(other));
+        const auto frame = protocol::relay_frame(
+            connection_id_, to_bytes(bytes_of(protocol::encode_punch_instruction(other))));
+        const auto client = check_punch_frame(frame, connection_id_, pop, base::unix_time_us());
+        return client ? client->text() : client.error();
+    };
+    EXPECT_EQ(check([](auto&) {}), "100.64.1.2:99");
+    EXPECT_EQ(check([](auto& p) { ++p.connection_id; }), "payload cid mismatch");
+    EXPECT_EQ(check([](auto& p) { p.region = "HK"; }), "region mismatch");
+    EXPECT_EQ(check([](auto& p) { p.timestamp_us -= 301'000'000; }), "stale timestamp");
+    for (const char* local :
+         {"10.0.0.1:9", "127.0.0.1:9", "172.31.0.1:9", "198.51.100.1:9", "224.0.0.1:9", "255.255.255.255:9",
+          "5.6.7.8:0", "[::1]:9", "[fe80::1]:9", "[fd00::1]:9", "[2001:db8::1]:9", "[::]:9", "0.1.2.3:9"}) {
+        const auto to_there = [&](auto& p) { p.client_addr = base::SocketAddress::parse(local).value(); };
+        EXPECT_EQ(check(to_there), "client addr is not global routable") << local;
+    }
+    EXPECT_THAT(say(to_bytes(bytes_of(protocol::encode_punch_instruction(punch)))),
+                HasSubstr("bad pop punch signature"));
+}
+
+TEST(PunchSchedule, SendsFastAtFirstAndForTwentySeconds) {
+    PunchSchedule schedule;
+    const auto client = [](std::uint16_t port) {
+        return base::SocketAddress{base::IpAddress::v4(5, 6, 7, 8), port};
+    };
+    const Instant start = Instant() + 1h;
+    ASSERT_TRUE(schedule.add(client(1), start));
+    std::vector<Duration> pauses;
+    Instant last = start;
+    std::uint32_t sent = 0;
+    for (Instant now = start; now < start + 20s; now = schedule.next_due()) {
+        if (sent > 0 && pauses.size() < 8) pauses.push_back(now - last);
+        last = now;
+        sent += schedule.due(now).size();
+    }
+    EXPECT_EQ(pauses, (std::vector<Duration>{20ms, 30ms, 45ms, 67500us, 101250us, 151875us, 200ms, 200ms}));
+    EXPECT_EQ(sent, 104u);
+    EXPECT_EQ(schedule.add(client(1), start + 1s).error(), "skipped: duplicate burst active");
+    EXPECT_EQ(schedule.take_ended(start + 20s).at(0).sent, sent);
+
+    for (std::uint16_t i = 0; i < 8; ++i) ASSERT_TRUE(schedule.add(client(i), start + 20s));
+    EXPECT_EQ(schedule.add(client(8), start + 20s).error(), "rejected: global punch cap reached");
+    for (std::uint16_t i = 9; i < 32; ++i) {
+        schedule.drop(client(i - 9 < 8 ? i - 9 : i - 1));
+        ASSERT_TRUE(schedule.add(client(i), start + 20s)) << i;
+    }
+    schedule.drop(client(31));
+    EXPECT_EQ(schedule.add(client(40), start + 21s).error(), "rejected: cid punch rate exhausted");
+    EXPECT_TRUE(schedule.add(client(40), start + 81s));
+}
+
+}  // namespace
+}  // namespace quillomar::host

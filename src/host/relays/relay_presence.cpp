@@ -1,0 +1,138 @@
+#include "host/relays/relay_presence.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/address_class.h"
+#include "host/relays/relay_state_files.h"
+#include "protocol/relay/relay_texts.h"
+
+namespace quillomar::host {
+namespace {
+
+constexpr Duration kEchoLifetime = 90s;
+constexpr Duration kKeepaliveLifetime = 45s;
+constexpr Duration kKeepaliveEvery = 15s;
+constexpr Duration kSameLine = 600s;
+constexpr Duration kSameFailure = 60s;
+
+}  // namespace
+
+std::optional<base::SocketAddress> local_outbound_addr(const base::SocketAddress& peer, std::uint16_t port) {
+    const base::IpAddress any = peer.ip.is_v4() ? base::IpAddress() : base::IpAddress::v6({});
+    const auto socket = base::UdpSocket::bind({any});
+    if (!socket || !socket->connect({peer.ip, 1, peer.scope})) return std::nullopt;
+    const auto local = socket->local_address();
+    if (!local || !base::is_private_lan_ip(local->ip)) return std::nullopt;
+    return base::SocketAddress{local->ip, port};
+}
+
+bool RepeatedLine::allows(const std::string& key, std::string text, Duration interval, Instant now) {
+    const auto said = said_.find(key);
+    if (said != said_.end() && said->second.text == text && now - said->second.at < interval) return false;
+    said_.insert_or_assign(key, Said{std::move(text), now});
+    return true;
+}
+
+RelayPresence::RelayPresence(HostVoice& voice, std::uint16_t local_port)
+    : voice_(voice), local_port_(local_port), watermarks_(load_pop_echo_watermark()) {}
+
+Outcome<std::string> RelayPresence::on_echo(const ReceivedFrame& received, const std::vector<PopEntry>& pops,
+                                            Instant now) {
+    const std::string from = received.source.text();
+    const auto echo = protocol::parse_observed_addr_echo(received.frame.payload);
+    if (!echo) return fail(fmt::format("[daemon] malformed POP echo from {}: {}", from, echo.error().words));
+    const auto pop = std::find_if(pops.begin(), pops.end(),
+                                  [&](const PopEntry& each) { return each.name == echo->region; });
+    if (const auto checked = check_pop_echo(*echo, pop == pops.end() ? nullptr : &*pop); !checked) {
+        return fail(fmt::format("[daemon] POP echo from {} rejected region={}: {}", from,
+                                base::printable(echo->region), checked.error()));
+    }
+    watermarks_[echo->region] = {echo->timestamp_us, echo->nonce};
+    save_pop_echo_watermark(watermarks_);
+    Relay& relay = relays_[echo->region];
+    relay.echo = *echo;
+    relay.echoed_at = now;
+    return {};
+}
+
+Outcome<std::string> RelayPresence::check_pop_echo(const protocol::ObservedAddrEcho& echo,
+                                                   const PopEntry* pop) const {
+    if (!pop || !pop->key) return fail(std::string("no pinned ed25519_pubkey"));
+    if (echo.connection_id != voice_.connection_id()) return fail(std::string("cid mismatch"));
+    if (const auto late = check_message_time(echo.timestamp_us, base::unix_time_us()); !late.empty())
+        return fail(std::string(late));
+    if (const auto last = watermarks_.find(echo.region); last != watermarks_.end()) {
+        if (echo.timestamp_us < last->second.timestamp_us) return fail(std::string("timestamp rollback"));
+        if (echo.timestamp_us == last->second.timestamp_us && echo.nonce <= last->second.nonce)
+            return fail(std::string("nonce replay"));
+    }
+    const auto genuine = crypto::default_suite().ed25519_verify(
+        *pop->key, protocol::observed_addr_echo_preimage_v1(echo), echo.signature);
+    return genuine ? Outcome<std::string>() : fail(std::string("bad pop echo signature"));
+}
+
+void RelayPresence::send_keepalives(const std::vector<PopEntry>& pops, Instant now) {
+    for (const PopEntry& pop : pops) {
+        if (const auto relay = relays_.find(pop.name); relay != relays_.end()) {
+            send_keepalive(pop, relay->second, now);
+        } else if (log_.allows(pop.name, "skipped", kSameLine, now)) {
+            fmt::print(stderr, "relay keepalive {} skipped: no verified POP observed_addr echo\n", pop.name);
+        }
+    }
+}
+
+void RelayPresence::send_keepalive(const PopEntry& pop, Relay& relay, Instant now) {
+    protocol::RelayKeepalive keepalive{voice_.connection_id(),
+                                       base::unix_time_us(),
+                                       pop.name,
+                                       relay.echo.observed_addr,
+                                       voice_.host_id(),
+                                       local_outbound_addr(pop.relay_addr, local_port_),
+                                       {}};
+    keepalive.signature = voice_.sign(protocol::live_addr_preimage_v3(keepalive));
+    const std::string to = pop.relay_addr.text();
+    const auto failed = [&](const std::string& error) {
+        if (log_.allows(pop.name, fmt::format("failed {} {}", to, error), kSameFailure, now))
+            fmt::print(stderr, "relay keepalive {} ({}) failed: {}\n", pop.name, to, error);
+    };
+    const auto message = protocol::encode_keepalive_v3(keepalive);
+    if (!message) return failed(message.error());
+    if (const auto sent = voice_.send(*message, pop.relay_addr); !sent)
+        return failed(base::debug(sent.error()));
+    relay.keepalive_at = now;
+    const std::string live = keepalive.live_addr.text();
+    const std::string lan = keepalive.lan_addr ? keepalive.lan_addr->text() : "none";
+    if (!log_.allows(pop.name, fmt::format("ok {} {} {}", to, live, lan), kSameLine, now)) return;
+    fmt::print(
+        "relay keepalive host_id={} cid={} → {} {} live_addr={} lan_addr={} echo_nonce={} relay_live=true\n",
+        voice_.host_id(), protocol::cid_text(voice_.connection_id()), pop.name, to, live, lan,
+        relay.echo.nonce);
+}
+
+bool RelayPresence::relay_live(const std::string& region, Instant now) const {
+    const auto relay = relays_.find(region);
+    return relay != relays_.end() && relay->second.keepalive_at &&
+           now - relay->second.echoed_at <= kEchoLifetime &&
+           now - *relay->second.keepalive_at <= kKeepaliveLifetime;
+}
+
+std::optional<std::uint64_t> RelayPresence::last_echo_at_ms(const std::string& region) const {
+    const auto relay = relays_.find(region);
+    return relay == relays_.end() ? std::nullopt : std::optional(relay->second.echo.timestamp_us / 1000);
+}
+
+void RelayPresence::warn_of_dead(const std::vector<PopEntry>& pops, Instant now) const {
+    for (const PopEntry& pop : pops) {
+        const auto relay = relays_.find(pop.name);
+        const bool seen = relay != relays_.end();
+        if (seen && relay->second.keepalive_at && now - *relay->second.keepalive_at <= kKeepaliveEvery)
+            continue;
+        fmt::print(stderr,
+                   "[daemon][warn] POP {} relay_live=false reason={} registered=true interval_secs={}\n",
+                   pop.name, seen ? "no_live_host_endpoint" : "no_verified_pop_echo", kKeepaliveEvery / 1s);
+    }
+}
+
+}  // namespace quillomar::host

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <map>
+
+#include "host/records.h"
+#include "host/relays/host_voice.h"
+#include "host/relays/pop_entry.h"
+#include "protocol/relay/relay_keepalive.h"
+
+namespace quillomar::host {
+
+/// The address on this computer's own network from which it talks to the peer; nothing where it has none.
+std::optional<base::SocketAddress> local_outbound_addr(const base::SocketAddress& peer, std::uint16_t port);
+
+/// Lets a log line through when its text is new for its key, or the last one is so long ago.
+class RepeatedLine {
+ public:
+    bool allows(const std::string& key, std::string text, Duration interval, Instant now);
+
+ private:
+    struct Said {
+        std::string text;
+        Instant at;
+    };
+    std::map<std::string, Said> said_;
+};
+
+/// Tells each relay where the host can be reached: at the address from which the relay has seen it. Belongs
+/// to the daemon's receive loop.
+class RelayPresence {
+ public:
+    RelayPresence(HostVoice& voice, std::uint16_t local_port);
+
+    /// A relay's signed word about where it sees the host. The error, a line for the log, says why it doesn't
+    /// count.
+    Outcome<std::string> on_echo(const ReceivedFrame& received, const std::vector<PopEntry>& pops,
+                                 Instant now);
+
+    /// Sends a keepalive to all relays that have seen the host.
+    void send_keepalives(const std::vector<PopEntry>& pops, Instant now);
+
+    /// Whether controllers find the host there.
+    bool relay_live(const std::string& region, Instant now) const;
+    std::optional<std::uint64_t> last_echo_at_ms(const std::string& region) const;
+    /// Logs which relays don't know that the host lives.
+    void warn_of_dead(const std::vector<PopEntry>& pops, Instant now) const;
+
+ private:
+    struct Relay {
+        protocol::ObservedAddrEcho echo;
+        Instant echoed_at;
+        std::optional<Instant> keepalive_at = {};
+    };
+    Outcome<std::string> check_pop_echo(const protocol::ObservedAddrEcho& echo, const PopEntry* pop) const;
+    void send_keepalive(const PopEntry& pop, Relay& relay, Instant now);
+
+    HostVoice& voice_;
+    const std::uint16_t local_port_;
+    std::map<std::string, Relay> relays_;
+    PopEchoReplayFile watermarks_;
+    RepeatedLine log_;
+};
+
+}  // namespace quillomar::host

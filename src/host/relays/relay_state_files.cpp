@@ -1,0 +1,36 @@
+#include "host/relays/relay_state_files.h"
+
+#include "base/environment.h"
+#include "base/stored_file.h"
+#include "base/words.h"
+
+namespace quillomar::host {
+namespace {
+
+constexpr const char* kNonceFile = "host_reg_nonce";
+constexpr const char* kEchoFile = "pop_echo_replay.json";
+constexpr std::size_t kMaxFileLen = 1 << 16;
+
+std::string read(const char* name) {
+    const auto folder = base::state_folder();
+    auto text = folder ? base::read_text_file(*folder / name, kMaxFileLen) : fail(base::IoError::os(ENOENT));
+    return std::move(text).value_or("");
+}
+
+void write(const char* name, const std::string& text) {
+    if (const auto folder = base::state_folder()) (void)base::store_file(*folder / name, bytes_of(text));
+}
+
+}  // namespace
+
+std::uint64_t load_registration_nonce() { return base::parse_u64(base::trim(read(kNonceFile))).value_or(0); }
+void save_registration_nonce(std::uint64_t nonce) { write(kNonceFile, std::to_string(nonce)); }
+
+PopEchoReplayFile load_pop_echo_watermark() {
+    return base::read_json<PopEchoReplayFile>(read(kEchoFile)).value_or(PopEchoReplayFile());
+}
+void save_pop_echo_watermark(const PopEchoReplayFile& watermarks) {
+    write(kEchoFile, base::write_json(watermarks));
+}
+
+}  // namespace quillomar::host

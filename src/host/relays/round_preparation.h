@@ -1,0 +1,35 @@
+#pragma once
+
+#include "base/channel.h"
+#include "base/thread.h"
+#include "host/admission/registration_material.h"
+#include "host/relays/registrations.h"
+
+namespace quillomar::host {
+
+/// Gets what a full round of registrations needs: the relays' addresses, and the account's word for this
+/// host. Both may take long, so a thread of its own does it.
+class RoundPreparation {
+ public:
+    using Material = std::expected<protocol::AdmissionMaterial, AdmissionBlockReason>;
+    using FetchMaterial = std::function<Material(const std::stop_token&)>;
+    struct Prepared {
+        PopAddresses addresses;
+        Material material;
+    };
+
+    explicit RoundPreparation(FetchMaterial fetch) : fetch_(std::move(fetch)) {}
+
+    void begin(std::vector<PopEntry> pops);
+    bool underway() const { return underway_; }
+    /// Once it is done.
+    std::optional<Prepared> take();
+
+ private:
+    const FetchMaterial fetch_;
+    base::Channel<Prepared> done_;
+    bool underway_ = false;
+    base::Thread thread_;
+};
+
+}  // namespace quillomar::host

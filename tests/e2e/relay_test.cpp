@@ -1,0 +1,62 @@
+#include <gmock/gmock.h>
+
+#include "account_stand_in.h"
+#include "base/files.h"
+#include "own_network.h"
+#include "program.h"
+#include "transport/identity.h"
+#include "transport/relay_directory.h"
+
+namespace quillomar::e2e {
+namespace {
+
+using ::testing::HasSubstr;
+
+/// A host, its account, and the relays that it knows.
+class RelayTest : public ::testing::Test {
+ protected:
+    RelayTest() {
+        environment_.set("HOME", home_.path());
+        account_.configure(environment_);
+        environment_.set("QUILLOMAR_POP_WIRE_MODE", "legacy");
+        environment_.set("QUILLOMAR_POP_RENDEZVOUS_COOKIE_KEY_HEX", std::string(64, '7'));
+        environment_.set("QUILLOMAR_ENABLE_TCP_RELAY", "1");
+    }
+
+    static std::string address_of(const std::string& region) {
+        return transport::builtin_directory().find_region(region)->udp_addr_literal;
+    }
+    std::unique_ptr<Program> start_relay(const std::string& region) {
+        const std::string address = address_of(region);
+        const auto key = base::read_text_file(std::string(RELAY_KEYS) + "/" + region + ".key", 64).value();
+        environment_.set("QUILLOMAR_POP_ECHO_SECRET_HEX", key);
+        environment_.set("QUILLOMAR_POP_ADVERTISE_RELAY_TCP", address);
+        auto relay = std::make_unique<Program>(
+            std::vector<std::string>{RELAY_PROGRAM, "serve", address, "--region", region, "--advertise-relay",
+                                     address, "--allow-non-federation"});
+        EXPECT_TRUE(relay->line_with("NAT probe listening"));
+        return relay;
+    }
+    static std::unique_ptr<Program> start_host() {
+        return std::make_unique<Program>(
+            std::vector<std::string>{HOST_PROGRAM, "run", "192.88.99.100:21230", "--backend=mock"});
+    }
+
+    const OwnNetwork network_{{"192.88.99.1", "192.88.99.2", "192.88.99.3", "192.88.99.100"}};
+    testing::ScopedEnvironment environment_;
+    testing::TemporaryFolder home_;
+    const transport::DeviceIdentity host_ =
+        transport::DeviceIdentity::load_or_generate(home_ / ".quillomar/host.key").value();
+    AccountStandIn account_{host_.public_key};
+};
+
+TEST_F(RelayTest, AHostIsKnownToItsRelays) {
+    const auto singapore = start_relay("SG"), hong_kong = start_relay("HK");
+    const auto host = start_host();
+    EXPECT_TRUE(singapore->line_with("v5 rendezvous cid="));
+    EXPECT_TRUE(hong_kong->line_with("v5 rendezvous cid="));
+    EXPECT_TRUE(host->line_with("live_addr=192.88.99.100:21230"));
+}
+
+}  // namespace
+}  // namespace quillomar::e2e
