@@ -10,6 +10,7 @@
 #include "base/end_process.h"
 #include "base/result.h"
 #include "base/socket_address.h"
+#include "base/words.h"
 
 namespace quillomar::base {
 namespace {
@@ -41,10 +42,6 @@ bool is_this_machine(std::string_view host) {
     if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
     const auto ip = IpAddress::parse(host);
     return host == "localhost" || (ip && ip->is_loopback());
-}
-
-bool has_control_characters(std::string_view text) {
-    return std::ranges::any_of(text, [](unsigned char c) { return c < 0x20 || c == 0x7f; });
 }
 
 std::expected<HeaderList, HttpError> header_list(const HttpRequest& request) {

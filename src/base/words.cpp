@@ -1,5 +1,6 @@
 #include "base/words.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "base/utf8.h"
@@ -14,6 +15,10 @@ bool is_whitespace(char32_t c) {
 }
 
 }  // namespace
+
+bool has_control_characters(std::string_view text) {
+    return std::ranges::any_of(text, [](unsigned char c) { return c < 0x20 || c == 0x7F; });
+}
 
 std::vector<std::string_view> split_whitespace(std::string_view text) {
     std::vector<std::string_view> words;

@@ -10,6 +10,9 @@ namespace quillomar::base {
 /// The text without the white space (Unicode's) around it.
 std::string_view trim(std::string_view text);
 
+/// Whether the text holds one of ASCII's.
+bool has_control_characters(std::string_view text);
+
 /// The words between runs of white space (Unicode's).
 std::vector<std::string_view> split_whitespace(std::string_view text);
 

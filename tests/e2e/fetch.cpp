@@ -1,5 +1,7 @@
 #include "fetch.h"
 
+#include <fmt/format.h>
+
 #include <future>
 
 #include "client/files/pull_destination.h"
@@ -69,7 +71,8 @@ Outcome<std::string> fetch(client::Session& session, const std::string& path,
         }
     }
     for (const auto& [from, one] : pulls) {
-        if (const std::string error = one->error(); !error.empty()) return fail(from + ": " + error);
+        if (const std::string error = one->error(); !error.empty())
+            return fail(fmt::format("{}: {}", from, error));
     }
     return {};
 }

@@ -20,6 +20,7 @@ class ServiceTest : public DesktopTest, public ::testing::WithParamInterface<boo
  protected:
     ServiceTest() {
         environment_.unset("DBUS_SESSION_BUS_ADDRESS");
+        environment_.unset("XDG_CONFIG_HOME");
         environment_.set("XDG_RUNTIME_DIR", home_.path());
         environment_.set("LANGUAGE", "en");
         if (GetParam()) bus_.emplace();
@@ -54,6 +55,7 @@ class ServiceTest : public DesktopTest, public ::testing::WithParamInterface<boo
         return {};
     }
 
+    const std::filesystem::path autostart_ = home_ / ".config/autostart/com.quillomar.host.desktop";
     std::optional<testing::MessageBus> bus_;
 };
 INSTANTIATE_TEST_SUITE_P(Bus, ServiceTest, ::testing::Values(false, true),
@@ -77,9 +79,7 @@ TEST_P(ServiceTest, ComesBackWhenItIsKilledAndGoesWhenItIsRemoved) {
         ask_host({"install", "127.0.0.1:0", "--real", "--env=QUILLOMAR_HOST_TRUST_BINDING_MODE=observe",
                   "--env=QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX=" + trusted}),
         HasSubstr("已装载 LaunchAgent com.quillomar.host"));
-    const auto entry = home_ / ".config/autostart/com.quillomar.host.desktop";
-    EXPECT_THAT(base::read_text_file(entry, 10'000).value_or(""), HasSubstr("bootstrap"));
-
+    EXPECT_TRUE(std::filesystem::exists(autostart_));
     const pid_t first = status_after(0).at("pid");
     EXPECT_THAT(print().first, HasSubstr("\tstate = running\n\tpid = " + std::to_string(first) + "\n"));
     ::kill(first, SIGKILL);
@@ -98,10 +98,10 @@ TEST_P(ServiceTest, ComesBackWhenItIsKilledAndGoesWhenItIsRemoved) {
     EXPECT_THAT(ask_host({"uninstall"}), HasSubstr("已卸载 LaunchAgent com.quillomar.host\n"));
     EXPECT_EQ(::kill(second, 0), -1) << "the daemon is gone";
     EXPECT_EQ(print().second, 113);
-    EXPECT_FALSE(std::filesystem::exists(entry));
+    EXPECT_FALSE(std::filesystem::exists(autostart_));
 }
 
-TEST_P(ServiceTest, EndsWithTheDesktop) {
+TEST_P(ServiceTest, EndsWithTheDesktopAndStartsWithTheNextLogin) {
     ask_host({"install", "127.0.0.1:0", "--real"});
     const pid_t daemon = status_after(0).at("pid");
     display_.end();
@@ -111,6 +111,15 @@ TEST_P(ServiceTest, EndsWithTheDesktop) {
     }
     EXPECT_EQ(print().second, 113);
     EXPECT_EQ(::kill(daemon, 0), -1);
+
+    const testing::VirtualDisplay next_login;
+    const std::string entry = base::read_text_file(autostart_, 10'000).value();
+    const std::size_t command = entry.find("Exec=") + 5;
+    // What the entry quotes, a shell reads in the same way.
+    Program({"sh", "-c", entry.substr(command, entry.find('\n', command) - command)}).finish();
+    const pid_t next = status_after(daemon).at("pid");
+    EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(next) + "\n"));
+    ask_host({"uninstall"});
 }
 
 }  // namespace

@@ -41,7 +41,8 @@ class HttpServer {
         std::string client_authority = {};  ///< whose clients alone are served, if any is named
     };
 
-    explicit HttpServer(Handler handler, const std::optional<Tls>& tls = {});
+    /// On any free port, or on this one.
+    explicit HttpServer(Handler handler, const std::optional<Tls>& tls = {}, std::uint16_t port = 0);
 
     /// "http://127.0.0.1:PORT", or with https.
     std::string url() const;
@@ -127,7 +128,8 @@ class HttpServer::Wire {
     bool open_ = true;
 };
 
-inline HttpServer::HttpServer(Handler handler, const std::optional<Tls>& tls) : handler_(std::move(handler)) {
+inline HttpServer::HttpServer(Handler handler, const std::optional<Tls>& tls, std::uint16_t port)
+    : handler_(std::move(handler)) {
     if (tls) {
         tls_.reset(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
         const auto memory = [](const std::string& text) {
@@ -152,7 +154,10 @@ inline HttpServer::HttpServer(Handler handler, const std::optional<Tls>& tls) : 
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    address.sin_port = htons(port);
     socklen_t size = sizeof address;
+    const int again = 1;  // at once after the last one
+    ::setsockopt(listener_.get(), SOL_SOCKET, SO_REUSEADDR, &again, sizeof again);
     EXPECT_EQ(::bind(listener_.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
     EXPECT_EQ(::listen(listener_.get(), 64), 0);
     ::getsockname(listener_.get(), reinterpret_cast<sockaddr*>(&address), &size);

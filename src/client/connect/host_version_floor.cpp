@@ -30,6 +30,13 @@ struct HostFloorDisk {
     JSON_RECORD(HostFloorDisk, version, floor, enforce)
 };
 
+struct ManifestHostFloorFields {
+    std::optional<std::string> latest;
+    std::optional<std::string> min_supported_host;
+    bool min_supported_host_enforce = false;
+    JSON_RECORD(ManifestHostFloorFields, latest, min_supported_host, or_default(min_supported_host_enforce))
+};
+
 base::Guarded<HostFloorState>& state_of_process() {
     static base::Guarded<HostFloorState> state;
     return state;
@@ -64,6 +71,20 @@ HostFloorPolicy current_host_floor_policy() {
     const auto path = host_version_floor_path();
     const HostFloorState state = raise_in_process(path ? load_floor_state_at(*path) : HostFloorState());
     return {state.enforce, std::max(state.floor.value_or(kBuiltInFloor), kBuiltInFloor)};
+}
+
+bool observe_host_floor_from_manifest_body(std::string_view body) {
+    const auto fields = base::read_json<ManifestHostFloorFields>(body);
+    if (!fields) {
+        fmt::print(stderr,
+                   "[Quillomar][host-floor] IGNORING the manifest host floor: fields did not parse ({})\n",
+                   base::printable(fields.error()));
+        return false;
+    }
+    const auto& [latest, floor, enforce] = *fields;
+    if (const auto state = observe_manifest_entry(latest.value_or(""), floor, enforce))
+        observe_manifest_floor(*state);
+    return floor || enforce;
 }
 
 std::optional<HostFloorState> observe_manifest_entry(std::string_view latest,

@@ -22,6 +22,10 @@ struct HostFloorState {
 /// What Session::start_data_plane() judges the host by now.
 HostFloorPolicy current_host_floor_policy();
 
+/// Raises the floor to what an update manifest says, also one that is of no other use. True when it says
+/// anything about it.
+bool observe_host_floor_from_manifest_body(std::string_view body);
+
 /// What a manifest says about the floor; nothing when it says nothing, or nothing of use.
 std::optional<HostFloorState> observe_manifest_entry(std::string_view latest,
                                                      std::optional<std::string_view> min_supported_host,

@@ -90,7 +90,15 @@ TEST(HostVersionFloor, ThePolicyFollowsManifestsUpOnly) {
     observe_manifest_floor({version(30), true});
     observe_manifest_floor({version(29), false});
     expect_policy(true, version(30));
-    EXPECT_EQ(load_floor_state_at(path), (HostFloorState{version(30), true}));
+    EXPECT_FALSE(observe_host_floor_from_manifest_body(R"({"latest":"4.1.40"})"));
+    EXPECT_FALSE(observe_host_floor_from_manifest_body(R"({"latest":1,"min_supported_host":"4.1.40"})"));
+    EXPECT_TRUE(observe_host_floor_from_manifest_body(R"({"min_supported_host_enforce":true})"));
+    expect_policy(true, version(30));
+    EXPECT_TRUE(
+        observe_host_floor_from_manifest_body(R"({"latest":"4.1.40","min_supported_host":"4.1.31"})"));
+    expect_policy(true, version(31));
+    observe_manifest_floor({version(30), true});
+    EXPECT_EQ(load_floor_state_at(path), (HostFloorState{version(31), true}));
 
     // Another process has seen a newer manifest.
     ASSERT_TRUE(record_floor_state_at(path, {version(35), false}));

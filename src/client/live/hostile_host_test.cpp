@@ -1,5 +1,6 @@
 #include <future>
 
+#include "base/testing/temporary_folder.h"
 #include "client/testing/live_host.h"
 #include "codec/testing/desktop_scene.h"
 #include "codec/video_encoder.h"
@@ -42,6 +43,14 @@ void send_video(testing::LiveHost& host, HostileMessages& messages, Packer& pack
     }
 }
 
+struct Pull : QueuedPull {
+    std::atomic<bool> ended = true;
+
+    void on_progress(std::uint64_t, std::uint64_t) override {}
+    bool is_cancelled() override { return false; }
+    void on_end(std::expected<PulledFile, transport::ConnectError>) override { ended = true; }
+};
+
 TEST(HostileHost, CannotHarmItsController) {
     testing::LiveHost host;
     HostileMessages messages;
@@ -54,6 +63,9 @@ TEST(HostileHost, CannotHarmItsController) {
     host.say(PayloadType::DisplayCapabilityAck, ack.encode());
     ASSERT_TRUE(started.get());
 
+    const testing::TemporaryFolder folder;
+    const auto pull = std::make_shared<Pull>();
+    int pulls = 0;
     const std::vector films = {film(codec::Codec::Vp9), film(codec::Codec::Vp8)};
     Packer vp9(VideoCodec::Vp9), vp8(VideoCodec::Vp8, 1000);
     for (int round = 0; round < 300; ++round) {
@@ -65,8 +77,19 @@ TEST(HostileHost, CannotHarmItsController) {
         (void)session->video_runtime_stats();
         (void)session->take_display_size_changed();
         (void)session->take_supported_resolutions();
+        (void)session->take_clipboard_text();
+        (void)session->command_sender().send(session_command::Clipboard{std::string(5000, 'x')});
+        if (!pull->ended.exchange(false)) continue;
+        session->pull_file({.root = "shared",
+                            .path = "x",
+                            .folder = folder.path(),
+                            .name = "x",
+                            .transfer_id = HostileMessages::kTransferId},
+                           pull);
+        ++pulls;
     }
     EXPECT_EQ(session->link_status().lost, std::nullopt);
+    EXPECT_GT(pulls, 1);
 
     // What is genuine is still understood.
     while (host.hear(1ms)) {

@@ -346,6 +346,7 @@ TEST_F(ControllerWorkerTest, ASessionMovesWithItsControllerOnly) {
 
     LoopbackController moved(daemon);
     ASSERT_TRUE(moved.connect());
+    EXPECT_TRUE(moved.receive(PayloadType::ControlSupportedResolutions));
     EXPECT_TRUE(moved.sees(150)) << "the new decoder gets a keyframe";
     close(controller);  // with keys that are no longer good
     daemon.desktop->show(50);

@@ -275,6 +275,7 @@ StreamStep StreamLoop::move_session(Replacement::Moved moved) {
     input_.restart();
     session_.abilities.reset();
     clipboard_.restart();
+    native_resolution_.restart();
     last_authenticated_ = base::monotonic_now();
     authenticated_frames_ = 0;
     fmt::print(stderr,

@@ -17,6 +17,10 @@ void log_failure(std::string_view what, const Outcome<std::string>& sent) {
 NativeResolution::NativeResolution(SessionLink& link, SessionVideo& video, VideoOptions& options,
                                    std::shared_ptr<DisplayModeSwitch> modes)
     : link_(link), video_(video), options_(options), modes_(std::move(modes)) {
+    restart();
+}
+
+void NativeResolution::restart() {
     log_failure("initial supported-resolutions unavailable",
                 send_supported_resolutions(0, 0, "session-start"));
 }

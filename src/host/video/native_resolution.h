@@ -22,6 +22,8 @@ class NativeResolution {
     /// Carries out a request that had to wait. Called in each cycle of the stream loop.
     void housekeeping(Instant now);
     Instant due() const { return requests_.due(); }
+    /// The controller has connected anew, and doesn't know what there is.
+    void restart();
 
  private:
     using Request = protocol::SetDisplayResolutionBody;

@@ -73,16 +73,19 @@ Outcome<CaptureError> XFilm::find_display() {
 }
 
 Outcome<CaptureError> XFilm::follow() {
-    while (XPending(connection_.get()) > 0) {
-        XEvent event;
-        XNextEvent(connection_.get(), &event);
-        if (event.type == damage_events_ + XDamageNotify) damaged_ = true;
-        if (event.type == display_events_ + RRScreenChangeNotify) XRRUpdateConfiguration(&event);
-        if (event.type >= display_events_ && event.type <= display_events_ + RRNotify)
-            display_changed_ = true;
-    }
-    if (connection_.lost()) return fail(OsError{-1, "the X server is gone"});
-    return display_changed_ ? find_display() : Outcome<CaptureError>();
+    do {
+        while (XPending(connection_.get()) > 0) {
+            XEvent event;
+            XNextEvent(connection_.get(), &event);
+            if (event.type == damage_events_ + XDamageNotify) damaged_ = true;
+            if (event.type == display_events_ + RRScreenChangeNotify) XRRUpdateConfiguration(&event);
+            if (event.type >= display_events_ && event.type <= display_events_ + RRNotify)
+                display_changed_ = true;
+        }
+        if (connection_.lost()) return fail(OsError{-1, "the X server is gone"});
+        if (display_changed_) TRY_DO(find_display());
+    } while (XEventsQueued(connection_.get(), QueuedAlready) > 0);  // what came along with the displays
+    return {};
 }
 
 std::optional<CapturedFrame> XFilm::shoot() {

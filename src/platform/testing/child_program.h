@@ -17,6 +17,7 @@ class ChildProgram {
  public:
     explicit ChildProgram(std::vector<std::string> command) {
         std::vector<char*> arguments;
+        arguments.reserve(command.size() + 1);
         for (std::string& argument : command) arguments.push_back(argument.data());
         arguments.push_back(nullptr);
         process_ = ::fork();

@@ -2,15 +2,19 @@
 
 #include "pop/federation/testing/region.h"
 #include "pop/serve/serve.h"
+#include "pop/tcp/testing/tcp_peer.h"
 #include "pop/testing/fake_host.h"
+#include "protocol/relay/federated_reply.h"
 #include "protocol/relay/relay_texts.h"
 
 namespace quillomar::pop {
 namespace {
 
+using protocol::PayloadType;
 using ::testing::HasSubstr;
 using testing::Region;
 using ::testing::StartsWith;
+using testing::TcpPeer;
 
 const base::SocketAddress kAdvertised = base::SocketAddress::parse("8.8.8.8:21230").value();
 const crypto::Secret32 kSigningKey = testing::seed(9);
@@ -21,6 +25,7 @@ class RunningRelay {
     explicit RunningRelay(const ServeSettings& settings)
         : server_(RelayServer::start(settings).value()),
           loop_(base::Thread::start("serve", [this] { EXPECT_TRUE(server_->run(shutdown_)); }).value()) {}
+    const base::SocketAddress& tcp_address() const { return *server_->tcp_address(); }
     ~RunningRelay() {
         shutdown_.request();
         loop_.join();
@@ -48,6 +53,7 @@ class RegionsTest : public ::testing::Test {
         settings.probe_bind = testing::kLoopback;
         settings.region = own.name();
         settings.advertised_relay = settings.advertised_tcp_relay = kAdvertised;
+        settings.tcp_bind = testing::kLoopback;
         settings.signing_key = kSigningKey;
         settings.federation_peers = {other.as_peer()};
         settings.federation_secret = own.secret();
@@ -55,7 +61,10 @@ class RegionsTest : public ::testing::Test {
     }
     void register_host() {
         const base::UdpSocket host = testing::loopback_socket();
-        ASSERT_TRUE(host.send_to(host_.registration(hk_.name(), {controller_}), hk_.as_peer().address));
+        const Bytes registration = host_.registration(hk_.name(), {controller_.public_key});
+        ASSERT_TRUE(host.send_to(registration, hk_.as_peer().address));
+        std::array<std::uint8_t, 1500> echo;
+        ASSERT_TRUE(host.receive_from(echo, base::monotonic_now() + 20s));
     }
 
     std::string ask(ByteView question, Duration patience) const {
@@ -78,14 +87,15 @@ class RegionsTest : public ::testing::Test {
                          [&] { return ask(bytes_of("ZQ-RV1 REQUEST host_id=" + host_.id), 100ms); });
     }
     /// What the home relay lets the entry relay answer to a controller that has shown its address.
-    std::string federated_rendezvous() const {
+    std::string federated_rendezvous() {
         protocol::ZqRv1FedRequestV2 request;
         request.connection_id = host_.connection_id;
         request.host_id = host_.id;
-        request.controller_public_key = controller_;
+        request.controller_public_key = controller_.public_key;
         return ask_until("ZQ-RV1 FED-REPLY", [&] {
             crypto::fill_random(request.candidate_nonce);
             crypto::fill_random(request.request_nonce);
+            binding_ = {request.request_nonce, *crypto::decode_host_id_digest16(host_.id)};
             request.cookie.clear();
             const std::string challenge = ask(protocol::encode_zq_rv1_fed_request_v2(request).value(), 100ms);
             const auto fields = protocol::fed_reply_kv(bytes_of(challenge), "FED-COOKIE");
@@ -95,12 +105,41 @@ class RegionsTest : public ::testing::Test {
         });
     }
 
+    /// The host and the controller, each at the relay of its region.
+    struct Session {
+        TcpPeer host, controller;
+    };
+    Session join() {
+        TcpPeer host(home_->tcp_address());
+        host.send(host_.tcp_attach(hk_.name(), kAdvertised));
+        const auto pop_key = crypto::default_suite().ed25519_public_from_secret(kSigningKey);
+        const std::string text = federated_rendezvous();
+        const auto reply =
+            protocol::parse_fed_reply(bytes_of(text), {pop_key, base::unix_time_us(), binding_});
+        TcpPeer controller(entry_->tcp_address());
+        controller.send(prove(reply.value()));
+        return {std::move(host), std::move(controller)};
+    }
+    /// The first frame of the controller's leg.
+    Bytes prove(const protocol::FederatedReply& reply) const {
+        protocol::TcpClientAuthorization authorization;
+        authorization.controller_public_key = controller_.public_key;
+        authorization.candidate_nonce = reply.candidate_nonce;
+        authorization.challenge_nonce = reply.home_challenge_nonce;
+        const Bytes preimage = tcp_client_candidate_authz_preimage_v2(
+            {host_.connection_id, host_.id, "client", reply.home_region, reply.home_tcp_addr}, authorization);
+        return host_.frame(protocol::encode_zq_rv1_fed_attach(
+            {host_.connection_id, reply.candidate_nonce,
+             crypto::default_suite().ed25519_sign(controller_.secret_key, preimage)}));
+    }
+
     testing::TemporaryFolder folder_;
     testing::ScopedEnvironment environment_;
     const Region sg_{"SG", 2}, hk_{"HK", 3};
     testing::FakeHost host_{1};
-    const crypto::Ed25519PublicKey controller_ = testing::identity_of(testing::seed(2)).public_key;
+    const transport::DeviceIdentity controller_ = testing::identity_of(testing::seed(2));
     const base::UdpSocket client_ = testing::loopback_socket();
+    protocol::RendezvousV2Binding binding_;  ///< of the last federated request
     std::optional<RunningRelay> entry_, home_;
 };
 
@@ -118,6 +157,33 @@ TEST_F(RegionsTest, AControllerFindsAHostOfAnotherRegionAlsoAfterARestart) {
     start(sg_, hk_, entry_);
     EXPECT_THAT(rendezvous(), StartsWith("ZQ-RV1 FEDERATED"));
     EXPECT_THAT(federated_rendezvous(), StartsWith("ZQ-RV1 FED-REPLY"));
+}
+
+TEST_F(RegionsTest, ASessionGoesThroughBothRelaysUntilOneOfThemStops) {
+    register_host();
+    Session session = join();
+    EXPECT_TRUE(shake_hands(session.host, session.controller));
+
+    constexpr std::size_t kFrames = 3000;
+    const auto sender = base::Thread::start("host", [&] {
+        for (std::size_t i = 0; i < kFrames; ++i) session.host.send(PayloadType::VideoChunk, Bytes(1342));
+    });
+    for (std::size_t i = 0; i < kFrames; ++i) ASSERT_EQ(session.controller.receive().size(), 1400u);
+
+    home_.reset();
+    EXPECT_TRUE(session.controller.ends());
+    EXPECT_TRUE(session.host.ends());
+    start(hk_, sg_, home_);
+    register_host();
+    Session again = join();
+    EXPECT_TRUE(shake_hands(again.host, again.controller));
+
+    entry_.reset();
+    EXPECT_TRUE(again.controller.ends());
+    EXPECT_TRUE(again.host.ends());
+    start(sg_, hk_, entry_);
+    Session once_more = join();
+    EXPECT_TRUE(shake_hands(once_more.host, once_more.controller));
 }
 
 }  // namespace

@@ -25,6 +25,7 @@ constexpr Duration kTimeToAttach = 5s;
 constexpr Duration kTimeForMaterial = 5s;
 constexpr Duration kPauseAfterFailure = 100ms;
 constexpr Duration kBetweenChecks = 100ms;
+constexpr Duration kBetweenExpiries = 2s;
 constexpr auto kKeepaliveIdle = 30s;
 constexpr auto kKeepaliveInterval = 10s;
 constexpr int kAcceptAtOnce = 64;
@@ -149,6 +150,8 @@ void AttachLoop::check_timers(Instant now) {
                          attaching_.at(token).reader.late());
         remove(token);
     }
+    if (now - expired_ < kBetweenExpiries) return;
+    expired_ = now;
     neighbours_.pending.expire(now);
 }
 

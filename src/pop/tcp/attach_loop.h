@@ -71,6 +71,7 @@ class AttachLoop {
     std::uint64_t next_token_;
     Instant accept_again_;
     Instant checked_;
+    Instant expired_;
 };
 
 }  // namespace quillomar::pop

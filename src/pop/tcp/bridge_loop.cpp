@@ -3,7 +3,7 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr std::size_t kBuffer = 256 * 1024;
+constexpr std::size_t kBuffer = 64 * 1024;  // also what a session keeps at most for a peer that is slow
 constexpr std::uint64_t kWakerToken = 0;
 constexpr Duration kBetweenSessionChecks = 1s;
 

@@ -1,5 +1,7 @@
 #include "pop/tcp/pairing.h"
 
+#include <poll.h>
+
 #include <algorithm>
 
 #include "pop/client_hello.h"
@@ -21,6 +23,12 @@ constexpr Duration kBetweenAttempts = 100ms;
 
 LegStream stream_of(AttachedLeg& leg, Instant now) {
     return {std::make_shared<const base::TcpStream>(std::move(leg.stream)), now};
+}
+
+/// A leg that waits isn't read, so nobody has noticed yet.
+bool has_hung_up(const base::TcpStream& stream) {
+    pollfd entry{stream.fd(), POLLRDHUP, 0};
+    return ::poll(&entry, 1, 0) > 0;
 }
 
 }  // namespace
@@ -99,6 +107,11 @@ void Pairing::begin_attempt(Instant now) {
         }
         ++context_.counters.candidate_exhausted;
         untried_.clear();
+        state_ = State::Over;
+        return;
+    }
+    if (has_hung_up(host_.socket())) {  // those who came for it wait for its next leg
+        granted_log.line("tcp relay cid={} stream closed: tcp stream closed\n", cid());
         state_ = State::Over;
         return;
     }

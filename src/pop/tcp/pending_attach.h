@@ -15,7 +15,7 @@ struct AttachedLeg {
     base::IpAddress source;
     std::uint64_t attach_nonce = 0;
     std::uint64_t authorization_serial = 0;  ///< of the host's binding when the leg came
-    Instant arrived;
+    Instant arrived = {};
     bool in_rendezvous_stage = false;  ///< of a host that nobody vouches for yet
 };
 struct HostLeg : AttachedLeg {};

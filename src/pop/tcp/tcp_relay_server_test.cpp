@@ -214,6 +214,12 @@ TEST_F(TcpRelayServerTest, AHostThatNobodyIsAcceptedByIsClosed) {
     }
     EXPECT_TRUE(first.ends());
     EXPECT_TRUE(shake_hands(attach_host(), second));
+
+    { const TcpPeer left_while_waiting = attach_host("127.0.0.4"); }
+    ASSERT_TRUE(host_waits());
+    const TcpPeer patient = attach_client("127.0.0.5");
+    EXPECT_TRUE(soon([&] { return !relay_->waiting_host(host_.connection_id); }));
+    EXPECT_TRUE(shake_hands(attach_host(), patient));
 }
 
 TEST_F(TcpRelayServerTest, AHostThatLeavesTheRelayLosesItsLegs) {

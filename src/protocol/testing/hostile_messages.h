@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "base/testing/vectors.h"
+#include "protocol/files/file_messages.h"
 #include "protocol/frame.h"
 #include "protocol/input/input_events.h"
 #include "protocol/video/video_repair.h"
@@ -16,6 +17,8 @@ class HostileMessages {
  public:
     using PayloadType = protocol::PayloadType;
     using Channel = protocol::Channel;
+
+    static constexpr std::uint64_t kTransferId = 9;  ///< of the messages about files
 
     HostileMessages()
         : random_(static_cast<std::mt19937::result_type>(::testing::UnitTest::GetInstance()->random_seed())) {
@@ -32,7 +35,8 @@ class HostileMessages {
         protocol::Frame frame;
         frame.payload_type = one_in(8) ? any_of(examples_).type : example.type;
         frame.channel = one_in(8) ? static_cast<Channel>(below(5)) : channel_of(frame.payload_type);
-        frame.stream_id = frame.channel == Channel::Input ? 1 : 0;
+        if (frame.channel == Channel::Input) frame.stream_id = protocol::Frame::kInputStream;
+        if (frame.channel == Channel::File) frame.stream_id = protocol::Frame::kFileStream;
         frame.flags = one_in(4) ? static_cast<std::uint16_t>(below(64) << 1) : 0;
         frame.payload = example.payload;
         if (!one_in(3)) spoil(frame.payload);
@@ -76,7 +80,13 @@ class HostileMessages {
         for (std::uint32_t code = 0; code <= 0x500D; ++code) {
             const auto type = protocol::payload_type_from_u16(static_cast<std::uint16_t>(code));
             if (!type || *type == PayloadType::ControlClose) continue;
-            if (debug_enum_name(*type).substr(0, kTelling) == kind) examples_.push_back({*type, payload});
+            if (debug_enum_name(*type).substr(0, kTelling) != kind) continue;
+            examples_.push_back({*type, {}});
+            // Of the messages of the file channel the vectors have only what follows the prefix.
+            const bool body = channel_of(*type) == Channel::File && *type != PayloadType::FileBlock;
+            Bytes& whole = examples_.back().payload;
+            if (body) protocol::FilePrefix{.transfer_id = kTransferId}.write(whole);
+            whole.insert(whole.end(), payload.begin(), payload.end());
         }
     }
 

@@ -76,6 +76,8 @@ class Keeper {
             while (!ending_ && (!next || base::monotonic_now() < *next)) wait(next);
         }
         end_program();
+        std::error_code ignored;
+        std::filesystem::remove(files_.state, ignored);
     }
 
  private:

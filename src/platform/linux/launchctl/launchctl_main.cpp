@@ -8,6 +8,7 @@
 #include "base/child_process.h"
 #include "base/environment.h"
 #include "base/file_lock.h"
+#include "base/files.h"
 #include "base/words.h"
 #include "platform/linux/launchctl/agent_keeper.h"
 #include "platform/linux/launchctl/autostart.h"
@@ -46,18 +47,17 @@ std::optional<std::string> own_label(const std::string& target) {
     return target.substr(domain.size());
 }
 
-bool is_kept(const AgentFiles& files) {
+/// What its keeper has written; nothing when nobody keeps it alive.
+std::optional<std::string> state_of(const AgentFiles& files) {
+    auto state = base::read_text_file(files.state, 1 << 16);
     const auto lock = base::FileLock::acquire(files.lock, 0s);
-    return !lock && std::holds_alternative<base::FileLock::Busy>(lock.error());
-}
-
-std::string state_of(const AgentFiles& files) {
-    return base::read_text_file(files.state, 1 << 16).value_or("");
+    if (!state || lock || !std::holds_alternative<base::FileLock::Busy>(lock.error())) return std::nullopt;
+    return *std::move(state);
 }
 
 std::optional<pid_t> keeper_of(const AgentFiles& files) {
     constexpr std::string_view kName = "keeper = ";
-    const std::string state = state_of(files);
+    const std::string state = state_of(files).value_or("");
     const std::size_t at = state.find(kName);
     if (at == std::string::npos) return std::nullopt;
     const std::size_t begin = at + kName.size();
@@ -67,11 +67,9 @@ std::optional<pid_t> keeper_of(const AgentFiles& files) {
 
 /// False when there is nothing to end, or it doesn't end.
 bool end_agent(const AgentFiles& files) {
-    const auto keeper = is_kept(files) ? keeper_of(files) : std::nullopt;
+    const auto keeper = keeper_of(files);
     if (!keeper || ::kill(*keeper, SIGTERM) != 0) return false;
-    const auto over = base::FileLock::acquire(files.lock, kLongestBootout);
-    std::error_code ignored;
-    return over && std::filesystem::remove(files.state, ignored);
+    return base::FileLock::acquire(files.lock, kLongestBootout).has_value();
 }
 
 int fail_with(std::string_view what, int status, std::string_view reason) {
@@ -119,11 +117,12 @@ int print(Arguments arguments) {
     const auto label = arguments.size() == 1 ? own_label(arguments[0]) : std::nullopt;
     const auto files = label ? files_of(*label) : std::nullopt;
     if (!files) return kUsage;
-    if (!is_kept(*files)) {
+    const auto state = state_of(*files);
+    if (!state) {
         fmt::print(stderr, "Could not find service \"{}\" in domain {}\n", *label, own_domain());
         return kNotLoaded;
     }
-    fmt::print("{}", state_of(*files));
+    fmt::print("{}", *state);
     return 0;
 }
 
@@ -132,7 +131,7 @@ int keep(Arguments arguments) {
     const auto agent = arguments.size() == 1 ? LaunchAgent::read(arguments[0]) : fail(std::string("usage"));
     const auto files = agent ? files_of(agent->label) : std::nullopt;
     if (!files) return kUsage;
-    const auto lock = base::FileLock::acquire(files->lock, 0s);
+    const auto lock = base::FileLock::acquire(files->lock, 1s);  // whoever asks how it is takes it too
     if (!lock) {
         fmt::print("the agent is already kept alive\n");
         return kBootstrapFailed;

@@ -1,0 +1,202 @@
+#include "client/account/saved_login.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+
+#include "base/files.h"
+#include "client/account/account_service.h"
+#include "client/account/session_companions.h"
+#include "client/account/session_file.h"
+
+namespace quillomar::client {
+namespace {
+
+using Kind = AccountError::Kind;
+using base::FileLock;
+using std::filesystem::path;
+
+std::unexpected<AccountError> lock_unavailable(const SessionLock& lock) {
+    return account_error(Kind::SessionLockUnavailable, describe(lock.error()));
+}
+
+bool certainly_absent(const AccountResult<path>& file) { return file && verified_absent(*file); }
+
+/// True when the file is empty now.
+bool emptied(const path& file) {
+    const auto opened = base::open_file(file, O_WRONLY | O_TRUNC);
+    std::error_code unknown;
+    return opened && base::flush_to_disk(*opened) && std::filesystem::file_size(file, unknown) == 0;
+}
+
+/// True when the file is gone, or holds nothing any more.
+bool removed(const path& file) {
+    ::unlink(file.c_str());
+    return verified_absent(file) || emptied(file);
+}
+
+/// Restores a login while it holds the lock, if it got it.
+class Restoring {
+ public:
+    explicit Restoring(const path& session_path)
+        : path_(session_path), lock_(lock_session_file(session_path)) {}
+
+    RestoredSession restore() {
+        if (lock_) sweep_stale_temp_files(path_);
+        auto stored = read_stored_session_versioned(path_);
+        if (!stored) return {give_up(stored.error())};
+        if (!*stored) return {account_error(Kind::NoSessionFile)};
+        const bool has_seed = (*stored)->has_legacy_seed;
+        return {adopt(**stored), has_seed};
+    }
+
+ private:
+    /// Another client may be at work on the file. A lock that can't even be opened is nobody's.
+    bool store_is_busy() const {
+        return !lock_ && !std::holds_alternative<FileLock::OpenFailed>(lock_.error());
+    }
+
+    std::unexpected<AccountError> give_up(const UnreadableSession& unreadable) {
+        if (store_is_busy()) {
+            fmt::print(
+                stderr,
+                "[Quillomar][account] session file unusable ({}) but the store is busy; not cleaning up "
+                "now\n",
+                unreadable.text);
+            return lock_unavailable(lock_);
+        }
+        if (!unreadable.is_damaged) return account_error(Kind::SessionStoreInaccessible, unreadable.text);
+        fmt::print(stderr, "[Quillomar][account] session file unusable ({}); removing it (N-01)\n",
+                   unreadable.text);
+        return destroy(Kind::SessionFileRemoved, Kind::SessionFileNotRemoved);
+    }
+
+    AccountResult<AccountSession> adopt(StoredSession& stored) {
+        const bool is_signed_out = !stored.session.has_token() && stored.version == 2;
+        const bool is_stale = (!is_signed_out && !certainly_absent(companion_of(path_, kTombstoneSuffix))) ||
+                              (stored.version == 1 && !certainly_absent(companion_of(path_, kV2OnlySuffix)));
+        if ((is_stale || stored.has_legacy_seed) && store_is_busy()) return lock_unavailable(lock_);
+        if (stored.has_legacy_seed) write_totp_rebind_marker(path_);
+        if (is_stale) {
+            fmt::print(stderr,
+                       "[Quillomar][account] stale session file (after logout / migration boundary); not "
+                       "adopting it\n");
+            if (!stored.has_legacy_seed)
+                return destroy(Kind::SessionFileRemoved, Kind::SessionFileNotRemoved);
+            return destroy(Kind::LegacySessionRemoved, Kind::LegacySeedNotRemoved);
+        }
+        if (stored.has_legacy_seed) TRY_DO(remove_seed(stored.session));
+        return std::move(stored.session);
+    }
+
+    /// Writes the login anew without the seed; else it has to go altogether.
+    Outcome<AccountError> remove_seed(const AccountSession& session) {
+        const auto rewritten =
+            lock_ ? write_session_file(path_, session)
+                  : account_error(Kind::SessionLockUnavailable, "rewrite skipped without the session lock");
+        if (rewritten) {
+            const auto stored = read_stored_session_versioned(path_);
+            if (stored && *stored && !(*stored)->has_legacy_seed) return {};
+        }
+        fmt::print(
+            stderr,
+            "[Quillomar][account] N-01: could not rewrite legacy session without TOTP seed ({}); removing "
+            "it\n",
+            rewritten ? "the seed is still there" : rewritten.error().message());
+        return destroy(Kind::LegacySessionRemoved, Kind::LegacySeedNotRemoved);
+    }
+
+    std::unexpected<AccountError> destroy(Kind done, Kind failed) {
+        if (!removed(path_)) return account_error(failed, path_.string());
+        if (const auto key_path = companion_of(path_, kKeySuffix)) ::unlink(key_path->c_str());
+        return account_error(done);
+    }
+
+    const path& path_;
+    const SessionLock lock_;
+};
+
+/// Overwrites a login that can't be removed by one without tokens.
+bool neutralise(const path& session_path) {
+    if (!write_session_file(session_path, AccountSession{.base_url = normalize_base_url("")})) return false;
+    const auto stored = read_stored_session_versioned(session_path);
+    return stored && *stored && !(*stored)->session.has_token();
+}
+
+void set_tokens(AccountSession& session, TokenPair tokens) {
+    session.access_token = std::move(tokens.access);
+    session.refresh_token = std::move(tokens.refresh);
+}
+
+}  // namespace
+
+Outcome<AccountError> save_session(const AccountSession& session, const path& session_path) {
+    const auto sign_in = SessionTokens::of({session.access_token, session.refresh_token});
+    sign_in->set_saved_at(session_path);
+    const SessionLock lock = lock_session_file(session_path);
+    if (!lock) return lock_unavailable(lock);
+    AccountSession newest = session;
+    newest.base_url = normalize_base_url(session.base_url);
+    TokenPair tokens;
+    do {  // they may be renewed meanwhile
+        tokens = sign_in->newest();
+        set_tokens(newest, tokens);
+        TRY_DO(write_session_file(session_path, newest));
+    } while (sign_in->newest() != tokens);
+    return {};
+}
+
+RestoredSession load_session_reporting(const path& session_path) {
+    RestoredSession restored = Restoring(session_path).restore();
+    if (restored.session && restored.session->has_token()) {
+        AccountSession& session = *restored.session;
+        const auto sign_in = SessionTokens::of({session.access_token, session.refresh_token});
+        sign_in->set_saved_at(session_path);
+        set_tokens(session, sign_in->newest());
+    }
+    return restored;
+}
+
+AccountResult<std::vector<std::string>> discard_session_file_reporting(const path& session_path) {
+    const SessionLock lock = lock_session_file(session_path);
+    if (!lock) {
+        return account_error(
+            Kind::LocalLogoutIncomplete,
+            fmt::format("{} (not touched: {}; retry)", session_path.string(), describe(lock.error())));
+    }
+    std::vector<std::string> residues;
+    if (auto written = write_logged_out_tombstone(session_path); !written) {
+        residues.push_back(
+            fmt::format("logged-out marker not written ({}); a still-running older Quillomar could re-save "
+                        "its copy of this "
+                        "login",
+                        written.error().message()));
+    }
+    TRY(const path key_path, companion_of(session_path, kKeySuffix));
+    if (removed(session_path)) {
+        ::unlink(key_path.c_str());
+        if (!verified_absent(key_path)) residues.push_back("key file not removed: " + key_path.string());
+    } else {
+        const bool is_neutral = neutralise(session_path);
+        if (auto written = write_logged_out_tombstone(session_path); !written) {
+            residues.push_back(
+                fmt::format("logged-out marker not rewritten ({})", written.error().message()));
+        }
+        if (!is_neutral) return account_error(Kind::LocalLogoutIncomplete, session_path.string());
+    }
+    for (std::string& text : sweep_stale_temp_files(session_path)) residues.push_back(std::move(text));
+    return residues;
+}
+
+Outcome<AccountError> update_saved_tokens(const path& session_path, const SessionTokens& sign_in) {
+    const SessionLock lock = lock_session_file(session_path);
+    if (!lock) return lock_unavailable(lock);
+    auto stored = read_stored_session_versioned(session_path);
+    if (!stored) return account_error(Kind::SessionStoreInaccessible, stored.error().text);
+    if (!*stored || !certainly_absent(companion_of(session_path, kTombstoneSuffix))) return {};
+    AccountSession& session = (*stored)->session;
+    if (!sign_in.has_had(session.refresh_token)) return {};
+    set_tokens(session, sign_in.newest());
+    return write_session_file(session_path, session);
+}
+
+}  // namespace quillomar::client

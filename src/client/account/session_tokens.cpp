@@ -1,0 +1,116 @@
+#include "client/account/session_tokens.h"
+
+#include <fmt/format.h>
+
+#include "client/account/saved_login.h"
+#include "crypto/suite.h"
+
+namespace quillomar::client {
+namespace {
+
+constexpr Duration kLongestRenewal = 60s;  // a request, and a saved login that others hold
+
+crypto::Hash digest_of(const std::string& token) {
+    return crypto::default_suite().transcript_hash(bytes_of(token));
+}
+
+}  // namespace
+
+base::Guarded<SessionTokens::SignIns>& SessionTokens::sign_ins() {
+    static base::Guarded<SignIns> known;
+    return known;
+}
+
+std::shared_ptr<SessionTokens> SessionTokens::of(const TokenPair& tokens) {
+    return sign_ins().change([&](SignIns& known) {
+        std::shared_ptr<SessionTokens> sign_in;
+        bool is_news = false;  // a token that the sign-in never had here was renewed elsewhere
+        for (const auto& token : {tokens.refresh, tokens.access}) {
+            if (!token) continue;
+            const auto found = known.find(digest_of(*token));
+            if (found == known.end()) {
+                is_news = true;
+            } else if (!sign_in) {
+                sign_in = found->second;
+            }
+        }
+        if (!sign_in) sign_in = std::make_shared<SessionTokens>();
+        if (is_news) {
+            sign_in->state_.change([&](State& state) { state.newest = tokens; });
+            sign_in->add_to(known, tokens);
+        }
+        return sign_in;
+    });
+}
+
+void SessionTokens::add_to(SignIns& known, const TokenPair& tokens) {
+    if (tokens.refresh) known[digest_of(*tokens.refresh)] = shared_from_this();
+    if (tokens.access) known[digest_of(*tokens.access)] = shared_from_this();
+}
+
+TokenPair SessionTokens::newest() const {
+    return state_.read([](const State& state) { return state.newest; });
+}
+
+bool SessionTokens::has_had(const std::optional<std::string>& token) const {
+    if (!token) return false;
+    return sign_ins().read([&](const SignIns& known) {
+        const auto found = known.find(digest_of(*token));
+        return found != known.end() && found->second.get() == this;
+    });
+}
+
+AccountResult<TokenPair> SessionTokens::renewed(const std::optional<std::string>& used_access,
+                                                const Ask& ask) {
+    const bool our_turn = state_.wait_until(base::monotonic_now() + kLongestRenewal, [](State& state) {
+        return !std::exchange(state.being_renewed, true);
+    });
+    if (!our_turn) return account_error(AccountError::Kind::NetworkError, "another renewal takes too long");
+    struct Turn {
+        base::Guarded<State>& state;
+        ~Turn() {
+            state.change([](State& over) { over.being_renewed = false; });
+        }
+    } const turn{state_};
+
+    const TokenPair old = newest();
+    if (old.access && old.access != used_access) return old;
+    if (!old.refresh) return account_error(AccountError::Kind::TokenExpired);
+    TRY(RefreshResponse reply, ask(*old.refresh));
+    const TokenPair renewed{std::move(reply.access_token),
+                            reply.refresh_token ? reply.refresh_token : old.refresh};
+    store(old, renewed);
+    return renewed;
+}
+
+void SessionTokens::store(const TokenPair& old, const TokenPair& renewed) {
+    bool is_signed_out = false;
+    const auto saved_at = state_.change([&](State& state) {
+        is_signed_out = state.newest != old;
+        if (!is_signed_out) state.newest = renewed;
+        return state.saved_at;
+    });
+    if (is_signed_out) return;
+    sign_ins().change([&](SignIns& known) { add_to(known, renewed); });
+    if (!saved_at) return;
+    if (auto replaced = update_saved_tokens(*saved_at, *this); !replaced) {
+        fmt::print(stderr, "[Quillomar][account] renewed tokens not saved ({})\n",
+                   replaced.error().message());
+    }
+}
+
+void SessionTokens::set_saved_at(const std::filesystem::path& session_path) {
+    state_.change([&](State& state) { state.saved_at = session_path; });
+}
+
+void SessionTokens::clear() {
+    state_.change([](State& state) {
+        state.newest = {};
+        state.saved_at.reset();
+    });
+    sign_ins().change([this](SignIns& known) {
+        std::erase_if(known, [this](const auto& entry) { return entry.second.get() == this; });
+    });
+}
+
+}  // namespace quillomar::client

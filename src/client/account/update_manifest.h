@@ -1,0 +1,44 @@
+#pragma once
+
+#include "base/json_record.h"
+
+/// What the account service says about the newest release, and what a client may believe of it.
+namespace quillomar::client {
+
+struct UpdateInfo {
+    std::string latest;
+    std::string min_supported;
+    std::string download_url;
+    std::string sha256;
+    std::string release_notes_url;
+    bool force_update = false;
+    std::optional<std::string> min_supported_host;
+    bool min_supported_host_enforce = false;
+    JSON_RECORD(UpdateInfo, latest, min_supported, download_url, sha256, release_notes_url,
+                or_default(force_update), min_supported_host, or_default(min_supported_host_enforce))
+};
+
+std::string update_manifest_path(std::string_view platform_key);
+
+/// A version of up to six numbers; what follows a "+" doesn't count.
+std::optional<std::vector<std::uint32_t>> parse_dotted_version(std::string_view text);
+/// False when one of them is no version.
+bool version_is_older(std::string_view version, std::string_view other);
+
+/// The link, if it is that of this very release for this platform.
+std::optional<std::string> download_url_for_release(const std::string& link, std::string_view latest,
+                                                    std::string_view platform_key);
+/// The link, if it is the official download page.
+std::optional<std::string> trusted_release_notes_url(const std::string& link);
+
+struct UpdateVerdict {
+    enum class Kind { Rejected, UpToDate, UpdateAvailable, BelowMinimum };
+    Kind kind;
+    std::string_view reason = {};  ///< of a rejected manifest
+    bool operator==(const UpdateVerdict&) const = default;
+};
+DEBUG_ENUM(UpdateVerdict::Kind, Rejected, UpToDate, UpdateAvailable, BelowMinimum)
+UpdateVerdict classify_update_on(std::string_view running, const UpdateInfo& info,
+                                 std::string_view platform_key);
+
+}  // namespace quillomar::client

@@ -1,0 +1,40 @@
+#include "client/bridge/trust_status.h"
+
+#include <gtest/gtest.h>
+
+#include "base/base64.h"
+#include "base/hex.h"
+#include "client/bridge/controller_key_calls.h"
+#include "client/testing/key_store.h"
+#include "crypto/suite.h"
+
+namespace quillomar::client {
+namespace {
+
+TEST(TrustStatus, TellsOfTheControllerKeyAndProvesIt) {
+    testing::HomeWithKeyStore home;
+    home.environment().unset("QUILLOMAR_TRUST_STATE_DIR");
+    EXPECT_FALSE(trust_local_status()->controller_key);
+    const auto refusal = [](const std::string& account, const std::string& challenge) {
+        return trust_sign_device_pop(account, challenge, trust_controller_key_session()).error().code;
+    };
+    EXPECT_EQ(refusal("account-1", "challenge"), "no_controller_key");
+
+    const auto key = trust_generate_controller_key("account-1", "laptop").value();
+    EXPECT_EQ(trust_local_status()->controller_key, key);
+    const auto pop = trust_sign_device_pop("account-1", "challenge", trust_controller_key_session());
+    ASSERT_TRUE(pop) << pop.error().message;
+    EXPECT_EQ(pop->message, "ZQ-device-pop-v1\naccount-1\n" + key.controller_raw_pubkey_hex + "\nchallenge");
+    crypto::Ed25519PublicKey public_key;
+    crypto::Signature signature;
+    std::ranges::copy(base::from_hex(key.controller_raw_pubkey_hex).value(), public_key.begin());
+    std::ranges::copy(base::from_base64(pop->signature).value(), signature.begin());
+    EXPECT_TRUE(crypto::default_suite().ed25519_verify(public_key, bytes_of(pop->message), signature));
+
+    EXPECT_EQ(refusal("", "challenge"), "token_expired");
+    EXPECT_EQ(refusal("account-1", "chall\nenge"), "controller_custody");
+    EXPECT_EQ(trust_sign_device_pop("account-1", "challenge", -1).error().code, "auth_canceled");
+}
+
+}  // namespace
+}  // namespace quillomar::client
