@@ -44,9 +44,8 @@ std::expected<IssuedChallenge, std::string> AttachChecks::check_challenge_reques
     if (!names_this_relay(*request)) return refuse(cid, "challenge request listener binding mismatch");
     if (!names_own_host(*request)) return refuse(cid, "challenge request host_id binding mismatch");
     if (!check_challenge_request_rate(source, now)) return refuse(cid, "challenge request rate limited");
-    IssuedChallenge challenge;
+    IssuedChallenge challenge{cid, {}, request->role == "host"};
     crypto::fill_random(challenge.nonce);
-    challenge.for_host = request->role == "host";
     return challenge;
 }
 

@@ -17,6 +17,7 @@ struct TcpRelayPlace {
 
 /// What a connection was asked to sign.
 struct IssuedChallenge {
+    std::uint64_t connection_id = 0;
     protocol::Nonce32 nonce{};
     bool for_host = false;
 };

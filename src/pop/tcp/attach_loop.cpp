@@ -69,7 +69,8 @@ void AttachLoop::run(const std::stop_token& stop) {
     while (!stop.stop_requested()) {
         Instant now = base::monotonic_now();
         poller_.watch(listener_.fd(), kListenerToken, now >= accept_again_, false);
-        const auto events = poller_.wait(now + kBetweenChecks);
+        const bool idle = attaching_.empty() && now >= accept_again_;
+        const auto events = poller_.wait(now + (idle ? kBetweenExpiries : kBetweenChecks));
         now = base::monotonic_now();
         for (const base::Poller::Ready& event : events) {
             if (event.token == kListenerToken) accept(now);
@@ -146,8 +147,8 @@ void AttachLoop::check_timers(Instant now) {
         if (now >= connection.deadline) late.push_back(token);
     }
     for (const std::uint64_t token : late) {
-        refused_log.line("tcp relay attach rejected: first frame read failed: {}\n",
-                         attaching_.at(token).reader.late());
+        const Attaching& connection = attaching_.at(token);
+        refused_log.line("tcp relay attach rejected{}\n", unread(connection, connection.reader.late()));
         remove(token);
     }
     if (now - expired_ < kBetweenExpiries) return;
@@ -157,12 +158,25 @@ void AttachLoop::check_timers(Instant now) {
 
 // What they say
 
+/// What the log says when the record that a connection is about to send can't be read.
+std::string AttachLoop::unread(const Attaching& connection, std::string_view error) {
+    if (!connection.challenge) return fmt::format(": first frame read failed: {}", error);
+    const std::string_view step = connection.push   ? "admission material"
+                                  : connection.host ? "admission material: push header read"
+                                                    : "post-challenge attach read failed";
+    return fmt::format(" cid={}: {}: {}", cid_text(connection.challenge->connection_id), step, error);
+}
+
 AttachLoop::Advance AttachLoop::advance(Attaching& connection, Instant now) {
     if (connection.host) return take_material(connection, now);
     auto record = connection.reader.read_frame(connection.stream);
-    if (!record) return fail(": first frame read failed: " + record.error());
+    if (!record) return fail(unread(connection, record.error()));
     if (!*record) return Step::Wait;
     const auto frame = Frame::decode(**record);
+    if (!frame && connection.challenge) {
+        return fail(fmt::format(" cid={}: post-challenge frame decode failed: {}",
+                                cid_text(connection.challenge->connection_id), base::debug(frame.error())));
+    }
     if (!frame) return fail(": first frame decode failed: " + base::debug(frame.error()));
 
     if (!connection.challenge) {
@@ -201,7 +215,7 @@ AttachLoop::Advance AttachLoop::take_material(Attaching& connection, Instant now
     };
     if (!connection.push) {
         auto record = connection.reader.read_frame(connection.stream);
-        if (!record) return refuse("push header read: " + record.error());
+        if (!record) return fail(unread(connection, record.error()));
         if (!*record) return Step::Wait;
         const auto frame = Frame::decode(**record);
         if (!frame) return refuse("push header decode: " + base::debug(frame.error()));

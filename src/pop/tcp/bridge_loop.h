@@ -32,7 +32,7 @@ class BridgeLoop {
 
     const BridgeContext context_;
     const std::shared_ptr<base::Waker> waker_ = std::make_shared<base::Waker>();
-    base::Channel<PendingPair> arrivals_;
+    base::Channel<PendingPair> arrivals_;  // no more than there are places for legs
     std::atomic<std::size_t> load_ = 0;
 
     base::Poller poller_;
