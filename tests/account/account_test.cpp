@@ -11,7 +11,11 @@
 #include "client/account/saved_login.h"
 #include "client/account/session_file.h"
 #include "client/account/update_manifest.h"
+#include "client/bridge/controller_enrollment.h"
+#include "client/bridge/controller_key_calls.h"
+#include "client/bridge/trust_status.h"
 #include "client/testing/held_controller_key.h"
+#include "client/testing/key_store.h"
 #include "totp.h"
 
 namespace quillomar::client {
@@ -164,6 +168,26 @@ TEST_F(SignedIn, AControllerKeyIsProvenAndApproved) {
     const auto identity = transport::DeviceIdentity::load_or_generate(folder / "controller.key").value();
     EXPECT_EQ(register_account_controller(account, identity, std::nullopt)->controller_pubkey,
               base::to_hex(identity.public_key));
+}
+
+TEST_F(SignedIn, ThisComputersKeyIsEnrolledOnceAndFollowed) {
+    const testing::HomeWithKeyStore home;
+    const std::string account_id = account.profile()->id;
+    const ControllerKeySummary key = trust_generate_controller_key(account_id, "laptop").value();
+    const auto enroll = [&] {
+        return trust_enroll_controller_key(account, "laptop", trust_controller_key_session()).value();
+    };
+    const ControllerEnrollmentSummary asked = enroll().enrollment;
+    EXPECT_EQ(asked.controller_pubkey, key.controller_raw_pubkey_hex);
+    EXPECT_TRUE(enroll().reused_marker);
+
+    ASSERT_TRUE(
+        trust_approve_controller_request(account, asked.request_id, "ALL_HOSTS", {}, totp_code(secret)));
+    EXPECT_EQ(trust_local_status()->enrollment->status, "APPROVED");
+    const auto refreshed = trust_refresh_controller_enrollment_status(account);
+    ASSERT_TRUE(refreshed) << refreshed.error().message;
+    EXPECT_EQ(refreshed->enrollment.status, "APPROVED");
+    EXPECT_EQ(refreshed->enrollment.expires_at_ms, asked.expires_at_ms);
 }
 
 TEST_F(SignedIn, ADeviceProofSaysWhoseKeyItIs) {
