@@ -1,5 +1,3 @@
-#include <atomic>
-
 #include "base/result.h"
 #include "base/thread.h"
 #include "platform/linux/pulse_connection.h"
@@ -28,11 +26,6 @@ class PulsePlayingSound : public PlayingSound {
  public:
     PulsePlayingSound(PulseConnection server, SoundSource source)
         : server_(std::move(server)), source_(std::move(source)) {}
-    ~PulsePlayingSound() override {
-        stop_ = true;
-        server_.wake();
-        thread_.join();
-    }
 
     Outcome<SoundOutputError> start(std::uint32_t sample_rate, std::uint16_t channels) {
         const pa_sample_spec spec{.format = PA_SAMPLE_FLOAT32NE,
@@ -64,7 +57,7 @@ class PulsePlayingSound : public PlayingSound {
             return fail(SoundOutputError{server_.last_error()});
         }
 
-        auto thread = base::Thread::start("sound-output", [this] { run(); });
+        auto thread = base::Thread::start("sound-output", [this](const std::stop_token& stop) { run(stop); });
         if (!thread) return fail(SoundOutputError{thread.error().message()});
         thread_ = *std::move(thread);
         return {};
@@ -73,9 +66,10 @@ class PulsePlayingSound : public PlayingSound {
  private:
     bool playing() const { return pa_stream_get_state(stream_.get()) == PA_STREAM_READY; }
 
-    void run() {
-        while (!stop_ && playing()) server_.work(std::nullopt);
-        if (!stop_) source_.failed(server_.last_error());
+    void run(const std::stop_token& stop) {
+        const std::stop_callback wake(stop, [this] { server_.wake(); });
+        while (!stop.stop_requested() && playing()) server_.work(std::nullopt);
+        if (!stop.stop_requested()) source_.failed(server_.last_error());
     }
 
     void render(std::size_t wanted) {
@@ -92,7 +86,6 @@ class PulsePlayingSound : public PlayingSound {
     PulseConnection server_;
     SoundSource source_;
     PulseStream stream_;
-    std::atomic<bool> stop_ = false;
     base::Thread thread_;
 };
 
