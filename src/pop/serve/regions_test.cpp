@@ -120,6 +120,16 @@ class RegionsTest : public ::testing::Test {
         controller.send(prove(reply.value()));
         return {std::move(host), std::move(controller)};
     }
+    /// Breaks the connection between the relays, which both run in this process.
+    void cut_tunnels() const {
+        for (int fd = 3; fd < 1024; ++fd) {
+            base::NativeAddress peer;
+            if (::getpeername(fd, peer.get(), &peer.length) != 0) continue;
+            for (const Region* region : {&sg_, &hk_}) {
+                if (peer.address() == region->as_peer().address) ::shutdown(fd, SHUT_RDWR);
+            }
+        }
+    }
     /// The first frame of the controller's leg.
     Bytes prove(const protocol::FederatedReply& reply) const {
         protocol::TcpClientAuthorization authorization;
@@ -159,9 +169,15 @@ TEST_F(RegionsTest, AControllerFindsAHostOfAnotherRegionAlsoAfterARestart) {
     EXPECT_THAT(federated_rendezvous(), StartsWith("ZQ-RV1 FED-REPLY"));
 }
 
-TEST_F(RegionsTest, ASessionGoesThroughBothRelaysUntilOneOfThemStops) {
+TEST_F(RegionsTest, ASessionGoesThroughBothRelaysForAsLongAsTheyAreConnected) {
     register_host();
-    Session session = join();
+    const Session cut = join();
+    EXPECT_TRUE(shake_hands(cut.host, cut.controller));
+    cut_tunnels();
+    EXPECT_TRUE(cut.controller.ends());
+    EXPECT_TRUE(cut.host.ends());
+
+    const Session session = join();
     EXPECT_TRUE(shake_hands(session.host, session.controller));
 
     constexpr std::size_t kFrames = 3000;
@@ -175,14 +191,14 @@ TEST_F(RegionsTest, ASessionGoesThroughBothRelaysUntilOneOfThemStops) {
     EXPECT_TRUE(session.host.ends());
     start(hk_, sg_, home_);
     register_host();
-    Session again = join();
+    const Session again = join();
     EXPECT_TRUE(shake_hands(again.host, again.controller));
 
     entry_.reset();
     EXPECT_TRUE(again.controller.ends());
     EXPECT_TRUE(again.host.ends());
     start(sg_, hk_, entry_);
-    Session once_more = join();
+    const Session once_more = join();
     EXPECT_TRUE(shake_hands(once_more.host, once_more.controller));
 }
 

@@ -25,6 +25,11 @@ struct TcpRelayNeighbours {
 };
 
 /// Joins hosts and controllers over TCP for as long as it lives.
+///
+/// One thread accepts all connections and hears who they are (AttachLoop); a leg then waits for the other
+/// side (PendingLegs). A host goes with the controllers that came for it to one of the threads that copy, one
+/// for each processor (BridgeLoop): there it chooses among them (Pairing), and speaks to the one it chose
+/// (RelaySession).
 class TcpRelayServer final : public TcpRelay {
  public:
     static std::expected<std::unique_ptr<TcpRelayServer>, std::string> start(
