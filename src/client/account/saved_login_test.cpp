@@ -133,6 +133,16 @@ TEST_F(SavedLogin, IsGoneAfterALogout) {
     EXPECT_EQ(load_session_reporting(file).session, session_with("3"));
 }
 
+TEST_F(SavedLogin, ALogoutTellsWhatItLeaves) {
+    fs::create_directories(beside(".key") / "x");
+    EXPECT_EQ(discard_session_file_reporting(file),
+              std::vector{"key file not removed: " + beside(".key").string()});
+    fs::create_directories(file / "x");
+    EXPECT_EQ(discard_session_file_reporting(file).error(),
+              (AccountError{Kind::LocalLogoutIncomplete, file.string()}));
+    EXPECT_TRUE(fs::exists(beside(".logged-out")));
+}
+
 TEST_F(SavedLogin, OnlyWhatIsProvenUselessIsRemoved) {
     ASSERT_TRUE(save_session(session_with("4"), file));
     const std::string good = content();
