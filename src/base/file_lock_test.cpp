@@ -59,9 +59,9 @@ TEST(FileLock, AFileThatNobodyLocksCountsForAWhile) {
 TEST(FileLock, OneOfManyHasIt) {
     TemporaryFolder folder;
     std::atomic<int> holders = 0;
-    std::vector<std::thread> threads;
-    for (int i = 0; i < 4; ++i) {
-        threads.emplace_back([&] {
+    std::vector<std::thread> threads(4);
+    for (std::thread& thread : threads) {
+        thread = std::thread([&] {
             for (int turn = 0; turn < 20; ++turn) {
                 auto held = FileLock::acquire_by_creating(folder / "lock", 0s);
                 if (!held) continue;

@@ -75,8 +75,8 @@ AccountService::Answer AccountService::answer(const Request& request) {
         const auto id = match(route.path, path_of(request));
         if (route.method != request.method || !id) continue;
         Call call{.request = request, .body = Json::parse(request.body, nullptr, false), .id = *id};
-        if (route.right != Right::Anyone && !(call.person = person_with(request, route.right)))
-            return refusal(401, "token_expired");
+        if (route.right != Right::Anyone) call.person = person_with(request, route.right);
+        if (route.right != Right::Anyone && !call.person) return refusal(401, "token_expired");
         try {
             return (this->*route.answer)(call);
         } catch (const Json::exception& wrong) {  // a missing key, or a value of another type

@@ -74,9 +74,9 @@ TEST(SignIn, SetsUpTheSecondFactorAndThenAsksForIt) {
 TEST_F(SignedIn, TokensAreRenewedOnceForAllWhoUseThem) {
     const AccountSession held = account.session();  // as the UI has it, for all its calls
     service.expire_access_tokens();
-    std::vector<std::thread> calls;
-    for (int i = 0; i < 8; ++i) {
-        calls.emplace_back([&] { EXPECT_TRUE(Account(held).list_devices()); });
+    std::vector<std::thread> calls(8);
+    for (std::thread& call : calls) {
+        call = std::thread([&] { EXPECT_TRUE(Account(held).list_devices()); });
     }
     for (std::thread& call : calls) call.join();
     EXPECT_EQ(service.asked("/api/auth/refresh"), 1u);

@@ -49,10 +49,10 @@ AccountResult<LoginResponse> post_login(const std::string& base_url, std::string
     return parse_json<LoginResponse>(*reply);
 }
 
-AccountResult<AuthSessionResponse> post_totp(std::string path, const std::string& base_url,
+AccountResult<AuthSessionResponse> post_totp(const char* path, const std::string& base_url,
                                              const std::string& token, std::string_view code) {
     const VerifyTotpRequest request{code, kClientVersion, kPlatformKey};
-    return ask_service<AuthSessionResponse>(base_url, post(std::move(path), request), token);
+    return ask_service<AuthSessionResponse>(base_url, post(path, request), token);
 }
 constexpr const char* kVerify = "/api/auth/totp/verify";
 constexpr const char* kActivate = "/api/auth/totp/activate";

@@ -23,8 +23,8 @@ struct ServiceRequest {
 };
 
 template <typename Record>
-ServiceRequest post(std::string path, const Record& body) {
-    return {.method = "POST", .path = std::move(path), .body = base::write_json(body)};
+ServiceRequest post(const std::string& path, const Record& body) {
+    return {.method = "POST", .path = path, .body = base::write_json(body)};
 }
 
 /// Gives every reply, errors too. `token` shows who is asking.
