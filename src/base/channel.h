@@ -44,6 +44,7 @@ class Channel {
     }
     /// The next value; nothing when none comes until the deadline, or none will come: finished() tells which.
     std::optional<T> recv_until(Instant deadline, const std::stop_token& stop = {}) {
+        if (deadline <= monotonic_now()) return try_recv();  // the system takes its time even for no wait
         return take_after(stop, [&](auto& lock, auto&& over) { arrival_.wait_until(lock, deadline, over); });
     }
     /// The next value if there is one.

@@ -85,7 +85,7 @@ StreamStep StreamLoop::cycle() {
         fmt::print(stderr, "    [clipboard] local poll/send failed: {}\n", polled.error());
     }
 
-    statistics_.stages.enter(LoopStage::Drain, now);
+    statistics_.stages.enter(LoopStage::Drain, base::monotonic_now());
     TRY_DO(receive_all());
 
     now = base::monotonic_now();
