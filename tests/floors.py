@@ -1,6 +1,6 @@
-"""Checks the plan of the house: a room includes only the rooms that CMakeLists.txt has it link and the headers that
-it has it see, and no two
-folders and no two files include each other in a circle."""
+"""Checks the plan of the house: a room includes only the rooms that CMakeLists.txt has it link and the headers
+that it has it see, its folders only those on lower floors of the README's map, and no two folders and no two
+files include each other in a circle."""
 
 import re
 import sys
@@ -27,6 +27,16 @@ for path in sorted((root / "src").rglob("*.[ch]*")):
         # Tests and programs may look at everything in their room.
         if file.parent != include.parent and not re.search(r"_(test|bench|main)\.|/testing/", str(file)):
             folders[file.parent].add(include.parent)
+
+# The map names a room's folders from the top floor down, those that stand side by side in brackets.
+for room, names in re.findall(r"^\| \d \| `([\w/]+)/` \| .*top floor first: (.*) \|", (root / "README.md").read_text(),
+                              re.MULTILINE):
+    floors = [re.findall(r"\w+", side_by_side) for side_by_side in re.findall(r"\([^)]*\)|`\w+`", names)]
+    floor = {Path(room, name): number for number, floor in enumerate(floors) for name in floor}
+    for folder in folders.keys() & floor.keys():
+        for above in folders[folder] & floor.keys():
+            if floor[above] <= floor[folder]:
+                faults.append(f"{folder} includes {above}, which is on no floor below")
 
 for graph in files, folders:
     try:

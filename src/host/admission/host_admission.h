@@ -30,6 +30,10 @@ struct AdmissionIdentity {
         return {Kind::ControllerKey, key};
     }
     static AdmissionIdentity password() { return {Kind::Password, {}}; }
+    /// The key of a device of the account; none when a password opened the host.
+    std::optional<crypto::Ed25519PublicKey> device() const {
+        return kind == Kind::ControllerKey ? std::optional(key) : std::nullopt;
+    }
     bool operator==(const AdmissionIdentity&) const = default;
 };
 

@@ -134,7 +134,7 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
     if (session.real_desktop) {
         session.announce = [notices =
                                 std::make_shared<SessionNotices>()](const AdmissionIdentity& controller) {
-            return notices->announce_session(controller);
+            return notices->announce_session(controller.device());
         };
     }
     session.display_modes = display_modes;

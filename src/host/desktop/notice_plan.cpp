@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <utility>
 
 namespace quillomar::host {
 namespace {
@@ -36,10 +37,8 @@ void NoticePlan::Tally::merge(const Tally& other) {
     password |= other.password;
 }
 
-void NoticePlan::start(SessionId session, const AdmissionIdentity& controller,
-                       std::shared_ptr<const SoundStamp> sound) {
-    const bool device = controller.kind == AdmissionIdentity::Kind::ControllerKey;
-    live_[session] = {device ? Who(controller.key) : std::nullopt, std::move(sound)};
+void NoticePlan::start(SessionId session, const Who& who, std::shared_ptr<const SoundStamp> sound) {
+    live_[session] = {who, std::move(sound)};
 }
 
 void NoticePlan::end(SessionId session, Instant now) {

@@ -6,7 +6,7 @@
 #include <optional>
 #include <set>
 
-#include "host/admission/host_admission.h"
+#include "crypto/suite.h"
 #include "host/desktop/notice_events.h"
 #include "host/desktop/sound_stamp.h"
 
@@ -22,8 +22,10 @@ class NoticePlan {
     /// Whether nobody could read a notice now. Asked only when there is one.
     using ScreenLocked = std::function<bool()>;
 
-    void start(SessionId session, const AdmissionIdentity& controller,
-               std::shared_ptr<const SoundStamp> sound);
+    /// A device of the account; all who came with a password or a one-time code are one.
+    using Who = std::optional<crypto::Ed25519PublicKey>;
+
+    void start(SessionId session, const Who& who, std::shared_ptr<const SoundStamp> sound);
     void end(SessionId session, Instant now);
 
     /// The notice that is due, if any; the plan counts it as shown. Ask for the next one only when the
@@ -42,9 +44,6 @@ class NoticePlan {
     static constexpr int kRetries = 3;  ///< of a summary
 
  private:
-    /// A device of the account; all who came with a password or a one-time code are one.
-    using Who = std::optional<crypto::Ed25519PublicKey>;
-
     struct Live {
         Who who;
         std::shared_ptr<const SoundStamp> sound;

@@ -13,8 +13,10 @@ NoticeEvent missed(std::uint32_t connections, std::uint64_t devices, bool passwo
     return notice_event::Missed{connections, devices, password};
 }
 
-AdmissionIdentity device(std::uint8_t number) { return AdmissionIdentity::controller({number}); }
-const AdmissionIdentity kGuest = AdmissionIdentity::password();
+using Who = NoticePlan::Who;
+
+Who device(std::uint8_t number) { return crypto::Ed25519PublicKey{number}; }
+const Who kGuest = std::nullopt;
 
 struct NoticePlanTest : ::testing::Test {
     NoticePlan plan;
@@ -22,9 +24,7 @@ struct NoticePlanTest : ::testing::Test {
     bool locked = false;
     std::shared_ptr<SoundStamp> sound = std::make_shared<SoundStamp>();
 
-    void start(NoticePlan::SessionId session, const AdmissionIdentity& who) {
-        plan.start(session, who, sound);
-    }
+    void start(NoticePlan::SessionId session, const Who& who) { plan.start(session, who, sound); }
     void end(NoticePlan::SessionId session) { plan.end(session, now); }
     /// The notice that is due after a while.
     std::optional<NoticeEvent> after(Duration while_ = 0s) {

@@ -25,7 +25,7 @@ SessionNotices::SessionNotices(NoticeDesktop desktop) : desktop_(std::move(deskt
     }
 }
 
-std::shared_ptr<SoundStamp> SessionNotices::announce_session(const AdmissionIdentity& controller) {
+std::shared_ptr<SoundStamp> SessionNotices::announce_session(const NoticePlan::Who& controller) {
     struct Announcement {
         std::shared_ptr<base::Channel<Change>> changes;
         NoticePlan::SessionId session;

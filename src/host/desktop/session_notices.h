@@ -26,12 +26,12 @@ class SessionNotices {
     explicit SessionNotices(NoticeDesktop desktop = {});
 
     /// The session counts as running for as long as the result is kept, and notes there when it sends sound.
-    std::shared_ptr<SoundStamp> announce_session(const AdmissionIdentity& controller);
+    std::shared_ptr<SoundStamp> announce_session(const NoticePlan::Who& controller);
 
  private:
     struct Change {
         NoticePlan::SessionId session;
-        AdmissionIdentity controller;
+        NoticePlan::Who controller;
         std::shared_ptr<const SoundStamp> sound;  ///< none: the session has ended
     };
     struct Posted {

@@ -32,7 +32,7 @@ TEST(SessionNotices, AreShownByAHelperAndLogged) {
     ::testing::internal::CaptureStderr();
     {
         SessionNotices notices(helpers.desktop());
-        const auto session = notices.announce_session(AdmissionIdentity::password());
+        const auto session = notices.announce_session(std::nullopt);
         EXPECT_EQ(helpers.next_title(), "Being remotely controlled");
         session->sent(base::monotonic_now());
         EXPECT_EQ(helpers.next_title(), "Being remotely controlled — sound is being sent");
@@ -49,7 +49,7 @@ TEST(SessionNotices, AreWithdrawnWhenTheyArentTrueAnyMore) {
     ::testing::internal::CaptureStderr();
     {
         SessionNotices notices(helpers.desktop());
-        auto session = notices.announce_session(AdmissionIdentity::controller({1}));
+        auto session = notices.announce_session(crypto::Ed25519PublicKey{1});
         EXPECT_EQ(helpers.next_title(), "Being remotely controlled");
         helpers.command.set("");
         session.reset();
