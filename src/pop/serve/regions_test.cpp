@@ -97,7 +97,7 @@ class RegionsTest : public ::testing::Test {
             crypto::fill_random(request.request_nonce);
             binding_ = {request.request_nonce, *crypto::decode_host_id_digest16(host_.id)};
             request.cookie.clear();
-            const std::string challenge = ask(protocol::encode_zq_rv1_fed_request_v2(request).value(), 100ms);
+            std::string challenge = ask(protocol::encode_zq_rv1_fed_request_v2(request).value(), 100ms);
             const auto fields = protocol::fed_reply_kv(bytes_of(challenge), "FED-COOKIE");
             if (!fields) return challenge;
             request.cookie = base::from_hex(fields->get("cookie").value()).value();

@@ -73,9 +73,10 @@ BridgeLoop::Sessions::iterator BridgeLoop::end(Sessions::iterator session) {
 
 void BridgeLoop::check_timers(Instant now) {
     checked_ = now;
-    std::vector<std::uint64_t> tokens;
-    for (const auto& [token, pairing] : pairings_) tokens.push_back(token);
-    for (const std::uint64_t token : tokens) follow(token, pairings_.at(token).check_timers(now), now);
+    for (auto next = pairings_.begin(); next != pairings_.end();) {
+        const auto pairing = next++;  // following it may take it out
+        follow(pairing->first, pairing->second.check_timers(now), now);
+    }
 
     if (now - sessions_checked_ < kBetweenSessionChecks) return;
     sessions_checked_ = now;

@@ -90,7 +90,7 @@ bool ClientAuthzReplayCache::record(const protocol::TcpClientAuthorization& auth
     return true;
 }
 
-void ClientAuthzReplayCache::forget(std::deque<Recorded>::iterator recorded) {
+void ClientAuthzReplayCache::forget(const std::deque<Recorded>::iterator& recorded) {
     const Entry entry = recorded->entry;
     by_age_.erase(recorded);
     entries_.erase(entry);

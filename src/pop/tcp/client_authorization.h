@@ -34,7 +34,7 @@ class ClientAuthzReplayCache {
         Entry entry;
     };
 
-    void forget(std::deque<Recorded>::iterator recorded);
+    void forget(const std::deque<Recorded>::iterator& recorded);
 
     std::deque<Recorded> by_age_;
     std::set<Entry> entries_;

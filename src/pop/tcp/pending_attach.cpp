@@ -51,7 +51,7 @@ bool PendingAttach::may_queue_as_authorized(const AuthorizedController& controll
            });
 }
 
-ClientCandidate PendingAttach::evict(std::deque<ClientCandidate>::iterator candidate) {
+ClientCandidate PendingAttach::evict(const std::deque<ClientCandidate>::iterator& candidate) {
     ClientCandidate evicted = std::move(*candidate);
     candidates.erase(candidate);
     return evicted;

@@ -58,7 +58,7 @@ class PendingAttach {
 
  private:
     bool may_queue_as_authorized(const AuthorizedController& controller) const;
-    ClientCandidate evict(std::deque<ClientCandidate>::iterator candidate);
+    ClientCandidate evict(const std::deque<ClientCandidate>::iterator& candidate);
 };
 
 }  // namespace quillomar::pop
