@@ -5,6 +5,7 @@
 #include "crypto/identifiers.h"
 #include "pop/peer_log.h"
 #include "protocol/relay/relay_cookies.h"
+#include "protocol/relay/relay_texts.h"
 
 namespace quillomar::pop {
 namespace {
@@ -44,6 +45,9 @@ class RedeemedLeg final : public FederatedLeg {
         const auto sent = awaited_.tunnel->commands.try_send(
             tunnel_command::JoinController{awaited_.stream, proof_, std::move(leg)});
         carried_ = sent == base::Sent::Ok;
+        if (carried_) return;
+        refused_log.line("tcp relay fed-attach cid={}: home tunnel gone before proof forward\n",
+                         protocol::cid_text(awaited_.terms.connection_id));
     }
 
  private:
