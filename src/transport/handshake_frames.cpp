@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/crc32c.h"
 #include "protocol/handshake/handshake_chunks.h"
 
 namespace quillomar::transport {
@@ -40,8 +41,9 @@ Outcome<std::string> send_handshake_chunked(const FrameSend& send, PayloadType t
         if (!sent) return error("send", sent.error());
         return {};
     }
-    auto chunks = protocol::fragment_handshake_message(static_cast<std::uint32_t>(seq),
-                                                       static_cast<std::uint16_t>(type), message);
+    // Its own for each message: pieces of an earlier attempt may still be on their way.
+    const std::uint32_t message_id = base::crc32c(message);
+    auto chunks = protocol::fragment_handshake_message(message_id, static_cast<std::uint16_t>(type), message);
     if (!chunks) return error("fragment", base::debug(chunks.error()));
     for (Bytes& chunk : *chunks) {
         const auto sent = send(plain_frame(connection_id, PayloadType::HsChunk, seq, std::move(chunk)));

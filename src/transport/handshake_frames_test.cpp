@@ -33,7 +33,9 @@ TEST(HandshakeFrames, OnlyALongHostHelloIsCut) {
     EXPECT_EQ(cut[1].connection_id, 77u);
     EXPECT_EQ(cut[1].session_marker, Frame::kMarkerV2);
     const auto last = protocol::HsChunkPacket::decode(cut[1].payload).value();
-    EXPECT_EQ(last.message_id, 4u);
+    EXPECT_EQ(last.message_id, protocol::HsChunkPacket::decode(cut[0].payload)->message_id);
+    const auto other = sent(PayloadType::HsHostHello, 1344);
+    EXPECT_NE(last.message_id, protocol::HsChunkPacket::decode(other[0].payload)->message_id);
     EXPECT_EQ(last.chunk_offset, 1314u);
     EXPECT_EQ(last.data.size(), 29u);
 

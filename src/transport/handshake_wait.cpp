@@ -19,6 +19,7 @@ namespace {
 constexpr Duration kWait = 5s;
 constexpr std::size_t kMaxSkipped = 256;
 constexpr std::size_t kMaxMessageLen = 65536;
+constexpr const char* kStray = "stray/undecodable frame(s), timed out";
 
 /// A frame that the wait goes past; `reason` ends the message, should it be one too many.
 struct Skipped {
@@ -52,7 +53,7 @@ class Wait {
         if (const auto* unknown = std::get_if<UnknownType>(&received)) {
             return stale(fmt::format("unknown payload_type 0x{:x}", unknown->code));
         }
-        if (std::holds_alternative<Stray>(received)) return Skipped{"stray/undecodable frame(s), timed out"};
+        if (std::holds_alternative<Stray>(received)) return Skipped{kStray};
         Frame frame = std::get<Frame>(std::move(received));
         if (frame.payload_type == PayloadType::HsChunk) return join(std::move(frame));
         return judge_message(std::move(frame));
@@ -61,9 +62,9 @@ class Wait {
  private:
     std::expected<Judged, ConnectError> join(Frame frame) {
         auto chunk = protocol::HsChunkPacket::decode(frame.payload);
-        if (!chunk) return fail(connect_error::Protocol{"HsChunk decode failed"});
+        if (!chunk) return Skipped{kStray};
         auto joined = reassembler_.feed(*std::move(chunk));
-        if (!joined) return fail(connect_error::Protocol{"HsChunk reassembly failed"});
+        if (!joined) return Skipped{kStray};
         if (!*joined) return stale(base::debug(PayloadType::HsChunk));
         auto& message = **joined;
         const auto type = protocol::payload_type_from_u16(message.inner_payload_type);

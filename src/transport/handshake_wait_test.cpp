@@ -50,6 +50,7 @@ TEST(HandshakeWait, SkipsAtMost255Frames) {
         {ping, "stale frame(s), last got ControlPing"},
         {UnknownType{0x1eAB}, "stale frame(s), last got unknown payload_type 0x1eab"},
         {Stray{}, "stray/undecodable frame(s), timed out"},
+        {frame_of(PayloadType::HsChunk, Bytes(28)), "stray/undecodable frame(s), timed out"},
         {frame_of(PayloadType::HsCandidateFailed, {}, 8), "stale frame(s), last got HsCandidateFailed"},
         {frame_of(PayloadType::HsHelloRetryCookie, {1, 2}), "stale frame(s), last got HsHelloRetryCookie"},
         {frame_of(PayloadType::HsChunk, protocol::fragment_handshake_message(1, 0x1eAB, kNonce).value()[0]),
@@ -70,7 +71,6 @@ TEST(HandshakeWait, EndsAtOnceForWhatCannotBeWaitedPast) {
     const std::pair<Frame, const char*> cases[] = {
         {frame_of(PayloadType::HsClientAuth), "rendezvous: expected HsHostHello, got HsClientAuth"},
         {frame_of(PayloadType::HsCandidateFailed), "authorization denied: host_authorization_denied"},
-        {frame_of(PayloadType::HsChunk, Bytes(28)), "protocol: HsChunk decode failed"},
     };
     for (const auto& [frame, error] : cases) {
         Script script;

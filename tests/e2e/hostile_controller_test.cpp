@@ -16,11 +16,12 @@ class Intruder {
         params.direct_address = base::SocketAddress::parse(address);
         params.timeout = 5s;
         std::ranges::fill(params.device_signing_key.mutable_view(), std::uint8_t{1});
-        auto shaken = client::run_udp_handshake(client::open_socket(params).value(), params, connection_id_,
-                                                transport::DeviceKeySigner(params.device_signing_key));
-        if (!shaken) return;
-        keys_ = std::move(shaken->keys);
-        road_.emplace(shaken->socket, *params.direct_address);
+        const transport::DeviceKeySigner signer(params.device_signing_key);
+        client::Approach approach{params, signer, connection_id_, client::open_socket(params).value()};
+        auto keys = client::run_udp_handshake(approach, *params.direct_address, params.timeout);
+        if (!keys) return;
+        keys_ = std::move(*keys);
+        road_.emplace(approach.socket, *params.direct_address);
     }
     bool admitted() const { return road_.has_value(); }
 

@@ -1,18 +1,203 @@
 #include "client/connect/connect.h"
 
+#include <fmt/format.h>
+
+#include "client/connect/entry_selection.h"
+#include "client/connect/last_good_path.h"
+#include "client/connect/nat_probe.h"
+#include "client/connect/relay_road.h"
+#include "client/connect/rendezvous.h"
+#include "client/connect/rendezvous_version.h"
+#include "client/connect/tcp_roads.h"
+#include "client/connect/transport_decision.h"
 #include "client/connect/udp_handshake.h"
 #include "crypto/identifiers.h"
 #include "transport/connection_diagnostics.h"
+#include "transport/relay_directory.h"
 
 namespace quillomar::client {
 namespace {
 
+using protocol::ClientNatType;
 using transport::ConnectError;
 using transport::ConnectionSigner;
 using transport::diagnostic_event;
 namespace connect_error = transport::connect_error;
 
+/// A host that can be reached answers a direct handshake so soon.
+constexpr Duration kDirectAnswer = 1500ms;
+
 std::string flag(bool value) { return value ? "true" : "false"; }
+
+std::string milliseconds(const std::optional<Duration>& duration) {
+    return duration ? std::to_string(*duration / 1ms) : "none";
+}
+
+std::string_view text_of(ClientNatType nat) {
+    constexpr std::string_view texts[] = {"cone", "symmetric", "unknown"};
+    return texts[static_cast<std::size_t>(nat)];
+}
+
+/// From a request to a host that has answered, on the best road there is.
+class Search {
+ public:
+    Search(const ConnectParams& params, Approach& approach) : params_(params), approach_(approach) {}
+
+    RoadResult run() {
+        if (params_.direct_address) {
+            relay_ = *params_.direct_address;
+            diagnostic_event("[02]", "direct_addr_selected", {{"relay_addr", relay_.text()}});
+            return connect_over_udp(approach_, relay_, ConnectionPath::ManualDirect);
+        }
+        TRY(const base::SocketAddress rendezvous, choose_rendezvous_address());
+        TRY(RendezvousDecision decision, ask_for_host(rendezvous));
+        relay_ = decision.offer.addr;
+        return choose_road(std::move(decision));
+    }
+
+    const base::SocketAddress& relay() const { return relay_; }
+    std::string region_or(std::string_view otherwise) const {
+        return selected_ ? selected_->endpoint.region : std::string(otherwise);
+    }
+
+ private:
+    const protocol::PopEndpoint* selected_pop() const { return selected_ ? &selected_->endpoint : nullptr; }
+
+    std::expected<base::SocketAddress, ConnectError> choose_rendezvous_address() {
+        if (params_.pop_override) {
+            diagnostic_event("[02]", "pop_override_selected",
+                             {{"rendezvous_addr", params_.pop_override->text()}});
+            return *params_.pop_override;
+        }
+        const auto builtin = transport::builtin_directory();
+        const auto& fetched = params_.fetched_directory;
+        const bool use_fetched = fetched && !transport::enabled_pops(*fetched).empty();
+        if (!use_fetched) {
+            diagnostic_event("[02]", "pop_directory_fallback_builtin",
+                             {{"reason", "fetched directory absent or had no enabled pops"}});
+        }
+        const auto& directory = use_fetched ? *fetched : builtin;
+        diagnostic_event("[02]", "pop_probe_start",
+                         {{"pop_count", std::to_string(transport::enabled_pops(directory).size())}});
+        auto choice = EntrySelection::of_process().choose_entry_pop(directory, params_.pop_selector,
+                                                                    directory == builtin);
+        if (!choice) return fail(connect_error::PopSelector{base::debug(choice.error())});
+        for (const auto& outcome : choice->outcomes) {
+            transport::ConnectionDiagnosticFields fields = {
+                {"region", outcome.region},
+                {"rtt_ms", milliseconds(outcome.rtt)},
+                {"loss_rate", fmt::format("{:.3f}", outcome.loss)},
+                {"resolve_ms", milliseconds(outcome.resolve_time)}};
+            if (outcome.error) fields.push_back({"error", *outcome.error});
+            diagnostic_event("[02]", "pop_probe_result", fields);
+        }
+        selected_ = std::move(choice->selected);
+        diagnostic_event("[02]", "pop_selected",
+                         {{"region", selected_->endpoint.region},
+                          {"rtt_ms", milliseconds(selected_->rtt)},
+                          {"switched", flag(selected_->switched)},
+                          {"reason", std::string(selected_->reason)}});
+        const auto address = resolve_for(*approach_.socket, selected_->endpoint.udp_addr);
+        if (!address) return fail(connect_error::Rendezvous{address.error()});
+        return *address;
+    }
+
+    std::expected<RendezvousDecision, ConnectError> ask_for_host(const base::SocketAddress& rendezvous) {
+        diagnostic_event("[03]", "rendezvous_request_start",
+                         {{"rendezvous_addr", rendezvous.text()}, {"selected_pop", region_or("unknown")}});
+        RelayTalk talk(*approach_.socket, rendezvous, params_.timeout);
+        std::optional<CandidateCookieEcho> echo;
+        if (LastGoodPaths::of_process().take_relay_fast_path(params_.host_id, base::monotonic_now())) {
+            diagnostic_event("[03]", "reconnect_relay_fast_path",
+                             {{"nat_probe+cookie_echo+direct", "skipped"}});
+            nat_ = ClientNatType::Symmetric;
+        } else {
+            nat_ = detect_client_nat_type(*approach_.socket, rendezvous, selected_pop());
+            if (selected_ && nat_ != ClientNatType::Symmetric) offer_cookie_echo(echo);
+            if (echo) talk.expect(*echo);
+        }
+        const bool rv2 = rv2_resolve(rv2_env_state(), params_.connect_rv2_required);
+        const auto local = approach_.socket->local_address();
+        auto decision = request_peer(talk, selected_pop(),
+                                     {.host_id = params_.host_id,
+                                      .client_id = params_.client_id,
+                                      .udp_port = local ? local->port : std::uint16_t{0},
+                                      .nat = nat_,
+                                      .controller = approach_.signer.public_key(),
+                                      .rv2 = rv2,
+                                      .pin_key = rv2 ? fed_pin_mac_key(approach_.signer) : std::nullopt});
+        if (echo) {
+            diagnostic_event(
+                "[03]",
+                echo->completed() ? "candidate_cookie_echo_completed" : "candidate_cookie_echo_not_completed",
+                {{"relay_addr", selected_->endpoint.udp_addr_literal}});
+        }
+        return decision;
+    }
+
+    void offer_cookie_echo(std::optional<CandidateCookieEcho>& echo) const {
+        const auto relay = resolve_pop_relay_addr(selected_->endpoint);
+        if (!relay) return;
+        auto offered = CandidateCookieEcho::offer(*approach_.socket, *relay, approach_.connection_id);
+        if (offered) {
+            echo.emplace(*std::move(offered));
+        } else {
+            diagnostic_event("[03]", "candidate_cookie_echo_failed",
+                             {{"relay_addr", relay->text()}, {"error", transport::message(offered.error())}});
+        }
+    }
+
+    RoadResult choose_road(RendezvousDecision decision) {
+        protocol::RelayOffer& offer = decision.offer;
+        if (decision.federated) {
+            diagnostic_event("[03]", "federated_decision",
+                             {{"entry_tcp_addr", decision.federated->entry_tcp_addr.text()},
+                              {"home_region", decision.federated->home_region}});
+        }
+        apply_directory_transport_caps(offer, selected_pop());
+        diagnostic_event("[03]", "rendezvous_reply",
+                         {{"relay_addr", relay_.text()},
+                          {"host_addr", offer.host_addr ? offer.host_addr->text() : "none"},
+                          {"client_nat", std::string(text_of(nat_))}});
+        const auto candidate = find_direct_candidate(offer);
+        if (decision.federated) return attach_to_other_region(approach_, *decision.federated);
+        if (candidate) {
+            auto direct = connect_over_udp(approach_, *candidate, ConnectionPath::Direct, kDirectAnswer);
+            if (direct || candidate == relay_ || !may_try_another_road(approach_, direct.error()))
+                return direct;
+            diagnostic_event("[04]", "direct_candidate_failed_relay_fallback",
+                             {{"error", transport::message(direct.error())}});
+        }
+        if (!offer.tcp_relay || !offer.relay_tcp_addr)
+            return connect_over_udp(approach_, relay_, ConnectionPath::Relay);
+        TRY(const std::string region, selected_pop_region_for_tcp(selected_pop()));
+        return connect_relay_preferring_tcp(approach_, relay_, *offer.relay_tcp_addr, region);
+    }
+
+    std::optional<base::SocketAddress> find_direct_candidate(const protocol::RelayOffer& offer) const {
+        std::optional<base::SocketAddress> candidate;
+        if (force_relay_enabled()) {
+            diagnostic_event("[04]", "direct_candidate_ignored_force_relay",
+                             {{"env", "QUILLOMAR_CONNECT_FORCE_RELAY"}});
+        } else {
+            candidate = direct_candidate(offer, nat_ == ClientNatType::Symmetric);
+        }
+        if (candidate) {
+            diagnostic_event("[04]", "direct_candidate_selected",
+                             {{"direct_addr", candidate->text()},
+                              {"direct_route", candidate == offer.lan_addr ? "lan" : "public"}});
+        } else {
+            diagnostic_event("[04]", "relay_selected", {{"direct_route", "relay"}});
+        }
+        return candidate;
+    }
+
+    const ConnectParams& params_;
+    Approach& approach_;
+    std::optional<transport::SelectedPop> selected_;
+    ClientNatType nat_ = ClientNatType::Unknown;
+    base::SocketAddress relay_;  ///< or the host itself, when its address was given
+};
 
 std::expected<std::unique_ptr<Session>, ConnectError> connect_inner(const ConnectParams& params,
                                                                     const ConnectionSigner& signer) {
@@ -20,16 +205,29 @@ std::expected<std::unique_ptr<Session>, ConnectError> connect_inner(const Connec
     const auto connection_id = params.connection_id != 0 ? std::optional(params.connection_id)
                                                          : crypto::derive_connection_id(params.host_id);
     if (!connection_id) return fail(connect_error::Protocol{"cannot derive connection_id from host_id"});
-    // The road through a relay joins here.
-    if (!params.direct_address) return fail(connect_error::Protocol{"no direct address given"});
-    diagnostic_event("[02]", "direct_addr_selected", {{"relay_addr", params.direct_address->text()}});
-    TRY(UdpHandshake done, run_udp_handshake(std::move(socket), params, *connection_id, signer));
-    return Session::start(
-        {.transport = std::make_unique<transport::UdpFrameTransport>(done.socket, *params.direct_address),
-         .keys = std::move(done.keys),
-         .connection_id = *connection_id,
-         .host_id = params.host_id,
-         .path = ConnectionPath::ManualDirect});
+    Approach approach{params, signer, *connection_id, std::move(socket)};
+    Search search(params, approach);
+    TRY(OpenRoad road, search.run());
+    TRY(auto session, Session::start({.transport = std::move(road.transport),
+                                      .keys = std::move(road.keys),
+                                      .connection_id = *connection_id,
+                                      .host_id = params.host_id,
+                                      .path = road.path}));
+    LastGoodPaths::of_process().record_last_good(params.host_id, road.path, base::monotonic_now());
+    diagnostic_event("[09]", "connect_success",
+                     {{"relay_addr", search.relay().text()},
+                      {"selected_pop", search.region_or("direct")},
+                      {"connection_path", std::string(connection_path_name(road.path))},
+                      {"selected_transport", std::string(selected_transport_name(road.path))},
+                      {"selected_transport_addr", road.peer.text()}});
+    return session;
+}
+
+/// After these the way that led to the host last time is none to rely on.
+bool casts_doubt_on_last_path(const ConnectError& error) {
+    return std::holds_alternative<connect_error::Rendezvous>(error) ||
+           std::holds_alternative<connect_error::Protocol>(error) ||
+           std::holds_alternative<connect_error::HostAuthorizationDenied>(error);
 }
 
 }  // namespace
@@ -46,19 +244,10 @@ std::expected<std::unique_ptr<Session>, ConnectError> connect_blocking_with_cont
     const transport::DeviceKeySigner device(params.device_signing_key);
     auto session = connect_inner(params, custody != nullptr ? *custody : device);
     if (!session) {
+        if (casts_doubt_on_last_path(session.error())) LastGoodPaths::of_process().forget(params.host_id);
         diagnostic_event("[99]", "connect_failed", {{"error", transport::message(session.error())}});
-        transport::maybe_dump_connect_diagnostics("failed");
-        return session;
     }
-    const std::string peer = params.direct_address->text();
-    const ConnectionPath path = (*session)->path();
-    diagnostic_event("[09]", "connect_success",
-                     {{"relay_addr", peer},
-                      {"selected_pop", "direct"},
-                      {"connection_path", std::string(connection_path_name(path))},
-                      {"selected_transport", std::string(selected_transport_name(path))},
-                      {"selected_transport_addr", peer}});
-    transport::maybe_dump_connect_diagnostics("success");
+    transport::maybe_dump_connect_diagnostics(session ? "success" : "failed");
     return session;
 }
 

@@ -6,10 +6,14 @@
 #include <set>
 #include <thread>
 
-#include "base/testing/loopback.h"
+#include "base/testing/environment.h"
+#include "base/testing/temporary_folder.h"
 #include "client/keys/controller_key.h"
 #include "client/testing/key_store.h"
+#include "client/testing/scripted_relay.h"
 #include "protocol/control/control_close.h"
+#include "protocol/relay/rendezvous_reply.h"
+#include "protocol/relay/rendezvous_request.h"
 #include "transport/connection_diagnostics.h"
 #include "transport/testing/loopback_host.h"
 
@@ -19,8 +23,8 @@ namespace {
 using protocol::Frame;
 using protocol::PayloadType;
 
-/// A host on a socket of its own. Like the real one it takes each message of a handshake once from an
-/// address, and only hands out cookies again.
+/// A host on a socket of its own. It takes each message of a handshake once, and only hands out cookies
+/// again. A ClientHello with a cookie begins another handshake, also from the same address.
 class UdpHost {
  public:
     explicit UdpHost(const base::SocketAddress& address = testing::kLoopback)
@@ -60,9 +64,14 @@ class UdpHost {
         const auto received = socket_.receive_from(buffer, base::monotonic_now() + 10ms);
         if (!received || loses()) return;
         const Frame frame = Frame::decode(ByteView(buffer).first(received->size)).value();
-        const bool asks_for_cookie = frame.payload_type == PayloadType::HsClientHello &&
-                                     protocol::parse_client_hello_v3(frame.payload)->cookie.empty();
-        if (!asks_for_cookie && !taken_.emplace(received->source, frame.payload_type).second) return;
+        bool asks_for_cookie = false;
+        if (frame.payload_type == PayloadType::HsClientHello) {
+            const auto hello = protocol::parse_client_hello_v3(frame.payload).value();
+            asks_for_cookie = hello.cookie.empty();
+            if (!asks_for_cookie && std::exchange(attempt_, hello.candidate_nonce) != hello.candidate_nonce)
+                taken_.clear();
+        }
+        if (!asks_for_cookie && !taken_.insert(frame.payload_type).second) return;
         if (frame.payload_type == PayloadType::AuthPassword) {
             ++passwords;
             std::this_thread::sleep_for(password_takes);
@@ -75,7 +84,8 @@ class UdpHost {
     }
 
     base::UdpSocket socket_;
-    std::set<std::pair<base::SocketAddress, PayloadType>> taken_;
+    std::set<PayloadType> taken_;
+    protocol::CandidateNonce attempt_{};
     int datagrams_ = 0;
     std::atomic<bool> ended_ = false;
     std::thread thread_;
@@ -188,9 +198,60 @@ TEST(Connect, RefusesWhatCannotWork) {
     params = host.params();
     params.host_id = "0123456789abcdeg";
     EXPECT_EQ(failure(params), "protocol: cannot derive connection_id from host_id");
-    params = host.params();
-    params.direct_address.reset();
-    EXPECT_EQ(failure(params), "protocol: no direct address given");
+}
+
+/// A relay that sends everyone to the same host.
+class HostBehindRelay : public ::testing::Test {
+ protected:
+    HostBehindRelay() { offer_.addr = *base::SocketAddress::parse("127.0.0.1:9"); }
+
+    /// The path on which the host was reached, or the failure.
+    std::string connect() {
+        const testing::ScriptedRelay relay(
+            [this](ByteView question, const auto&) -> std::vector<std::string> {
+                if (question.size() == 1) return {"\xF2"};
+                const auto request = protocol::parse_rv1_request(question);
+                if (!request) return {};
+                return {protocol::build_rv1_relay_reply(offer_, testing::seed(11), base::unix_time_us(), "c",
+                                                        {})};
+            });
+        ConnectParams params = host_.params(2s);
+        params.direct_address.reset();
+        params.pop_selector.sample_timeout = 20ms;
+        params.fetched_directory.emplace().entries = {relay.entry()};
+        params.fetched_directory->entries[0].capabilities = {"tcp_relay"};
+        params.fetched_directory->entries[0].secondary_addr_literal = tcp_relay_.local_address()->text();
+        const auto session = connect_blocking_with_controller_custody(params);
+        return session ? base::debug((*session)->path()) : transport::message(session.error());
+    }
+
+    const testing::TemporaryFolder home_;
+    testing::ScopedEnvironment environment_;
+    UdpHost host_;
+    const base::UdpSocket nobody_ = testing::loopback_socket();
+    const base::TcpListener tcp_relay_ = base::TcpListener::bind(testing::kLoopback).value();
+    protocol::RelayOffer offer_;
+};
+
+TEST_F(HostBehindRelay, IsFoundByItsIdAlone) {
+    host_.start();
+    offer_.host_addr = host_.params().direct_address;
+    EXPECT_EQ(connect(), "Direct");
+}
+
+TEST_F(HostBehindRelay, IsReachedThroughTheRelayWhereItCantBeReachedItself) {
+    host_.start();
+    offer_.host_addr = nobody_.local_address().value();
+    offer_.addr = *host_.params().direct_address;  // the relay carries everything there
+    EXPECT_EQ(connect(), "Relay");
+
+    offer_.host_addr.reset();
+    offer_.tcp_relay = true;  // it accepts, and then says nothing
+    EXPECT_EQ(connect(), "Relay");
+    environment_.set("QUILLOMAR_CONNECT_FORCE_RELAY", "1");
+    offer_.tcp_relay = false;
+    offer_.host_addr = host_.params().direct_address;
+    EXPECT_EQ(connect(), "Relay");
 }
 
 /// A custody whose user says no.

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <thread>
 
 #include "protocol/control/control_close.h"
 #include "transport/connection_diagnostics.h"
@@ -19,6 +20,7 @@ constexpr std::size_t kReceiveBuffer = 4 << 20;
 
 /// How long the host may think about an answer in the first attempt; each further one adds half of that.
 constexpr Duration kHostThinks = 150ms;
+constexpr Duration kBetweenAttempts = 150ms;
 constexpr int kTries = 4;  ///< for each message of an attempt
 /// A host has room for one stranger from an address, and takes an attempt that was given up for one.
 constexpr int kTriesWithPassword = 10;
@@ -40,22 +42,28 @@ bool belongs_to_session(const DrainedFrame& received) {
 /// while no answer comes, and soon gives up: not every host answers twice.
 class Attempt : public transport::UdpFrameTransport {
  public:
-    Attempt(std::shared_ptr<base::UdpSocket> socket, const base::SocketAddress& host, int tries,
-            Duration host_thinks, Instant deadline)
-        : UdpFrameTransport(std::move(socket), host),
-          tries_(tries),
-          host_thinks_(host_thinks),
-          answer_takes_(host_thinks),
-          deadline_(deadline) {}
+    struct Limits {
+        int tries;  ///< for each message
+        Duration host_thinks;
+        Instant first_answer;
+        Instant deadline;
+    };
+    Attempt(const std::shared_ptr<base::UdpSocket>& socket, const base::SocketAddress& host,
+            const protocol::CandidateNonce& nonce, const Limits& limits)
+        : UdpFrameTransport(socket, host),
+          nonce_(nonce),
+          limits_(limits),
+          answer_takes_(limits.host_thinks) {}
 
     Outcome<ConnectError> send_frame(const protocol::Frame& frame) override {
         last_ = frame;
         sent_at_ = base::monotonic_now();
         // Some hosts end the session when a ClientAuth comes after the one that they have accepted.
-        repeat_every_ = frame.payload_type == PayloadType::HsClientAuth ? answer_takes_ : host_thinks_;
+        repeat_every_ = frame.payload_type == PayloadType::HsClientAuth ? answer_takes_ : limits_.host_thinks;
         repeat_at_ = sent_at_ + repeat_every_;
-        const int tries = is_first_hello() ? kTries : tries_;
-        give_up_at_ = password_shown() ? deadline_ : std::min(deadline_, sent_at_ + tries * answer_takes_);
+        const int tries = is_first_hello() ? kTries : limits_.tries;
+        give_up_at_ = is_first_hello() ? limits_.first_answer : limits_.deadline;
+        if (!password_shown()) give_up_at_ = std::min(give_up_at_, sent_at_ + tries * answer_takes_);
         return UdpFrameTransport::send_frame(frame);
     }
 
@@ -68,13 +76,19 @@ class Attempt : public transport::UdpFrameTransport {
         if (says_busy(*frame) && !password_shown()) {
             // Anyone can say so: a genuine answer may still be on its way.
             refused_ = true;
-            give_up_at_ = std::min(give_up_at_, base::monotonic_now() + host_thinks_);
+            give_up_at_ = std::min(give_up_at_, base::monotonic_now() + limits_.host_thinks);
         }
         if (type == PayloadType::HsHelloRetryCookie) {
             // A host that hears the first hello twice sends two cookies.
             if (!is_first_hello()) return transport::Stray{};
             answer_takes_ += base::monotonic_now() - sent_at_;
+            answered_ = true;
         }
+        // What the host still had to say to an earlier attempt.
+        if (type == PayloadType::HsHostAuth && !protocol::is_host_auth_v2(frame->payload, nonce_))
+            return transport::Stray{};
+        if (type == PayloadType::HsFinished && !protocol::is_finished_v2(frame->payload, nonce_))
+            return transport::Stray{};
         if (type == PayloadType::HsHostAuth) host_auth_came_ = true;
         if (type != PayloadType::HsFinished || host_auth_came_) return received;
         early_finished_ = *frame;
@@ -85,6 +99,10 @@ class Attempt : public transport::UdpFrameTransport {
     bool password_shown() const { return last_.payload_type == PayloadType::AuthPassword; }
     /// Whether the host, or someone in its name, called it busy.
     bool refused() const { return refused_; }
+    /// Whether something came back at all.
+    bool answered() const { return answered_; }
+    /// Whether it ended because an answer didn't come.
+    bool timed_out() const { return timed_out_; }
 
  private:
     bool is_first_hello() const { return last_.seq == 1 && last_.payload_type == PayloadType::HsClientHello; }
@@ -92,8 +110,10 @@ class Attempt : public transport::UdpFrameTransport {
     std::expected<DrainedFrame, ConnectError> receive(Instant deadline) {
         while (true) {
             const Instant now = base::monotonic_now();
-            if (now >= std::min(give_up_at_, deadline))
+            if (now >= std::min(give_up_at_, deadline)) {
+                timed_out_ = true;
                 return fail(connect_error::Io{base::IoError::bare(base::IoErrorKind::TimedOut)});
+            }
             if (now >= repeat_at_) {
                 TRY_DO(UdpFrameTransport::send_frame(last_));
                 repeat_at_ = now + repeat_every_;
@@ -105,16 +125,17 @@ class Attempt : public transport::UdpFrameTransport {
         }
     }
 
-    const int tries_;
-    const Duration host_thinks_;
+    const protocol::CandidateNonce nonce_;
+    const Limits limits_;
     Duration answer_takes_;  ///< with the round trip, once that is known
-    Instant deadline_;
     protocol::Frame last_;
     Instant sent_at_;
     Duration repeat_every_;
     Instant repeat_at_;
     Instant give_up_at_;
     bool refused_ = false;
+    bool answered_ = false;
+    bool timed_out_ = false;
     bool host_auth_came_ = false;
     std::optional<protocol::Frame> early_finished_;  ///< overtook the message before it
 };
@@ -143,36 +164,31 @@ std::expected<std::shared_ptr<base::UdpSocket>, ConnectError> open_socket(const 
     return socket;
 }
 
-std::expected<UdpHandshake, ConnectError> run_udp_handshake(std::shared_ptr<base::UdpSocket> socket,
-                                                            const ConnectParams& params,
-                                                            std::uint64_t connection_id,
-                                                            const transport::ConnectionSigner& signer) {
-    const Instant deadline = base::monotonic_now() + params.timeout;
-    const transport::ControllerHandshakeRequest request{.connection_id = connection_id,
-                                                        .host_id = params.host_id,
-                                                        .password = params.password,
-                                                        .candidate_nonce = {},
-                                                        .patience = params.timeout};
-    const int tries = params.password ? kTriesWithPassword : kTries;
+std::expected<transport::ControllerSessions, ConnectError> run_udp_handshake(Approach& approach,
+                                                                             const base::SocketAddress& host,
+                                                                             Duration first_answer) {
+    const Instant start = base::monotonic_now();
+    const Instant deadline = start + approach.params.timeout;
+    Instant limit = start + std::min(first_answer, approach.params.timeout);
+    const int tries = approach.params.password ? kTriesWithPassword : kTries;
     int refusals = 0;
     for (int number = 1;; ++number) {
-        {
-            Attempt attempt(socket, *params.direct_address, tries, kHostThinks * (number + 1) / 2, deadline);
-            auto keys = transport::run_controller_handshake(attempt, signer, request);
-            if (keys) return UdpHandshake{std::move(socket), *std::move(keys)};
-            const bool unanswered = std::holds_alternative<connect_error::Rendezvous>(keys.error());
-            if (!unanswered || attempt.password_shown() || base::monotonic_now() >= deadline) {
-                return fail(keys.error());
-            }
-            // After an attempt that got lost the host may be busy with that one, which passes.
-            if (attempt.refused()) ++refusals;
-            if (refusals == number && refusals == kRefusals) {
-                return fail(connect_error::Rendezvous{"host busy: another controller holds this host"});
-            }
+        protocol::CandidateNonce nonce;
+        crypto::fill_random(nonce);
+        Attempt attempt(approach.socket, host, nonce,
+                        {tries, kHostThinks * (number + 1) / 2, limit, deadline});
+        auto keys = transport::run_controller_handshake(attempt, approach.signer, approach.handshake(nonce));
+        if (keys) return keys;
+        approach.password_shown |= attempt.password_shown();
+        if (attempt.answered()) limit = deadline;
+        const Instant now = base::monotonic_now();
+        if (!attempt.timed_out() || attempt.password_shown() || now >= limit) return keys;
+        // After an attempt that got lost the host may be busy with that one, which passes.
+        if (attempt.refused()) ++refusals;
+        if (refusals == number && refusals == kRefusals) {
+            return fail(connect_error::Rendezvous{"host busy: another controller holds this host"});
         }
-        // The next attempt comes from another port: on this one the host may still wait for the rest.
-        socket.reset();
-        TRY(socket, open_socket(params));
+        std::this_thread::sleep_until(std::min(now + kBetweenAttempts, limit));
     }
 }
 

@@ -1,11 +1,6 @@
 #pragma once
 
-#include <expected>
-#include <memory>
-
-#include "base/udp_socket.h"
-#include "client/connect/connect_params.h"
-#include "transport/controller_handshake.h"
+#include "client/connect/roads.h"
 
 namespace quillomar::client {
 
@@ -13,15 +8,9 @@ namespace quillomar::client {
 std::expected<std::shared_ptr<base::UdpSocket>, transport::ConnectError> open_socket(
     const ConnectParams& params);
 
-struct UdpHandshake {
-    std::shared_ptr<base::UdpSocket> socket;
-    transport::ControllerSessions keys;
-};
-
-/// Reaches the host at its own address, over a network that loses datagrams too. Begins on this socket and
-/// goes on with others until the request's time is over.
-std::expected<UdpHandshake, transport::ConnectError> run_udp_handshake(
-    std::shared_ptr<base::UdpSocket> socket, const ConnectParams& params, std::uint64_t connection_id,
-    const transport::ConnectionSigner& signer);
+/// Reaches the host, or a relay in its place, at this address, over a network that loses datagrams too. The
+/// host must begin to answer within `first_answer`; the rest may take the request's whole time.
+std::expected<transport::ControllerSessions, transport::ConnectError> run_udp_handshake(
+    Approach& approach, const base::SocketAddress& host, Duration first_answer);
 
 }  // namespace quillomar::client

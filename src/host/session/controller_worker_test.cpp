@@ -300,6 +300,30 @@ TEST_F(ControllerWorkerTest, AnswersThatGotLostAreGivenAgain) {
     }
 }
 
+/// Hears cookies only.
+class HalfDeafRoad : public transport::UdpFrameTransport {
+ public:
+    using UdpFrameTransport::UdpFrameTransport;
+    std::expected<transport::DrainedFrame, transport::ConnectError> recv_frame_for_handshake_drain(
+        Instant deadline) override {
+        auto received = UdpFrameTransport::recv_frame_for_handshake_drain(deadline);
+        const auto* frame = received ? std::get_if<protocol::Frame>(&*received) : nullptr;
+        if (frame && frame->payload_type == PayloadType::HsChunk) return transport::Stray{};
+        return received;
+    }
+};
+
+TEST_F(ControllerWorkerTest, AControllerMayBeginAnewFromItsPort) {
+    HalfDeafRoad road(controller.socket, daemon.address());
+    daemon.run();
+    ASSERT_FALSE(controller.connect_over(road, {}, 50ms));
+    const Instant start = base::monotonic_now();
+    const auto connected = controller.connect();
+    ASSERT_TRUE(connected) << base::debug(connected.error());
+    EXPECT_LT(base::monotonic_now() - start, 2s) << "the host waited for the rest of the first attempt";
+    EXPECT_TRUE(controller.sees(100));
+}
+
 TEST_F(ControllerWorkerTest, AHostThatIsNotEnrolledAdmitsNobody) {
     daemon.trust.auth = {HostAuthMode::PermanentPassword, "x"};
     daemon.trust.enrollment_refusal = "enrollment_binding_missing";

@@ -74,7 +74,8 @@ bool HostAuthAnswer::repeat_for(const ReceivedFrame& received, HostSocket& liste
 }
 
 std::expected<Frame, std::string> PlainLink::await_client_auth(const transport::HostHandshake& handshake,
-                                                               ByteView client_hello) const {
+                                                               ByteView client_hello,
+                                                               ClientHelloGate& gate) const {
     Instant answered_at = base::monotonic_now();
     const Instant deadline = answered_at + kClientAuthWait;
     std::size_t skipped = 0;
@@ -89,10 +90,13 @@ std::expected<Frame, std::string> PlainLink::await_client_auth(const transport::
         if (from_peer && type == PayloadType::HsClientAuth) return std::move(received->frame);
         if (from_peer) ++skipped;
         const Instant now = base::monotonic_now();
-        if (from_peer && type == PayloadType::HsClientHello && now - answered_at >= kSoonestRepeat &&
-            std::ranges::equal(received->frame.payload, client_hello)) {
-            answered_at = now;
-            (void)send_host_hello(handshake);
+        if (from_peer && type == PayloadType::HsClientHello) {
+            if (!std::ranges::equal(received->frame.payload, client_hello)) {
+                if (pass_gate(gate, received->frame, now)) return std::move(received->frame);
+            } else if (now - answered_at >= kSoonestRepeat) {
+                answered_at = now;
+                (void)send_host_hello(handshake);
+            }
         }
         if (skipped <= kMostSkipped && now < deadline) continue;
         return fail(
@@ -103,6 +107,22 @@ std::expected<Frame, std::string> PlainLink::await_client_auth(const transport::
                               "third party",
                               skipped, base::debug(type)));
     }
+}
+
+std::expected<protocol::ClientHelloV3, std::string_view> PlainLink::pass_gate(ClientHelloGate& gate,
+                                                                              const Frame& frame,
+                                                                              Instant now) const {
+    const ClientHelloGate::Verdict verdict = gate.check(frame, peer, now);
+    if (const auto* refused = std::get_if<ClientHelloGate::Refuse>(&verdict)) return fail(refused->reason);
+    if (const auto* retry = std::get_if<ClientHelloGate::Retry>(&verdict)) {
+        (void)send(PayloadType::HsHelloRetryCookie, 0, retry->payload);
+        return fail(std::string_view());
+    }
+    auto hello = protocol::parse_client_hello_v3(frame.payload);
+    if (!hello) return fail(std::string_view("ClientHello unparseable"));
+    if (!gate.record_hello_nonce(hello->candidate_nonce, now))
+        return fail(std::string_view("nonce already used"));
+    return *std::move(hello);
 }
 
 void PlainLink::refuse() const {

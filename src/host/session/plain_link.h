@@ -8,6 +8,7 @@
 #include "base/clock.h"
 #include "base/result.h"
 #include "base/socket_address.h"
+#include "host/admission/client_hello_gate.h"
 #include "host/link/host_socket.h"
 #include "protocol/frame.h"
 #include "transport/host_handshake.h"
@@ -38,10 +39,16 @@ struct PlainLink {
     std::uint64_t connection_id;
 
     Outcome<std::string> send_host_hello(const transport::HostHandshake& handshake) const;
-    /// Waits for the controller's ClientAuth, past other frames. A ClientHello that comes again is
-    /// answered again.
+    /// Waits for the controller's ClientAuth, past other frames. A ClientHello that comes again is answered
+    /// again; another one that passes the gate is given back instead: the controller begins anew.
     std::expected<protocol::Frame, std::string> await_client_auth(const transport::HostHandshake& handshake,
-                                                                  ByteView client_hello) const;
+                                                                  ByteView client_hello,
+                                                                  ClientHelloGate& gate) const;
+    /// The peer's ClientHello, if it shows its address and a nonce of its own. Otherwise the reason why it
+    /// isn't answered; an empty one when the peer got a cookie to come back with.
+    std::expected<protocol::ClientHelloV3, std::string_view> pass_gate(ClientHelloGate& gate,
+                                                                       const protocol::Frame& hello,
+                                                                       Instant now) const;
     /// Sends HostAuth and Finished.
     std::expected<HostAuthAnswer, std::string> send_host_auth(transport::HostHandshake& handshake,
                                                               ByteView client_auth) const;

@@ -22,6 +22,7 @@ TEST(PlainLink, AClientAuthIsFoundBehindOtherFramesButNotBehindTooMany) {
     const auto peer = base::SocketAddress::parse("192.0.2.1:5000").value();
     const auto stranger = base::SocketAddress::parse("192.0.2.1:5001").value();
     const PlainLink link{session.listener, peer, 9};
+    ClientHelloGate gate(base::monotonic_now());
     const auto arrives = [&](PayloadType type, const base::SocketAddress& source, int times = 1) {
         Frame frame;
         frame.payload_type = type;
@@ -31,12 +32,12 @@ TEST(PlainLink, AClientAuthIsFoundBehindOtherFramesButNotBehindTooMany) {
     arrives(PayloadType::HsClientAuth, stranger, 300);
     arrives(PayloadType::ControlPing, peer, 255);
     arrives(PayloadType::HsClientAuth, peer);
-    const auto found = link.await_client_auth(*handshake, hello->message);
+    const auto found = link.await_client_auth(*handshake, hello->message, gate);
     ASSERT_TRUE(found) << found.error();
     EXPECT_EQ(found->payload_type, PayloadType::HsClientAuth);
 
     arrives(PayloadType::ControlPing, peer, 256);
-    const auto given_up = link.await_client_auth(*handshake, hello->message);
+    const auto given_up = link.await_client_auth(*handshake, hello->message, gate);
     ASSERT_FALSE(given_up);
     EXPECT_EQ(given_up.error(),
               "expected HsClientAuth, skipped 256 stale/interleaved frame(s), last got ControlPing");

@@ -26,12 +26,11 @@ void Replacement::log_dropped(const base::SocketAddress& source, std::string_vie
 
 void Replacement::on_client_hello(const ReceivedFrame& received, Instant now) {
     const base::SocketAddress& source = received.source;
-    if (pending_) {
-        if (pending_->link.peer == source && pending_->client_hello == received.frame.payload) {
-            (void)pending_->link.send_host_hello(pending_->handshake);
-        } else {
-            log_dropped(source, "another replacement is in progress", now);
-        }
+    if (pending_ && pending_->link.peer != source) {
+        return log_dropped(source, "another replacement is in progress", now);
+    }
+    if (pending_ && pending_->client_hello == received.frame.payload) {
+        (void)pending_->link.send_host_hello(pending_->handshake);
         return;
     }
     const auto hello = pass_gate(received, now);
@@ -54,24 +53,14 @@ void Replacement::on_client_hello(const ReceivedFrame& received, Instant now) {
 
 std::optional<protocol::ClientHelloV3> Replacement::pass_gate(const ReceivedFrame& received,
                                                               Instant now) const {
-    const ClientHelloGate::Verdict verdict = context_.gate->check(received.frame, received.source, now);
-    if (const auto* refused = std::get_if<ClientHelloGate::Refuse>(&verdict)) {
-        log_dropped(received.source, refused->reason, now);
-        return std::nullopt;
+    const PlainLink link{session_.link.listener, received.source, session_.link.connection_id};
+    auto hello = link.pass_gate(*context_.gate, received.frame, now);
+    if (hello) return *std::move(hello);
+    if (!hello.error().empty()) {
+        log_dropped(received.source, hello.error(), now);
+    } else if (stranger_log_.allows_line(now)) {
+        fmt::print(stderr, "    [session] issued replacement retry cookie to {}\n", received.source.text());
     }
-    if (const auto* retry = std::get_if<ClientHelloGate::Retry>(&verdict)) {
-        const PlainLink link{session_.link.listener, received.source, session_.link.connection_id};
-        (void)link.send(PayloadType::HsHelloRetryCookie, 0, retry->payload);
-        if (stranger_log_.allows_line(now)) {
-            fmt::print(stderr, "    [session] issued replacement retry cookie to {}\n",
-                       received.source.text());
-        }
-        return std::nullopt;
-    }
-    auto hello = protocol::parse_client_hello_v3(received.frame.payload);
-    if (!hello) return std::nullopt;
-    if (context_.gate->record_hello_nonce(hello->candidate_nonce, now)) return *std::move(hello);
-    log_dropped(received.source, "nonce already used", now);
     return std::nullopt;
 }
 

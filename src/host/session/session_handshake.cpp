@@ -42,6 +42,35 @@ std::expected<protocol::ClientHelloV3, std::string> read_client_hello(const Fram
     return hello;
 }
 
+/// A controller's ClientAuth, and the handshake that it belongs to.
+struct Introduction {
+    protocol::ClientHelloV3 hello;
+    HostHandshake handshake;
+    Frame client_auth;
+};
+std::expected<Introduction, std::string> meet_controller(const PlainLink& link, Frame hello_frame,
+                                                         const transport::DeviceIdentity& identity,
+                                                         ClientHelloGate& gate) {
+    while (true) {
+        TRY(protocol::ClientHelloV3 hello, read_client_hello(hello_frame, link.connection_id));
+        TRY(HostHandshake handshake, HostHandshake::answer(hello, link.connection_id, identity));
+        log_stage(3, "Send HostHello");
+        TRY_DO(link.send_host_hello(handshake));
+
+        log_stage(4, "Recv ClientAuth + decapsulate");
+        TRY(Frame answer, link.await_client_auth(handshake, hello_frame.payload, gate));
+        if (answer.payload_type == PayloadType::HsClientHello) {  // it begins anew: its answer got lost
+            hello_frame = std::move(answer);
+            continue;
+        }
+        if (answer.connection_id != hello_frame.connection_id ||
+            answer.session_marker != hello_frame.session_marker) {
+            return fail(std::string("ClientAuth frame binding mismatch"));
+        }
+        return Introduction{std::move(hello), std::move(handshake), std::move(answer)};
+    }
+}
+
 /// Who the controller is, as far as its ClientAuth tells.
 std::expected<AdmissionIdentity, std::string> judge_client_auth(const PlainLink& link,
                                                                 HostHandshake& handshake,
@@ -125,9 +154,7 @@ std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listene
     log_stage(1, "Wait for ClientHello");
     auto received = listener.recv_frame();
     if (!received) return fail("recv ClientHello: " + base::debug(received.error()));
-    const Frame& hello_frame = received->frame;
-    TRY(const protocol::ClientHelloV3 hello, read_client_hello(hello_frame, context.connection_id));
-    const PlainLink plain{listener, received->source, hello_frame.connection_id};
+    const PlainLink plain{listener, received->source, context.connection_id};
     const bool relay = listener.reliable_ordered();
     fmt::print("    ClientHello from {} transport={} reliable_ordered={}\n", plain.peer.text(),
                relay ? "relay_tcp" : "udp", relay);
@@ -136,17 +163,8 @@ std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listene
     auto identity = context.identity();
     if (!identity) return fail("identity: " + identity.error());
     fmt::print("    device_id={} (key: {})\n", identity->device_id, identity->key_path.string());
-    TRY(HostHandshake handshake, HostHandshake::answer(hello, plain.connection_id, *identity));
-
-    log_stage(3, "Send HostHello");
-    TRY_DO(plain.send_host_hello(handshake));
-
-    log_stage(4, "Recv ClientAuth + decapsulate");
-    TRY(const Frame client_auth, plain.await_client_auth(handshake, hello_frame.payload));
-    if (client_auth.connection_id != hello_frame.connection_id ||
-        client_auth.session_marker != hello_frame.session_marker) {
-        return fail(std::string("ClientAuth frame binding mismatch"));
-    }
+    TRY(auto introduction, meet_controller(plain, std::move(received->frame), *identity, *context.gate));
+    auto& [hello, handshake, client_auth] = introduction;
     TRY(const HostTrust trust, context.trust());
     TRY(const AdmissionIdentity controller,
         judge_client_auth(plain, handshake, client_auth, trust, identity->device_id));

@@ -3,6 +3,7 @@
 #include "pop/peer_log.h"
 #include "pop/serve/nat_probe.h"
 #include "protocol/relay/federated_reply.h"
+#include "protocol/relay/stun_binding.h"
 
 namespace quillomar::pop {
 namespace {
@@ -57,7 +58,7 @@ bool ControlLoop::handle_question(const ControlDatagram& datagram, Instant now) 
         context_.answer("probe pong", {&kProbeAnswer, 1}, source);
         return true;
     }
-    if (const auto response = build_stun_binding_response(datagram.bytes, source)) {
+    if (const auto response = protocol::build_stun_binding_response(datagram.bytes, source)) {
         if (stun_.allow(source.ip, kStunKey, now))
             context_.answer("stun binding response", *response, source);
         return true;

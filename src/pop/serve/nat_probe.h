@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 #include "base/thread.h"
 #include "base/udp_socket.h"
 
@@ -16,9 +14,6 @@ inline bool is_probe(ByteView datagram) { return datagram.size() == 1 && datagra
 /// The keys under which these answers are limited.
 constexpr const char* kStunKey = "stun-binding";
 constexpr const char* kProbeKey = "relay-probe";
-
-/// The answer to a STUN Binding Request; nothing for any other datagram.
-std::optional<Bytes> build_stun_binding_response(ByteView datagram, const base::SocketAddress& source);
 
 /// Answers at a port of its own, so that a peer can compare what two ports see.
 std::expected<base::Thread, base::IoError> start_probe_responder(base::UdpSocket socket);

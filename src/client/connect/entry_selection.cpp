@@ -1,0 +1,76 @@
+#include "client/connect/entry_selection.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "base/environment.h"
+#include "transport/persisted_selection.h"
+#include "transport/relay_directory.h"
+
+namespace quillomar::client {
+namespace {
+
+constexpr std::uint32_t kLeastSamples = 5;
+constexpr std::uint32_t kMostSamples = 10;
+constexpr std::uint64_t kPersistedLifetime = 86'400;  // seconds
+
+std::uint64_t unix_seconds() { return base::unix_time_ms() / 1000; }
+
+/// The relay of the last run, unless that is too long ago.
+std::optional<std::string> persisted_region(const protocol::PopDirectoryPayload& directory) {
+    const auto last = transport::load_persisted_selection(default_state_path());
+    const auto* entry = last ? directory.find_region(last->selected_pop) : nullptr;
+    const std::uint64_t now = unix_seconds();
+    if (!entry || !entry->enabled || now > last->selected_at + kPersistedLifetime) return std::nullopt;
+    return entry->region;
+}
+
+void persist(const std::string& region) {
+    const auto saved = transport::save_persisted_selection(default_state_path(), {region, unix_seconds()});
+    if (saved) return;
+    fmt::print(stderr, "quillomar entry POP choice not persisted: {}\n", base::debug(saved.error()));
+}
+
+}  // namespace
+
+std::filesystem::path default_state_path() {
+    return base::application_support_folder() / "selected-pop.state";
+}
+
+EntrySelection& EntrySelection::of_process() {
+    static EntrySelection selection;
+    return selection;
+}
+
+EntrySelection::Result EntrySelection::choose_entry_pop(const protocol::PopDirectoryPayload& directory,
+                                                        transport::PopSelectorConfig config, bool persistent,
+                                                        const transport::ProbeTiming& timing,
+                                                        const transport::ProbeResolver& resolve) {
+    const auto pops = transport::enabled_pops(directory);
+    if (pops.empty()) return fail(transport::pop_selector_error::NoEnabledPops{});
+    config.samples_per_pop = std::clamp(config.samples_per_pop, kLeastSamples, kMostSamples);
+    config.failure_rounds = 1;  // a relay that is gone is left at once: somebody waits
+    auto outcomes = transport::probe_entry_round(pops, config, timing, resolve);
+
+    const std::vector<transport::PopMeasurement> measurements(outcomes.begin(), outcomes.end());
+    const auto last = persistent ? persisted_region(directory) : std::nullopt;
+    TRY(auto selected, decide(directory, config, measurements, last));
+    if (persistent) persist(selected.endpoint.region);
+    return EntryChoice{std::move(outcomes), std::move(selected)};
+}
+
+std::expected<transport::SelectedPop, transport::PopSelectorError> EntrySelection::decide(
+    const protocol::PopDirectoryPayload& directory, const transport::PopSelectorConfig& config,
+    const std::vector<transport::PopMeasurement>& measurements,
+    const std::optional<std::string>& persisted_region) {
+    std::lock_guard lock(installed_lock_);
+    if (!installed_ || installed_->directory != directory || installed_->config != config) {
+        TRY(auto selector, transport::PopSelector::create(directory, config, persisted_region));
+        installed_.reset();
+        installed_.emplace(Installed{directory, config, std::move(selector)});
+    }
+    return installed_->selector.select(measurements, base::monotonic_now());
+}
+
+}  // namespace quillomar::client

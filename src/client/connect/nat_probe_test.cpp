@@ -1,0 +1,45 @@
+#include "client/connect/nat_probe.h"
+
+#include "client/testing/scripted_relay.h"
+#include "protocol/relay/stun_binding.h"
+
+namespace quillomar::client {
+namespace {
+
+using protocol::ClientNatType;
+using testing::ScriptedRelay;
+
+/// Says that it sees the peer at this port.
+ScriptedRelay::Answer sees(std::uint16_t port) {
+    return [port](ByteView question, const base::SocketAddress& from) {
+        const Bytes answer = protocol::build_stun_binding_response(question, {from.ip, port}).value();
+        return std::vector{std::string(text_of(answer))};
+    };
+}
+
+TEST(NatProbe, ComparesWhatTwoPortsSee) {
+    const base::UdpSocket socket = testing::loopback_socket();
+    const ScriptedRelay first(sees(40000)), same(sees(40000)), other(sees(40001)),
+        silent([](ByteView, const auto&) { return std::vector<std::string>(); });
+    const auto type = [&](const ScriptedRelay& second) {
+        const auto entry = second.entry();
+        return detect_client_nat_type(socket, first.address(), &entry);
+    };
+    EXPECT_EQ(type(same), ClientNatType::Cone);
+    EXPECT_EQ(type(other), ClientNatType::Symmetric);
+    EXPECT_EQ(type(silent), ClientNatType::Unknown);
+    EXPECT_EQ(type(same), ClientNatType::Cone) << "with an old answer still there";
+    EXPECT_EQ(type(first), ClientNatType::Unknown);
+    EXPECT_EQ(detect_client_nat_type(socket, first.address(), nullptr), ClientNatType::Unknown);
+    EXPECT_EQ(first.questions().size(), 4u) << "where there is nothing to compare, nobody is asked";
+}
+
+TEST(NatProbe, TakesTheRelaysAddressThatTheSocketCanReach) {
+    const base::UdpSocket socket = testing::loopback_socket();
+    EXPECT_EQ(resolve_for(socket, "127.0.0.9:7")->text(), "127.0.0.9:7");
+    EXPECT_EQ(resolve_for(socket, "[::1]:7").error(),
+              "no address of the local socket's family resolved for [::1]:7");
+}
+
+}  // namespace
+}  // namespace quillomar::client

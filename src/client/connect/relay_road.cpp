@@ -1,0 +1,42 @@
+#include "client/connect/relay_road.h"
+
+#include <fmt/format.h>
+
+#include "client/connect/tcp_roads.h"
+#include "client/connect/udp_handshake.h"
+#include "transport/connection_diagnostics.h"
+
+namespace quillomar::client {
+
+using transport::diagnostic_event;
+
+RoadResult connect_relay_preferring_tcp(Approach& approach, const base::SocketAddress& relay,
+                                        const base::SocketAddress& tcp_relay, const std::string& region) {
+    auto over_tcp = attach_to_relay(approach, tcp_relay, region);
+    if (over_tcp) {
+        diagnostic_event("[04]", "relay_tcp_selected", {{"relay_tcp_addr", tcp_relay.text()}});
+        return over_tcp;
+    }
+    if (!may_try_another_road(approach, over_tcp.error())) return over_tcp;
+    const std::string tcp_failure = transport::message(over_tcp.error());
+    diagnostic_event("[04]", "relay_tcp_failed_udp_fallback", {{"error", tcp_failure}});
+
+    auto over_udp = connect_over_udp(approach, relay, ConnectionPath::Relay);
+    if (over_udp) {
+        diagnostic_event("[04]", "relay_udp_fallback_selected", {{"relay_addr", relay.text()}});
+        return over_udp;
+    }
+    if (!may_try_another_road(approach, over_udp.error())) return over_udp;
+    return fail(transport::connect_error::Rendezvous{
+        fmt::format("tcp relay failed: {}; udp relay fallback failed: {}", tcp_failure,
+                    transport::message(over_udp.error()))});
+}
+
+RoadResult connect_over_udp(Approach& approach, const base::SocketAddress& address, ConnectionPath path,
+                            std::optional<Duration> first_answer) {
+    TRY(auto keys, run_udp_handshake(approach, address, first_answer.value_or(approach.params.timeout)));
+    return OpenRoad{std::make_unique<transport::UdpFrameTransport>(approach.socket, address), std::move(keys),
+                    path, address};
+}
+
+}  // namespace quillomar::client

@@ -1,0 +1,108 @@
+#include "client/connect/relay_talk.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cctype>
+
+#include "base/words.h"
+#include "protocol/frame.h"
+
+namespace quillomar::client {
+namespace {
+
+using protocol::Frame;
+using protocol::PayloadType;
+using transport::ConnectError;
+namespace connect_error = transport::connect_error;
+
+constexpr std::size_t kLongestAnswer = 1500;
+
+Outcome<ConnectError> send(const base::UdpSocket& socket, const base::SocketAddress& relay,
+                           std::uint64_t connection_id, PayloadType type, std::string_view payload) {
+    Frame frame;
+    frame.connection_id = connection_id;
+    frame.payload_type = type;
+    frame.timestamp_us = base::unix_time_us();
+    frame.payload = to_bytes(bytes_of(payload));
+    const auto encoded = frame.encode();
+    if (!encoded) return fail(connect_error::Protocol{"frame encode failed"});
+    if (const auto sent = socket.send_to(*encoded, relay); !sent)
+        return fail(connect_error::Io{sent.error()});
+    return {};
+}
+
+/// The token of the relay's challenge.
+std::optional<std::string> challenge_token(ByteView datagram) {
+    const auto frame = Frame::decode(datagram);
+    if (!frame || frame->payload_type != PayloadType::StunMsg) return std::nullopt;
+    const auto words = base::split_whitespace(text_of(frame->payload));
+    if (words.size() < 3 || words[0] != "ZQ-POP-CHC1" || words[1] != "challenge") return std::nullopt;
+    const std::string_view token = words[2];
+    const bool hexadecimal =
+        std::ranges::all_of(token, [](unsigned char digit) { return std::isxdigit(digit) != 0; });
+    return token.size() == 32 && hexadecimal ? std::optional(std::string(token)) : std::nullopt;
+}
+
+}  // namespace
+
+std::expected<CandidateCookieEcho, ConnectError> CandidateCookieEcho::offer(const base::UdpSocket& socket,
+                                                                            const base::SocketAddress& relay,
+                                                                            std::uint64_t connection_id) {
+    TRY_DO(send(socket, relay, connection_id, PayloadType::HsClientHello, ""));
+    return CandidateCookieEcho(socket, relay, connection_id);
+}
+
+bool CandidateCookieEcho::answer(ByteView datagram, const base::SocketAddress& source) {
+    if (source != relay_) return false;
+    const auto token = challenge_token(datagram);
+    if (!token) return false;
+    completed_ |= send(*socket_, relay_, connection_id_, PayloadType::StunMsg,
+                       fmt::format("ZQ-POP-CHC1 echo {}\n", *token))
+                      .has_value();
+    return true;
+}
+
+std::expected<Bytes, ConnectError> RelayTalk::ask(ByteView question, const Answer& answer) const {
+    read_away_leftovers();
+    const Instant deadline = base::monotonic_now() + patience_;
+    Instant repeat_at = base::monotonic_now();
+    Bytes buffer(kLongestAnswer);
+    std::optional<base::SocketAddress> stranger;
+    while (true) {
+        if (base::monotonic_now() >= repeat_at) {
+            if (const auto sent = socket_.send_to(question, relay_); !sent)
+                return fail(connect_error::Io{sent.error()});
+            repeat_at = base::monotonic_now() + answer.repeat_after;
+        }
+        const auto received = socket_.receive_from(buffer, std::min(deadline, repeat_at));
+        if (received) {
+            const ByteView datagram = ByteView(buffer).first(received->size);
+            if (echo_ && echo_->answer(datagram, received->source)) continue;
+            if (received->source == relay_) return to_bytes(datagram);
+            stranger = received->source;  // a host that has been told of this controller speaks early
+        } else if (!received.error().is_timeout()) {
+            return fail(connect_error::Rendezvous{
+                fmt::format("waiting for {}: {}", answer.awaited, received.error().message())});
+        }
+        if (base::monotonic_now() < deadline) continue;
+        if (stranger) {
+            return fail(connect_error::Rendezvous{
+                fmt::format("{} from unexpected source: {}", answer.name, stranger->text())});
+        }
+        return fail(
+            connect_error::Rendezvous{fmt::format("waiting for {}: UDP receive timed out", answer.awaited)});
+    }
+}
+
+void RelayTalk::read_away_leftovers() const {
+    constexpr int kMost = 1000;  // a flood doesn't keep the controller here
+    Bytes buffer(kLongestAnswer);
+    for (int i = 0; i < kMost; ++i) {
+        const auto leftover = socket_.try_receive_from(buffer);
+        if (!leftover) return;
+        if (echo_) echo_->answer(ByteView(buffer).first(leftover->size), leftover->source);
+    }
+}
+
+}  // namespace quillomar::client

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <expected>
+#include <optional>
+#include <string>
+
+#include "base/udp_socket.h"
+#include "transport/connect_error.h"
+
+namespace quillomar::client {
+
+/// The relay may want to see that the controller receives at its address: it answers an empty ClientHello
+/// with a token, which must come back. Nothing waits for that: the token is sent back while the controller
+/// waits for something else.
+class CandidateCookieEcho {
+ public:
+    static std::expected<CandidateCookieEcho, transport::ConnectError> offer(const base::UdpSocket& socket,
+                                                                             const base::SocketAddress& relay,
+                                                                             std::uint64_t connection_id);
+
+    /// False when the datagram isn't the relay's challenge.
+    bool answer(ByteView datagram, const base::SocketAddress& source);
+    bool completed() const { return completed_; }
+
+ private:
+    CandidateCookieEcho(const base::UdpSocket& socket, const base::SocketAddress& relay,
+                        std::uint64_t connection_id)
+        : socket_(&socket), relay_(relay), connection_id_(connection_id) {}
+
+    const base::UdpSocket* socket_;
+    base::SocketAddress relay_;
+    std::uint64_t connection_id_;
+    bool completed_ = false;
+};
+
+/// Questions to a relay, each with one answer. Both are datagrams, and the network may lose either.
+class RelayTalk {
+ public:
+    struct Answer {
+        std::string_view awaited;  ///< how errors call it while it is awaited
+        std::string_view name;
+        Duration repeat_after;  ///< the question, as long as there is no answer
+    };
+
+    /// `patience`: how long an answer may take.
+    RelayTalk(const base::UdpSocket& socket, const base::SocketAddress& relay, Duration patience)
+        : socket_(socket), relay_(relay), patience_(patience) {}
+
+    /// Sees all datagrams first that come from now on.
+    void expect(CandidateCookieEcho& echo) { echo_ = &echo; }
+
+    /// The relay's next datagram. What had come before the question is passed over.
+    std::expected<Bytes, transport::ConnectError> ask(ByteView question, const Answer& answer) const;
+
+ private:
+    void read_away_leftovers() const;
+
+    const base::UdpSocket& socket_;
+    const base::SocketAddress relay_;
+    const Duration patience_;
+    CandidateCookieEcho* echo_ = nullptr;
+};
+
+}  // namespace quillomar::client

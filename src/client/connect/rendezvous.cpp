@@ -1,0 +1,111 @@
+#include "client/connect/rendezvous.h"
+
+#include "client/connect/federated_rendezvous.h"
+#include "client/connect/reply_replays.h"
+
+namespace quillomar::client {
+namespace {
+
+using protocol::RendezvousV2Binding;
+using transport::ConnectError;
+using transport::connect_error::Protocol;
+using transport::connect_error::Rendezvous;
+
+constexpr RelayTalk::Answer kReply{"ZQ-RV1 relay reply", "ZQ-RV1 reply", 1s};
+
+/// One rendezvous with one relay.
+class Attempt {
+ public:
+    Attempt(const RelayTalk& talk, const crypto::Ed25519PublicKey& pop_key, std::uint64_t connection_id,
+            const RendezvousQuestion& question)
+        : talk_(talk), pop_key_(pop_key), connection_id_(connection_id), question_(question) {}
+
+    std::expected<RendezvousDecision, ConnectError> run() {
+        std::optional<bool> known_federated;
+        if (question_.rv2) {
+            const auto digest = crypto::decode_host_id_digest16(question_.host_id);
+            if (!digest)
+                return fail(Rendezvous{"rv=2 requires a canonical 32-hex host_id: " + digest.error()});
+            binding_.emplace().host_digest = *digest;
+            crypto::fill_random(binding_->client_request_nonce);
+            known_federated = expectations_.is_federated(question_.host_id, question_.pin_key);
+        }
+        for (std::optional<std::string> source_cookie;;) {
+            TRY(const Bytes datagram, ask(source_cookie));
+            const protocol::SignedLineCheck check{pop_key_, base::unix_time_us(), binding_};
+            if (const auto hint = protocol::parse_federated_hint(datagram, check))
+                return go_through_home_region(*hint);
+            TRY(auto reply, verified(datagram, known_federated.value_or(false)));
+            if (reply.source_cookie && !source_cookie) {  // the relay wants to see that it gets there
+                source_cookie = reply.source_cookie;
+                continue;
+            }
+            if (question_.rv2 && !known_federated)
+                expectations_.record(question_.host_id, false, question_.pin_key);
+            return RendezvousDecision{std::move(reply.offer), std::nullopt};
+        }
+    }
+
+ private:
+    std::expected<Bytes, ConnectError> ask(const std::optional<std::string>& source_cookie) const {
+        protocol::RendezvousRequest request{.host_id = question_.host_id,
+                                            .client_id = question_.client_id,
+                                            .nat = question_.nat,
+                                            .udp_port = question_.udp_port,
+                                            .source_cookie = source_cookie,
+                                            .rv = std::nullopt,
+                                            .request_nonce = std::nullopt};
+        if (binding_) request.request_nonce = binding_->client_request_nonce;
+        return talk_.ask(bytes_of(protocol::encode_rv1_request(request)), kReply);
+    }
+
+    std::expected<protocol::ParsedRendezvousReply, ConnectError> verified(ByteView datagram,
+                                                                          bool known_federated) const {
+        auto reply = protocol::parse_rendezvous_reply_parts(datagram);
+        if (!reply) return fail(Rendezvous{reply.error()});
+        const auto genuine = protocol::verify_rendezvous_reply(
+            *reply, {pop_key_, base::unix_time_us(), binding_, known_federated});
+        if (!genuine) return fail(Rendezvous{genuine.error()});
+        const auto is_new = RendezvousReplyReplays::of_process().record(question_.host_id, connection_id_,
+                                                                        *reply->timestamp_us);
+        if (!is_new) return fail(Rendezvous{is_new.error()});
+        return *std::move(reply);
+    }
+
+    std::expected<RendezvousDecision, ConnectError> go_through_home_region(
+        const protocol::FederatedHint& hint) const {
+        if (hint.connection_id != connection_id_) return fail(Rendezvous{"ZQ-RV1 FEDERATED cid mismatch"});
+        if (question_.rv2) expectations_.record(question_.host_id, true, question_.pin_key);
+        TRY(auto reply, federated_rendezvous_exchange(talk_, {.pop_key = pop_key_,
+                                                              .connection_id = connection_id_,
+                                                              .host_id = question_.host_id,
+                                                              .controller = question_.controller,
+                                                              .binding = binding_}));
+        protocol::RelayOffer offer;
+        offer.addr = reply.entry_tcp_addr;
+        offer.region = hint.region;
+        offer.force_relay = true;
+        return RendezvousDecision{std::move(offer), std::move(reply)};
+    }
+
+    const RelayTalk& talk_;
+    const crypto::Ed25519PublicKey& pop_key_;
+    const std::uint64_t connection_id_;
+    const RendezvousQuestion& question_;
+    std::optional<RendezvousV2Binding> binding_;
+    FedExpectations& expectations_ = FedExpectations::of_process();
+};
+
+}  // namespace
+
+std::expected<RendezvousDecision, ConnectError> request_peer(const RelayTalk& talk,
+                                                             const protocol::PopEndpoint* selected_pop,
+                                                             const RendezvousQuestion& question) {
+    const auto pop_key = selected_pop ? selected_pop->ed25519_pubkey_bytes() : std::nullopt;
+    if (!pop_key) return fail(Rendezvous{"selected POP missing ed25519_pubkey"});
+    const auto connection_id = crypto::derive_connection_id(question.host_id);
+    if (!connection_id) return fail(Protocol{"cannot derive connection_id from host_id"});
+    return Attempt(talk, *pop_key, *connection_id, question).run();
+}
+
+}  // namespace quillomar::client

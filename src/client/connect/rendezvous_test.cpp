@@ -1,0 +1,189 @@
+#include "client/connect/rendezvous.h"
+
+#include <gmock/gmock.h>
+
+#include "base/testing/environment.h"
+#include "base/testing/temporary_folder.h"
+#include "client/testing/scripted_relay.h"
+#include "protocol/relay/federation_request.h"
+
+namespace quillomar::client {
+namespace {
+
+using protocol::RendezvousV2Binding;
+using ::testing::HasSubstr;
+using testing::ScriptedRelay;
+using ::testing::StartsWith;
+
+const base::SocketAddress kHost = *base::SocketAddress::parse("203.0.113.5:50000");
+const base::SocketAddress kEntry = *base::SocketAddress::parse("198.51.100.1:21230");
+const base::SocketAddress kHome = *base::SocketAddress::parse("198.51.100.2:21230");
+
+class RendezvousTest : public ::testing::Test {
+ protected:
+    RendezvousTest() {
+        environment_.set("QUILLOMAR_FED_EXPECTATION_PATH", (folder_ / "pins.json").string());
+        // Others have asked for other hosts in this process.
+        question_.host_id = testing::identity_of(testing::seed(++host_)).device_id;
+        question_.pin_key = testing::seed(3);
+        question_.controller = testing::identity_of(testing::seed(2)).public_key;
+    }
+
+    std::optional<RendezvousV2Binding> binding_of(const protocol::RendezvousRequest& request) const {
+        if (!request.request_nonce) return std::nullopt;
+        return {{*request.request_nonce, *crypto::decode_host_id_digest16(request.host_id)}};
+    }
+    /// As a relay does it: the cookie comes with every answer.
+    std::string offer(ByteView question, const crypto::Secret32& key = testing::seed(11)) const {
+        const auto request = protocol::parse_rv1_request(question).value();
+        protocol::RelayOffer offer;
+        offer.addr = kEntry;
+        offer.host_addr = request.source_cookie ? std::optional(kHost) : std::nullopt;
+        return protocol::build_rv1_relay_reply(offer, key, base::unix_time_us(), "c00kie",
+                                               binding_of(request));
+    }
+    std::string hint(ByteView question) const {
+        return protocol::build_federated_hint({connection_id(), true, "HK"}, testing::seed(11),
+                                              base::unix_time_us(),
+                                              binding_of(protocol::parse_rv1_request(question).value()));
+    }
+    std::uint64_t connection_id() const { return *crypto::derive_connection_id(question_.host_id); }
+
+    std::expected<RendezvousDecision, transport::ConnectError> ask(const ScriptedRelay& relay,
+                                                                   Duration patience = 5s) {
+        const auto entry = relay.entry();
+        return request_peer(RelayTalk(socket_, relay.address(), patience), &entry, question_);
+    }
+    std::string refusal(const ScriptedRelay& relay, Duration patience = 5s) {
+        const auto decision = ask(relay, patience);
+        return decision ? "" : transport::message(decision.error());
+    }
+
+    static inline std::uint8_t host_ = 100;
+    testing::TemporaryFolder folder_;
+    testing::ScopedEnvironment environment_;
+    base::UdpSocket socket_ = testing::loopback_socket();
+    RendezvousQuestion question_;
+};
+
+TEST_F(RendezvousTest, ShowsItsAddressAndLearnsTheHosts) {
+    for (const bool rv2 : {false, true}) {
+        question_.rv2 = rv2;
+        const ScriptedRelay relay(
+            [this](ByteView question, const auto&) { return std::vector{offer(question)}; });
+        const auto decision = ask(relay);
+        ASSERT_TRUE(decision) << transport::message(decision.error());
+        EXPECT_EQ(decision->offer.addr, kEntry);
+        EXPECT_EQ(decision->offer.host_addr, kHost);
+        EXPECT_EQ(relay.questions().size(), 2u);
+        EXPECT_THAT(relay.questions()[1], HasSubstr(" source_cookie=c00kie"));
+    }
+}
+
+TEST_F(RendezvousTest, LostStrayAndLeftOverDatagramsDontEndIt) {
+    const base::UdpSocket stranger = testing::loopback_socket();
+    const base::SocketAddress own = socket_.local_address().value();
+    int lost = 0;
+    const ScriptedRelay relay([&](ByteView question, const auto&) {
+        EXPECT_TRUE(stranger.send_to({}, own));
+        return lost++ == 0 ? std::vector<std::string>() : std::vector{offer(question)};
+    });
+    EXPECT_TRUE(stranger.send_to(bytes_of("left over"), own));
+    const auto decision = ask(relay);
+    ASSERT_TRUE(decision) << transport::message(decision.error());
+    EXPECT_EQ(decision->offer.host_addr, kHost);
+}
+
+TEST_F(RendezvousTest, AChallengeIsEchoedWhileTheAnswerIsAwaited) {
+    const std::string token = "0123456789abcdefABCDEF0123456789";
+    const ScriptedRelay relay([&](ByteView question, const auto&) -> std::vector<std::string> {
+        const auto frame = protocol::Frame::decode(question);
+        if (!frame) return {offer(question)};
+        if (frame->payload_type != protocol::PayloadType::HsClientHello) return {};
+        protocol::Frame challenge;
+        challenge.payload_type = protocol::PayloadType::StunMsg;
+        challenge.payload = to_bytes(bytes_of("ZQ-POP-CHC1 challenge " + token));
+        return {std::string(text_of(challenge.encode().value()))};
+    });
+    auto echo = CandidateCookieEcho::offer(socket_, relay.address(), connection_id());
+    ASSERT_TRUE(echo);
+    RelayTalk talk(socket_, relay.address(), 5s);
+    talk.expect(*echo);
+    const auto entry = relay.entry();
+    ASSERT_TRUE(request_peer(talk, &entry, question_));
+    EXPECT_TRUE(echo->completed());
+    EXPECT_THAT(relay.questions(), ::testing::Contains(HasSubstr("ZQ-POP-CHC1 echo " + token + "\n")));
+}
+
+TEST_F(RendezvousTest, BelievesOnlyWhatTheRelayHasSignedForThisQuestion) {
+    question_.rv2 = true;
+    std::string first;
+    const std::pair<std::function<std::string(ByteView)>, const char*> cases[] = {
+        {[this](ByteView question) { return offer(question, testing::seed(12)); },
+         "rendezvous: bad ZQ-RV1 v2 signature"},
+        {[&](ByteView question) { return first.empty() ? first = offer(question) : first; },
+         "rendezvous: replayed ZQ-RV1 reply timestamp"},
+        {[&](ByteView) { return first; },
+         "rendezvous: ZQ-RV1 client_request_nonce does not match this attempt"},
+        {[](ByteView) { return "ZQ-RV1 ERROR reason=unknown_host"; }, "rendezvous: unexpected reply prefix"},
+    };
+    for (const auto& [answer, error] : cases) {
+        const ScriptedRelay relay(
+            [&](ByteView question, const auto&) { return std::vector{answer(question)}; });
+        EXPECT_EQ(refusal(relay), error);
+    }
+    const ScriptedRelay silent([](ByteView, const auto&) { return std::vector<std::string>(); });
+    EXPECT_EQ(refusal(silent, 10ms), "rendezvous: waiting for ZQ-RV1 relay reply: UDP receive timed out");
+    const auto nobody = request_peer(RelayTalk(socket_, silent.address(), 5s), nullptr, question_);
+    EXPECT_EQ(transport::message(nobody.error()), "rendezvous: selected POP missing ed25519_pubkey");
+}
+
+TEST_F(RendezvousTest, ReachesAHostOfAnotherRegionAndNeverForgetsThat) {
+    question_.rv2 = true;
+    std::atomic<bool> local = false;
+    const ScriptedRelay relay([&](ByteView question, const auto&) -> std::vector<std::string> {
+        if (!protocol::is_fed_request(question)) return {local ? offer(question) : hint(question)};
+        const auto request = protocol::decode_zq_rv1_fed_request_v2(question).value();
+        const RendezvousV2Binding binding{request.request_nonce,
+                                          *crypto::decode_host_id_digest16(request.host_id)};
+        EXPECT_EQ(request.controller_public_key, question_.controller);
+        if (request.cookie.empty()) {
+            return {protocol::build_fed_cookie_reply({request.connection_id, {5}}, testing::seed(11),
+                                                     base::unix_time_us(), binding)};
+        }
+        return {protocol::build_fed_reply(
+                    {request.connection_id, request.candidate_nonce, "HK", kHome, kEntry, {6}, true},
+                    testing::seed(11), base::unix_time_us(), binding)
+                    .value()};
+    });
+    const auto decision = ask(relay);
+    ASSERT_TRUE(decision) << transport::message(decision.error());
+    ASSERT_TRUE(decision->federated);
+    EXPECT_EQ(decision->federated->home_region, "HK");
+    EXPECT_EQ(decision->federated->home_tcp_addr, kHome);
+    EXPECT_TRUE(decision->offer.force_relay);
+
+    local = true;
+    EXPECT_EQ(refusal(relay),
+              "rendezvous: ZQ-RV1 RELAY reply for a known-federated host (downgrade refused)");
+}
+
+TEST_F(RendezvousTest, AnAgreementBetweenRelaysMustComeInItsOrder) {
+    question_.rv2 = true;
+    std::atomic<bool> cookies = true;
+    const ScriptedRelay relay([&](ByteView question, const auto&) -> std::vector<std::string> {
+        if (!protocol::is_fed_request(question)) return {hint(question)};
+        if (!cookies) return {"ZQ-RV1 FED-REPLY"};
+        const auto request = protocol::decode_zq_rv1_fed_request_v2(question).value();
+        return {protocol::build_fed_cookie_reply(
+            {request.connection_id, {5}}, testing::seed(11), base::unix_time_us(),
+            RendezvousV2Binding{request.request_nonce, *crypto::decode_host_id_digest16(request.host_id)})};
+    });
+    EXPECT_EQ(refusal(relay), "rendezvous: federated rendezvous: cookie-challenge retry exhausted");
+    EXPECT_EQ(relay.questions().size(), 4u);
+    cookies = false;
+    EXPECT_THAT(refusal(relay), StartsWith("rendezvous: ZQ-RV1 FED-REPLY received before the return-rout"));
+}
+
+}  // namespace
+}  // namespace quillomar::client

@@ -1,0 +1,35 @@
+#include "client/connect/reply_replays.h"
+
+namespace quillomar::client {
+namespace {
+
+constexpr std::uint64_t kReplyLifetimeUs = 300'000'000;
+
+}  // namespace
+
+RendezvousReplyReplays& RendezvousReplyReplays::of_process() {
+    static RendezvousReplyReplays replays;
+    return replays;
+}
+
+Outcome<std::string> RendezvousReplyReplays::record(const std::string& host_id, std::uint64_t connection_id,
+                                                    std::uint64_t timestamp_us) {
+    return newest_.change([&](Newest& newest) -> Outcome<std::string> {
+        const auto known = newest.find({host_id, connection_id});
+        if (known != newest.end()) {
+            if (known->second >= timestamp_us) return fail(std::string("replayed ZQ-RV1 reply timestamp"));
+            known->second = timestamp_us;
+            return {};
+        }
+        if (newest.size() >= kMost) {
+            std::erase_if(newest, [&](const auto& entry) {
+                return timestamp_us > kReplyLifetimeUs && entry.second < timestamp_us - kReplyLifetimeUs;
+            });
+        }
+        if (newest.size() >= kMost) return fail(std::string("ZQ-RV1 reply replay cache full"));
+        newest.emplace(std::pair(host_id, connection_id), timestamp_us);
+        return {};
+    });
+}
+
+}  // namespace quillomar::client

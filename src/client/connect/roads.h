@@ -1,0 +1,39 @@
+#pragma once
+
+#include <memory>
+
+#include "base/udp_socket.h"
+#include "client/connect/connect_params.h"
+#include "client/link/connection_path.h"
+#include "transport/controller_handshake.h"
+
+namespace quillomar::client {
+
+/// One connection attempt, on whichever road it tries to reach the host.
+struct Approach {
+    const ConnectParams& params;
+    const transport::ConnectionSigner& signer;
+    std::uint64_t connection_id = 0;
+    /// The only one for all roads: a hole in a NAT and a place at a relay belong to one port.
+    std::shared_ptr<base::UdpSocket> socket = {};
+    /// Then no other road is tried: it counts as one of few tries and may have been good only once.
+    bool password_shown = false;
+
+    transport::ControllerHandshakeRequest handshake(const protocol::CandidateNonce& nonce) const {
+        return {connection_id, params.host_id, params.password, nonce, params.timeout};
+    }
+};
+
+/// The host has answered on this road, and shares keys with the controller.
+struct OpenRoad {
+    std::unique_ptr<transport::FrameTransport> transport;
+    transport::ControllerSessions keys;
+    ConnectionPath path;
+    base::SocketAddress peer;
+};
+using RoadResult = std::expected<OpenRoad, transport::ConnectError>;
+
+/// Whether another road may still lead to the host after this one has failed.
+bool may_try_another_road(const Approach& approach, const transport::ConnectError& error);
+
+}  // namespace quillomar::client

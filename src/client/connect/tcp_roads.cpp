@@ -1,0 +1,123 @@
+#include "client/connect/tcp_roads.h"
+
+#include <bit>
+
+#include "protocol/relay/federation_request.h"
+#include "protocol/relay/relay_attach.h"
+#include "protocol/relay/relay_frame.h"
+
+namespace quillomar::client {
+namespace {
+
+using protocol::Frame;
+using transport::ConnectError;
+using transport::connect_error::CustodySignFailed;
+using transport::connect_error::Io;
+using transport::connect_error::Protocol;
+
+constexpr Duration kChallengeWait = 750ms;
+
+/// The stream to a relay, as the handshake uses it.
+class Leg : public transport::TcpFrameTransport {
+ public:
+    static std::expected<std::unique_ptr<Leg>, ConnectError> open(Approach& approach,
+                                                                  const base::SocketAddress& relay) {
+        const Duration timeout = approach.params.timeout;
+        auto stream = base::TcpStream::connect(relay, timeout);
+        if (!stream) return fail(Io{stream.error()});
+        if (const auto set = stream->set_no_delay(true); !set) return fail(Io{set.error()});
+        return std::make_unique<Leg>(approach, std::make_shared<base::TcpStream>(*std::move(stream)));
+    }
+    Leg(Approach& approach, std::shared_ptr<base::TcpStream> stream)
+        : TcpFrameTransport(stream, approach.params.timeout),
+          approach_(approach),
+          stream_(std::move(stream)) {}
+
+    Outcome<ConnectError> send_frame(const Frame& frame) override {
+        approach_.password_shown |= frame.payload_type == protocol::PayloadType::AuthPassword;
+        return TcpFrameTransport::send_frame(frame);
+    }
+    Outcome<ConnectError> send_record(Bytes record, std::uint64_t timestamp_us) {
+        Frame frame = protocol::relay_frame(approach_.connection_id, std::move(record));
+        frame.timestamp_us = timestamp_us;
+        return send_frame(frame);
+    }
+
+    /// The relay has nothing more to say: the rest is between the controller and the host.
+    RoadResult shake_hands(const base::SocketAddress& relay, const protocol::CandidateNonce& nonce) {
+        TRY(auto keys,
+            transport::run_controller_handshake(*this, approach_.signer, approach_.handshake(nonce)));
+        return OpenRoad{std::make_unique<TcpFrameTransport>(stream_, approach_.params.timeout),
+                        std::move(keys), ConnectionPath::RelayTcp, relay};
+    }
+
+ private:
+    Approach& approach_;
+    std::shared_ptr<base::TcpStream> stream_;
+};
+
+std::expected<protocol::Nonce32, ConnectError> take_challenge(Leg& leg, std::uint64_t connection_id) {
+    Frame frame;
+    TRY(const bool came, leg.recv_frame_with_timeout(frame, kChallengeWait));
+    if (!came) return fail(Protocol{"tcp attach challenge timeout"});
+    if (frame.connection_id != connection_id) return fail(Protocol{"tcp attach challenge cid mismatch"});
+    const auto challenge = protocol::parse_tcp_attach_challenge_v1(frame.payload);
+    if (!challenge) return fail(Protocol{"tcp attach challenge parse failed"});
+    return challenge->challenge_nonce;
+}
+
+std::expected<crypto::Signature, ConnectError> sign(const Approach& approach, std::string_view context,
+                                                    ByteView preimage) {
+    const auto signature = approach.signer.sign(preimage);
+    if (!signature) return fail(CustodySignFailed{context, signature.error()});
+    return *signature;
+}
+
+}  // namespace
+
+RoadResult attach_to_relay(Approach& approach, const base::SocketAddress& relay, const std::string& region) {
+    TRY(const auto leg, Leg::open(approach, relay));
+    protocol::TcpAttach attach;
+    protocol::TcpAttachChallengeRequest& request = attach;
+    request = {approach.connection_id, approach.params.host_id, "client", region, relay};
+    attach.timestamp_us = base::unix_time_us();
+    attach.nonce = attach.timestamp_us ^ std::rotr(approach.connection_id, 33);
+    auto question = protocol::encode_tcp_attach_chreq_v1(request);
+    if (!question) return fail(transport::connect_error::ProtocolDetail{question.error()});
+    TRY_DO(leg->send_record(*std::move(question), attach.timestamp_us));
+
+    protocol::TcpClientAuthorization& proof = attach.authorization.emplace();
+    TRY(proof.challenge_nonce, take_challenge(*leg, approach.connection_id));
+    proof.controller_public_key = approach.signer.public_key();
+    proof.timestamp_us = attach.timestamp_us;
+    crypto::fill_random(proof.candidate_nonce);
+    std::array<std::uint8_t, 8> token;
+    crypto::fill_random(token);
+    proof.nonce = base::ByteReader(token).u64();
+    TRY(attach.signature, sign(approach, "tcp attach signer",
+                               protocol::tcp_attach_preimage(request, attach.timestamp_us, attach.nonce)));
+    TRY(proof.signature, sign(approach, "tcp attach authz signer",
+                              protocol::tcp_client_candidate_authz_preimage_v2(request, proof)));
+    auto record = protocol::encode_tcp_attach_v3(attach);
+    if (!record) return fail(Protocol{"tcp attach v3 encode failed"});
+    TRY_DO(leg->send_record(*std::move(record), attach.timestamp_us));
+    return leg->shake_hands(relay, proof.candidate_nonce);
+}
+
+RoadResult attach_to_other_region(Approach& approach, const protocol::FederatedReply& agreed) {
+    TRY(const auto leg, Leg::open(approach, agreed.entry_tcp_addr));
+    protocol::TcpClientAuthorization terms;
+    terms.controller_public_key = approach.signer.public_key();
+    terms.candidate_nonce = agreed.candidate_nonce;
+    terms.challenge_nonce = agreed.home_challenge_nonce;
+    const protocol::TcpAttachChallengeRequest home{approach.connection_id, approach.params.host_id, "client",
+                                                   agreed.home_region, agreed.home_tcp_addr};
+    TRY(const auto proof, sign(approach, "federated authz signer",
+                               protocol::tcp_client_candidate_authz_preimage_v2(home, terms)));
+    TRY_DO(leg->send_record(
+        protocol::encode_zq_rv1_fed_attach({approach.connection_id, agreed.candidate_nonce, proof}),
+        base::unix_time_us()));
+    return leg->shake_hands(agreed.entry_tcp_addr, agreed.candidate_nonce);
+}
+
+}  // namespace quillomar::client
