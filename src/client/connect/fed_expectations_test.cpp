@@ -93,7 +93,7 @@ TEST(FedPins, ForgetTheLongestUnseen) {
     EXPECT_TRUE(merge_fed_pins(pins, {{"new", {true, 9999}}}));
     EXPECT_FALSE(pins.contains("0"));
 
-    while (pins.size() > 6'900) pins.erase(pins.begin());  // still too many for the file
+    while (pins.size() > 9'000) pins.erase(pins.begin());  // still too many for the file
     const crypto::Secret32 key = testing::seed(1);
     const auto text = FedPinFile(key).write(pins);
     EXPECT_LE(text.size(), FedPinFile::kMaxLen);
