@@ -12,11 +12,12 @@
 
 namespace quillomar::host {
 
-// A picture on its way: a capture films the display on a thread of its own (FrameBroadcast) and holds the
-// newest frames · VideoStep takes the newest one when the road allows it, and has it scaled and encoded · the
-// VideoPipeline is what it uses for that: capture, encoder and packer, replaced as one · VideoSender cuts
-// what comes out into encrypted packets and keeps them for repairs · the VideoPacer puts them on the road,
-// spread in time, on a thread of its own.
+// A picture passes
+// 1. FrameBroadcast: films the display on a thread of its own and holds the newest frames,
+// 2. VideoStep: takes the newest one when the road allows it, and has it scaled and encoded by
+// 3. VideoPipeline: the capture, encoder and packer of the moment, which are replaced as one,
+// 4. VideoSender: cuts what comes out into encrypted packets, and keeps them for repairs,
+// 5. VideoPacer: puts them on the road, spread in time, on a thread of its own.
 
 /// The video of a running session: the stream loop produces it, the controller's wishes change it. Belongs to
 /// the session's thread.
