@@ -64,23 +64,10 @@ class AccountStandIn {
         return testing::signed_snapshot(body, signer_);
     }
     std::string binding() const {
-        const std::uint64_t now = base::unix_time_ms();
-        const nlohmann::json body = {
-            {"version", 1},
-            {"account_id", kNumber},
-            {"account_key_id", "ak-1"},
-            {"authorizing_decision_id", "decision-1"},
-            {"host_id", host_id_},
-            {"host_pubkey_sha256", testing::hex_text(crypto::default_suite().transcript_hash(host_key_))},
-            {"host_key_generation", 1},
-            {"issued_at_ms", now},
-            {"not_before_ms", now},
-            {"not_after_ms", now + 3'600'000}};
-        const Bytes bytes = canonical::encode_canonical(testing::document_of(body)).value();
-        const auto signature =
-            signer_.sign(canonical::signed_message("ZQ-host-enrollment-binding-v1", bytes));
-        return nlohmann::json{{"host_binding_body", base::to_base64(bytes)},
-                              {"host_binding_signature", base::to_base64(signature)},
+        const testing::SignedDocument binding(
+            "ZQ-host-enrollment-binding-v1", testing::binding_body(host_key_, base::unix_time_ms()), signer_);
+        return nlohmann::json{{"host_binding_body", base::to_base64(binding.body)},
+                              {"host_binding_signature", base::to_base64(binding.signature)},
                               {"account_signing_key_id", "ak-1"}}
             .dump();
     }

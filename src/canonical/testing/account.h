@@ -1,0 +1,85 @@
+#pragma once
+
+#include "canonical/cbor_encoder.h"
+#include "canonical/public_key.h"
+#include "canonical/signed_message.h"
+#include "canonical/testing/documents.h"
+#include "crypto/identifiers.h"
+
+/// An account and what it signs.
+namespace quillomar::testing {
+
+/// Someone with a key that is the same in every run.
+struct KeyHolder {
+    explicit KeyHolder(std::uint8_t number) {
+        std::fill_n(seed.data(), seed.size(), number);
+        key = crypto::default_suite().ed25519_public_from_secret(seed);
+    }
+
+    crypto::Signature sign(ByteView message) const {
+        return crypto::default_suite().ed25519_sign(seed, message);
+    }
+    std::string hex() const { return base::to_hex(key); }
+    /// How documents name the key.
+    Bytes canonical() const {
+        auto bytes = canonical::canonical_pubkey_bytes(canonical::kEd25519Algorithm, key).value();
+        return {bytes.begin(), bytes.end()};
+    }
+
+    crypto::Secret32 seed;
+    crypto::Ed25519PublicKey key;
+};
+
+inline std::string hex_text(ByteView bytes) { return "hex:" + base::to_hex(bytes); }
+
+/// A controller, or a device with `key_field` "device_pubkey", that may reach these hosts; all when there are
+/// none.
+inline Json access_entry(const KeyHolder& controller, const std::vector<std::string>& hosts = {},
+                         const std::string& key_field = "pubkey") {
+    Bytes key = controller.canonical();
+    return {{key_field, hex_text(key)},
+            {"digest", hex_text(crypto::default_suite().transcript_hash(key))},
+            {"acl_all_hosts", hosts.empty()},
+            {"allowed_host_ids", hosts}};
+}
+
+/// A sound trust snapshot without controllers, for a minute from this time on.
+inline Json snapshot_body(int version, std::uint64_t now_ms) {
+    Json body = {{"version", version},       {"epoch", 5},
+                 {"account_id", "10000001"}, {"account_key_id", "ak-1"},
+                 {"issued_at_ms", now_ms},   {"expires_at_ms", now_ms + 60'000}};
+    if (version < 4) {
+        body["acl_version"] = 7;
+        return body;
+    }
+    body["canonical_scope_bytes"] = "hex:5a512d73636f70652d763102000000083130303030303031";
+    body["quorum_threshold"] = 1;
+    body["governance_controllers"] = Json::array();
+    body["device_grants"] = Json::array();
+    return body;
+}
+
+/// A sound statement of the same account that the host with this key belongs to it, for an hour.
+inline Json binding_body(const crypto::Ed25519PublicKey& host_key, std::uint64_t now_ms) {
+    return {{"version", 1},
+            {"account_id", "10000001"},
+            {"account_key_id", "ak-1"},
+            {"authorizing_decision_id", "decision-1"},
+            {"host_id", crypto::derive_device_id_hex(host_key)},
+            {"host_pubkey_sha256", hex_text(crypto::default_suite().transcript_hash(host_key))},
+            {"host_key_generation", 1},
+            {"issued_at_ms", now_ms},
+            {"not_before_ms", now_ms},
+            {"not_after_ms", now_ms + 3'600'000}};
+}
+
+struct SignedDocument {
+    SignedDocument(std::string_view schema, const Json& document, const KeyHolder& signer)
+        : body(canonical::encode_canonical(document_of(document)).value()),
+          signature(signer.sign(canonical::signed_message(schema, body))) {}
+
+    Bytes body;
+    crypto::Signature signature;
+};
+
+}  // namespace quillomar::testing
