@@ -273,6 +273,18 @@ std::expected<HttpReply, HttpError> HttpClient::send(const HttpRequest& request,
     return reply;
 }
 
+std::optional<std::string> https_base_host(const std::string& url) {
+    if (url.find_first_of("?#") != std::string::npos || has_control_characters(url)) return std::nullopt;
+    const Url parsed(curl_url());
+    if (!parsed || curl_url_set(parsed.get(), CURLUPART_URL, url.c_str(), CURLU_PATH_AS_IS) != CURLUE_OK)
+        return std::nullopt;
+    if (part_of(parsed, CURLUPART_SCHEME) != "https" || !part_of(parsed, CURLUPART_USER).empty() ||
+        !part_of(parsed, CURLUPART_PASSWORD).empty()) {
+        return std::nullopt;
+    }
+    return part_of(parsed, CURLUPART_HOST);
+}
+
 std::string url_escaped(std::string_view text) {
     constexpr std::string_view kPlain = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_~";
     const bool only_dots = text.find_first_not_of('.') == std::string_view::npos;  // "..", the folder above

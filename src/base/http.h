@@ -84,6 +84,10 @@ class HttpClient {
     Guarded<Connections> idle_;
 };
 
+/// The host of a URL that paths can be put behind, to be asked over TLS; nothing for one that has more than a
+/// host, a port and a path, or isn't https.
+std::optional<std::string> https_base_host(const std::string& url);
+
 /// An id or another text as one segment of a URL's path, or as a value in its query, whatever it holds.
 std::string url_escaped(std::string_view text);
 

@@ -52,21 +52,10 @@ class Admission {
     virtual void apply_verdicts(HostPublisher&, Instant) {}
     /// True once after each denial that the host hasn't been told yet.
     virtual bool take_denial(std::uint64_t /*connection_id*/, Instant) { return false; }
-
-    /// What the host has pushed, unless it is too old or retired.
-    virtual std::shared_ptr<const protocol::AdmissionMaterial> held_material(
-        const crypto::Ed25519PublicKey& /*host_key*/, const crypto::Hash& /*digest*/, Instant) {
-        return nullptr;
-    }
-    /// From now on it counts as missing; true when it was there.
-    virtual bool retire_material(const crypto::Ed25519PublicKey& /*host_key*/,
-                                 const crypto::Hash& /*digest*/) {
-        return false;
-    }
 };
 
 /// Takes the admission material that hosts show over their TCP legs before they register with it, from any
-/// thread. This class is for a relay that has no use for it.
+/// thread.
 class MaterialIntake {
  public:
     /// Who pushes: the host's key is the one that it registered with, the challenge that of its leg.
@@ -83,10 +72,9 @@ class MaterialIntake {
 
     virtual ~MaterialIntake() = default;
     /// An error ends the leg, and the host gets no answer. Nothing of the push has been checked yet.
-    virtual std::expected<Answer, std::string> take(const Leg&, const protocol::AdmissionMaterialPush&,
-                                                    protocol::AdmissionMaterial&&, Instant) {
-        return Answer{false, "refused: admission is off"};
-    }
+    virtual std::expected<Answer, std::string> take(const Leg& leg,
+                                                    const protocol::AdmissionMaterialPush& push,
+                                                    protocol::AdmissionMaterial&& material, Instant now) = 0;
 };
 
 }  // namespace quillomar::pop

@@ -34,6 +34,8 @@ class Federation {
     virtual bool has_peers() const { return false; }
     /// True for the UDP address of a configured relay.
     virtual bool is_peer(const base::SocketAddress&) const { return false; }
+    /// False when there should be a tunnel to this region and there is none.
+    virtual bool reaches(const std::string& /*region*/) const { return true; }
     /// Takes what another relay says of its hosts; false for any other datagram.
     virtual bool take_delta(ByteView /*datagram*/, const base::SocketAddress& /*source*/, Instant) {
         return false;

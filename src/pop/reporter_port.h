@@ -35,6 +35,12 @@ struct SessionClosed {
     std::string_view reason;
 };
 struct Heartbeat {
+    struct Peer {
+        std::string region;
+        bool ok = false;
+    };
+
+    std::string_view version;
     std::uint64_t uptime_s = 0;
     std::string_view wire_mode;
     std::uint64_t active_pairs = 0;
@@ -44,7 +50,7 @@ struct Heartbeat {
     std::uint64_t bps_in = 0;
     std::uint64_t bps_out = 0;
     std::uint64_t udp_pps = 0;
-    std::vector<std::string> federation_regions;
+    std::vector<Peer> federation_peers;
     std::uint64_t tcp_candidate_exhausted = 0;
 };
 using Report = std::variant<SessionOpened, SessionClosed, Heartbeat>;

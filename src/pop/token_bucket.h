@@ -18,17 +18,22 @@ class TokenBucket {
     TokenBucket(TokenRate rate, Instant now) : rate_(rate), tokens_(rate.capacity), refilled_(now) {}
 
     bool take(Instant now) {
-        const double seconds =
-            std::chrono::duration<double>(std::max(now - refilled_, Duration::zero())).count();
-        tokens_ = std::min(tokens_ + seconds * rate_.per_second, rate_.capacity);
+        tokens_ = level(now);
         refilled_ = now;
         if (tokens_ < 1) return false;
         tokens_ -= 1;
         return true;
     }
     Instant refilled() const { return refilled_; }
+    bool full(Instant now) const { return level(now) >= rate_.capacity; }
 
  private:
+    double level(Instant now) const {
+        const double seconds =
+            std::chrono::duration<double>(std::max(now - refilled_, Duration::zero())).count();
+        return std::min(tokens_ + seconds * rate_.per_second, rate_.capacity);
+    }
+
     TokenRate rate_;
     double tokens_;
     Instant refilled_;

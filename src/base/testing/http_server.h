@@ -148,6 +148,7 @@ inline HttpServer::HttpServer(Handler handler, const std::optional<Tls>& tls, st
         if (!tls->client_authority.empty()) {
             X509_STORE_add_cert(SSL_CTX_get_cert_store(tls_.get()), certificate(tls->client_authority).get());
             SSL_CTX_set_verify(tls_.get(), SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT, nullptr);
+            SSL_CTX_set_session_id_context(tls_.get(), reinterpret_cast<const unsigned char*>("test"), 4);
         }
     }
     listener_.reset(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));

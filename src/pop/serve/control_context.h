@@ -2,7 +2,7 @@
 
 #include "base/guarded.h"
 #include "base/udp_socket.h"
-#include "pop/admission_port.h"
+#include "pop/admission/pushed_materials.h"
 #include "pop/client_grants.h"
 #include "pop/federation_port.h"
 #include "pop/host_bindings.h"
@@ -22,6 +22,7 @@ struct ControlContext {
     ClientGrants& grants;
     TcpRelay& tcp;
     Federation& federation;
+    PushedMaterials& materials;
     Admission& admission;
     Reporter& reporter;
 

@@ -68,10 +68,11 @@ class FederatedFramesTest : public ::testing::Test {
     ClientGrants grants;
     TcpRelay tcp;
     OneHostElsewhere federation;
+    PushedMaterials materials;
     Admission admission;
     Reporter reporter;
-    const ControlContext context{settings, relay_socket, relay,     bindings, grants,
-                                 tcp,      federation,   admission, reporter};
+    const ControlContext context{settings, relay_socket, relay,     bindings,  grants,
+                                 tcp,      federation,   materials, admission, reporter};
     FederatedFrames frames{context};
 };
 

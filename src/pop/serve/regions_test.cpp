@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "pop/federation/testing/region.h"
-#include "pop/serve/serve.h"
+#include "pop/serve/testing/running_relay.h"
 #include "pop/tcp/testing/tcp_peer.h"
 #include "pop/testing/fake_host.h"
 #include "protocol/relay/federated_reply.h"
@@ -13,29 +13,12 @@ namespace {
 using protocol::PayloadType;
 using ::testing::HasSubstr;
 using testing::Region;
+using testing::RunningRelay;
 using ::testing::StartsWith;
 using testing::TcpPeer;
 
 const base::SocketAddress kAdvertised = base::SocketAddress::parse("8.8.8.8:21230").value();
 const crypto::Secret32 kSigningKey = testing::seed(9);
-
-/// A relay that runs as long as it lives.
-class RunningRelay {
- public:
-    explicit RunningRelay(const ServeSettings& settings)
-        : server_(RelayServer::start(settings).value()),
-          loop_(base::Thread::start("serve", [this] { EXPECT_TRUE(server_->run(shutdown_)); }).value()) {}
-    const base::SocketAddress& tcp_address() const { return *server_->tcp_address(); }
-    ~RunningRelay() {
-        shutdown_.request();
-        loop_.join();
-    }
-
- private:
-    Shutdown shutdown_;
-    std::unique_ptr<RelayServer> server_;
-    base::Thread loop_;
-};
 
 class RegionsTest : public ::testing::Test {
  protected:

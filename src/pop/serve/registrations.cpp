@@ -210,10 +210,9 @@ std::optional<RegStatusCode> Registrations::admit_v5(const HostMessage& message,
     }
     hosts_.send_echo(connection_id, message.source, 0);
 
-    Admission& admission = context_.admission;
     const auto& key = registration.host_public_key;
     const auto& digest = registration.material_digest;
-    const auto material = admission.held_material(key, digest, message.now);
+    const auto material = context_.materials.held(key, digest, message.now);
     if (!material) return RegStatusCode::MaterialRequired;
     const auto expires_ms = canonical::snapshot_expires_at_ms(material->snapshot);
     if (expires_ms && message.now_us / 1000 + kAdmissionDeadlineMs >= *expires_ms) {
@@ -221,9 +220,10 @@ std::optional<RegStatusCode> Registrations::admit_v5(const HostMessage& message,
             "v5 admission cid={} from {}: held snapshot for digest={} expires within the {} ms admission "
             "deadline; retired={}, answering material_required\n",
             cid_text(connection_id), from, base::to_hex(digest), kAdmissionDeadlineMs,
-            admission.retire_material(key, digest));
+            context_.materials.retire(key, digest));
         return RegStatusCode::MaterialRequired;
     }
+    Admission& admission = context_.admission;
     if (!admission.enabled()) {
         refused_log.line("v5 admission cid={} from {} cannot run: V4 admission not configured on this POP\n",
                          cid_text(connection_id), from);

@@ -2,7 +2,9 @@
 
 #include <fmt/format.h>
 
+#include "pop/admission/admission_pipeline.h"
 #include "pop/federation/relay_federation.h"
+#include "pop/report/api_reporter.h"
 #include "pop/serve/nat_probe.h"
 #include "pop/tcp/tcp_relay_server.h"
 
@@ -30,6 +32,7 @@ std::expected<std::unique_ptr<RelayServer>, std::string> RelayServer::start(cons
     (void)socket.set_receive_buffer(kReceiveBuffer);
     std::unique_ptr<RelayServer> server(new RelayServer(settings, std::move(socket)));
     TRY(server->address_, named("local_addr", server->socket_.local_address()));
+    TRY_DO(server->start_reporter());
     TRY_DO(server->start_probes());
     fmt::print(stderr,
                "pop trust admission strict_mode={} mode=trust-anchor-presence-only "
@@ -38,6 +41,7 @@ std::expected<std::unique_ptr<RelayServer>, std::string> RelayServer::start(cons
     server->join_federation();
     TRY_DO(server->start_tcp_relay());
     server->federation_->start(*server->tcp_);
+    TRY_DO(server->start_admission());
     TRY_DO(server->start_control());
 
     const std::size_t peers = settings.federation_peers.size();
@@ -45,6 +49,12 @@ std::expected<std::unique_ptr<RelayServer>, std::string> RelayServer::start(cons
                server->address_.text(), settings.region, peers, peers > 0 ? "enabled" : "disabled");
     fmt::print(stderr, "quillomar-pop-server NAT probe listening on {}\n", server->probe_address_.text());
     return server;
+}
+
+Outcome<std::string> RelayServer::start_reporter() {
+    if (!settings_.reporting) return {};
+    TRY(reporter_, named("spawn reporter", ApiReporter::start(*settings_.reporting, settings_.region)));
+    return {};
 }
 
 Outcome<std::string> RelayServer::start_probes() {
@@ -68,15 +78,25 @@ Outcome<std::string> RelayServer::start_tcp_relay() {
     TRY(auto relay,
         TcpRelayServer::start(
             {settings_.region, *settings_.tcp_bind, *settings_.advertised_tcp_relay, settings_.host_limit},
-            {bindings_, grants_, *federation_, *materials_, *reporter_, tcp_counters_}));
+            {bindings_, grants_, *federation_, materials_, *reporter_, tcp_counters_}));
     tcp_address_ = relay->address();
     tcp_ = std::move(relay);
     return {};
 }
 
+Outcome<std::string> RelayServer::start_admission() {
+    fmt::print(stderr, "V4 admission pipeline {}\n",
+               settings_.trust_reader ? "enabled" : "disabled (no trust-reader config)");
+    if (!settings_.trust_reader) return {};
+    TRY(admission_,
+        named("spawn admission", AdmissionPipeline::start(*settings_.trust_reader, settings_.region,
+                                                          [this] { inbox_.wake(); })));
+    return {};
+}
+
 Outcome<std::string> RelayServer::start_control() {
-    const ControlContext context{settings_, socket_,      relay_,      bindings_, grants_,
-                                 *tcp_,     *federation_, *admission_, *reporter_};
+    const ControlContext context{settings_, socket_,      relay_,     bindings_,   grants_,
+                                 *tcp_,     *federation_, materials_, *admission_, *reporter_};
     control_ = std::make_unique<ControlLoop>(context, tcp_counters_, traffic_, base::monotonic_now());
     TRY(control_thread_, named("spawn control loop", base::Thread::start("quillomar-pop-control",
                                                                          [this](const std::stop_token& stop) {

@@ -25,9 +25,11 @@ class RelayServer {
 
  private:
     RelayServer(const ServeSettings& settings, base::UdpSocket socket);
+    Outcome<std::string> start_reporter();
     Outcome<std::string> start_probes();
     void join_federation();
     Outcome<std::string> start_tcp_relay();
+    Outcome<std::string> start_admission();
     Outcome<std::string> start_control();
 
     const ServeSettings settings_;
@@ -47,7 +49,7 @@ class RelayServer {
     // The neighbours of the loops. Each of them has a form in which it is off.
     std::unique_ptr<Reporter> reporter_ = std::make_unique<Reporter>();
     std::unique_ptr<Federation> federation_ = std::make_unique<Federation>();
-    std::unique_ptr<MaterialIntake> materials_ = std::make_unique<MaterialIntake>();
+    PushedMaterials materials_;
     std::unique_ptr<TcpRelay> tcp_ = std::make_unique<TcpRelay>();
     std::unique_ptr<Admission> admission_ = std::make_unique<Admission>();
 

@@ -4,8 +4,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "base/testing/loopback.h"
 #include "pop/peer_log.h"
+#include "pop/serve/testing/running_relay.h"
 #include "pop/testing/fake_host.h"
 #include "protocol/relay/punch_instruction.h"
 
@@ -17,6 +17,7 @@ using protocol::PayloadType;
 using protocol::RegStatusCode;
 using testing::FakeHost;
 using ::testing::HasSubstr;
+using testing::Peer;
 using ::testing::StartsWith;
 
 crypto::Secret32 secret(std::uint8_t fill) {
@@ -24,39 +25,6 @@ crypto::Secret32 secret(std::uint8_t fill) {
     std::fill_n(secret.data(), secret.size(), fill);
     return secret;
 }
-
-/// A peer of the relay with a socket of its own.
-class Peer {
- public:
-    explicit Peer(const base::SocketAddress& relay, const char* own = "127.0.0.1")
-        : socket_(base::UdpSocket::bind({*base::IpAddress::parse(own), 0}).value()), relay_(relay) {}
-
-    void send(ByteView datagram) const { ASSERT_TRUE(socket_.send_to(datagram, relay_)); }
-    void send(PayloadType type, std::uint64_t connection_id, Bytes payload) const {
-        Frame frame;
-        frame.connection_id = connection_id;
-        frame.payload_type = type;
-        frame.payload = std::move(payload);
-        send(frame.encode().value());
-    }
-    /// The next datagram; an empty one when none comes in time.
-    Bytes receive(Duration patience = 5s) const {
-        Bytes buffer(2000);
-        const auto received = socket_.receive_from(buffer, base::monotonic_now() + patience);
-        buffer.resize(received ? received->size : 0);
-        return buffer;
-    }
-    Frame receive_frame() const { return Frame::decode(receive()).value_or(Frame{}); }
-    std::string ask(const std::string& question) const {
-        send(bytes_of(question));
-        return std::string(text_of(receive()));
-    }
-    base::SocketAddress address() const { return *socket_.local_address(); }
-
- private:
-    base::UdpSocket socket_;
-    base::SocketAddress relay_;
-};
 
 class ServeTest : public ::testing::Test {
  protected:

@@ -56,6 +56,7 @@ void SessionReports::send_heartbeat(Instant now) {
     const auto seconds = [](Duration duration) { return static_cast<std::uint64_t>(duration / 1s); };
     const std::uint64_t interval = std::max<std::uint64_t>(seconds(now - last_.taken), 1);
     Heartbeat heartbeat;
+    heartbeat.version = kPopVersion;
     heartbeat.uptime_s = seconds(now - started_);
     heartbeat.wire_mode = wire_mode_text(context_.settings.wire_mode);
     heartbeat.active_pairs =
@@ -67,7 +68,7 @@ void SessionReports::send_heartbeat(Instant now) {
     heartbeat.bps_out = (current.bytes_out - last_.bytes_out) * 8 / interval;
     heartbeat.udp_pps = (current.datagrams_in - last_.datagrams_in) / interval;
     for (const FederationPeer& peer : context_.settings.federation_peers) {
-        heartbeat.federation_regions.push_back(peer.region);
+        heartbeat.federation_peers.push_back({peer.region, context_.federation.reaches(peer.region)});
     }
     heartbeat.tcp_candidate_exhausted = tcp_.candidate_exhausted;
     context_.reporter.send(std::move(heartbeat));

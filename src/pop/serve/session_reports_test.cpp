@@ -51,12 +51,13 @@ class SessionReportsTest : public ::testing::Test {
     ClientGrants grants_;
     TcpRelay tcp_;
     Federation federation_;
+    PushedMaterials materials_;
     Admission admission_;
     Recorder reporter_;
     TcpCounters tcp_counters_;
     TrafficCounters traffic_;
-    const ControlContext context_{settings_, socket_,     relay_,     bindings_, grants_,
-                                  tcp_,      federation_, admission_, reporter_};
+    const ControlContext context_{settings_, socket_,     relay_,     bindings_,  grants_,
+                                  tcp_,      federation_, materials_, admission_, reporter_};
     SessionReports reports_{context_, tcp_counters_, traffic_, now_};
 };
 

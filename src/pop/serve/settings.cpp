@@ -209,6 +209,7 @@ std::expected<ServeSettings, std::string> ServeSettings::read(const ServeArgumen
     TRY_DO(read_tcp_relay(settings));
     settings.dataplane_debug = base::environment("QUILLOMAR_POP_DATAPLANE_DEBUG") == "1";
     TRY_DO(read_keys(settings));
+    TRY(settings.trust_reader, read_trust_reader_settings(settings.wire_mode == WireMode::V4Strict));
     TRY_DO(check_federated_relay(settings));
     TRY_DO(read_cookie_keys(settings));
     TRY_DO(read_host_limit(settings));

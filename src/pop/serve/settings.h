@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "pop/admission/trust_reader_settings.h"
 #include "pop/federation_settings.h"
 #include "pop/reporting_settings.h"
 
@@ -43,6 +44,7 @@ struct ServeSettings {
     std::optional<base::SocketAddress> tcp_bind;
     bool dataplane_debug = false;
     std::optional<ApiReporting> reporting;
+    std::optional<TrustReaderSettings> trust_reader;
     std::size_t host_limit = 4096;
 
     crypto::Secret32 signing_key;               ///< of echoes and replies

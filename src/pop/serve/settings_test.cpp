@@ -45,7 +45,9 @@ TEST_F(SettingsTest, NothingThatConcernsSecurityIsGuessed) {
                   wire + " must be set explicitly to 'legacy' or 'v4-strict' (fail-closed: no default)"},
              {wire, "Legacy", wire + " must be 'legacy' or 'v4-strict' (got 'Legacy')"},
              {wire, "\xff", wire + " must be valid unicode"},
-             {wire, "v4-strict", ""},
+             {wire, "v4-strict",
+              "pop_wire_mode=v4-strict requires the V4 trust-reader config (QUILLOMAR_POP_TRUST_READER_URL + "
+              "cert/key/ca), but none is set"},
              {"QUILLOMAR_POP_STRICT_MODE", "true", "QUILLOMAR_POP_STRICT_MODE must be 1 or 0"},
              {"QUILLOMAR_POP_STRICT_MODE", "", ""},
              {echo, std::nullopt,

@@ -37,12 +37,22 @@ class FakeHost {
         for (const auto& controller : registration.trusted_controller_keys) out.bytes(controller);
         return frame(out.take());
     }
+    /// Of version 4, with what its account signed for it.
+    Bytes registration(const std::string& region, protocol::AdmissionMaterial material) const {
+        protocol::RelayRegistrationV4 registration;
+        fill(registration, region);
+        registration.material = std::move(material);
+        registration.registration_signature = sign(protocol::registration_v4_preimage(registration));
+        return frame(protocol::build_v4_registration(registration).value());
+    }
     /// Of version 5: a probe without a cookie.
     Bytes registration_v5(const std::string& region,
-                          const std::optional<protocol::RegistrationCookie>& cookie = {}) const {
+                          const std::optional<protocol::RegistrationCookie>& cookie = {},
+                          const crypto::Hash& material_digest = {}) const {
         protocol::RegistrationV5 registration;
         fill(registration, region);
         registration.cookie = cookie;
+        registration.material_digest = material_digest;
         registration.registration_signature = sign(protocol::registration_v5_preimage(registration));
         return frame(protocol::build_v5_registration(registration));
     }
@@ -61,6 +71,20 @@ class FakeHost {
         attach.timestamp_us = attach.nonce = next_time_us();
         attach.signature = sign(protocol::tcp_attach_preimage(attach, attach.timestamp_us, attach.nonce));
         return frame(protocol::encode_tcp_attach_v1(attach).value());
+    }
+    /// Asks for the challenge that such a leg needs to bring admission material.
+    Bytes tcp_challenge_request(const std::string& region, const base::SocketAddress& relay) const {
+        return frame(
+            protocol::encode_tcp_attach_chreq_v1({connection_id, id, "host", region, relay}).value());
+    }
+    /// Announces this material, which follows in its envelope.
+    Bytes material_push(const protocol::AdmissionMaterial& material,
+                        const protocol::Nonce32& challenge) const {
+        const std::uint64_t now_us = next_time_us();
+        protocol::AdmissionMaterialPush push{
+            id, key, now_us, now_us, challenge, protocol::admission_material_record(material), {}};
+        push.signature = sign(protocol::admission_material_push_preimage(push));
+        return frame(protocol::encode_admission_material_push(push));
     }
     /// The same of a controller that nobody vouches for.
     Bytes client_tcp_attach(const std::string& region, const base::SocketAddress& relay) const {

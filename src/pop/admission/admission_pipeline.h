@@ -1,0 +1,54 @@
+#pragma once
+
+#include "base/channel.h"
+#include "base/thread.h"
+#include "pop/admission/admission_verdicts.h"
+
+namespace quillomar::pop {
+
+/// Asks the trust reader about hosts on threads of its own, so that the control loop never waits for it.
+class AdmissionPipeline final : public Admission {
+ public:
+    /// `answered` is called on one of those threads when there is something to apply.
+    static std::expected<std::unique_ptr<AdmissionPipeline>, base::IoError> start(
+        const TrustReaderSettings& settings, std::string region, std::function<void()> answered);
+
+    bool enabled() const override { return true; }
+    std::optional<QueryRefusal> ask(AdmissionRequest&& request, Instant now) override {
+        return queries_.start(std::move(request), now);
+    }
+    void apply_verdicts(HostPublisher& hosts, Instant now) override;
+    bool take_denial(std::uint64_t connection_id, Instant now) override {
+        return verdicts_.take_denial(connection_id, now);
+    }
+
+ private:
+    static constexpr std::size_t kMostJobs = 512;
+    static constexpr int kWorkers = 4;
+
+    struct AdmissionJob {
+        std::uint64_t number;
+        std::string host_id;
+        crypto::Ed25519PublicKey host_key;
+        Instant deadline;
+    };
+
+    AdmissionPipeline(const TrustReaderSettings& settings, std::string region,
+                      std::function<void()> answered);
+    bool submit(const AdmissionQueries::Query& query);
+    void work(const std::stop_token& stop);
+    AdmissionResult ask_reader(const AdmissionJob& job, const std::stop_token& stop);
+
+    TrustReader reader_;
+    const std::vector<crypto::Ed25519PublicKey> outcome_keys_;
+    const std::string region_;
+    const std::function<void()> answered_;
+
+    base::Channel<AdmissionJob> jobs_{kMostJobs};
+    base::Channel<AdmissionResult> results_;
+    AdmissionQueries queries_;
+    AdmissionVerdicts verdicts_;
+    std::vector<base::Thread> workers_;
+};
+
+}  // namespace quillomar::pop

@@ -1,0 +1,148 @@
+#include "pop/admission/admission_verdicts.h"
+
+#include "crypto/identifiers.h"
+#include "pop/admission/trust_gate.h"
+#include "pop/peer_log.h"
+#include "protocol/relay/relay_texts.h"
+
+namespace quillomar::pop {
+namespace {
+
+using protocol::cid_text;
+
+constexpr Duration kStaleness = 600s;
+constexpr Duration kBetweenSweeps = 1s;
+constexpr Duration kBetweenFetchFailures = 60s;
+constexpr std::string_view kStale = "no fresh admission within the staleness window";
+
+const protocol::AdmissionMaterial& material_of(const AdmissionRequest& request) {
+    const auto* version_4 = std::get_if<protocol::RelayRegistrationV4>(&request.registration);
+    return version_4 ? version_4->material : *request.material;
+}
+
+}  // namespace
+
+void AdmissionVerdicts::apply(const AdmissionResult& result, AdmissionQueries& queries, HostPublisher& hosts,
+                              Instant now) {
+    const AdmissionClass verdict = result.outcome.verdict;
+    const auto query = queries.settle(result.number);
+    if (!query) {
+        if (verdict == AdmissionClass::Denied) apply_late_denial(result, queries, hosts, now);
+        return;
+    }
+    const AdmissionRequest& request = query->request;
+    const std::uint64_t connection_id = request.connection_id;
+    const std::string cid = cid_text(connection_id), from = request.source.text();
+    const std::string& reason = result.outcome.reason;
+    if (!result.trust_status) log_failed_fetch(request, result.trust_status.error(), now);
+
+    const bool late = now >= query->deadline;
+    const auto leave = [&] {
+        if (late) {
+            refused_log.line("admission cid={} from {} settled past its deadline; nothing published ({})\n",
+                             cid, from, reason);
+        } else {
+            refused_log.line("admission cid={} from {} left unchanged ({})\n", cid, from, reason);
+        }
+    };
+    const auto remove = [&](std::string_view why) {
+        refused_log.line("admission cid={} from {} depublished: {} ({})\n", cid, from, why, reason);
+        depublish(connection_id, hosts);
+    };
+
+    const bool published = hosts.published(connection_id);
+    if (verdict == AdmissionClass::Denied) {
+        denials_.record(connection_id, now);
+        queries.record_denial(connection_id);
+        return published ? remove("signer denied") : leave();
+    }
+    if (verdict == AdmissionClass::Unsettled) {
+        return published && !admitted_lately(connection_id, now) ? remove(kStale) : leave();
+    }
+    if (queries.superseded(connection_id, result.number)) {
+        refused_log.line(
+            "admission cid={} from {} attempt AdmissionAttemptId({}) not published: issued at or before an "
+            "authenticated denial (deny wins)\n",
+            cid, from, result.number);
+    } else if (late) {
+        leave();
+    } else if (!result.trust_status) {
+        refused_log.line("admission cid={} from {} admitted but trust facts unavailable; nothing published\n",
+                         cid, from);
+    } else {
+        publish(request, *result.trust_status, hosts, now);
+    }
+}
+
+/// The question was replaced or given up meanwhile, but the denial is signed all the same.
+void AdmissionVerdicts::apply_late_denial(const AdmissionResult& result, AdmissionQueries& queries,
+                                          HostPublisher& hosts, Instant now) {
+    const auto connection_id = crypto::derive_connection_id(result.host_id);
+    if (!connection_id) return;  // only registrations whose names derive one are asked about
+    const std::string cid = cid_text(*connection_id);
+    queries.record_denial(*connection_id);
+    refused_log.line(
+        "admission cid={} authenticated denial ({}) from attempt AdmissionAttemptId({}); denial high-water "
+        "recorded\n",
+        cid, result.outcome.reason, result.number);
+    denials_.record(*connection_id, now);
+    if (!hosts.published(*connection_id)) return;
+    refused_log.line("admission cid={} depublished: signer denied ({}), attempt record already gone\n", cid,
+                     result.outcome.reason);
+    depublish(*connection_id, hosts);
+}
+
+void AdmissionVerdicts::publish(const AdmissionRequest& request, const RawTrustStatus& status,
+                                HostPublisher& hosts, Instant now) {
+    const std::uint64_t connection_id = request.connection_id;
+    const protocol::HostRegistration& host = request.host();
+    auto snapshot = check_registration_v4(material_of(request), host.host_id, host.host_public_key, status,
+                                          base::unix_time_ms());
+    if (!snapshot) {
+        refused_log.line("{} admission cid={} from {} denied: {}\n", request.version(),
+                         cid_text(connection_id), request.source.text(), base::debug(snapshot.error()));
+        if (request.material) denials_.record(connection_id, now);
+        return;
+    }
+    if (!hosts.publish(request, *std::move(snapshot), now)) return;
+    admitted_[connection_id] = now;
+    denials_.forget(connection_id);
+}
+
+void AdmissionVerdicts::depublish(std::uint64_t connection_id, HostPublisher& hosts) {
+    admitted_.erase(connection_id);
+    hosts.depublish(connection_id);
+}
+
+bool AdmissionVerdicts::admitted_lately(std::uint64_t connection_id, Instant now) const {
+    const auto admission = admitted_.find(connection_id);
+    return admission != admitted_.end() && now - admission->second < kStaleness;
+}
+
+void AdmissionVerdicts::sweep(HostPublisher& hosts, Instant now) {
+    if (now - swept_ < kBetweenSweeps) return;
+    swept_ = now;
+    std::vector<std::uint64_t> stale;
+    for (const auto& [connection_id, admitted] : admitted_) {
+        if (now - admitted >= kStaleness) stale.push_back(connection_id);
+    }
+    for (const std::uint64_t connection_id : stale) {
+        admitted_.erase(connection_id);
+        if (!hosts.published(connection_id)) continue;  // it left by itself
+        refused_log.line("admission cid={} depublished: {}\n", cid_text(connection_id), kStale);
+        hosts.depublish(connection_id);
+    }
+}
+
+void AdmissionVerdicts::log_failed_fetch(const AdmissionRequest& request, const TrustReaderError& error,
+                                         Instant now) {
+    const auto last = fetch_failures_.find(request.connection_id);
+    if (last != fetch_failures_.end() && now - last->second < kBetweenFetchFailures) return;
+    std::erase_if(fetch_failures_,
+                  [&](const auto& failure) { return now - failure.second >= kBetweenFetchFailures; });
+    fetch_failures_[request.connection_id] = now;
+    refused_log.line("admission cid={} from {} trust reader fetch failed ({})\n",
+                     cid_text(request.connection_id), request.source.text(), error.text());
+}
+
+}  // namespace quillomar::pop

@@ -1,0 +1,46 @@
+#pragma once
+
+#include "pop/admission/admission_outcome.h"
+#include "pop/admission/admission_queries.h"
+
+namespace quillomar::pop {
+
+/// What the trust reader said when it was asked about a host.
+struct AdmissionResult {
+    std::uint64_t number = 0;  ///< of the question
+    std::string host_id;
+    AdmissionOutcome outcome;
+    std::expected<RawTrustStatus, TrustReaderError> trust_status;
+};
+
+/// Publishes and removes hosts as the trust reader says.
+///
+/// A signed denial removes a host at once, and wins over every admission that was asked for before it.
+/// Without a word that counts a host stays for 10 minutes after its last admission.
+class AdmissionVerdicts {
+ public:
+    explicit AdmissionVerdicts(Instant now) : swept_(now) {}
+
+    void apply(const AdmissionResult& result, AdmissionQueries& queries, HostPublisher& hosts, Instant now);
+    /// Removes whom nobody admitted for too long; looks once a second.
+    void sweep(HostPublisher& hosts, Instant now);
+    bool take_denial(std::uint64_t connection_id, Instant now) { return denials_.take(connection_id, now); }
+
+ private:
+    using Times = std::unordered_map<std::uint64_t, Instant, KeyedHash>;
+
+    void apply_late_denial(const AdmissionResult& result, AdmissionQueries& queries, HostPublisher& hosts,
+                           Instant now);
+    void publish(const AdmissionRequest& request, const RawTrustStatus& status, HostPublisher& hosts,
+                 Instant now);
+    void depublish(std::uint64_t connection_id, HostPublisher& hosts);
+    void log_failed_fetch(const AdmissionRequest& request, const TrustReaderError& error, Instant now);
+    bool admitted_lately(std::uint64_t connection_id, Instant now) const;
+
+    RecentDenials denials_;
+    Times admitted_;        // the last admission of each published host
+    Times fetch_failures_;  // the last line about each host
+    Instant swept_;
+};
+
+}  // namespace quillomar::pop

@@ -1,0 +1,85 @@
+#include "pop/admission/material_cache.h"
+
+#include <gtest/gtest.h>
+
+#include "pop/admission/push_rate_limiter.h"
+
+namespace quillomar::pop {
+namespace {
+
+const Instant kStart = Instant() + 1h;
+
+crypto::Ed25519PublicKey host(std::uint64_t number) {
+    crypto::Ed25519PublicKey key{};
+    base::put_big_endian(key.data(), number);
+    return key;
+}
+
+class MaterialCacheTest : public ::testing::Test {
+ protected:
+    void push(std::uint64_t of, std::uint8_t digest, Instant now, std::size_t bytes = 100) {
+        protocol::AdmissionMaterial material;
+        material.snapshot.resize(bytes);
+        cache_.insert(host(of), {digest}, std::make_shared<const protocol::AdmissionMaterial>(material), now);
+    }
+    bool has(std::uint64_t of, std::uint8_t digest, Instant now) {
+        return cache_.use(host(of), {digest}, now) != nullptr;
+    }
+
+    AdmissionMaterialCache cache_;
+};
+
+TEST_F(MaterialCacheTest, AHostKeepsItsNewestFour) {
+    for (std::uint8_t digest = 0; digest < 4; ++digest) push(1, digest, kStart + digest * 1s);
+    push(1, 2, kStart + 5s);
+    EXPECT_EQ(cache_.size(), 4u) << "pushed again, it takes its own place";
+    push(1, 9, kStart + 6s);
+    EXPECT_FALSE(has(1, 0, kStart + 6s));
+    EXPECT_TRUE(has(1, 9, kStart + 6s));
+    EXPECT_FALSE(has(2, 9, kStart + 6s)) << "another host doesn't get it";
+}
+
+TEST_F(MaterialCacheTest, WhatIsUsedLivesOnAndWhatIsRetiredIsMissing) {
+    push(1, 1, kStart);
+    EXPECT_TRUE(has(1, 1, kStart + 299s));
+    EXPECT_TRUE(has(1, 1, kStart + 598s));
+    EXPECT_FALSE(has(1, 1, kStart + 898s));
+
+    push(2, 1, kStart);
+    EXPECT_TRUE(cache_.retire(host(2), {1}));
+    EXPECT_FALSE(cache_.retire(host(2), {1}));
+    EXPECT_FALSE(has(2, 1, kStart));
+    EXPECT_TRUE(cache_.knows(host(2), kStart + 299s));
+    EXPECT_FALSE(cache_.knows(host(2), kStart + 300s));
+    push(2, 1, kStart);
+    EXPECT_TRUE(has(2, 1, kStart));
+}
+
+TEST_F(MaterialCacheTest, IsBoundedInCountAndBytes) {
+    for (std::uint64_t i = 0; i < AdmissionMaterialCache::kMost + 1; ++i) push(i, 1, kStart + Duration(i));
+    EXPECT_EQ(cache_.size(), AdmissionMaterialCache::kMost);
+    EXPECT_FALSE(has(0, 1, kStart + 1s));
+    push(9999, 1, kStart + 1s, AdmissionMaterialCache::kMostBytes - 188);
+    EXPECT_EQ(cache_.size(), 1u);
+}
+
+TEST(PushRateLimiterTest, SixAtOnceTwoInNeedAndThenOneEachTenSeconds) {
+    PushRateLimiter limiter;
+    for (int i = 0; i < 6; ++i) EXPECT_FALSE(limiter.admit(host(1), false, kStart));
+    EXPECT_EQ(limiter.admit(host(1), false, kStart), PushRefusal::RateLimited);
+    for (int i = 0; i < 2; ++i) EXPECT_FALSE(limiter.admit(host(1), true, kStart));
+    EXPECT_EQ(limiter.admit(host(1), true, kStart), PushRefusal::RateLimited);
+    EXPECT_FALSE(limiter.admit(host(1), false, kStart + 10s));
+    EXPECT_EQ(limiter.admit(host(1), false, kStart + 10s), PushRefusal::RateLimited);
+}
+
+TEST(PushRateLimiterTest, ForgetsHostsThatHaveBeenQuietWhenItNeedsRoom) {
+    PushRateLimiter limiter;
+    for (std::uint64_t i = 0; i < PushRateLimiter::kMostHosts; ++i) limiter.admit(host(i), false, kStart);
+    EXPECT_EQ(limiter.admit(host(9999), false, kStart + 9s), PushRefusal::TableFull);
+    EXPECT_FALSE(limiter.admit(host(1), false, kStart + 9s));
+    EXPECT_FALSE(limiter.admit(host(9999), false, kStart + 11s));
+}
+
+}  // namespace
+}  // namespace quillomar::pop

@@ -1,0 +1,101 @@
+#pragma once
+
+#include <fstream>
+
+#include "base/testing/environment.h"
+#include "base/testing/http_server.h"
+#include "base/testing/temporary_folder.h"
+#include "canonical/cbor_decoder.h"
+#include "canonical/map_entries.h"
+#include "canonical/testing/account.h"
+
+namespace quillomar::testing {
+
+/// A trust reader that knows one account, whose key this is, and admits all hosts until it is told otherwise.
+class TrustReaderService {
+ public:
+    explicit TrustReaderService(const KeyHolder& account) : account_(account) {
+        write("authority.pem", authority_.certificate());
+        const auto relay = authority_.issue("DNS:relay");
+        write("relay.pem", relay.certificate);
+        write("relay.key", relay.private_key);
+    }
+
+    /// What a relay's environment needs to ask here.
+    void configure(ScopedEnvironment& environment) const {
+        environment.set("QUILLOMAR_POP_TRUST_READER_URL", http_.url() + "/reader/");
+        environment.set("QUILLOMAR_POP_TRUST_READER_CLIENT_CERT", folder_ / "relay.pem");
+        environment.set("QUILLOMAR_POP_TRUST_READER_CLIENT_KEY", folder_ / "relay.key");
+        environment.set("QUILLOMAR_POP_TRUST_READER_CA", folder_ / "authority.pem");
+        environment.set("QUILLOMAR_POP_ADMISSION_OUTCOME_PUBKEYS", signer_.hex());
+    }
+
+    void admit() { denial_.set(""); }
+    /// "unenrolled", "revoked", "stale" or "mismatch"
+    void deny(const std::string& reason) { denial_.set(reason); }
+    /// Answers everything with this from now on, whatever is asked.
+    void misbehave(const std::optional<HttpServer::Answer>& answer) { misbehaviour_.set(answer); }
+
+    std::size_t requests() const { return http_.requests().size(); }
+
+ private:
+    using Answer = HttpServer::Answer;
+
+    void write(const std::string& name, const std::string& text) const {
+        std::ofstream(folder_ / name) << text;
+    }
+
+    Answer answer(const HttpServer::Request& request) const {
+        if (const auto misbehaviour = misbehaviour_.get()) return *misbehaviour;
+        if (request.target == "/reader/internal/v1/host-admission-outcomes") return outcome(request);
+        const bool asks_for_status = request.target.starts_with("/reader/internal/v1/hosts/") &&
+                                     request.target.ends_with("/trust-status");
+        return asks_for_status ? trust_status() : Answer{.status = 404};
+    }
+
+    Answer outcome(const HttpServer::Request& request) const {
+        const auto question = canonical::decode_canonical_limited(bytes_of(request.body)).value();
+        const auto asked = canonical::as_map_entries(question).value();
+        const std::uint64_t now = base::unix_time_ms();
+        const std::string denial = denial_.get();
+        Json body = {{"schema", "ZQ-host-admission-outcome-v1"},
+                     {"request_nonce", hex_text(*asked.bytes_field("request_nonce"))},
+                     {"verdict", denial.empty() ? "admitted" : "denied_definitive"},
+                     {"host_id", *asked.text_field("host_id")},
+                     {"pop_region", *asked.text_field("pop_region")},
+                     {"issued_at_ms", now},
+                     {"expires_at_ms", now + 60'000}};
+        if (!denial.empty()) body["reason_class"] = denial;
+        const SignedDocument signed_outcome("ZQ-host-admission-outcome-v1", body, signer_);
+        return {.body = Json{{"domain", "ZQ-host-admission-outcome-v1"},
+                             {"canonical_body_hex", base::to_hex(signed_outcome.body)},
+                             {"signature_hex", base::to_hex(signed_outcome.signature)}}
+                            .dump()};
+    }
+
+    Answer trust_status() const {
+        const Json snapshot = snapshot_body(4, 0);
+        const std::string scope = snapshot.at("canonical_scope_bytes");
+        return {.body =
+                    Json{{"account_id", snapshot.at("account_id")},
+                         {"scope", {{"canonical_scope_bytes", scope.substr(4)}}},
+                         {"active_account_key",
+                          {{"key_id", snapshot.at("account_key_id")},
+                           {"pubkey_digest",
+                            base::to_hex(crypto::default_suite().transcript_hash(account_.canonical()))}}},
+                         {"controller_state_epoch", 1},
+                         {"min_floors", {{"snapshot_epoch", 5}}}}
+                        .dump()};
+    }
+
+    const KeyHolder account_;
+    const KeyHolder signer_{77};
+    const CertificateAuthority authority_;
+    const TemporaryFolder folder_;
+    base::Guarded<std::string> denial_;
+    base::Guarded<std::optional<Answer>> misbehaviour_;
+    HttpServer http_{[this](const auto& request) { return answer(request); },
+                     HttpServer::Tls{authority_.issue("IP:127.0.0.1"), authority_.certificate()}};
+};
+
+}  // namespace quillomar::testing
