@@ -64,12 +64,8 @@ class AccountStandIn {
         return testing::signed_snapshot(body, signer_);
     }
     std::string binding() const {
-        const testing::SignedDocument binding(
-            "ZQ-host-enrollment-binding-v1", testing::binding_body(host_key_, base::unix_time_ms()), signer_);
-        return nlohmann::json{{"host_binding_body", base::to_base64(binding.body)},
-                              {"host_binding_signature", base::to_base64(binding.signature)},
-                              {"account_signing_key_id", "ak-1"}}
-            .dump();
+        return testing::signed_binding(testing::binding_body(host_id_, host_key_, base::unix_time_ms()),
+                                       signer_);
     }
 
     const testing::KeyHolder signer_{9};

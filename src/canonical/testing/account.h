@@ -4,10 +4,15 @@
 #include "canonical/public_key.h"
 #include "canonical/signed_message.h"
 #include "canonical/testing/documents.h"
-#include "crypto/identifiers.h"
 
 /// An account and what it signs.
 namespace quillomar::testing {
+
+/// How documents name a key.
+inline Bytes canonical_key(const crypto::Ed25519PublicKey& key) {
+    auto bytes = canonical::canonical_pubkey_bytes(canonical::kEd25519Algorithm, key).value();
+    return {bytes.begin(), bytes.end()};
+}
 
 /// Someone with a key that is the same in every run.
 struct KeyHolder {
@@ -20,11 +25,8 @@ struct KeyHolder {
         return crypto::default_suite().ed25519_sign(seed, message);
     }
     std::string hex() const { return base::to_hex(key); }
-    /// How documents name the key.
-    Bytes canonical() const {
-        auto bytes = canonical::canonical_pubkey_bytes(canonical::kEd25519Algorithm, key).value();
-        return {bytes.begin(), bytes.end()};
-    }
+    operator const crypto::Ed25519PublicKey&() const { return key; }
+    Bytes canonical() const { return canonical_key(key); }
 
     crypto::Secret32 seed;
     crypto::Ed25519PublicKey key;
@@ -34,9 +36,10 @@ inline std::string hex_text(ByteView bytes) { return "hex:" + base::to_hex(bytes
 
 /// A controller, or a device with `key_field` "device_pubkey", that may reach these hosts; all when there are
 /// none.
-inline Json access_entry(const KeyHolder& controller, const std::vector<std::string>& hosts = {},
+inline Json access_entry(const crypto::Ed25519PublicKey& controller,
+                         const std::vector<std::string>& hosts = {},
                          const std::string& key_field = "pubkey") {
-    Bytes key = controller.canonical();
+    Bytes key = canonical_key(controller);
     return {{key_field, hex_text(key)},
             {"digest", hex_text(crypto::default_suite().transcript_hash(key))},
             {"acl_all_hosts", hosts.empty()},
@@ -59,18 +62,19 @@ inline Json snapshot_body(int version, std::uint64_t now_ms) {
     return body;
 }
 
-/// A sound statement of the same account that the host with this key belongs to it, for an hour.
-inline Json binding_body(const crypto::Ed25519PublicKey& host_key, std::uint64_t now_ms) {
+/// A sound enrollment binding of this host, for a week from this time on.
+inline Json binding_body(const std::string& host_id, const crypto::Ed25519PublicKey& host_key,
+                         std::uint64_t now_ms) {
     return {{"version", 1},
             {"account_id", "10000001"},
             {"account_key_id", "ak-1"},
             {"authorizing_decision_id", "decision-1"},
-            {"host_id", crypto::derive_device_id_hex(host_key)},
+            {"host_id", host_id},
             {"host_pubkey_sha256", hex_text(crypto::default_suite().transcript_hash(host_key))},
             {"host_key_generation", 1},
             {"issued_at_ms", now_ms},
             {"not_before_ms", now_ms},
-            {"not_after_ms", now_ms + 3'600'000}};
+            {"not_after_ms", now_ms + 7 * 24 * 3'600'000}};
 }
 
 struct SignedDocument {

@@ -15,17 +15,7 @@ constexpr std::uint64_t kHour = 3'600'000;
 class Enrollment : public ::testing::Test {
  protected:
     SignedBinding signed_binding(const Json& changes = Json::object()) const {
-        Json body = {{"version", 1},
-                     {"account_id", "10000001"},
-                     {"account_key_id", "ak-1"},
-                     {"authorizing_decision_id", "decision-1"},
-                     {"host_id", host.host_id},
-                     {"host_pubkey_sha256",
-                      testing::hex_text(crypto::default_suite().transcript_hash(host.public_key))},
-                     {"host_key_generation", 1},
-                     {"issued_at_ms", kNow},
-                     {"not_before_ms", kNow},
-                     {"not_after_ms", kNow + 7 * 24 * kHour}};
+        Json body = testing::binding_body(host.host_id, host.public_key, kNow);
         body.update(changes);
         Bytes bytes = canonical::encode_canonical(testing::document_of(body)).value();
         return {bytes, account.sign(canonical::signed_message("ZQ-host-enrollment-binding-v1", bytes)), {}};

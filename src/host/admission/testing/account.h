@@ -18,6 +18,15 @@ inline std::string signed_snapshot(const Json& body, const KeyHolder& signer) {
         .dump();
 }
 
+/// The binding as the account service sends it.
+inline std::string signed_binding(const Json& body, const KeyHolder& signer) {
+    const SignedDocument document("ZQ-host-enrollment-binding-v1", body, signer);
+    return Json{{"host_binding_body", base::to_base64(document.body)},
+                {"host_binding_signature", base::to_base64(document.signature)},
+                {"account_signing_key_id", "ak-1"}}
+        .dump();
+}
+
 /// A host whose state lies in a folder of its own and which nothing is set for.
 class HostState {
  public:
