@@ -49,6 +49,12 @@ IpAddress IpAddress::unmapped() const {
     return v4(octets_[12], octets_[13], octets_[14], octets_[15]);
 }
 
+IpAddress IpAddress::subscriber() const {
+    IpAddress ip = unmapped();
+    if (ip.is_v6()) std::fill(ip.octets_.begin() + 8, ip.octets_.end(), std::uint8_t{0});
+    return ip;
+}
+
 bool IpAddress::is_unspecified() const {
     return std::ranges::all_of(octets(), [](std::uint8_t octet) { return octet == 0; });
 }

@@ -29,6 +29,9 @@ class IpAddress {
 
     /// The IPv4 address that an IPv4-mapped IPv6 address stands for; any other address as it is.
     IpAddress unmapped() const;
+    /// All that one subscriber has, where addresses are counted: the /64 of an IPv6 address, or an IPv4
+    /// address itself.
+    IpAddress subscriber() const;
 
     bool is_unspecified() const;
     bool is_loopback() const;

@@ -13,8 +13,9 @@ constexpr std::uint64_t kGlobalLockOutMs = 900'000;
 
 }  // namespace
 
-AuthOutcome AuthThrottle::evaluate(const base::IpAddress& peer, std::uint64_t now_ms,
+AuthOutcome AuthThrottle::evaluate(const base::IpAddress& address, std::uint64_t now_ms,
                                    const std::function<bool()>& is_right) {
+    const base::IpAddress peer = address.subscriber();
     auto known = by_peer_.find(peer);
     const Guesses before = known == by_peer_.end() ? Guesses() : known->second;
     for (const Guesses* guesses : {&std::as_const(all_), &before}) {

@@ -28,12 +28,12 @@ struct LockedOut {
 }  // namespace auth_outcome
 using AuthOutcome = std::variant<auth_outcome::Accepted, auth_outcome::Denied, auth_outcome::LockedOut>;
 
-/// Locks out who guesses: an address for 5 minutes after 5 failures, everybody for 15 minutes after 20. Times
-/// are Unix milliseconds.
+/// Locks out who guesses: a subscriber for 5 minutes after 5 failures, everybody for 15 minutes after 20.
+/// Times are Unix milliseconds.
 class AuthThrottle {
  public:
     /// Asks whether the secret is right, unless the peer is locked out.
-    AuthOutcome evaluate(const base::IpAddress& peer, std::uint64_t now_ms,
+    AuthOutcome evaluate(const base::IpAddress& address, std::uint64_t now_ms,
                          const std::function<bool()>& is_right);
 
  private:

@@ -30,6 +30,16 @@ TEST(AuthThrottle, LocksAnAddressOutAfterFiveFailures) {
     EXPECT_EQ(it.guess(1, 301'000), AuthOutcome(Denied{1}));
 }
 
+TEST(AuthThrottle, CountsAllIPv6AddressesOfASubscriberAsOne) {
+    AuthThrottle throttle;
+    const auto guess = [&](const char* from) {
+        return throttle.evaluate(*base::IpAddress::parse(from), 1000, [] { return false; });
+    };
+    EXPECT_EQ(guess("2001:db8:0:1::1"), AuthOutcome(Denied{1}));
+    EXPECT_EQ(guess("2001:db8:0:1:ffff::"), AuthOutcome(Denied{2}));
+    EXPECT_EQ(guess("2001:db8:0:2::1"), AuthOutcome(Denied{1}));
+}
+
 TEST(AuthThrottle, LocksEverybodyOutAfterTwentyFailures) {
     Guesser it;
     for (std::uint8_t i = 0; i < 20; ++i) EXPECT_EQ(it.guess(i, 1000), AuthOutcome(Denied{1}));

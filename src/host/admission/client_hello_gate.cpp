@@ -1,7 +1,5 @@
 #include "host/admission/client_hello_gate.h"
 
-#include <algorithm>
-#include <array>
 #include <utility>
 
 #include "protocol/handshake/source_cookie.h"
@@ -21,12 +19,9 @@ constexpr std::size_t kMaxNetworks = 4096;
 
 /// The /24 or /64 that an address lies in.
 base::IpAddress network_of(const base::IpAddress& address) {
-    base::IpAddress ip = address.unmapped();
-    ByteView octets = ip.octets();
-    if (ip.is_v4()) return base::IpAddress::v4(octets[0], octets[1], octets[2], 0);
-    std::array<std::uint8_t, 16> network{};
-    std::copy_n(octets.begin(), 8, network.begin());
-    return base::IpAddress::v6(network);
+    const base::IpAddress ip = address.subscriber();
+    const ByteView octets = ip.octets();
+    return ip.is_v4() ? base::IpAddress::v4(octets[0], octets[1], octets[2], 0) : ip;
 }
 
 }  // namespace

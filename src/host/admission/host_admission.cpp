@@ -16,12 +16,9 @@ bool keeps_others_out(const HostAdmission::Current& current, Instant now) {
     return current.committed || now - current.admitted_at < kUncommittedHold;
 }
 
-/// A controller that comes again takes its own place over. A trusted key also goes before someone who has yet
-/// to show a password.
+/// A controller that comes again takes its own place over.
 bool may_take_over(const AdmissionIdentity& candidate, const HostAdmission::Current& current) {
-    if (candidate.kind == Kind::Password) return false;
-    if (current.identity.kind == Kind::ControllerKey) return candidate.key == current.identity.key;
-    return !current.committed;
+    return candidate.kind == Kind::ControllerKey && candidate == current.identity;
 }
 
 bool is_refused_with(const AdmissionIdentity& candidate, const AdmissionIdentity& refused) {
@@ -54,13 +51,20 @@ std::expected<AdmissionId, AdmissionRefusal> HostAdmission::admit(Instant now,
     if (current_ && keeps_others_out(*current_, now) && !may_take_over(candidate, *current_)) {
         return fail(AdmissionRefusal::Busy);
     }
-    current_ = Current{++last_id_, candidate, now};
-    live_.insert(last_id_);
+    live_.insert(++last_id_);
+    if (candidate.kind == Kind::Password) {
+        guests_.insert(last_id_);
+    } else {
+        current_ = Current{last_id_, candidate, now};
+    }
     return last_id_;
 }
 
 bool HostAdmission::commit_admission(const AdmissionTicket& ticket) {
     std::lock_guard lock(place_lock_);
+    const bool guest = guests_.erase(ticket.id()) > 0;
+    const bool taken = current_ && current_->committed;
+    if (guest && !taken) current_ = Current{ticket.id(), AdmissionIdentity::password(), Instant()};
     if (!current_ || current_->id != ticket.id()) return false;
     current_->committed = true;
     return true;
@@ -73,7 +77,9 @@ bool HostAdmission::is_current(const AdmissionTicket& ticket) const {
 
 std::optional<HostAdmission::Current> HostAdmission::refuse_ended_admission(Instant now) {
     std::lock_guard lock(place_lock_);
-    if (current_) refused_.push_back({current_->identity, now + kRefusedAfterEnd});
+    if (!current_) return std::nullopt;
+    refused_.push_back({current_->identity, now + kRefusedAfterEnd});
+    if (current_->identity.kind == Kind::Password) guests_.clear();
     return std::exchange(current_, std::nullopt);
 }
 
@@ -96,6 +102,7 @@ void HostAdmission::release(AdmissionId id) {
     end_admission(id);
     std::lock_guard lock(place_lock_);
     live_.erase(id);
+    guests_.erase(id);
 }
 
 }  // namespace quillomar::host

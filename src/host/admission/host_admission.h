@@ -84,7 +84,8 @@ class HostAdmission {
     explicit HostAdmission(bool diagnostic_mode = false) : diagnostic_mode_(diagnostic_mode) {}
 
     /// Gives the place to the candidate, unless another holds it. Whoever had it isn't told: is_current()
-    /// says so.
+    /// says so. Who has yet to show a password gets it with commit_admission() only, and keeps nobody out
+    /// until then.
     static std::expected<AdmissionTicket, AdmissionRefusal> begin(
         const std::shared_ptr<HostAdmission>& admission, Instant now, const AdmissionIdentity& candidate);
 
@@ -120,6 +121,7 @@ class HostAdmission {
     std::optional<Current> current_;
     std::vector<Refused> refused_;
     std::set<AdmissionId> live_;
+    std::set<AdmissionId> guests_;  // of these, those that have yet to show a password
     AdmissionId last_id_ = 0;
 };
 

@@ -56,19 +56,22 @@ TEST_F(HostAdmissionTest, AnAdmissionWithoutAuthorisationHoldsFor15Seconds) {
     EXPECT_EQ(verdict(kBen, 14'999ms), "Busy");
     EXPECT_TRUE(admission->holder(start + 14'999ms));
     EXPECT_FALSE(admission->holder(start + 15s));
-    EXPECT_EQ(verdict(kPassword, 15s), "admitted");
+    EXPECT_EQ(verdict(kBen, 15s), "admitted");
     EXPECT_FALSE(admission->commit_admission(ann));
 }
 
-TEST_F(HostAdmissionTest, ATrustedKeyGoesBeforeAPasswordThatIsYetToBeShown) {
-    auto pending = begin(kPassword).value();
-    EXPECT_EQ(verdict(kPassword, 1s), "Busy");
+TEST_F(HostAdmissionTest, WhoHasYetToShowAPasswordKeepsNobodyOut) {
+    auto stranger = begin(kPassword).value();
+    auto guest = begin(kPassword, 1s).value();
+    EXPECT_FALSE(admission->holder(start + 1s));
     EXPECT_EQ(verdict(kAnn, 1s), "admitted");
-    EXPECT_FALSE(admission->commit_admission(pending));
 
-    auto shown = begin(kPassword, 2s).value();
-    EXPECT_TRUE(admission->commit_admission(shown));
+    EXPECT_TRUE(admission->commit_admission(guest));
+    EXPECT_TRUE(admission->is_current(guest));
+    EXPECT_FALSE(admission->commit_admission(stranger)) << "the right password, but too late";
+    EXPECT_TRUE(admission->is_current(guest));
     EXPECT_EQ(verdict(kAnn, 1h), "Busy");
+    EXPECT_EQ(verdict(kPassword, 1h), "Busy");
 }
 
 TEST_F(HostAdmissionTest, WhoeverWasSentAwayStaysAwayFor10Minutes) {
@@ -82,7 +85,10 @@ TEST_F(HostAdmissionTest, WhoeverWasSentAwayStaysAwayFor10Minutes) {
     EXPECT_EQ(verdict(kAnn, 600s), "admitted");
 
     auto guest = begin(kPassword, 600s).value();
+    auto waiting = begin(kPassword, 600s).value();
+    EXPECT_TRUE(admission->commit_admission(guest));
     admission->refuse_ended_admission(start + 600s);
+    EXPECT_FALSE(admission->commit_admission(waiting));
     EXPECT_EQ(verdict(kPassword, 601s), "LocallyEnded");
     EXPECT_EQ(verdict(kAnn, 601s), "admitted");
 }

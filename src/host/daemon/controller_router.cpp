@@ -100,11 +100,11 @@ IntakeOutcome ControllerRouter::route_client_hello(const ClientHelloV3& hello,
             "diagnostic mode (QUILLOMAR_HOST_V4_REGISTRATION off): this host refuses every session");
     }
     const bool trusted = is_trusted(hello, now);
-    if (!trusted && !route_budget_.take(source.ip, now)) {
+    if (!trusted && !route_budget_.take(source.ip.subscriber(), now)) {
         return intake::Drop{"cid/source-ip route budget exhausted"};
     }
     if (const auto* worker = session_of(hello, source)) return route_reconnect(hello, source, *worker, now);
-    if (!may_claim_host(hello, trusted, now)) {
+    if (!may_claim_host(hello, now)) {
         return refuse("host busy: another controller holds this host (N-05)");
     }
     if (!trusted && has_session_from(source.ip)) return refuse("source-ip pending worker cap reached");
@@ -153,12 +153,11 @@ bool ControllerRouter::is_trusted(const ClientHelloV3& hello, Instant now) {
     });
 }
 
-/// Whether the host is free for the hello's sender, or may become so in the handshake.
-bool ControllerRouter::may_claim_host(const ClientHelloV3& hello, bool trusted, Instant now) const {
+/// Whether the host is free for the hello's sender.
+bool ControllerRouter::may_claim_host(const ClientHelloV3& hello, Instant now) const {
     const auto holder = admission_->holder(now);
     if (!holder) return true;
-    if (holder->identity.kind == Kind::ControllerKey) return hello.is_signed_by(holder->identity.key);
-    return trusted && !holder->committed;
+    return holder->identity.kind == Kind::ControllerKey && hello.is_signed_by(holder->identity.key);
 }
 
 /// True when the same hello has already begun a handshake from another address.
@@ -171,7 +170,7 @@ bool ControllerRouter::is_second_path(const ClientHelloV3& hello) const {
 
 bool ControllerRouter::has_session_from(const base::IpAddress& ip) const {
     return std::any_of(sessions_.begin(), sessions_.end(), [&](const auto& entry) {
-        return entry.first.ip == ip && entry.second.phase != SessionPhase::Ending;
+        return entry.first.ip.subscriber() == ip.subscriber() && entry.second.phase != SessionPhase::Ending;
     });
 }
 

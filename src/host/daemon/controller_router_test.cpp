@@ -123,11 +123,11 @@ TEST_F(ControllerRouterTest, KeepsOthersOutWhileAControllerHasTheHost) {
     EXPECT_EQ(take(refused, address(2)), "drop: replayed ClientHello (nonce already used)");
 }
 
-TEST_F(ControllerRouterTest, LetsATrustedKeyTryWhileAPasswordIsStillToCome) {
+TEST_F(ControllerRouterTest, LetsOthersTryWhileAPasswordIsStillToCome) {
     ASSERT_EQ(knock(stranger, address(1)), "spawn");
     const auto ticket = HostAdmission::begin(admission, now, AdmissionIdentity::password());
-    EXPECT_EQ(knock(stranger, address(2)), kBusy);
-    EXPECT_EQ(knock(owner, address(2)), "spawn");
+    EXPECT_EQ(knock(stranger, address(2)), "spawn");
+    EXPECT_EQ(knock(owner, address(2, 5001)), "spawn");
     ASSERT_TRUE(admission->commit_admission(*ticket));
     EXPECT_EQ(knock(friend_, address(3)), kBusy);
 }

@@ -79,6 +79,7 @@ TEST_F(HostServicesTest, EndTheSessionForWhoeverSitsHere) {
     EXPECT_EQ(answer(request), (Answer{"ending", detail + " (session teardown not confirmed yet)"}));
 
     auto guest = HostAdmission::begin(admission, now, AdmissionIdentity::password()).value();
+    ASSERT_TRUE(admission->commit_admission(guest));
     const std::string second = folder.ask().value();
     EXPECT_FALSE(answer(second));
     (void)AdmissionTicket(std::move(guest));
