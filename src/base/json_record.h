@@ -36,6 +36,11 @@
 ///         return std::to_array<JsonText<Mode>>({{"one_time", Mode::OneTime}});
 ///     }
 ///
+/// or, where the texts are the names of its members:
+///
+///     enum class Mode { OneTime, Permanent };
+///     JSON_ENUM(Mode, OneTime, Permanent)
+///
 /// A document that may have one of several forms is the first that fits:
 ///
 ///     struct LoginResponse {
@@ -60,10 +65,23 @@
     const auto& json_forms() const { return member; }          \
     bool operator==(const name&) const = default;
 
+#define JSON_ENUM(type, ...)                                                                     \
+    inline auto json_texts(type) {                                                               \
+        using enum type;                                                                         \
+        return ::quillomar::base::named_texts(std::to_array<type>({__VA_ARGS__}), #__VA_ARGS__); \
+    }
+
 namespace quillomar::base {
 
 template <typename Enum>
 using JsonText = std::pair<std::string_view, Enum>;
+
+template <typename Enum, std::size_t N>
+std::array<JsonText<Enum>, N> named_texts(const std::array<Enum, N>& values, std::string_view names) {
+    std::array<JsonText<Enum>, N> texts;
+    for (std::size_t i = 0; i < N; ++i) texts[i] = {listed_name(names, i), values[i]};
+    return texts;
+}
 
 /// Reads a document that holds one record, list or map and nothing else. Keys that name no field are skipped;
 /// a field that is repeated, missing or of the wrong type fails the whole read. The error is one line of text

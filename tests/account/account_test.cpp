@@ -11,6 +11,7 @@
 #include "client/account/saved_login.h"
 #include "client/account/session_file.h"
 #include "client/account/update_manifest.h"
+#include "client/bridge/account_sessions.h"
 #include "client/bridge/controller_enrollment.h"
 #include "client/bridge/controller_key_calls.h"
 #include "client/bridge/trust_status.h"
@@ -171,23 +172,25 @@ TEST_F(SignedIn, AControllerKeyIsProvenAndApproved) {
 }
 
 TEST_F(SignedIn, ThisComputersKeyIsEnrolledOnceAndFollowed) {
+    using namespace bridge;
     const testing::HomeWithKeyStore home;
+    const bridge::AccountSession session = from_core(account.session());
     const std::string account_id = account.profile()->id;
     const ControllerKeySummary key = trust_generate_controller_key(account_id, "laptop").value();
     const auto enroll = [&] {
-        return trust_enroll_controller_key(account, "laptop", trust_controller_key_session()).value();
+        return trust_enroll_controller_key(session, "laptop", trust_controller_key_session()).value();
     };
-    const ControllerEnrollmentSummary asked = enroll().enrollment;
+    const ControllerEnrollmentSummary asked = enroll().enrollment.value();
     EXPECT_EQ(asked.controller_pubkey, key.controller_raw_pubkey_hex);
     EXPECT_TRUE(enroll().reused_marker);
 
     ASSERT_TRUE(
-        trust_approve_controller_request(account, asked.request_id, "ALL_HOSTS", {}, totp_code(secret)));
+        trust_approve_controller_request(session, asked.request_id, "ALL_HOSTS", {}, totp_code(secret)));
     EXPECT_EQ(trust_local_status()->enrollment->status, "APPROVED");
-    const auto refreshed = trust_refresh_controller_enrollment_status(account);
+    const auto refreshed = trust_refresh_controller_enrollment_status(session);
     ASSERT_TRUE(refreshed) << refreshed.error().message;
-    EXPECT_EQ(refreshed->enrollment.status, "APPROVED");
-    EXPECT_EQ(refreshed->enrollment.expires_at_ms, asked.expires_at_ms);
+    EXPECT_EQ(refreshed->enrollment->status, "APPROVED");
+    EXPECT_EQ(refreshed->enrollment->expires_at_ms, asked.expires_at_ms);
 }
 
 TEST_F(SignedIn, ADeviceProofSaysWhoseKeyItIs) {

@@ -1,11 +1,12 @@
 #include "client/bridge/controller_change_export.h"
 
 #include "base/hex.h"
+#include "client/bridge/call_errors.h"
 #include "client/bridge/controller_custody.h"
 #include "client/bridge/trust_state.h"
 #include "client/keys/controller_change.h"
 
-namespace quillomar::client {
+namespace quillomar::client::bridge {
 namespace {
 
 using Error = TrustBridgeErrorInfo;
@@ -30,8 +31,7 @@ std::expected<ControllerChangeRequest, Error> request_of(const ControllerChangeA
 }
 
 /// The stored key, whatever is wrong with it told as trust calls do.
-std::expected<ControllerCustody, Error> custody_for_export(const std::string& account_id,
-                                                           std::uint64_t session) {
+std::expected<LoadedCustody, Error> custody_for_export(const std::string& account_id, std::uint64_t session) {
     TRY(const TrustState state, trust_state());
     if (!state.controller) {
         return trust_error("backend_unavailable", "no persisted controller key is available");
@@ -56,7 +56,7 @@ std::expected<ControllerChangeArtifactExportDto, Error> trust_export_controller_
     TRY(const std::uint64_t session, current_key_session(key_session));
     TRY_DO(require_controller_hardware());
     TRY(const ControllerChangeRequest change, request_of(request));
-    TRY(const ControllerCustody custody, custody_for_export(request.account_id, session));
+    TRY(const LoadedCustody custody, custody_for_export(request.account_id, session));
     const ControllerKeyCustody* const signers[] = {custody.get()};
     const auto artifact = build_controller_change_artifact(change, signers);
     if (!artifact) return trust_error(artifact.error().code, artifact.error().message);
@@ -77,4 +77,4 @@ std::expected<ControllerChangeArtifactExportDto, Error> trust_export_controller_
     return exported;
 }
 
-}  // namespace quillomar::client
+}  // namespace quillomar::client::bridge

@@ -5,9 +5,10 @@
 #include <limits>
 
 #include "base/hex.h"
+#include "client/bridge/call_errors.h"
 #include "client/bridge/trust_state.h"
 
-namespace quillomar::client {
+namespace quillomar::client::bridge {
 namespace {
 
 using Error = TrustBridgeErrorInfo;
@@ -62,6 +63,8 @@ Error from_controller_key_error(CustodyError error) {
     return {std::string(report.code), std::string(report.message)};
 }
 
+std::string_view connect_code_of(CustodyError error) { return report_of(error).connect_code; }
+
 std::expected<std::uint64_t, Error> current_key_session(std::int64_t session) {
     const auto ticket = static_cast<std::uint64_t>(session);
     if (session < 0 || !SigningSessions::of_process().is_current(ticket)) {
@@ -71,7 +74,7 @@ std::expected<std::uint64_t, Error> current_key_session(std::int64_t session) {
 }
 
 Outcome<Error> require_controller_hardware() {
-    const ControllerHardwareStatus status = controller_hardware_availability();
+    const auto status = controller_hardware_availability();
     if (status.available) return {};
     return fail(
         Error{"controller_hardware_unavailable",
@@ -80,7 +83,7 @@ Outcome<Error> require_controller_hardware() {
               status.reason});
 }
 
-std::expected<ControllerCustody, Error> load_connection_controller_custody(
+std::expected<LoadedCustody, Error> load_connection_controller_custody(
     const std::optional<std::string>& expected_account, std::uint64_t session) {
     const auto state = trust_state();
     if (!state) {
@@ -100,7 +103,7 @@ std::expected<ControllerCustody, Error> load_connection_controller_custody(
     TRY(const StoredControllerKey stored, stored_key_of(*state->controller, state->controller_sealed_blob));
     auto custody = load_controller_key_for_session(stored, session);
     if (!custody) {
-        return trust_error(std::string(report_of(custody.error()).connect_code),
+        return trust_error(std::string(connect_code_of(custody.error())),
                            "failed to load account controller key custody: " + base::debug(custody.error()));
     }
     return *std::move(custody);
@@ -139,4 +142,4 @@ std::expected<StoredControllerKey, Error> stored_key_of(const ControllerKeySumma
     return stored;
 }
 
-}  // namespace quillomar::client
+}  // namespace quillomar::client::bridge

@@ -2,13 +2,14 @@
 
 #include <memory>
 
+#include "base/result.h"
 #include "client/bridge/trust_records.h"
 #include "client/keys/controller_key.h"
 
 /// The gate that every call which signs with the controller key passes.
-namespace quillomar::client {
+namespace quillomar::client::bridge {
 
-using ControllerCustody = std::unique_ptr<const ControllerKeyCustody>;
+using LoadedCustody = std::unique_ptr<const ControllerKeyCustody>;
 
 /// The number of a key session, as the UI has got it, while it is the current one.
 std::expected<std::uint64_t, TrustBridgeErrorInfo> current_key_session(std::int64_t session);
@@ -17,7 +18,7 @@ std::expected<std::uint64_t, TrustBridgeErrorInfo> current_key_session(std::int6
 Outcome<TrustBridgeErrorInfo> require_controller_hardware();
 
 /// The stored controller key, for one operation; null when there is none. The codes are those of connecting.
-std::expected<ControllerCustody, TrustBridgeErrorInfo> load_connection_controller_custody(
+std::expected<LoadedCustody, TrustBridgeErrorInfo> load_connection_controller_custody(
     const std::optional<std::string>& expected_account, std::uint64_t session);
 
 ControllerKeySummary summary_of(const LocalControllerKeyRecord& record);
@@ -26,5 +27,7 @@ std::expected<StoredControllerKey, TrustBridgeErrorInfo> stored_key_of(const Con
 
 /// A failure of the custody as trust calls report it.
 TrustBridgeErrorInfo from_controller_key_error(transport::ControllerKeyCustodyError error);
+/// Its code where connecting has failed for it.
+std::string_view connect_code_of(transport::ControllerKeyCustodyError error);
 
-}  // namespace quillomar::client
+}  // namespace quillomar::client::bridge

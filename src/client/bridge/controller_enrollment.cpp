@@ -2,20 +2,22 @@
 
 #include "base/clock.h"
 #include "base/rfc3339.h"
-#include "client/bridge/account_errors.h"
+#include "client/account/registration.h"
+#include "client/bridge/account_sessions.h"
+#include "client/bridge/call_errors.h"
 #include "client/bridge/controller_custody.h"
 #include "client/bridge/trust_state.h"
 
-namespace quillomar::client {
+namespace quillomar::client::bridge {
 namespace {
 
-using Answer = ControllerEnrollmentAnswer;
+using Answer = ControllerEnrollmentResult;
 using Error = TrustBridgeErrorInfo;
 using Marker = ControllerEnrollmentSummary;
 
 /// The signed-in account; the message is for when there is none.
-std::expected<std::string, Error> account_of(const Account& account, std::string_view message) {
-    const auto& user = account.profile();
+std::expected<std::string, Error> account_of(const AccountSession& session, std::string_view message) {
+    const auto& user = session.user;
     if (!user || user->id.empty()) return trust_error("token_expired", std::string(message));
     return user->id;
 }
@@ -45,12 +47,13 @@ bool still_stands(const Marker& marker, const ControllerKeySummary& key) {
 }
 
 /// Sends the request, signed with the stored controller key.
-std::expected<ControllerEnrollment, Error> request_enrollment(Account& account, const std::string& account_id,
+std::expected<ControllerEnrollment, Error> request_enrollment(const AccountSession& session,
+                                                              const std::string& account_id,
                                                               const std::optional<std::string>& device_label,
-                                                              std::uint64_t session,
-                                                              std::string_view no_key) {
-    TRY(const ControllerCustody custody, load_connection_controller_custody(account_id, session));
+                                                              std::uint64_t ticket, std::string_view no_key) {
+    TRY(const LoadedCustody custody, load_connection_controller_custody(account_id, ticket));
     if (!custody) return trust_error("no_controller_key", std::string(no_key));
+    Account account(into_core(session));
     auto request = enroll_account_controller_se(account, *custody, device_label);
     if (!request) return account_failure(request.error());
     return *std::move(request);
@@ -83,12 +86,12 @@ std::expected<Marker, Error> marker_for_refresh(const TrustState& state, const s
 
 }  // namespace
 
-std::expected<Answer, Error> trust_enroll_controller_key(Account& account,
+std::expected<Answer, Error> trust_enroll_controller_key(const AccountSession& session,
                                                          const std::optional<std::string>& device_label,
                                                          std::int64_t key_session) {
-    TRY(const std::uint64_t session, current_key_session(key_session));
+    TRY(const std::uint64_t ticket, current_key_session(key_session));
     TRY(const std::string account_id,
-        account_of(account, "authenticated account is unavailable for controller enrollment"));
+        account_of(session, "authenticated account is unavailable for controller enrollment"));
     TRY_DO(require_controller_hardware());
     TRY(const TrustState state, trust_state());
     if (!state.controller) {
@@ -98,10 +101,10 @@ std::expected<Answer, Error> trust_enroll_controller_key(Account& account,
     if (key.account_id != account_id) {
         return trust_error("account_mismatch", "persisted controller key belongs to another account");
     }
-    if (state.enrollment && still_stands(*state.enrollment, key)) return Answer{*state.enrollment, true};
+    if (state.enrollment && still_stands(*state.enrollment, key)) return Answer{state.enrollment, true};
 
     TRY(const ControllerEnrollment request,
-        request_enrollment(account, account_id, device_label, session,
+        request_enrollment(session, account_id, device_label, ticket,
                            "no controller custody is available for enrollment"));
     if (request.controller_pubkey != key.controller_raw_pubkey_hex || request.status != "PENDING") {
         return trust_error(
@@ -124,25 +127,26 @@ std::expected<Answer, Error> trust_enroll_controller_key(Account& account,
     return Answer{marker};
 }
 
-std::expected<Answer, Error> trust_request_host_access(Account& account,
+std::expected<Answer, Error> trust_request_host_access(const AccountSession& session,
                                                        const std::optional<std::string>& device_label,
                                                        std::int64_t key_session) {
-    TRY(const std::uint64_t session, current_key_session(key_session));
+    TRY(const std::uint64_t ticket, current_key_session(key_session));
     TRY(const std::string account_id,
-        account_of(account, "authenticated account is unavailable for a host-access request"));
+        account_of(session, "authenticated account is unavailable for a host-access request"));
     TRY_DO(require_controller_hardware());
     TRY(const ControllerEnrollment request,
-        request_enrollment(account, account_id, device_label, session,
+        request_enrollment(session, account_id, device_label, ticket,
                            "no controller custody is available for a host-access request"));
     return Answer{marker_of(account_id, request)};
 }
 
 std::expected<std::string, Error> trust_approve_controller_request(
-    Account& account, const std::string& request_id, const std::string& acl_scope,
+    const AccountSession& session, const std::string& request_id, const std::string& acl_scope,
     const std::vector<std::string>& acl_host_ids, const std::string& totp_code) {
     const auto scope = base::json_value_of<ControllerAclScope>(acl_scope);
     if (!scope) return trust_error("invalid_acl_scope", "controller approval ACL scope is invalid");
     const bool selected = scope == ControllerAclScope::Selected;
+    Account account(into_core(session));
     const auto answer =
         approve_controller_request(account, request_id,
                                    {.acl_scope = *scope,
@@ -161,11 +165,12 @@ std::expected<std::string, Error> trust_approve_controller_request(
     return answer->status;
 }
 
-std::expected<Answer, Error> trust_refresh_controller_enrollment_status(Account& account) {
+std::expected<Answer, Error> trust_refresh_controller_enrollment_status(const AccountSession& session) {
     TRY(const std::string account_id,
-        account_of(account, "authenticated account is unavailable for controller enrollment refresh"));
+        account_of(session, "authenticated account is unavailable for controller enrollment refresh"));
     TRY(const TrustState state, trust_state());
     TRY(const Marker asked, marker_for_refresh(state, account_id));
+    Account account(into_core(session));
     const auto requests = list_controller_requests(account);
     if (!requests) return account_failure(requests.error());
     const auto found = std::ranges::find_if(requests->items, [&](const ControllerRequestStatus& request) {
@@ -195,4 +200,4 @@ std::expected<Answer, Error> trust_refresh_controller_enrollment_status(Account&
     return Answer{refreshed};
 }
 
-}  // namespace quillomar::client
+}  // namespace quillomar::client::bridge

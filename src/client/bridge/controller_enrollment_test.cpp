@@ -7,7 +7,7 @@
 #include "client/bridge/trust_state.h"
 #include "client/testing/key_store.h"
 
-namespace quillomar::client {
+namespace quillomar::client::bridge {
 namespace {
 
 using testing::HttpServer;
@@ -17,9 +17,7 @@ struct EnrollmentCalls : ::testing::Test {
     EnrollmentCalls() {
         home.environment().unset("QUILLOMAR_TRUST_STATE_DIR");
         key = trust_generate_controller_key("account-1", "laptop").value();
-        UserProfile user;
-        user.id = "account-1";
-        account.emplace(AccountSession{service.url(), "access", "refresh", user});
+        account = signed_in("account-1");
     }
 
     HttpServer::Answer answer(const HttpServer::Request& request) {
@@ -39,7 +37,10 @@ struct EnrollmentCalls : ::testing::Test {
                         R"(},{"request_id":"r","status":"APPLIED","approved_by":"me",)" + about_key + "," +
                         times + "}]}"};
     }
-    auto enroll() { return trust_enroll_controller_key(*account, "laptop", trust_controller_key_session()); }
+    AccountSession signed_in(const std::string& id) {
+        return {service.url(), "access", "refresh", UserProfile{.id = id, .email = "", .display_name = ""}};
+    }
+    auto enroll() { return trust_enroll_controller_key(account, "laptop", trust_controller_key_session()); }
     std::size_t requests() { return service.requests().size(); }
 
     testing::HomeWithKeyStore home;
@@ -47,30 +48,30 @@ struct EnrollmentCalls : ::testing::Test {
     std::string status = "PENDING";
     std::string expires_at = "2999-01-01T00:00:00Z";
     HttpServer service{[this](const auto& request) { return answer(request); }};
-    std::optional<Account> account;
+    AccountSession account;
 };
 
 TEST_F(EnrollmentCalls, IsAskedForOnceAndFollowed) {
     const auto asked = enroll();
     ASSERT_TRUE(asked) << asked.error().message;
     EXPECT_FALSE(asked->reused_marker);
-    EXPECT_EQ(asked->enrollment.created_at, "2026-01-01T00:00:00+00:00");
-    EXPECT_EQ(asked->enrollment.expires_at_ms, 32'472'144'000'000);
+    EXPECT_EQ(asked->enrollment->created_at, "2026-01-01T00:00:00+00:00");
+    EXPECT_EQ(asked->enrollment->expires_at_ms, 32'472'144'000'000);
     EXPECT_EQ(requests(), 2u);
     EXPECT_TRUE(enroll()->reused_marker);
     EXPECT_EQ(requests(), 2u);
 
-    EXPECT_EQ(trust_approve_controller_request(*account, "r", "ALL_HOSTS", {"h"}, "123456"),
+    EXPECT_EQ(trust_approve_controller_request(account, "r", "ALL_HOSTS", {"h"}, "123456"),
               "APPROVED_PENDING_APPLY");
     EXPECT_EQ(service.requests().back().body, R"({"acl_scope":"ALL_HOSTS","totp_code":"123456"})");
     EXPECT_EQ(trust_state()->enrollment->status, "APPROVED");
-    EXPECT_EQ(trust_approve_controller_request(*account, "../r", "SELECTED", {}, "1"),
+    EXPECT_EQ(trust_approve_controller_request(account, "../r", "SELECTED", {}, "1"),
               "APPROVED_PENDING_APPLY");
     EXPECT_EQ(service.requests().back().target, "/api/me/controller-requests/..%2Fr/approve");
 
-    const auto refreshed = trust_refresh_controller_enrollment_status(*account);
+    const auto refreshed = trust_refresh_controller_enrollment_status(account);
     ASSERT_TRUE(refreshed) << refreshed.error().message;
-    EXPECT_EQ(refreshed->enrollment.status, "APPLIED");
+    EXPECT_EQ(refreshed->enrollment->status, "APPLIED");
     EXPECT_EQ(trust_state()->enrollment, refreshed->enrollment);
 }
 
@@ -85,26 +86,24 @@ TEST_F(EnrollmentCalls, AnAnswerThatDoesNotFitLeavesNoMarker) {
     status = "APPROVED";
     EXPECT_EQ(enroll().error().code, "enrollment_response_mismatch");
     EXPECT_FALSE(trust_state()->enrollment);
-    EXPECT_EQ(trust_refresh_controller_enrollment_status(*account).error().code, "no_enrollment_marker");
-    EXPECT_TRUE(trust_request_host_access(*account, "laptop", trust_controller_key_session()));
+    EXPECT_EQ(trust_refresh_controller_enrollment_status(account).error().code, "no_enrollment_marker");
+    EXPECT_TRUE(trust_request_host_access(account, "laptop", trust_controller_key_session()));
     EXPECT_FALSE(trust_state()->enrollment);
 }
 
 TEST_F(EnrollmentCalls, NeedsTheAccountsOwnKeyAndASession) {
     const std::int64_t old = trust_controller_key_session();
     trust_forget_unlocked_controller_keys();
-    EXPECT_EQ(trust_enroll_controller_key(*account, {}, old).error().code, "auth_canceled");
-    EXPECT_EQ(trust_approve_controller_request(*account, "r", "all_hosts", {}, "").error().code,
+    EXPECT_EQ(trust_enroll_controller_key(account, {}, old).error().code, "auth_canceled");
+    EXPECT_EQ(trust_approve_controller_request(account, "r", "all_hosts", {}, "").error().code,
               "invalid_acl_scope");
 
-    UserProfile other;
-    other.id = "account-2";
-    account.emplace(AccountSession{service.url(), "access", "refresh", other});
+    account = signed_in("account-2");
     EXPECT_EQ(enroll().error().code, "account_mismatch");
-    account.emplace(AccountSession{service.url(), "access", "refresh", std::nullopt});
+    account.user.reset();
     EXPECT_EQ(enroll().error().code, "token_expired");
     EXPECT_EQ(requests(), 0u);
 }
 
 }  // namespace
-}  // namespace quillomar::client
+}  // namespace quillomar::client::bridge

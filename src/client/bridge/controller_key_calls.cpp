@@ -1,9 +1,10 @@
 #include "client/bridge/controller_key_calls.h"
 
+#include "client/bridge/call_errors.h"
 #include "client/bridge/controller_custody.h"
 #include "client/bridge/trust_state.h"
 
-namespace quillomar::client {
+namespace quillomar::client::bridge {
 namespace {
 
 using Error = TrustBridgeErrorInfo;
@@ -59,7 +60,7 @@ std::expected<ControllerKeySummary, Error> trust_generate_controller_key(const s
     return summary_of(key.record);
 }
 
-std::expected<ControllerKeyRecovery, Error> trust_regenerate_unusable_controller_key(
+std::expected<ControllerKeyRecoveryResult, Error> trust_regenerate_unusable_controller_key(
     const std::string& account_id, const std::string& device_label) {
     const auto check_latch = [&](const TrustState& state) -> Outcome<Error> {
         if (!latch_of_another(state, account_id)) return {};
@@ -69,7 +70,7 @@ std::expected<ControllerKeyRecovery, Error> trust_regenerate_unusable_controller
     TRY_DO(check_latch(before));
     TRY(const StoredControllerKey key, new_key(account_id, device_label));
 
-    ControllerKeyRecovery recovery{summary_of(key.record), std::nullopt};
+    ControllerKeyRecoveryResult recovery{.summary = summary_of(key.record)};
     const auto change = [&](TrustState& state) -> Outcome<Error> {
         TRY_DO(check_latch(state));
         TRY(recovery.stale_backup_path, back_up_trust_state());
@@ -106,4 +107,4 @@ std::expected<ControllerKeySummary, Error> trust_migrate_controller_key_to_sessi
     return summary;
 }
 
-}  // namespace quillomar::client
+}  // namespace quillomar::client::bridge

@@ -1,10 +1,11 @@
 #pragma once
 
+#include "base/result.h"
 #include "client/bridge/trust_records.h"
 
 /// The life of this computer's controller key, as the UI steers it. What waits for the key store runs without
 /// a lock.
-namespace quillomar::client {
+namespace quillomar::client::bridge {
 
 /// The key session that signing calls name; -1 when there is no such number any more.
 std::int64_t trust_controller_key_session();
@@ -19,15 +20,11 @@ bool trust_shutdown_controller_keys();
 std::expected<ControllerKeySummary, TrustBridgeErrorInfo> trust_generate_controller_key(
     const std::string& account_id, const std::string& device_label);
 
-struct ControllerKeyRecovery {
-    ControllerKeySummary summary;
-    std::optional<std::string> stale_backup_path;  ///< a copy of the trust state with the old key
-};
 /// Replaces a key that can't be opened any more, whosever it was.
-std::expected<ControllerKeyRecovery, TrustBridgeErrorInfo> trust_regenerate_unusable_controller_key(
+std::expected<ControllerKeyRecoveryResult, TrustBridgeErrorInfo> trust_regenerate_unusable_controller_key(
     const std::string& account_id, const std::string& device_label);
 
 /// Seals the key anew under a new key of the key store. It stays the same to everybody else.
 std::expected<ControllerKeySummary, TrustBridgeErrorInfo> trust_migrate_controller_key_to_session_custody();
 
-}  // namespace quillomar::client
+}  // namespace quillomar::client::bridge

@@ -7,7 +7,7 @@
 #include "client/bridge/trust_state.h"
 #include "client/testing/key_store.h"
 
-namespace quillomar::client {
+namespace quillomar::client::bridge {
 namespace {
 
 struct ControllerKeyCalls : ::testing::Test {
@@ -115,4 +115,4 @@ TEST_F(ControllerKeyCalls, AChangeOfTheControllersIsSignedByThisOne) {
 }
 
 }  // namespace
-}  // namespace quillomar::client
+}  // namespace quillomar::client::bridge

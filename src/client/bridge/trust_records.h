@@ -1,28 +1,17 @@
 #pragma once
 
-#include <cstdint>
-#include <expected>
-#include <optional>
-#include <string>
-#include <vector>
+#include "base/packed_values.h"
 
-#include "base/result.h"
+/// What the user interface tells and is told about this computer's controller key and whom it trusts. Binary
+/// values are texts in hexadecimal.
+namespace quillomar::client::bridge {
 
-/// What the UI is shown of this computer's trust state. Binary values are texts in hexadecimal.
-namespace quillomar::client {
-
-/// Why a trust call failed. The UI goes by the code.
 struct TrustBridgeErrorInfo {
     std::string code;
     std::string message;
     std::optional<std::string> field = {};  ///< the reason, or the counter, that it is about
-
-    bool operator==(const TrustBridgeErrorInfo&) const = default;
+    JSON_RECORD(TrustBridgeErrorInfo, code, message, field)
 };
-
-inline std::unexpected<TrustBridgeErrorInfo> trust_error(std::string code, std::string message) {
-    return fail(TrustBridgeErrorInfo{std::move(code), std::move(message)});
-}
 
 /// The controller key of this computer.
 struct ControllerKeySummary {
@@ -34,8 +23,27 @@ struct ControllerKeySummary {
     std::string key_storage_backend;
     std::int64_t created_at_ms = 0;
     std::string non_exportable_private_key_ref;
-
-    bool operator==(const ControllerKeySummary&) const = default;
+    JSON_RECORD(ControllerKeySummary, account_id, controller_key_id, canonical_controller_pubkey,
+                controller_raw_pubkey_hex, controller_pubkey_digest, key_storage_backend, created_at_ms,
+                non_exportable_private_key_ref)
+};
+struct ControllerKeySummaryResult {
+    std::optional<ControllerKeySummary> summary = {};
+    std::optional<TrustBridgeErrorInfo> error = {};
+    JSON_RECORD(ControllerKeySummaryResult, summary, error)
+};
+struct ControllerKeyRecoveryResult {
+    std::optional<ControllerKeySummary> summary = {};
+    std::optional<std::string> stale_backup_path = {};  ///< a copy of the trust state with the old key
+    std::optional<TrustBridgeErrorInfo> error = {};
+    JSON_RECORD(ControllerKeyRecoveryResult, summary, stale_backup_path, error)
+};
+struct ControllerHardwareStatus {
+    bool available = false;
+    std::string reason;
+    std::string backend;
+    std::string detail;
+    JSON_RECORD(ControllerHardwareStatus, available, reason, backend, detail)
 };
 
 /// A request to the account to accept the controller key, and how far it has come.
@@ -50,8 +58,19 @@ struct ControllerEnrollmentSummary {
     std::string created_at;
     std::string expires_at;
     std::int64_t expires_at_ms = 0;
-
-    bool operator==(const ControllerEnrollmentSummary&) const = default;
+    JSON_RECORD(ControllerEnrollmentSummary, account_id, request_id, controller_pubkey, device_label, status,
+                approved_at, approved_by, created_at, expires_at, expires_at_ms)
+};
+struct ControllerEnrollmentResult {
+    std::optional<ControllerEnrollmentSummary> enrollment = {};
+    bool reused_marker = false;  ///< an earlier request still stands, nothing was sent
+    std::optional<TrustBridgeErrorInfo> error = {};
+    JSON_RECORD(ControllerEnrollmentResult, enrollment, reused_marker, error)
+};
+struct ControllerApprovalResult {
+    std::optional<std::string> status = {};
+    std::optional<TrustBridgeErrorInfo> error = {};
+    JSON_RECORD(ControllerApprovalResult, status, error)
 };
 
 /// The highest trust state that was accepted for an account.
@@ -67,8 +86,115 @@ struct TrustLatchBundle {
     std::uint64_t revoke_list_generation = 0;
     std::string last_trust_snapshot_sha256;
     std::uint64_t updated_at_ms = 0;
-
-    bool operator==(const TrustLatchBundle&) const = default;
+    JSON_RECORD(TrustLatchBundle, account_id, owner_generation, account_key_generation,
+                controller_state_epoch, snapshot_epoch, acl_version, freshness_crl_seq,
+                decision_highwater_seq, revoke_list_generation, last_trust_snapshot_sha256, updated_at_ms)
+};
+struct TrustLatchImportResult {
+    bool accepted = false;
+    std::optional<TrustLatchBundle> latch = {};
+    std::optional<TrustBridgeErrorInfo> error = {};
+    JSON_RECORD(TrustLatchImportResult, accepted, latch, error)
+};
+/// A trust snapshot as the UI has got it.
+struct TrustSnapshotBundle {
+    std::string account_id;
+    std::uint64_t epoch = 0;
+    std::uint64_t version = 0;
+    std::uint64_t acl_version = 0;
+    std::optional<std::uint64_t> issued_at_ms;
+    std::optional<std::uint64_t> expires_at_ms;
+    std::string account_key_id;
+    std::vector<std::string> controller_pubkeys;
+    std::vector<std::string> controller_pubkey_digests;  ///< counts only without keys
+    std::string signer_pubkey;
+    std::string signature;
+    std::uint64_t now_ms = 0;
+    bool bootstrap = false;  ///< the first one that this computer sees
+    JSON_RECORD(TrustSnapshotBundle, account_id, epoch, version, acl_version, issued_at_ms, expires_at_ms,
+                account_key_id, controller_pubkeys, controller_pubkey_digests, signer_pubkey, signature,
+                now_ms, bootstrap)
+};
+struct TrustVerificationSummary {
+    std::string result;  ///< "PASS" or "FAIL", like the other three
+    std::optional<std::string> account_id = {};
+    std::optional<std::int64_t> snapshot_epoch = {};
+    std::string result_b = result;
+    std::string result_c = result;
+    std::string result_d = result;
+    std::vector<std::string> errors = {};
+    JSON_RECORD(TrustVerificationSummary, result, account_id, snapshot_epoch, result_b, result_c, result_d,
+                errors)
+};
+struct TrustSnapshotVerifyResult {
+    std::optional<TrustVerificationSummary> summary = {};
+    std::optional<TrustBridgeErrorInfo> error = {};
+    JSON_RECORD(TrustSnapshotVerifyResult, summary, error)
+};
+/// What the trust state of this computer holds.
+struct TrustLocalStatus {
+    bool has_controller_key = false;
+    std::optional<ControllerKeySummary> controller_key = {};
+    std::optional<ControllerEnrollmentSummary> enrollment = {};
+    std::optional<TrustLatchBundle> latch = {};
+    std::optional<TrustVerificationSummary> last_verification = {};
+    std::optional<bool> spare = {};
+    std::int32_t verified_controller_count = 0;
+    JSON_RECORD(TrustLocalStatus, has_controller_key, controller_key, enrollment, latch, last_verification,
+                spare, verified_controller_count)
+};
+struct TrustLocalStatusResult {
+    std::optional<TrustLocalStatus> status = {};
+    std::optional<TrustBridgeErrorInfo> error = {};
+    JSON_RECORD(TrustLocalStatusResult, status, error)
+};
+/// A proof for the account service that this device has its controller key.
+struct DevicePopSignature {
+    std::string account_id;
+    std::string controller_pubkey_digest;  ///< the raw public key itself, as the service expects it
+    std::string message;
+    std::string signature;
+    JSON_RECORD(DevicePopSignature, account_id, controller_pubkey_digest, message, signature)
+};
+struct DevicePopSignatureResult {
+    std::optional<DevicePopSignature> pop = {};
+    std::optional<TrustBridgeErrorInfo> error = {};
+    JSON_RECORD(DevicePopSignatureResult, pop, error)
 };
 
-}  // namespace quillomar::client
+struct ControllerChangeArtifactRequestDto {
+    std::string account_id;
+    std::string authorizing_decision_id;
+    std::int64_t from_controller_state_epoch = 0;
+    std::int64_t target_controller_state_epoch = 0;
+    std::int64_t issued_at_ms = 0;
+    std::int64_t not_before_ms = 0;
+    std::int64_t not_after_ms = 0;
+    std::string client_reference;  ///< given back, not signed
+    std::vector<std::string> proposed_controller_pubkeys;
+    std::vector<std::string> extra_fields;
+    JSON_RECORD(ControllerChangeArtifactRequestDto, account_id, authorizing_decision_id,
+                from_controller_state_epoch, target_controller_state_epoch, issued_at_ms, not_before_ms,
+                not_after_ms, client_reference, proposed_controller_pubkeys, extra_fields)
+};
+struct ControllerChangeArtifactExportDto {
+    std::string signature_domain;
+    std::string canonical_body_hex;
+    std::string canonical_hash_hex;
+    std::string signature_set_hex;
+    std::vector<std::string> signer_pubkey_digests;
+    std::string authorizing_decision_id;
+    std::int64_t from_controller_state_epoch = 0;
+    std::int64_t target_controller_state_epoch = 0;
+    std::string client_reference;
+    JSON_RECORD(ControllerChangeArtifactExportDto, signature_domain, canonical_body_hex, canonical_hash_hex,
+                signature_set_hex, signer_pubkey_digests, authorizing_decision_id,
+                from_controller_state_epoch, target_controller_state_epoch, client_reference)
+};
+struct ControllerChangeArtifactExportResult {
+    std::optional<ControllerChangeArtifactExportDto> artifact = {};
+    std::optional<TrustBridgeErrorInfo> error = {};
+    JSON_RECORD(ControllerChangeArtifactExportResult, artifact, error)
+};
+
+}  // namespace quillomar::client::bridge

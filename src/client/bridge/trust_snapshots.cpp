@@ -2,9 +2,10 @@
 
 #include "base/hex.h"
 #include "canonical/trust_snapshot.h"
+#include "client/bridge/call_errors.h"
 #include "client/bridge/trust_state.h"
 
-namespace quillomar::client {
+namespace quillomar::client::bridge {
 namespace {
 
 using canonical::LocalTrustLatch;
@@ -184,15 +185,15 @@ Outcome<Error> verify(const TrustSnapshotBundle& bundle) {
 TrustSnapshotVerifyResult trust_verify_snapshot(const TrustSnapshotBundle& bundle) {
     const auto verified = verify(bundle);
     if (!verified) {
-        return {.summary = {.result = "FAIL", .errors = {verified.error().message}},
+        return {.summary = TrustVerificationSummary{.result = "FAIL", .errors = {verified.error().message}},
                 .error = verified.error()};
     }
-    return {.summary = {.result = "PASS",
-                        .account_id = bundle.account_id,
-                        .snapshot_epoch = static_cast<std::int64_t>(bundle.epoch)}};
+    return {.summary = TrustVerificationSummary{.result = "PASS",
+                                                .account_id = bundle.account_id,
+                                                .snapshot_epoch = static_cast<std::int64_t>(bundle.epoch)}};
 }
 
-std::expected<TrustLatchBundle, Error> trust_import_latch(const TrustLatchBundle& latch) {
+std::expected<TrustLatchImportResult, Error> trust_import_latch(const TrustLatchBundle& latch) {
     TRY(LocalTrustLatch imported, latch_of(latch));
     const auto change = [&](TrustState& state) -> Outcome<Error> {
         if (state.latch) {
@@ -204,7 +205,7 @@ std::expected<TrustLatchBundle, Error> trust_import_latch(const TrustLatchBundle
         return {};
     };
     TRY_DO(change_trust_state(change));
-    return bundle_of(imported);
+    return TrustLatchImportResult{.accepted = true, .latch = bundle_of(imported)};
 }
 
-}  // namespace quillomar::client
+}  // namespace quillomar::client::bridge

@@ -11,7 +11,7 @@
 #include "client/testing/held_controller_key.h"
 #include "transport/testing/keys.h"
 
-namespace quillomar::client {
+namespace quillomar::client::bridge {
 namespace {
 
 struct TrustSnapshots : ::testing::Test {
@@ -47,7 +47,7 @@ struct TrustSnapshots : ::testing::Test {
     }
     static std::string code(const TrustSnapshotBundle& bundle) {
         const auto result = trust_verify_snapshot(bundle);
-        EXPECT_EQ(result.summary.result, result.error ? "FAIL" : "PASS");
+        EXPECT_EQ(result.summary->result, result.error ? "FAIL" : "PASS");
         return result.error ? result.error->code : "";
     }
 
@@ -93,7 +93,7 @@ TEST_F(TrustSnapshots, AlteredOrOldOnesAreRefusedAndChangeNothing) {
 TEST_F(TrustSnapshots, AnImportedLatchOnlyRises) {
     TrustLatchBundle latch{
         .account_id = "account-1", .snapshot_epoch = 7, .last_trust_snapshot_sha256 = std::string(64, 'A')};
-    EXPECT_EQ(trust_import_latch(latch)->last_trust_snapshot_sha256, std::string(64, 'a'));
+    EXPECT_EQ(trust_import_latch(latch)->latch->last_trust_snapshot_sha256, std::string(64, 'a'));
     latch.snapshot_epoch = 6;
     const auto lower = trust_import_latch(latch);
     EXPECT_EQ(lower.error(),
@@ -105,4 +105,4 @@ TEST_F(TrustSnapshots, AnImportedLatchOnlyRises) {
 }
 
 }  // namespace
-}  // namespace quillomar::client
+}  // namespace quillomar::client::bridge

@@ -14,8 +14,9 @@
 #include "base/stored_file.h"
 #include "base/words.h"
 #include "canonical/public_key.h"
+#include "client/bridge/call_errors.h"
 
-namespace quillomar::client {
+namespace quillomar::client::bridge {
 namespace {
 
 using Error = TrustBridgeErrorInfo;
@@ -273,4 +274,4 @@ std::expected<Bytes, Error> parse_trust_hex(std::string_view text, std::size_t l
     return *std::move(bytes);
 }
 
-}  // namespace quillomar::client
+}  // namespace quillomar::client::bridge

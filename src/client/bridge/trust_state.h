@@ -3,12 +3,13 @@
 #include <functional>
 
 #include "base/bytes.h"
+#include "base/result.h"
 #include "client/bridge/trust_records.h"
 
 /// What this computer knows about its account's trust, in the file `trust-state-v1.txt`: its controller key,
 /// how the key's enrolment stands, and whom it trusts. Each call reads the file afresh. One that can't be
 /// read is an error, never an empty state.
-namespace quillomar::client {
+namespace quillomar::client::bridge {
 
 struct TrustState {
     std::optional<ControllerKeySummary> controller = {};
@@ -33,4 +34,4 @@ std::expected<std::optional<std::string>, TrustBridgeErrorInfo> back_up_trust_st
 /// The bytes that exactly 2 * `length` digits spell, white space around them aside.
 std::expected<Bytes, TrustBridgeErrorInfo> parse_trust_hex(std::string_view text, std::size_t length);
 
-}  // namespace quillomar::client
+}  // namespace quillomar::client::bridge

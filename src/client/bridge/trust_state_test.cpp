@@ -7,8 +7,9 @@
 #include "base/files.h"
 #include "base/testing/environment.h"
 #include "base/testing/temporary_folder.h"
+#include "client/bridge/call_errors.h"
 
-namespace quillomar::client {
+namespace quillomar::client::bridge {
 namespace {
 
 const std::string kKey = "5a512d7075626b65792d763100656432353531392d7261772d763100" + std::string(64, '1');
@@ -128,4 +129,4 @@ TEST_F(TrustStateFile, ACopyNeverTakesTheNameOfAnother) {
 }
 
 }  // namespace
-}  // namespace quillomar::client
+}  // namespace quillomar::client::bridge

@@ -1,17 +1,18 @@
 #include "client/bridge/trust_status.h"
 
 #include "client/account/registration.h"
-#include "client/bridge/account_errors.h"
+#include "client/bridge/call_errors.h"
 #include "client/bridge/controller_custody.h"
 #include "client/bridge/trust_state.h"
 
-namespace quillomar::client {
+namespace quillomar::client::bridge {
 
 using Error = TrustBridgeErrorInfo;
 
 std::expected<TrustLocalStatus, Error> trust_local_status() {
     TRY(TrustState state, trust_state());
     return TrustLocalStatus{
+        .has_controller_key = state.controller.has_value(),
         .controller_key = std::move(state.controller),
         .enrollment = std::move(state.enrollment),
         .latch = std::move(state.latch),
@@ -27,7 +28,7 @@ std::expected<DevicePopSignature, Error> trust_sign_device_pop(const std::string
                            "authenticated account is unavailable for a device-grant request");
     }
     TRY_DO(require_controller_hardware());
-    TRY(const ControllerCustody custody, load_connection_controller_custody(account_id, session));
+    TRY(const LoadedCustody custody, load_connection_controller_custody(account_id, session));
     if (!custody) {
         return trust_error("no_controller_key",
                            "no controller custody is available for a device-grant request");
@@ -37,4 +38,4 @@ std::expected<DevicePopSignature, Error> trust_sign_device_pop(const std::string
     return DevicePopSignature{account_id, pop->controller_pubkey, pop->message, pop->signature};
 }
 
-}  // namespace quillomar::client
+}  // namespace quillomar::client::bridge

@@ -8,7 +8,7 @@
 #include "client/testing/key_store.h"
 #include "crypto/suite.h"
 
-namespace quillomar::client {
+namespace quillomar::client::bridge {
 namespace {
 
 TEST(TrustStatus, TellsOfTheControllerKeyAndProvesIt) {
@@ -37,4 +37,4 @@ TEST(TrustStatus, TellsOfTheControllerKeyAndProvesIt) {
 }
 
 }  // namespace
-}  // namespace quillomar::client
+}  // namespace quillomar::client::bridge

@@ -15,6 +15,7 @@
 #include "client/live/host_version_check.h"
 #include "client/live/session_state.h"
 #include "transport/controller_handshake.h"
+#include "transport/pop_selector.h"
 
 namespace quillomar::client {
 
@@ -25,6 +26,7 @@ struct EstablishedConnection {
     std::uint64_t connection_id = 0;
     std::string host_id;
     ConnectionPath path = ConnectionPath::ManualDirect;
+    std::optional<transport::SelectedPop> selected_pop = {};  ///< the relay that was asked for the host
 };
 
 /// One live remote session. Any thread may call it.
@@ -55,6 +57,7 @@ class Session {
     LinkStatus link_status() const;
     VideoRuntimeStats video_runtime_stats() const;
     ConnectionPath path() const { return state_->path; }
+    const std::optional<transport::SelectedPop>& selected_pop() const { return selected_pop_; }
 
     /// For other threads: input, video options and what else the client tells its host.
     SessionCommandSender command_sender() const { return {outbound_, state_}; }
@@ -76,8 +79,12 @@ class Session {
     Outcome<transport::ConnectError> close();
 
  private:
-    Session(std::string host_id, std::shared_ptr<SessionState> state, OutboundArbiter outbound)
-        : host_id_(std::move(host_id)), state_(std::move(state)), outbound_(std::move(outbound)) {}
+    Session(std::string host_id, std::optional<transport::SelectedPop> selected_pop,
+            std::shared_ptr<SessionState> state, OutboundArbiter outbound)
+        : host_id_(std::move(host_id)),
+          selected_pop_(std::move(selected_pop)),
+          state_(std::move(state)),
+          outbound_(std::move(outbound)) {}
 
     using Result = Outcome<transport::ConnectError>;
     Result ping_inner(ByteView payload, HostInfoProbe& probe);
@@ -88,6 +95,7 @@ class Session {
     transport::ConnectError refuse_host(const HostVersionCheck& check);
 
     std::string host_id_;
+    const std::optional<transport::SelectedPop> selected_pop_;
     std::shared_ptr<SessionState> state_;
     OutboundArbiter outbound_;
     std::atomic<std::uint64_t> frames_delivered_ = 0;

@@ -1,8 +1,10 @@
-#include "client/bridge/account_errors.h"
+#include "client/bridge/call_errors.h"
 
 #include <algorithm>
 
-namespace quillomar::client {
+#include "client/bridge/controller_custody.h"
+
+namespace quillomar::client::bridge {
 namespace {
 
 struct Report {
@@ -74,11 +76,60 @@ constexpr std::string_view kPassedOn[] = {
 
 }  // namespace
 
-AccountErrorInfo AccountErrorInfo::from_core(const AccountError& error) {
+AccountErrorInfo from_core(const AccountError& error) {
     const Report& report = *std::ranges::find(kReports, error.kind, &Report::error);
     const bool passed_on = error.kind == AccountError::Kind::ServerError &&
                            std::ranges::find(kPassedOn, error.detail) != std::end(kPassedOn);
     return {report.kind, passed_on ? error.detail : std::string(report.code), error.message()};
 }
 
-}  // namespace quillomar::client
+namespace {
+
+namespace connect_error = transport::connect_error;
+using Connect = ConnectErrorInfo;
+using enum ConnectErrorKind;
+
+/// Protocol errors that the UI tells from each other; the text is the code.
+constexpr std::string_view kProtocolCodes[] = {
+    "quota",
+    "path_denied",
+    "permission_denied",
+    "clipboard_too_large",
+    "clipboard_peer_unsupported",
+    "clipboard_host_caps_unknown",
+};
+
+Connect info(const connect_error::Io& e) { return {Io, "io", e.error.message()}; }
+Connect info(const connect_error::PopSelector& e) { return {PopSelector, "pop_selector", e.error}; }
+Connect info(const connect_error::Rendezvous& e) { return {Rendezvous, "rendezvous", e.text}; }
+Connect info(const connect_error::Protocol& e) {
+    const bool known = std::ranges::find(kProtocolCodes, e.text) != std::end(kProtocolCodes);
+    return {Protocol, std::string(known ? e.text : "protocol"), std::string(e.text)};
+}
+Connect info(const connect_error::HostKeyExposureUpgradeRequired&) {
+    return {Crypto, "host_key_exposure_upgrade_required",
+            "host must be upgraded: it would place key material on the wire"};
+}
+Connect info(const connect_error::Session& e) {
+    return {ConnectErrorKind::Session, "session", base::debug(e.error)};
+}
+Connect info(const connect_error::Crypto& e) { return {Crypto, "crypto", e.text}; }
+Connect info(const connect_error::Video& e) { return {Protocol, "video", e.text}; }
+Connect info(const connect_error::ProtocolDetail& e) { return {Protocol, "protocol", e.text}; }
+Connect info(const connect_error::HostAuthorizationDenied&) {
+    return {AuthorizationDenied, "host_authorization_denied", "host authorization denied"};
+}
+Connect info(const connect_error::CustodySignFailed& e) {
+    return {Crypto, std::string(connect_code_of(e.error)), transport::message(e)};
+}
+Connect info(const connect_error::HostBelowVersionFloor& e) {
+    return {Protocol, "host_below_version_floor", transport::message(e)};
+}
+
+}  // namespace
+
+ConnectErrorInfo from_connect_error(const transport::ConnectError& error) {
+    return std::visit([](const auto& kind) { return info(kind); }, error);
+}
+
+}  // namespace quillomar::client::bridge

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+
+#include "base/thread.h"
+
+namespace quillomar::client::bridge {
+
+/// Runs calls, each on a thread that has nothing else to do: one that waits for a minute holds up no other.
+class CallThreads {
+ public:
+    using Work = std::move_only_function<void()>;
+
+    static CallThreads& of_process();
+
+    /// Fails when there is no thread to be had; the work is then gone.
+    Outcome<base::IoError> run(Work work);
+    /// The same, after the work that was given here before.
+    Outcome<base::IoError> run_in_order(Work work);
+
+ private:
+    struct Free {
+        std::deque<Work> waiting;  ///< never more than threads are idle
+        std::size_t idle = 0;
+
+        std::optional<Work> take();
+    };
+    struct Ordered {
+        std::deque<Work> waiting;
+        bool running = false;
+    };
+    void work_on();
+    void run_ordered();
+
+    base::Guarded<Free> free_;
+    base::Guarded<Ordered> ordered_;
+};
+
+}  // namespace quillomar::client::bridge

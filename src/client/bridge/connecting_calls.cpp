@@ -1,0 +1,96 @@
+#include "client/bridge/connecting_calls.h"
+
+#include <fmt/format.h>
+
+#include "base/words.h"
+#include "client/bridge/call_errors.h"
+#include "client/bridge/client_identities.h"
+#include "client/bridge/controller_custody.h"
+#include "client/bridge/open_sessions.h"
+#include "client/bridge/relay_status.h"
+#include "client/connect/connect.h"
+#include "client/connect/host_version_floor.h"
+
+namespace quillomar::client::bridge {
+namespace {
+
+/// What went wrong with the controller key, as connecting tells it.
+ConnectErrorInfo key_error(const TrustBridgeErrorInfo& error) {
+    return {ConnectErrorKind::Crypto, error.code, error.message};
+}
+
+/// An even number of pixels that makes a display.
+std::uint32_t display_length(std::optional<std::int32_t> preferred, std::uint32_t otherwise) {
+    constexpr std::int32_t kShortest = 16;
+    return preferred >= kShortest ? static_cast<std::uint32_t>(*preferred) & ~1u : otherwise;
+}
+
+std::expected<std::optional<base::SocketAddress>, ConnectErrorInfo> address_of(
+    const std::optional<std::string>& text) {
+    if (!text) return std::nullopt;
+    const auto address = base::SocketAddress::parse(*text);
+    if (!address) return invalid_params("invalid socket address syntax");
+    return address;
+}
+
+}  // namespace
+
+std::expected<client::ConnectParams, ConnectErrorInfo> build_core_params(const ConnectParams& params) {
+    TRY(const transport::DeviceIdentity identity, build_core_identity(params.identity));
+    TRY(const auto pop_override, address_of(params.pop_override));
+    TRY(const auto direct_address, address_of(params.direct_addr));
+    TRY(const auto bind_address, address_of(params.bind_addr));
+    client::ConnectParams core{.host_id = params.host_id,
+                               .device_signing_key = identity.secret_key,
+                               .password = {},
+                               .timeout = std::chrono::milliseconds(std::max(params.timeout_ms, 1)),
+                               .local_bind_address = bind_address.value_or(base::SocketAddress()),
+                               .direct_address = direct_address,
+                               .pop_override = pop_override};
+    if (params.password) {
+        core.password.emplace(std::uint8_t{params.password_flags},
+                              crypto::SecretBuffer(params.password->begin(), params.password->end()));
+    }
+    return core;
+}
+
+std::expected<Session, ConnectErrorInfo> connect_v2(const ConnectParams& params,
+                                                    std::int64_t controller_key_session) {
+    const auto ticket = current_key_session(controller_key_session);
+    if (!ticket) return fail(key_error(ticket.error()));
+    if (const auto usable = require_controller_hardware(); !usable) {
+        ConnectErrorInfo error = key_error(usable.error());
+        // The UI goes by the reason before the first colon.
+        error.message = fmt::format("{}: {}", usable.error().field.value_or(""), error.message);
+        return fail(std::move(error));
+    }
+    TRY(const client::ConnectParams core, build_core_params(params));
+    const auto custody = load_connection_controller_custody(std::nullopt, *ticket);
+    if (!custody) return fail(key_error(custody.error()));
+
+    auto connected = connect_blocking_with_controller_custody(core, custody->get());
+    if (!connected) return fail(from_connect_error(connected.error()));
+    const std::shared_ptr<client::Session> session = *std::move(connected);
+    const auto started =
+        session->start_data_plane(display_length(params.preferred_width, 1920),
+                                  display_length(params.preferred_height, 1080), current_host_floor_policy());
+    if (!started) return fail(from_connect_error(started.error()));
+    if (session->selected_pop()) note_pop_in_use(*session->selected_pop());
+    return Session{OpenSessions::of_process().insert_session(session)};
+}
+
+Outcome<ConnectErrorInfo> session_disconnect(std::int64_t session_id) {
+    TRY(const auto session, OpenSessions::of_process().remove(session_id));
+    (void)session->close();
+    return {};
+}
+
+std::expected<std::string, CallFailed> connect(const std::string& host) {
+    const std::string_view name = base::trim(host);
+    if (name.empty()) return fail(CallFailed{"host address is required"});
+    std::uint64_t hash = 0xcbf29ce484222325;  // 64-bit FNV-1a
+    for (const std::uint8_t byte : bytes_of(name)) hash = (hash ^ byte) * 0x100000001b3;
+    return fmt::format("stub-session-{}", hash);
+}
+
+}  // namespace quillomar::client::bridge

@@ -1,0 +1,140 @@
+#include "client/bridge/frame_calls.h"
+
+#include <fmt/format.h>
+
+#include "client/bridge/call_errors.h"
+#include "client/bridge/open_sessions.h"
+#include "client/bridge/saturated.h"
+#include "client/video/frame_routing.h"
+
+namespace quillomar::client::bridge {
+namespace {
+
+constexpr Duration kFrameWait = 12ms;
+
+RemoteDisplayRectDto told(const protocol::DisplayRect& rect) {
+    return {saturated(rect.x), saturated(rect.y), saturated(rect.width), saturated(rect.height)};
+}
+
+void tell_cursor(VideoFrame& frame, const FrameContext& context) {
+    if (context.cursor_position) {
+        frame.cursor_x = context.cursor_position->x;
+        frame.cursor_y = context.cursor_position->y;
+    }
+    if (const auto& shape = context.cursor_shape) {
+        frame.cursor_shape_id = saturated(shape->shape_id);
+        frame.cursor_width = shape->width;
+        frame.cursor_height = shape->height;
+        frame.cursor_hot_x = shape->hotspot_x;
+        frame.cursor_hot_y = shape->hotspot_y;
+        frame.cursor_image = shape->rgba;
+    }
+}
+
+VideoFrame show(std::int64_t session_id, client::VideoFrame frame) {
+    VideoFrame shown{.width = saturated(frame.picture.width),
+                     .height = saturated(frame.picture.height),
+                     .captured_us = saturated(frame.captured_us)};
+    tell_cursor(shown, frame.context);
+    if (frame.context.display) shown.display_rect = told(frame.context.display->rect);
+    RouteOutcome outcome = route_frame(session_id, std::move(frame.picture));
+    shown.slot_frame_id = saturated(outcome.stored_sequence);
+    shown.display_path = outcome.presented ? DisplayPathDto::Texture : DisplayPathDto::FrameSlot;
+    shown.route_us = saturated(base::microseconds(outcome.route_time));
+    shown.route_note = std::move(outcome.diagnostic);
+    return shown;
+}
+
+DisplaySizeChanged told(const protocol::DisplaySizeChangedBody& change) {
+    return {.change_seq = saturated(change.change_id),
+            .width = saturated(change.width),
+            .height = saturated(change.height),
+            .detail = change.change_flags,
+            .reason = std::string(protocol::display_size_reason_name(change.reason)),
+            .tag = change.change_extra,
+            .host_time_us = saturated(change.time_us)};
+}
+
+SupportedResolutions told(const protocol::SupportedResolutionsBody& body) {
+    SupportedResolutions resolutions{.display_index = body.display_index,
+                                     .original_width = body.original_width,
+                                     .original_height = body.original_height,
+                                     .current_width = body.current_width,
+                                     .current_height = body.current_height};
+    for (std::size_t i = 0; i < body.modes.size(); ++i) {
+        const auto& mode = body.modes[i];
+        const auto pixels =
+            body.pixels ? body.pixels->modes[i] : protocol::SupportedResolutionsBody::PixelSize{};
+        resolutions.modes.push_back(
+            {mode.width, mode.height, mode.refresh_hz, mode.hidpi, pixels.width, pixels.height});
+    }
+    if (body.pixels) {
+        resolutions.current_pixel_width = body.pixels->current.width;
+        resolutions.current_pixel_height = body.pixels->current.height;
+        resolutions.current_hidpi = body.pixels->current_hidpi;
+        resolutions.original_hidpi = body.pixels->original_hidpi;
+        resolutions.request_id = body.pixels->display_request_seq;
+    }
+    return resolutions;
+}
+
+/// The code and the message of a session's end.
+using Reason = std::pair<std::string_view, std::string>;
+Reason reason_of(const link_loss::DownlinkSilent& loss) {
+    return {"downlink_silent", fmt::format("no authenticated downlink for {} ms", loss.silence / 1ms)};
+}
+Reason reason_of(const link_loss::RemoteClosed& loss) {
+    return {"remote_closed", fmt::format("host sent ControlClose code={}", loss.code)};
+}
+Reason reason_of(const link_loss::Other& loss) { return {"transport_closed", loss.text}; }
+Reason reason_of(const link_loss::InputUnacknowledged&) {
+    return {"input_unacknowledged", "host stopped acknowledging input"};
+}
+Reason reason_of(const link_loss::RefusedByClient&) {
+    return {"refused_by_client", "refused by this client"};
+}
+Reason reason_of(const link_loss::HostScreenUnavailable& loss) {
+    return {"host_screen_unavailable",
+            fmt::format("host sent ControlClose code={} host_screen_unavailable kind={}",
+                        protocol::ControlCloseBody::kHostScreenUnavailable,
+                        protocol::capture_unavailable_name(loss.kind))};
+}
+
+SessionLinkLost told(const LinkLossReason& loss, Duration silence) {
+    const Reason reason = std::visit([](const auto& kind) { return reason_of(kind); }, loss);
+    return {std::string(reason.first), silence / 1ms, reason.second};
+}
+
+}  // namespace
+
+VideoFrameResult session_receive_video_frame(std::int64_t session_id) {
+    const auto session = OpenSessions::of_process().find(session_id);
+    if (!session) return {.error = session.error()};
+    VideoFrameResult news;
+    auto frame = (*session)->receive_video_frame_bounded(kFrameWait);
+    if (!frame) {
+        news.error = from_connect_error(frame.error());
+    } else if (*frame) {
+        news.frame = show(session_id, **std::move(frame));
+    }
+    if (const auto change = (*session)->take_display_size_changed()) news.display_changed = told(*change);
+    news.clipboard_text = (*session)->take_clipboard_text();
+    if (const auto body = (*session)->take_supported_resolutions()) news.supported_resolutions = told(*body);
+    const auto link = (*session)->link_status();
+    if (link.lost) news.link_lost = told(*link.lost, link.since_last_downlink);
+    return news;
+}
+
+DisplayTextureResult session_attach_display_texture(std::int64_t session_id, std::int64_t texture_id) {
+    const auto attached = TextureSinks::of_process().attach_while_open(
+        session_id, texture_id, [=] { return OpenSessions::of_process().find(session_id).has_value(); });
+    if (!attached) return {.error_text = attached.error()};
+    return {.attached = true};
+}
+
+Outcome<ConnectErrorInfo> session_detach_display_texture(std::int64_t session_id) {
+    TextureSinks::of_process().detach(session_id);
+    return {};
+}
+
+}  // namespace quillomar::client::bridge

@@ -1,0 +1,163 @@
+#include <atomic>
+
+#include "client/bridge/account_calls.h"
+#include "client/bridge/call_errors.h"
+#include "client/bridge/call_threads.h"
+#include "client/bridge/calls.h"
+#include "client/bridge/client_identities.h"
+#include "client/bridge/connecting_calls.h"
+#include "client/bridge/controller_change_export.h"
+#include "client/bridge/controller_enrollment.h"
+#include "client/bridge/controller_key_calls.h"
+#include "client/bridge/file_calls.h"
+#include "client/bridge/frame_calls.h"
+#include "client/bridge/library_calls.h"
+#include "client/bridge/relay_status.h"
+#include "client/bridge/saved_session_calls.h"
+#include "client/bridge/session_control_calls.h"
+#include "client/bridge/session_fact_calls.h"
+#include "client/bridge/trust_snapshots.h"
+#include "client/bridge/trust_status.h"
+
+/// The functions that the shared library exports. Each call of the table runs the function of its name.
+namespace quillomar::client::bridge {
+namespace {
+
+/// An answer as it goes to the user interface; it may hold a key.
+using AnswerBytes = crypto::SecretBuffer;
+
+AnswerBytes failed(std::string_view message) {
+    AnswerBytes answer{1};
+    answer.insert(answer.end(), message.begin(), message.end());
+    return answer;
+}
+
+template <typename Answer>
+AnswerBytes answered(const Answer& answer) {
+    AnswerBytes bytes{0};
+    base::pack(bytes, answer);
+    return bytes;
+}
+
+// The errors that calls end with, as the answers' records have them.
+const AccountErrorInfo& told(const AccountErrorInfo& error) { return error; }
+const ConnectErrorInfo& told(const ConnectErrorInfo& error) { return error; }
+const TrustBridgeErrorInfo& told(const TrustBridgeErrorInfo& error) { return error; }
+AccountErrorInfo told(const AccountError& error) { return from_core(error); }
+
+/// A function gives the answer itself, or what its first field holds; either of them may be an error instead.
+template <typename Answer, typename Given>
+AnswerBytes answer_with(Given given) {
+    if constexpr (std::is_same_v<Given, Answer>) {
+        return answered(given);
+    } else if constexpr (std::is_same_v<typename Given::error_type, CallFailed>) {
+        return given ? answered<Answer>(*given) : failed(given.error().message);
+    } else {
+        Answer answer{};
+        if (!given) {
+            answer.error = told(given.error());
+        } else if constexpr (std::is_same_v<typename Given::value_type, Answer>) {
+            answer = *std::move(given);
+        } else if constexpr (!std::is_void_v<typename Given::value_type>) {
+            std::get<0>(answer.json_fields()).value = *std::move(given);
+        }
+        return answered(answer);
+    }
+}
+
+/// A call whose arguments have been read. Running it gives its answer.
+using ReadyCall = std::move_only_function<AnswerBytes()>;
+
+template <typename Call, typename Function>
+ReadyCall read_call(ByteView bytes, Function function) {
+    typename Call::Arguments arguments;
+    base::ByteReader reader(bytes);
+    if (!base::unpack(reader, arguments) || !reader.finished()) {
+        return [] { return failed(std::string(Call::kName) + ": the arguments can't be read"); };
+    }
+    return [function, arguments = std::move(arguments)] {
+        using Answer = typename Call::Answer;
+        if constexpr (std::is_void_v<Answer>) {
+            std::apply(function, arguments);
+            return AnswerBytes{0};
+        } else {
+            return answer_with<Answer>(std::apply(function, arguments));
+        }
+    };
+}
+
+struct Entry {
+    std::int32_t number;
+    CallMode mode;
+    ReadyCall (*read)(ByteView arguments);
+};
+constexpr Entry kEntries[] = {
+#define QUILLOMAR_CALL(number, mode, name, ...)                                                            \
+    {number, CallMode::mode, [](ByteView bytes) {                                                          \
+         return read_call<call::name>(bytes, [](const auto&... arguments) { return name(arguments...); }); \
+     }},
+    QUILLOMAR_CALLS(QUILLOMAR_CALL)
+#undef QUILLOMAR_CALL
+};
+
+/// The call of this number, if that is how it runs.
+const Entry* find_call(std::int32_t function, bool sync) {
+    const Entry* entry = std::ranges::find(kEntries, function, &Entry::number);
+    return entry != std::end(kEntries) && (entry->mode == CallMode::Sync) == sync ? entry : nullptr;
+}
+AnswerBytes no_such_call(std::int32_t function) {
+    return failed("there is no such call here: " + std::to_string(function));
+}
+
+/// What goes wrong in a call is told to its caller, and harms no other.
+AnswerBytes run(ReadyCall& call) {
+    try {
+        return call();
+    } catch (const std::exception& exception) {
+        return failed(exception.what());
+    }
+}
+
+std::atomic<QuillomarPoster*> poster = nullptr;
+
+void post(std::int64_t port, const AnswerBytes& answer) {
+    if (QuillomarPoster* const post_answer = poster) post_answer(port, answer.data(), answer.size());
+}
+
+}  // namespace
+}  // namespace quillomar::client::bridge
+
+using namespace quillomar::client::bridge;
+
+std::int32_t quillomar_interface_hash() { return interface_hash(); }
+
+void quillomar_set_poster(QuillomarPoster* post) { poster = post; }
+
+void quillomar_call(std::int32_t function, std::int64_t port, const std::uint8_t* arguments,
+                    std::size_t length) {
+    const Entry* const entry = find_call(function, false);
+    if (!entry) return post(port, no_such_call(function));
+    auto work = [port, call = entry->read({arguments, length})]() mutable { post(port, run(call)); };
+    CallThreads& threads = CallThreads::of_process();
+    const auto started = entry->mode == CallMode::Ordered ? threads.run_in_order(std::move(work))
+                                                          : threads.run(std::move(work));
+    if (!started) post(port, failed("no thread for this call: " + started.error().message()));
+}
+
+std::uint8_t* quillomar_call_sync(std::int32_t function, const std::uint8_t* arguments, std::size_t length,
+                                  std::size_t* answer_length) {
+    const Entry* const entry = find_call(function, true);
+    AnswerBytes answer;
+    if (entry) {
+        auto call = entry->read({arguments, length});
+        answer = run(call);
+    } else {
+        answer = no_such_call(function);
+    }
+    *answer_length = answer.size();
+    auto* const copy = new std::uint8_t[answer.size()];
+    std::ranges::copy(answer, copy);
+    return copy;
+}
+
+void quillomar_free(std::uint8_t* answer, std::size_t) { delete[] answer; }

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "client/bridge/account_records.h"
+#include "client/bridge/session_records.h"
+#include "client/live/session.h"
+#include "transport/pop_selector.h"
+
+/// The relay that this process uses, and how choosing one has gone.
+namespace quillomar::client::bridge {
+
+/// "POP-" and its region.
+std::string pop_label(const transport::SelectedPop& pop);
+std::optional<std::uint32_t> pop_rtt_ms(const transport::SelectedPop& pop);
+
+/// A session has come by this relay.
+void note_pop_in_use(const transport::SelectedPop& pop);
+
+/// The relay's label, or a word about why there is none.
+std::optional<std::string> quillomar_get_active_pop();
+PopProbeStatus quillomar_get_pop_probe_status();
+std::optional<std::uint32_t> quillomar_get_pop_rtt_ms();
+
+/// Measures all relays, and says so in the status.
+Outcome<ConnectErrorInfo> quillomar_probe_active_pop(const AccountSession& session);
+
+transport::PopSelectorConfig build_selector_config(const PopSelectorConfigDto& settings);
+PopSelectorConfigDto pop_selector_config_dto_default();
+/// Those of the built-in directory.
+std::vector<PopMetadata> pop_selector_list_pops();
+/// Nobody can pick a relay, and so none was picked.
+Outcome<ConnectErrorInfo> pop_selector_manual_pin(const std::string& pop_id);
+std::optional<SelectedPop> pop_selector_current_selection();
+
+}  // namespace quillomar::client::bridge

@@ -1,0 +1,87 @@
+#include "client/bridge/saved_session_calls.h"
+
+#include <fmt/ranges.h>
+
+#include <thread>
+
+#include "base/guarded.h"
+#include "client/account/saved_login.h"
+#include "client/account/session_companions.h"
+#include "client/bridge/account_sessions.h"
+#include "client/bridge/call_errors.h"
+#include "client/keys/signing_sessions.h"
+
+namespace quillomar::client::bridge {
+namespace {
+
+using Kind = AccountError::Kind;
+using std::filesystem::path;
+
+/// Makes the session's folder ours, unless it is already. Waits for another client, for 2 seconds at most.
+Outcome<AccountError> ensure_instance_lock(const path& session_path) {
+    using Held = std::map<path, base::FileLock>;
+    static auto& held = *new base::Guarded<Held>;  // to the end of the process
+
+    const path folder = session_path.has_parent_path() ? session_path.parent_path() : ".";
+    const Instant deadline = base::monotonic_now() + 2s;
+    while (!held.read([&](const Held& locks) { return locks.contains(folder); })) {
+        auto lock = acquire_instance_lock(folder, Duration::zero());
+        if (lock) {
+            held.change([&](Held& locks) { locks.emplace(folder, *std::move(lock)); });
+        } else if (lock.error().kind != Kind::AnotherInstanceRunning || base::monotonic_now() >= deadline) {
+            return fail(lock.error());
+        } else {
+            std::this_thread::sleep_for(50ms);  // it may also be one of our own threads
+        }
+    }
+    return {};
+}
+
+/// Whether the file was of no use. The lock has nothing to do with that.
+bool was_given_up(const AccountError& error) {
+    return error.kind == Kind::LegacySessionRemoved || error.kind == Kind::LegacySeedNotRemoved ||
+           error.kind == Kind::SessionFileRemoved || error.kind == Kind::SessionFileNotRemoved;
+}
+
+AccountSessionResult result_of(const AccountResult<client::AccountSession>& restored,
+                               const Outcome<AccountError>& lock) {
+    if (!restored && was_given_up(restored.error())) return {.error = from_core(restored.error())};
+    if (!lock) return {.error = from_core(lock.error())};
+    if (restored) return {.session = from_core(*restored)};
+    if (restored.error().kind == Kind::NoSessionFile) return {};
+    return {.error = from_core(restored.error())};
+}
+
+}  // namespace
+
+AccountSessionResult account_load_session(const std::string& path) {
+    const auto lock = ensure_instance_lock(path);
+    if (!lock && lock.error().kind == Kind::AnotherInstanceRunning) return {.error = from_core(lock.error())};
+    const RestoredSession restored = load_session_reporting(path);
+    AccountSessionResult result = result_of(restored.session, lock);
+    if (!restored.had_legacy_seed) return result;
+    if (result.session) {
+        result.error = AccountErrorInfo{AccountErrorKind::DecodeError, "legacy_totp_seed_scrubbed",
+                                        "a legacy TOTP seed was found in the session file and removed"};
+    }
+    if (result.error) result.error->message.insert(0, "[legacy_totp_seed_found] ");
+    return result;
+}
+
+Outcome<AccountError> account_save_session(const AccountSession& session, const std::string& path) {
+    static auto& last_saved_user = *new base::Guarded<std::optional<std::string>>;
+    const client::AccountSession core = into_core(session);
+    const auto user = core.user && core.has_token() ? std::optional(core.user->id) : std::nullopt;
+    last_saved_user.change([&](std::optional<std::string>& last) {
+        if (!user || user != last) SigningSessions::of_process().forget_unlocked_keys();
+        last = user;
+    });
+
+    TRY_DO(ensure_instance_lock(path));
+    if (core.has_token()) return save_session(core, path);
+    TRY(const std::vector<std::string> leftovers, discard_session_file_reporting(path));
+    if (leftovers.empty()) return {};
+    return account_error(Kind::LocalLogoutResidual, fmt::to_string(fmt::join(leftovers, "; ")));
+}
+
+}  // namespace quillomar::client::bridge

@@ -1,0 +1,117 @@
+#include "client/bridge/session_fact_calls.h"
+
+#include "client/audio/audio_lifecycle.h"
+#include "client/bridge/open_sessions.h"
+#include "client/bridge/relay_status.h"
+#include "client/bridge/saturated.h"
+#include "client/video/decode_job.h"
+
+namespace quillomar::client::bridge {
+namespace {
+
+constexpr std::string_view kKeyExchange = "X25519+ML-KEM-768";
+
+std::int64_t told(Duration duration) { return duration / 1us; }
+
+std::string told(AudioState state) {
+    constexpr std::string_view names[] = {"not_started", "playing", "interrupted",
+                                          "disabled",    "paused",  "closed"};
+    return std::string(names[static_cast<std::size_t>(state)]);
+}
+
+std::string told(std::optional<protocol::VideoCodec> codec) {
+    constexpr std::string_view names[] = {"—", "VP9", "VP8", "AV1", "H.264", "H.265"};
+    return std::string(names[codec ? static_cast<std::size_t>(*codec) : 0]);
+}
+
+AudioReceiveStats told(const AudioStatus& audio) {
+    const auto count = [&](AudioCount what) { return saturated(audio.count(what)); };
+    return {.state = told(audio.state),
+            .error_text = audio.text,
+            .info_text = AudioLifecycle::of_process().note(),
+            .device_name = audio.output,
+            .sample_rate = audio.sample_rate,
+            .channels = saturated(audio.channels),
+            .packets_received = count(AudioCount::PacketsReceived),
+            .packets_gated = count(AudioCount::PacketsAccepted),
+            .packets_dropped = count(AudioCount::PacketsQueueFull),
+            .packets_decoded = count(AudioCount::PacketsDecoded),
+            .decode_errors = count(AudioCount::DecodeErrors),
+            .overflows = count(AudioCount::SamplesOverflowed),
+            .clipped = count(AudioCount::SamplesClamped),
+            .frames_played = count(AudioCount::FramesPlayed),
+            .underruns = count(AudioCount::Underruns),
+            .callbacks = count(AudioCount::RenderCallbacks),
+            .stream_errors = count(AudioCount::StreamErrors),
+            .open_attempts = count(AudioCount::OpenAttempts),
+            .reopens = count(AudioCount::Reopens)};
+}
+
+}  // namespace
+
+VideoReceiveStats session_stats(std::int64_t session_id) {
+    const auto session = OpenSessions::of_process().find(session_id);
+    if (!session) return {};
+    const VideoRuntimeStats video = (*session)->video_runtime_stats();
+    const VideoCounts& counts = video.counts;
+    return {.frames_decoded = saturated(counts.frames_decoded),
+            .fps = video.decoded_fps,
+            .packets_received = saturated(counts.frames_received),
+            .codec = told(counts.codec),
+            .width = saturated(counts.width),
+            .height = saturated(counts.height),
+            .bytes_received = saturated(counts.bytes_received),
+            .frames_in_progress = saturated(video.frames_in_progress),
+            .chunks_in_progress = saturated(video.chunks_in_progress),
+            .rx_kbps = video.bitrate_kbps,
+            .loss_percent = video.loss_percent,
+            .repair_messages = saturated(counts.repair_messages),
+            .repair_chunks = saturated(counts.repair_requested_chunks),
+            .decode_us = told(counts.last_decode_time),
+            .decode_avg_us = told(video.mean_decode_time),
+            .decoder_total_us = told(counts.smoothed_decode_time),
+            .latency_us = told(counts.round_trip.value_or(Duration::zero()) / 2),
+            .queue_len = saturated(video.decode_queue),
+            .queue_cap = kDecodeJobs,
+            .frames_incomplete = saturated(counts.frames_incomplete),
+            .frames_superseded = saturated(counts.frames_superseded),
+            .frames_received = saturated(counts.frames_assembled),
+            .drops_key_wait = saturated(counts.dropped_awaiting_keyframe),
+            .drops_queue_full = saturated(counts.dropped_queue_full),
+            .frames_to_display = saturated(counts.frames_delivered),
+            .frames_late = saturated(counts.gate.dropped),
+            .gaps_held = saturated(counts.gate.held),
+            .gaps_gave_up = saturated(counts.gate.give_ups),
+            .decoder_issues = saturated(counts.decoder_issues),
+            .decoder_issue = counts.last_decoder_issue,
+            .audio = told((*session)->audio_status()),
+            .last_heard_ms = (*session)->link_status().since_last_downlink / 1ms};
+}
+
+std::int32_t session_stats_shape_v2() { return 2; }
+VideoReceiveStats video_receive_stats_default() { return {}; }
+AudioReceiveStats audio_receive_stats_default() { return {}; }
+
+std::optional<std::string> session_crypto(std::int64_t session_id) {
+    if (!OpenSessions::of_process().find(session_id)) return std::nullopt;
+    return std::string(kKeyExchange);
+}
+
+std::optional<std::string> quillomar_get_session_crypto() {
+    if (OpenSessions::of_process().empty()) return std::nullopt;
+    return std::string(kKeyExchange);
+}
+
+std::optional<std::string> session_pop_info(std::int64_t session_id) {
+    const auto session = OpenSessions::of_process().find(session_id);
+    if (!session || !(*session)->selected_pop()) return std::nullopt;
+    return pop_label(*(*session)->selected_pop());
+}
+
+std::optional<std::uint32_t> session_pop_rtt_ms(std::int64_t session_id) {
+    const auto session = OpenSessions::of_process().find(session_id);
+    if (!session || !(*session)->selected_pop()) return std::nullopt;
+    return pop_rtt_ms(*(*session)->selected_pop());
+}
+
+}  // namespace quillomar::client::bridge

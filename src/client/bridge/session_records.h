@@ -1,0 +1,425 @@
+#pragma once
+
+#include "base/packed_values.h"
+#include "crypto/secret_buffer.h"
+
+/// What the user interface tells and is told about relays, connections and sessions.
+namespace quillomar::client::bridge {
+
+// What went wrong
+
+enum class ConnectErrorKind : std::int32_t {
+    Io,
+    PopSelector,
+    Rendezvous,
+    Protocol,
+    Session,
+    Crypto,
+    Identity,
+    InvalidParams,
+    InvalidSession,
+    AuthorizationDenied,
+};
+JSON_ENUM(ConnectErrorKind, Io, PopSelector, Rendezvous, Protocol, Session, Crypto, Identity, InvalidParams,
+          InvalidSession, AuthorizationDenied)
+struct ConnectErrorInfo {
+    ConnectErrorKind kind{};
+    std::string code;
+    std::string message;
+    JSON_RECORD(ConnectErrorInfo, kind, code, message)
+};
+
+struct OperationResult {
+    std::optional<ConnectErrorInfo> error = {};
+    JSON_RECORD(OperationResult, error)
+};
+
+// Relays and connecting
+
+/// Who a computer is: an Ed25519 key from a file.
+struct ClientIdentity {
+    crypto::SecretBuffer secret_key;
+    Bytes public_key;
+    std::string device_id;
+    std::string key_path;
+    JSON_RECORD(ClientIdentity, secret_key, public_key, device_id, key_path)
+};
+struct ClientIdentityResult {
+    std::optional<ClientIdentity> identity = {};
+    std::optional<ConnectErrorInfo> error = {};
+    JSON_RECORD(ClientIdentityResult, identity, error)
+};
+
+/// How the nearest relay is chosen, and when another one takes its place.
+struct PopSelectorConfigDto {
+    std::int32_t samples_per_pop = 3;
+    std::int32_t sample_timeout_ms = 800;
+    std::int32_t reprobe_interval_ms = 90'000;
+    double min_relative_improvement = 0.25;
+    std::int32_t min_rtt_improvement_ms = 30;
+    std::int32_t confirm_rounds = 3;
+    std::int32_t switch_cooldown_ms = 300'000;
+    std::int32_t strong_sticky_rtt_ms = 200;
+    double degraded_rtt_ratio = 3.0;
+    std::int32_t failure_rounds = 2;
+    std::int32_t spare_ms = 21'600'000;
+    std::optional<std::string> pinned_region = {};
+    JSON_RECORD(PopSelectorConfigDto, samples_per_pop, sample_timeout_ms, reprobe_interval_ms,
+                min_relative_improvement, min_rtt_improvement_ms, confirm_rounds, switch_cooldown_ms,
+                strong_sticky_rtt_ms, degraded_rtt_ratio, failure_rounds, spare_ms, pinned_region)
+};
+struct PopMetadata {
+    std::string region;
+    std::string udp_endpoint;  ///< with a host name
+    std::string udp_address;   ///< the same with an IP address
+    std::string tcp_endpoint;
+    bool enabled = false;
+    JSON_RECORD(PopMetadata, region, udp_endpoint, udp_address, tcp_endpoint, enabled)
+};
+struct SelectedPop {
+    PopMetadata pop;
+    std::optional<std::int32_t> rtt_ms;
+    bool switched = false;
+    std::string reason;
+    JSON_RECORD(SelectedPop, pop, rtt_ms, switched, reason)
+};
+
+enum class PopProbeState : std::int32_t { Idle, Probing, Ready, Failed, NoAssignedPops };
+JSON_ENUM(PopProbeState, Idle, Probing, Ready, Failed, NoAssignedPops)
+struct PopProbeStatus {
+    PopProbeState state{};
+    std::string display_text;
+    bool failed = false;
+    std::optional<bool> probe_finished;
+    std::optional<std::uint32_t> rtt_ms;
+    JSON_RECORD(PopProbeStatus, state, display_text, failed, probe_finished, rtt_ms)
+};
+
+struct ConnectParams {
+    std::string host_id;
+    ClientIdentity identity;
+    std::optional<std::string> pop_override;  ///< IP:port, like the other addresses
+    std::optional<std::string> direct_addr;
+    PopSelectorConfigDto pop_selector;
+    std::int32_t timeout_ms = 10'000;
+    std::optional<std::string> bind_addr;
+    std::int64_t client_time_ms = 0;
+    std::optional<std::string> password;
+    bool password_flags = false;
+    std::optional<std::int32_t> preferred_width;
+    std::optional<std::int32_t> preferred_height;
+    std::optional<bool> connect_rv2_required;
+    JSON_RECORD(ConnectParams, host_id, identity, pop_override, direct_addr, pop_selector, timeout_ms,
+                bind_addr, client_time_ms, password, password_flags, preferred_width, preferred_height,
+                connect_rv2_required)
+};
+struct Session {
+    std::int64_t id = 0;
+    JSON_RECORD(Session, id)
+};
+struct ConnectResult {
+    std::optional<Session> session = {};
+    std::optional<ConnectErrorInfo> error = {};
+    JSON_RECORD(ConnectResult, session, error)
+};
+
+// What a session shows
+
+struct RemoteDisplayRectDto {
+    std::int32_t x = 0;
+    std::int32_t y = 0;
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+    JSON_RECORD(RemoteDisplayRectDto, x, y, width, height)
+};
+/// Where the pixels of a frame are: quillomar_frame_acquire() lends them, or a texture has them already.
+enum class DisplayPathDto : std::int32_t { FrameSlot, Texture };
+JSON_ENUM(DisplayPathDto, FrameSlot, Texture)
+struct VideoFrame {
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+    std::int64_t slot_frame_id = 0;  ///< 0: there is nothing to borrow
+    DisplayPathDto display_path{};
+    std::int64_t route_us = 0;
+    std::string route_note = {};   ///< why the texture has nothing, or nobody
+    std::int64_t captured_us = 0;  ///< the host's clock
+    std::optional<double> cursor_x = {};
+    std::optional<double> cursor_y = {};
+    std::optional<std::int64_t> cursor_shape_id = {};
+    std::optional<std::int32_t> cursor_width = {};
+    std::optional<std::int32_t> cursor_height = {};
+    std::optional<std::int32_t> cursor_hot_x = {};
+    std::optional<std::int32_t> cursor_hot_y = {};
+    Bytes cursor_image = {};  ///< R, G, B, A
+    std::optional<RemoteDisplayRectDto> display_rect = {};
+    JSON_RECORD(VideoFrame, width, height, slot_frame_id, display_path, route_us, route_note, captured_us,
+                cursor_x, cursor_y, cursor_shape_id, cursor_width, cursor_height, cursor_hot_x, cursor_hot_y,
+                cursor_image, display_rect)
+};
+struct DisplaySizeChanged {
+    std::int32_t change_seq = 0;
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+    std::int32_t detail = 0;
+    std::string reason;
+    std::int32_t tag = 0;
+    std::int64_t host_time_us = 0;
+    JSON_RECORD(DisplaySizeChanged, change_seq, width, height, detail, reason, tag, host_time_us)
+};
+struct SupportedResolutionMode {
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+    std::int32_t refresh_hz = 0;
+    bool hidpi = false;
+    std::int32_t pixel_width = 0;
+    std::int32_t pixel_height = 0;
+    JSON_RECORD(SupportedResolutionMode, width, height, refresh_hz, hidpi, pixel_width, pixel_height)
+};
+struct SupportedResolutions {
+    std::int32_t display_index = 0;
+    std::vector<SupportedResolutionMode> modes = {};
+    std::int32_t original_width = 0;
+    std::int32_t original_height = 0;
+    std::int32_t current_width = 0;
+    std::int32_t current_height = 0;
+    std::int32_t current_pixel_width = 0;
+    std::int32_t current_pixel_height = 0;
+    std::optional<bool> current_hidpi = {};
+    std::optional<bool> original_hidpi = {};
+    std::int32_t request_id = 0;  ///< of the request that this answers; 0: none
+    JSON_RECORD(SupportedResolutions, display_index, modes, original_width, original_height, current_width,
+                current_height, current_pixel_width, current_pixel_height, current_hidpi, original_hidpi,
+                request_id)
+};
+struct SessionLinkLost {
+    std::string code;
+    std::int64_t downlink_idle_ms = 0;
+    std::string message;
+    JSON_RECORD(SessionLinkLost, code, downlink_idle_ms, message)
+};
+/// What is new since the last time. Only a lost link is told again and again.
+struct VideoFrameResult {
+    std::optional<VideoFrame> frame = {};
+    std::optional<ConnectErrorInfo> error = {};
+    std::optional<DisplaySizeChanged> display_changed = {};
+    std::optional<std::string> clipboard_text = {};
+    std::optional<SupportedResolutions> supported_resolutions = {};
+    std::optional<SessionLinkLost> link_lost = {};
+    JSON_RECORD(VideoFrameResult, frame, error, display_changed, clipboard_text, supported_resolutions,
+                link_lost)
+};
+struct DisplayTextureResult {
+    bool attached = false;
+    std::string error_text = {};
+    JSON_RECORD(DisplayTextureResult, attached, error_text)
+};
+
+// What a session is told
+
+enum class InputEventKind : std::int32_t { Keyboard, Mouse, Scroll, Pen };
+JSON_ENUM(InputEventKind, Keyboard, Mouse, Scroll, Pen)
+enum class KeyAction : std::int32_t { Down, Up, TextCommit };
+JSON_ENUM(KeyAction, Down, Up, TextCommit)
+enum class PointerActionDto : std::int32_t { Move, ButtonDown, ButtonUp, Hover };
+JSON_ENUM(PointerActionDto, Move, ButtonDown, ButtonUp, Hover)
+enum class ScrollAxisDto : std::int32_t { Vertical, Horizontal, Both };
+JSON_ENUM(ScrollAxisDto, Vertical, Horizontal, Both)
+enum class ScrollPhaseDto : std::int32_t { Begin, Update, End, DiscreteTick };
+JSON_ENUM(ScrollPhaseDto, Begin, Update, End, DiscreteTick)
+enum class PenActionDto : std::int32_t { Down, Move, Up, Hover, Cancel };
+JSON_ENUM(PenActionDto, Down, Move, Up, Hover, Cancel)
+
+/// One thing that the person does. Each kind reads its own fields. Positions and distances have 16 fraction
+/// bits.
+struct InputEvent {
+    InputEventKind kind{};
+    std::int64_t event_id = 0;
+    std::int64_t client_time_us = 0;
+    std::int32_t extra_1 = 0;
+    std::int32_t extra_2 = 0;
+    std::int32_t modifiers = 0;
+    std::int32_t repeat = 0;
+    std::int32_t hid_usage = 0;
+    std::int32_t code_point = 0;
+    KeyAction key_action{};
+    std::int32_t key_extra_1 = 0;
+    std::int32_t key_extra_2 = 0;
+    PointerActionDto pointer_action{};
+    std::int32_t buttons = 0;
+    std::int32_t x = 0;
+    std::int32_t y = 0;
+    std::int32_t mouse_extra_1 = 0;
+    std::int32_t mouse_extra_2 = 0;
+    std::int32_t mouse_extra_3 = 0;
+    ScrollAxisDto scroll_axis{};
+    ScrollPhaseDto scroll_phase{};
+    std::int32_t scroll_dx = 0;
+    std::int32_t scroll_dy = 0;
+    PenActionDto pen_action{};
+    std::int32_t pen_id = 0;
+    std::int32_t pen_pressure = 0;
+    std::int32_t pen_extra_1 = 0;
+    std::int32_t pen_extra_2 = 0;
+    std::int32_t pen_extra_3 = 0;
+    std::int32_t pen_eraser = 0;
+    JSON_RECORD(InputEvent, kind, event_id, client_time_us, extra_1, extra_2, modifiers, repeat, hid_usage,
+                code_point, key_action, key_extra_1, key_extra_2, pointer_action, buttons, x, y,
+                mouse_extra_1, mouse_extra_2, mouse_extra_3, scroll_axis, scroll_phase, scroll_dx, scroll_dy,
+                pen_action, pen_id, pen_pressure, pen_extra_1, pen_extra_2, pen_extra_3, pen_eraser)
+};
+
+enum class QualityPresetDto : std::int32_t { Best, Balanced, Low, Custom };
+JSON_ENUM(QualityPresetDto, Best, Balanced, Low, Custom)
+enum class VideoCodecDto : std::int32_t { Vp9, Vp8 };
+JSON_ENUM(VideoCodecDto, Vp9, Vp8)
+struct VideoOptions {
+    QualityPresetDto quality_preset{};
+    double custom_ratio = 1;
+    std::int32_t max_long_edge = 0;  ///< in pixels; 0: no limit
+    VideoCodecDto codec{};           ///< the codec preference counts instead
+    JSON_RECORD(VideoOptions, quality_preset, custom_ratio, max_long_edge, codec)
+};
+
+// How a session is doing
+
+struct AudioReceiveStats {
+    std::string state;  ///< "not_started", "playing", "interrupted", "disabled", "paused" or "closed"
+    std::string error_text;
+    std::string info_text;
+    std::string device_name;
+    std::int64_t sample_rate = 0;
+    std::int32_t channels = 0;
+    std::int64_t packets_received = 0;
+    std::int64_t packets_gated = 0;
+    std::int64_t packets_dropped = 0;
+    std::int64_t packets_decoded = 0;
+    std::int64_t decode_errors = 0;
+    std::int64_t overflows = 0;
+    std::int64_t clipped = 0;
+    std::int64_t frames_played = 0;  ///< a frame is one sample for every channel
+    std::int64_t underruns = 0;
+    std::int64_t callbacks = 0;
+    std::int64_t stream_errors = 0;
+    std::int64_t open_attempts = 0;
+    std::int64_t reopens = 0;
+    JSON_RECORD(AudioReceiveStats, state, error_text, info_text, device_name, sample_rate, channels,
+                packets_received, packets_gated, packets_dropped, packets_decoded, decode_errors, overflows,
+                clipped, frames_played, underruns, callbacks, stream_errors, open_attempts, reopens)
+};
+/// Counters count from the session's start.
+struct VideoReceiveStats {
+    std::int64_t frames_decoded = 0;
+    double fps = 0;
+    std::int64_t packets_received = 0;
+    std::string codec;
+    std::int32_t width = 0;
+    std::int32_t height = 0;
+    std::int64_t bytes_received = 0;
+    std::int64_t frames_in_progress = 0;
+    std::int64_t chunks_in_progress = 0;
+    double rx_kbps = 0;
+    double loss_percent = 0;
+    std::int64_t repair_messages = 0;
+    std::int64_t repair_chunks = 0;  ///< that they asked for
+    std::int64_t decode_us = 0;
+    std::int64_t decode_avg_us = 0;
+    std::int64_t decoder_total_us = 0;
+    bool timing_available = false;  ///< whether the next four are known
+    std::int64_t readback_us = 0;
+    std::int64_t convert_us = 0;
+    std::int32_t convert_count = 0;
+    std::int64_t worker_pipe_us = 0;
+    std::int64_t latency_us = 0;  ///< one way, from the round trip
+    std::int64_t queue_len = 0;
+    std::int64_t queue_cap = 0;
+    std::int64_t frames_incomplete = 0;
+    std::int64_t frames_superseded = 0;
+    std::int64_t frames_received = 0;
+    std::int64_t drops_key_wait = 0;
+    std::int64_t drops_queue_full = 0;
+    std::int64_t frames_to_display = 0;
+    std::int64_t frames_late = 0;
+    std::int64_t gaps_held = 0;
+    std::int64_t gaps_gave_up = 0;
+    std::int64_t decoder_issues = 0;
+    std::string decoder_issue;
+    AudioReceiveStats audio;
+    std::optional<std::int64_t> last_heard_ms;
+    JSON_RECORD(VideoReceiveStats, frames_decoded, fps, packets_received, codec, width, height,
+                bytes_received, frames_in_progress, chunks_in_progress, rx_kbps, loss_percent,
+                repair_messages, repair_chunks, decode_us, decode_avg_us, decoder_total_us, timing_available,
+                readback_us, convert_us, convert_count, worker_pipe_us, latency_us, queue_len, queue_cap,
+                frames_incomplete, frames_superseded, frames_received, drops_key_wait, drops_queue_full,
+                frames_to_display, frames_late, gaps_held, gaps_gave_up, decoder_issues, decoder_issue, audio,
+                last_heard_ms)
+};
+
+// Files
+
+struct FileOpenInfo {
+    bool list_granted = false;
+    bool read_granted = false;
+    bool write_granted = false;
+    std::int32_t jobs = 0;          ///< transfers at a time
+    std::int64_t file_bytes = 0;    ///< the host's limit for one file
+    std::int64_t queued_bytes = 0;  ///< and for all running transfers
+    JSON_RECORD(FileOpenInfo, list_granted, read_granted, write_granted, jobs, file_bytes, queued_bytes)
+};
+struct FileOpenUiResult {
+    std::optional<FileOpenInfo> info = {};
+    std::optional<ConnectErrorInfo> error = {};
+    JSON_RECORD(FileOpenUiResult, info, error)
+};
+enum class FileEntryKindDto : std::int32_t { File, Directory, Symlink, Drive };
+JSON_ENUM(FileEntryKindDto, File, Directory, Symlink, Drive)
+struct FileEntryInfo {
+    std::string name;
+    std::string path;
+    FileEntryKindDto kind{};
+    std::int64_t size_bytes = 0;
+    std::int64_t modified = 0;
+    bool flag = false;
+    bool read_only = false;
+    JSON_RECORD(FileEntryInfo, name, path, kind, size_bytes, modified, flag, read_only)
+};
+struct FileListPage {
+    std::string root;
+    std::string path;
+    std::vector<FileEntryInfo> entries;
+    std::int32_t next_offset = 0;  ///< 0 on the last page
+    JSON_RECORD(FileListPage, root, path, entries, next_offset)
+};
+struct FileListUiResult {
+    std::optional<FileListPage> page = {};
+    std::optional<ConnectErrorInfo> error = {};
+    JSON_RECORD(FileListUiResult, page, error)
+};
+enum class FileTransferStateDto : std::int32_t { Queued, Running, Cancelling, Completed, Failed, Cancelled };
+JSON_ENUM(FileTransferStateDto, Queued, Running, Cancelling, Completed, Failed, Cancelled)
+struct FileTransferStatus {
+    std::int64_t transfer_id = 0;
+    std::int64_t session_id = 0;
+    FileTransferStateDto state{};
+    std::int64_t bytes_done = 0;
+    std::int64_t total_bytes = 0;
+    std::int64_t started_at_ms = 0;
+    std::int64_t updated_at_ms = 0;
+    std::optional<std::string> local_path = {};
+    std::optional<std::string> sha256_hex = {};
+    std::optional<ConnectErrorInfo> error = {};
+    JSON_RECORD(FileTransferStatus, transfer_id, session_id, state, bytes_done, total_bytes, started_at_ms,
+                updated_at_ms, local_path, sha256_hex, error)
+};
+struct FileTransferStatusResult {
+    std::optional<FileTransferStatus> status = {};
+    std::optional<ConnectErrorInfo> error = {};
+    JSON_RECORD(FileTransferStatusResult, status, error)
+};
+struct FileTransferStartResult {
+    std::int64_t transfer_id = 0;
+    std::optional<FileTransferStatus> status = {};
+    std::optional<ConnectErrorInfo> error = {};
+    JSON_RECORD(FileTransferStartResult, transfer_id, status, error)
+};
+
+}  // namespace quillomar::client::bridge

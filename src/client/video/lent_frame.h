@@ -1,0 +1,35 @@
+#pragma once
+
+#include <cstdint>
+
+extern "C" {
+
+/// A frame on loan, as the user interface sees it.
+struct LentFrameInfo {
+    const std::uint8_t* data;  ///< B, G, R, A
+    std::uint64_t length;
+    std::uint32_t width;
+    std::uint32_t height;
+    std::uint32_t stride;  ///< bytes from row to row
+    std::uint32_t reserved;
+    std::uint64_t sequence;  ///< counts a session's frames, from 1
+    std::uint64_t lease_key;
+};
+
+enum FrameLoanStatus : std::int32_t {
+    kLoanWithoutRecord = -1,
+    kLoanDone = 0,
+    kLoanNothingNew = 1,
+    kLoanStillOut = 2,
+    kLoanUnknownSession = 3,
+    kLoanUnknownLease = 4,
+};
+
+/// Lends a session's newest frame, whose pixels stay as they are until it is given back, even when the
+/// session ends. One frame of a session at a time. Any thread may call both.
+std::int32_t quillomar_frame_acquire(std::int64_t session_id, LentFrameInfo* frame);
+std::int32_t quillomar_frame_release(std::int64_t session_id, std::uint64_t lease_key);
+
+}  // extern "C"
+
+static_assert(sizeof(LentFrameInfo) == 48);
