@@ -72,14 +72,27 @@ std::expected<ChannelCipher, SessionError> ChannelCipher::derive(const crypto::H
     return session;
 }
 
+ChannelCipher ChannelCipher::split_off(protocol::Channel channel) {
+    const auto index = static_cast<std::size_t>(channel);
+    ChannelCipher split(direction_);
+    std::swap(split.keys_.at(index), keys_.at(index));
+    std::swap(split.sent_.at(index), sent_.at(index));
+    for (auto window = windows_.begin(); window != windows_.end();) {
+        const auto next = std::next(window);
+        if (window->first.first == channel) split.windows_.insert(windows_.extract(window));
+        window = next;
+    }
+    return split;
+}
+
 std::uint64_t ChannelCipher::next_send_seq(protocol::Channel channel) {
     return ++sent_.at(static_cast<std::size_t>(channel));
 }
 
 std::expected<const crypto::Secret32*, SessionError> ChannelCipher::key_of(const Frame& frame) const {
     const auto channel = static_cast<std::size_t>(frame.channel);
-    if (channel >= kChannels) return fail(UnknownChannel{});
-    return &keys_[channel];
+    if (channel >= kChannels || !keys_[channel]) return fail(UnknownChannel{});
+    return &*keys_[channel];
 }
 
 Outcome<SessionError> ChannelCipher::encrypt_frame(Frame& frame) {

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <expected>
 #include <map>
+#include <optional>
 #include <variant>
 
 #include "base/result.h"
@@ -73,6 +74,9 @@ class ChannelCipher {
     ChannelCipher(ChannelCipher&&) = default;
     ChannelCipher& operator=(ChannelCipher&&) = default;
 
+    /// Gives one channel to another thread: from now on only the result seals and opens its frames.
+    ChannelCipher split_off(protocol::Channel channel);
+
     /// The number for the next frame on a channel, from 1 on. The caller writes it into the frame before
     /// sealing.
     std::uint64_t next_send_seq(protocol::Channel channel);
@@ -92,7 +96,7 @@ class ChannelCipher {
     std::expected<const crypto::Secret32*, SessionError> key_of(const protocol::Frame& frame) const;
 
     Direction direction_;
-    std::array<crypto::Secret32, kChannels> keys_;
+    std::array<std::optional<crypto::Secret32>, kChannels> keys_;  ///< none for a channel that was split off
     std::array<std::uint64_t, kChannels> sent_{};
     std::map<std::pair<protocol::Channel, std::uint8_t>, ReplayWindow> windows_;  // by channel and stream id
     std::uint64_t accepted_frames_ = 0;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <variant>
 
 #include "base/debug_form.h"
@@ -87,5 +88,17 @@ using FileDispatchError =
                  file_dispatch_error::NotDirectory, file_dispatch_error::NotWritable,
                  file_dispatch_error::TooLarge, file_dispatch_error::DiskPreflightFailed,
                  file_dispatch_error::PageLimitExceeded, file_dispatch_error::Io>;
+
+/// A request that is refused, or a transfer that fails.
+struct FileRefusal {
+    std::string text;         ///< for the log
+    std::string_view code{};  ///< the word by which controllers know the reason, if there is one
+    std::string_view told() const { return code.empty() ? text : code; }
+};
+
+/// `step: error`, with the code that fits the error.
+FileRefusal refusal(std::string_view step, const FileDispatchError& error);
+
+inline constexpr std::string_view kPermissionDenied = "permission_denied";
 
 }  // namespace quillomar::host

@@ -53,6 +53,12 @@ std::unique_ptr<AudioSender> start_audio(SessionLink& link, PlatformBackend& bac
     return AudioSender::start(link, backend, device, std::move(stamp));
 }
 
+std::expected<std::unique_ptr<FileService>, std::string> start_files(AdmittedSession& session) {
+    auto access = FileAccess::from_environment(session.controller);
+    if (!access) return fail("file dispatcher init: " + access.error());
+    return FileService::start(session.link, *std::move(access));
+}
+
 }  // namespace
 
 SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext& context) {
@@ -80,8 +86,10 @@ SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext
                                                  session.link.connection_id, session.controller});
     TRY(auto pacer, spawn_video_pacer(listener));
     const base::SocketAddress worker = session.link.peer;
+    TRY(auto files, start_files(session));
     auto audio = start_audio(session.link, *backend, context.real_desktop, notice);
-    SessionOutcome outcome = StreamLoop(session, video, std::move(pacer), std::move(audio), context).run();
+    SessionOutcome outcome =
+        StreamLoop(session, video, std::move(pacer), std::move(audio), std::move(files), context).run();
     // The controller may be back before everything here is released.
     (void)AdmissionTicket(std::move(session.ticket));
     context.events->send(worker_event::Ending{worker});

@@ -32,7 +32,8 @@ std::shared_ptr<platform::Clipboard> open_clipboard(const SessionStartContext& c
 }  // namespace
 
 StreamLoop::StreamLoop(AdmittedSession& session, SessionVideo& video, std::unique_ptr<VideoPacer> pacer,
-                       std::unique_ptr<AudioSender> audio, const SessionStartContext& context)
+                       std::unique_ptr<AudioSender> audio, std::unique_ptr<FileService> files,
+                       const SessionStartContext& context)
     : session_(session),
       link_(session.link),
       video_(video),
@@ -43,6 +44,7 @@ StreamLoop::StreamLoop(AdmittedSession& session, SessionVideo& video, std::uniqu
       step_(link_, video_, sender_, statistics_),
       options_(link_, video_),
       audio_(std::move(audio)),
+      files_(std::move(files)),
       native_resolution_(link_, video_, options_, context.display_modes),
       input_(*video.source.backend),
       clipboard_(link_, session.abilities, open_clipboard(context), base::monotonic_now()),
@@ -79,6 +81,7 @@ StreamStep StreamLoop::cycle() {
             SessionEnd::because(fmt::format("send failed {} consecutive times", VideoPacer::kFailureLimit)));
     }
     if (audio_) audio_->send_captured(sender_.backlog_limit(video_));
+    files_->allow(video_.qos.file_allowance(now).each_transfer);
     send_probe(now);
     TRY_DO(send_pongs(now));
     if (auto polled = clipboard_.poll(now); !polled) {
@@ -185,6 +188,10 @@ StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
             return {};
         default: break;
     }
+    if (frame.channel == Channel::File && frame.stream_id == Frame::kFileStream) {
+        files_->receive(std::move(frame));
+        return {};
+    }
     if (frame.channel == Channel::Input && frame.stream_id == Frame::kInputStream)
         return input_.route(link_, frame, now);
     return {};
@@ -276,6 +283,7 @@ StreamStep StreamLoop::move_session(Replacement::Moved moved) {
     session_.abilities.reset();
     clipboard_.restart();
     native_resolution_.restart();
+    files_->restart(link_);
     last_authenticated_ = base::monotonic_now();
     authenticated_frames_ = 0;
     fmt::print(stderr,

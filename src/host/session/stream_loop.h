@@ -5,6 +5,7 @@
 
 #include "host/audio/audio_sender.h"
 #include "host/clipboard/clipboard_exchange.h"
+#include "host/files/file_service.h"
 #include "host/input/input_routing.h"
 #include "host/session/pong_burst.h"
 #include "host/session/replacement.h"
@@ -22,7 +23,8 @@ class StreamLoop {
  public:
     /// `audio` may be absent.
     StreamLoop(AdmittedSession& session, SessionVideo& video, std::unique_ptr<VideoPacer> pacer,
-               std::unique_ptr<AudioSender> audio, const SessionStartContext& context);
+               std::unique_ptr<AudioSender> audio, std::unique_ptr<FileService> files,
+               const SessionStartContext& context);
 
     SessionOutcome run();
 
@@ -56,6 +58,7 @@ class StreamLoop {
     VideoStep step_;
     VideoOptions options_;
     std::unique_ptr<AudioSender> audio_;
+    std::unique_ptr<FileService> files_;
     NativeResolution native_resolution_;
     InputRouting input_;
     ClipboardExchange clipboard_;

@@ -15,17 +15,6 @@ constexpr std::size_t kMostAtOnce = 64;
 
 }  // namespace
 
-Outcome<protocol::ProtocolError> PacketBatch::add(const protocol::Frame& frame) {
-    TRY_DO(frame.append_to(encoded_));
-    ends_.push_back(encoded_.size());
-    return {};
-}
-
-ByteView PacketBatch::operator[](std::size_t index) const {
-    const std::size_t begin = index == 0 ? 0 : ends_[index - 1];
-    return ByteView(encoded_).subspan(begin, ends_[index] - begin);
-}
-
 /// What the pacer's owner and its thread have in common. The thread may outlive the owner.
 struct VideoPacer::Shared {
     struct Job {

@@ -130,6 +130,7 @@ void FileSendWindow::retransmit_first() {
 
 /// A block that was sent twice gives no sample: nobody knows which copy was acknowledged.
 void FileSendWindow::measure(std::optional<Duration> round_trip) {
+    newest_round_trip_ = round_trip;
     if (round_trip && round_trip_) {
         round_trip_variation_ =
             (3 * round_trip_variation_ + std::chrono::abs(*round_trip_ - *round_trip)) / 4;

@@ -71,6 +71,10 @@ class FileSendWindow {
     bool all_sent() const { return sent_bytes_ >= file_size_; }
     bool all_acked() const { return all_sent() && in_flight_.empty(); }
     bool resends() const { return resends_; }
+    std::size_t in_flight() const { return in_flight_.size(); }
+    /// How long the block that the last acknowledgement names took there and back; nothing when it was sent
+    /// twice.
+    std::optional<Duration> newest_round_trip() const { return newest_round_trip_; }
     /// How long a block may stay unacknowledged before it is sent again.
     Duration retransmission_timeout() const { return timeout_; }
     const Statistics& statistics() const { return statistics_; }
@@ -97,7 +101,8 @@ class FileSendWindow {
     std::optional<std::uint64_t> recovery_end_;  ///< the bytes sent when a loss showed, until it is repaired
     std::uint32_t duplicates_in_a_row_ = 0;
     std::uint32_t timeouts_in_a_row_ = 0;
-    std::optional<Duration> round_trip_;
+    std::optional<Duration> round_trip_;  ///< smoothed
+    std::optional<Duration> newest_round_trip_;
     Duration round_trip_variation_{0};
     Duration timeout_;
     ProgressFloor progress_;

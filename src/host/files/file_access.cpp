@@ -1,0 +1,67 @@
+#include "host/files/file_access.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstdlib>
+
+#include "base/environment.h"
+#include "base/hex.h"
+#include "base/result.h"
+#include "base/words.h"
+
+namespace quillomar::host {
+namespace {
+
+bool lists(const char* variable, const std::string& key) {
+    std::string list = base::environment(variable).value_or("");
+    std::ranges::transform(list, list.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; });
+    for (std::string_view rest = list; !rest.empty();) {
+        const std::size_t end = std::min(rest.find(','), rest.size());
+        if (base::trim(rest.substr(0, end)) == key) return true;
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+    }
+    return false;
+}
+
+bool says_yes(const char* variable) {
+    constexpr std::string_view kYes[] = {"1", "true", "TRUE", "yes", "YES"};
+    return std::ranges::find(kYes, base::environment(variable).value_or("")) != std::end(kYes);
+}
+
+bool is_token(std::string_view text) {
+    return !text.empty() && std::ranges::all_of(text, [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-' ||
+               c == '.' || c == '_';
+    });
+}
+
+std::expected<RootedDir, FileDispatchError> open_root(const std::string& token, const std::string& path) {
+    if (!is_token(token)) return fail(file_dispatch_error::InvalidRootToken{token});
+    if (path.empty()) return fail(file_dispatch_error::EmptyRootPath{});
+    return RootedDir::open(path, says_yes("QUILLOMAR_FILE_ROOT_WRITABLE"));
+}
+
+}  // namespace
+
+std::expected<FileAccess, std::string> FileAccess::from_environment(const AdmissionIdentity& controller) {
+    constexpr const char* kRoot = "QUILLOMAR_FILE_ROOT";
+    FileAccess access;
+    if (controller.kind != AdmissionIdentity::Kind::ControllerKey)
+        return access;  // it has no key to be listed
+    const std::string key = base::to_hex(controller.key);
+    if (!lists("QUILLOMAR_FILE_CONTROLLERS", key) || !std::getenv(kRoot)) return access;
+    access.write_allowed = lists("QUILLOMAR_FILE_WRITE_CONTROLLERS", key);
+    access.inbound_accept = says_yes("QUILLOMAR_FILE_INBOUND_ACCEPT");
+
+    const auto setting = base::environment(kRoot);
+    if (!setting) return fail(std::string(kRoot) + " must be UTF-8 token=/path");
+    const std::size_t equals = setting->find('=');
+    if (equals == std::string::npos) return fail(std::string(kRoot) + " must use token=/absolute/path");
+    access.token = setting->substr(0, equals);
+    auto root = open_root(access.token, setting->substr(equals + 1));
+    if (!root) return fail("open file root: " + base::debug(root.error()));
+    access.root = std::make_shared<const RootedDir>(*std::move(root));
+    return access;
+}
+
+}  // namespace quillomar::host

@@ -1,0 +1,76 @@
+#include "host/files/file_digest.h"
+
+#include <unistd.h>
+
+#include <utility>
+
+#include "base/system_call.h"
+#include "base/thread.h"
+#include "crypto/sha256.h"
+#include "protocol/files/file_refusals.h"
+
+namespace quillomar::host {
+namespace {
+
+constexpr int kMostWorkers = 8;
+constexpr std::size_t kReadBytes = 262'144;
+
+std::atomic<int> running_workers = 0;
+
+/// A worker's place among those that may run.
+class WorkerSlot {
+ public:
+    static std::optional<WorkerSlot> take() {
+        int running = running_workers;
+        while (running < kMostWorkers) {
+            if (running_workers.compare_exchange_weak(running, running + 1)) return WorkerSlot();
+        }
+        return std::nullopt;
+    }
+    WorkerSlot(WorkerSlot&& other) noexcept : taken_(std::exchange(other.taken_, false)) {}
+    WorkerSlot& operator=(WorkerSlot&&) = delete;
+    ~WorkerSlot() {
+        if (taken_) --running_workers;
+    }
+
+ private:
+    WorkerSlot() = default;
+    bool taken_ = true;
+};
+
+FileDigestJob::Outcome digest(SharedFile file, const std::atomic<bool>& cancelled) {
+    crypto::Sha256 hasher;
+    Bytes piece(kReadBytes);
+    std::uint64_t total = 0;
+    while (total <= file.size) {  // a file that grows forever is not read forever
+        if (cancelled) return fail(std::string("file digest cancelled"));
+        const auto count = base::retry_interrupted(
+            [&] { return ::pread(file.file.get(), piece.data(), piece.size(), static_cast<off_t>(total)); });
+        if (!count) return fail("digest opened file: " + count.error().message());
+        if (*count == 0) break;
+        hasher.update(ByteView(piece).first(*count));
+        total += *count;
+    }
+    if (total != file.size) return fail(std::string("file changed size while its digest was computed"));
+    return DigestedFile{std::move(file), hasher.finish()};
+}
+
+}  // namespace
+
+std::expected<FileDigestJob, FileRefusal> FileDigestJob::start(SharedFile file,
+                                                               std::move_only_function<void(Outcome)> done) {
+    auto slot = WorkerSlot::take();
+    if (!slot) return fail(FileRefusal{std::string(protocol::kFileDigestWorkersBusy)});
+    auto cancelled = std::make_shared<std::atomic<bool>>(false);
+    auto body = [file = std::move(file), done = std::move(done), slot = *std::move(slot),
+                 cancelled]() mutable {
+        Outcome outcome = digest(std::move(file), *cancelled);
+        if (!*cancelled) done(std::move(outcome));
+    };
+    auto thread = base::Thread::start("zqw-file-digest", std::move(body));
+    if (!thread) return fail(FileRefusal{"start file digest worker: " + thread.error().message()});
+    thread->detach();  // it may hang in a read of a disk that is gone
+    return FileDigestJob(std::move(cancelled));
+}
+
+}  // namespace quillomar::host

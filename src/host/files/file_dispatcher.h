@@ -1,0 +1,103 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <optional>
+#include <set>
+#include <string>
+#include <variant>
+
+#include "host/files/file_access.h"
+#include "host/files/inbound_transfer.h"
+#include "host/files/outbound_transfer.h"
+
+namespace quillomar::host {
+
+/// Answers what a controller says on the file channel, and sends it the file that it asked for: one at a
+/// time. A request that is refused gets a FileError with the reason.
+class FileDispatcher {
+ public:
+    /// The digest of the job with this number is ready, or failed. Called on other threads.
+    using DigestDone = std::function<void(std::uint64_t job, FileDigestJob::Outcome)>;
+
+    FileDispatcher(FileAccess access, bool reliable_road, DigestDone digest_done)
+        : access_(std::move(access)), reliable_road_(reliable_road), digest_done_(std::move(digest_done)) {}
+
+    void handle_message(const protocol::FileMessage& message, Instant now);
+    void handle_inbound(protocol::FileBlock block, Instant now);
+    void on_digest(std::uint64_t job, FileDigestJob::Outcome outcome, Instant now);
+    /// Sends on, with at most so many bytes of new blocks, and gives up what has come to a halt.
+    void pump(std::uint64_t allowance, Instant now);
+
+    /// Whether pump() will have something to do even if nothing comes.
+    bool busy() const { return !std::holds_alternative<std::monostate>(job_); }
+    FileOutbox take_outbox() { return std::exchange(outbox_, {}); }
+
+ private:
+    /// `request`: the message that began the transfer; it may come again.
+    struct Hashing {
+        protocol::FileMessage request;
+        std::uint64_t number;
+        Instant started_at;
+        FileDigestJob digest;
+    };
+    struct Sending {
+        protocol::FileMessage request;
+        OutboundTransfer transfer;
+        Instant offered_at;
+    };
+    struct Receiving {
+        protocol::FileMessage request;
+        InboundTransfer transfer;
+    };
+    using Job = std::variant<std::monostate, Hashing, Sending, Receiving>;
+    using Result = Outcome<FileRefusal>;
+
+    Result dispatch(const protocol::FileMessage& message, Instant now);
+    Result on_open(const protocol::FileMessage& message);
+    Result on_list(const protocol::FileMessage& message);
+    Result on_read_request(const protocol::FileMessage& message, Instant now);
+    Result on_write_decision(const protocol::FileMessage& message, Instant now);
+    Result on_block_ack(const protocol::FileMessage& message, Instant now);
+    Result on_write_offer(const protocol::FileMessage& message, Instant now);
+    Result on_inbound_digest(const protocol::FileMessage& message, Instant now);
+    Result on_inbound_done(const protocol::FileMessage& message, Instant now);
+
+    /// Whether a request begins a new transfer; a known one is answered here.
+    std::expected<bool, FileRefusal> is_new(const protocol::FileMessage& request, Instant now);
+    std::expected<const RootedDir*, FileRefusal> root_by_token(const std::string& token) const;
+    /// The running transfer, when it is of this kind and has this id.
+    template <typename Kind>
+    Kind* find(std::uint64_t transfer_id);
+    const protocol::FileMessage* running_request() const;
+
+    void end(Instant now);
+    void refuse(std::uint64_t transfer_id, std::string_view reason);
+    void reply(const protocol::FileMessage& message);
+    void expire(Instant now);
+    bool is_known(std::uint64_t transfer_id) const { return ended_ids_.contains(transfer_id); }
+
+    /// The last word of a transfer, for a controller that has missed it.
+    struct CachedReply {
+        std::uint64_t transfer_id;
+        std::uint64_t size;
+        protocol::FileMessage message;
+        Instant stored_at;
+    };
+    void cache(std::uint64_t size, const protocol::FileMessage& message, Instant now);
+    bool repeat_cached(std::uint64_t transfer_id, std::uint64_t size);
+
+    const FileAccess access_;
+    const bool reliable_road_;
+    const DigestDone digest_done_;
+
+    Job job_;
+    std::uint64_t last_number_ = 0;  ///< of the digest jobs
+    FileOutbox outbox_;
+    std::deque<CachedReply> replies_;
+    std::deque<std::pair<std::uint64_t, Instant>> ended_;  ///< transfers of the last minute
+    std::set<std::uint64_t> ended_ids_;                    ///< the same
+};
+
+}  // namespace quillomar::host

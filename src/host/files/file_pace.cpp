@@ -1,0 +1,45 @@
+#include "host/files/file_pace.h"
+
+#include <algorithm>
+
+namespace quillomar::host {
+namespace {
+
+constexpr Duration kTolerableQueue = 15ms;
+constexpr Duration kRemembered = 10s;
+constexpr std::size_t kLeast = 4;
+
+}  // namespace
+
+void FilePace::acknowledged(Duration round_trip, Instant now) {
+    if (now - fastest_since_ >= kRemembered) {
+        fastest_before_ = fastest_;
+        fastest_ = round_trip;
+        fastest_since_ = now;
+    }
+    fastest_ = std::min(fastest_, round_trip);
+    round_fastest_ = std::min(round_fastest_, round_trip);
+    if (++round_acks_ >= blocks_) end_round();
+}
+
+void FilePace::end_round() {
+    const Duration queue = round_fastest_ - std::min(fastest_, fastest_before_);
+    if (queue > kTolerableQueue) {
+        starting_ = false;
+        blocks_ -= blocks_ / 4;
+    } else if (starting_) {
+        blocks_ *= 2;
+    } else if (queue < kTolerableQueue / 2) {
+        blocks_ += std::max<std::size_t>(blocks_ / 8, 1);
+    }
+    blocks_ = std::clamp(blocks_, kLeast, kMost);
+    round_acks_ = 0;
+    round_fastest_ = Duration::max();
+}
+
+void FilePace::timed_out() {
+    blocks_ = kLeast;
+    starting_ = true;
+}
+
+}  // namespace quillomar::host

@@ -1,0 +1,164 @@
+#include "host/files/file_service.h"
+
+#include <fmt/format.h>
+
+#include "base/poll.h"
+#include "host/files/stale_partials.h"
+#include "host/link/packet_batch.h"
+
+namespace quillomar::host {
+namespace {
+
+using protocol::Channel;
+using protocol::FileBlock;
+using protocol::FileMessage;
+using protocol::Frame;
+using protocol::PayloadType;
+
+constexpr std::size_t kEventsAtOnce = 64;
+constexpr Duration kTick = 20ms;
+constexpr Duration kIdleTick = 1s;
+/// While the road is full, this keeps a transfer from being given up: 10 KB a second.
+constexpr Duration kTrickleInterval = 100ms;
+constexpr Duration kEndTime = 500ms;
+/// Then what the last session may have left is old enough too.
+constexpr Duration kSecondCleaning = 45s;
+
+}  // namespace
+
+/// What runs on the service's thread.
+class FileService::Worker {
+ public:
+    Worker(std::shared_ptr<Shared> shared, Road road, FileAccess access, bool reliable_road)
+        : shared_(std::move(shared)),
+          road_(std::move(road)),
+          dispatcher_(std::move(access), reliable_road,
+                      [events = std::weak_ptr(shared_)](std::uint64_t job, FileDigestJob::Outcome outcome) {
+                          if (auto alive = events.lock()) alive->events.send(Digest{job, std::move(outcome)});
+                      }) {}
+
+    void run(const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+            const Instant deadline = base::monotonic_now() + (dispatcher_.busy() ? kTick : kIdleTick);
+            auto event = shared_->events.recv_until(deadline, stop);
+            auto next_road = shared_->next_road.change([](auto& next) { return std::exchange(next, {}); });
+            if (next_road) road_ = *std::move(next_road);
+            for (std::size_t taken = 0; event; event = shared_->events.try_recv()) {
+                std::visit([this](auto& one) { take(one); }, *event);
+                if (++taken == kEventsAtOnce) break;
+            }
+            dispatcher_.pump(allowance(base::monotonic_now()), base::monotonic_now());
+            send(dispatcher_.take_outbox());
+        }
+    }
+
+ private:
+    void take(Digest& digest) {
+        dispatcher_.on_digest(digest.job, std::move(digest.outcome), base::monotonic_now());
+    }
+    void take(Frame& frame) {
+        if (auto opened = road_.receive.decrypt_frame(frame); !opened) {
+            return complain("ignoring undecryptable payload", base::debug(opened.error()));
+        }
+        const Instant now = base::monotonic_now();
+        if (frame.payload_type == PayloadType::FileBlock) {
+            auto block = FileBlock::decode(frame.payload);
+            if (block) return dispatcher_.handle_inbound(*std::move(block), now);
+            complain("ignoring malformed block", base::debug(block.error()));
+        } else {
+            const auto message = FileMessage::decode(frame.payload_type, frame.payload);
+            if (message) return dispatcher_.handle_message(*message, now);
+            complain("ignoring malformed payload", base::debug(message.error()));
+        }
+    }
+
+    std::uint64_t allowance(Instant now) {
+        const std::uint64_t allowed = shared_->allowance;
+        if (allowed > 0 || now - last_trickle_ < kTrickleInterval) return allowed;
+        last_trickle_ = now;
+        return 1;  // a block
+    }
+
+    /// What doesn't go out is lost like anything on the road.
+    void send(FileOutbox outbox) {
+        PacketBatch batch;
+        batch.reserve(outbox.size() * Frame::kMaxLen);
+        for (FilePayload& payload : outbox) {
+            Frame frame;
+            frame.payload_type = payload.type;
+            frame.channel = Channel::File;
+            frame.stream_id = Frame::kFileStream;
+            frame.timestamp_us = base::unix_time_us();
+            frame.connection_id = road_.connection_id;
+            frame.session_marker = Frame::kMarkerV2;
+            frame.payload = std::move(payload.payload);
+            frame.seq = road_.send.next_send_seq(frame.channel);
+            if (!road_.send.encrypt_frame(frame) || !batch.add(frame)) {
+                complain("send failed", base::debug(frame.payload_type) + " doesn't fit a packet");
+            }
+        }
+        std::vector<ByteView> packets(batch.size());
+        for (std::size_t i = 0; i < packets.size(); ++i) packets[i] = batch[i];
+        for (std::span<const ByteView> rest = packets; !rest.empty();) {
+            const auto sent = road_.sender.send_packets(rest, road_.peer);
+            if (!sent) complain("send failed", base::debug(sent.error()));
+            rest = rest.subspan(sent.value_or(1));
+        }
+    }
+
+    void complain(std::string_view what, const std::string& error) {
+        if (!log_.allows_line(base::monotonic_now())) return;
+        fmt::print(stderr, "    [file] {}: {}\n", what, error);
+    }
+
+    std::shared_ptr<Shared> shared_;
+    Road road_;
+    FileDispatcher dispatcher_;
+    StrangerLog log_{"file"};
+    Instant last_trickle_;
+};
+
+FileService::Road FileService::split_road(SessionLink& link) {
+    return {.send = link.send.split_off(Channel::File),
+            .receive = link.receive.split_off(Channel::File),
+            .sender = link.listener.sender(),
+            .peer = link.peer,
+            .connection_id = link.connection_id};
+}
+
+std::expected<std::unique_ptr<FileService>, std::string> FileService::start(SessionLink& link,
+                                                                            FileAccess access) {
+    auto service = std::make_unique<FileService>();
+    if (access.root && access.root->writable()) {
+        auto clean = [root = access.root](const std::stop_token& stop) {
+            remove_stale_partials(*root, stop);
+            if (base::sleep_until(base::monotonic_now() + kSecondCleaning, stop))
+                remove_stale_partials(*root, stop);
+        };
+        auto cleaner = base::Thread::start("file-cleaner", std::move(clean));
+        if (!cleaner) return fail("cleanup stale partials: " + cleaner.error().message());
+        service->cleaner_ = *std::move(cleaner);
+    }
+    auto worker = std::make_unique<Worker>(service->shared_, split_road(link), std::move(access),
+                                           link.listener.reliable_ordered());
+    auto thread = base::Thread::start(
+        "files", [worker = std::move(worker)](const std::stop_token& stop) { worker->run(stop); });
+    if (!thread) return fail("file thread: " + thread.error().message());
+    service->thread_ = *std::move(thread);
+    return service;
+}
+
+FileService::~FileService() {
+    shared_->events.close();
+    const Instant deadline = base::monotonic_now() + kEndTime;
+    for (base::Thread* thread : {&thread_, &cleaner_}) thread->request_stop();
+    for (base::Thread* thread : {&thread_, &cleaner_}) {
+        if (!thread->join_until(deadline)) thread->detach();
+    }
+}
+
+void FileService::receive(protocol::Frame frame) { shared_->events.try_send(std::move(frame)); }
+
+void FileService::restart(SessionLink& link) { shared_->next_road.set(split_road(link)); }
+
+}  // namespace quillomar::host

@@ -1,0 +1,130 @@
+#include "host/files/outbound_transfer.h"
+
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "base/system_call.h"
+
+namespace quillomar::host {
+namespace {
+
+using protocol::FileBlock;
+using protocol::FileMessage;
+using protocol::FilePrefix;
+using protocol::PayloadType;
+
+constexpr std::size_t kReadAhead = 256 * 1024;
+
+std::string text(const protocol::FileSendWindow::Statistics& s) {
+    return fmt::format(
+        "sent {} blocks, resent {}, timeouts {}, fast retransmits {}, duplicate acks {}, ignored acks {}",
+        s.sent, s.resent, s.timeouts, s.fast_retransmits, s.duplicate_acks, s.ignored_acks);
+}
+
+}  // namespace
+
+OutboundTransfer::OutboundTransfer(const FilePrefix& request, DigestedFile file, bool reliable_road)
+    : request_(request), file_(std::move(file)), reliable_road_(reliable_road) {}
+
+FileMessage OutboundTransfer::offer() const {
+    FilePrefix answer = request_;
+    if (wants_flow_control()) answer.flags = FilePrefix::kHasFlowControl;
+    const protocol::FileDigest digest{.file_size = size(),
+                                      .digest = {file_.sha256.begin(), file_.sha256.end()}};
+    return {PayloadType::FileDigest, answer, digest.encode_body().value()};
+}
+
+Outcome<FileRefusal> OutboundTransfer::accept(std::uint64_t offset, Instant now) {
+    if (window_ && offset == start_offset_) return {};
+    if (window_) return fail(FileRefusal{"decision state: conflicting repeated decision"});
+    if (offset > size()) {
+        const protocol::FilePayloadError error =
+            protocol::file_payload_error::BlockOutOfRange{offset, 0, size()};
+        return fail(FileRefusal{"decision state: " + base::debug(error)});
+    }
+    start_offset_ = offset;
+    window_.emplace(protocol::FileSendWindow::Setup{.file_size = size(),
+                                                    .start_offset = offset,
+                                                    .large_window = wants_flow_control(),
+                                                    .reliable_transport = reliable_road_},
+                    now);
+    return {};
+}
+
+void OutboundTransfer::on_ack(const protocol::FileBlockAck& ack, Instant now) {
+    if (!window_) return;
+    const auto fate = window_->on_ack(ack, now);
+    may_resend_ += 2;
+    if (fate != protocol::FileSendWindow::AckFate::Advanced) return;
+    if (const auto round_trip = window_->newest_round_trip()) pace_.acknowledged(*round_trip, now);
+}
+
+Outcome<std::string> OutboundTransfer::send_due(Instant now, std::uint64_t allowance, FileOutbox& outbox) {
+    if (!window_ || done_) return {};
+    if (auto ticked = window_->tick(now); !ticked) {
+        return fail(fmt::format("{} ({})", protocol::message(ticked.error()), text(window_->statistics())));
+    }
+    resend(now, outbox);
+    for (std::uint64_t sent = 0;
+         sent < allowance && window_->is_open() && window_->in_flight() < pace_.blocks();) {
+        TRY(const FileBlock block, read_next_block());
+        window_->record_sent(block, now).value();  // is_open() has said so
+        outbox.push_back({PayloadType::FileBlock, block.encode()});
+        sent += block.data.size();
+    }
+    if (!complete()) return {};
+
+    const auto& statistics = window_->statistics();
+    if (statistics.resent + statistics.timeouts + statistics.ignored_acks > 0) {
+        fmt::print(stderr, "    [file] transfer {} finished with repairs: {}\n", request_.transfer_id,
+                   text(statistics));
+    }
+    const protocol::FileDone done{.final_size = size(), .digest = {file_.sha256.begin(), file_.sha256.end()}};
+    const FileMessage last{PayloadType::FileDone, prefix(), done.encode_body().value()};
+    outbox.push_back({last.payload_type, last.encode().value()});
+    done_ = true;
+    return {};
+}
+
+/// What was lost goes out again as fast as acknowledgements come, not all at once.
+void OutboundTransfer::resend(Instant now, FileOutbox& outbox) {
+    const std::uint64_t timeouts = window_->statistics().timeouts;
+    if (std::exchange(seen_timeouts_, timeouts) != timeouts) {
+        pace_.timed_out();
+        may_resend_ = pace_.blocks();
+    }
+    may_resend_ = std::min(may_resend_, pace_.blocks());
+    while (may_resend_ > 0) {
+        const FileBlock* block = window_->next_retransmission(now);
+        if (!block) return;
+        outbox.push_back({PayloadType::FileBlock, block->encode()});
+        --may_resend_;
+    }
+}
+
+std::expected<FileBlock, std::string> OutboundTransfer::read_next_block() {
+    const std::uint64_t offset = window_->next_offset();
+    TRY(const ByteView data, read(offset));
+    auto block = FileBlock::build(prefix(), window_->next_index(), offset, size(), data);
+    if (!block) return fail("build block: " + base::debug(block.error()));
+    return *std::move(block);
+}
+
+std::expected<ByteView, std::string> OutboundTransfer::read(std::uint64_t offset) {
+    const std::uint64_t wanted = std::min<std::uint64_t>(FileBlock::kMaxDataLen, size() - offset);
+    if (offset < ahead_offset_ || offset + wanted > ahead_offset_ + ahead_.size()) {
+        ahead_.resize(std::min<std::uint64_t>(kReadAhead, size() - offset));
+        const auto count = base::retry_interrupted([&] {
+            return ::pread(file_.source.file.get(), ahead_.data(), ahead_.size(), static_cast<off_t>(offset));
+        });
+        if (!count) return fail("read transfer block: " + count.error().message());
+        ahead_.resize(*count);
+        ahead_offset_ = offset;
+        if (ahead_.size() < wanted) return fail(std::string("file read ended before negotiated size"));
+    }
+    return ByteView(ahead_).subspan(offset - ahead_offset_, wanted);
+}
+
+}  // namespace quillomar::host
