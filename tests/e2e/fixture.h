@@ -46,6 +46,8 @@ class DesktopTest : public ::testing::Test {
         environment_.set("HOME", home_.path());
         environment_.set("QUILLOMAR_HOST_TRUST_BINDING_MODE", "observe");
         environment_.set("QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX", public_key(1) + "," + public_key(2));
+        environment_.set("QUILLOMAR_FILE_CONTROLLERS", public_key(1));
+        environment_.set("QUILLOMAR_FILE_ROOT", "shared=" + shared_.path().string());
     }
 
     static std::string public_key(std::uint8_t number) {
@@ -65,6 +67,7 @@ class DesktopTest : public ::testing::Test {
     testing::VirtualDisplay display_{"640x480x24"};
     testing::ScopedEnvironment environment_;
     testing::TemporaryFolder home_;
+    testing::TemporaryFolder shared_;  ///< with controller 1
 };
 
 /// quillomar-host on a desktop on which one program's window covers everything.

@@ -273,6 +273,14 @@ void FileDispatcher::pump(std::uint64_t allowance, Instant now) {
     end(now);
 }
 
+void FileDispatcher::restart() {
+    job_ = std::monostate();
+    outbox_.clear();
+    replies_.clear();
+    ended_.clear();
+    ended_ids_.clear();
+}
+
 void FileDispatcher::expire(Instant now) {
     while (!replies_.empty() && now - replies_.front().stored_at >= kReplyLifetime) replies_.pop_front();
     while (!ended_.empty() && now - ended_.front().second >= kEndedLifetime) {

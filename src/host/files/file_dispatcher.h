@@ -30,6 +30,9 @@ class FileDispatcher {
     /// Sends on, with at most so many bytes of new blocks, and gives up what has come to a halt.
     void pump(std::uint64_t allowance, Instant now);
 
+    /// The controller has connected anew: it knows nothing of earlier transfers.
+    void restart();
+
     /// Whether pump() will have something to do even if nothing comes.
     bool busy() const { return !std::holds_alternative<std::monostate>(job_); }
     FileOutbox take_outbox() { return std::exchange(outbox_, {}); }

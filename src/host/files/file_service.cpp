@@ -42,7 +42,10 @@ class FileService::Worker {
             const Instant deadline = base::monotonic_now() + (dispatcher_.busy() ? kTick : kIdleTick);
             auto event = shared_->events.recv_until(deadline, stop);
             auto next_road = shared_->next_road.change([](auto& next) { return std::exchange(next, {}); });
-            if (next_road) road_ = *std::move(next_road);
+            if (next_road) {
+                road_ = *std::move(next_road);
+                dispatcher_.restart();
+            }
             for (std::size_t taken = 0; event; event = shared_->events.try_recv()) {
                 std::visit([this](auto& one) { take(one); }, *event);
                 if (++taken == kEventsAtOnce) break;

@@ -1,0 +1,174 @@
+#include "host/files/rooted_dir.h"
+
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <fstream>
+#include <set>
+
+#include "base/testing/temporary_folder.h"
+#include "host/files/directory_listing.h"
+#include "host/files/inbound_file.h"
+#include "host/files/stale_partials.h"
+
+namespace quillomar::host {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace protocol;
+using namespace std::string_literals;
+using namespace std::chrono_literals;
+
+class SharedFolder : public ::testing::Test {
+ protected:
+    void write(const fs::path& name, std::string_view text = "text") const {
+        fs::create_directories((folder / name).parent_path());
+        std::ofstream(folder / name) << text;
+    }
+    /// Backdates a file.
+    void age(const fs::path& name, std::chrono::seconds age) const {
+        fs::last_write_time(folder / name, fs::file_time_type::clock::now() - age);
+    }
+    RootedDir root(bool writable = true) const { return RootedDir::open(folder.path(), writable).value(); }
+    std::string read_error(std::string_view path) const {
+        const auto file = root().open_read(path);
+        return file ? "none" : base::debug(file.error());
+    }
+    static FileListDir request(std::string path, std::uint16_t page_size) {
+        FileListDir request;
+        request.path = std::move(path);
+        request.page_size = page_size;
+        return request;
+    }
+    /// All pages of a listing.
+    std::vector<FileListEntry> list(FileListDir request) const {
+        std::vector<FileListEntry> entries;
+        do {
+            const auto page = list_directory(root(), request).value();
+            EXPECT_TRUE(page.encode_body().value().size() <= FileMessage::kMaxBodyLen);
+            entries.insert(entries.end(), page.entries.begin(), page.entries.end());
+            request.cursor = page.next_cursor;
+        } while (request.cursor != 0);
+        return entries;
+    }
+
+    testing::TemporaryFolder folder;
+};
+
+TEST_F(SharedFolder, OnlyPlainFilesBelowItAreOpened) {
+    write("a/b/report", "0123456789");
+    write("secret");
+    fs::create_symlink("a/b/report", folder / "link");
+    fs::create_symlink("a", folder / "linked");
+    fs::create_symlink("/etc", folder / "etc");
+    ASSERT_EQ(::mkfifo((folder / "pipe").c_str(), 0666), 0);  // opening one waits for a writer
+
+    EXPECT_EQ(root().open_read("a/b/report")->size, 10U);
+    EXPECT_EQ(read_error("link"), "SymlinkDenied");
+    EXPECT_EQ(read_error("linked/b/report"), "SymlinkDenied");
+    EXPECT_EQ(read_error("etc/passwd"), "SymlinkDenied");
+    EXPECT_EQ(read_error("pipe"), "NotRegularFile");
+    EXPECT_EQ(read_error("a"), "NotRegularFile");
+    EXPECT_EQ(read_error(""), "UnsafePathComponent");
+    EXPECT_EQ(read_error("secret/x"), "NotDirectory");
+    EXPECT_EQ(read_error("a/missing"), R"(Io("entity not found"))");
+    EXPECT_EQ(base::debug(RootedDir::open(folder / "secret", false).error()), "NotDirectory");
+}
+
+TEST_F(SharedFolder, IsListedPageByPage) {
+    std::set<std::string> expected;
+    for (int i = 0; i < 300; ++i) {
+        const std::string name = "folder/file " + std::to_string(i) + std::string(i % 50, 'x');
+        write(name, std::string(i, 'x'));
+        expected.insert(name);
+    }
+    write("folder/.hidden");
+    write("folder/bad\nname");
+    const auto entries = list(request("./folder", 200));
+    std::set<std::string> listed;
+    for (const FileListEntry& entry : entries) {
+        listed.insert(entry.path);
+        EXPECT_EQ("folder/" + entry.name, entry.path);
+        EXPECT_EQ(entry.size, std::stoul(entry.name.substr(5)));
+    }
+    EXPECT_EQ(listed, expected);
+    EXPECT_EQ(entries.size(), expected.size()) << "none comes twice";
+    FileListDir with_hidden = request("folder", 64);
+    with_hidden.include_hidden = true;
+    EXPECT_EQ(list(with_hidden).size(), 301U);
+}
+
+TEST_F(SharedFolder, IsListedWithAllThatIsBelowIt) {
+    write("a/1");
+    write("a/b/2");
+    write("a/b/c/3", std::string(2000, 'x'));
+    fs::create_symlink(".", folder / "a/loop");
+    FileListDir tree = request("a", 2);
+    tree.recursive = true;
+    tree.max_depth = 2;
+    std::vector<std::string> paths;
+    for (const auto& entry : list(tree)) {
+        paths.push_back(entry.path + ":" + std::to_string(entry.kind));
+    }
+    EXPECT_THAT(paths, ::testing::UnorderedElementsAre("a/1:0", "a/b:1", "a/b/2:0", "a/b/c:1", "a/loop:2"));
+
+    auto error = [&](const char* path, std::uint16_t page_size, std::uint32_t max_files,
+                     std::uint64_t max_bytes) {
+        FileListDir wanted = request(path, page_size);
+        wanted.recursive = true;
+        wanted.max_files = max_files;
+        wanted.max_bytes = max_bytes;
+        const auto page = list_directory(root(), wanted);
+        return page ? "none" : page.error().text;
+    };
+    EXPECT_EQ(error("", 0, 0, 0), "list page limit: PageLimitExceeded");
+    EXPECT_EQ(error("", 9, 3, 0), "recursive file count limit reached");
+    EXPECT_EQ(error("", 9, 0, 1000), "recursive byte limit reached");
+    EXPECT_EQ(error("a/loop/b", 9, 0, 0), "open recursive list dir: SymlinkDenied");
+}
+
+TEST_F(SharedFolder, FilesComeInWholeOrNotAtAll) {
+    fs::create_directory(folder / "inbox");
+    const auto names = [&] {
+        std::set<std::string> found;
+        for (const auto& entry : fs::directory_iterator(folder / "inbox"))
+            found.insert(entry.path().filename());
+        return found;
+    };
+    {
+        auto file = InboundFile::create_new(root(), "inbox/report.", 5, 77).value();
+        EXPECT_EQ(names(), std::set<std::string>{"report.77.part"});
+        file.write(bytes_of("hello")).value();
+        EXPECT_TRUE(file.commit());
+    }
+    EXPECT_EQ(names(), std::set<std::string>{"report"});
+    const auto error = [](const auto& result) { return result ? "none" : base::debug(result.error()); };
+    EXPECT_EQ(error(InboundFile::create_new(root(), "inbox/report", 5, 78)), R"(Io("already_exists"))");
+    EXPECT_EQ(error(InboundFile::create_new(root(false), "inbox/new", 5, 78)), "NotWritable");
+    EXPECT_EQ(error(InboundFile::create_new(root(), "inbox/new", std::uint64_t{1} << 60, 78)),
+              "DiskPreflightFailed");
+    {
+        auto late = InboundFile::create_new(root(), "inbox/new", 5, 79).value();
+        write("inbox/new", "somebody else's");
+        EXPECT_EQ(error(late.commit()), R"(Io("already_exists"))");
+    }
+    EXPECT_EQ(names(), (std::set<std::string>{"new", "report"}));
+    EXPECT_EQ(fs::file_size(folder / "inbox/new"), 15U);
+}
+
+TEST_F(SharedFolder, OnlyWhatHostsLeftBehindIsCleanedUp) {
+    const char* names[] = {
+        "x.5.part", "deep/er/y.txt.123.part", "fresh.7.part", "own.part", "own.part.5", ".8.part",
+        "x.5a.part"};
+    for (const char* name : names) {
+        write(name);
+        age(name, 41s);
+    }
+    age("fresh.7.part", 10s);
+    EXPECT_EQ(remove_stale_partials(root(false), {}), 0U);
+    EXPECT_EQ(remove_stale_partials(root(), {}), 2U);
+    EXPECT_FALSE(fs::exists(folder / names[0]) || fs::exists(folder / names[1]));
+}
+
+}  // namespace
+}  // namespace quillomar::host

@@ -1,0 +1,114 @@
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <fstream>
+#include <future>
+#include <random>
+
+#include "base/files.h"
+#include "client/connect/connect.h"
+#include "client/connect/host_version_floor.h"
+#include "fixture.h"
+
+namespace quillomar::e2e {
+namespace {
+
+namespace fs = std::filesystem;
+
+/// A pull that can be watched and cancelled.
+struct Pull : client::QueuedPull {
+    std::atomic<bool> cancelled = false;
+    std::promise<void> begins;
+    std::promise<std::string> end;
+
+    void on_progress(std::uint64_t bytes, std::uint64_t) override {
+        if (bytes > 0 && !std::exchange(begun_, true)) begins.set_value();
+    }
+    bool is_cancelled() override { return cancelled; }
+    void on_end(std::expected<client::PulledFile, transport::ConnectError> outcome) override {
+        end.set_value(outcome ? "ok" : transport::message(outcome.error()));
+    }
+
+ private:
+    bool begun_ = false;
+};
+
+class FilesTest : public HostTest {
+ protected:
+    void write(const fs::path& name, std::size_t size) const {
+        Bytes bytes(size);
+        std::mt19937 random(static_cast<unsigned>(size));
+        std::ranges::generate(bytes, [&] { return static_cast<std::uint8_t>(random()); });
+        fs::create_directories((shared_ / name).parent_path());
+        std::ofstream(shared_ / name, std::ios::binary) << text_of(bytes);
+    }
+    Bytes read(const fs::path& file) const { return base::read_file(file, 1 << 30).value(); }
+
+    std::unique_ptr<client::Session> connect() const {
+        client::ConnectParams request;
+        request.host_id = host_id;
+        request.direct_address = base::SocketAddress::parse(address);
+        request.device_signing_key =
+            crypto::Secret32(std::span<const std::uint8_t, 32>(Bytes(32, std::uint8_t{1})));
+        request.timeout = 5s;
+        auto session = client::connect_blocking_with_controller_custody(request).value();
+        session->start_data_plane(kWidth, kHeight, client::current_host_floor_policy()).value();
+        return session;
+    }
+    std::shared_ptr<Pull> pull(client::Session& session, const std::string& name, std::uint64_t transfer_id) {
+        auto pull = std::make_shared<Pull>();
+        session.pull_file(
+            {.root = "shared", .path = name, .folder = here.path(), .name = name, .transfer_id = transfer_id},
+            pull);
+        return pull;
+    }
+
+    testing::TemporaryFolder here;
+};
+
+TEST_F(FilesTest, AFolderArrivesWithAllThatIsInIt) {
+    for (std::size_t i = 0; i < 100; ++i)
+        write("docs/" + std::to_string(i % 7) + "/file " + std::to_string(i), 37 * i);
+    write("docs/Ελλάδα/世界.txt", 3'000'000);
+    fs::create_symlink("/etc/passwd", shared_ / "link");
+    ASSERT_EQ(::mkfifo((shared_ / "pipe").c_str(), 0666), 0);
+
+    RemoteControl controller(host_id, address, key(1));
+    ASSERT_EQ(controller.greeting, "ok");
+    EXPECT_EQ(controller.does("fetch docs " + here.path().string()), "ok");
+    std::size_t files = 0;
+    for (const auto& entry : fs::recursive_directory_iterator(shared_ / "docs")) {
+        if (!entry.is_regular_file()) continue;
+        EXPECT_EQ(read(entry.path()), read(here / fs::relative(entry.path(), shared_.path()))) << entry;
+        ++files;
+    }
+    EXPECT_EQ(files, 101U);
+
+    const Instant start = base::monotonic_now();
+    EXPECT_EQ(controller.does("fetch link " + here.path().string()), "failed: link: protocol: path_denied");
+    EXPECT_EQ(controller.does("fetch pipe " + here.path().string()),
+              "failed: pipe: protocol: file transfer aborted by host");
+    EXPECT_LT(base::monotonic_now() - start, 5s);
+}
+
+TEST_F(FilesTest, AFileCanBeFetchedAgainAfterAnythingThatStoppedIt) {
+    write("large", 50'000'000);
+    auto session = connect();
+    const auto cancelled = pull(*session, "large", 1);
+    cancelled->begins.get_future().wait();
+    cancelled->cancelled = true;
+    EXPECT_EQ(cancelled->end.get_future().get(), "protocol: file transfer cancelled");
+
+    // The same controller connects anew and takes the session over, in the middle of a transfer.
+    const auto interrupted = pull(*session, "large", 2);
+    interrupted->begins.get_future().wait();
+    const auto next = connect();
+    session.reset();
+    EXPECT_NE(interrupted->end.get_future().get(), "ok");
+    EXPECT_TRUE(fs::is_empty(here.path()));
+    EXPECT_EQ(pull(*next, "large", 2)->end.get_future().get(), "ok");
+    EXPECT_EQ(read(here / "large"), read(shared_ / "large"));
+}
+
+}  // namespace
+}  // namespace quillomar::e2e
