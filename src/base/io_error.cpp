@@ -4,7 +4,6 @@
 
 #include <cerrno>
 #include <cstring>
-#include <iterator>
 
 namespace quillomar::base {
 namespace {
@@ -55,55 +54,7 @@ IoErrorKind kind_of(int code) {
     }
 }
 
-/// By kind.
-constexpr std::string_view kDescriptions[] = {"entity not found",
-                                              "permission denied",
-                                              "connection refused",
-                                              "connection reset",
-                                              "host unreachable",
-                                              "network unreachable",
-                                              "connection aborted",
-                                              "not connected",
-                                              "address in use",
-                                              "address not available",
-                                              "network down",
-                                              "broken pipe",
-                                              "entity already exists",
-                                              "operation would block",
-                                              "not a directory",
-                                              "is a directory",
-                                              "directory not empty",
-                                              "read-only filesystem or storage medium",
-                                              "filesystem loop or indirection limit (e.g. symlink loop)",
-                                              "stale network file handle",
-                                              "invalid input parameter",
-                                              "invalid data",
-                                              "timed out",
-                                              "write zero",
-                                              "no storage space",
-                                              "seek on unseekable file",
-                                              "quota exceeded",
-                                              "file too large",
-                                              "resource busy",
-                                              "executable file busy",
-                                              "deadlock",
-                                              "cross-device link or rename",
-                                              "too many links",
-                                              "invalid filename",
-                                              "argument list too long",
-                                              "operation interrupted",
-                                              "unsupported",
-                                              "unexpected end of file",
-                                              "out of memory",
-                                              "in progress",
-                                              "too many open files",
-                                              "other error",
-                                              "uncategorized error"};
-static_assert(std::size(kDescriptions) == static_cast<std::size_t>(IoErrorKind::Uncategorized) + 1);
-
 }  // namespace
-
-std::string_view description(IoErrorKind kind) { return kDescriptions[static_cast<std::size_t>(kind)]; }
 
 IoError IoError::os(int code) { return {Form::Os, kind_of(code), code, std::strerror(code)}; }
 IoError IoError::last() { return os(errno); }

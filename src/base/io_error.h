@@ -62,9 +62,6 @@ DEBUG_ENUM(IoErrorKind, NotFound, PermissionDenied, ConnectionRefused, Connectio
            Deadlock, CrossesDevices, TooManyLinks, InvalidFilename, ArgumentListTooLong, Interrupted,
            Unsupported, UnexpectedEof, OutOfMemory, InProgress, TooManyOpenFiles, Other, Uncategorized)
 
-/// The kind in words: `entity not found`.
-std::string_view description(IoErrorKind kind);
-
 /// A failed call to the system, or a failure of our own that is told like one.
 class IoError {
  public:

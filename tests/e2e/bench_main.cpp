@@ -2,12 +2,15 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <fstream>
+#include <future>
 
 #include "base/hex.h"
 #include "client/connect/connect.h"
 #include "client/connect/host_version_floor.h"
 #include "client/video/codec_choice.h"
 #include "codec/video_encoder.h"
+#include "fetch.h"
 #include "platform/testing/virtual_display.h"
 #include "program.h"
 #include "scene_player.h"
@@ -161,6 +164,23 @@ void print_codec(client::Session& session, pid_t host, codec::Codec codec) {
     fmt::print("\n");
 }
 
+/// How fast a large file comes, and what typing takes meanwhile.
+void measure_file(client::Session& session, pid_t host, const std::filesystem::path& shared) {
+    constexpr std::uint64_t kBytes = std::uint64_t{1} << 30;
+    std::ofstream(shared / "large").close();
+    std::filesystem::resize_file(shared / "large", kBytes);
+
+    const Instant start = base::monotonic_now();
+    const auto alone = fetch(session, "large", shared / "alone");
+    const double seconds = milliseconds(base::monotonic_now() - start) / 1e3;
+    auto beside = std::async(std::launch::async, [&] { return fetch(session, "large", shared / "beside"); });
+    const Measurement typing = measure_session(session, host, "typing");
+    if (!alone || !beside.get()) return fmt::print("The file didn't come.\n");
+    fmt::print("A file of 1 GiB comes at {:.0f} MB/s. Typing meanwhile: {:.1f} ms, 95 %: {:.1f} ms.\n\n",
+               static_cast<double>(kBytes) / 1e6 / seconds, typing.change_to_picture.median,
+               typing.change_to_picture.percentile_95);
+}
+
 void run() {
     const testing::VirtualDisplay display("1920x1080x24");
     crypto::Secret32 key;
@@ -169,12 +189,18 @@ void run() {
     environment.set("QUILLOMAR_HOST_TRUST_BINDING_MODE", "observe");
     environment.set("QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX",
                     base::to_hex(crypto::default_suite().ed25519_public_from_secret(key)));
+    const std::filesystem::path shared = std::filesystem::current_path() / "build/bench/shared";
+    std::filesystem::create_directories(shared);
+    environment.set("QUILLOMAR_FILE_CONTROLLERS", std::getenv("QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX"));
+    environment.set("QUILLOMAR_FILE_ROOT", "shared=" + shared.string());
     Program host({HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
     const auto session = connect(host, key);
 
     const Spread pointer = measure_pointer(*session);
     fmt::print("The pointer follows the controller's hand within {:.1f} ms, 95 %: {:.1f} ms.\n\n",
                pointer.median, pointer.percentile_95);
+    measure_file(*session, host.id(), shared);
+    std::filesystem::remove_all(shared);
     fmt::print("Processor time in percent of one processor, all others in milliseconds.\n\n");
     for (const auto& [codec, preference] : kCodecs) {
         client::set_codec_preference(preference);

@@ -95,7 +95,8 @@ FileDispatcher::Result FileDispatcher::on_list(const FileMessage& message) {
 }
 
 std::expected<const RootedDir*, FileRefusal> FileDispatcher::root_by_token(const std::string& token) const {
-    if (!access_.root || token != access_.token) return fail(FileRefusal{"unknown file root"});
+    if (!access_.root) return fail(FileRefusal{"unknown file root", kPermissionDenied});
+    if (token != access_.token) return fail(FileRefusal{"unknown file root"});
     return access_.root.get();
 }
 

@@ -40,7 +40,7 @@ class FileDispatcherTest : public ::testing::Test {
                 .inbound_accept = true};
     }
     void write(const fs::path& name, const Bytes& bytes) const {
-        base::replace_file(folder / name, bytes).value();
+        std::ofstream(folder / name, std::ios::binary) << text_of(bytes);
     }
 
     template <typename Body>

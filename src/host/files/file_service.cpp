@@ -152,9 +152,9 @@ std::expected<std::unique_ptr<FileService>, std::string> FileService::start(Sess
 }
 
 FileService::~FileService() {
-    shared_->events.close();
     const Instant deadline = base::monotonic_now() + kEndTime;
     for (base::Thread* thread : {&thread_, &cleaner_}) thread->request_stop();
+    shared_->events.close();
     for (base::Thread* thread : {&thread_, &cleaner_}) {
         if (!thread->join_until(deadline)) thread->detach();
     }

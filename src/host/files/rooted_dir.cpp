@@ -2,11 +2,13 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <span>
 
 #include "base/files.h"
+#include "base/io_error_description.h"
 #include "base/system_call.h"
 #include "host/files/file_names.h"
 
@@ -59,24 +61,26 @@ FileDispatchError file_dispatch_error_of(const IoError& error) {
 
 std::expected<Directory, FileDispatchError> Directory::open(const std::filesystem::path& path) {
     auto folder = base::open_file(path, O_RDONLY | O_DIRECTORY);
-    if (folder) return read(*std::move(folder));
+    if (folder) return read(*folder);
     if (folder.error().kind() == IoErrorKind::NotADirectory) return fail(NotDirectory{});
     return fail(file_dispatch_error_of(folder.error()));
 }
 
-std::expected<Directory, FileDispatchError> Directory::read(FileDescriptor folder) {
+std::expected<Directory, FileDispatchError> Directory::read(const FileDescriptor& folder) {
     Directory directory;
-    directory.entries_.reset(::fdopendir(folder.get()));
-    if (!directory.entries_) return fail(file_dispatch_error_of(IoError::last()));
-    folder.release();  // it belongs to `entries_` now
-    return directory;
+    const int fd = ::fcntl(folder.get(), F_DUPFD_CLOEXEC, 0);  // fdopendir() keeps it
+    if (fd >= 0) directory.entries_.reset(::fdopendir(fd));
+    if (directory.entries_) return directory;
+    const IoError error = IoError::last();
+    if (fd >= 0) ::close(fd);
+    return fail(file_dispatch_error_of(error));
 }
 
 std::expected<Directory, FileDispatchError> Directory::open_dir(const std::string& name) const {
     TRY(const struct stat status, status_of(fd(), name));
     if (!S_ISDIR(status.st_mode)) return fail(NotDirectory{});
-    TRY(FileDescriptor folder, open_at(fd(), name, O_DIRECTORY));
-    return read(std::move(folder));
+    TRY(const FileDescriptor folder, open_at(fd(), name, O_DIRECTORY));
+    return read(folder);
 }
 
 std::expected<SharedFile, FileDispatchError> Directory::open_read(const std::string& name) const {

@@ -54,7 +54,7 @@ class Directory {
     struct Close {
         void operator()(DIR* entries) const { ::closedir(entries); }
     };
-    static std::expected<Directory, FileDispatchError> read(base::FileDescriptor folder);
+    static std::expected<Directory, FileDispatchError> read(const base::FileDescriptor& folder);
 
     std::unique_ptr<DIR, Close> entries_;
 };
