@@ -27,7 +27,9 @@ class RelayFederation final : public Federation {
 
     bool has_peers() const override { return !settings_.peers.empty(); }
     bool is_peer(const base::SocketAddress& address) const override { return regions_.contains(address); }
-    bool reaches(const std::string& region) const override { return !tunnels_ || connections_.find(region); }
+    bool reaches(const std::string& region) const override {
+        return !tunnel_enabled_ || connections_.find(region);
+    }
     bool take_delta(ByteView datagram, const base::SocketAddress& source, Instant now) override;
     const protocol::PeerRecord* find(std::uint64_t connection_id) const override;
     bool uses_tunnel(const protocol::PeerRecord& record, Instant now) const override;

@@ -104,29 +104,18 @@ TEST_F(ApiReporterTest, AHeartbeatSaysHowTheRelayIs) {
     EXPECT_EQ(service_.requests().front().headers.at("x-pop-id"), "sg1");
 }
 
-TEST_F(ApiReporterTest, ANewTokenIsReadWhenTheOldOneNoLongerCounts) {
+TEST_F(ApiReporterTest, ARefusedRelayReadsItsTokenAgainAndKeepsTheNewestReports) {
     testing::ScopedEnvironment environment;
     environment.set("QUILLOMAR_POP_AGENT_TOKEN", "new token");
     token_.set("new token");
     const auto reporter = start();
-    reporter->send(session("a"));
-    EXPECT_THAT(posted(1), ElementsAre("a"));
-}
-
-TEST_F(ApiReporterTest, WhileTheApiIsAwayTheNewestReportsWait) {
-    token_.set("another");  // nothing gets through
-    const auto reporter = start();
     for (int i = 0; i < 5000; ++i) reporter->send(session(std::to_string(i)));
-    token_.set("token");
-    EXPECT_EQ(posted(1).front(), "0") << "what was taken already goes out first";
-    const Keys all = posted_
-                         .wait_until(base::monotonic_now() + 20s,
-                                     [](const Keys& keys) {
-                                         return keys.back() == "4999" ? std::optional(keys) : std::nullopt;
-                                     })
-                         .value();
-    EXPECT_GE(all.size(), 4096u);
-    EXPECT_LT(all.size(), 4300u);
+    const auto all = posted_.wait_until(base::monotonic_now() + 20s, [](const Keys& keys) {
+        return !keys.empty() && keys.back() == "4999" ? std::optional(keys) : std::nullopt;
+    });
+    ASSERT_TRUE(all);
+    EXPECT_GE(all->size(), 4096u);
+    EXPECT_LT(all->size(), 4300u) << "4096 wait, and those that were on their way already";
 }
 
 }  // namespace

@@ -84,7 +84,7 @@ class TrustReaderService {
                            {"pubkey_digest",
                             base::to_hex(crypto::default_suite().transcript_hash(account_.canonical()))}}},
                          {"controller_state_epoch", 1},
-                         {"min_floors", {{"snapshot_epoch", 5}}}}
+                         {"min_floors", {{"snapshot_epoch", 1}}}}
                         .dump()};
     }
 
