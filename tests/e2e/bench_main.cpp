@@ -11,9 +11,11 @@
 #include "client/video/codec_choice.h"
 #include "codec/video_encoder.h"
 #include "fetch.h"
+#include "platform/testing/sound_server.h"
 #include "platform/testing/virtual_display.h"
 #include "program.h"
 #include "scene_player.h"
+#include "sound_lag.h"
 #include "viewer.h"
 
 /// Measures a live session at 1920x1080, and beside it the bare codec on the same pictures.
@@ -193,8 +195,20 @@ void run() {
     std::filesystem::create_directories(shared);
     environment.set("QUILLOMAR_FILE_CONTROLLERS", std::getenv("QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX"));
     environment.set("QUILLOMAR_FILE_ROOT", "shared=" + shared.string());
+    const testing::SoundServer hosts_speakers;
     Program host({HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
+    std::optional<testing::TestWindow> window(std::in_place, kWidth, kHeight);
+    std::optional<Flash> flash(*window);
+    Ear at_host;
+    const testing::SoundServer own_speakers;
+    Ear at_controller;
     const auto session = connect(host, key);
+
+    const Spread lag = spread_of(sound_lags(*session, *flash, at_host, at_controller));
+    fmt::print("Sound is heard {:.1f} ms later than its picture is seen, 95 %: {:.1f} ms.\n\n", lag.median,
+               lag.percentile_95);
+    flash.reset();
+    window.reset();
 
     const Spread pointer = measure_pointer(*session);
     fmt::print("The pointer follows the controller's hand within {:.1f} ms, 95 %: {:.1f} ms.\n\n",
