@@ -56,6 +56,7 @@ TEST_F(RelayTest, AHostIsKnownToItsRelays) {
     EXPECT_TRUE(singapore->line_with("v5 rendezvous cid="));
     EXPECT_TRUE(hong_kong->line_with("v5 rendezvous cid="));
     EXPECT_TRUE(host->line_with("live_addr=192.88.99.100:21230"));
+    EXPECT_TRUE(host->line_with("admission material ACK")) << "over TCP";
 }
 
 }  // namespace

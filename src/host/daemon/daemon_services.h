@@ -15,6 +15,8 @@ class DaemonServices {
     virtual bool take_frame(const ReceivedFrame& received, Instant now) = 0;
     /// Called after each frame, and at least every 200 ms. Never waits.
     virtual void tick(Instant now) = 0;
+    /// Ends the sessions that came by another road, and waits for that until the deadline.
+    virtual void end_sessions(Instant deadline) = 0;
 };
 
 }  // namespace quillomar::host

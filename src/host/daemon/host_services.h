@@ -22,6 +22,7 @@ class HostServices : public DaemonServices {
         return relays_->take_frame(received, now);
     }
     void tick(Instant now) override;
+    void end_sessions(Instant deadline) override { relays_->end_sessions(deadline); }
 
  private:
     HostStatus status(Instant now) const;

@@ -36,6 +36,7 @@ void ReceiveLoop::serve_next() {
 void ReceiveLoop::end_sessions() {
     workers_.close();
     const Instant deadline = base::monotonic_now() + kLongestEnd;
+    if (services_) services_->end_sessions(deadline);
     while (!workers_.empty() && base::monotonic_now() < deadline) {
         follow_sessions(base::monotonic_now());
         std::this_thread::sleep_for(5ms);

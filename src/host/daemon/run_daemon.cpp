@@ -91,16 +91,33 @@ Outcome<std::string> choose_nearest_pop(const protocol::PopDirectoryPayload& dir
 }
 
 std::expected<std::unique_ptr<RelayLink>, std::string> link_to_relays(
-    const std::shared_ptr<const transport::DeviceIdentity>& host, std::uint64_t connection_id,
+    const std::shared_ptr<const transport::DeviceIdentity>& host, const SessionStartContext& session,
     const HostSocket& listener) {
     const auto directory = transport::builtin_directory();
     RelayLink::Setup setup{.host = host,
-                           .connection_id = connection_id,
+                           .session = session,
                            .pops = pop_endpoints_from_directory(directory),
                            .fetch_material = admission_source(host),
                            .diagnostic_off = v4_registration_mode()};
     TRY_DO(choose_nearest_pop(directory, setup));
     return std::make_unique<RelayLink>(std::move(setup), listener);
+}
+
+/// What every session is started with, whatever road its controller comes by.
+SessionStartContext session_context(std::uint64_t connection_id, BackendKind backend) {
+    SessionStartContext session;
+    session.connection_id = connection_id;
+    session.admission = host_admission();
+    session.create_backend = [backend] { return create_backend(backend); };
+    session.real_desktop = backend != BackendKind::Mock;
+    if (session.real_desktop) {
+        session.announce = [notices =
+                                std::make_shared<SessionNotices>()](const AdmissionIdentity& controller) {
+            return notices->announce_session(controller.device());
+        };
+    }
+    session.open_clipboard = platform::open_clipboard;
+    return session;
 }
 
 std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, BackendKind backend) {
@@ -119,26 +136,15 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
     auto account_threads = start_account_threads(host, host_admission());
 
     TRY(HostSocket listener, listen(*address));
-    TRY(auto relays, link_to_relays(host, *connection_id, listener));
+    SessionStartContext session = session_context(*connection_id, backend);
+    session.display_modes = display_modes;
+    TRY(auto relays, link_to_relays(host, session, listener));
     fmt::print(stderr,
                "== quillomar-host daemon (H3 Phase A) host_id={} cid={:#018x} pops={} listening={} ==\n",
                host->device_id, *connection_id, relays->pops().size(), listener.local_addr().text());
     if (relays->pops().empty())
         fmt::print(stderr, "[warn] no enabled POPs in directory — host will not be reachable\n");
 
-    SessionStartContext session;
-    session.connection_id = *connection_id;
-    session.admission = host_admission();
-    session.create_backend = [backend] { return create_backend(backend); };
-    session.real_desktop = backend != BackendKind::Mock;
-    if (session.real_desktop) {
-        session.announce = [notices =
-                                std::make_shared<SessionNotices>()](const AdmissionIdentity& controller) {
-            return notices->announce_session(controller.device());
-        };
-    }
-    session.display_modes = display_modes;
-    session.open_clipboard = platform::open_clipboard;
     TRY(EndSessionFolder requests, EndSessionFolder::of_this_host());
     auto services =
         std::make_unique<HostServices>(std::move(requests), session.admission, listener.local_addr(),

@@ -34,9 +34,11 @@ Outcome<std::string> TcpOutbox::push(ByteView frame) {
     return {};
 }
 
-void TcpOutbox::clear_queue() {
+void TcpOutbox::stop(std::string reason) {
     std::lock_guard lock(outbox_lock_);
+    if (!failure_) failure_ = std::move(reason);
     drop_queue();
+    work_.notify_all();
 }
 
 void TcpOutbox::close_and_clear() {

@@ -32,7 +32,8 @@ class TcpOutbox {
     using Next = std::variant<Bytes, Idle, Abandoned, Failed>;
     Next next(Instant deadline);
 
-    void clear_queue();
+    /// Ends the writer and every sender for this reason, unless there is one already.
+    void stop(std::string reason);
     /// The writer has ended: nothing goes in any more.
     void close_and_clear();
 

@@ -17,12 +17,15 @@ RelayLink::RelayLink(Setup setup, const HostSocket& listener)
       pops_(setup.selected ? filter_pops_by_region(all_pops_, setup.selected->name) : all_pops_),
       nearest_(std::move(setup.nearest)),
       selected_(std::move(setup.selected)),
-      voice_(std::move(setup.host), setup.connection_id, listener.sender()),
-      registrations_(voice_, materials_),
+      voice_(setup.host, setup.session.connection_id, listener.sender()),
+      registrations_(voice_, *materials_),
       presence_(voice_, listener.local_addr().port),
-      punches_(listener.udp_socket(), setup.connection_id),
+      punches_(listener.udp_socket(), setup.session.connection_id),
       preparation_(std::move(setup.fetch_material)),
+      attaches_(
+          {.host = setup.host, .materials = materials_, .session = std::move(setup.session), .end = {}}),
       gate_(setup.diagnostic_off ? Gate::DiagnosticOff : Gate::Starting) {
+    attaches_.attach_to(pops_);
     if (gate_ != Gate::DiagnosticOff) return;
     reason_ = AdmissionBlockReason::diagnostic_off();
     fmt::print(
@@ -74,9 +77,13 @@ void RelayLink::tick(Instant now) {
     if (gate_ != Gate::V4) return;
     registrations_.repeat_where_due(pops_, *material_, now);
     if (now < next_keepalive_) return;
+    send_keepalives(now);
+    presence_.warn_of_dead(pops_, now);
+}
+
+void RelayLink::send_keepalives(Instant now) {
     next_keepalive_ = now + kKeepaliveEvery;
     presence_.send_keepalives(pops_, now);
-    presence_.warn_of_dead(pops_, now);
 }
 
 void RelayLink::follow_nearest(Instant now) {
@@ -92,6 +99,7 @@ void RelayLink::follow_nearest(Instant now) {
     fmt::print(stderr, "[register][nearest] switch → {} reason={} rtt_ms={}\n", selected_->name,
                selected_->reason, selected_->rtt_text());
     pops_ = filter_pops_by_region(all_pops_, selected_->name);
+    attaches_.attach_to(pops_);
     next_round_ = now;
     news_ = true;
 }
@@ -99,22 +107,25 @@ void RelayLink::follow_nearest(Instant now) {
 void RelayLink::register_anew(RoundPreparation::Prepared prepared, Instant now) {
     news_ |= gate_ != Gate::V4 || !prepared.material;
     if (!prepared.material) return block(std::move(prepared.material).error(), now);
+    const bool first = gate_ != Gate::V4;
     unblock();
     material_ = std::make_shared<const HeldMaterial>(*std::move(prepared.material));
     if (!material_->is_fresh(base::unix_time_ms())) {
-        for (const PopEntry& pop : pops_) materials_.count_stale(pop.name);
+        for (const PopEntry& pop : pops_) materials_->count_stale(pop.name);
         fmt::print(
             stderr,
             "[register] fetched admission material has < 15 s of snapshot life left (or no readable expiry); "
             "it is not pushed or named\n");
     }
-    materials_.set(material_);
+    materials_->set(material_);
     registrations_.register_with(pops_, *material_, std::move(prepared.addresses), now);
+    if (first) send_keepalives(now);
 }
 
 void RelayLink::block(AdmissionBlockReason reason, Instant now) {
     gate_ = Gate::Blocked;
-    materials_.set(nullptr);
+    attaches_.set_registered(false);
+    materials_->set(nullptr);
     const Duration wait = kBackoff.after(++failures_);
     next_round_ = now + wait;
     if (reason.code != logged_code_ || now - logged_at_ >= kSameReason) {
@@ -141,6 +152,7 @@ void RelayLink::unblock() {
             failures_, reason_->code);
     }
     gate_ = Gate::V4;
+    attaches_.set_registered(true);
     reason_.reset();
     failures_ = 0;
     logged_code_.clear();
@@ -150,7 +162,7 @@ std::vector<HostStatus::Pop> RelayLink::pop_status(Instant now) const {
     std::vector<HostStatus::Pop> status;
     for (const PopEntry& pop : pops_) {
         status.push_back({pop.name, presence_.relay_live(pop.name, now), presence_.last_echo_at_ms(pop.name),
-                          materials_.stale_fetches(pop.name)});
+                          materials_->stale_fetches(pop.name)});
     }
     return status;
 }

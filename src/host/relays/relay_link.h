@@ -1,6 +1,7 @@
 #pragma once
 
 #include "host/link/stranger_log.h"
+#include "host/relays/attach_worker.h"
 #include "host/relays/nearest_pop.h"
 #include "host/relays/punches.h"
 #include "host/relays/relay_presence.h"
@@ -15,7 +16,7 @@ class RelayLink {
  public:
     struct Setup {
         std::shared_ptr<const transport::DeviceIdentity> host;
-        std::uint64_t connection_id = 0;
+        SessionStartContext session = {};  ///< for controllers that come by way of a relay's TCP connection
         std::vector<PopEntry> pops;
         RoundPreparation::FetchMaterial fetch_material;
         bool diagnostic_off = false;  ///< the host registers nowhere
@@ -28,6 +29,8 @@ class RelayLink {
     /// True when the frame was a relay's, and is dealt with.
     bool take_frame(const ReceivedFrame& received, Instant now);
     void tick(Instant now);
+    /// Ends the sessions that came by TCP, and waits for that until the deadline.
+    void end_sessions(Instant deadline) { attaches_.end(deadline); }
 
     const std::vector<PopEntry>& pops() const { return pops_; }
     /// True once after something that the status should tell at once.
@@ -41,6 +44,7 @@ class RelayLink {
     Outcome<std::string> on_punch(const ReceivedFrame& received);
     void follow_nearest(Instant now);
     void register_anew(RoundPreparation::Prepared prepared, Instant now);
+    void send_keepalives(Instant now);
     void block(AdmissionBlockReason reason, Instant now);
     void unblock();
 
@@ -50,12 +54,13 @@ class RelayLink {
     std::optional<NearestPopOutcome> selected_;
 
     HostVoice voice_;
-    MaterialTable materials_;
+    const std::shared_ptr<MaterialTable> materials_ = std::make_shared<MaterialTable>();
     std::shared_ptr<const HeldMaterial> material_;
     Registrations registrations_;
     RelayPresence presence_;
     Punches punches_;
     RoundPreparation preparation_;
+    AttachWorkers attaches_;
 
     Gate gate_;
     std::optional<AdmissionBlockReason> reason_;  // of a gate that is blocked, or was a moment ago

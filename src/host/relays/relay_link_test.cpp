@@ -19,10 +19,11 @@ class RelayLinkTest : public ::testing::Test {
  protected:
     RelayLink::Setup setup() {
         PopEntry pop{"SG", relay_addr_.text(), relay_addr_, {}, {"registration_v5"}, relay_.key};
-        return {
-            .host = host_, .connection_id = connection_id_, .pops = {pop}, .fetch_material = [this](auto&) {
-                return material_.get();
-            }};
+        RelayLink::Setup setup{.host = host_,
+                               .pops = {pop},
+                               .fetch_material = [this](const std::stop_token&) { return material_.get(); }};
+        setup.session.connection_id = connection_id_;
+        return setup;
     }
 
     /// Goes on until the host has said something to the relay.

@@ -4,6 +4,7 @@
 #include <sodium.h>
 
 #include "host/link/control_messages.h"
+#include "host/service/auth_audit.h"
 #include "host/session/access_password.h"
 #include "host/session/plain_link.h"
 #include "host/session/stage_log.h"
@@ -101,10 +102,22 @@ std::expected<AdmissionIdentity, std::string> judge_client_auth(const PlainLink&
                                     : AdmissionIdentity::password();
 }
 
+/// Not over a connection whose time is up: nobody would be at the other end.
+bool commit_admission(const SessionStartContext& context, const AdmissionTicket& ticket) {
+    if (context.attach) {
+        if (const auto held = context.attach->deadline().commit(base::monotonic_now()); !held) {
+            fmt::print(stderr, "    [admission] not committed: this POP attach is over ({})\n",
+                       held.error().message());
+            return false;
+        }
+    }
+    return context.admission->commit_admission(ticket);
+}
+
 std::expected<AdmissionTicket, std::string> claim_host(const PlainLink& link,
-                                                       const std::shared_ptr<HostAdmission>& admission,
+                                                       const SessionStartContext& context,
                                                        const AdmissionIdentity& controller) {
-    auto ticket = HostAdmission::begin(admission, base::monotonic_now(), controller);
+    auto ticket = HostAdmission::begin(context.admission, base::monotonic_now(), controller);
     if (!ticket) {
         link.refuse();
         if (ticket.error() == AdmissionRefusal::DiagnosticModeRefusesAll) {
@@ -116,8 +129,14 @@ std::expected<AdmissionTicket, std::string> claim_host(const PlainLink& link,
                                 base::debug(ticket.error())));
     }
     const bool by_key = controller.kind == AdmissionIdentity::Kind::ControllerKey;
-    if (by_key && !admission->commit_admission(*ticket)) {
+    if (by_key && !commit_admission(context, *ticket)) {
         return fail(std::string("admission superseded before commit"));
+    }
+    if (!by_key && context.attach) {
+        if (const auto held = context.attach->deadline().claim(base::monotonic_now()); !held) {
+            return fail("password candidate refused before HostAuth: this POP attach is over (" +
+                        held.error().message() + ")");
+        }
     }
     return *std::move(ticket);
 }
@@ -130,15 +149,27 @@ Outcome<std::string> check_state(const HostHandshake& handshake, const Admission
                             base::debug(handshake.state())));
 }
 
-Outcome<std::string> receive_password(AdmittedSession& session, HostAdmission& admission,
-                                      const EffectiveHostAuth& auth) {
+/// Only refusals are worth a report.
+void report_refusal(const AdmittedSession& session, const crypto::X25519PublicKey& controller_key,
+                    const AuthOutcome& outcome) {
+    const auto report = [&](const AuthRefusal& refusal) {
+        audit_host_auth(session.host.device_id, session.link.peer.ip, controller_key, refusal);
+    };
+    if (const auto* denied = std::get_if<auth_outcome::Denied>(&outcome)) report({denied->failures});
+    if (const auto* locked = std::get_if<auth_outcome::LockedOut>(&outcome))
+        report({locked->failures, locked->remaining_ms});
+}
+
+Outcome<std::string> receive_password(AdmittedSession& session, const SessionStartContext& context,
+                                      const EffectiveHostAuth& auth,
+                                      const crypto::X25519PublicKey& controller_key) {
     auto repeat = [&](const ReceivedFrame& frame) {
         session.last_answer.repeat_for(frame, session.link.listener);
     };
     return handle_auth_password(
         {.link = session.link,
-         .commit_admission = [&] { return admission.commit_admission(session.ticket); },
-         .audit = nullptr,
+         .commit_admission = [&] { return commit_admission(context, session.ticket); },
+         .audit = [&](const AuthOutcome& outcome) { report_refusal(session, controller_key, outcome); },
          .handshake_frame = repeat},
         auth);
 }
@@ -168,7 +199,7 @@ std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listene
     TRY(const HostTrust trust, context.trust());
     TRY(const AdmissionIdentity controller,
         judge_client_auth(plain, handshake, client_auth, trust, identity->device_id));
-    TRY(AdmissionTicket ticket, claim_host(plain, context.admission, controller));
+    TRY(AdmissionTicket ticket, claim_host(plain, context, controller));
 
     log_stage(5, "Send HostAuth + Finished");
     TRY(HostAuthAnswer last_answer, plain.send_host_auth(handshake, client_auth.payload));
@@ -183,7 +214,7 @@ std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listene
         std::move(ticket),
         controller};
     if (controller.kind == AdmissionIdentity::Kind::Password) {
-        TRY_DO(receive_password(session, *context.admission, trust.auth));
+        TRY_DO(receive_password(session, context, trust.auth, hello.x25519_public));
     }
     return session;
 }

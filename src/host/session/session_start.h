@@ -14,6 +14,7 @@
 #include "host/desktop/display_modes.h"
 #include "host/desktop/platform_backend.h"
 #include "host/desktop/sound_stamp.h"
+#include "host/link/attach_deadline.h"
 #include "host/session/worker_event.h"
 #include "platform/clipboard.h"
 
@@ -23,9 +24,12 @@ namespace quillomar::host {
 struct SessionStartContext {
     std::uint64_t connection_id = 0;  ///< of this host; a ClientHello for another one is refused
     std::shared_ptr<HostAdmission> admission;
-    // These two are the daemon's, shared by all sessions, whatever road they come by.
+    // These two are the daemon's, shared by all its sessions. A relay's TCP connection has a gate of its own.
     std::shared_ptr<ClientHelloGate> gate = std::make_shared<ClientHelloGate>(base::monotonic_now());
     std::shared_ptr<WorkerEvents> events = std::make_shared<WorkerEvents>();
+
+    /// Of a session that comes over a relay's TCP connection.
+    std::shared_ptr<const AttachedSession> attach = nullptr;
 
     /// Called once, on the session's own thread. The error ends the session.
     std::function<std::expected<std::shared_ptr<PlatformBackend>, std::string>()> create_backend;

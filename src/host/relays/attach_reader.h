@@ -1,0 +1,57 @@
+#pragma once
+
+#include "host/link/stranger_log.h"
+#include "host/relays/attach_context.h"
+#include "host/relays/attach_stream.h"
+#include "host/relays/pop_entry.h"
+#include "host/session/controller_worker.h"
+
+namespace quillomar::host {
+
+/// Serves one TCP connection to a relay: lets a controller in, starts its session and feeds it. After a
+/// session or a failed attempt the next controller may follow on the same connection.
+class AttachReader {
+ public:
+    AttachReader(PopEntry pop, const AttachContext& context, std::shared_ptr<AttachStream> stream,
+                 std::shared_ptr<AttachDeadline> deadline);
+
+    /// Until the connection ends. The error is a text for the log.
+    Outcome<std::string> run();
+
+ private:
+    enum class Next { GoOn, End };
+    using Step = std::expected<Next, std::string>;
+    struct Session {
+        std::shared_ptr<RouterInbox> inbox;
+        ControllerWorker worker;
+    };
+
+    Step serve();
+    Step on_frame(protocol::Frame frame);
+    Step on_stranger(protocol::Frame frame, Instant now);
+    Step begin_session(protocol::Frame client_hello, Instant now);
+    Outcome<std::string> forward(protocol::Frame frame);
+    Outcome<std::string> send_retry(const protocol::Frame& client_hello, Bytes payload, Instant now);
+    Outcome<std::string> on_material_ack(const protocol::Frame& frame, Instant now);
+    /// Waits for a session that is over, and takes the frames that came too late for it.
+    std::vector<protocol::Frame> take_leftovers();
+    void end_session();
+
+    const PopEntry pop_;
+    const base::SocketAddress relay_;  ///< the peer of all that comes this way
+    const std::shared_ptr<AttachStream> stream_;
+    const std::shared_ptr<AttachDeadline> deadline_;
+    const std::shared_ptr<MaterialTable> materials_;
+    const std::stop_token end_;
+    const std::shared_ptr<TcpOutbox> outbox_ = std::make_shared<TcpOutbox>();
+    const std::shared_ptr<const base::Waker> session_ended_ = std::make_shared<const base::Waker>();
+
+    SessionStartContext context_;
+    std::optional<TcpOutboxSender> sender_;
+    std::optional<Session> session_;
+    std::uint32_t attempts_ = 0;
+    Instant first_attempt_, last_attempt_;
+    StrangerLog stranger_log_{"daemon"};
+};
+
+}  // namespace quillomar::host

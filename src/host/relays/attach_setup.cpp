@@ -1,0 +1,132 @@
+#include "host/relays/attach_setup.h"
+
+#include <fmt/format.h>
+
+#include <atomic>
+
+#include "base/hex.h"
+#include "protocol/relay/relay_attach.h"
+#include "protocol/relay/relay_frame.h"
+#include "protocol/relay/relay_texts.h"
+
+namespace quillomar::host {
+namespace {
+
+constexpr Duration kTimeToConnect = 10s;
+constexpr Duration kTimeToWrite = 15s;
+constexpr Duration kTimeForChallenge = 90s;
+constexpr auto kKeepalive = 5s;
+
+std::string text(const base::IoError& error) { return error.message(); }
+
+/// A number that no message of this kind had before, in any thread.
+std::uint64_t next_nonce(std::atomic<std::uint64_t>& last, std::uint64_t now_us) {
+    std::uint64_t before = last;
+    while (!last.compare_exchange_weak(before, std::max(before, now_us) + 1)) {
+    }
+    return std::max(before, now_us) + 1;
+}
+
+class Setup {
+ public:
+    Setup(const PopEntry& pop, const AttachContext& context, std::shared_ptr<AttachStream> stream)
+        : pop_(pop), context_(context), stream_(std::move(stream)) {
+        static_cast<protocol::TcpAttachChallengeRequest&>(attach_) = {
+            context.connection_id(), context.host->device_id, "host", pop.name, *pop.relay_tcp_addr};
+    }
+
+    Outcome<std::string> attach() {
+        const std::uint64_t now_us = base::unix_time_us();
+        attach_.timestamp_us = now_us;
+        attach_.nonce = next_nonce(last_attach, now_us);
+        attach_.signature = sign(protocol::tcp_attach_preimage(attach_, attach_.timestamp_us, attach_.nonce));
+        TRY(Bytes message, protocol::encode_tcp_attach_v1(attach_));
+        TRY_DO(send(std::move(message), now_us));
+        fmt::print("[daemon][tcp] signed host attach sent region={} cid={} relay_tcp_addr={}\n", pop_.name,
+                   protocol::cid_text(context_.connection_id()), pop_.relay_tcp_addr->text());
+        return {};
+    }
+
+    /// Attaches too, on the way.
+    Outcome<std::string> push(const MaterialTable::Material& announced, const std::stop_token& stop) {
+        TRY(Bytes request, protocol::encode_tcp_attach_chreq_v1(attach_));
+        TRY_DO(send(std::move(request), 0));
+        TRY(const auto answer, stream_->read_setup_frame(base::monotonic_now() + kTimeForChallenge, stop));
+        const auto challenge = protocol::parse_tcp_attach_challenge_v1(answer.payload);
+        if (!challenge) return fail("bad attach challenge: " + challenge.error());
+        const auto material = context_.materials->choose_push(pop_.name, announced, base::unix_time_ms());
+        if (!material) {
+            return fail(std::string(
+                "announced material is no longer fresh enough to push; challenge abandoned before "
+                "attaching"));
+        }
+        TRY_DO(attach());
+        TRY_DO(send_header(*material, challenge->challenge_nonce));
+        const auto envelope = protocol::encode_admission_envelope(material->content);
+        if (!envelope) return fail("write admission material envelope: " + base::debug(envelope.error()));
+        if (const auto sent =
+                stream_->write_all_with_deadline(*envelope, base::monotonic_now() + kTimeToWrite);
+            !sent)
+            return fail("write admission material envelope: " + text(sent.error()));
+        fmt::print("[register] {}: 已在 challenge 绑定的 TCP attach 上推送 admission material digest={}\n",
+                   pop_.lower_case_name(), base::to_hex(material->digest));
+        return {};
+    }
+
+ private:
+    static inline std::atomic<std::uint64_t> last_attach = 0, last_push = 0;
+
+    Outcome<std::string> send_header(const HeldMaterial& material, const protocol::Nonce32& challenge) {
+        const std::uint64_t now_us = base::unix_time_us();
+        protocol::AdmissionMaterialPush push{context_.host->device_id,
+                                             context_.host->public_key,
+                                             now_us,
+                                             next_nonce(last_push, now_us),
+                                             challenge,
+                                             material.digest,
+                                             {}};
+        push.signature = sign(protocol::admission_material_push_preimage(push));
+        return send(protocol::encode_admission_material_push(push), now_us);
+    }
+
+    crypto::Signature sign(ByteView message) const {
+        return crypto::default_suite().ed25519_sign(context_.host->secret_key, message);
+    }
+    Outcome<std::string> send(Bytes message, std::uint64_t timestamp_us) const {
+        protocol::Frame frame = protocol::relay_frame(context_.connection_id(), std::move(message));
+        frame.timestamp_us = timestamp_us;
+        const auto encoded = frame.encode();
+        if (!encoded) return fail("tcp frame encode: " + base::debug(encoded.error()));
+        return stream_->write_frame(*encoded, base::monotonic_now() + kTimeToWrite);
+    }
+
+    const PopEntry& pop_;
+    const AttachContext& context_;
+    const std::shared_ptr<AttachStream> stream_;
+    protocol::TcpAttach attach_;
+};
+
+}  // namespace
+
+std::expected<std::shared_ptr<AttachStream>, std::string> open_attach(const PopEntry& pop,
+                                                                      const AttachContext& context,
+                                                                      const std::stop_token& stop) {
+    const base::SocketAddress& address = *pop.relay_tcp_addr;
+    auto connected = base::TcpStream::connect(address, kTimeToConnect, stop);
+    if (!connected) return fail(fmt::format("connect {}: {}", address.text(), text(connected.error())));
+    if (const auto set = connected->set_keepalive(kKeepalive, kKeepalive); !set)
+        return fail("set TCP keepalive: " + text(set.error()));
+    if (const auto set = connected->set_no_delay(true); !set)
+        return fail("set TCP_NODELAY: " + text(set.error()));
+
+    auto stream = std::make_shared<AttachStream>(*std::move(connected));
+    Setup setup(pop, context, stream);
+    const auto announced =
+        pop.can("registration_v5")
+            ? context.materials->begin_push(pop.name, base::monotonic_now(), base::unix_time_ms())
+            : nullptr;
+    TRY_DO(announced ? setup.push(announced, stop) : setup.attach());
+    return stream;
+}
+
+}  // namespace quillomar::host

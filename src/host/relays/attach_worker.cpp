@@ -1,0 +1,226 @@
+#include "host/relays/attach_worker.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "host/relays/attach_reader.h"
+#include "host/relays/attach_setup.h"
+#include "protocol/relay/relay_texts.h"
+
+namespace quillomar::host {
+namespace {
+
+using Snapshot = AttachDeadline::Snapshot;
+using Phase = Snapshot::Phase;
+
+constexpr Duration kPass = 250ms;
+constexpr Duration kAfterShortLife = 500ms;
+constexpr Duration kAfterLongLife = 250ms;
+constexpr Duration kLongLife = 3s;
+constexpr Duration kAfterFailureAhead = 10s;
+constexpr Duration kBetweenPaired = 2s;
+constexpr Duration kReplacedIdle = 5s;
+constexpr std::size_t kMostReplaced = 3;
+
+/// A controller is there, or on its way in.
+bool is_busy(const Snapshot& attach) {
+    const bool on_its_way = attach.phase == Phase::Pending || attach.phase == Phase::Claimed;
+    return attach.engaged || (on_its_way && attach.paired_at);
+}
+
+}  // namespace
+
+std::string_view AttachWorker::name_of(Reason reason) {
+    constexpr std::array<std::string_view, 4> kNames = {"NoAttach", "SessionOnCurrent", "FreshMaterial",
+                                                        "PairedOnCurrent"};
+    return kNames[static_cast<std::size_t>(reason)];
+}
+
+AttachWorker::AttachWorker(PopEntry pop, AttachContext context,
+                           std::shared_ptr<const std::atomic<bool>> registered)
+    : pop_(std::move(pop)),
+      context_(std::move(context)),
+      registered_(std::move(registered)),
+      name_(fmt::format("region={} cid={}", pop_.name, protocol::cid_text(context_.connection_id()))) {}
+
+void AttachWorker::run(const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+        const Instant now = base::monotonic_now();
+        reap(now);
+        const auto reason = wanted(now);
+        const bool ahead = reason && *reason != Reason::NoAttach;
+        supervise(ahead, now);
+        const bool full = ahead && replaced_.size() >= kMostReplaced;
+        if (full && !std::exchange(told_full_, true)) {
+            fmt::print(
+                stderr,
+                "[daemon][tcp] {}: {} replaced attaches still running (cap {}); the next attach waits until "
+                "one has ended\n",
+                name_, replaced_.size(), kMostReplaced);
+        }
+        if (reason && !full) {
+            open(*reason, stop);
+            continue;
+        }
+        told_full_ = full;
+        base::sleep_until(now + kPass, stop);
+    }
+    if (!context_.end.stop_requested())
+        fmt::print(stderr,
+                   "[daemon][tcp] attach worker region={} stopped (host re-targeted to another POP)\n",
+                   pop_.name);
+    if (current_) current_->serving.detach();
+    for (Attach& attach : replaced_) attach.serving.detach();
+}
+
+void AttachWorker::reap(Instant now) {
+    std::erase_if(replaced_, [&](Attach& attach) {
+        if (!attach.serving.finished()) return false;
+        if (const auto outcome = attach.outcome->get(); !outcome) {
+            fmt::print(stderr, "[daemon][tcp] replaced attach ended {} after {}ms: {}\n", name_,
+                       (now - attach.opened) / 1ms, outcome.error());
+        }
+        return true;
+    });
+    if (!current_ || !current_->serving.finished()) return;
+    const Duration lived = now - current_->opened;
+    if (const auto outcome = current_->outcome->get()) {
+        fmt::print(stderr, "[daemon][tcp] relay stream ended {}; reconnecting\n", name_);
+    } else {
+        fmt::print(stderr, "[daemon][tcp] attach ended {} after {}ms: {}; retrying\n", name_, lived / 1ms,
+                   outcome.error());
+    }
+    next_fresh_ = now + (lived >= kLongLife ? kAfterLongLife : kAfterShortLife);
+    current_.reset();
+}
+
+std::optional<AttachWorker::Reason> AttachWorker::wanted(Instant now) {
+    if (!*registered_) {
+        if (!current_ && !std::exchange(told_waiting_, true)) {
+            fmt::print(
+                stderr,
+                "[daemon][tcp] attach worker region={} waiting: no v4 registration (blocked or diagnostic "
+                "mode)\n",
+                pop_.name);
+        }
+        return std::nullopt;
+    }
+    told_waiting_ = false;
+    if (!current_) return now >= next_fresh_ ? std::optional(Reason::NoAttach) : std::nullopt;
+    if (now < next_ahead_) return std::nullopt;
+    const Snapshot attach = current_->deadline->snapshot();
+    if (attach.engaged) return Reason::SessionOnCurrent;
+    if (is_busy(attach)) {
+        const bool again = last_paired_ && now - *last_paired_ < kBetweenPaired;
+        return again ? std::nullopt : std::optional(Reason::PairedOnCurrent);
+    }
+    const bool has_news =
+        pop_.can("registration_v5") && context_.materials->pushable(pop_.name, now, base::unix_time_ms());
+    return has_news ? std::optional(Reason::FreshMaterial) : std::nullopt;
+}
+
+void AttachWorker::supervise(bool room_wanted, Instant now) {
+    std::vector<const Attach*> leaving;
+    const Attach* idle = nullptr;     // the first that nobody uses
+    const Attach* waiting = nullptr;  // else the one whose controller has been on its way in for longest
+    Instant waiting_since = Instant::max();
+    bool room_soon = false;
+    for (const Attach& attach : replaced_) {
+        const Snapshot state = attach.deadline->snapshot();
+        room_soon |= state.phase == Phase::Failed;
+        if (state.phase == Phase::Failed || state.phase == Phase::Authenticated) continue;
+        const Instant since = state.paired_at.value_or(attach.opened);
+        if (!is_busy(state) && now - attach.replaced_at >= kReplacedIdle) {
+            leaving.push_back(&attach);
+        } else if (state.phase == Phase::Claimed) {
+            continue;
+        } else if (!is_busy(state)) {
+            if (!idle || attach.opened < idle->opened) idle = &attach;
+        } else if (since < waiting_since) {
+            waiting = &attach;
+            waiting_since = since;
+        }
+    }
+    const bool crowded = room_wanted && replaced_.size() >= kMostReplaced && !room_soon && leaving.empty();
+    if (crowded && (idle || waiting)) leaving.push_back(idle ? idle : waiting);
+    for (const Attach* attach : leaving) cancel(*attach, now);
+}
+
+void AttachWorker::cancel(const Attach& attach, Instant now) const {
+    const bool cancelled = attach.deadline->cancel();
+    if (cancelled) attach.stream->socket().shut_down();
+    fmt::print(
+        stderr, "[daemon][tcp] {}: {} a replaced attach held {}ms (engaged={}; draining={} cap={})\n", name_,
+        cancelled ? "cancelled"
+                  : "did not cancel (meanwhile its session authenticated or its candidate got HostAuth)",
+        (now - attach.opened) / 1ms, is_busy(attach.deadline->snapshot()), replaced_.size(), kMostReplaced);
+}
+
+void AttachWorker::open(Reason reason, const std::stop_token& stop) {
+    auto stream = open_attach(pop_, context_, stop);
+    auto attach = stream ? serve(*std::move(stream)) : fail(std::move(stream).error());
+    const Instant now = base::monotonic_now();
+    if (!attach) {
+        if (stop.stop_requested()) return;
+        fmt::print(stderr, "[daemon][tcp] attach ({}) failed {}: {}; retrying\n", name_of(reason), name_,
+                   attach.error());
+        (reason == Reason::NoAttach ? next_fresh_ : next_ahead_) =
+            now + (reason == Reason::NoAttach ? kAfterShortLife : kAfterFailureAhead);
+        return;
+    }
+    if (reason == Reason::PairedOnCurrent) last_paired_ = now;
+    if (reason != Reason::NoAttach)
+        fmt::print("[daemon][tcp] {}: new attach opened ahead of the current one ({})\n", name_,
+                   name_of(reason));
+    if (current_) {
+        current_->replaced_at = now;
+        replaced_.push_back(*std::move(current_));
+    }
+    current_ = *std::move(attach);
+}
+
+std::expected<AttachWorker::Attach, std::string> AttachWorker::serve(
+    std::shared_ptr<AttachStream> stream) const {
+    const Instant now = base::monotonic_now();
+    Attach attach{.opened = now,
+                  .stream = stream,
+                  .deadline = std::make_shared<AttachDeadline>(now),
+                  .outcome = std::make_shared<base::Guarded<Outcome<std::string>>>(),
+                  .serving = {}};
+    auto body = [reader = std::make_unique<AttachReader>(pop_, context_, std::move(stream), attach.deadline),
+                 outcome = attach.outcome, open = context_.open]() mutable {
+        open->change([](std::size_t& count) { ++count; });
+        outcome->set(reader->run());
+        reader.reset();
+        open->change([](std::size_t& count) { --count; });
+    };
+    auto thread = base::Thread::start("quillomar-host-tcp-serve-" + pop_.name, std::move(body));
+    if (!thread) return fail("serve thread spawn failed: " + thread.error().message());
+    attach.serving = *std::move(thread);
+    return attach;
+}
+
+AttachWorkers::AttachWorkers(AttachContext context) : context_(std::move(context)) {
+    context_.end = end_.get_token();
+}
+
+void AttachWorkers::attach_to(const std::vector<PopEntry>& pops) {
+    workers_.clear();
+    for (const PopEntry& pop : pops) {
+        if (!pop.relay_tcp_addr || !pop.can("tcp_relay")) continue;
+        auto worker =
+            base::Thread::start("quillomar-host-tcp-attach-" + pop.name,
+                                [worker = std::make_unique<AttachWorker>(pop, context_, registered_)](
+                                    const std::stop_token& stop) { worker->run(stop); });
+        if (worker) workers_.push_back(*std::move(worker));
+    }
+}
+
+void AttachWorkers::end(Instant deadline) {
+    end_.request_stop();
+    for (base::Thread& worker : workers_) worker.request_stop();
+    context_.open->wait_until(deadline, [](std::size_t open) { return open == 0; });
+}
+
+}  // namespace quillomar::host

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <atomic>
+
+#include "base/thread.h"
+#include "host/relays/attach_context.h"
+#include "host/relays/attach_stream.h"
+#include "host/relays/pop_entry.h"
+
+namespace quillomar::host {
+
+/// Keeps a TCP connection waiting at one relay, for the next controller that can't come by UDP. When one has
+/// come, a fresh connection is opened ahead, and the old one lives as long as its session.
+class AttachWorker {
+ public:
+    /// `registered`: whether the host registers at all now.
+    AttachWorker(PopEntry pop, AttachContext context, std::shared_ptr<const std::atomic<bool>> registered);
+
+    /// Until the host leaves this relay. The connections that are open then stay as long as they are needed.
+    void run(const std::stop_token& stop);
+
+ private:
+    enum class Reason { NoAttach, SessionOnCurrent, FreshMaterial, PairedOnCurrent };
+    static std::string_view name_of(Reason reason);
+
+    struct Attach {
+        Instant opened;
+        std::shared_ptr<AttachStream> stream;
+        std::shared_ptr<AttachDeadline> deadline;
+        std::shared_ptr<base::Guarded<Outcome<std::string>>> outcome;
+        base::Thread serving;
+        Instant replaced_at = {};
+    };
+
+    void reap(Instant now);
+    std::optional<Reason> wanted(Instant now);
+    void supervise(bool room_wanted, Instant now);
+    void cancel(const Attach& attach, Instant now) const;
+    void open(Reason reason, const std::stop_token& stop);
+    std::expected<Attach, std::string> serve(std::shared_ptr<AttachStream> stream) const;
+
+    const PopEntry pop_;
+    const AttachContext context_;
+    const std::shared_ptr<const std::atomic<bool>> registered_;
+    const std::string name_;  ///< in log lines
+
+    std::optional<Attach> current_;
+    std::vector<Attach> replaced_;
+    Instant next_fresh_, next_ahead_;
+    std::optional<Instant> last_paired_;
+    bool told_waiting_ = false;
+    bool told_full_ = false;
+};
+
+/// The workers of all relays that the host registers with.
+class AttachWorkers {
+ public:
+    explicit AttachWorkers(AttachContext context);
+
+    /// Serves these relays from now on, and no others.
+    void attach_to(const std::vector<PopEntry>& pops);
+    void set_registered(bool registered) { *registered_ = registered; }
+
+    /// Ends all sessions and waits for that, until the deadline.
+    void end(Instant deadline);
+
+ private:
+    std::stop_source end_;
+    AttachContext context_;
+    const std::shared_ptr<std::atomic<bool>> registered_ = std::make_shared<std::atomic<bool>>(false);
+    std::vector<base::Thread> workers_;
+};
+
+}  // namespace quillomar::host

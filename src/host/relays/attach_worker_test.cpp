@@ -1,0 +1,165 @@
+#include "host/relays/attach_worker.h"
+
+#include <gmock/gmock.h>
+
+#include "base/testing/loopback.h"
+#include "crypto/identifiers.h"
+#include "host/desktop/mock_backend.h"
+#include "protocol/relay/relay_attach.h"
+#include "protocol/relay/relay_frame.h"
+#include "transport/controller_handshake.h"
+#include "transport/testing/keys.h"
+
+namespace quillomar::host {
+namespace {
+
+using protocol::Frame;
+using protocol::PayloadType;
+
+/// A host that attaches to a relay, which is played by the test, and so are the controllers behind it.
+class AttachWorkerTest : public ::testing::Test {
+ protected:
+    /// The host's end of a connection, as the relay has it.
+    struct Leg {
+        std::shared_ptr<base::TcpStream> stream;
+        transport::TcpFrameTransport frames{stream, 10s};
+
+        /// The next frame that isn't a keepalive.
+        Frame read() {
+            Frame frame;
+            do {
+                EXPECT_EQ(frames.recv_frame_with_timeout(frame, 20s), true);
+            } while (frame.payload_type == PayloadType::TcpAttachKeepalive);
+            return frame;
+        }
+        std::optional<std::string> connect(const transport::DeviceKeySigner& controller,
+                                           const AttachWorkerTest& test) {
+            const auto sessions = transport::run_controller_handshake(
+                frames, controller,
+                {test.connection_id_, test.host_->device_id, std::nullopt, std::nullopt, 10s});
+            return sessions ? std::nullopt : std::optional(transport::message(sessions.error()));
+        }
+    };
+    Leg accept() const {
+        auto accepted = relay_.accept(base::monotonic_now() + 20s);
+        return {std::make_shared<base::TcpStream>(std::move(accepted.value().stream))};
+    }
+    Leg accept_attached() const {
+        Leg leg = accept();
+        const auto attach = protocol::decode_tcp_attach(leg.read().payload).value();
+        EXPECT_EQ(attach.region, "SG");
+        EXPECT_EQ(attach.relay_addr, address_);
+        EXPECT_TRUE(crypto::default_suite().ed25519_verify(
+            host_->public_key, protocol::tcp_attach_preimage(attach, attach.timestamp_us, attach.nonce),
+            attach.signature));
+        return leg;
+    }
+
+    AttachContext context() const {
+        const TrustedControllerSet trusted = {{controller_.public_key(), std::nullopt}};
+        AttachContext context;
+        context.host = host_;
+        context.materials = materials_;
+        context.session.connection_id = connection_id_;
+        context.session.admission = std::make_shared<HostAdmission>();
+        context.session.create_backend = [] { return std::make_shared<MockBackend>(); };
+        context.session.identity = [] { return testing::identity_of(testing::seed(1)); };
+        context.session.trust = [trusted] { return HostTrust{trusted, {}, std::nullopt}; };
+        return context;
+    }
+    void SetUp() override { workers_.attach_to({pop_}); }
+    void TearDown() override { workers_.end(base::monotonic_now() + 10s); }
+
+    const base::TcpListener relay_ = base::TcpListener::bind(testing::kLoopback).value();
+    const base::SocketAddress address_ = relay_.local_address().value();
+    const PopEntry pop_{"SG", "", address_, address_, {"tcp_relay", "registration_v5"}, {}};
+    const std::shared_ptr<const transport::DeviceIdentity> host_ =
+        std::make_shared<const transport::DeviceIdentity>(testing::identity_of(testing::seed(1)));
+    const std::uint64_t connection_id_ = crypto::derive_connection_id(host_->device_id).value();
+    const transport::DeviceKeySigner controller_{testing::seed(2)}, stranger_{testing::seed(3)};
+    const std::shared_ptr<MaterialTable> materials_ = std::make_shared<MaterialTable>();
+    AttachWorkers workers_{context()};
+};
+
+TEST_F(AttachWorkerTest, ControllersComeByWayOfTheRelay) {
+    workers_.set_registered(true);
+    Leg leg = accept_attached();
+    EXPECT_NE(leg.connect(stranger_, *this), std::nullopt);
+    EXPECT_EQ(leg.connect(controller_, *this), std::nullopt) << "the next one may try on the same connection";
+    while (leg.read().payload_type != PayloadType::VideoChunk) {
+    }
+    Leg next = accept_attached();  // for whoever comes then
+
+    workers_.end(base::monotonic_now() + 10s);
+    while (leg.read().payload_type != PayloadType::ControlClose) {
+    }
+}
+
+TEST_F(AttachWorkerTest, GivesTheRelayTheMaterialThatItLacks) {
+    HeldMaterial held({{1, 2, 3}, {}, {}, {4}, {}});
+    held.expires_at_ms = base::unix_time_ms() + 60'000;
+    materials_->set(std::make_shared<const HeldMaterial>(held));
+    workers_.set_registered(true);
+
+    Leg leg = accept();
+    EXPECT_EQ(protocol::decode_tcp_attach_chreq_v1(leg.read().payload)->role, "host");
+    const protocol::TcpAttachChallenge challenge{{5, 6}, 7};
+    const auto say = [&](Bytes message) {
+        EXPECT_TRUE(leg.frames.send_frame(protocol::relay_frame(connection_id_, std::move(message))));
+    };
+    say(protocol::encode_tcp_attach_challenge_v1(challenge));
+    EXPECT_TRUE(protocol::decode_tcp_attach(leg.read().payload));
+    const auto push = protocol::decode_admission_material_push(leg.read().payload).value();
+    EXPECT_EQ(push.attach_challenge, challenge.challenge_nonce);
+    EXPECT_EQ(push.material_digest, held.digest);
+    EXPECT_TRUE(crypto::default_suite().ed25519_verify(
+        host_->public_key, protocol::admission_material_push_preimage(push), push.signature));
+    Bytes envelope(protocol::encode_admission_envelope(held.content)->size());
+    ASSERT_TRUE(leg.stream->read_exact(envelope, base::monotonic_now() + 10s));
+    EXPECT_EQ(envelope, protocol::encode_admission_envelope(held.content));
+
+    say(protocol::encode_admission_material_ack({held.digest, true}));
+    const auto known = [&] {
+        return materials_->acknowledged_digest("SG", base::unix_time_ms()) == held.digest;
+    };
+    for (const Instant end = base::monotonic_now() + 10s; !known() && base::monotonic_now() < end;) {
+        std::this_thread::yield();
+    }
+    EXPECT_TRUE(known());
+    EXPECT_EQ(leg.connect(controller_, *this), std::nullopt);
+}
+
+TEST(AttachDeadline, GivesControllersTimeToGetInAndSessionsAllTheTime) {
+    const Instant start = Instant() + 1h;
+    const auto failure = [](const Outcome<base::IoError>& outcome) {
+        return outcome ? "" : outcome.error().message();
+    };
+    AttachDeadline idle(start);
+    EXPECT_EQ(failure(idle.check(start + 89s)), "");
+    EXPECT_EQ(failure(idle.check(start + 90s)), "idle attach deadline passed");
+    EXPECT_EQ(failure(idle.commit(start)), "idle attach deadline passed") << "it stays over";
+
+    AttachDeadline slow(start);
+    slow.pair(start + 60s);
+    slow.pair(start + 100s);
+    EXPECT_EQ(failure(slow.claim(start + 149s)), "");
+    EXPECT_FALSE(slow.cancel()) << "a controller is about to get in";
+    EXPECT_EQ(failure(slow.check(start + 150s)), "pre-authentication lifetime passed");
+
+    AttachDeadline used(start);
+    used.session_began();
+    EXPECT_EQ(failure(used.commit(start + 10s)), "");
+    used.engage();
+    EXPECT_FALSE(used.disengage());
+    EXPECT_EQ(failure(used.check(start + 10h)), "");
+    used.session_ended(start + 10h);
+    EXPECT_TRUE(used.disengage());
+    EXPECT_EQ(failure(used.check(start + 10h + 89s)), "");
+    EXPECT_TRUE(used.cancel());
+    EXPECT_EQ(failure(used.check(start + 10h)), "attach cancelled by its supervisor");
+    used.writer_failed();
+    EXPECT_EQ(failure(used.check(start + 10h)), "attach writer stopped");
+}
+
+}  // namespace
+}  // namespace quillomar::host
