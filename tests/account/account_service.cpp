@@ -29,6 +29,9 @@ const AccountService::Route AccountService::kRoutes[] = {
     {"POST", "/api/devices/register", Right::SignedIn, &AccountService::register_device},
     {"POST", "/api/me/hosts/challenge", Right::SignedIn, &AccountService::challenge},
     {"POST", "/api/me/hosts", Right::SignedIn, &AccountService::register_host},
+    {"POST", "/api/me/hosts/*/presence", Right::Anyone, &AccountService::host_presence},
+    {"POST", "/api/me/hosts/*/trust-snapshot", Right::Anyone, &AccountService::trust_snapshot},
+    {"POST", "/api/me/hosts/*/enrollment-binding", Right::Anyone, &AccountService::enrollment_binding},
     {"POST", "/api/me/controllers/challenge", Right::SignedIn, &AccountService::challenge},
     {"POST", "/api/me/controllers", Right::SignedIn, &AccountService::register_controller},
     {"POST", "/api/me/controller-requests/challenge", Right::SignedIn, &AccountService::challenge},
@@ -109,7 +112,7 @@ AccountService::Json AccountService::profile(const Person& person) {
             {"role", "OPERATOR"},
             {"tenantRole", "OWNER"},
             {"permissions", {{"canManageTenant", true}, {"canOperateTenant", true}, {"canViewTenant", true}}},
-            {"accountNumber", "1"},
+            {"accountNumber", kAccountNumber},
             {"mfaEnabled", !person.totp_secret.empty()}};
 }
 

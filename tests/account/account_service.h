@@ -24,6 +24,13 @@ class AccountService {
     /// The same for someone who has it; gives its secret.
     std::string add_person_with_totp(const std::string& email, const std::string& password);
 
+    /// A host that belongs to this person, and whom its hosts trust from now on.
+    void add_host(const std::string& owner, const crypto::Ed25519PublicKey& key);
+    void trust(const std::string& owner, const std::vector<crypto::Ed25519PublicKey>& controllers);
+    /// With which hosts check what they are told, and the account's number there.
+    static std::string signing_key();
+    static constexpr const char* kAccountNumber = "10000001";
+
     /// Access tokens are too old from now on; refresh tokens aren't.
     void expire_access_tokens();
     /// How many requests have come for this path.
@@ -98,6 +105,11 @@ class AccountService {
     Answer request_controller(const Call& call);
     Answer controller_requests(const Call& call);
     Answer approve_controller(const Call& call);
+    Answer host_presence(const Call& call);
+    Answer trust_snapshot(const Call& call);
+    Answer enrollment_binding(const Call& call);
+    /// The host that has signed the request.
+    std::expected<Json*, Answer> asking_host(const Call& call, const std::string& domain);
     /// Whether the request answers a challenge for this path with a signature over `proof` and the challenge.
     bool proves(const Call& call, std::string_view path, const std::string& public_key,
                 const std::string& proof);
@@ -108,6 +120,7 @@ class AccountService {
     std::map<std::string, std::string> refresh_tokens_;  // to the person's id
     std::map<std::string, Challenge> challenges_;
     std::vector<Json> devices_, hosts_, controllers_, controller_requests_;
+    std::uint64_t epoch_ = 1;  ///< of what hosts are told
     std::set<std::string> nonces_;
     std::string latest_ = "4.1.36", least_supported_ = "4.0.0";
     HttpServer server_;  // last: it asks the rest

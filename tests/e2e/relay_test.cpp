@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
-#include "account_stand_in.h"
+#include "account_service.h"
 #include "base/files.h"
+#include "base/testing/environment.h"
+#include "base/testing/temporary_folder.h"
 #include "own_network.h"
 #include "program.h"
 #include "transport/identity.h"
@@ -17,7 +19,13 @@ class RelayTest : public ::testing::Test {
  protected:
     RelayTest() {
         environment_.set("HOME", home_.path());
-        account_.configure(environment_);
+        environment_.set("QUILLOMAR_BACKEND_API_BASE", account_.url() + "/");
+        environment_.set("QUILLOMAR_HOST_ACCOUNT_ID", "owner@example.com");
+        environment_.set("QUILLOMAR_HOST_ACCOUNT_NUMBER", testing::AccountService::kAccountNumber);
+        environment_.set("QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX",
+                         testing::AccountService::signing_key());
+        account_.add_host(owner_, host_.public_key);
+        account_.trust(owner_, {host_.public_key});  // somebody
         environment_.set("QUILLOMAR_POP_WIRE_MODE", "legacy");
         environment_.set("QUILLOMAR_POP_RENDEZVOUS_COOKIE_KEY_HEX", std::string(64, '7'));
         environment_.set("QUILLOMAR_ENABLE_TCP_RELAY", "1");
@@ -47,16 +55,30 @@ class RelayTest : public ::testing::Test {
     testing::TemporaryFolder home_;
     const transport::DeviceIdentity host_ =
         transport::DeviceIdentity::load_or_generate(home_ / ".quillomar/host.key").value();
-    AccountStandIn account_{host_.public_key};
+    testing::AccountService account_;
+    const std::string owner_ = account_.add_person("owner@example.com", "correct horse");
 };
+
+/// Whether the program says all of this, in any order.
+bool says(Program& program, std::vector<std::string> texts) {
+    const auto unsaid = [&](const std::string& text) {
+        return program.transcript().find(text) == std::string::npos;
+    };
+    for (const Instant end = base::monotonic_now() + 20s; base::monotonic_now() < end;) {
+        if (std::ranges::none_of(texts, unsaid)) return true;
+        (void)program.next_line(100ms);
+    }
+    return false;
+}
 
 TEST_F(RelayTest, AHostIsKnownToItsRelays) {
     const auto singapore = start_relay("SG"), hong_kong = start_relay("HK");
     const auto host = start_host();
-    EXPECT_TRUE(singapore->line_with("v5 rendezvous cid="));
-    EXPECT_TRUE(hong_kong->line_with("v5 rendezvous cid="));
-    EXPECT_TRUE(host->line_with("live_addr=192.88.99.100:21230"));
-    EXPECT_TRUE(host->line_with("admission material ACK")) << "over TCP";
+    EXPECT_TRUE(says(*singapore, {"v5 rendezvous cid="}));
+    EXPECT_TRUE(says(*hong_kong, {"v5 rendezvous cid="}));
+    EXPECT_TRUE(says(*host, {"→ SG 192.88.99.1:21230 live_addr=192.88.99.100:21230",
+                             "[register] hk: admission material ACK", "[trust-sync] applied newer snapshot"}))
+        << host->transcript();
 }
 
 }  // namespace

@@ -1,0 +1,180 @@
+#include "host/admission/trust_worker.h"
+
+#include <gmock/gmock.h>
+
+#include "base/testing/http_server.h"
+#include "host/admission/registration_material.h"
+#include "host/admission/testing/account.h"
+#include "host/admission/trust_state.h"
+#include "host/admission/trusted_controllers.h"
+
+namespace quillomar::host {
+namespace {
+
+using ::testing::HasSubstr;
+using testing::Json;
+using testing::KeyHolder;
+using ::testing::StartsWith;
+using Answer = testing::HttpServer::Answer;
+
+/// A host, and the account service as the test has it answer.
+class TrustWorkerTest : public ::testing::Test {
+ protected:
+    TrustWorkerTest() {
+        state_.environment.set("QUILLOMAR_HOST_ACCOUNT_ID", "owner@example.com");
+        state_.environment.set("QUILLOMAR_HOST_ACCOUNT_NUMBER", "10000001");
+        state_.environment.set("QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX", account_.hex());
+        answers_.set({{"trust-snapshot", {.body = snapshot(5, {controller_})}},
+                      {"enrollment-binding", {.body = binding()}}});
+    }
+
+    std::string snapshot(std::uint64_t epoch, const std::vector<KeyHolder>& controllers) const {
+        Json body = testing::snapshot_body(4, base::unix_time_ms());
+        body["epoch"] = epoch;
+        for (const auto& controller : controllers) {
+            body["governance_controllers"].push_back(testing::access_entry(controller));
+        }
+        return testing::signed_snapshot(body, account_);
+    }
+    std::string binding() const {
+        return testing::signed_binding(
+            testing::binding_body(host_->device_id, host_->public_key, base::unix_time_ms()), account_);
+    }
+    void answer(const std::string& document, const Answer& answer) {
+        answers_.change([&](auto& answers) { answers[document] = answer; });
+    }
+
+    /// What the worker logs.
+    std::string sync() {
+        ::testing::internal::CaptureStderr();
+        worker_.sync();
+        return ::testing::internal::GetCapturedStderr();
+    }
+    std::string_view issue() const { return config_issue().value_or(""); }
+    std::size_t trusted() const { return current_trusted_controllers().value().size(); }
+
+    testing::HostState state_;
+    const KeyHolder account_{9}, controller_{1};
+    const std::shared_ptr<const transport::DeviceIdentity> host_ =
+        std::make_shared<const transport::DeviceIdentity>(load_host_identity().value());
+    base::Guarded<std::map<std::string, Answer>> answers_;
+    const testing::HttpServer server_{[this](const auto& request) {
+        const std::string document = request.target.substr(request.target.rfind('/') + 1);
+        return answers_.read([&](const auto& answers) { return answers.at(document); });
+    }};
+    const std::shared_ptr<const AccountService> service_ =
+        std::make_shared<const AccountService>(server_.url(), "owner@example.com", host_, 10s);
+    const std::shared_ptr<HostAdmission> admission_ = std::make_shared<HostAdmission>();
+    TrustWorker worker_{service_, {{account_.key}, "owner@example.com", "10000001"}, admission_};
+};
+
+TEST_F(TrustWorkerTest, KeepsWhatTheAccountSays) {
+    EXPECT_EQ(sync(), "[trust-sync] applied newer snapshot epoch=5\n");
+    EXPECT_EQ(issue(), "");
+    EXPECT_TRUE(trust_status().verified);
+    EXPECT_EQ(trusted(), 1u);
+
+    answer("trust-snapshot", {.body = snapshot(4, {controller_})});
+    EXPECT_EQ(sync(), "") << "an older one";
+    EXPECT_EQ(trust_status().epoch, 5u);
+    answer("trust-snapshot", {.body = "{}"});
+    EXPECT_THAT(sync(), HasSubstr("rejected: unrecognized trust snapshot schema"));
+    answer("trust-snapshot", {.status = 503});
+    EXPECT_THAT(sync(), HasSubstr("backend status=503 error=- for host_id=" + host_->device_id));
+    EXPECT_EQ(trusted(), 1u);
+
+    const auto asked = server_.requests();
+    EXPECT_EQ(std::ranges::count_if(asked, [](auto& r) { return r.target.ends_with("enrollment-binding"); }),
+              1)
+        << "a binding is good for ten minutes";
+}
+
+TEST_F(TrustWorkerTest, AHostThatTheAccountDisownsAdmitsNobody) {
+    sync();
+    answer("trust-snapshot", {.status = 403, .body = R"({"error":"host_trust_fetch_forbidden"})"});
+    EXPECT_THAT(sync(), HasSubstr("THIS HOST ADMITS NO CONTROLLER: host_not_registered (host_id="));
+    EXPECT_EQ(issue(), "host_not_registered");
+    EXPECT_FALSE(trust_status().verified);
+    EXPECT_THAT(sync(), Not(HasSubstr("ADMITS NO"))) << "not every 30 seconds";
+
+    remove_enrollment_binding();
+    answer("trust-snapshot", {.body = snapshot(5, {controller_})});
+    answer("enrollment-binding", {.status = 404});
+    EXPECT_THAT(sync(), HasSubstr("host_not_enrolled"));
+    EXPECT_EQ(trusted(), 0u);
+    answer("enrollment-binding", {.body = binding()});
+    EXPECT_THAT(sync(), HasSubstr("enrollment verified for host_id="));
+    EXPECT_EQ(trusted(), 1u);
+}
+
+TEST_F(TrustWorkerTest, AControllerThatIsNoLongerTrustedLosesItsSession) {
+    sync();
+    const auto ticket = HostAdmission::begin(admission_, base::monotonic_now(),
+                                             AdmissionIdentity::controller(controller_.key))
+                            .value();
+    ASSERT_TRUE(admission_->commit_admission(ticket));
+    sync();
+    EXPECT_TRUE(admission_->is_current(ticket));
+    answer("trust-snapshot", {.status = 500});
+    sync();
+    EXPECT_TRUE(admission_->is_current(ticket)) << "nobody has said anything against it";
+    answer("trust-snapshot", {.body = snapshot(6, {KeyHolder(2)})});
+    EXPECT_THAT(sync(), HasSubstr("no longer trusts the controller of the running session"));
+    EXPECT_FALSE(admission_->is_current(ticket));
+}
+
+TEST_F(TrustWorkerTest, AsksInTheHostsNameAndInTheOldWayWhereItMust) {
+    answer("trust-snapshot", {.status = 401, .body = R"({"error":"invalid_host_trust_fetch_signature"})"});
+    EXPECT_THAT(sync(), HasSubstr("it looks like a pre-4.1.28 API"));
+    const auto requests = server_.requests();
+    const auto check = [&](const testing::HttpServer::Request& request, const std::string& domain,
+                           const std::string& more) {
+        const Json body = Json::parse(request.body);
+        const std::string preimage = domain + "\nowner@example.com\n" + host_->device_id + "\n" +
+                                     body.at("timestamp_ms").dump() + "\n" +
+                                     body.at("nonce").get<std::string>() + more;
+        const Bytes signature = base::from_base64(body.at("signature").get<std::string>()).value();
+        crypto::Signature signed_by_host;
+        std::ranges::copy(signature, signed_by_host.begin());
+        EXPECT_TRUE(
+            crypto::default_suite().ed25519_verify(host_->public_key, bytes_of(preimage), signed_by_host));
+        EXPECT_EQ(request.method, "POST");
+        EXPECT_EQ(request.target, "/api/me/hosts/" + host_->device_id + "/trust-snapshot");
+    };
+    check(requests.at(0), "ZQ-host-trust-fetch-v2", "\n4.1.36\nmacos");
+    check(requests.at(1), "ZQ-host-trust-fetch-v1", "");
+    EXPECT_THAT(requests.at(0).body, StartsWith("{\"host_id\":\"" + host_->device_id + "\",\"account_id\":"));
+}
+
+TEST_F(TrustWorkerTest, RelaysGetTheAccountsWordOrAReason) {
+    const auto fetch = [&] { return fetch_admission_material(*service_, {account_.key}); };
+    const auto material = fetch().value();
+    EXPECT_EQ(material.snapshot_signer,
+              canonical::canonical_pubkey_bytes(canonical::kEd25519Algorithm, account_.key));
+
+    struct Case {
+        const char* document;
+        Answer answer;
+        const char* code;
+    };
+    const std::string foreign = testing::signed_snapshot(testing::snapshot_body(4, 0), KeyHolder(8));
+    const std::string old = testing::signed_snapshot(testing::snapshot_body(3, 0), account_);
+    for (const Case& c :
+         std::vector<Case>{{"trust-snapshot", {.status = 503}, "snapshot_http_503"},
+                           {"trust-snapshot", {.status = 426}, "host_below_version_floor"},
+                           {"trust-snapshot", {.body = "{}"}, "snapshot_malformed"},
+                           {"trust-snapshot", {.body = old}, "snapshot_not_v4"},
+                           {"trust-snapshot", {.body = foreign}, "snapshot_signer_not_pinned"},
+                           {"enrollment-binding", {.status = 404}, "binding_missing"},
+                           {"enrollment-binding", {.raw = "HTTP/1.1"}, "binding_network_error"}}) {
+        const auto before = answers_.get();
+        answer(c.document, c.answer);
+        const auto blocked = fetch();
+        ASSERT_FALSE(blocked) << c.code;
+        EXPECT_EQ(blocked.error().code, c.code);
+        answers_.set(before);
+    }
+}
+
+}  // namespace
+}  // namespace quillomar::host
