@@ -5,6 +5,7 @@
 #include "base/testing/environment.h"
 #include "base/testing/temporary_folder.h"
 #include "own_network.h"
+#include "pop/admission/testing/trust_reader_service.h"
 #include "program.h"
 #include "transport/identity.h"
 #include "transport/relay_directory.h"
@@ -79,6 +80,15 @@ TEST_F(RelayTest, AHostIsKnownToItsRelays) {
     EXPECT_TRUE(says(*host, {"→ SG 192.88.99.1:21230 live_addr=192.88.99.100:21230",
                              "[register] hk: admission material ACK", "[trust-sync] applied newer snapshot"}))
         << host->transcript();
+}
+
+TEST_F(RelayTest, AHostIsPublishedOnItsAccountsWord) {
+    testing::TrustReaderService reader(testing::KeyHolder(9));
+    reader.configure(environment_);
+    environment_.set("QUILLOMAR_POP_WIRE_MODE", "v4-strict");
+    const auto relay = start_relay("SG");
+    const auto host = start_host();
+    EXPECT_TRUE(relay->line_with("v5 relay authorize cid=", 30s)) << relay->transcript() << host->transcript();
 }
 
 }  // namespace
