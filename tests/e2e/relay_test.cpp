@@ -88,7 +88,8 @@ TEST_F(RelayTest, AHostIsPublishedOnItsAccountsWord) {
     environment_.set("QUILLOMAR_POP_WIRE_MODE", "v4-strict");
     const auto relay = start_relay("SG");
     const auto host = start_host();
-    EXPECT_TRUE(relay->line_with("v5 relay authorize cid=", 30s)) << relay->transcript() << host->transcript();
+    EXPECT_TRUE(relay->line_with("v5 relay authorize cid=", 30s))
+        << relay->transcript() << host->transcript();
 }
 
 }  // namespace
