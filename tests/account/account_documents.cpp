@@ -84,7 +84,8 @@ AccountService::Answer AccountService::trust_snapshot(const Call& call) {
 AccountService::Answer AccountService::enrollment_binding(const Call& call) {
     const auto host = asking_host(call, "ZQ-host-binding-fetch-v2");
     if (!host) return host.error();
-    const auto body = binding_body(call.id, key_of(**host, "hostPubkey"), base::unix_time_ms());
+    // Made a moment ago: the host reads its clock before it asks.
+    const auto body = binding_body(call.id, key_of(**host, "hostPubkey"), base::unix_time_ms() - 1000);
     return {.body = signed_binding(body, kSigner)};
 }
 

@@ -31,7 +31,8 @@ using protocol::KeyEventAction;
 using protocol::PointerAction;
 
 constexpr std::string_view kUsage =
-    "usage: quillomar-controller HOST_ID ADDRESS [--key=HEX|--password=TEXT|--code=TEXT]\n"
+    "usage: quillomar-controller HOST_ID [ADDRESS] [--key=HEX|--password=TEXT|--code=TEXT]\n"
+    "without the host's address, a relay knows where it is\n"
     "and on standard input, a line each:\n"
     "  text TEXT        types the text\n"
     "  press|down|up K  a key: a letter, a digit, Enter, Tab, Shift ..., or its HID usage\n"
@@ -233,11 +234,13 @@ double milliseconds(Duration duration) {
     return rounded(std::chrono::duration<double, std::milli>(duration).count());
 }
 
-std::string figures(const Viewer::Seen& seen, const client::VideoRuntimeStats& stats, Instant start,
+std::string figures(const Viewer::Seen& seen, const client::Session& session, Instant start,
                     Instant connected) {
+    const client::VideoRuntimeStats stats = session.video_runtime_stats();
     const Spread latency = spread_of(seen.latencies);
     const double seconds = milliseconds(seen.last_at - seen.first_at) / 1e3;
     nlohmann::ordered_json json = {
+        {"path", client::connection_path_name(session.path())},
         {"connected_ms", milliseconds(connected - start)},
         {"first_picture_ms", seen.pictures ? milliseconds(seen.first_at - start) : -1},
         {"pictures", seen.pictures},
@@ -272,18 +275,17 @@ bool read_option(std::string_view argument, client::ConnectParams& request) {
 }
 
 int run(const std::vector<std::string>& arguments) {
-    const auto address = arguments.size() < 2 ? std::nullopt : base::SocketAddress::parse(arguments[1]);
     client::ConnectParams request;
+    if (arguments.size() > 1) request.direct_address = base::SocketAddress::parse(arguments[1]);
     crypto::fill_random(request.device_signing_key.mutable_view());
-    bool understood = address.has_value();
-    for (std::size_t i = 2; understood && i < arguments.size(); ++i)
+    bool understood = !arguments.empty();
+    for (std::size_t i = request.direct_address ? 2 : 1; understood && i < arguments.size(); ++i)
         understood = read_option(arguments[i], request);
     if (!understood) {
         fmt::print(stderr, "{}", kUsage);
         return 2;
     }
     request.host_id = arguments[0];
-    request.direct_address = *address;
     request.timeout = 3s;
 
     const Instant start = base::monotonic_now();
@@ -319,7 +321,7 @@ int run(const std::vector<std::string>& arguments) {
     }
     const Viewer::Seen seen = viewer->seen();
     viewer.reset();
-    fmt::print("{}\n", figures(seen, session.video_runtime_stats(), start, connected_at));
+    fmt::print("{}\n", figures(seen, session, start, connected_at));
     return 0;
 }
 

@@ -17,6 +17,9 @@ class RemoteControl : public Program {
  public:
     RemoteControl(const std::string& host_id, const std::string& address, const std::string& proof)
         : Program({CONTROLLER_PROGRAM, host_id, address, proof}), greeting(answer()) {}
+    /// A relay knows where the host is.
+    RemoteControl(const std::string& host_id, const std::string& proof)
+        : Program({CONTROLLER_PROGRAM, host_id, proof}), greeting(answer()) {}
 
     /// "ok", or what went wrong. What the library logs is passed over.
     std::string answer() {

@@ -1,9 +1,6 @@
 #pragma once
 
-#include <string>
-#include <vector>
-
-#include "base/file_descriptor.h"
+#include "small_internet.h"
 
 namespace quillomar::e2e {
 
@@ -11,12 +8,13 @@ namespace quillomar::e2e {
 /// out. Needs root.
 class OwnNetwork {
  public:
-    explicit OwnNetwork(const std::vector<std::string>& addresses);
-    /// Takes the thread back to where it was.
-    ~OwnNetwork();
+    explicit OwnNetwork(const std::vector<std::string>& addresses) {
+        for (const auto& address : addresses) network_.ip("address add " + address + "/32 dev lo");
+    }
 
  private:
-    base::FileDescriptor before_;
+    const Network network_;
+    const Network::Visit visit_{network_};
 };
 
 }  // namespace quillomar::e2e

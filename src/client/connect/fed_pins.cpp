@@ -29,10 +29,15 @@ struct FedExpectationDiskRecord {
 };
 using Partition = std::map<std::string, FedExpectationDiskRecord>;
 
+/// Another identity's partition stays as it came.
+struct AnyPartition {
+    std::variant<base::JsonValue, Partition> form;
+    JSON_FORMS(AnyPartition, form)
+};
 struct FedExpectationStore {
-    std::uint64_t version = 0;
+    std::uint64_t version = kFileVersion;
     std::optional<Partition> hosts;
-    std::optional<std::map<std::string, base::JsonValue>> identities;
+    std::optional<std::map<std::string, AnyPartition>> identities;
     JSON_RECORD(FedExpectationStore, version, hosts, identities)
 };
 
@@ -56,17 +61,6 @@ FedPins verify_fed_records(const Partition& stored, const crypto::Secret32& key)
     merge_fed_pins(pins, {});
     return pins;
 }
-
-/// Another identity's partition goes back as it came.
-struct AnyPartition {
-    std::variant<Partition, base::JsonValue> form;
-    JSON_FORMS(AnyPartition, form)
-};
-struct WrittenStore {
-    std::uint64_t version = kFileVersion;
-    std::map<std::string, AnyPartition> identities;
-    JSON_RECORD(WrittenStore, version, identities)
-};
 
 /// When the newest pin of another identity was seen.
 std::uint64_t newest(const base::JsonValue& partition) {
@@ -141,7 +135,8 @@ std::optional<FedPinFile> FedPinFile::read(std::string_view text, const crypto::
         return file;
     }
     if (store->version != kFileVersion || !store->identities) return std::nullopt;
-    file.others_ = *std::move(store->identities);
+    for (auto& [identity, partition] : *store->identities)
+        file.others_[identity] = std::get<base::JsonValue>(std::move(partition.form));
     if (const auto own = file.others_.extract(file.identity_)) {
         const auto records = base::read_json<Partition>(base::json_text(own.mapped()));
         if (!records) return std::nullopt;
@@ -156,9 +151,10 @@ std::string FedPinFile::write(const FedPins& own) {
     for (const auto& [host_id, pin] : own)
         records[host_id] = {pin.federated, pin.last_seen_us, mac_of(key_, host_id, pin)};
     while (true) {
-        WrittenStore store;
-        for (const auto& [identity, partition] : others_) store.identities[identity] = {partition};
-        store.identities[identity_] = {records};
+        FedExpectationStore store;
+        auto& identities = store.identities.emplace();
+        for (const auto& [identity, partition] : others_) identities[identity] = {partition};
+        identities[identity_] = {records};
         std::string text = base::write_json(store);
         if (text.size() <= kMaxLen) return text;
         if (records.size() >= 2) {

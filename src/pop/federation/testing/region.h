@@ -25,6 +25,12 @@ class Region {
         secret_ = seed(static_cast<std::uint8_t>(number + 50));
     }
 
+    /// In a network where it has an address of its own.
+    Region(std::string name, int number, const base::SocketAddress& address)
+        : Region(std::move(name), number) {
+        address_ = address;
+    }
+
     const std::string& name() const { return name_; }
     const crypto::Secret32& secret() const { return secret_; }
     const TunnelCertificate& certificate() const { return certificate_; }

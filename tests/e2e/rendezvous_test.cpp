@@ -1,0 +1,192 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include "account_service.h"
+#include "base/files.h"
+#include "client/connect/entry_selection.h"
+#include "fixture.h"
+#include "pop/admission/testing/trust_reader_service.h"
+#include "pop/federation/testing/region.h"
+#include "small_internet.h"
+#include "transport/identity.h"
+#include "transport/persisted_selection.h"
+#include "transport/relay_directory.h"
+
+namespace quillomar::e2e {
+namespace {
+
+using Home = SmallInternet::Home;
+using Nat = SmallInternet::Nat;
+
+/// The relay of a region, on a server of its own. It runs from start() on.
+class Relay {
+ public:
+    Relay(const SmallInternet& internet, const std::string& region, int number)
+        : region_(region, number, *base::SocketAddress::parse(fmt::format("10.9.0.{}:21230", number))) {
+        internet.attach(server_,
+                        {fmt::format("192.88.99.{}/24", number), fmt::format("10.9.0.{}/24", number)});
+        const Network::Visit visit(server_);
+        trust_reader_.emplace(testing::KeyHolder(9));
+    }
+
+    void start(const std::vector<const Relay*>& peers = {}) {
+        const std::string address =
+            transport::builtin_directory().find_region(region_.name())->udp_addr_literal;
+        std::vector<std::string> command = {RELAY_PROGRAM, "serve",        "0.0.0.0:21230",
+                                            "--region",    region_.name(), "--advertise-relay",
+                                            address};
+        testing::ScopedEnvironment environment;
+        if (peers.empty()) command.emplace_back("--allow-non-federation");
+        for (const Relay* relay : peers) {
+            const auto peer = relay->region_.as_peer();
+            command.insert(command.end(), {"--federation-peer", peer.region + "=" + peer.address.text()});
+            relay->region_.write_files(folder_);
+        }
+        region_.write_files(folder_);
+        if (!peers.empty()) region_.set_environment(environment, folder_);
+        trust_reader_->configure(environment);
+        const auto key = std::string(RELAY_KEYS) + "/" + region_.name() + ".key";
+        environment.set("QUILLOMAR_POP_ECHO_SECRET_HEX", base::read_text_file(key, 64).value());
+        environment.set("QUILLOMAR_POP_RENDEZVOUS_COOKIE_KEY_HEX", std::string(64, '7'));
+        environment.set("QUILLOMAR_POP_FEDERATION_SECRET_HEX", base::to_hex(region_.secret().view()));
+        environment.set("QUILLOMAR_POP_WIRE_MODE", "v4-strict");
+        environment.set("QUILLOMAR_ENABLE_TCP_RELAY", "1");
+        environment.set("QUILLOMAR_POP_ADVERTISE_RELAY_TCP", address);
+        const Network::Visit visit(server_);
+        program_.emplace(command);
+        EXPECT_TRUE(program_->line_with("NAT probe listening"));
+    }
+    void stop() { program_.reset(); }
+    Program& program() { return *program_; }
+    const Network& server() const { return server_; }
+
+ private:
+    const testing::Region region_;
+    const testing::TemporaryFolder folder_;
+    const Network server_;
+    std::optional<testing::TrustReaderService> trust_reader_;
+    std::optional<Program> program_;
+};
+
+/// A host in one home and a controller in another, who know of each other only through relays.
+class RendezvousTest : public ::testing::Test {
+ protected:
+    void SetUp() override {
+        if (!Network::available()) GTEST_SKIP() << "takes networks of its own, which only root can make";
+        internet_.emplace();
+        singapore_.emplace(*internet_, "SG", 1);
+        environment_.set("HOME", home_.path());
+    }
+    void TearDown() override {
+        if (!HasFailure()) return;
+        if (host_) std::cerr << host_->transcript();
+        if (singapore_) std::cerr << singapore_->program().transcript();
+    }
+
+    void start_host(const Home& home) {
+        const Network::Visit visit(home.computer());
+        host_key_ = transport::DeviceIdentity::load_or_generate(home_ / ".quillomar/host.key").value();
+        account_.emplace();
+        const std::string owner = account_->add_person("owner@example.com", "correct horse");
+        account_->add_host(owner, host_key_.public_key);
+        account_->trust(owner, {testing::KeyHolder(1).key});
+        environment_.set("QUILLOMAR_BACKEND_API_BASE", account_->url() + "/");
+        environment_.set("QUILLOMAR_HOST_ACCOUNT_ID", "owner@example.com");
+        environment_.set("QUILLOMAR_HOST_ACCOUNT_NUMBER", testing::AccountService::kAccountNumber);
+        environment_.set("QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX",
+                         testing::AccountService::signing_key());
+        host_.emplace(std::vector<std::string>{HOST_PROGRAM, "run", "0.0.0.0:21230", "--backend=mock"});
+    }
+    std::unique_ptr<RemoteControl> connect_from(const Home& home) const {
+        const Network::Visit visit(home.computer());
+        return std::make_unique<RemoteControl>(host_key_.device_id, "--key=" + base::to_hex(Bytes(32, 1)));
+    }
+    /// The same as soon as the host knows its account and the relays know the host.
+    std::unique_ptr<RemoteControl> connect_in_time_from(const Home& home) const {
+        const Instant deadline = base::monotonic_now() + 40s;
+        auto controller = connect_from(home);
+        while (controller->greeting != "ok" && base::monotonic_now() < deadline)
+            controller = connect_from(home);
+        return controller;
+    }
+    /// The path that the session has taken, once there is a picture; else what went wrong.
+    static std::string path_of(std::unique_ptr<RemoteControl> controller) {
+        if (controller->greeting != "ok") return controller->greeting;
+        controller->finish();
+        const std::string said = controller->transcript();
+        const std::string name = "\"path\":\"";
+        const std::size_t at = said.find(name) + name.size();
+        return said.substr(at, said.find('"', at) - at);
+    }
+    /// Whether the host hears the controller, and its pictures come.
+    static bool runs(RemoteControl& controller) {
+        return controller.does("codec vp8") == "ok" && controller.does("codec vp9") == "ok";
+    }
+
+    std::optional<SmallInternet> internet_;
+    std::optional<Relay> singapore_;
+    testing::ScopedEnvironment environment_;
+    const testing::TemporaryFolder home_;
+    transport::DeviceIdentity host_key_;
+    std::optional<testing::AccountService> account_;
+    std::optional<Program> host_;
+};
+
+TEST_F(RendezvousTest, TwoHomesMeetThroughTheirRoutersAndNeedNoRelayFromThenOn) {
+    const Home one(*internet_, 1), other(*internet_, 2), third(*internet_, 3);
+    singapore_->start();
+    start_host(one);
+    auto controller = connect_in_time_from(other);
+    singapore_->stop();
+    EXPECT_TRUE(runs(*controller));
+    singapore_->start();
+    EXPECT_TRUE(runs(*controller));
+    EXPECT_EQ(path_of(std::move(controller)), "direct");
+
+    host_->kill();
+    start_host(third);
+    EXPECT_EQ(path_of(connect_in_time_from(other)), "direct") << "the relay knows where the host has gone";
+}
+
+TEST_F(RendezvousTest, TheRelayCarriesWhatNoRouterLetsThrough) {
+    const Home one(*internet_, 1), other(*internet_, 2, Nat::PortForEach);
+    other.block("tcp dport 21230");
+    singapore_->start();
+    start_host(one);
+    auto controller = connect_in_time_from(other);
+    EXPECT_EQ(path_of(std::move(controller)), "relay");
+}
+
+TEST_F(RendezvousTest, WhereDatagramsAreBlockedTheSessionTakesTcp) {
+    const Home one(*internet_, 1), other(*internet_, 2);
+    other.block("iifname lan udp length > 600");
+    singapore_->start();
+    start_host(one);
+    auto controller = connect_in_time_from(other);
+    EXPECT_TRUE(runs(*controller));
+    singapore_->stop();
+    EXPECT_FALSE(runs(*controller));
+    singapore_->start();
+    EXPECT_EQ(path_of(connect_in_time_from(other)), "relay_tcp");
+}
+
+TEST_F(RendezvousTest, AHostOfAnotherRegionIsReachedThroughBothRelays) {
+    const Home one(*internet_, 1), other(*internet_, 2);
+    Relay hong_kong(*internet_, "HK", 2);
+    singapore_->start({&hong_kong});
+    hong_kong.start({&*singapore_});
+    environment_.set("QUILLOMAR_HOST_REGISTER_NEAREST_ONLY", "1");
+    environment_.set("QUILLOMAR_HOST_POP_PIN", "HK");
+    start_host(one);
+    ASSERT_TRUE(transport::save_persisted_selection(client::default_state_path(),
+                                                    {"SG", base::unix_time_ms() / 1000}));
+    auto controller = connect_in_time_from(other);
+    EXPECT_EQ(path_of(std::move(controller)), "relay_tcp");
+
+    hong_kong.stop();  // which cuts the tunnel
+    hong_kong.start({&*singapore_});
+    EXPECT_EQ(path_of(connect_in_time_from(other)), "relay_tcp");
+}
+
+}  // namespace
+}  // namespace quillomar::e2e
