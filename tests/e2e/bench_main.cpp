@@ -14,11 +14,13 @@
 #include "platform/testing/sound_server.h"
 #include "platform/testing/virtual_display.h"
 #include "program.h"
+#include "road_table.h"
 #include "scene_player.h"
 #include "sound_lag.h"
 #include "viewer.h"
 
-/// Measures a live session at 1920x1080, and beside it the bare codec on the same pictures.
+/// Measures a live session at 1920x1080, and beside it the bare codec on the same pictures; or, asked for
+/// "roads", what is left of the session on slow and bad ones.
 namespace quillomar::e2e {
 namespace {
 
@@ -37,6 +39,7 @@ constexpr std::pair<const char*, Activity> kActivities[] = {{"still", Activity::
                                                             {"typing", Activity::Typing},
                                                             {"scrolling", Activity::Scrolling},
                                                             {"video", Activity::Video}};
+constexpr const char* kPages = "pages";
 
 double milliseconds(Duration duration) { return std::chrono::duration<double, std::milli>(duration).count(); }
 
@@ -132,11 +135,11 @@ Spread measure_pointer(client::Session& session) {
     return spread_of(delays);
 }
 
-std::unique_ptr<client::Session> connect(Program& host, const crypto::Secret32& key) {
-    const std::string line = host.line_with("listening=").value();
+std::unique_ptr<client::Session> connect(const std::string& host_id, const std::string& address,
+                                         const crypto::Secret32& key) {
     client::ConnectParams request;
-    request.host_id = word_after("host_id=", line);
-    request.direct_address = base::SocketAddress::parse(word_after("listening=", line));
+    request.host_id = host_id;
+    request.direct_address = base::SocketAddress::parse(address);
     request.device_signing_key = key;
     request.timeout = 5s;
     auto session = client::connect_blocking_with_controller_custody(request).value();
@@ -183,7 +186,7 @@ void measure_file(client::Session& session, pid_t host, const std::filesystem::p
                typing.change_to_picture.percentile_95);
 }
 
-void run() {
+void run(std::span<char*> arguments) {
     const testing::VirtualDisplay display("1920x1080x24");
     crypto::Secret32 key;
     crypto::fill_random(key.mutable_view());
@@ -197,12 +200,19 @@ void run() {
     environment.set("QUILLOMAR_FILE_ROOT", "shared=" + shared.string());
     const testing::SoundServer hosts_speakers;
     Program host({HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
+    const std::string line = host.line_with("listening=").value();
+    const std::string host_id = word_after("host_id=", line), address = word_after("listening=", line);
+    if (!arguments.empty() && std::string_view(arguments[0]) == "roads") {
+        print_roads(address, arguments.size() > 1 ? arguments[1] : "",
+                    [&](const std::string& by_way_of) { return connect(host_id, by_way_of, key); });
+        return (void)std::fputs(host.transcript().c_str(), stderr);
+    }
     std::optional<testing::TestWindow> window(std::in_place, kWidth, kHeight);
     std::optional<Flash> flash(*window);
     Ear at_host;
     const testing::SoundServer own_speakers;
     Ear at_controller;
-    const auto session = connect(host, key);
+    const auto session = connect(host_id, address, key);
 
     const Spread lag = spread_of(sound_lags(*session, *flash, at_host, at_controller));
     fmt::print("Sound is heard {:.1f} ms later than its picture is seen, 95 %: {:.1f} ms.\n\n", lag.median,
@@ -233,5 +243,6 @@ int main(int count, char** values) {
     for (const auto& [name, activity] : kActivities) {
         if (count > 1 && std::string_view(values[1]) == name) play_scene(kWidth, kHeight, activity);
     }
-    run();
+    if (count > 1 && std::string_view(values[1]) == kPages) play_scene(kWidth, kHeight, Activity::Pages);
+    run(std::span(values, count).subspan(1));
 }

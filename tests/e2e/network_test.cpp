@@ -40,7 +40,10 @@ INSTANTIATE_TEST_SUITE_P(, NetworkTest,
                          ::testing::Values(BadNetwork{"Lossy", {.loss = 0.05}},
                                            BadNetwork{"Repeating", {.duplicates = 0.3, .jitter = 5ms}},
                                            BadNetwork{"Slow", {.loss = 0.01, .delay = 100ms, .jitter = 30ms}},
-                                           BadNetwork{"Hostile", {.forgeries = 0.2}}),
+                                           BadNetwork{"Hostile", {.forgeries = 0.2}},
+                                           BadNetwork{"Narrow", {.kbps = 1000, .queue = 1s}},
+                                           BadNetwork{"Shared",
+                                                      {.kbps = 5000, .queue = 100ms, .download = true}}),
                          [](const auto& test) { return test.param.name; });
 
 using ConnectionTest = HostTest;

@@ -6,6 +6,8 @@
 #include <sys/ipc.h>
 #include <sys/shm.h>
 
+#include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <stdexcept>
 #include <thread>
@@ -114,6 +116,19 @@ std::optional<Instant> time_shown_in(const codec::DecodedFrame& picture) {
     }
     if (value == 0 || with_check(value >> 8) != value) return std::nullopt;
     return Instant(std::chrono::microseconds(value >> 8));
+}
+
+double blur_of_text(const codec::DecodedFrame& picture) {
+    constexpr int kInk = 0x20, kPaper = 0xFC;
+    const Place window = place_of_time(picture.width, picture.height);
+    std::uint64_t blur = 0, count = 0;
+    for (std::uint32_t y = window.y + kSquare; y < window.y + picture.height * 2 / 3; ++y) {
+        for (std::uint32_t x = window.x; x < window.x + picture.width * 7 / 16; ++x, ++count) {
+            const int green = (*picture.bgra)[4 * (std::size_t{y} * picture.width + x) + 1];
+            blur += static_cast<std::uint64_t>(std::min(std::abs(green - kInk), std::abs(green - kPaper)));
+        }
+    }
+    return static_cast<double>(blur) / static_cast<double>(count);
 }
 
 }  // namespace quillomar::e2e

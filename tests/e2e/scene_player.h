@@ -15,4 +15,8 @@ namespace quillomar::e2e {
 /// The time in a picture that was played; nothing when it shows none.
 std::optional<Instant> time_shown_in(const codec::DecodedFrame& picture);
 
+/// How far the text in the window where the scenes change is from black on white: 0 when it is perfectly
+/// sharp, some 100 for nothing but grey.
+double blur_of_text(const codec::DecodedFrame& picture);
+
 }  // namespace quillomar::e2e

@@ -9,6 +9,7 @@ namespace quillomar::e2e {
 namespace {
 
 constexpr int kForgeriesAtOnce = 20;
+constexpr std::size_t kAddressed = 28;  // what IP and UDP add to a datagram
 
 std::shared_ptr<base::UdpSocket> open_socket() {
     auto socket = std::make_shared<base::UdpSocket>(testing::loopback_socket());
@@ -35,8 +36,14 @@ void SpoilingProxy::run() {
     while (true) {
         std::vector<pollfd> sources = {{stop_.fd(), POLLIN, 0}, {front_->fd(), POLLIN, 0}};
         for (const auto& [controller, socket] : towards_host_) sources.push_back({socket->fd(), POLLIN, 0});
-        (void)::poll(sources.data(), sources.size(), on_the_way_.empty() ? -1 : 1);
+        const bool idle = on_the_way_.empty() && !spoiling_.download;
+        (void)::poll(sources.data(), sources.size(), idle ? -1 : 1);
         if (sources[0].revents != 0) return;
+        for (auto* way : {&to_host_, &to_controllers_}) way->carry(std::uint64_t{kbps_} * 125);
+        if (spoiling_.download) {
+            download_.run(to_controllers_, base::monotonic_now());
+            downloaded_bytes_ = download_.bytes();
+        }
 
         while (const auto received = front_->try_receive_from(room)) {
             Socket& socket = towards_host_[received->source];
@@ -55,9 +62,16 @@ void SpoilingProxy::take(const Socket& from, const base::SocketAddress& to, Byte
     if (happens(spoiling_.forgeries)) forge(from, to, datagram);
     if (happens(spoiling_.loss)) return;
     for (int copies = happens(spoiling_.duplicates) ? 2 : 1; copies > 0; --copies) {
+        Instant passed = base::monotonic_now();
+        if (kbps_ != 0) {
+            testing::Bottleneck& way = from == front_ ? to_controllers_ : to_host_;
+            const auto through = way.pass(datagram.size() + kAddressed, passed);
+            if (!through) continue;
+            passed = *through;
+        }
         const auto jitter = std::chrono::duration_cast<Duration>(spoiling_.jitter *
                                                                  std::uniform_real_distribution<>()(random_));
-        on_the_way_.push({base::monotonic_now() + spoiling_.delay + jitter, from, to, to_bytes(datagram)});
+        on_the_way_.push({passed + spoiling_.delay + jitter, from, to, to_bytes(datagram)});
     }
 }
 

@@ -10,7 +10,7 @@
 namespace quillomar::testing {
 
 /// What happens on the screen between two frames.
-enum class Activity { Still, Typing, Scrolling, Video };
+enum class Activity { Still, Typing, Scrolling, Video, Pages };
 
 /// Pictures of a made-up desktop: a coloured background with two windows full of small text.
 class DesktopScene {
@@ -55,6 +55,10 @@ class DesktopScene {
         const Window window = right_window();
         if (activity_ == Activity::Scrolling) return write(window, frame * 3);
         if (activity_ == Activity::Video) return play(window, frame);
+        if (activity_ == Activity::Pages) {
+            if (frame % 120 == 0) write(window, frame * 1000);  // another text every four seconds
+            return;
+        }
         if (frame % 4 != 0) return;  // some eight keys a second
         const std::uint32_t column = frame / 4 % (window.width / kGlyphWidth);
         glyph(window.x + column * kGlyphWidth, window.y + window.height - kLineHeight, frame);

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <queue>
+
+#include "base/testing/bottleneck.h"
+
+namespace quillomar::testing {
+
+/// Somebody else's download by TCP through the same bottleneck: it sends ever more until something is lost.
+class BulkDownload {
+ public:
+    BulkDownload(Duration round_trip, Instant now) : round_trip_(round_trip), relieved_at_(now) {}
+
+    /// Sends what the acknowledgements up to now allow.
+    void run(Bottleneck& road, Instant now) {
+        for (; !on_the_way_.empty() && on_the_way_.top().at <= now; on_the_way_.pop()) {
+            if (on_the_way_.top().arrived) {
+                ++arrived_;
+                window_ += window_ < slow_start_until_ ? 1 : 1 / window_;
+            } else if (on_the_way_.top().at - relieved_at_ > 2 * round_trip_) {
+                relieved_at_ = on_the_way_.top().at;
+                slow_start_until_ = window_ = std::max(window_ * 0.7, 2.0);
+            }
+        }
+        while (static_cast<double>(on_the_way_.size()) < window_) {
+            const Duration queue = road.queue(now);
+            const auto passed = road.pass(kSegment, now);
+            on_the_way_.push({passed.value_or(now + queue) + round_trip_, passed.has_value()});
+        }
+    }
+    std::uint64_t bytes() const { return arrived_ * kSegment; }
+
+ private:
+    static constexpr std::size_t kSegment = 1500;
+    struct Segment {
+        Instant at;  ///< when the sender learns of it
+        bool arrived;
+        bool operator<(const Segment& other) const { return at > other.at; }  // the soonest first
+    };
+
+    Duration round_trip_;
+    Instant relieved_at_;
+    double window_ = 10;
+    double slow_start_until_ = 1e9;
+    std::uint64_t arrived_ = 0;
+    std::priority_queue<Segment> on_the_way_;
+};
+
+}  // namespace quillomar::testing

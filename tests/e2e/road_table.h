@@ -1,0 +1,17 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "client/live/session.h"
+
+namespace quillomar::e2e {
+
+/// Measures what a person sees of a remote desktop on the roads that people have: one row for each of them,
+/// or for those with `only` in their names. `connect` begins a session by way of an address, and `host` is
+/// where the real one listens.
+void print_roads(const std::string& host, std::string_view only,
+                 const std::function<std::unique_ptr<client::Session>(const std::string& address)>& connect);
+
+}  // namespace quillomar::e2e
