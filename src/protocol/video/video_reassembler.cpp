@@ -28,14 +28,15 @@ bool Reassembler::is_over(std::uint64_t frame_id) const {
     return frame_id < newest_frame_id_ && !overtaken_.contains(frame_id);
 }
 
-void Reassembler::begin_newest(std::uint64_t frame_id) {
+void Reassembler::begin_newest(const VideoChunkHeader& header) {
+    const std::uint64_t frame_id = header.frame_id;
     const std::uint64_t oldest_kept =
         frame_id < kFramesKeptBehindNewest ? 0 : frame_id - kFramesKeptBehindNewest;
-    if (newest_frame_id_ > 0) {
-        for (std::uint64_t id = std::max(newest_frame_id_ + 1, oldest_kept); id < frame_id; ++id) {
-            overtaken_.try_emplace(id);
-        }
-    }
+    // The first frame that is heard of may build on others that were lost whole.
+    const std::uint64_t first = newest_frame_id_ > 0             ? newest_frame_id_ + 1
+                                : header.dependency_frame_id > 0 ? header.dependency_frame_id
+                                                                 : frame_id;
+    for (std::uint64_t id = std::max(first, oldest_kept); id < frame_id; ++id) overtaken_.try_emplace(id);
     newest_frame_id_ = frame_id;
     newest_is_complete_ = false;
     overtaken_.erase(overtaken_.begin(), overtaken_.lower_bound(oldest_kept));
@@ -49,7 +50,7 @@ std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> Reassembler
     std::uint64_t frame_id = chunk.header.frame_id;
     auto at = assemblies_.find(frame_id);
     if (at == assemblies_.end() && is_over(frame_id)) return std::nullopt;
-    if (frame_id > newest_frame_id_) begin_newest(frame_id);
+    if (frame_id > newest_frame_id_) begin_newest(chunk.header);
     if (frame_id == newest_frame_id_) newest_heard_at_ = now;
 
     if (at == assemblies_.end()) {

@@ -40,7 +40,7 @@ class Reassembler {
     using Assemblies = std::map<std::uint64_t, Assembly>;
 
     bool is_over(std::uint64_t frame_id) const;
-    void begin_newest(std::uint64_t frame_id);
+    void begin_newest(const VideoChunkHeader& header);
 
     std::size_t max_chunks_per_frame_;
     std::uint64_t stale_after_us_;

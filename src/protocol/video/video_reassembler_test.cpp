@@ -106,7 +106,7 @@ TEST_F(ReassemblerTest, ParityAloneCanBeAWholeFrame) {
 }
 
 TEST_F(ReassemblerTest, AsksForGapsOfEveryFrameAndNotAgainAtOnce) {
-    pack(1, true);
+    for (auto& chunk : pack(1, true)) receive(chunk);
     auto first = pack(5 * kChunk, false);
     auto second = pack(4 * kChunk, false);
     receive(first[0]);
@@ -128,7 +128,7 @@ TEST_F(ReassemblerTest, AsksForGapsOfEveryFrameAndNotAgainAtOnce) {
 }
 
 TEST_F(ReassemblerTest, CountsEachMissingChunkOnce) {
-    pack(1, true);
+    for (auto& chunk : pack(1, true)) receive(chunk);
     auto chunks = pack(6 * kChunk, false);
     receive(chunks[0]);
     receive(chunks[5]);
@@ -157,8 +157,16 @@ TEST_F(ReassemblerTest, AsksForFramesThatWereLostWhole) {
     EXPECT_EQ(missing(), Ranges{}) << "a keyframe makes them needless";
 }
 
+TEST_F(ReassemblerTest, AsksForTheFirstKeyframeWhenItWasLostWhole) {
+    const auto keyframe = pack(600, true);
+    pack(600, false);
+    receive(pack(600, false)[0]);
+    EXPECT_EQ(missing(), (Ranges{"1:0+1271", "2:0+1271"}));
+    EXPECT_EQ(receive(keyframe[0]), "frame 1");
+}
+
 TEST_F(ReassemblerTest, AsksForLongGapsInPieces) {
-    pack(1, true);
+    for (auto& chunk : pack(1, true)) receive(chunk);
     auto chunks = pack(200'000 + 1, false);
     receive(chunks[0]);
     now += 30ms;
@@ -166,7 +174,7 @@ TEST_F(ReassemblerTest, AsksForLongGapsInPieces) {
 }
 
 TEST_F(ReassemblerTest, AsksForAtMostOneMessageFull) {
-    pack(1, true);
+    for (auto& chunk : pack(1, true)) receive(chunk);
     auto chunks = pack(100 * kChunk, false);
     for (std::size_t i = 1; i < chunks.size(); i += 2) receive(chunks[i]);
     EXPECT_EQ(missing().size(), 32u);
