@@ -47,6 +47,9 @@ class FrameTransport : public FrameSender {
     /// recv_frame_with_timeout() gave false; -1 when there is nothing to wait for.
     virtual int input_fd() const { return -1; }
 
+    /// Ends a stream, so that nobody goes on waiting for it in a call. Datagrams never make anyone wait.
+    virtual void shut_down() {}
+
     /// For the handshake, which counts what it can't use. Fails with a time-out when nothing comes until
     /// then.
     virtual std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain(Instant deadline) = 0;
@@ -89,6 +92,7 @@ class TcpFrameTransport : public FrameTransport {
     std::expected<bool, ConnectError> recv_frame_with_timeout(protocol::Frame& frame,
                                                               Duration timeout) override;
     int input_fd() const override { return stream_->fd(); }
+    void shut_down() override { stream_->shut_down(); }
     std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain(Instant deadline) override;
 
  private:

@@ -85,9 +85,13 @@ SessionCommandSender::Result SessionCommandSender::run(const session_command::Vi
 
 SessionCommandSender::Result SessionCommandSender::run(
     const session_command::SetDisplayResolution& wanted) const {
-    return outbound_.send(OutboundLane::Control, {.payload_type = PayloadType::ControlSetDisplayResolution,
-                                                  .payload = wanted.request.encode(),
-                                                  .timestamp_us = base::unix_time_us()});
+    Bytes payload = wanted.request.encode();
+    TRY_DO(outbound_.send(OutboundLane::Control, {.payload_type = PayloadType::ControlSetDisplayResolution,
+                                                  .payload = payload,
+                                                  .timestamp_us = base::unix_time_us()}));
+    state_->sent_resolution.change(
+        [&](RepeatedWish& wish) { wish.sent(std::move(payload), base::monotonic_now()); });
+    return {};
 }
 
 SessionCommandSender::Result SessionCommandSender::run(

@@ -39,6 +39,7 @@ void ControlMessages::on_frame(const protocol::Frame& frame, Instant now) {
             return;
         case PayloadType::ControlSupportedResolutions:
             if (auto body = protocol::SupportedResolutionsBody::decode(payload)) {
+                state_->sent_resolution.change([](RepeatedWish& wish) { wish.heard(); });
                 inbound([&](SessionInboundState& state) { state.supported_resolutions = *body; });
             }
             return;
@@ -120,16 +121,18 @@ void ControlMessages::on_input_ack(ByteView payload, Instant now) {
     if (!ack) return;
     const auto round_trip = state_->input.change(
         [&](InputPendingWindow& window) { return window.ack_cumulative(ack->last_event_id, now); });
-    if (round_trip) {
-        counters_.counts.round_trip = round_trip;
-        smoothed_round_trip_ =
-            smoothed_round_trip_ ? (7 * *smoothed_round_trip_ + *round_trip) / 8 : *round_trip;
-    }
+    if (round_trip) take_round_trip(*round_trip);
+    if (std::exchange(last_ack_status_, ack->status) == ack->status) return;
     if (ack->status != protocol::AckStatus::OsInjectOk) {
         diagnostic_event(
             "[09]", "input_ack_non_ok",
             {{"status", base::debug(ack->status)}, {"last_event_id", std::to_string(ack->last_event_id)}});
     }
+}
+
+void ControlMessages::take_round_trip(Duration round_trip) {
+    counters_.counts.round_trip = round_trip;
+    smoothed_round_trip_ = smoothed_round_trip_ ? (7 * *smoothed_round_trip_ + round_trip) / 8 : round_trip;
 }
 
 Outcome<ConnectError> ControlMessages::send_uplink_keepalive(std::string_view reason, Instant now) {

@@ -7,6 +7,7 @@
 #include "client/live/session_state.h"
 #include "client/video/cursor_shapes.h"
 #include "client/video/video_statistics.h"
+#include "protocol/input/input_ack.h"
 
 namespace quillomar::client {
 
@@ -25,8 +26,9 @@ class ControlMessages {
     Outcome<transport::ConnectError> send_uplink_keepalive(std::string_view reason, Instant now);
     Instant last_keepalive_at() const { return last_keepalive_at_; }
 
-    /// Smoothed over the acknowledged input events.
+    /// Smoothed over the session's start and the acknowledged input events.
     std::optional<Duration> smoothed_round_trip() const { return smoothed_round_trip_; }
+    void take_round_trip(Duration round_trip);
     const CursorShapes& cursor() const { return cursor_; }
     const std::optional<protocol::DisplayNegotiation>& display() const { return display_; }
 
@@ -46,6 +48,7 @@ class ControlMessages {
     Instant last_keepalive_at_ = counters_.started_at;
     bool echo_awaited_ = false;
     std::optional<Duration> smoothed_round_trip_;
+    protocol::AckStatus last_ack_status_ = protocol::AckStatus::OsInjectOk;
     std::uint64_t reported_requested_chunks_ = 0;
     std::uint64_t reported_frames_received_ = 0;
 };

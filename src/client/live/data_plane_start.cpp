@@ -74,6 +74,11 @@ Session::Result Session::ping_inner(ByteView payload, HostInfoProbe& probe) {
                 "[09]", "control_pong_received",
                 {{"attempt", std::to_string(attempt)}, {"rtt_us", std::to_string(round_trip.count())}});
             probe.ping_answered(now);
+            // A late answer to the first ping would make a later one look quick.
+            if (attempt == 1) {
+                state_->inbound.change(
+                    [&](SessionInboundState& inbound) { inbound.first_round_trip = round_trip; });
+            }
             return {};
         }
         if (ended) return fail(Protocol{kEndedEarly});

@@ -57,6 +57,7 @@ struct SessionInboundState {
     Instant last_downlink_at{};  ///< when the newest authenticated frame came
     std::optional<protocol::SupportedResolutionsBody> supported_resolutions;
     std::optional<Bytes> last_ping_payload;
+    std::optional<Duration> first_round_trip;  ///< from the session's start, for the I/O loop
     std::optional<protocol::AckBody> display_ack;
     std::optional<protocol::DisplaySizeChangedBody> display_size_changed;
     std::optional<HostInfoReply> host_info;  ///< the first one

@@ -21,6 +21,7 @@ constexpr Duration kFirstKeepaliveAfter = 1s;  // its echo tells how far away th
 constexpr Duration kStallEvery = 1s;
 constexpr Duration kAssumedRoundTrip = 100ms;
 constexpr std::size_t kRetransmitAtOnce = 8;
+constexpr Duration kGoodbyeTime = 500ms;
 
 }  // namespace
 
@@ -52,7 +53,8 @@ SessionIoOwner::~SessionIoOwner() {
     at_.state->audio.end_session();
     at_.state->files->end_session();
     at_.jobs->close();
-    at_.outbound.stop();
+    // The goodbye goes out first, unless nobody reads the stream.
+    if (!at_.outbound.finish(base::monotonic_now() + kGoodbyeTime)) at_.transport->shut_down();
 }
 
 void SessionIoOwner::run() {
@@ -78,6 +80,8 @@ void SessionIoOwner::tick(Instant now) {
     last_tick_at_ = now;
     retransmit_input(now);
     watch_downlink(now);
+    keep_alive(now);
+    repeat_wishes(now);
     at_.state->clipboard.tick(now);
     if (host_accepted()) at_.state->clipboard.ask_for_capabilities(now);
     publish_stats(now);
@@ -107,10 +111,12 @@ void SessionIoOwner::watch_downlink(Instant now) {
 
 void SessionIoOwner::publish_stats(Instant now) {
     VideoRuntimeStats stats = video_.stats(now);
-    at_.state->inbound.change([&](SessionInboundState& state) {
+    const auto first_round_trip = at_.state->inbound.change([&](SessionInboundState& state) {
         state.stats = std::move(stats);
         state.last_downlink_at = last_downlink_at_;
+        return std::exchange(state.first_round_trip, std::nullopt);
     });
+    if (first_round_trip) control_.take_round_trip(*first_round_trip);
 }
 
 void SessionIoOwner::end_session(LinkLossReason reason) {
@@ -130,19 +136,17 @@ bool SessionIoOwner::receive(Instant now) {
         wait_for_more(now);
         return true;
     }
-    last_arrival_at_ = now;
     route(now);
     return true;
 }
 
 void SessionIoOwner::wait_for_more(Instant now) {
-    if (now - last_arrival_at_ >= kTick) on_silence(now);
     (void)base::wait_for_input({at_.transport->input_fd(), decoded_->fd()},
                                now + std::min(kTick, video_.patience()), closing_);
     decoded_->clear();
 }
 
-void SessionIoOwner::on_silence(Instant now) {
+void SessionIoOwner::keep_alive(Instant now) {
     const Duration keepalive_after =
         counters_.counts.keepalives_sent == 0 ? kFirstKeepaliveAfter : kKeepaliveEvery;
     if (now - control_.last_keepalive_at() >= keepalive_after &&
@@ -157,6 +161,21 @@ void SessionIoOwner::on_silence(Instant now) {
     ++counters_.counts.downlink_stalls;
     if (!control_.send_uplink_keepalive("downlink-stall", now)) return;
     if (!at_.state->video.over_tcp_relay) (void)requests_.send_keyframe_request("downlink-stall", now);
+}
+
+void SessionIoOwner::repeat_wishes(Instant now) {
+    if (at_.state->video.over_tcp_relay) return;
+    const Duration round_trip = control_.smoothed_round_trip().value_or(kAssumedRoundTrip);
+    const auto repeat = [&](base::Guarded<RepeatedWish>& wish, PayloadType type) {
+        auto payload =
+            wish.change([&](RepeatedWish& sent) { return sent.due(now, round_trip, last_downlink_at_); });
+        if (!payload) return;
+        (void)at_.outbound.send(
+            OutboundLane::Control,
+            {.payload_type = type, .payload = *std::move(payload), .timestamp_us = base::unix_time_us()});
+    };
+    repeat(at_.state->video.sent_options, PayloadType::ControlVideoOptions);
+    repeat(at_.state->sent_resolution, PayloadType::ControlSetDisplayResolution);
 }
 
 /// Only frames that are genuine and new say anything about the link.

@@ -38,7 +38,8 @@ class SessionIoOwner {
     void retransmit_input(Instant now);
     void watch_downlink(Instant now);
     void publish_stats(Instant now);
-    void on_silence(Instant now);
+    void keep_alive(Instant now);
+    void repeat_wishes(Instant now);
 
     /// False when the connection has failed.
     bool receive(Instant now);
@@ -62,7 +63,6 @@ class SessionIoOwner {
 
     protocol::Frame frame_;  ///< its memory is used again for each one
     Instant last_tick_at_ = started_at_;
-    Instant last_arrival_at_ = started_at_;   ///< of anything
     Instant last_downlink_at_ = started_at_;  ///< of a genuine frame
     Instant last_stall_at_ = started_at_;
 };

@@ -30,6 +30,7 @@ struct SessionState {
     const ConnectionPath path;
     base::Guarded<SessionInboundState> inbound;
     base::Guarded<InputPendingWindow> input;
+    base::Guarded<RepeatedWish> sent_resolution;
     VideoState video;
     AudioPlayback audio;
     ClipboardLink clipboard;

@@ -201,6 +201,43 @@ TEST_F(LiveSession, SaysGoodbyeWhenItIsDropped) {
     EXPECT_GE(goodbyes, 2);
 }
 
+/// A stream on which every send waits for a reader.
+class UnreadStream : public transport::FrameTransport {
+ public:
+    using End = std::shared_ptr<base::Guarded<bool>>;
+    explicit UnreadStream(End ended) : ended_(std::move(ended)) {}
+
+    Outcome<transport::ConnectError> send_frame(const Frame&) override {
+        ended_->wait_until(base::monotonic_now() + 20s, [](bool ended) { return ended; });
+        return fail(transport::connect_error::Protocol{"the stream is over"});
+    }
+    std::unique_ptr<transport::FrameSender> clone_sender() const override {
+        return std::make_unique<UnreadStream>(ended_);
+    }
+    std::expected<bool, transport::ConnectError> recv_frame_with_timeout(Frame&, Duration) override {
+        return false;
+    }
+    std::expected<transport::DrainedFrame, transport::ConnectError> recv_frame_for_handshake_drain(
+        Instant) override {
+        return transport::Stray{};
+    }
+    void shut_down() override { ended_->set(true); }
+
+ private:
+    End ended_;
+};
+
+TEST(SessionOverAStream, EndsWithinASecondThoughNobodyReadsIt) {
+    LiveHost host;
+    auto connection = host.connection();
+    const auto ended = std::make_shared<base::Guarded<bool>>();
+    connection.transport = std::make_unique<UnreadStream>(ended);
+    auto session = Session::start(std::move(connection)).value();
+    EXPECT_TRUE(session->command_sender().send(session_command::SetDisplayResolution{}));
+    session.reset();
+    EXPECT_TRUE(ended->wait_until(base::monotonic_now() + 1s, [](bool now) { return now; }));
+}
+
 TEST_F(LiveSession, AnswersTheHostsProbesWithTheLoss) {
     LiveHost::Frame probe;
     probe.payload_type = PayloadType::ControlTestDelay;

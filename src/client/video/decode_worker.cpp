@@ -12,6 +12,9 @@ using namespace decode_result;
 using protocol::VideoCodec;
 
 constexpr std::uint32_t kSilentFrames = 90;
+/// A decoder that can't even begin anew has lost its way: libvpx loses a buffer with each frame that it gives
+/// up, until it has none.
+constexpr std::uint32_t kMostFailedKeyframes = 3;
 
 std::expected<WorkerDecoder, NoDecoder> create_decoder(
     VideoCodec codec, const std::shared_ptr<codec::DecoderBindBudget>& rebuilds) {
@@ -59,8 +62,9 @@ void DecodeWorker::decode(DecodeJob job, Instant now) {
     ++fed_;
     const Instant start = base::monotonic_now();
     auto picture = decoder_->decode(job.frame.encoded());
-    if (!picture) return on_error(picture.error(), now);
+    if (!picture) return on_error(picture.error(), job.frame.keyframe, now);
     awaiting_keyframe_ = false;
+    failed_keyframes_ = 0;
     if (*picture) on_picture(**std::move(picture), std::move(job), base::monotonic_now() - start);
 }
 
@@ -136,7 +140,7 @@ void DecodeWorker::on_picture(codec::DecodedFrame picture, DecodeJob job, Durati
                     .decode_duration = decode_duration}});
 }
 
-void DecodeWorker::on_error(const codec::CodecError& error, Instant now) {
+void DecodeWorker::on_error(const codec::CodecError& error, bool keyframe, Instant now) {
     if (codec::is_bind_refusal(error)) {
         if (decoded_by_hardware(codec_)) watch_.feed_forgotten();
         --fed_;
@@ -144,6 +148,8 @@ void DecodeWorker::on_error(const codec::CodecError& error, Instant now) {
     }
     watch_.error_counted();
     if (std::holds_alternative<codec::codec_error::DecodeFailed>(error)) {
+        if (keyframe && ++failed_keyframes_ >= kMostFailedKeyframes && !replace_decoder(now))
+            failed_keyframes_ = 0;
         return report(KeyframeNeeded{"decode-failed"});
     }
     if (never_gave_a_picture()) {

@@ -47,7 +47,7 @@ class DecodeWorker {
     std::optional<NoDecoder> replace_decoder(Instant now);
     bool never_gave_a_picture() const;
     void on_picture(codec::DecodedFrame picture, DecodeJob job, Duration decode_duration);
-    void on_error(const codec::CodecError& error, Instant now);
+    void on_error(const codec::CodecError& error, bool keyframe, Instant now);
     void report(DecodedFrameResult result) { results_->try_send(std::move(result)); }
 
     WorkerConstructions constructions_;
@@ -56,7 +56,8 @@ class DecodeWorker {
 
     protocol::VideoCodec codec_ = protocol::VideoCodec::Vp9;
     DecoderOutputWatch watch_;
-    std::uint32_t fed_ = 0;  ///< frames that the current decoder got
+    std::uint32_t fed_ = 0;               ///< frames that the current decoder got
+    std::uint32_t failed_keyframes_ = 0;  ///< in a row
     bool awaiting_keyframe_ = false;
     bool fallback_pending_ = false;  ///< the VP9 decoder could not be built yet
     std::uint32_t width_ = 0;        ///< of the last picture

@@ -104,6 +104,16 @@ TEST_F(Worker, KeepsTheDecoderWhenOnlyAFrameIsDamaged) {
     EXPECT_THAT(built, ElementsAre(VideoCodec::Vp9));
 }
 
+TEST_F(Worker, BeginsAnewWhenKeyframesCantBeDecodedEither) {
+    answers[VideoCodec::Vp9] = kDamaged;
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_THAT(built, IsEmpty()) << i;
+        decode(VideoCodec::Vp9, true);
+        decode(VideoCodec::Vp9);
+    }
+    EXPECT_THAT(built, ElementsAre(VideoCodec::Vp9));
+}
+
 TEST_F(Worker, ReplacesADecoderThatStopsAndWaitsForAKeyframe) {
     answers[VideoCodec::H264] = kPicture;
     decode(VideoCodec::H264, true);

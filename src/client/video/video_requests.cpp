@@ -26,6 +26,8 @@ std::expected<VideoOptionsBody, ConnectError> change_video_options(
                                                      .timestamp_us = base::unix_time_us()}));
         current = wanted;
         current.flags &= static_cast<std::uint8_t>(~VideoOptionsBody::kKeyframe);
+        state.sent_options.change(
+            [&](RepeatedWish& wish) { wish.sent(current.encode(), base::monotonic_now()); });
         return wanted;
     });
 }

@@ -1,0 +1,35 @@
+#include "client/link/repeated_wish.h"
+
+#include <gmock/gmock.h>
+
+namespace quillomar::client {
+namespace {
+
+const Instant kStart{1h};
+
+/// When a wish is sent again within ten seconds, in milliseconds.
+std::vector<int> repetitions(RepeatedWish& wish, Duration round_trip, int host_silent_until_ms = 0) {
+    std::vector<int> times;
+    for (int ms = 0; ms < 10'000; ms += 10) {
+        const Instant now = kStart + std::chrono::milliseconds(ms);
+        if (wish.due(now, round_trip, ms < host_silent_until_ms ? kStart : now)) times.push_back(ms);
+    }
+    return times;
+}
+
+TEST(RepeatedWish, IsSentAgainUntilTheHostMustHaveHeardIt) {
+    RepeatedWish wish;
+    EXPECT_THAT(repetitions(wish, 20ms), ::testing::IsEmpty());
+    wish.sent({1}, kStart);
+    EXPECT_THAT(repetitions(wish, 20ms), ::testing::ElementsAre(100, 300, 700, 1500));
+    wish.sent({2}, kStart);
+    EXPECT_THAT(repetitions(wish, 300ms), ::testing::ElementsAre(300, 900, 2100, 4500));
+    wish.sent({3}, kStart);
+    EXPECT_EQ(repetitions(wish, 20ms, 2000).size(), 19U + 4U) << "a dead link hears nothing";
+    wish.sent({4}, kStart);
+    wish.heard();
+    EXPECT_THAT(repetitions(wish, 20ms), ::testing::IsEmpty());
+}
+
+}  // namespace
+}  // namespace quillomar::client
