@@ -64,7 +64,8 @@ EncoderSettings encoder_settings_for(std::uint32_t width, std::uint32_t height, 
     return {.quality_milli = static_cast<std::uint32_t>(std::round(ratio * 1000.0F)),
             .target_bitrate_kbps = std::max(target, least_kbps(pixels)),
             .min_quantizer = min_quantizer(ratio),
-            .max_quantizer = max_quantizer(ratio)};
+            .max_quantizer = max_quantizer(ratio),
+            .max_frame_bytes = 0};
 }
 
 Outcome<CodecError> check(const EncoderSettings& settings) {

@@ -14,7 +14,9 @@ struct EncoderSettings {
     std::uint32_t target_bitrate_kbps = 0;
     std::uint32_t min_quantizer = 0;
     std::uint32_t max_quantizer = 0;
-    DEBUG_FIELDS(EncoderSettings, quality_milli, target_bitrate_kbps, min_quantizer, max_quantizer)
+    std::uint32_t max_frame_bytes = 0;  ///< or little more, as far as the quantizers allow; 0: no limit
+    DEBUG_FIELDS(EncoderSettings, quality_milli, target_bitrate_kbps, min_quantizer, max_quantizer,
+                 max_frame_bytes)
 };
 
 /// The quality ratio that a session starts with.

@@ -158,9 +158,10 @@ std::expected<AvFrame, CodecError> H26xEncoder::input(int quantizer) {
     if (!frame) return fail(EncodeFailed{"av_frame_alloc returned null"});
     frame->buf[0] = av_buffer_create(
         picture_.planes(), pixels * 3 / 2, [](void*, std::uint8_t*) {}, nullptr, AV_BUFFER_FLAG_READONLY);
-    auto* region =
-        av_frame_new_side_data(frame.get(), AV_FRAME_DATA_REGIONS_OF_INTEREST, sizeof(AVRegionOfInterest));
-    if (!frame->buf[0] || !region) return fail(EncodeFailed{"av_frame_new_side_data returned null"});
+    const H26xRateControl::Band& band = rate_.band();
+    auto* regions = av_frame_new_side_data(frame.get(), AV_FRAME_DATA_REGIONS_OF_INTEREST,
+                                           2 * sizeof(AVRegionOfInterest));
+    if (!frame->buf[0] || !regions) return fail(EncodeFailed{"av_frame_new_side_data returned null"});
     frame->format = context_->pix_fmt;
     frame->width = context_->width;
     frame->height = context_->height;
@@ -171,13 +172,18 @@ std::expected<AvFrame, CodecError> H26xEncoder::input(int quantizer) {
     frame->data[2] = frame->data[1] + pixels / 4;
     frame->linesize[0] = context_->width;
     frame->linesize[1] = frame->linesize[2] = context_->width / 2;
-    *reinterpret_cast<AVRegionOfInterest*>(region->data) = {
-        .self_size = sizeof(AVRegionOfInterest),
-        .top = 0,
-        .bottom = context_->height,
-        .left = 0,
-        .right = context_->width,
-        .qoffset = {.num = quantizer - kMiddleQuantizer, .den = kLargestQuantizer}};
+    const auto region = [&](double top, double bottom, int of_quantizer) {
+        return AVRegionOfInterest{
+            .self_size = sizeof(AVRegionOfInterest),
+            .top = static_cast<int>(top * context_->height),
+            .bottom = static_cast<int>(bottom * context_->height),
+            .left = 0,
+            .right = context_->width,
+            .qoffset = {.num = of_quantizer - kMiddleQuantizer, .den = kLargestQuantizer}};
+    };
+    auto* all = reinterpret_cast<AVRegionOfInterest*>(regions->data);  // the first that fits holds
+    all[0] = region(band.top, band.bottom, quantizer);
+    all[1] = region(0, 1, band.whole() ? quantizer : band.quantizer_outside);
     return frame;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace quillomar::codec {
 namespace {
@@ -11,6 +12,10 @@ namespace {
 constexpr double kBlockBytes = 400;
 constexpr int kSharpeningStep = 3;
 constexpr int kQuantizerRange = 10;
+/// What a step takes, of all that a picture takes at that quantizer.
+constexpr double kSharpeningShare = 0.3;
+/// The settings bound libvpx's quantizers; this much less is as coarse here.
+constexpr int kFromLibvpx = 19;
 /// When the bitrate is used up, frames get coarser than they should, and are left out if the last one was
 /// larger than this part of a second's bytes.
 constexpr int kCoarserInNeed = 5;
@@ -23,10 +28,14 @@ void H26xRateControl::set(const EncoderSettings& settings) {
     const double quality = settings.quality_milli / 1000.0;
     coarsest_ = std::clamp(static_cast<int>(std::round(35 - 9 * quality)), 19, 34);
     finest_ = coarsest_ - kQuantizerRange;
+    coarsest_ = std::max(coarsest_, static_cast<int>(settings.max_quantizer) - kFromLibvpx);
+    most_bytes_ =
+        settings.max_frame_bytes > 0 ? settings.max_frame_bytes : std::numeric_limits<double>::infinity();
 }
 
 int H26xRateControl::affordable_quantizer() const {
-    const double room = std::max(bytes_per_second_ - backlog_, bytes_per_second_ / 8) / 2;
+    const double room =
+        std::min(std::max(bytes_per_second_ - backlog_, bytes_per_second_ / 8) / 2, most_bytes_);
     const double cost = kBlockBytes * static_cast<double>(changed_);
     return static_cast<int>(std::ceil(6 * std::log2(std::max(cost / room, 1.0))));
 }
@@ -37,6 +46,7 @@ std::optional<int> H26xRateControl::plan(std::int64_t now_ms, std::size_t change
     backlog_ = std::max(backlog_ - seconds * bytes_per_second_, 0.0);
 
     keyframe_ = need == Need::Keyframe;
+    band_ = {};
     if (keyframe_) {
         changed_ = blocks_;
         return std::clamp(affordable_quantizer(), finest_, coarsest_);
@@ -49,14 +59,27 @@ std::optional<int> H26xRateControl::plan(std::int64_t now_ms, std::size_t change
     const bool affordable =
         backlog_ < bytes_per_second_ || static_cast<double>(last_bytes_) < bytes_per_second_ / kSmallFrame;
     if (need == Need::Optional && (!adds_something || !affordable)) return std::nullopt;
-    return std::max(std::min(affordable_quantizer(), coarsest_), finest_now);
+    const int quantizer = std::max(std::min(affordable_quantizer(), coarsest_), finest_now);
+    band_ = next_band(quantizer);
+    return quantizer;
+}
+
+H26xRateControl::Band H26xRateControl::next_band(int quantizer) const {
+    if (quantizer >= shown_) return {};
+    const double picture = kBlockBytes * static_cast<double>(blocks_) * std::exp2(-quantizer / 6.0);
+    const double height = most_bytes_ / (picture * kSharpeningShare);
+    if (height >= 1) return {};
+    return {sharpened_to_, std::min(sharpened_to_ + height, 1.0), shown_};
 }
 
 void H26xRateControl::encoded(int quantizer, std::size_t bytes) {
     backlog_ += static_cast<double>(bytes);
     if (!keyframe_) last_bytes_ = bytes;
-    shown_ = quantizer;
     changed_ = 0;
+    if (!band_.whole()) sharpened_to_ = band_.bottom;
+    if (!band_.whole() && sharpened_to_ < 1) return;
+    if (quantizer != shown_) sharpened_to_ = 0;
+    shown_ = quantizer;
 }
 
 }  // namespace quillomar::codec

@@ -9,7 +9,8 @@
 namespace quillomar::codec {
 
 /// Chooses how coarse each frame of an H.264 or H.265 stream is. Small changes are sharp at once. Large ones
-/// come as coarse as a second's worth of the bitrate asks for, and are sharpened as soon as there is room.
+/// come as coarse as a second's worth of the bitrate asks for, and are sharpened as soon as there is room:
+/// band by band where frames must stay small.
 ///
 /// With each 6 that a quantizer grows, a frame keeps half of its detail.
 class H26xRateControl {
@@ -27,14 +28,24 @@ class H26xRateControl {
     /// The quantizer of the next frame, in which so many blocks differ from the frame before it; nothing when
     /// it is better left out: the bitrate is used up, or it would add nothing.
     std::optional<int> plan(std::int64_t now_ms, std::size_t changed_blocks, Need need);
+    /// The part of the picture for which the plan is meant. The rest stays as it is.
+    struct Band {
+        double top = 0;  ///< in parts of the picture's height
+        double bottom = 1;
+        int quantizer_outside = 0;
+        bool whole() const { return top <= 0 && bottom >= 1; }
+    };
+    const Band& band() const { return band_; }
     /// What became of the plan.
     void encoded(int quantizer, std::size_t bytes);
 
  private:
     int affordable_quantizer() const;
+    Band next_band(int quantizer) const;
 
     std::size_t blocks_;
     double bytes_per_second_ = 0;
+    double most_bytes_ = 0;  ///< in a frame
     int coarsest_ = 0;
     int finest_ = 0;
 
@@ -44,6 +55,8 @@ class H26xRateControl {
     bool keyframe_ = false;       ///< is planned
     std::size_t last_bytes_ = 0;  ///< of the last frame that was no keyframe
     int shown_ = 0;               ///< quantizer of the coarsest part of the picture
+    double sharpened_to_ = 0;     ///< above it the picture is finer already
+    Band band_;
 };
 
 }  // namespace quillomar::codec

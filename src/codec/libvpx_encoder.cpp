@@ -50,6 +50,14 @@ std::expected<vpx_codec_enc_cfg_t, CodecError> library_config(vpx_codec_iface_t*
     return library;
 }
 
+/// The library wants it in percent of what it takes for a usual frame.
+void limit_frames(vpx_codec_ctx_t* context, const EncoderSettings& settings, std::uint32_t frame_rate) {
+    const double usual_bytes = settings.target_bitrate_kbps * 125.0 / frame_rate;
+    const auto percent = static_cast<unsigned>(settings.max_frame_bytes * 100 / usual_bytes);
+    vpx_codec_control(context, VP8E_SET_MAX_INTRA_BITRATE_PCT, percent);
+    vpx_codec_control(context, VP9E_SET_MAX_INTER_BITRATE_PCT, percent);
+}
+
 /// Tunes a new encoder for the screen and for speed. A control that a build doesn't know is no loss.
 void tune(vpx_codec_ctx_t* context, Codec codec) {
     vpx_codec_control(context, VP8E_SET_CPUUSED, codec == Codec::Vp8 ? 12 : 9);
@@ -159,6 +167,7 @@ Outcome<CodecError> LibvpxEncoder::set_rate_control(const EncoderSettings& setti
     if (auto status = vpx_codec_enc_config_set(context_.get(), &library_)) {
         return fail(EncodeFailed{failed_call("vpx_codec_enc_config_set", status)});
     }
+    limit_frames(context_.get(), settings, config_.max_frame_rate);
     return {};
 }
 
