@@ -5,13 +5,12 @@
 namespace quillomar::base {
 namespace {
 
-constexpr Duration kKeyWindow = 35ms;
 constexpr std::size_t kMostKeys = 256;
 
 }  // namespace
 
-bool KeyedRateLimiter::allow(Key key, Instant now) {
-    while (!recent_.empty() && now - recent_.front().second > kKeyWindow) recent_.pop_front();
+bool KeyedRateLimiter::allow(Key key, Instant now, Duration interval) {
+    while (!recent_.empty() && now - recent_.front().second > interval) recent_.pop_front();
     auto is_key = [&](const auto& entry) { return entry.first == key; };
     if (recent_.size() >= kMostKeys || std::any_of(recent_.begin(), recent_.end(), is_key)) return false;
     recent_.emplace_back(key, now);

@@ -44,12 +44,12 @@ class RareLogLine {
     std::uint64_t total_ = 0;
 };
 
-/// Allows an event for each key at most once in 35 ms, and for at most 256 keys at a time.
+/// Allows an event for each key at most once in an interval, and for at most 256 keys at a time.
 class KeyedRateLimiter {
  public:
     using Key = std::pair<std::uint64_t, std::uint32_t>;
 
-    bool allow(Key key, Instant now);
+    bool allow(Key key, Instant now, Duration interval = 35ms);
 
  private:
     std::deque<std::pair<Key, Instant>> recent_;

@@ -34,10 +34,12 @@ std::expected<std::size_t, HostTransportError> HostSender::send_packets(
         if (auto pushed = outbox->push(packets.front()); !pushed) {
             return fail(io_failure(IoError::custom(IoErrorKind::Other, pushed.error())));
         }
+        *sent_bytes_ += packets.front().size();
         return 1;
     }
     auto sent = std::get<0>(road_)->send_some_to(packets, destination);
     if (!sent) return fail(io_failure(sent.error()));
+    for (const ByteView packet : packets.first(*sent)) *sent_bytes_ += packet.size();
     return *sent;
 }
 

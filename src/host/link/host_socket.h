@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <span>
@@ -37,10 +38,13 @@ class HostSender {
 
     /// The bytes that wait in the relay stream's outbox; nothing on UDP.
     std::optional<std::uint64_t> relay_backlog_bytes() const;
+    /// All that this sender and its copies have sent.
+    std::uint64_t sent_bytes() const { return *sent_bytes_; }
 
  private:
     friend class HostSocket;
     std::variant<std::shared_ptr<base::UdpSocket>, TcpOutboxSender> road_;
+    std::shared_ptr<std::atomic<std::uint64_t>> sent_bytes_ = std::make_shared<std::atomic<std::uint64_t>>(0);
     Bytes encoded_;
 };
 
@@ -79,6 +83,8 @@ class HostSocket {
     bool reliable_ordered() const { return relay_backlog_bytes().has_value(); }
     /// The bytes that wait in the relay stream's outbox; nothing on UDP.
     std::optional<std::uint64_t> relay_backlog_bytes() const { return sender_.relay_backlog_bytes(); }
+    /// All that was sent here and by its senders.
+    std::uint64_t sent_bytes() const { return sender_.sent_bytes(); }
 
  private:
     std::expected<ReceivedFrame, HostTransportError> recv_datagram(std::optional<Instant> deadline);

@@ -31,7 +31,7 @@ std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> first_encoder(c
         "    [video-encoder] session start: Vp9 (every session starts here; the codec switches when the "
         "controller's video-options ask for one) | hardware H.265: {} | hardware H.264: {}\n",
         availability(VideoCodec::H265), availability(VideoCodec::H264));
-    if (auto applied = (*encoder)->set_rate_control(qos.settings()); !applied) {
+    if (auto applied = (*encoder)->set_rate_control(qos.encoder_settings(false)); !applied) {
         return fail("encoder initial quality: " + base::debug(applied.error()));
     }
     return encoder;

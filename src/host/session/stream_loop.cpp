@@ -116,7 +116,8 @@ void StreamLoop::wait_for_work() {
 }
 
 void StreamLoop::send_probe(Instant now) {
-    const auto probe = video_.qos.next_probe(now);
+    const auto probe = video_.qos.next_probe(now, link_.listener.sent_bytes());
+    sender_.pacer().set_pace(video_.qos.road().bytes_per_second());
     if (!probe) return;
     if (auto sent = send_test_delay_probe(link_, *probe); !sent) {
         fmt::print(stderr, "    [qos] test-delay probe send failed: {}\n", sent.error());
@@ -228,7 +229,7 @@ StreamStep StreamLoop::on_video_repair(Frame& frame, Instant now) {
     if (link_.listener.reliable_ordered()) return {};
     if (!link_.open(frame, "    [video-repair] ignoring undecryptable NACK")) return {};
     const auto nack = protocol::VideoRepairNack::decode(frame.payload);
-    if (nack) return sender_.repair(*nack, now);
+    if (nack) return sender_.repair(*nack, video_.qos.road(), now);
     fmt::print(stderr, "    [video-repair] ignoring bad NACK: {}\n", base::debug(nack.error()));
     return {};
 }
@@ -276,6 +277,7 @@ StreamStep StreamLoop::move_session(Replacement::Moved moved) {
         context_.events->send(worker_event::PathConfirmed{session_.ticket.id(), worker_address_, moved.peer,
                                                           link_.connection_id});
     }
+    video_.qos.change_road(base::monotonic_now(), link_.listener.sent_bytes());
     TRY_DO(video_.restart_encoder());
     step_.restart();
     options_.restart(base::monotonic_now());

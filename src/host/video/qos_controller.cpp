@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <bit>
 #include <charconv>
 #include <cmath>
 #include <numeric>
@@ -16,7 +17,7 @@ namespace {
 using codec::EncoderSettings;
 using codec::kInitialQualityRatio;
 
-constexpr Duration kProbeInterval = 1s;
+constexpr Duration kJudgeInterval = 900ms;  // loss is judged once a second, however often it is reported
 constexpr Duration kAdjustInterval = 3s;
 constexpr std::size_t kRttWindow = 60;
 constexpr std::size_t kRecentRtts = 2;
@@ -29,6 +30,16 @@ constexpr std::uint32_t kNoticeableLoss = 3;  // in thousandths
 constexpr std::uint32_t kHarmfulLoss = 21;
 constexpr std::uint32_t kHeavyLoss = 101;
 constexpr std::uint32_t kMostBitrateStep_kbps = 750;
+
+constexpr std::uint32_t kLongQueue_ms = 150;
+
+/// On a slow road a picture comes coarse and soon rather than fine and late.
+constexpr std::uint32_t kCoarsestQuantizer = 56;
+constexpr std::uint32_t kSlowRoad_kbps = 6000;
+constexpr Duration kFrameTime = 200ms;           // that one may take on the road
+constexpr std::uint32_t kFirstPicture = 64'000;  // bytes
+constexpr std::uint32_t kMostForStill_kbps = 20'000;
+constexpr std::uint64_t kFastRoad = 5'000'000;  // bytes a second
 
 float loss_multiplier(std::uint32_t loss_permille) {
     if (loss_permille < kHeavyLoss) return 0.85F;
@@ -43,8 +54,8 @@ std::uint32_t scaled_down(std::uint32_t fps, float divisor) {
 }  // namespace
 
 QosController::QosController(std::uint32_t width, std::uint32_t height, Instant now, float ratio_floor)
-    : started_at_(now),
-      next_probe_at_(now),
+    : road_(now),
+      started_at_(now),
       next_adjust_at_(now + kAdjustInterval),
       settings_(codec::encoder_settings_for(width, height, kInitialQualityRatio)),
       ratio_(kInitialQualityRatio),
@@ -53,11 +64,11 @@ QosController::QosController(std::uint32_t width, std::uint32_t height, Instant 
     rtt_window_.reserve(kRttWindow + 1);
 }
 
-std::optional<protocol::TestDelayBody> QosController::next_probe(Instant now) {
-    if (now < next_probe_at_) return std::nullopt;
-    next_probe_at_ = now + kProbeInterval;
+std::optional<protocol::TestDelayBody> QosController::next_probe(Instant now, std::uint64_t sent_bytes) {
+    sent_bytes_ = sent_bytes;
+    if (now < due()) return std::nullopt;
     if (++probe_counter_ == 0) probe_counter_ = 1;
-    pending_probe_ = {probe_counter_, now};
+    road_.probe_sent(probe_counter_, sent_bytes, now);
     return protocol::TestDelayBody{.probe_id = probe_counter_,
                                    .probe_sent_us = base::unix_time_us(),
                                    .bitrate_kbps = settings_.target_bitrate_kbps};
@@ -65,24 +76,22 @@ std::optional<protocol::TestDelayBody> QosController::next_probe(Instant now) {
 
 std::optional<std::uint32_t> QosController::on_probe_reply(const protocol::TestDelayBody& reply,
                                                            Instant now) {
-    if (!reply.is_reply() || !pending_probe_ || reply.probe_id != pending_probe_->id) return std::nullopt;
-    const Duration elapsed = std::max(now - pending_probe_->sent_at, Duration::zero());
-    const auto rtt = static_cast<std::uint32_t>(std::min<std::int64_t>(elapsed / 1ms, UINT32_MAX));
-    pending_probe_.reset();
+    if (!reply.is_reply()) return std::nullopt;
+    const std::uint32_t loss = std::min(reply.loss_permille, protocol::TestDelayBody::kMaxLossPermille);
+    const auto round_trip = road_.answered(reply.probe_id, loss, now);
+    if (!round_trip) return std::nullopt;
+    rtt_window_.push_back(static_cast<std::uint32_t>(std::min<std::int64_t>(*round_trip / 1ms, UINT32_MAX)));
+    if (rtt_window_.size() > kRttWindow) rtt_window_.erase(rtt_window_.begin());
 
-    loss_permille_ = std::min(reply.loss_permille, protocol::TestDelayBody::kMaxLossPermille);
+    const auto delay = net_delay();
+    if (now - judged_at_ < kJudgeInterval) return delay;
+    judged_at_ = now;
+    loss_permille_ = static_cast<std::uint16_t>(road_.loss_permille());
     if (loss_permille_ >= kNoticeableLoss) {
         zero_loss_streak_ = 0;
     } else if (zero_loss_streak_ < UINT32_MAX) {
         ++zero_loss_streak_;
     }
-
-    rtt_window_.push_back(rtt);
-    if (rtt_window_.size() > kRttWindow) rtt_window_.erase(rtt_window_.begin());
-    const auto lowest = static_cast<float>(*std::ranges::min_element(rtt_window_));
-    rtt_baseline_ = 0.5F * lowest + 0.5F * std::min(rtt_baseline_.value_or(lowest), static_cast<float>(rtt));
-
-    const auto delay = net_delay();
     fmt::print(stderr,
                "    [qos] probe_bitrate={}kbps net_delay={}ms loss_permille={} zero_loss={} ratio={:.2f} "
                "bitrate={}kbps fps={}\n",
@@ -97,11 +106,20 @@ std::span<const std::uint32_t> QosController::recent_rtts() const {
 
 /// Nothing before the first answer to a probe.
 std::optional<std::uint32_t> QosController::net_delay() const {
-    if (!rtt_baseline_) return std::nullopt;
     const auto rtts = recent_rtts();
+    if (rtts.empty()) return std::nullopt;
     const auto sum = std::accumulate(rtts.begin(), rtts.end(), std::uint64_t{0});
-    const float delay = static_cast<float>(sum) / static_cast<float>(rtts.size()) - *rtt_baseline_;
-    return static_cast<std::uint32_t>(std::lround(std::max(delay, 0.0F)));
+    const float mean = static_cast<float>(sum) / static_cast<float>(rtts.size());
+    const auto least = static_cast<float>(road_.least_round_trip() / 1ms);
+    return static_cast<std::uint32_t>(std::lround(std::max(mean - least, 0.0F)));
+}
+
+/// A probe that isn't answered for a second counts as that much delay.
+std::optional<std::uint32_t> QosController::net_delay_until(Instant now) const {
+    const auto delay = net_delay();
+    const Duration overdue = road_.unanswered_for(now) - road_.least_round_trip();
+    if (!delay || overdue < 1s) return delay;
+    return std::max(*delay, static_cast<std::uint32_t>(overdue / 1ms));
 }
 
 std::optional<EncoderSettings> QosController::tick(Instant now, std::uint32_t width, std::uint32_t height,
@@ -109,7 +127,7 @@ std::optional<EncoderSettings> QosController::tick(Instant now, std::uint32_t wi
     adjust_fps(now, dynamic);
     if (now < next_adjust_at_) return std::nullopt;
     next_adjust_at_ = now + kAdjustInterval;
-    return adjust_ratio(width, height);
+    return adjust_ratio(now, width, height);
 }
 
 void QosController::adjust_fps(Instant now, bool dynamic) {
@@ -121,8 +139,8 @@ void QosController::adjust_fps(Instant now, bool dynamic) {
     }
     fps = std::clamp(fps, 10U, kMostFps);
 
-    const auto delay = net_delay();
-    const bool slow = delay > 150U;
+    const auto delay = net_delay_until(now);
+    const bool slow = delay > kLongQueue_ms;
     if (delay > 2000U) {
         fps_before_static_.reset();
         low_delay_streak_ = 0;
@@ -156,12 +174,12 @@ void QosController::adjust_fps(Instant now, bool dynamic) {
     fps_ = fps;
 }
 
-EncoderSettings QosController::adjust_ratio(std::uint32_t width, std::uint32_t height) {
-    const auto delay = net_delay();
+EncoderSettings QosController::adjust_ratio(Instant now, std::uint32_t width, std::uint32_t height) {
+    const auto delay = net_delay_until(now);
     float multiplier = 1.0F;
     if (delay >= 300U) {
         multiplier = 0.85F;
-    } else if (delay >= 150U) {
+    } else if (delay >= kLongQueue_ms) {
         multiplier = 0.9F;
     } else if (delay < 50U && delay && zero_loss_streak_ >= 3) {
         multiplier = 1.05F;
@@ -173,7 +191,7 @@ EncoderSettings QosController::adjust_ratio(std::uint32_t width, std::uint32_t h
     } else if (loss_permille_ >= kNoticeableLoss) {
         multiplier = std::min(multiplier, 1.0F);
     } else if (delay) {
-        clean_link = zero_loss_streak_ >= 5;
+        clean_link = zero_loss_streak_ >= 5 && *delay < kLongQueue_ms;
     } else {
         clean_link = true;
         if (zero_loss_streak_ >= 3) multiplier = 1.1F;
@@ -212,6 +230,36 @@ void QosController::restart_from(float ratio, const EncoderSettings& settings) {
     settings_ = settings;
 }
 
+EncoderSettings QosController::encoder_settings(bool still) const {
+    EncoderSettings settings = settings_;
+    if (!road_.known()) {
+        settings.max_quantizer = kCoarsestQuantizer;
+        settings.max_frame_bytes = kFirstPicture;
+        return settings;
+    }
+    // In coarse steps: the estimate never stands still, and not every change is worth telling the encoder.
+    const std::uint64_t speed = road_.bytes_per_second();
+    const auto road_kbps = static_cast<std::uint32_t>((speed - speed % (std::bit_floor(speed) / 4)) / 125);
+    const std::uint32_t for_video_kbps = road_kbps * 7 / 10;
+    settings.target_bitrate_kbps = std::min(settings.target_bitrate_kbps, for_video_kbps);
+    if (still) {
+        settings.target_bitrate_kbps =
+            std::max(settings.target_bitrate_kbps, std::min(for_video_kbps, kMostForStill_kbps));
+    }
+    if (road_kbps < kSlowRoad_kbps) settings.max_quantizer = kCoarsestQuantizer;
+    settings.max_frame_bytes = road_kbps * static_cast<std::uint32_t>(kFrameTime / 1ms) / 8;
+    return settings;
+}
+
+void QosController::change_road(Instant now, std::uint64_t sent_bytes) {
+    road_ = RoadEstimate(now, sent_bytes);
+    sent_bytes_ = sent_bytes;
+    rtt_window_.clear();
+    loss_permille_ = 0;
+    zero_loss_streak_ = 0;
+    low_delay_streak_ = 0;
+}
+
 void QosController::set_client_fps_cap(std::uint32_t cap) {
     client_fps_cap_ = std::max(cap, 1U);
     fps_ = std::min(fps_, *client_fps_cap_);
@@ -222,18 +270,27 @@ FileAllowance QosController::file_allowance(Instant now) const {
         kLarge{65'536, 262'144};
 
     // A long road or a still desktop is no congestion: only what comes on top of the usual round trip counts.
-    const Duration probe_age = pending_probe_ ? now - pending_probe_->sent_at : Duration::zero();
-    const auto usual_rtt = std::chrono::milliseconds(std::lround(rtt_baseline_.value_or(0)));
-    if (net_delay() >= 80U || loss_permille_ >= kHeavyLoss || probe_age - usual_rtt >= 250ms) return kNone;
-
+    const Duration probe_age = road_.unanswered_for(now);
+    if (net_delay() >= 80U || loss_permille_ >= kHeavyLoss || probe_age - road_.least_round_trip() >= 250ms) {
+        return kNone;
+    }
     const std::uint32_t highest_rtt = rtt_window_.empty() ? 0 : *std::ranges::max_element(rtt_window_);
-    if (now - started_at_ < 2s || fps_ < 42 || highest_rtt >= 80) return kSmall;
-    return fps_ >= 54 && highest_rtt < 40 && probe_age < 120ms ? kLarge : kUsual;
+    FileAllowance allowance = kUsual;
+    if (now - started_at_ < 2s || fps_ < 42 || highest_rtt >= 80) {
+        allowance = kSmall;
+    } else if (fps_ >= 54 && highest_rtt < 40 && probe_age < 120ms) {
+        allowance = kLarge;
+    }
+    // On a slow road files fill what pictures leave free, and a letter that is typed never waits long behind
+    // them. On others they find their own pace.
+    if (road_.bytes_per_second() >= kFastRoad) return allowance;
+    const std::uint64_t room = road_.room(sent_bytes_, now);
+    return {std::min(allowance.each_transfer, room), std::min(allowance.all_transfers, room)};
 }
 
 std::string QosController::inputs_text(bool dynamic) const {
-    std::optional<std::uint32_t> lowest;
-    if (rtt_baseline_) lowest = static_cast<std::uint32_t>(std::lround(*rtt_baseline_));
+    std::optional<std::int64_t> lowest;
+    if (!rtt_window_.empty()) lowest = road_.least_round_trip() / 1ms;
     return fmt::format(
         "net_delay_ms={} last_rtts_ms={} min_rtt_ms={} loss_permille={} zero_loss_streak={} dynamic={}",
         base::debug(net_delay()), base::debug(recent_rtts()), base::debug(lowest), loss_permille_,

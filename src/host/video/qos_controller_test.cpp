@@ -36,16 +36,18 @@ using QosFrameRate = Qos;
 using QosQuality = Qos;
 using QosFileAllowance = Qos;
 
-TEST_F(QosProbes, GoOutOnceASecondAndCountWhenAnsweredInTime) {
+TEST_F(QosProbes, GoOutOnceASecondAndCountHoweverLateTheyAreAnswered) {
     const TestDelayBody first = qos.next_probe(now).value();
     EXPECT_EQ(first.probe_id, 1u);
     EXPECT_EQ(first.bitrate_kbps, qos.settings().target_bitrate_kbps);
     EXPECT_FALSE(qos.next_probe(now + 999ms));
     EXPECT_FALSE(qos.on_probe_reply(first, now)) << "not a reply";
     const TestDelayBody second = qos.next_probe(now + 1s).value();
-    EXPECT_FALSE(qos.on_probe_reply(first.reply_with_loss(0), now + 1s)) << "too late";
     EXPECT_EQ(qos.on_probe_reply(second.reply_with_loss(0), now + 1020ms), 0u);
     EXPECT_FALSE(qos.on_probe_reply(second.reply_with_loss(0), now + 1020ms)) << "twice";
+    EXPECT_EQ(qos.on_probe_reply(first.reply_with_loss(0), now + 1060ms), 520u);
+    EXPECT_FALSE(qos.next_probe(now + 1200ms, 1000));
+    EXPECT_TRUE(qos.next_probe(now + 1200ms, 100'000)) << "sooner while much is sent";
 }
 
 TEST_F(QosProbes, MeasureTheDelayOnTopOfTheBestRoundTrip) {
@@ -144,6 +146,32 @@ TEST_F(QosQuality, RisesInSteps) {
     ASSERT_TRUE(qos.tick(now, kWide, kHigh, true));
     EXPECT_FLOAT_EQ(qos.ratio(), 0.67F) << "a clean link has the usual quality at once";
     EXPECT_EQ(qos.settings().target_bitrate_kbps, low + 750);
+}
+
+TEST_F(QosQuality, IsWhatTheRoadCarries) {
+    const auto usual = codec::encoder_settings_for(kWidth, kHeight, 0.67F);
+    EXPECT_GT(qos.encoder_settings(false).max_quantizer, usual.max_quantizer) << "nothing is known yet";
+    EXPECT_LT(qos.encoder_settings(false).max_frame_bytes, 100'000U);
+
+    // A first picture of 100 KB takes 0.8 seconds: 1 Mbit/s.
+    probe(10ms);
+    now += 1s;
+    const TestDelayBody behind = qos.next_probe(now, 100'000).value();
+    now += 810ms;
+    ASSERT_TRUE(qos.on_probe_reply(behind.reply_with_loss(0), now));
+    const auto slow = qos.encoder_settings(false);
+    EXPECT_NEAR(slow.target_bitrate_kbps, 700, 150);
+    EXPECT_GT(slow.max_quantizer, usual.max_quantizer);
+    EXPECT_NEAR(slow.max_frame_bytes, 25'000, 5000);
+
+    qos.change_road(now, 100'000);
+    now += 1s;
+    const TestDelayBody quick = qos.next_probe(now, 200'000).value();
+    now += 10ms;
+    ASSERT_TRUE(qos.on_probe_reply(quick.reply_with_loss(0), now));
+    EXPECT_EQ(qos.encoder_settings(false).target_bitrate_kbps, usual.target_bitrate_kbps);
+    EXPECT_EQ(qos.encoder_settings(false).max_quantizer, usual.max_quantizer);
+    EXPECT_GT(qos.encoder_settings(true).target_bitrate_kbps, 5 * usual.target_bitrate_kbps);
 }
 
 TEST_F(QosQuality, AsksWithinBounds) {

@@ -19,13 +19,16 @@ bool SessionVideo::poll_keyframe_request(Instant now) {
 }
 
 Outcome<std::string> SessionVideo::apply(const codec::EncoderSettings& settings) {
-    if (auto applied = pipeline.encoder->set_rate_control(settings); !applied) {
-        return fail(base::debug(applied.error()));
+    if (applied == settings) return {};
+    if (auto outcome = pipeline.encoder->set_rate_control(settings); !outcome) {
+        return fail(base::debug(outcome.error()));
     }
+    applied = settings;
     return {};
 }
 
 void SessionVideo::commit(PreparedPipeline prepared) {
+    applied.reset();
     auto replaced = commit_prepared_pipeline(pipeline, qos, std::move(prepared));
     if (!replaced) return;
     retired = std::move(replaced);
@@ -42,8 +45,9 @@ Outcome<std::string> SessionVideo::restart_encoder() {
     auto encoder = build_video_encoder(pipeline.codec, pipeline.size, pipeline.full_chroma);
     if (!encoder) return fail("replacement encoder re-init: " + encoder.error());
     pipeline.encoder = *std::move(encoder);
-    if (auto applied = apply(qos.settings()); !applied) {
-        return fail("replacement encoder quality: " + applied.error());
+    applied.reset();
+    if (auto outcome = apply(qos.encoder_settings(false)); !outcome) {
+        return fail("replacement encoder quality: " + outcome.error());
     }
     return {};
 }

@@ -31,12 +31,13 @@ struct SessionVideo {
 
     std::optional<CaptureSession> retired = {};  ///< the capture before the last swap
     base::CooldownGate keyframe_requests{250ms};
+    std::optional<codec::EncoderSettings> applied = {};  ///< to the encoder; nothing is known of a new one
 
     /// Makes the next frame a keyframe: now, or when the last request is long enough ago; false then.
     bool request_keyframe(Instant now);
     /// Carries out a request that had to wait; whether there was one.
     bool poll_keyframe_request(Instant now);
-    /// Gives the encoder new settings. The error is its text.
+    /// Gives the encoder other settings, if they are. The error is its text.
     Outcome<std::string> apply(const codec::EncoderSettings& settings);
 
     /// Swaps a prepared pipeline in; its first frame will be a keyframe.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <utility>
 
 #include "base/channel.h"
 
@@ -23,6 +24,9 @@ struct VideoPacer::Shared {
         bool fresh;
     };
     base::Channel<Job> jobs;
+    base::Channel<Job> repairs;  ///< for each of them there is an empty job, which wakes the thread
+
+    std::atomic<std::uint64_t> bytes_per_second = PacingSchedule::kFirstBytesPerSecond;
 
     std::atomic<std::uint64_t> queued_bytes = 0;
     std::atomic<std::uint64_t> queued_repair_bytes = 0;
@@ -38,19 +42,22 @@ struct VideoPacer::Shared {
     // The thread's own.
     std::stop_token stop;
     std::uint32_t failures_in_a_row = 0;
+    PacingSchedule schedule{base::monotonic_now()};
 
-    bool sleep_until(Instant due);
+    void sleep_until(Instant due);
     bool send_run(std::span<const ByteView> packets, const base::SocketAddress& destination,
                   HostSender& sender);
     void send(const Job& job, HostSender& sender);
+    void send_repairs(HostSender& sender);
+    void leave_queue(const Job& job, std::size_t packets, std::size_t bytes);
+    void discard(const Job& job, std::size_t sent_packets);
 };
 
-/// False when the pacer is stopped meanwhile.
-bool VideoPacer::Shared::sleep_until(Instant due) {
+/// Or until the pacer is stopped.
+void VideoPacer::Shared::sleep_until(Instant due) {
     const Instant started = base::monotonic_now();
-    const bool slept = base::sleep_until(due, stop);
+    (void)base::sleep_until(due, stop);
     slept_us += base::microseconds(base::monotonic_now() - started);
-    return slept;
 }
 
 /// Whether every packet went out.
@@ -72,36 +79,54 @@ bool VideoPacer::Shared::send_run(std::span<const ByteView> packets, const base:
     return all_sent;
 }
 
+void VideoPacer::Shared::leave_queue(const Job& job, std::size_t packets, std::size_t bytes) {
+    queued_bytes -= bytes;
+    if (!job.fresh) queued_repair_bytes -= bytes;
+    queued_packets -= packets;
+}
+
+void VideoPacer::Shared::discard(const Job& job, std::size_t sent_packets) {
+    std::size_t bytes = 0;
+    for (std::size_t i = sent_packets; i < job.batch.size(); ++i) bytes += job.batch[i].size();
+    leave_queue(job, job.batch.size() - sent_packets, bytes);
+}
+
 void VideoPacer::Shared::send(const Job& job, HostSender& sender) {
-    PacingSchedule schedule(base::monotonic_now());
     std::array<ByteView, kMostAtOnce> run;
     bool all_sent = true;
-    for (std::size_t next = 0; next < job.batch.size() && !failed;) {
-        if (job.fresh && schedule.must_wait(base::monotonic_now()) && !sleep_until(schedule.due())) break;
-        if (stop.stop_requested()) break;
+    for (std::size_t next = 0; next < job.batch.size();) {
+        if (job.fresh) send_repairs(sender);
+        if (!failed && schedule.must_wait(base::monotonic_now())) sleep_until(schedule.due());
+        if (failed || stop.stop_requested()) {
+            discard(job, next);
+            if (!all_sent) ++frames_failed;
+            return;
+        }
         const Instant now = base::monotonic_now();
-        std::size_t count = 0;
+        const std::uint64_t pace = bytes_per_second;
+        std::size_t count = 0, bytes = 0;
         do {
             run[count] = job.batch[next++];
-            schedule.sent(run[count++].size(), now);
-        } while (count < run.size() && next < job.batch.size() && !(job.fresh && schedule.must_wait(now)));
+            bytes += run[count].size();
+            schedule.sent(run[count++].size(), now, pace);
+        } while (count < run.size() && next < job.batch.size() && !schedule.must_wait(now));
         all_sent &= send_run(std::span(run).first(count), job.destination, sender);
+        leave_queue(job, count, bytes);
     }
-    if (!job.fresh) return;
-    if (!all_sent) {
-        ++frames_failed;
-    } else if (!stop.stop_requested()) {
-        ++frames_sent;
-    }
+    if (!job.fresh || job.batch.empty()) return;
+    ++(all_sent ? frames_sent : frames_failed);
+}
+
+/// What the controller misses is older than the frame that is being sent: that one is no use without it.
+void VideoPacer::Shared::send_repairs(HostSender& sender) {
+    while (const auto repair = repairs.try_recv()) send(*repair, sender);
 }
 
 void VideoPacer::run(Shared& shared, HostSender sender, std::stop_token stop) {
     shared.stop = std::move(stop);
-    while (auto job = shared.jobs.recv()) {
-        shared.queued_bytes -= job->batch.bytes();
-        if (!job->fresh) shared.queued_repair_bytes -= job->batch.bytes();
-        shared.queued_packets -= job->batch.size();
-        if (!shared.stop.stop_requested() && !shared.failed) shared.send(*job, sender);
+    while (const auto job = shared.jobs.recv()) {
+        shared.send(*job, sender);
+        shared.send_repairs(sender);
     }
 }
 
@@ -124,6 +149,7 @@ VideoPacer::Submitted VideoPacer::submit(PacketBatch batch, const base::SocketAd
     shared_->queued_bytes += bytes;
     if (!fresh) shared_->queued_repair_bytes += bytes;
     shared_->queued_packets += packets;
+    if (!fresh) shared_->repairs.send({std::exchange(batch, {}), destination, false});
     shared_->jobs.send({std::move(batch), destination, fresh});
     return Submitted::Queued;
 }
@@ -135,6 +161,8 @@ std::uint64_t VideoPacer::repair_budget() const {
     const std::uint64_t repairs = std::min<std::uint64_t>(shared_->queued_repair_bytes, kMostRepairBytes);
     return std::min(kMostBytes - queued, kMostRepairBytes - repairs);
 }
+
+void VideoPacer::set_pace(std::uint64_t bytes_per_second) { shared_->bytes_per_second = bytes_per_second; }
 
 bool VideoPacer::failed() const { return shared_->failed; }
 

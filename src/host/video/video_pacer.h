@@ -18,15 +18,15 @@ namespace quillomar::host {
 /// may go ahead together.
 class PacingSchedule {
  public:
-    static constexpr std::uint64_t kBytesPerSecond = 6'000'000;
+    static constexpr std::uint64_t kFirstBytesPerSecond = 6'000'000;
 
     explicit PacingSchedule(Instant start) : due_(start) {}
 
     /// Whether the next packet must wait until due().
     bool must_wait(Instant now) const { return due_ - now > kAhead; }
     Instant due() const { return due_; }
-    void sent(std::size_t bytes, Instant now) {
-        due_ = std::max(due_, now) + Duration(bytes * 1'000'000'000 / kBytesPerSecond);
+    void sent(std::size_t bytes, Instant now, std::uint64_t bytes_per_second = kFirstBytesPerSecond) {
+        due_ = std::max(due_, now) + Duration(bytes * 1'000'000'000 / bytes_per_second);
     }
 
  private:
@@ -34,7 +34,8 @@ class PacingSchedule {
     Instant due_;
 };
 
-/// Sends a session's video on a thread of its own, so that the stream loop never waits for the network.
+/// Sends a session's video on a thread of its own, as fast as the road allows, so that the stream loop never
+/// waits for the network.
 class VideoPacer {
  public:
     static constexpr std::uint64_t kMostBytes = 32 * 1024 * 1024;
@@ -48,10 +49,13 @@ class VideoPacer {
     VideoPacer& operator=(const VideoPacer&) = delete;
 
     enum class Submitted { Queued, OverBudget, Gone };
-    /// Queues a newly encoded frame (`fresh`), which is spread in time, or repairs, which are not but have a
-    /// budget of their own. A batch that is not queued is dropped.
+    /// Queues a newly encoded frame (`fresh`), or repairs, which overtake it and have a budget of their own.
+    /// A batch that is not queued is dropped.
     Submitted submit(PacketBatch batch, const base::SocketAddress& destination, bool fresh);
+    /// All that is not sent yet.
     std::uint64_t queued_bytes() const;
+    /// How fast to send from now on.
+    void set_pace(std::uint64_t bytes_per_second);
     /// How many bytes of repairs submit() would take now.
     std::uint64_t repair_budget() const;
 

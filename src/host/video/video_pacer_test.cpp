@@ -85,12 +85,29 @@ TEST_F(VideoPacing, SendsEveryPacketInOrder) {
     ASSERT_EQ(pacer->submit(batch(50), controller.local_addr(), false), Submitted::Queued);
     expect_packets(50);
     EXPECT_TRUE(pacer->shutdown());
-    EXPECT_EQ(pacer->take_totals().slept_us, 0u) << "repairs are not held back";
+    EXPECT_GT(pacer->take_totals().slept_us, 5000u) << "repairs keep the pace too";
     EXPECT_EQ(pacer->submit(batch(1), controller.local_addr(), true), Submitted::Gone);
 }
 
+TEST_F(VideoPacing, RepairsOvertakeAFrameOnASlowRoad) {
+    constexpr std::size_t kFrame = 20, kSmall = 100;
+    pacer->set_pace(140'000);  // 10 ms for each packet
+    ASSERT_EQ(pacer->submit(batch(kFrame), controller.local_addr(), true), Submitted::Queued);
+    ASSERT_EQ(pacer->submit(batch(1, kSmall), controller.local_addr(), false), Submitted::Queued);
+    const Instant start = base::monotonic_now();
+    std::size_t repaired_after = 0;
+    for (std::size_t i = 0; i <= kFrame; ++i) {
+        const auto received = controller.recv_frame(start + 10s);
+        ASSERT_TRUE(received);
+        if (received->frame.payload.size() < kSmall) repaired_after = i;
+    }
+    EXPECT_LT(repaired_after, kFrame);
+    EXPECT_GT(base::monotonic_now() - start, 150ms);
+}
+
 TEST_F(VideoPacing, HoldsRepairsToABudgetOfTheirOwn) {
-    ASSERT_EQ(pacer->submit(batch(700), controller.local_addr(), true), Submitted::Queued);  // for 160 ms
+    pacer->set_pace(1000);
+    ASSERT_EQ(pacer->submit(batch(700), controller.local_addr(), true), Submitted::Queued);
     ASSERT_EQ(pacer->submit(batch(1497), controller.local_addr(), false), Submitted::Queued);
     EXPECT_LT(pacer->repair_budget(), 1400u);
     EXPECT_EQ(pacer->submit(batch(1), controller.local_addr(), false), Submitted::OverBudget);

@@ -11,6 +11,10 @@ using protocol::Frame;
 using protocol::VideoChunkPacket;
 
 constexpr std::uint64_t kLeastBacklogLimit = 512 * 1024;
+/// So much of the last frame may still wait when the next one is made, which takes some time too.
+constexpr Duration kOverlap = 10ms;
+constexpr Duration kNextLook = 10ms;
+constexpr Duration kRepairAgainAfter = 35ms;
 constexpr std::size_t kSealTag = 16;
 
 SessionEnd pacer_gone() { return SessionEnd::because("video pacer thread stopped"); }
@@ -24,6 +28,13 @@ bool EgressBudget::take(std::size_t bytes, Instant now) {
     if (static_cast<double>(bytes) > bytes_) return false;
     bytes_ -= static_cast<double>(bytes);
     return true;
+}
+
+Duration VideoSender::wait_for_road(const RoadEstimate& road, Instant now) const {
+    const std::uint64_t queued = pacer_->queued_bytes();
+    if (road.room(link_.listener.sent_bytes() + queued, now) == 0) return kNextLook;
+    const Duration to_send(queued * 1'000'000'000 / road.bytes_per_second());
+    return std::max(to_send - kOverlap, Duration::zero());
 }
 
 std::uint64_t VideoSender::backlog() const {
@@ -107,6 +118,7 @@ std::expected<std::size_t, SessionEnd> VideoSender::send(SessionVideo& video,
     }
     if (frame.keyframe) {
         awaiting_keyframe_ = false;
+        newest_keyframe_id_ = packed->frame_id();
         fmt::print("    [continuous] keyframe queued for sending frame={} bytes={} chunks={} capture_ts={}\n",
                    packed->frame_id(), frame.data.size(), chunks, frame.captured_at_us);
     }
@@ -130,16 +142,18 @@ Outcome<std::string> VideoSender::add_to_batch(PacketBatch& batch, const VideoCh
     return {};
 }
 
-StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, Instant now) {
+StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, const RoadEstimate& road, Instant now) {
+    const Duration interval = kRepairAgainAfter + road.queueing(now);
     std::uint64_t budget = pacer_->repair_budget();
     std::uint64_t shed = 0;
     PacketBatch batch;
     for (const protocol::VideoRepairRequest& request : nack.requests) {
+        if (request.frame_id < newest_keyframe_id_) continue;
         for (const VideoChunkPacket& chunk : history_.chunks_covering(request)) {
             const std::uint64_t size = Frame::kHeaderLen + chunk.encoded_len() + kSealTag;
             if (size > budget) {
                 ++shed;
-            } else if (!repair_limiter_.allow({chunk.header.frame_id, chunk.header.offset}, now)) {
+            } else if (!repair_limiter_.allow({chunk.header.frame_id, chunk.header.offset}, now, interval)) {
                 ++refused_total_;
             } else {
                 TRY_DO(add_to_batch(batch, chunk, "video repair"));
@@ -167,6 +181,7 @@ void VideoSender::restart(std::unique_ptr<VideoPacer> pacer) {
     pacer_ = std::move(pacer);
     history_ = {};
     repair_limiter_ = {};
+    newest_keyframe_id_ = 0;
     awaiting_keyframe_ = true;
 }
 

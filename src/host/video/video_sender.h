@@ -40,7 +40,11 @@ class VideoSender {
     /// time.
     std::expected<std::size_t, SessionEnd> send(SessionVideo& video, const codec::EncodedFrame& frame,
                                                 StageTimer& stages, Instant now);
-    StreamStep repair(const protocol::VideoRepairNack& nack, Instant now);
+    /// Sends again what the controller misses, except for what it has asked for a moment ago or doesn't need
+    /// any more.
+    StreamStep repair(const protocol::VideoRepairNack& nack, const RoadEstimate& road, Instant now);
+    /// How long to wait before the next frame, so that it is as new as can be when it gets its turn.
+    Duration wait_for_road(const RoadEstimate& road, Instant now) const;
 
     /// The session has moved: what was sent before is of no use any more.
     void restart(std::unique_ptr<VideoPacer> pacer);
@@ -64,6 +68,7 @@ class VideoSender {
     EgressBudget budget_;
     protocol::VideoRepairHistory history_;
     base::KeyedRateLimiter repair_limiter_;
+    std::uint64_t newest_keyframe_id_ = 0;
     protocol::Frame chunk_frame_;  // its buffers serve every chunk
 
     bool awaiting_keyframe_ = false;

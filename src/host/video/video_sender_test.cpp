@@ -79,6 +79,7 @@ TEST_F(VideoSenderTest, MissingChunksAreSentAgainButNotForEachRequest) {
                      testing::session(transport::Direction::ControllerToHost),
                      controller.local_address().value(), 9};
     VideoSender over_udp(link, spawn_video_pacer(listener).value(), 100'000, now);
+    const RoadEstimate road(now);
     const auto arrived = [&] {
         int packets = 0;
         Bytes packet(Frame::kMaxLen);
@@ -89,12 +90,17 @@ TEST_F(VideoSenderTest, MissingChunksAreSentAgainButNotForEachRequest) {
     ASSERT_TRUE(over_udp.send(video, {Bytes(5000, 1), 1, true}, stages, now));
     EXPECT_EQ(arrived(), 4 + 2) << "each two chunks have a parity chunk";
     const protocol::VideoRepairNack nack{{{.frame_id = 1, .offset = 1300, .length = 2000}}};
-    ASSERT_TRUE(over_udp.repair(nack, now));
+    ASSERT_TRUE(over_udp.repair(nack, road, now));
     EXPECT_EQ(arrived(), 2);
-    ASSERT_TRUE(over_udp.repair(nack, now + 30ms));
+    ASSERT_TRUE(over_udp.repair(nack, road, now + 30ms));
     EXPECT_EQ(arrived(), 0) << "they are still on their way";
-    ASSERT_TRUE(over_udp.repair(nack, now + 40ms));
+    ASSERT_TRUE(over_udp.repair(nack, road, now + 40ms));
     EXPECT_EQ(arrived(), 2);
+
+    ASSERT_TRUE(over_udp.send(video, {Bytes(1000, 1), 2, true}, stages, now + 1s));
+    EXPECT_EQ(arrived(), 1);
+    ASSERT_TRUE(over_udp.repair(nack, road, now + 1s));
+    EXPECT_EQ(arrived(), 0) << "nobody needs what came before a keyframe";
 }
 
 }  // namespace

@@ -85,10 +85,14 @@ StreamStep VideoStep::restart_capture() {
     return {};
 }
 
-/// Keeps the frame rate. A picture that is only sharpened doesn't use up the turn of the next change, of a
-/// moving pointer, or of a keyframe that the controller waits for.
+/// Keeps the frame rate, as far as the road carries it. A picture that is only sharpened doesn't use up the
+/// turn of the next change, of a moving pointer, or of a keyframe that the controller waits for.
 bool VideoStep::may_encode(const CapturedFrame& frame, Instant now) {
     const Duration interval = frame_interval(video_.qos.fps());
+    if (const Duration wait = sender_.wait_for_road(video_.qos.road(), now); wait > Duration::zero()) {
+        due_ = now + wait;
+        return false;
+    }
     if (frame.pixels == encoded_pixels_ && !pointer_changed_ &&
         !video_.pipeline.encoder->keyframe_requested()) {
         due_ = encoded_at_ + interval;
@@ -102,13 +106,14 @@ bool VideoStep::may_encode(const CapturedFrame& frame, Instant now) {
 StreamStep VideoStep::update_quality(Instant now) {
     const codec::Size size = video_.pipeline.size;
     const auto settings = video_.qos.tick(now, size.width, size.height, dynamic_);
-    if (!settings) return {};
-    if (auto applied = video_.apply(*settings); !applied) {
-        return fail("encoder qos quality: " + applied.error());
+    const bool still = video_.pipeline.frame->pixels == encoded_pixels_;
+    if (auto outcome = video_.apply(video_.qos.encoder_settings(still)); !outcome) {
+        return fail("encoder qos quality: " + outcome.error());
     }
+    if (!settings) return {};
+    const codec::EncoderSettings& applied = *video_.applied;
     fmt::print(stderr, "    [qos] apply ratio={:.2f} bitrate={}kbps q={}..{} fps={}\n", video_.qos.ratio(),
-               settings->target_bitrate_kbps, settings->min_quantizer, settings->max_quantizer,
-               video_.qos.fps());
+               applied.target_bitrate_kbps, applied.min_quantizer, applied.max_quantizer, video_.qos.fps());
     return {};
 }
 

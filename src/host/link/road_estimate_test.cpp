@@ -1,0 +1,172 @@
+#include "host/link/road_estimate.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+#include <random>
+
+#include "base/testing/bulk_download.h"
+
+namespace quillomar::host {
+namespace {
+
+constexpr std::uint64_t kPacket = 1400;
+constexpr std::uint64_t kKbps = 125;  // in bytes a second
+
+/// A session that sends moving pictures as fast as it may, over a road of our own making.
+class Journey {
+ public:
+    Journey(std::uint32_t kbps, Duration queue, Duration one_way = 10ms, double loss = 0)
+        : road_(kbps * kKbps, queue), one_way_(one_way), loss_(loss) {}
+
+    void carry(std::uint32_t kbps) { road_.carry(kbps * kKbps); }
+    void share_with_a_download() { download_.emplace(2 * one_way_, now_); }
+
+    struct Seen {
+        double kbps = 0;   ///< that arrived
+        Duration queue{};  ///< on the road, 95 % of the time shorter
+        double lost = 0;   ///< share of the packets
+        double download_kbps = 0;
+    };
+    /// 30 pictures a second of this size at most, as long as there is room for them.
+    Seen run(Duration length, std::uint64_t picture = 1'000'000) {
+        std::vector<Duration> queues;
+        std::uint64_t arrived = 0, lost = 0;
+        const std::uint64_t downloaded = download_ ? download_->bytes() : 0;
+        const Instant end = now_ + length;
+        for (; now_ < end; now_ += 1ms) {
+            if (download_) download_->run(road_, now_);
+            hear_answers();
+            if (now_ >= estimate.next_probe_at(sent_)) send_probe();
+            if (now_ >= next_picture_ && waiting_ == 0 && estimate.room(sent_, now_) > 0) {
+                next_picture_ = now_ + 33ms;
+                waiting_ = std::min(picture, estimate.bytes_per_second() / 30);
+                if (sent_ == 0) waiting_ = kFirstPicture;
+            }
+            paced_ = std::max(paced_, now_ - 1ms);
+            while (waiting_ > 0 && paced_ <= now_) {
+                paced_ += Duration(kPacket * 1'000'000'000 / estimate.bytes_per_second());
+                waiting_ -= std::min(waiting_, kPacket);
+                sent_ += kPacket;
+                const bool passes = !happens(loss_) && road_.pass(kPacket, now_);
+                ++(passes ? received_ : missed_);
+                ++(passes ? arrived : lost);
+            }
+            queues.push_back(road_.queue(now_));
+        }
+        std::sort(queues.begin(), queues.end());
+        const double seconds = std::chrono::duration<double>(length).count();
+        return {static_cast<double>(arrived * kPacket) / kKbps / seconds, queues[queues.size() * 95 / 100],
+                static_cast<double>(lost) / static_cast<double>(std::max<std::uint64_t>(arrived + lost, 1)),
+                download_ ? static_cast<double>(download_->bytes() - downloaded) / kKbps / seconds : 0};
+    }
+
+    RoadEstimate estimate{Instant(1h)};
+
+ private:
+    static constexpr std::uint64_t kFirstPicture = 100'000;
+
+    bool happens(double chance) { return std::uniform_real_distribution<>()(random_) < chance; }
+    void send_probe() {
+        estimate.probe_sent(++probe_, sent_, now_);
+        const auto passed = road_.pass(100, now_);
+        if (passed && !happens(loss_)) answers_.emplace(*passed + 2 * one_way_, probe_);
+    }
+    void hear_answers() {
+        for (; !answers_.empty() && answers_.begin()->first <= now_; answers_.erase(answers_.begin())) {
+            const std::uint64_t all = received_ + missed_;
+            const auto loss = static_cast<std::uint32_t>(all == 0 ? 0 : missed_ * 1000 / all);
+            received_ = missed_ = 0;
+            estimate.answered(answers_.begin()->second, loss, now_);
+        }
+    }
+
+    testing::Bottleneck road_;
+    Duration one_way_;
+    double loss_;
+    std::optional<testing::BulkDownload> download_;
+    std::mt19937 random_;
+    Instant now_{1h};
+    std::uint64_t probe_ = 0;
+    std::multimap<Instant, std::uint64_t> answers_;
+    std::uint64_t sent_ = 0, waiting_ = 0;
+    std::uint64_t received_ = 0, missed_ = 0;  // since the last answer
+    Instant next_picture_ = now_;
+    Instant paced_ = now_;
+};
+
+std::ostream& operator<<(std::ostream& out, const Journey::Seen& seen) {
+    return out << seen.kbps << " kbit/s, queue " << seen.queue / 1ms << " ms, lost " << seen.lost * 100
+               << " %, download " << seen.download_kbps;
+}
+
+struct Road {
+    std::uint32_t kbps;
+    Duration queue;
+    Duration one_way = 10ms;
+    double loss = 0;
+};
+
+class RoadEstimateTest : public ::testing::TestWithParam<Road> {};
+
+TEST_P(RoadEstimateTest, FillsTheRoadAndKeepsTheQueueShort) {
+    const Road& road = GetParam();
+    Journey journey(road.kbps, road.queue, road.one_way, road.loss);
+    const auto first = journey.run(3s);
+    const auto seen = journey.run(30s);
+    EXPECT_LT(first.lost, road.loss + 0.05);
+    EXPECT_GT(seen.kbps, road.kbps * 0.7);
+    EXPECT_LT(seen.queue, 200ms);
+    EXPECT_LT(seen.lost, road.loss + 0.05) << seen;
+}
+
+INSTANTIATE_TEST_SUITE_P(, RoadEstimateTest,
+                         ::testing::Values(Road{1000, 1s}, Road{2000, 500ms}, Road{5000, 300ms},
+                                           Road{10'000, 100ms}, Road{20'000, 200ms, 150ms, 0.02},
+                                           Road{100'000, 50ms}),
+                         [](const auto& test) { return std::to_string(test.param.kbps) + "kbps"; });
+
+TEST(RoadEstimateChanges, AreFollowedWithinThreeSeconds) {
+    Journey journey(20'000, 300ms);
+    journey.run(10s);
+    for (int i = 0; i < 3; ++i) {
+        journey.carry(2000);
+        journey.run(3s);
+        const auto slow = journey.run(7s);
+        EXPECT_GT(slow.kbps, 1400) << slow;
+        EXPECT_LT(slow.queue, 200ms);
+        journey.carry(20'000);
+        journey.run(3s);
+        const auto fast = journey.run(7s);
+        EXPECT_GT(fast.kbps, 14'000) << fast;
+    }
+}
+
+TEST(RoadEstimate, OutlivesAControllerThatTakesItsTime) {
+    RoadEstimate estimate(Instant(1h));
+    Instant now(1h);
+    std::uint64_t sent = 0;
+    for (std::uint64_t probe = 1; probe < 200; ++probe) {
+        estimate.probe_sent(probe, sent += 5000, now);
+        now += probe % 3 == 0 ? 400ms : 5ms;
+        estimate.answered(probe, 0, now);
+        now += 100ms;
+    }
+    EXPECT_GE(estimate.bytes_per_second(), 6'000'000U);
+    EXPECT_GT(estimate.room(sent, now), 20'000U);
+}
+
+TEST(RoadEstimateAmongOthers, NobodyStarves) {
+    for (const Duration queue : {100ms, 300ms}) {
+        Journey journey(10'000, queue);
+        journey.run(5s);
+        journey.share_with_a_download();
+        journey.run(60s);
+        const auto seen = journey.run(240s);
+        EXPECT_GT(seen.kbps, 2000) << seen;
+        EXPECT_GT(seen.download_kbps, 2000) << seen;
+    }
+}
+
+}  // namespace
+}  // namespace quillomar::host
