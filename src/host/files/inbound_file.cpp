@@ -4,8 +4,11 @@
 #include <fmt/format.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/xattr.h>
 
+#include <array>
 #include <cerrno>
+#include <climits>
 #include <limits>
 
 #include "base/files.h"
@@ -19,12 +22,16 @@ using namespace file_dispatch_error;
 using base::IoError;
 
 constexpr std::uint64_t kLeftFree = 128 << 20;
+/// An extended attribute that holds the temporary name: a file that was renamed is somebody's own.
+constexpr const char* kPartialMark = "user.quillomar.partial";
 
 FileDispatchError already_exists() { return Io{"already_exists"}; }
 
-bool is_taken(const Directory& folder, const std::string& name) {
-    struct stat ignored {};
-    return ::fstatat(folder.fd(), name.c_str(), &ignored, AT_SYMLINK_NOFOLLOW) == 0;
+Outcome<FileDispatchError> check_free(const Directory& folder, const std::string& name) {
+    struct stat status {};
+    if (::fstatat(folder.fd(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return {};
+    if (S_ISLNK(status.st_mode)) return fail(SymlinkDenied{});
+    return fail(already_exists());
 }
 
 /// Moves a file to a name that nobody has, also where the file system can't tell in one step.
@@ -37,6 +44,15 @@ Outcome<IoError> move_to_free_name(int folder, const char* from, const char* to)
 
 }  // namespace
 
+bool InboundFile::is_partial(const Directory& folder, const std::string& name) {
+    if (!name.ends_with(".part")) return false;
+    const auto file = folder.open_read(name);
+    if (!file) return false;
+    std::array<char, NAME_MAX> mark{};
+    const ssize_t length = ::fgetxattr(file->file.get(), kPartialMark, mark.data(), mark.size());
+    return length > 0 && name == std::string_view(mark.data(), static_cast<std::size_t>(length));
+}
+
 std::expected<InboundFile, FileDispatchError> InboundFile::create_new(const RootedDir& root,
                                                                       std::string_view path,
                                                                       std::uint64_t size,
@@ -44,16 +60,18 @@ std::expected<InboundFile, FileDispatchError> InboundFile::create_new(const Root
     if (!root.writable()) return fail(NotWritable{});
     TRY(RootedDir::Place place, root.find_place(path));
     TRY(std::string name, sanitize_file_name(place.name));
-    if (is_taken(place.folder, name)) return fail(already_exists());
+    TRY_DO(check_free(place.folder, name));
 
     InboundFile inbound(std::move(place.folder), name, fmt::format("{}.{}.part", name, transfer_id), size);
     const int folder = inbound.folder_.fd();
     const char* partial = inbound.partial_.c_str();
-    ::unlinkat(folder, partial, 0);  // of the same transfer, which a host that ended left behind
+    // Of the same transfer, which a host that ended left behind.
+    if (is_partial(inbound.folder_, inbound.partial_)) ::unlinkat(folder, partial, 0);
     const auto file = base::retry_interrupted(
         [&] { return ::openat(folder, partial, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666); });
     if (!file) return fail(file_dispatch_error_of(file.error()));
     inbound.file_ = base::FileDescriptor(static_cast<int>(*file));
+    ::fsetxattr(inbound.file_.get(), kPartialMark, partial, inbound.partial_.size(), 0);
     TRY_DO(inbound.reserve());
     return inbound;
 }
@@ -89,6 +107,7 @@ Outcome<FileDispatchError> InboundFile::commit() {
         if (moved.error().kind() == base::IoErrorKind::AlreadyExists) return fail(already_exists());
         return fail(file_dispatch_error_of(moved.error()));
     }
+    ::fremovexattr(file_.get(), kPartialMark);
     file_.reset();
     ::fsync(folder_.fd());
     return {};

@@ -11,9 +11,13 @@
 namespace quillomar::host {
 
 /// A file that a controller sends into a shared folder. It lies beside its place under a temporary name,
-/// `NAME.TRANSFER.part`, and takes it once it is whole.
+/// `NAME.TRANSFER.part`, and takes it once it is whole. People have files with such names too, so ours carry
+/// a mark.
 class InboundFile {
  public:
+    /// Whether a file is one under its temporary name. Never so where the file system can't hold the mark.
+    static bool is_partial(const Directory& folder, const std::string& name);
+
     /// The disk keeps room for the whole file, and some more.
     static std::expected<InboundFile, FileDispatchError> create_new(const RootedDir& root,
                                                                     std::string_view path, std::uint64_t size,

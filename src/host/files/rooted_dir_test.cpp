@@ -144,6 +144,8 @@ TEST_F(SharedFolder, FilesComeInWholeOrNotAtAll) {
     EXPECT_EQ(names(), std::set<std::string>{"report"});
     const auto error = [](const auto& result) { return result ? "none" : base::debug(result.error()); };
     EXPECT_EQ(error(InboundFile::create_new(root(), "inbox/report", 5, 78)), R"(Io("already_exists"))");
+    fs::create_symlink("nowhere", folder / "link");
+    EXPECT_EQ(error(InboundFile::create_new(root(), "link", 5, 78)), "SymlinkDenied");
     EXPECT_EQ(error(InboundFile::create_new(root(false), "inbox/new", 5, 78)), "NotWritable");
     EXPECT_EQ(error(InboundFile::create_new(root(), "inbox/new", std::uint64_t{1} << 60, 78)),
               "DiskPreflightFailed");
@@ -156,18 +158,36 @@ TEST_F(SharedFolder, FilesComeInWholeOrNotAtAll) {
     EXPECT_EQ(fs::file_size(folder / "inbox/new"), 15U);
 }
 
-TEST_F(SharedFolder, OnlyWhatHostsLeftBehindIsCleanedUp) {
-    const char* names[] = {
-        "x.5.part", "deep/er/y.txt.123.part", "fresh.7.part", "own.part", "own.part.5", ".8.part",
-        "x.5a.part"};
-    for (const char* name : names) {
+TEST_F(SharedFolder, NobodyLosesAFileOfTheirOwnToTheCleaning) {
+    for (const char* name : {"video.1.part", "deep/er/y.txt.123.part", "own.part"}) {
         write(name);
-        age(name, 41s);
+        age(name, 1h);
     }
-    age("fresh.7.part", 10s);
+    EXPECT_EQ(remove_stale_partials(root(), {}), 0U);
+    EXPECT_FALSE(InboundFile::create_new(root(), "video", 5, 1)) << "it would take the place of the first";
+    EXPECT_TRUE(fs::exists(folder / "video.1.part"));
+}
+
+TEST_F(SharedFolder, WhatHostsLeftBehindIsCleanedUp) {
+    fs::create_directory(folder / "inbox");
+    for (const std::string name : {"inbox/old", "fresh", "renamed"}) {
+        const fs::path partial = folder / (name + ".5.part");
+        {
+            const auto file = InboundFile::create_new(root(), name, 5, 5).value();
+            fs::rename(partial, folder / "survivor");  // it would be removed now
+        }
+        fs::rename(folder / "survivor", partial);
+    }
+    if (!InboundFile::is_partial(Directory::open(folder.path()).value(), "fresh.5.part")) {
+        GTEST_SKIP() << "this file system can't mark files";
+    }
+    fs::rename(folder / "renamed.5.part", folder / "mine.5.part");
+    for (const char* name : {"inbox/old.5.part", "mine.5.part"}) age(name, 41s);
+    age("fresh.5.part", 10s);
     EXPECT_EQ(remove_stale_partials(root(false), {}), 0U);
-    EXPECT_EQ(remove_stale_partials(root(), {}), 2U);
-    EXPECT_FALSE(fs::exists(folder / names[0]) || fs::exists(folder / names[1]));
+    EXPECT_EQ(remove_stale_partials(root(), {}), 1U);
+    EXPECT_FALSE(fs::exists(folder / "inbox/old.5.part"));
+    EXPECT_TRUE(InboundFile::create_new(root(), "fresh", 5, 5)) << "the same transfer begins anew";
 }
 
 }  // namespace

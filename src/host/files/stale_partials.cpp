@@ -5,7 +5,7 @@
 #include <fcntl.h>
 
 #include "base/clock.h"
-#include "base/words.h"
+#include "host/files/inbound_file.h"
 
 namespace quillomar::host {
 namespace {
@@ -13,15 +13,6 @@ namespace {
 constexpr std::int64_t kSecondsUntilStale = 40;
 /// Each folder on the way down stays open.
 constexpr int kMostDepth = 64;
-
-bool is_partial_name(std::string_view name) {
-    constexpr std::string_view kEnding = ".part";
-    if (!name.ends_with(kEnding)) return false;
-    name.remove_suffix(kEnding.size());
-    const std::size_t dot = name.rfind('.');
-    return dot != 0 && dot != std::string_view::npos && name[dot + 1] != '+' &&
-           base::parse_u64(name.substr(dot + 1));
-}
 
 std::size_t sweep(Directory folder, std::int64_t not_after, int depth, const std::stop_token& stop) {
     std::size_t removed = 0;
@@ -34,8 +25,8 @@ std::size_t sweep(Directory folder, std::int64_t not_after, int depth, const std
             if (auto child = folder.open_dir(**name))
                 removed += sweep(*std::move(child), not_after, depth + 1, stop);
         }
-        const bool stale = entry->kind == DirectoryEntry::Kind::File && is_partial_name(**name) &&
-                           entry->modified <= not_after;
+        const bool stale = entry->kind == DirectoryEntry::Kind::File && entry->modified <= not_after &&
+                           InboundFile::is_partial(folder, **name);
         if (stale && ::unlinkat(folder.fd(), (*name)->c_str(), 0) == 0) ++removed;
     }
     return removed;
