@@ -150,8 +150,12 @@ TEST_F(Pull, EndsWithoutATraceWhenTheHostIsWrong) {
             }
         }
         EXPECT_EQ(outcome.get(), one.error);
+        ASSERT_TRUE(host.transfers->send_file_message({PayloadType::FileOpen, {}, {}}));  // the last to come
         bool told = false;
-        while (const auto message = host.hear(5ms)) told |= message->payload_type == PayloadType::FileCancel;
+        while (const auto message = host.hear()) {
+            if (message->payload_type == PayloadType::FileOpen) break;
+            told |= message->payload_type == PayloadType::FileCancel;
+        }
         EXPECT_EQ(told, one.tells_host) << one.error;
         EXPECT_EQ(files(), std::vector<std::string>{});
     }
