@@ -20,6 +20,19 @@ std::expected<T, std::string> named(std::string_view step, std::expected<T, base
     return *std::move(result);
 }
 
+/// Registrations that the relay isn't set up for get no answer and no log line.
+void warn_of_missing_settings(const ServeSettings& settings) {
+    if (!settings.advertised_relay) {
+        fmt::print(stderr,
+                   "WARN no host can register here: neither --advertise-relay ADDR nor "
+                   "QUILLOMAR_POP_ADVERTISE_RELAY=ADDR is set\n");
+    } else if (settings.cookie_keys.empty()) {
+        fmt::print(stderr,
+                   "WARN only old hosts can register here: QUILLOMAR_POP_RENDEZVOUS_COOKIE_KEY_HEX is not "
+                   "set\n");
+    }
+}
+
 }  // namespace
 
 RelayServer::RelayServer(const ServeSettings& settings, base::UdpSocket socket)
@@ -43,6 +56,7 @@ std::expected<std::unique_ptr<RelayServer>, std::string> RelayServer::start(cons
     server->federation_->start(*server->tcp_);
     TRY_DO(server->start_admission());
     TRY_DO(server->start_control());
+    warn_of_missing_settings(settings);
 
     const std::size_t peers = settings.federation_peers.size();
     fmt::print(stderr, "quillomar-pop-server listening on {} region={} federation_peers={} federation={}\n",

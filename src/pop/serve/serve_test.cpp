@@ -17,6 +17,7 @@ using protocol::PayloadType;
 using protocol::RegStatusCode;
 using testing::FakeHost;
 using ::testing::HasSubstr;
+using ::testing::Not;
 using testing::Peer;
 using ::testing::StartsWith;
 
@@ -96,6 +97,20 @@ TEST_F(ServeTest, AHostRegistersAndAControllerReachesItThroughTheRelay) {
     EXPECT_EQ(client.receive_frame().payload, Bytes(1342, 5));
     client.send(PayloadType::InputEvent, host.connection_id, Bytes(10, 6));
     EXPECT_EQ(at_host.receive_frame().payload, Bytes(10, 6));
+}
+
+TEST_F(ServeTest, SaysWhatKeepsHostsFromRegistering) {
+    const auto said = [&] {
+        ::testing::internal::CaptureStderr();
+        (void)RelayServer::start(settings_).value();
+        return ::testing::internal::GetCapturedStderr();
+    };
+    EXPECT_THAT(said(), Not(HasSubstr("WARN")));
+    settings_.cookie_keys.clear();
+    EXPECT_THAT(said(), HasSubstr("QUILLOMAR_POP_RENDEZVOUS_COOKIE_KEY_HEX is not set"));
+    settings_.advertised_relay.reset();
+    EXPECT_THAT(said(), HasSubstr("WARN no host can register here"));
+    start();
 }
 
 TEST_F(ServeTest, ARendezvousTellsBothSidesOnceTheControllerHasProvedItsAddress) {
