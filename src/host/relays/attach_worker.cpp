@@ -87,7 +87,7 @@ void AttachWorker::reap(Instant now) {
     const Duration lived = now - current_->opened;
     if (const auto outcome = current_->outcome->get()) {
         fmt::print(stderr, "[daemon][tcp] relay stream ended {}; reconnecting\n", name_);
-    } else {
+    } else if (failures_.allows("ended", outcome.error(), RepeatedLine::kSameFailure, now)) {
         fmt::print(stderr, "[daemon][tcp] attach ended {} after {}ms: {}; retrying\n", name_, lived / 1ms,
                    outcome.error());
     }
@@ -163,8 +163,10 @@ void AttachWorker::open(Reason reason, const std::stop_token& stop) {
     const Instant now = base::monotonic_now();
     if (!attach) {
         if (stop.stop_requested()) return;
-        fmt::print(stderr, "[daemon][tcp] attach ({}) failed {}: {}; retrying\n", name_of(reason), name_,
-                   attach.error());
+        if (failures_.allows("failed", attach.error(), RepeatedLine::kSameFailure, now)) {
+            fmt::print(stderr, "[daemon][tcp] attach ({}) failed {}: {}; retrying\n", name_of(reason), name_,
+                       attach.error());
+        }
         (reason == Reason::NoAttach ? next_fresh_ : next_ahead_) =
             now + (reason == Reason::NoAttach ? kAfterShortLife : kAfterFailureAhead);
         return;

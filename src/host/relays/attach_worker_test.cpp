@@ -95,6 +95,18 @@ TEST_F(AttachWorkerTest, ControllersComeByWayOfTheRelay) {
     }
 }
 
+TEST_F(AttachWorkerTest, TriesAgainWithoutFillingTheLog) {
+    ::testing::internal::CaptureStderr();
+    workers_.set_registered(true);
+    for (int i = 0; i < 3; ++i) (void)accept_attached();  // and hangs up
+    const Leg leg = accept_attached();
+    workers_.end(base::monotonic_now() + 10s);
+    const std::string said = ::testing::internal::GetCapturedStderr();
+    const std::size_t first = said.find("attach ended region=SG");
+    EXPECT_NE(first, std::string::npos);
+    EXPECT_EQ(said.find("attach ended region=SG", first + 1), std::string::npos) << said;
+}
+
 TEST_F(AttachWorkerTest, GivesTheRelayTheMaterialThatItLacks) {
     HeldMaterial held({{1, 2, 3}, {}, {}, {4}, {}});
     held.expires_at_ms = base::unix_time_ms() + 60'000;

@@ -15,7 +15,6 @@ constexpr Duration kEchoLifetime = 90s;
 constexpr Duration kKeepaliveLifetime = 45s;
 constexpr Duration kKeepaliveEvery = 15s;
 constexpr Duration kSameLine = 600s;
-constexpr Duration kSameFailure = 60s;
 
 }  // namespace
 
@@ -26,13 +25,6 @@ std::optional<base::SocketAddress> local_outbound_addr(const base::SocketAddress
     const auto local = socket->local_address();
     if (!local || !base::is_private_lan_ip(local->ip)) return std::nullopt;
     return base::SocketAddress{local->ip, port};
-}
-
-bool RepeatedLine::allows(const std::string& key, std::string text, Duration interval, Instant now) {
-    const auto said = said_.find(key);
-    if (said != said_.end() && said->second.text == text && now - said->second.at < interval) return false;
-    said_.insert_or_assign(key, Said{std::move(text), now});
-    return true;
 }
 
 RelayPresence::RelayPresence(HostVoice& voice, std::uint16_t local_port)
@@ -94,7 +86,7 @@ void RelayPresence::send_keepalive(const PopEntry& pop, Relay& relay, Instant no
     keepalive.signature = voice_.sign(protocol::live_addr_preimage_v3(keepalive));
     const std::string to = pop.relay_addr.text();
     const auto failed = [&](const std::string& error) {
-        if (log_.allows(pop.name, fmt::format("failed {} {}", to, error), kSameFailure, now))
+        if (log_.allows(pop.name, fmt::format("failed {} {}", to, error), RepeatedLine::kSameFailure, now))
             fmt::print(stderr, "relay keepalive {} ({}) failed: {}\n", pop.name, to, error);
     };
     const auto message = protocol::encode_keepalive_v3(keepalive);

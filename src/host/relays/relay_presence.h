@@ -5,25 +5,13 @@
 #include "host/records.h"
 #include "host/relays/host_voice.h"
 #include "host/relays/pop_entry.h"
+#include "host/relays/repeated_line.h"
 #include "protocol/relay/relay_keepalive.h"
 
 namespace quillomar::host {
 
 /// The address on this computer's own network from which it talks to the peer; nothing where it has none.
 std::optional<base::SocketAddress> local_outbound_addr(const base::SocketAddress& peer, std::uint16_t port);
-
-/// Lets a log line through when its text is new for its key, or the last one is so long ago.
-class RepeatedLine {
- public:
-    bool allows(const std::string& key, std::string text, Duration interval, Instant now);
-
- private:
-    struct Said {
-        std::string text;
-        Instant at;
-    };
-    std::map<std::string, Said> said_;
-};
 
 /// Tells each relay where the host can be reached: at the address from which the relay has seen it. Belongs
 /// to the daemon's receive loop.
