@@ -4,7 +4,7 @@
 namespace quillomar::platform {
 namespace {
 
-constexpr Duration kPatience = 500ms;
+constexpr Duration kPatience = 5s;  ///< with a program that is there; a busy computer makes it slow
 
 /// What the login manager knows, when the desktop tells it.
 std::optional<bool> told_by_login_manager() {

@@ -128,7 +128,7 @@ TEST(XCapture, FollowsTheDisplaysSize) {
     while (frame.width == 1024) frame = film.next();
     EXPECT_EQ(std::pair(frame.width, frame.height), std::pair(640u, 480u));
     window.fill(600, 400, 10, 10, 0x123456);
-    EXPECT_EQ(pixel(film.next(), 609, 409), 0xFF123456u);
+    while (pixel(frame, 609, 409) != 0xFF123456u) frame = film.next();  // the server may draw anew before
 }
 
 TEST(XCapture, EndsWithTheServer) {

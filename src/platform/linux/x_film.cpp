@@ -59,10 +59,11 @@ Outcome<CaptureError> XFilm::find_display() {
     const Instant now = base::monotonic_now();
     const auto found = std::ranges::find(displays, display_.number, &Display::number);
     if (found == displays.end()) {
-        if (now - last_seen_ > kLongestAbsence) return fail(DeviceUnavailable{"the display is gone"});
-        return {};
+        if (!missed_since_) missed_since_ = now;
+        if (screen_ && now - *missed_since_ <= kLongestAbsence) return {};
+        return fail(DeviceUnavailable{"the display is gone"});
     }
-    last_seen_ = now;
+    missed_since_.reset();
     display_changed_ = false;
     if (screen_ && *found == display_) return {};
     display_ = *found;

@@ -50,7 +50,7 @@ class XFilm {
     XserverRegion region_ = 0;
 
     Display display_;
-    Instant last_seen_;  ///< the display
+    std::optional<Instant> missed_since_;  ///< the display, while it is off
     std::unique_ptr<XScreenImage> screen_;
     base::BufferPool buffers_;
     XCursorImage pointer_;  ///< as the last picture shows it

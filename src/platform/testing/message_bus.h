@@ -63,6 +63,8 @@ class BusProgram {
                           }
                           (void)base::wait_for_input({sd_bus_get_fd(bus)}, std::nullopt, stop);
                       }
+                      // Closing alone would leave them taken for a moment.
+                      for (const std::string& name : names) sd_bus_release_name(bus, name.c_str());
                       sd_bus_flush_close_unref(bus);
                   }).value();
         ready.wait();
