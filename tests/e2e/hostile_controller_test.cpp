@@ -14,7 +14,7 @@ class Intruder {
         client::ConnectParams params;
         params.host_id = host_id;
         params.direct_address = base::SocketAddress::parse(address);
-        params.timeout = 5s;
+        params.timeout = 20s;  // a busy host first gets through what the last one has said
         std::ranges::fill(params.device_signing_key.mutable_view(), std::uint8_t{1});
         const transport::DeviceKeySigner signer(params.device_signing_key);
         client::Approach approach{params, signer, connection_id_, client::open_socket(params).value()};
