@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "platform/linux/x_display_modes.h"
 #include "platform/linux/x_screens.h"
 #include "platform/testing/display_mode.h"
@@ -129,6 +131,18 @@ TEST(XCapture, FollowsTheDisplaysSize) {
     EXPECT_EQ(std::pair(frame.width, frame.height), std::pair(640u, 480u));
     window.fill(600, 400, 10, 10, 0x123456);
     while (pixel(frame, 609, 409) != 0xFF123456u) frame = film.next();  // the server may draw anew before
+}
+
+TEST(XCapture, OutlastsADarkMoment) {
+    VirtualDisplay server("1024x768x24");
+    TestWindow window(1024, 768);
+    Filmed film;
+    film.next();
+    std::this_thread::sleep_for(2100ms);  // longer than a display may be off
+    testing::blink_display();
+    window.fill(600, 400, 10, 10, 0x123456);
+    while (pixel(film.next(), 609, 409) != 0xFF123456u) {
+    }
 }
 
 TEST(XCapture, EndsWithTheServer) {

@@ -2,6 +2,7 @@
 
 #include <X11/Xlib.h>
 #include <X11/extensions/Xrandr.h>
+#include <unistd.h>
 
 #include <string>
 
@@ -19,6 +20,22 @@ inline void add_display_mode(unsigned width, unsigned height) {
     mode.nameLength = static_cast<unsigned>(name.size());
     XRRScreenResources* screen = XRRGetScreenResources(display, root);
     XRRAddOutputMode(display, screen->outputs[0], XRRCreateMode(display, root, &mode));
+    XRRFreeScreenResources(screen);
+    XCloseDisplay(display);
+}
+
+/// Turns the virtual display off and on again, as others do when they give it another mode.
+inline void blink_display() {
+    ::Display* display = XOpenDisplay(nullptr);
+    XRRScreenResources* screen = XRRGetScreenResources(display, DefaultRootWindow(display));
+    const RRCrtc view = screen->crtcs[0];
+    XRRCrtcInfo* lit = XRRGetCrtcInfo(display, screen, view);
+    XRRSetCrtcConfig(display, screen, view, CurrentTime, 0, 0, None, RR_Rotate_0, nullptr, 0);
+    XSync(display, False);
+    ::usleep(100'000);
+    XRRSetCrtcConfig(display, screen, view, CurrentTime, lit->x, lit->y, lit->mode, lit->rotation,
+                     lit->outputs, lit->noutput);
+    XRRFreeCrtcInfo(lit);
     XRRFreeScreenResources(screen);
     XCloseDisplay(display);
 }
