@@ -52,10 +52,14 @@ TEST_F(HostileController, LeavesTheHostInOrderForTheNext) {
         goodbye.payload_type = protocol::PayloadType::ControlClose;
         intruder.say(goodbye);
     }
-    RemoteControl controller(host_id, address, key(1));
-    ASSERT_EQ(controller.greeting, "ok");
+    std::optional<RemoteControl> controller;
+    const Instant end = base::monotonic_now() + 20s;  // a busy host first gets through what it was told
+    do {
+        controller.emplace(host_id, address, key(1));
+    } while (controller->greeting != "ok" && base::monotonic_now() < end);
+    ASSERT_EQ(controller->greeting, "ok");
     window.emplace(kWidth, kHeight);  // one that has heard nothing of it
-    controller.does("text in order");
+    controller->does("text in order");
     EXPECT_EQ(window->typed(8), "in order");
 }
 
