@@ -2,11 +2,18 @@
 
 #include <algorithm>
 
+#include "codec/size_fitting.h"
+
 namespace quillomar::codec {
+
+bool may_decode(std::uint32_t width, std::uint32_t height) {
+    constexpr std::uint64_t kMostPixels = std::uint64_t{kLargestSide} * kLargestSide;
+    return std::max(width, height) <= 16384 && std::uint64_t{width} * height <= kMostPixels;
+}
 
 std::expected<DecodedFrame, CodecError> DecodedPictures::take(const DecodedPlanes& planes) {
     const auto [width, height] = std::pair(planes.width, planes.height);
-    if (width == 0 || height == 0 || std::max(width, height) > kLargestDecodedSide) {
+    if (width == 0 || height == 0 || !may_decode(width, height)) {
         return fail(codec_error::DecodedDimensionsInvalid{width, height});
     }
     auto bgra = buffers_.take(std::size_t{4} * width * height);

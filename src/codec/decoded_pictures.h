@@ -6,7 +6,8 @@
 
 namespace quillomar::codec {
 
-inline constexpr std::uint32_t kLargestDecodedSide = 16384;
+/// Whether a picture of this size may be decoded: no side above 16384, no more pixels than 7680 x 7680.
+bool may_decode(std::uint32_t width, std::uint32_t height);
 
 /// Turns what a decoder gives into pictures for the screen.
 class DecodedPictures {

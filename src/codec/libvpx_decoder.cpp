@@ -36,7 +36,7 @@ Outcome<CodecError> LibvpxDecoder::check_declared_size(ByteView frame) const {
     vpx_codec_stream_info_t info{.sz = sizeof info, .w = 0, .h = 0, .is_kf = 0};
     vpx_codec_peek_stream_info(interface_of(codec_), frame.data(), static_cast<unsigned>(frame.size()),
                                &info);
-    if (std::max(info.w, info.h) > kLargestDecodedSide) return fail(DecodedDimensionsInvalid{info.w, info.h});
+    if (!may_decode(info.w, info.h)) return fail(DecodedDimensionsInvalid{info.w, info.h});
     return {};
 }
 

@@ -151,7 +151,7 @@ void read_files(ByteView input) {
 /// Chunks of a few frames of 8 bytes that overlap, repeat and contradict each other as the input says.
 void reassemble(ByteView input) {
     constexpr std::uint8_t kParity[] = {0, 0, 0x81, 0x82};
-    protocol::Reassembler reassembler(16, 1000);
+    protocol::Reassembler reassembler(16, 1s);
     base::ByteReader reader(input);
     while (reader.remaining() >= 2) {
         std::uint8_t place = reader.u8();
@@ -168,7 +168,7 @@ void reassemble(ByteView input) {
         header.write(std::span(payload).first<protocol::VideoChunkHeader::kLen>());
         auto chunk = protocol::VideoChunkPacket::decode(payload, frame_flags);
         Instant now(std::chrono::milliseconds(reader.position()));
-        if (chunk) (void)reassembler.feed(*chunk, reader.position(), now);
+        if (chunk) (void)reassembler.feed(*chunk, now);
         (void)reassembler.missing_chunks(now);
     }
 }

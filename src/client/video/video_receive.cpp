@@ -38,11 +38,11 @@ VideoReceive::Result VideoReceive::take_chunk(const protocol::Frame& frame, Inst
         return keyframe ? request_keyframe_unless_reliable("keyframe-chunk-decode-failed", now) : Result{};
     }
     newest_timestamp_us_ = frame.timestamp_us;
-    if (const std::size_t purged = reassembler_.purge_stale(frame.timestamp_us); purged > 0) {
+    if (const std::size_t purged = reassembler_.purge_stale(now); purged > 0) {
         at_.counters.counts.frames_incomplete += purged;
         TRY_DO(request_keyframe_unless_reliable("incomplete-frame-purged", now));
     }
-    auto assembled = reassembler_.feed(*chunk, frame.timestamp_us, now);
+    auto assembled = reassembler_.feed(*chunk, now);
     if (!assembled) return on_reassembly_error(assembled.error(), keyframe, now);
     return *assembled ? take_assembled(**std::move(assembled), now) : Result{};
 }

@@ -54,7 +54,7 @@ class VideoReceive {
     Result send_video_repair_nack(Instant now);
 
     Neighbours at_;
-    protocol::Reassembler reassembler_{8192, 5'000'000};
+    protocol::Reassembler reassembler_{8192, 5s};
     ReferenceOrderGate gate_;
     std::uint64_t newest_timestamp_us_ = 0;  ///< of the video's frames
     Instant last_repair_at_{};

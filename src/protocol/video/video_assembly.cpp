@@ -17,10 +17,10 @@ constexpr Duration kAskAgainAfter = 35ms;
 
 // The buffer starts without content: a peer may announce a large frame and send little of it, and memory that
 // was never written costs nothing.
-Assembly::Assembly(const VideoChunkPacket& opened_by, std::uint64_t first_seen_us)
+Assembly::Assembly(const VideoChunkPacket& opened_by, Instant begun_at)
     : header_(opened_by.header),
       keyframe_(opened_by.keyframe()),
-      first_seen_us_(first_seen_us),
+      begun_at_(begun_at),
       buffer_(std::make_unique_for_overwrite<std::uint8_t[]>(header_.coded_frame_bytes)) {
     chunks_.reserve(header_.coded_frame_bytes / VideoChunkPacket::kMaxDataLen + 1);
 }
@@ -85,6 +85,7 @@ Outcome<VideoPayloadError> Assembly::add_parity(const VideoChunkPacket& chunk) {
         return recover_missing_fec_chunks(missing.front());
     }
     Bytes bytes(chunk.data.begin(), chunk.data.end());
+    parity_bytes_ += bytes.size();
     group.parity = bytes;
     for (std::uint32_t begin : missing) awaited_.emplace(begin, parity_.size());
     parity_.push_back({std::move(bytes), group, missing.size()});

@@ -46,10 +46,12 @@ struct MissingRanges {
 /// gets.
 class Assembly {
  public:
-    Assembly(const VideoChunkPacket& opened_by, std::uint64_t first_seen_us);
+    Assembly(const VideoChunkPacket& opened_by, Instant begun_at);
 
     bool keyframe() const { return keyframe_; }
-    std::uint64_t first_seen_us() const { return first_seen_us_; }
+    Instant begun_at() const { return begun_at_; }
+    /// The memory that it holds, or may come to hold without another parity chunk.
+    std::size_t bytes() const { return header_.coded_frame_bytes + parity_bytes_; }
     /// Data and parity chunks taken so far.
     std::size_t chunk_count() const { return chunks_.size() + parity_count_; }
     bool complete() const { return received_bytes_ == header_.coded_frame_bytes; }
@@ -95,7 +97,7 @@ class Assembly {
 
     VideoChunkHeader header_;
     bool keyframe_;
-    std::uint64_t first_seen_us_;
+    Instant begun_at_;
     std::unique_ptr<std::uint8_t[]> buffer_;
     std::uint32_t received_bytes_ = 0;
     std::vector<HeldChunk> chunks_;  ///< by position
@@ -103,6 +105,7 @@ class Assembly {
     std::vector<WaitingParity> parity_;
     std::multimap<std::uint32_t, std::size_t> awaited_;  ///< where missing chunks begin: who waits in parity_
     std::size_t parity_count_ = 0;
+    std::size_t parity_bytes_ = 0;  ///< of those in parity_
 };
 
 }  // namespace quillomar::protocol

@@ -29,7 +29,7 @@ BENCHMARK(keyframe_cut);
 void keyframe_reassemble(benchmark::State& state) {
     Bytes encoded(kKeyframeLen, 7);
     Packer packer(VideoCodec::Vp9);
-    Reassembler reassembler(8192, 5'000'000);
+    Reassembler reassembler(8192, 5s);
     std::vector<Bytes> payloads;
     std::vector<std::uint16_t> flags;
     for (auto _ : state) {
@@ -48,7 +48,7 @@ void keyframe_reassemble(benchmark::State& state) {
         for (std::size_t i = 0; i < payloads.size(); ++i) {
             if (static_cast<std::int64_t>(i % 3 + 1) == state.range(0)) continue;
             auto chunk = VideoChunkPacket::decode(payloads[i], flags[i]);
-            auto result = reassembler.feed(*chunk, 0, Instant{});
+            auto result = reassembler.feed(*chunk, Instant{});
             benchmark::DoNotOptimize(reassembler.missing_chunks(Instant{}));
             if (result && *result) ++complete;
         }

@@ -7,6 +7,7 @@ using namespace video_error;
 
 constexpr std::uint64_t kFramesKeptBehindNewest = 60;
 constexpr std::size_t kMostInProgress = 128;  // only a sender of nothing but torn keyframes gets there
+constexpr std::size_t kMostBytes = 64 * 1024 * 1024;  // of all unfinished frames
 constexpr Duration kNewestQuietAfter = 30ms;
 
 Outcome<VideoPayloadError> check_end_of_frame(const VideoChunkPacket& chunk) {
@@ -45,7 +46,7 @@ void Reassembler::begin_newest(const VideoChunkHeader& header) {
 }
 
 std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> Reassembler::feed(
-    const VideoChunkPacket& chunk, std::uint64_t sent_us, Instant now) {
+    const VideoChunkPacket& chunk, Instant now) {
     TRY_DO(check_end_of_frame(chunk));
     std::uint64_t frame_id = chunk.header.frame_id;
     auto at = assemblies_.find(frame_id);
@@ -57,7 +58,7 @@ std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> Reassembler
         bool fits = chunk.header.coded_frame_bytes <= max_chunks_per_frame_ * VideoChunkPacket::kMaxDataLen;
         if (!fits) return fail(AssemblyBufferFull{});
         if (assemblies_.size() == kMostInProgress) assemblies_.erase(assemblies_.begin());
-        at = assemblies_.try_emplace(frame_id, chunk, sent_us).first;
+        at = assemblies_.try_emplace(frame_id, chunk, now).first;
         overtaken_.erase(frame_id);
         monitor_id_ = chunk.header.monitor_id;
     }
@@ -72,7 +73,10 @@ std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> Reassembler
         if (std::holds_alternative<OverlappingChunk>(added.error())) return drop(added.error());
         return fail(added.error());
     }
-    if (!assembly.complete()) return std::nullopt;
+    if (!assembly.complete()) {
+        if (assembly.chunk_count() == 1 || chunk.header.is_parity()) limit_memory(frame_id);
+        return std::nullopt;
+    }
 
     AssembledVideoFrame frame = assembly.take();
     assemblies_.erase(at);
@@ -82,11 +86,23 @@ std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> Reassembler
     return frame;
 }
 
-std::size_t Reassembler::purge_stale(std::uint64_t sent_us) {
-    return std::erase_if(assemblies_, [&](const auto& entry) {
-        std::uint64_t first_seen_us = entry.second.first_seen_us();
-        return sent_us > first_seen_us && sent_us - first_seen_us > stale_after_us_;
-    });
+/// Gives up the oldest frames while all together hold too much.
+void Reassembler::limit_memory(std::uint64_t current_frame_id) {
+    std::size_t held = 0;
+    for (const auto& [frame_id, assembly] : assemblies_) held += assembly.bytes();
+    for (auto oldest = assemblies_.begin(); held > kMostBytes && oldest != assemblies_.end();) {
+        if (oldest->first == current_frame_id) {
+            ++oldest;
+            continue;
+        }
+        held -= oldest->second.bytes();
+        oldest = assemblies_.erase(oldest);
+    }
+}
+
+std::size_t Reassembler::purge_stale(Instant now) {
+    return std::erase_if(assemblies_,
+                         [&](const auto& entry) { return now - entry.second.begun_at() > stale_after_; });
 }
 
 std::vector<VideoRepairRequest> Reassembler::missing_chunks(Instant now) {

@@ -8,22 +8,18 @@ namespace quillomar::protocol {
 
 /// Puts encoded frames together from chunks in any order, rebuilds lost ones from parity and knows what to
 /// ask for again. Lives for one session.
-///
-/// `sent_us` is the timestamp of the frame that carried a chunk, by the sender's clock; `now` is our own
-/// clock.
 class Reassembler {
  public:
-    Reassembler(std::size_t max_chunks_per_frame, std::uint64_t stale_after_us)
-        : max_chunks_per_frame_(max_chunks_per_frame), stale_after_us_(stale_after_us) {}
+    Reassembler(std::size_t max_chunks_per_frame, Duration stale_after)
+        : max_chunks_per_frame_(max_chunks_per_frame), stale_after_(stale_after) {}
 
     /// Takes a decoded chunk. Gives the whole frame when the chunk completes it, nothing when it was kept or
     /// ignored.
     std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> feed(const VideoChunkPacket& chunk,
-                                                                              std::uint64_t sent_us,
                                                                               Instant now);
 
     /// Gives up frames that were begun too long ago, and tells how many.
-    std::size_t purge_stale(std::uint64_t sent_us);
+    std::size_t purge_stale(Instant now);
 
     /// What to ask the sender for now, 32 ranges at most: the beginning of each frame that was lost whole and
     /// the gaps of every frame in progress, each at most every 35 ms. What lies behind the last chunk of the
@@ -39,11 +35,12 @@ class Reassembler {
  private:
     using Assemblies = std::map<std::uint64_t, Assembly>;
 
+    void limit_memory(std::uint64_t current_frame_id);
     bool is_over(std::uint64_t frame_id) const;
     void begin_newest(const VideoChunkHeader& header);
 
     std::size_t max_chunks_per_frame_;
-    std::uint64_t stale_after_us_;
+    Duration stale_after_;
     std::uint64_t newest_frame_id_ = 0;
     std::uint8_t monitor_id_ = 0;
     bool newest_is_complete_ = false;

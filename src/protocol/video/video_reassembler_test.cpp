@@ -31,7 +31,7 @@ class ReassemblerTest : public ::testing::Test {
         return chunks;
     }
     std::string receive(const VideoChunkPacket& chunk) {
-        auto result = reassembler.feed(chunk, sent_us, now);
+        auto result = reassembler.feed(chunk, now);
         if (!result) return base::debug(result.error());
         if (!*result) return "";
         ByteView bytes = (*result)->encoded();
@@ -53,9 +53,8 @@ class ReassemblerTest : public ::testing::Test {
     using Ranges = std::vector<std::string>;
 
     Packer packer{VideoCodec::H264};
-    Reassembler reassembler{8192, 5'000'000};
+    Reassembler reassembler{8192, 5s};
     Bytes encoded;
-    std::uint64_t sent_us = 1'000'000;
     Instant now = kStart;
 };
 
@@ -283,8 +282,8 @@ TEST_F(ReassemblerTest, GivesUpOldFramesButKeepsKeyframesLonger) {
     open(38, false);  // never begun in time
     EXPECT_EQ(reassembler.in_progress_frame_ids(), (std::vector<std::uint64_t>{1, 40, 100}));
 
-    EXPECT_EQ(reassembler.purge_stale(sent_us + 5'000'000), 0u);
-    EXPECT_EQ(reassembler.purge_stale(sent_us + 5'000'001), 3u);
+    EXPECT_EQ(reassembler.purge_stale(now + 5s), 0u);
+    EXPECT_EQ(reassembler.purge_stale(now + 5s + 1ns), 3u);
     EXPECT_EQ(reassembler.in_progress_chunk_count(), 0u);
 }
 
@@ -294,7 +293,7 @@ TEST_F(ReassemblerTest, TakesNoMemoryForFramesThatCannotBecomeWhole) {
     EXPECT_EQ(receive(VideoChunkPacket{header, Frame::kFlagKeyframe, data, {}}), "AssemblyBufferFull");
     EXPECT_TRUE(reassembler.in_progress_frame_ids().empty());
 
-    reassembler = Reassembler(3, 5'000'000);
+    reassembler = Reassembler(3, 5s);
     header.coded_frame_bytes = 100;
     for (std::uint32_t offset : {0, 1, 2}) {
         header.offset = offset;
@@ -308,6 +307,23 @@ TEST_F(ReassemblerTest, TakesNoMemoryForFramesThatCannotBecomeWhole) {
     }
     EXPECT_EQ(reassembler.in_progress_frame_ids().size(), 128u);
     EXPECT_EQ(reassembler.in_progress_frame_ids().back(), 1000u);
+}
+
+TEST_F(ReassemblerTest, HoldsAtMost64MegabytesOfUnfinishedFrames) {
+    const Bytes data(VideoChunkPacket::kMaxDataLen);
+    VideoChunkHeader header{.coded_frame_bytes = 10'000'000, .chunk_bytes = VideoChunkPacket::kMaxDataLen};
+    for (header.frame_id = 1; header.frame_id <= 9; ++header.frame_id) {
+        EXPECT_EQ(receive(VideoChunkPacket{header, Frame::kFlagKeyframe, data, {}}), "");
+    }
+    EXPECT_EQ(reassembler.in_progress_frame_ids(), (std::vector<std::uint64_t>{4, 5, 6, 7, 8, 9}));
+
+    header.frame_id = 4;  // the oldest gets parity of which nothing can be rebuilt, again and again
+    header.offset = 2 * VideoChunkPacket::kMaxDataLen;
+    header.fec_flags = 0x82;
+    for (int i = 0; i < 8000; ++i) {
+        EXPECT_EQ(receive(VideoChunkPacket{header, Frame::kFlagKeyframe, data, {}}), "");
+    }
+    EXPECT_EQ(reassembler.in_progress_frame_ids(), (std::vector<std::uint64_t>{4, 6, 7, 8, 9}));
 }
 
 }  // namespace

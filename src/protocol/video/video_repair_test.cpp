@@ -107,7 +107,7 @@ TEST(VideoRepair, EveryFrameGetsThroughABadNetwork) {
     std::mt19937 random(1);
     Packer packer(VideoCodec::Vp9);
     VideoRepairHistory history;
-    Reassembler reassembler(8192, 5'000'000);
+    Reassembler reassembler(8192, 5s);
     Instant now{100s};
     std::map<std::uint64_t, Bytes> unseen;  // what was sent and has not come out yet
 
@@ -117,7 +117,7 @@ TEST(VideoRepair, EveryFrameGetsThroughABadNetwork) {
         chunk.encode_into(payload);
         for (std::size_t copies = 1 + random() % 2; copies > 0; --copies) {
             auto decoded = VideoChunkPacket::decode(payload, chunk.frame_flags).value();
-            auto frame = reassembler.feed(decoded, 0, now);
+            auto frame = reassembler.feed(decoded, now);
             ASSERT_TRUE(frame) << base::debug(frame.error());
             if (!*frame) continue;
             ByteView encoded = (*frame)->encoded();

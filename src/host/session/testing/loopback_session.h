@@ -249,7 +249,7 @@ class LoopbackController {
     std::optional<protocol::AssembledVideoFrame> receive_video(Duration timeout = 3s) {
         while (auto frame = receive(PayloadType::VideoChunk, timeout)) {
             auto chunk = protocol::VideoChunkPacket::decode(frame->payload, frame->flags).value();
-            auto whole = reassembler.feed(chunk, frame->timestamp_us, base::monotonic_now()).value();
+            auto whole = reassembler.feed(chunk, base::monotonic_now()).value();
             if (whole) return whole;
         }
         return std::nullopt;
@@ -272,7 +272,7 @@ class LoopbackController {
     transport::DeviceKeySigner signer;
     std::shared_ptr<base::UdpSocket> socket = std::make_shared<base::UdpSocket>(loopback_socket());
     std::optional<transport::ControllerSessions> sessions;
-    protocol::Reassembler reassembler{8192, 5'000'000};
+    protocol::Reassembler reassembler{8192, 5s};
     std::unique_ptr<codec::VideoDecoder> decoder = codec::create_decoder(codec::Codec::Vp9).value();
 
  private:
