@@ -11,7 +11,6 @@ void ControllerWorkers::spawn(std::shared_ptr<base::UdpSocket> socket, ReceivedF
     const base::SocketAddress source = client_hello.source;
     auto inbox = std::make_shared<RouterInbox>(kMostQueued);
     (void)inbox->try_send(std::move(client_hello));
-    fmt::print(stderr, "[daemon] routed video worker spawning for {}\n", source.text());
     HostSocket listener(std::move(socket), inbox);
     workers_.insert_or_assign(
         source, Running{inbox, ControllerWorker::spawn(std::move(listener), std::move(context))});
@@ -28,14 +27,15 @@ void ControllerWorkers::forward_to_worker(const base::SocketAddress& worker, Rec
                worker.text(), kMostQueued, dropped_.total());
 }
 
-std::vector<base::SocketAddress> ControllerWorkers::reap() {
+std::vector<base::SocketAddress> ControllerWorkers::reap(StrangerLog& strangers, Instant now) {
     std::vector<base::SocketAddress> ended;
     for (auto& [address, running] : workers_) {
         if (!running.worker.finished()) continue;
         if (const auto outcome = running.worker.join()) {
             fmt::print(stderr, "[daemon] controller {} session ended\n", address.text());
-        } else {
-            fmt::print(stderr, "[daemon] controller {} session error: {}\n", address.text(), outcome.error());
+        } else if (!outcome.error().stranger || strangers.allows_line(now)) {
+            fmt::print(stderr, "[daemon] controller {} session error: {}\n", address.text(),
+                       outcome.error().text);
         }
         ended.push_back(address);
     }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/rate_limits.h"
+#include "host/link/stranger_log.h"
 #include "host/session/controller_worker.h"
 
 namespace quillomar::host {
@@ -26,7 +27,7 @@ class ControllerWorkers {
     /// Never waits: a session that doesn't keep up loses the frame.
     void forward_to_worker(const base::SocketAddress& worker, ReceivedFrame frame);
     /// Removes the sessions that have ended and logs how.
-    std::vector<base::SocketAddress> reap();
+    std::vector<base::SocketAddress> reap(StrangerLog& strangers, Instant now);
 
     /// Tells all sessions to end.
     void close();

@@ -44,7 +44,8 @@ void ReceiveLoop::end_sessions() {
 }
 
 void ReceiveLoop::follow_sessions(Instant now) {
-    const auto ended = workers_.reap();  // first: what they reported must not meet their successors
+    const auto ended =
+        workers_.reap(stranger_log_, now);  // first: what they reported must not meet their successors
     while (const auto event = session_.events->try_recv()) router_.handle_worker_event(*event, now);
     for (const auto& worker : ended) router_.forget_session(worker);
 }
@@ -100,8 +101,8 @@ void ReceiveLoop::act(const intake::Refuse& refuse, ReceivedFrame& received, Ins
                refuse.notice ? "" : " (no plaintext notice: address belongs to the live session)");
 }
 
+/// Says nothing yet: the session does, once its controller is admitted or refused.
 void ReceiveLoop::act(const intake::Spawn& spawn, ReceivedFrame& received, Instant) {
-    fmt::print(stderr, "[daemon] new controller from {}\n", received.source.text());
     router_.register_session(received.source, spawn.hello_nonce);
     workers_.spawn(listener_.udp_socket(), std::move(received), session_);
 }

@@ -37,15 +37,17 @@ TEST(ControllerWorkers, ASlowSessionLosesFramesAndNothingWaitsForIt) {
     for (std::size_t i = 1; i < ControllerWorkers::kMostQueued + 2000; ++i) {
         workers.forward_to_worker(kLoopback, {{}, kLoopback});
     }
-    EXPECT_TRUE(workers.reap().empty());
+    StrangerLog strangers("daemon");
+    const auto reap = [&] { return workers.reap(strangers, base::monotonic_now()); };
+    EXPECT_TRUE(reap().empty());
     over.count_down();
-    while (workers.reap().empty()) std::this_thread::yield();
+    while (reap().empty()) std::this_thread::yield();
 
     const std::string log = GetCapturedStderr();
     EXPECT_THAT(log, HasSubstr("queue full (2048 datagrams); datagram dropped, dropped_total=1\n"));
     EXPECT_THAT(log, HasSubstr("dropped_total=1000\n"));
     EXPECT_THAT(log, HasSubstr("[daemon] controller 127.0.0.1:0 session error: no desktop\n"));
-    EXPECT_EQ(lines(log), 5U) << log;
+    EXPECT_EQ(lines(log), 4U) << log;
 }
 
 /// A daemon that serves on a thread of its own, and a controller's socket.

@@ -26,6 +26,7 @@ constexpr Duration kPatience = 5s;
 constexpr int kRefusalCopies = 3;
 constexpr Duration kBetweenCopies = 20ms;
 constexpr std::uint8_t kOneTimeCode = 1;
+constexpr std::string_view kInTheClear = "authorization password was not encrypted";
 
 struct Judgement {
     AuthOutcome outcome;
@@ -43,10 +44,7 @@ Outcome<std::string> open_frame(const PasswordExchange& exchange, ReceivedFrame&
         return fail(std::string("authorization password peer mismatch"));
     if (frame.connection_id != exchange.link.connection_id || frame.session_marker != Frame::kMarkerV2)
         return fail(std::string("authorization password frame binding mismatch"));
-    if ((frame.flags & Frame::kFlagEncrypted) == 0) {
-        if (exchange.handshake_frame) exchange.handshake_frame(received);
-        return fail(std::string("authorization password was not encrypted"));
-    }
+    if ((frame.flags & Frame::kFlagEncrypted) == 0) return fail(std::string(kInTheClear));
     auto opened = exchange.link.receive.decrypt_frame(frame);
     if (!opened) return fail("decrypt authorization password: " + base::debug(opened.error()));
     return {};
@@ -66,7 +64,9 @@ std::expected<Frame, std::string> receive_sealed_frame(const PasswordExchange& e
         auto opened = open_frame(exchange, *received);
         if (opened) return std::move(received->frame);
         fault = opened.error();
-        if (base::monotonic_now() >= deadline) return fail(*fault);
+        const bool begins_anew =
+            fault == kInTheClear && exchange.handshake_frame && exchange.handshake_frame(*received);
+        if (begins_anew || base::monotonic_now() >= deadline) return fail(*fault);
     }
 }
 

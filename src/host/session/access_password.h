@@ -18,8 +18,9 @@ struct PasswordExchange {
     std::function<bool()> commit_admission;
     /// Hears of each answer that was sent; may be absent.
     std::function<void(const AuthOutcome&)> audit;
-    /// Hears of the peer's frames in the clear, which are late or repeated parts of the handshake.
-    std::function<void(const ReceivedFrame&)> handshake_frame = nullptr;
+    /// Hears of the peer's frames in the clear, which are late or repeated parts of the handshake. True when
+    /// the controller begins anew: that ends the exchange.
+    std::function<bool(const ReceivedFrame&)> handshake_frame = nullptr;
 };
 
 /// Receives one access password or one-time code, judges it and answers. Success means that the controller is

@@ -63,7 +63,9 @@ std::expected<std::unique_ptr<FileService>, std::string> start_files(AdmittedSes
 
 SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext& context) {
     TRY(const std::shared_ptr<PlatformBackend> backend, context.create_backend());
-    TRY(AdmittedSession session, admit_controller(listener, context));
+    auto admitted = admit_controller(listener, context);
+    if (!admitted) return fail(SessionFailure(std::move(admitted).error(), true));
+    AdmittedSession& session = *admitted;
     const auto notice = context.announce ? context.announce(session.controller) : nullptr;
 
     log_stage(7, "Recv DisplayCapabilityHint (DISPLAY-ADAPTIVE §028) → negotiate dims");

@@ -49,7 +49,7 @@ class ControllerWorkerTest : public ::testing::Test {
     }
     static std::string end_reason(LoopbackDaemon& host) {
         const SessionOutcome outcome = host.outcome();
-        return outcome ? outcome->end_reason : "error: " + outcome.error();
+        return outcome ? outcome->end_reason : "error: " + outcome.error().text;
     }
     std::string end_reason() { return end_reason(daemon); }
 
@@ -84,7 +84,7 @@ TEST_F(ControllerWorkerTest, NothingBeginsWithoutAHelloForThisHostFromAShownAddr
         HostSocket listener(daemon.socket, daemon.inbox);
         const SessionOutcome outcome = controller_worker(listener, daemon.start);
         ASSERT_FALSE(outcome);
-        EXPECT_EQ(outcome.error(), c.error);
+        EXPECT_EQ(outcome.error().text, c.error);
     }
 }
 
@@ -300,6 +300,29 @@ TEST_F(ControllerWorkerTest, AnswersThatGotLostAreGivenAgain) {
     }
 }
 
+/// Somebody who can write the controller's address sends a ClientAuth before each of its own.
+class ForgedRoad : public transport::UdpFrameTransport {
+ public:
+    using UdpFrameTransport::UdpFrameTransport;
+    Outcome<ConnectError> send_frame(const protocol::Frame& frame) override {
+        if (frame.payload_type == PayloadType::HsClientAuth) {
+            protocol::Frame forged = frame;
+            forged.payload.back() ^= 1;
+            (void)UdpFrameTransport::send_frame(forged);
+        }
+        return UdpFrameTransport::send_frame(frame);
+    }
+};
+
+TEST_F(ControllerWorkerTest, AForgedClientAuthKeepsNoTrustedControllerOut) {
+    daemon.trust.auth = {HostAuthMode::PermanentPassword, "x"};
+    ForgedRoad road(controller.socket, daemon.address());
+    daemon.run();
+    const auto connected = controller.connect_over(road);
+    ASSERT_TRUE(connected) << base::debug(connected.error());
+    EXPECT_TRUE(controller.sees(100));
+}
+
 /// Hears cookies only.
 class HalfDeafRoad : public transport::UdpFrameTransport {
  public:
@@ -329,7 +352,9 @@ TEST_F(ControllerWorkerTest, AHostThatIsNotEnrolledAdmitsNobody) {
     daemon.trust.enrollment_refusal = "enrollment_binding_missing";
     daemon.run();
     EXPECT_FALSE(controller.connect({}, kRefused));
-    EXPECT_EQ(end_reason(), "error: ClientAuth signature not trusted");
+    EXPECT_EQ(end_reason(),
+              "error: ClientAuth signature not trusted: this host identity is not enrolled in the account "
+              "(enrollment_binding_missing); no controller is admitted, password / one-time code included");
 }
 
 TEST_F(ControllerWorkerTest, OneControllerHoldsTheHostUntilItComesAgain) {

@@ -74,20 +74,27 @@ bool HostAuthAnswer::repeat_for(const ReceivedFrame& received, HostSocket& liste
 }
 
 std::expected<Frame, std::string> PlainLink::await_client_auth(const transport::HostHandshake& handshake,
-                                                               ByteView client_hello,
-                                                               ClientHelloGate& gate) const {
+                                                               ByteView client_hello, ClientHelloGate& gate,
+                                                               const ClientAuthCheck& check) const {
     Instant answered_at = base::monotonic_now();
-    const Instant deadline = answered_at + kClientAuthWait;
+    const Instant deadline = answered_at + client_auth_wait;
     std::size_t skipped = 0;
+    std::optional<std::string> refusal;
     while (true) {
         auto received = listener.recv_frame(deadline);
         if (!received) {
+            if (refusal) return fail(*std::move(refusal));
             return fail(
                 fmt::format("recv ClientAuth after skipping {}: {}", skipped, base::debug(received.error())));
         }
         const PayloadType type = received->frame.payload_type;
         const bool from_peer = received->source == peer;
-        if (from_peer && type == PayloadType::HsClientAuth) return std::move(received->frame);
+        if (from_peer && type == PayloadType::HsClientAuth) {
+            auto checked = check(received->frame);
+            if (checked) return std::move(received->frame);
+            refusal = std::move(checked).error();
+            if (listener.reliable_ordered()) return fail(*std::move(refusal));
+        }
         if (from_peer) ++skipped;
         const Instant now = base::monotonic_now();
         if (from_peer && type == PayloadType::HsClientHello) {
@@ -99,6 +106,7 @@ std::expected<Frame, std::string> PlainLink::await_client_auth(const transport::
             }
         }
         if (skipped <= kMostSkipped && now < deadline) continue;
+        if (refusal) return fail(*std::move(refusal));
         return fail(
             from_peer
                 ? fmt::format("expected HsClientAuth, skipped {} stale/interleaved frame(s), last got {}",

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <expected>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -37,13 +38,18 @@ struct PlainLink {
     HostSocket& listener;
     base::SocketAddress peer;
     std::uint64_t connection_id;
+    Duration client_auth_wait = kClientAuthWait;
 
     Outcome<std::string> send_host_hello(const transport::HostHandshake& handshake) const;
-    /// Waits for the controller's ClientAuth, past other frames. A ClientHello that comes again is answered
-    /// again; another one that passes the gate is given back instead: the controller begins anew.
+    /// Says why a ClientAuth isn't the controller's.
+    using ClientAuthCheck = std::function<Outcome<std::string>(const protocol::Frame& client_auth)>;
+    /// Waits for the controller's ClientAuth, past other frames, and past those that `check` refuses: anyone
+    /// can send them, except on a relay stream. A ClientHello that comes again is answered again; another one
+    /// that passes the gate is given back instead: the controller begins anew.
     std::expected<protocol::Frame, std::string> await_client_auth(const transport::HostHandshake& handshake,
                                                                   ByteView client_hello,
-                                                                  ClientHelloGate& gate) const;
+                                                                  ClientHelloGate& gate,
+                                                                  const ClientAuthCheck& check) const;
     /// The peer's ClientHello, if it shows its address and a nonce of its own. Otherwise the reason why it
     /// isn't answered; an empty one when the peer got a cookie to come back with.
     std::expected<protocol::ClientHelloV3, std::string_view> pass_gate(ClientHelloGate& gate,

@@ -3,6 +3,9 @@
 #include <fmt/format.h>
 #include <sodium.h>
 
+#include <algorithm>
+#include <variant>
+
 #include "host/link/control_messages.h"
 #include "host/service/auth_audit.h"
 #include "host/session/access_password.h"
@@ -43,63 +46,48 @@ std::expected<protocol::ClientHelloV3, std::string> read_client_hello(const Fram
     return hello;
 }
 
-/// A controller's ClientAuth, and the handshake that it belongs to.
+/// Who the controller is, as far as its ClientAuth tells, and by whose word.
 struct Introduction {
-    protocol::ClientHelloV3 hello;
-    HostHandshake handshake;
-    Frame client_auth;
+    HostTrust trust;
+    AdmissionIdentity controller;
 };
-std::expected<Introduction, std::string> meet_controller(const PlainLink& link, Frame hello_frame,
-                                                         const transport::DeviceIdentity& identity,
-                                                         ClientHelloGate& gate) {
-    while (true) {
-        TRY(protocol::ClientHelloV3 hello, read_client_hello(hello_frame, link.connection_id));
-        TRY(HostHandshake handshake, HostHandshake::answer(hello, link.connection_id, identity));
-        log_stage(3, "Send HostHello");
-        TRY_DO(link.send_host_hello(handshake));
 
-        log_stage(4, "Recv ClientAuth + decapsulate");
-        TRY(Frame answer, link.await_client_auth(handshake, hello_frame.payload, gate));
-        if (answer.payload_type == PayloadType::HsClientHello) {  // it begins anew: its answer got lost
-            hello_frame = std::move(answer);
-            continue;
-        }
-        if (answer.connection_id != hello_frame.connection_id ||
-            answer.session_marker != hello_frame.session_marker) {
-            return fail(std::string("ClientAuth frame binding mismatch"));
-        }
-        return Introduction{std::move(hello), std::move(handshake), std::move(answer)};
-    }
+/// Whoever said its ClientHello with a trusted key must go on with it: no forged ClientAuth makes it a guest.
+bool may_be_guest(const protocol::ClientHelloV3& hello, const HostTrust& trust,
+                  std::span<const crypto::Ed25519PublicKey> keys) {
+    return trust.accepts_passwords() &&
+           std::ranges::none_of(keys, [&](const auto& key) { return hello.is_signed_by(key); });
 }
 
-/// Who the controller is, as far as its ClientAuth tells.
-std::expected<AdmissionIdentity, std::string> judge_client_auth(const PlainLink& link,
-                                                                HostHandshake& handshake,
-                                                                const Frame& client_auth,
-                                                                const HostTrust& trust,
-                                                                std::string_view host_id) {
-    if (trust.enrollment_refusal) {
-        fmt::print(stderr,
-                   "[trust] refusing controller: this host identity is not enrolled in the account ({}); no "
-                   "controller is admitted, password / one-time code included\n",
-                   *trust.enrollment_refusal);
+std::expected<Introduction, std::string> judge_client_auth(const PlainLink& link,
+                                                           const protocol::ClientHelloV3& hello,
+                                                           const HostHandshake& handshake,
+                                                           const Frame& client_auth, HostTrust trust,
+                                                           std::string_view host_id, HeldLog& log) {
+    if (client_auth.connection_id != link.connection_id || client_auth.session_marker != Frame::kMarkerV2) {
+        return fail(std::string("ClientAuth frame binding mismatch"));
     }
+    const auto keys = trust.keys_for(host_id);
     TRY(const HostHandshake::Judgement judgement,
-        handshake.judge(client_auth.payload, trust.keys_for(host_id), trust.accepts_passwords()));
-    fmt::print(stderr,
-               "    [trust-debug] controller_worker ClientAuth: trusted_controllers={} allow_password={} "
-               "verdict={} my_host_id={}\n",
-               trust.controllers.size(), trust.accepts_passwords(), base::debug(judgement.verdict), host_id);
-    const auto accepted = handshake.accept(client_auth.payload, judgement.verdict);
+        handshake.judge(client_auth.payload, keys, may_be_guest(hello, trust, keys)));
+    log.print(stderr,
+              "    [trust-debug] controller_worker ClientAuth: trusted_controllers={} allow_password={} "
+              "verdict={} my_host_id={}\n",
+              trust.controllers.size(), trust.accepts_passwords(), base::debug(judgement.verdict), host_id);
     if (judgement.verdict == ClientAuthVerdict::VerificationFailed) {
         if (link.listener.reliable_ordered()) {
             (void)link.send(PayloadType::HsCandidateFailed, 4, bytes_of("candidate rejected"));
         }
-        return fail(std::string("ClientAuth signature not trusted"));
+        if (!trust.enrollment_refusal) return fail(std::string("ClientAuth signature not trusted"));
+        return fail(
+            fmt::format("ClientAuth signature not trusted: this host identity is not enrolled in the account "
+                        "({}); no controller is admitted, password / one-time code included",
+                        *trust.enrollment_refusal));
     }
-    if (!accepted) return fail(accepted.error());
-    return judgement.controller_key ? AdmissionIdentity::controller(*judgement.controller_key)
-                                    : AdmissionIdentity::password();
+    const AdmissionIdentity controller = judgement.controller_key
+                                             ? AdmissionIdentity::controller(*judgement.controller_key)
+                                             : AdmissionIdentity::password();
+    return Introduction{std::move(trust), controller};
 }
 
 /// Not over a connection whose time is up: nobody would be at the other end.
@@ -160,18 +148,73 @@ void report_refusal(const AdmittedSession& session, const crypto::X25519PublicKe
         report({locked->failures, locked->remaining_ms});
 }
 
-Outcome<std::string> receive_password(AdmittedSession& session, const SessionStartContext& context,
-                                      const EffectiveHostAuth& auth,
-                                      const crypto::X25519PublicKey& controller_key) {
-    auto repeat = [&](const ReceivedFrame& frame) {
-        session.last_answer.repeat_for(frame, session.link.listener);
+/// A handshake ends with an admitted controller, or with the ClientHello by which the controller begins anew
+/// because an answer got lost.
+using HandshakeEnd = std::variant<AdmittedSession, Frame>;
+
+std::expected<HandshakeEnd, std::string> receive_password(AdmittedSession session, const PlainLink& plain,
+                                                          const SessionStartContext& context,
+                                                          const EffectiveHostAuth& auth,
+                                                          const crypto::X25519PublicKey& controller_key) {
+    std::optional<Frame> new_hello;
+    const auto take_plain = [&](const ReceivedFrame& received) {
+        if (session.last_answer.repeat_for(received, plain.listener)) return false;
+        if (received.frame.payload_type != PayloadType::HsClientHello) return false;
+        if (!plain.pass_gate(*context.gate, received.frame, base::monotonic_now())) return false;
+        new_hello = received.frame;
+        return true;
     };
-    return handle_auth_password(
+    const auto admitted = handle_auth_password(
         {.link = session.link,
          .commit_admission = [&] { return commit_admission(context, session.ticket); },
          .audit = [&](const AuthOutcome& outcome) { report_refusal(session, controller_key, outcome); },
-         .handshake_frame = repeat},
+         .handshake_frame = take_plain},
         auth);
+    if (new_hello) return *std::move(new_hello);
+    if (!admitted) return fail(admitted.error());
+    return session;
+}
+
+std::expected<HandshakeEnd, std::string> shake_hands(const PlainLink& plain, const Frame& hello_frame,
+                                                     const transport::DeviceIdentity& identity,
+                                                     const SessionStartContext& context, HeldLog& log) {
+    TRY(const protocol::ClientHelloV3 hello, read_client_hello(hello_frame, plain.connection_id));
+    TRY(HostHandshake handshake, HostHandshake::answer(hello, plain.connection_id, identity));
+    log.stage(3, "Send HostHello");
+    TRY_DO(plain.send_host_hello(handshake));
+
+    log.stage(4, "Recv ClientAuth + decapsulate");
+    std::optional<Introduction> introduction;
+    const auto introduce = [&](const Frame& client_auth) -> Outcome<std::string> {
+        TRY(HostTrust trust, context.trust());
+        TRY(introduction, judge_client_auth(plain, hello, handshake, client_auth, std::move(trust),
+                                            identity.device_id, log));
+        return {};
+    };
+    TRY(Frame client_auth, plain.await_client_auth(handshake, hello_frame.payload, *context.gate, introduce));
+    if (!introduction) return client_auth;  // it is a ClientHello
+    const AdmissionIdentity& controller = introduction->controller;
+    const bool by_key = controller.kind == AdmissionIdentity::Kind::ControllerKey;
+    TRY_DO(handshake.accept(client_auth.payload, by_key
+                                                     ? ClientAuthVerdict::Ok
+                                                     : ClientAuthVerdict::EncryptedChannelPendingPassword));
+    TRY(AdmissionTicket ticket, claim_host(plain, context, controller));
+
+    log.stage(5, "Send HostAuth + Finished");
+    TRY(HostAuthAnswer last_answer, plain.send_host_auth(handshake, client_auth.payload));
+    TRY_DO(check_state(handshake, controller));
+
+    log.stage(6, "Derive HostSession (both directions)");
+    TRY(HostHandshake::Sessions sessions, handshake.derive_sessions());
+    AdmittedSession session{{plain.listener, std::move(sessions.send), std::move(sessions.receive),
+                             plain.peer, plain.connection_id},
+                            std::move(last_answer),
+                            identity,
+                            std::move(ticket),
+                            controller};
+    if (by_key) return session;
+    return receive_password(std::move(session), plain, context, introduction->trust.auth,
+                            hello.x25519_public);
 }
 
 }  // namespace
@@ -182,41 +225,28 @@ void AdmittedSession::answer_host_info_request(Frame& request, std::string_view 
 
 std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listener,
                                                              const SessionStartContext& context) {
-    log_stage(1, "Wait for ClientHello");
     auto received = listener.recv_frame();
     if (!received) return fail("recv ClientHello: " + base::debug(received.error()));
-    const PlainLink plain{listener, received->source, context.connection_id};
-    const bool relay = listener.reliable_ordered();
-    fmt::print("    ClientHello from {} transport={} reliable_ordered={}\n", plain.peer.text(),
-               relay ? "relay_tcp" : "udp", relay);
-
-    log_stage(2, "Load persistent host identity + generate ephemeral session keys");
-    auto identity = context.identity();
+    const PlainLink plain{listener, received->source, context.connection_id, context.client_auth_wait};
+    const auto identity = context.identity();
     if (!identity) return fail("identity: " + identity.error());
-    fmt::print("    device_id={} (key: {})\n", identity->device_id, identity->key_path.string());
-    TRY(auto introduction, meet_controller(plain, std::move(received->frame), *identity, *context.gate));
-    auto& [hello, handshake, client_auth] = introduction;
-    TRY(const HostTrust trust, context.trust());
-    TRY(const AdmissionIdentity controller,
-        judge_client_auth(plain, handshake, client_auth, trust, identity->device_id));
-    TRY(AdmissionTicket ticket, claim_host(plain, context, controller));
 
-    log_stage(5, "Send HostAuth + Finished");
-    TRY(HostAuthAnswer last_answer, plain.send_host_auth(handshake, client_auth.payload));
-    TRY_DO(check_state(handshake, controller));
-
-    log_stage(6, "Derive HostSession (both directions)");
-    TRY(HostHandshake::Sessions sessions, handshake.derive_sessions());
-    AdmittedSession session{
-        {listener, std::move(sessions.send), std::move(sessions.receive), plain.peer, plain.connection_id},
-        std::move(last_answer),
-        *std::move(identity),
-        std::move(ticket),
-        controller};
-    if (controller.kind == AdmissionIdentity::Kind::Password) {
-        TRY_DO(receive_password(session, context, trust.auth, hello.x25519_public));
+    Frame hello = std::move(received->frame);
+    while (true) {
+        HeldLog log;
+        log.stage(1, "Wait for ClientHello");
+        const bool relay = listener.reliable_ordered();
+        log.print(stdout, "    ClientHello from {} transport={} reliable_ordered={}\n", plain.peer.text(),
+                  relay ? "relay_tcp" : "udp", relay);
+        log.stage(2, "Load persistent host identity + generate ephemeral session keys");
+        log.print(stdout, "    device_id={} (key: {})\n", identity->device_id, identity->key_path.string());
+        TRY(HandshakeEnd end, shake_hands(plain, hello, *identity, context, log));
+        if (auto* session = std::get_if<AdmittedSession>(&end)) {
+            log.release();
+            return std::move(*session);
+        }
+        hello = std::get<Frame>(std::move(end));
     }
-    return session;
 }
 
 std::expected<bool, std::string> confirm_password(SessionLink& link, Frame& frame) {

@@ -15,6 +15,7 @@
 #include "host/desktop/platform_backend.h"
 #include "host/desktop/sound_stamp.h"
 #include "host/link/attach_deadline.h"
+#include "host/session/plain_link.h"
 #include "host/session/worker_event.h"
 #include "platform/clipboard.h"
 
@@ -45,6 +46,7 @@ struct SessionStartContext {
     std::function<std::expected<std::shared_ptr<platform::Clipboard>, CaptureError>()> open_clipboard =
         nullptr;
 
+    Duration client_auth_wait = PlainLink::kClientAuthWait;
     Duration inactivity_limit = 30s;  ///< without any frame that the controller must have sent
     std::uint64_t relay_backlog_cap = 4 * 1024 * 1024;  ///< in bytes, on a relay stream
 

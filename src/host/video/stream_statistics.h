@@ -21,7 +21,15 @@ struct StreamSummary {
     std::uint64_t average_encode_us = 0;
     std::uint64_t longest_encode_us = 0;
 };
-using SessionOutcome = std::expected<StreamSummary, std::string>;  ///< the error is a text for the log
+
+/// Why a session failed, as a text for the log.
+struct SessionFailure {
+    SessionFailure(std::string why, bool of_stranger = false) : text(std::move(why)), stranger(of_stranger) {}
+
+    std::string text;
+    bool stranger;  ///< the controller was never admitted
+};
+using SessionOutcome = std::expected<StreamSummary, SessionFailure>;
 
 /// What a session's video did, for the log and for the summary at its end.
 class StreamStatistics {

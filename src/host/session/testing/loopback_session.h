@@ -127,6 +127,7 @@ class LoopbackDaemon {
     LoopbackDaemon() {
         start.connection_id = crypto::derive_connection_id(identity.device_id).value();
         start.admission = std::make_shared<HostAdmission>();
+        start.client_auth_wait = 500ms;
         start.create_backend = [this] { return desktop; };
         start.display_modes = std::make_shared<DisplayModeSwitch>(desktop, std::nullopt);
         start.identity = [this] { return identity; };
