@@ -55,6 +55,8 @@ std::expected<std::vector<DisplayInfo>, CaptureError> DesktopBackend::list_displ
         const std::string number = std::to_string(display.number);
         list.push_back({.id = {number},
                         .name = "macOS Display " + number,
+                        .x = display.x,
+                        .y = display.y,
                         .width = display.width,
                         .height = display.height,
                         .pixel_width = display.pixel_width,

@@ -80,7 +80,9 @@ class AudioStream {
 struct DisplayInfo {
     DisplayId id;
     std::string name;
-    std::uint32_t width = 0;  ///< in points
+    std::int32_t x = 0;  ///< its place on the whole desktop, in points
+    std::int32_t y = 0;
+    std::uint32_t width = 0;
     std::uint32_t height = 0;
     std::uint32_t pixel_width = 0;
     std::uint32_t pixel_height = 0;

@@ -66,17 +66,17 @@ std::optional<protocol::HostInfoRequestBody> answer_host_info_request(SessionLin
 
 Outcome<std::string> send_display_capability_ack(SessionLink& link, const protocol::HintBody& hint,
                                                  codec::Size applied, protocol::AckResult result,
-                                                 codec::Size logical, std::string_view label) {
-    const protocol::AckBody ack{
-        .hint_id = hint.hint_id,
-        .width = applied.width,
-        .height = applied.height,
-        .physical_width = hint.physical_width,
-        .physical_height = hint.physical_height,
-        .dpi_scale_x1000 = hint.dpi_scale_x1000,
-        .refresh_hz = hint.refresh_hz,
-        .result_code = result,
-        .rect = protocol::DisplayRect{.width = logical.width, .height = logical.height}};
+                                                 const protocol::DisplayRect& display,
+                                                 std::string_view label) {
+    const protocol::AckBody ack{.hint_id = hint.hint_id,
+                                .width = applied.width,
+                                .height = applied.height,
+                                .physical_width = hint.physical_width,
+                                .physical_height = hint.physical_height,
+                                .dpi_scale_x1000 = hint.dpi_scale_x1000,
+                                .refresh_hz = hint.refresh_hz,
+                                .result_code = result,
+                                .rect = display};
     return send(link, fmt::format("{} ack", label),
                 control_frame(PayloadType::DisplayCapabilityAck, ack.encode()));
 }
@@ -153,6 +153,7 @@ void send_capture_unavailable(SessionLink& link, protocol::CaptureUnavailableKin
     if (auto sent = link.listener.send_frame(frame, link.peer); !sent) {
         return complain("send", base::debug(sent.error()));
     }
+    link.repeat_last_word(frame);
     fmt::print(stderr, "[capture] told controller the screen is unavailable (kind={})\n", name);
 }
 

@@ -27,10 +27,11 @@ std::optional<protocol::HostInfoRequestBody> answer_host_info_request(SessionLin
                                                                       protocol::Frame& request,
                                                                       std::string_view label);
 
-/// `applied`: the size of the picture from now on; `logical`: that of the host's display.
+/// `applied`: the size of the picture from now on; `display`: where the host's display lies.
 Outcome<std::string> send_display_capability_ack(SessionLink& link, const protocol::HintBody& hint,
                                                  codec::Size applied, protocol::AckResult result,
-                                                 codec::Size logical, std::string_view label);
+                                                 const protocol::DisplayRect& display,
+                                                 std::string_view label);
 
 /// `change_id` counts the changes of a session; `new_capture`: the size is also captured anew.
 Outcome<std::string> send_display_size_changed(SessionLink& link, std::uint32_t change_id, codec::Size size,

@@ -74,7 +74,7 @@ TEST_F(ControlMessagesTest, AHintIsAnsweredWithWhatItSaidAndWhatItGot) {
                         .dpi_scale_x1000 = 2000,
                         .monitor_id = "m"};
     ASSERT_TRUE(send_display_capability_ack(session.link, hint, {80, 50}, AckResult::AcceptedClamped,
-                                            {800, 500}, "first"));
+                                            {1920, 30, 800, 500}, "first"));
     EXPECT_EQ(AckBody::decode(session.sent_one(PayloadType::DisplayCapabilityAck)),
               (AckBody{.hint_id = 3,
                        .width = 80,
@@ -84,7 +84,7 @@ TEST_F(ControlMessagesTest, AHintIsAnsweredWithWhatItSaidAndWhatItGot) {
                        .dpi_scale_x1000 = 2000,
                        .refresh_hz = 60,
                        .result_code = AckResult::AcceptedClamped,
-                       .rect = DisplayRect{.width = 800, .height = 500}}));
+                       .rect = DisplayRect{1920, 30, 800, 500}}));
 }
 
 }  // namespace

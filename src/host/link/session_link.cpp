@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <thread>
+
 namespace quillomar::host {
 
 Outcome<transport::SessionError> SessionLink::seal(protocol::Frame& frame) {
@@ -27,6 +29,14 @@ Outcome<std::string> SessionLink::send_frame(protocol::Frame& frame, std::string
         return fail(fmt::format("send {}: {}", what, base::debug(sent.error())));
     }
     return {};
+}
+
+void SessionLink::repeat_last_word(const protocol::Frame& sealed) {
+    if (listener.reliable_ordered()) return;
+    for (int copy = 0; copy < 2; ++copy) {
+        std::this_thread::sleep_for(20ms);
+        (void)listener.send_frame(sealed, peer);
+    }
 }
 
 }  // namespace quillomar::host

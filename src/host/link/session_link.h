@@ -35,6 +35,10 @@ struct SessionLink {
     /// Seals a frame and sends it to the controller. `what` names the message in the error, which is a text:
     /// `encrypt what: ...` or `send what: ...`.
     Outcome<std::string> send_frame(protocol::Frame& frame, std::string_view what);
+
+    /// Sends a frame that was sent already twice more, unless nothing gets lost: for the last word of a
+    /// session, which nobody can ask for again.
+    void repeat_last_word(const protocol::Frame& sealed);
 };
 
 }  // namespace quillomar::host

@@ -188,7 +188,7 @@ void AttachReader::end_session() {
         fmt::print(stderr, "[daemon][tcp] controller session over {} ended\n", pop_.name);
     } else {
         fmt::print(stderr, "[daemon][tcp] controller session over {} error: {}\n", pop_.name,
-                   outcome.error());
+                   outcome.error().text);
     }
     session_.reset();
 }

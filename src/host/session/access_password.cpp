@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <mutex>
-#include <thread>
 
 #include "base/clock.h"
 #include "host/admission/one_time_codes.h"
@@ -23,8 +22,6 @@ using protocol::PayloadType;
 
 /// The controller has the password at hand. Until it is judged, no other stranger from its address may try.
 constexpr Duration kPatience = 5s;
-constexpr int kRefusalCopies = 3;
-constexpr Duration kBetweenCopies = 20ms;
 constexpr std::uint8_t kOneTimeCode = 1;
 constexpr std::string_view kInTheClear = "authorization password was not encrypted";
 
@@ -138,12 +135,7 @@ Outcome<std::string> send_result(SessionLink& link, const AuthPasswordResult& re
     frame.payload = protocol::encode_auth_password_result(result);
     TRY_DO(link.send_frame(frame, "authorization result"));
     // The session answers a controller that didn't hear of its admission, but after a refusal there is none.
-    const bool last_word = result.code != AuthPasswordResult::Code::Accepted;
-    if (!last_word || link.listener.reliable_ordered()) return {};
-    for (int copy = 1; copy < kRefusalCopies; ++copy) {
-        std::this_thread::sleep_for(kBetweenCopies);
-        (void)link.listener.send_frame(frame, link.peer);
-    }
+    if (result.code != AuthPasswordResult::Code::Accepted) link.repeat_last_word(frame);
     return {};
 }
 

@@ -33,7 +33,7 @@ Size cap_long_edge(Size size, std::string_view occasion) {
 
 /// The picture's size by the controller's hint, which it answers.
 std::expected<Size, std::string> apply_hint(SessionLink& link, const HintBody& hint, Size full,
-                                            Size logical) {
+                                            const protocol::DisplayRect& display) {
     const Size wanted{hint.logical_width, hint.logical_height};
     const std::optional<Size> accepted = normalise_display_request(wanted);
     const Size fitted = accepted ? codec::fit_capture_size(full, *accepted, capture_native_enabled()) : full;
@@ -42,7 +42,7 @@ std::expected<Size, std::string> apply_hint(SessionLink& link, const HintBody& h
     fmt::print("    hint received: request_seq={} {}x{} @ {:.1f}x DPI reason={} → {} applied={}x{}\n",
                hint.hint_id, wanted.width, wanted.height, hint.dpi_scale_x1000 / 1000.0,
                base::debug(hint.reason), base::debug(result), applied.width, applied.height);
-    TRY_DO(send_display_capability_ack(link, hint, applied, result, logical, "initial display capability"));
+    TRY_DO(send_display_capability_ack(link, hint, applied, result, display, "initial display capability"));
     return applied;
 }
 
@@ -90,7 +90,9 @@ std::expected<Size, std::string> negotiate_first_size(AdmittedSession& session,
     const Size full = display ? display->encode : kWithoutDisplay;
     fmt::print("    default capture dims selected: {}x{}\n", full.width, full.height);
     TRY(const std::optional<HintBody> hint, await_hint(session));
-    if (hint) return apply_hint(session.link, *hint, full, display ? display->logical : full);
+    const protocol::DisplayRect area =
+        display ? display->area : protocol::DisplayRect{0, 0, full.width, full.height};
+    if (hint) return apply_hint(session.link, *hint, full, area);
     return cap_long_edge(full, "no hint received; initial encode dims");
 }
 

@@ -31,7 +31,9 @@ std::optional<PrimaryDisplayGeometry> primary_display_geometry(PlatformBackend& 
     if (!primary) return std::nullopt;
     return PrimaryDisplayGeometry{
         .encode = {encodable(primary->pixel_width), encodable(primary->pixel_height)},
-        .logical = {std::max(primary->width, 1U), std::max(primary->height, 1U)}};
+        .area = {static_cast<std::uint32_t>(std::max(primary->x, 0)),
+                 static_cast<std::uint32_t>(std::max(primary->y, 0)), std::max(primary->width, 1U),
+                 std::max(primary->height, 1U)}};
 }
 
 std::uint32_t initial_max_long_edge() {

@@ -15,8 +15,8 @@ namespace quillomar::host {
 const DisplayInfo* primary_display(const std::vector<DisplayInfo>& displays);
 
 struct PrimaryDisplayGeometry {
-    codec::Size encode;   ///< in pixels, within what can be encoded
-    codec::Size logical;  ///< in points
+    codec::Size encode;          ///< in pixels, within what can be encoded
+    protocol::DisplayRect area;  ///< of the whole desktop, in points: there the controller aims its pointer
     bool operator==(const PrimaryDisplayGeometry&) const = default;
 };
 std::optional<PrimaryDisplayGeometry> primary_display_geometry(PlatformBackend& backend);

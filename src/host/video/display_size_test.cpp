@@ -15,12 +15,14 @@ TEST(PrimaryDisplayGeometry, FitsWhatCanBeEncoded) {
         state.displays[0].pixel_width = width;
         state.displays[0].pixel_height = height;
         state.displays[0].height = 0;
+        state.displays[0].x = 1280;
+        state.displays[0].y = 24;
         MockBackend backend(state);
         return primary_display_geometry(backend).value();
     };
     EXPECT_EQ(geometry(3841, 2161).encode, (codec::Size{3840, 2160}));
     EXPECT_EQ(geometry(9000, 10).encode, (codec::Size{7680, 16}));
-    EXPECT_EQ(geometry(100, 100).logical, (codec::Size{1920, 1}));
+    EXPECT_EQ(geometry(100, 100).area, (protocol::DisplayRect{1280, 24, 1920, 1}));
     MockBackend none(MockBackend::State{.displays = {}, .audio_inputs = {}, .granted = {}});
     EXPECT_FALSE(primary_display_geometry(none));
 }

@@ -188,7 +188,8 @@ StreamStep VideoOptions::on_display_hint(ByteView payload, Instant now) {
     const Size size = video_.pipeline.size;
     const AckResult answer = answer_to_hint(*hint, size);
     TRY_DO(send_display_capability_ack(
-        link_, *hint, size, answer, display ? display->logical : size,
+        link_, *hint, size, answer,
+        display ? display->area : protocol::DisplayRect{0, 0, size.width, size.height},
         first ? "replacement display capability" : "mid-stream display capability"));
     if (first) {
         fmt::print(stderr,
@@ -238,7 +239,7 @@ void VideoOptions::follow_display(Instant now) {
     target.size = wanted_size();
     if (!same_picture(target, goal_)) change_picture(target, RebuildReason::OsResolutionChange, now);
     const auto sent = send_display_capability_ack(link_, {}, target.size, AckResult::AcceptedExact,
-                                                  display->logical, "native-resolution display rect refresh");
+                                                  display->area, "native-resolution display rect refresh");
     if (sent) return;
     fmt::print(stderr, "    [native-resolution] display rect refresh ack failed: {}\n", sent.error());
 }
