@@ -47,6 +47,13 @@ protocol::PopDirectoryPayload builtin_directory() {
     return directory;
 }
 
+std::optional<protocol::PopEndpoint> builtin_relay_at(const base::SocketAddress& address) {
+    for (protocol::PopEndpoint& relay : builtin_directory().entries) {
+        if (base::SocketAddress::parse(relay.udp_addr_literal) == address) return std::move(relay);
+    }
+    return std::nullopt;
+}
+
 std::vector<protocol::PopEndpoint> enabled_pops(const protocol::PopDirectoryPayload& directory) {
     std::vector<protocol::PopEndpoint> enabled;
     std::copy_if(directory.entries.begin(), directory.entries.end(), std::back_inserter(enabled),

@@ -1,12 +1,13 @@
 #include "client/account/account_service.h"
 
+#include "base/immortal.h"
 #include "base/words.h"
 #include "platform/deployment.h"
 
 namespace quillomar::client {
 
 base::HttpClient& account_http_client() {
-    static base::HttpClient client;
+    static auto& client = base::immortal<base::HttpClient>();
     return client;
 }
 

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/immortal.h"
 #include "client/account/saved_login.h"
 #include "crypto/suite.h"
 
@@ -17,7 +18,7 @@ crypto::Hash digest_of(const std::string& token) {
 }  // namespace
 
 base::Guarded<SessionTokens::SignIns>& SessionTokens::sign_ins() {
-    static base::Guarded<SignIns> known;
+    static auto& known = base::immortal<base::Guarded<SignIns>>();
     return known;
 }
 

@@ -2,10 +2,12 @@
 
 #include <fmt/format.h>
 
+#include "base/immortal.h"
+
 namespace quillomar::client {
 
 AudioLifecycle& AudioLifecycle::of_process() {
-    static AudioLifecycle lifecycle;
+    static auto& lifecycle = base::immortal<AudioLifecycle>();
     return lifecycle;
 }
 

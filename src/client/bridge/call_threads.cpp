@@ -1,5 +1,7 @@
 #include "client/bridge/call_threads.h"
 
+#include "base/immortal.h"
+
 namespace quillomar::client::bridge {
 namespace {
 
@@ -9,7 +11,7 @@ constexpr Duration kPatience = 10s;
 }  // namespace
 
 CallThreads& CallThreads::of_process() {
-    static CallThreads& threads = *new CallThreads;  // they may still run while the process ends
+    static auto& threads = base::immortal<CallThreads>();
     return threads;
 }
 

@@ -10,6 +10,7 @@
 #include "client/bridge/relay_status.h"
 #include "client/connect/connect.h"
 #include "client/connect/host_version_floor.h"
+#include "transport/relay_directory.h"
 
 namespace quillomar::client::bridge {
 namespace {
@@ -40,13 +41,18 @@ std::expected<client::ConnectParams, ConnectErrorInfo> build_core_params(const C
     TRY(const auto pop_override, address_of(params.pop_override));
     TRY(const auto direct_address, address_of(params.direct_addr));
     TRY(const auto bind_address, address_of(params.bind_addr));
+    if (pop_override && !transport::builtin_relay_at(*pop_override))
+        return invalid_params("pop_override is no known relay's address");
     client::ConnectParams core{.host_id = params.host_id,
+                               .client_id = identity.device_id,
                                .device_signing_key = identity.secret_key,
                                .password = {},
                                .timeout = std::chrono::milliseconds(std::max(params.timeout_ms, 1)),
                                .local_bind_address = bind_address.value_or(base::SocketAddress()),
                                .direct_address = direct_address,
-                               .pop_override = pop_override};
+                               .pop_override = pop_override,
+                               .pop_selector = build_selector_config(params.pop_selector),
+                               .connect_rv2_required = params.connect_rv2_required.value_or(false)};
     if (params.password) {
         core.password.emplace(std::uint8_t{params.password_flags},
                               crypto::SecretBuffer(params.password->begin(), params.password->end()));

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "base/hex.h"
+#include "base/immortal.h"
 #include "base/words.h"
 #include "client/bridge/call_errors.h"
 #include "client/bridge/open_sessions.h"
@@ -83,7 +84,7 @@ class FileTransferJob : public QueuedPull {
 
 using Jobs = std::map<std::int64_t, std::shared_ptr<FileTransferJob>>;
 base::Guarded<Jobs>& file_transfers() {
-    static auto& jobs = *new base::Guarded<Jobs>;  // pulls may still run while the process ends
+    static auto& jobs = base::immortal<base::Guarded<Jobs>>();
     return jobs;
 }
 

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/immortal.h"
 #include "client/video/frame_routing.h"
 
 namespace quillomar::client::bridge {
@@ -12,7 +13,7 @@ std::unexpected<ConnectErrorInfo> session_not_found(std::int64_t id) {
 }
 
 OpenSessions& OpenSessions::of_process() {
-    static OpenSessions& sessions = *new OpenSessions;  // calls may still run while the process ends
+    static auto& sessions = base::immortal<OpenSessions>();
     return sessions;
 }
 

@@ -4,6 +4,9 @@
 #include <limits>
 
 #include "base/guarded.h"
+#include "base/immortal.h"
+#include "client/bridge/call_errors.h"
+#include "client/connect/entry_selection.h"
 #include "transport/relay_directory.h"
 
 namespace quillomar::client::bridge {
@@ -17,7 +20,7 @@ struct RuntimeStatus {
 };
 
 base::Guarded<RuntimeStatus>& runtime_status() {
-    static auto& status = *new base::Guarded<RuntimeStatus>;  // calls may still run while the process ends
+    static auto& status = base::immortal<base::Guarded<RuntimeStatus>>();
     return status;
 }
 
@@ -64,9 +67,17 @@ PopProbeStatus quillomar_get_pop_probe_status() {
 std::optional<std::uint32_t> quillomar_get_pop_rtt_ms() { return runtime_status().get().rtt_ms; }
 
 Outcome<ConnectErrorInfo> quillomar_probe_active_pop(const AccountSession&) {
+    runtime_status().set({.probe_state = PopProbeState::Probing});
+    const auto choice = EntrySelection::of_process().choose_entry_pop(
+        transport::builtin_directory(), build_selector_config(pop_selector_config_dto_default()), true);
+    const auto answered = [](const transport::EntryProbeOutcome& relay) { return relay.rtt.has_value(); };
+    if (choice && std::ranges::any_of(choice->outcomes, answered)) {
+        note_pop_in_use(choice->selected);
+        return {};
+    }
     runtime_status().set({.probe_state = PopProbeState::Failed, .probe_finished = true});
-    return fail(
-        ConnectErrorInfo{ConnectErrorKind::PopSelector, "pop_selector", "relays can't be measured yet"});
+    const std::string why = choice ? "no relay has answered" : base::debug(choice.error());
+    return fail(from_connect_error(transport::connect_error::PopSelector{why}));
 }
 
 transport::PopSelectorConfig build_selector_config(const PopSelectorConfigDto& settings) {

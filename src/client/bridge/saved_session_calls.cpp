@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "base/guarded.h"
+#include "base/immortal.h"
 #include "client/account/saved_login.h"
 #include "client/account/session_companions.h"
 #include "client/bridge/account_sessions.h"
@@ -20,7 +21,7 @@ using std::filesystem::path;
 /// Makes the session's folder ours, unless it is already. Waits for another client, for 2 seconds at most.
 Outcome<AccountError> ensure_instance_lock(const path& session_path) {
     using Held = std::map<path, base::FileLock>;
-    static auto& held = *new base::Guarded<Held>;  // to the end of the process
+    static auto& held = base::immortal<base::Guarded<Held>>();
 
     const path folder = session_path.has_parent_path() ? session_path.parent_path() : ".";
     const Instant deadline = base::monotonic_now() + 2s;
@@ -69,7 +70,7 @@ AccountSessionResult account_load_session(const std::string& path) {
 }
 
 Outcome<AccountError> account_save_session(const AccountSession& session, const std::string& path) {
-    static auto& last_saved_user = *new base::Guarded<std::optional<std::string>>;
+    static auto& last_saved_user = base::immortal<base::Guarded<std::optional<std::string>>>();
     const client::AccountSession core = into_core(session);
     const auto user = core.user && core.has_token() ? std::optional(core.user->id) : std::nullopt;
     last_saved_user.change([&](std::optional<std::string>& last) {

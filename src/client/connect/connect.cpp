@@ -56,6 +56,7 @@ class Search {
     }
 
     const base::SocketAddress& relay() const { return relay_; }
+    const std::optional<transport::SelectedPop>& selected() const { return selected_; }
     std::string region_or(std::string_view otherwise) const {
         return selected_ ? selected_->endpoint.region : std::string(otherwise);
     }
@@ -67,6 +68,9 @@ class Search {
         if (params_.pop_override) {
             diagnostic_event("[02]", "pop_override_selected",
                              {{"rendezvous_addr", params_.pop_override->text()}});
+            auto relay = transport::builtin_relay_at(*params_.pop_override);
+            if (!relay) return fail(connect_error::Rendezvous{"no relay is known at this address"});
+            selected_ = transport::SelectedPop{*std::move(relay), std::nullopt, "override"};
             return *params_.pop_override;
         }
         const auto builtin = transport::builtin_directory();
@@ -212,7 +216,8 @@ std::expected<std::unique_ptr<Session>, ConnectError> connect_inner(const Connec
                                       .keys = std::move(road.keys),
                                       .connection_id = *connection_id,
                                       .host_id = params.host_id,
-                                      .path = road.path}));
+                                      .path = road.path,
+                                      .selected_pop = search.selected()}));
     LastGoodPaths::of_process().record_last_good(params.host_id, road.path, base::monotonic_now());
     diagnostic_event("[09]", "connect_success",
                      {{"relay_addr", search.relay().text()},

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "base/environment.h"
+#include "base/immortal.h"
 #include "transport/persisted_selection.h"
 #include "transport/relay_directory.h"
 
@@ -39,7 +40,7 @@ std::filesystem::path default_state_path() {
 }
 
 EntrySelection& EntrySelection::of_process() {
-    static EntrySelection selection;
+    static auto& selection = base::immortal<EntrySelection>();
     return selection;
 }
 

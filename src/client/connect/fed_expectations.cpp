@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/environment.h"
+#include "base/immortal.h"
 #include "base/stored_file.h"
 
 namespace quillomar::client {
@@ -29,7 +30,7 @@ std::optional<fs::path> fed_expectation_path() {
 }
 
 FedExpectations& FedExpectations::of_process() {
-    static FedExpectations expectations;
+    static auto& expectations = base::immortal<FedExpectations>();
     return expectations;
 }
 

@@ -4,6 +4,7 @@
 
 #include "base/guarded.h"
 #include "base/hex.h"
+#include "base/immortal.h"
 #include "base/json_record.h"
 #include "protocol/relay/relay_fields.h"
 
@@ -113,7 +114,8 @@ bool merge_fed_pins(FedPins& pins, const FedPins& others) {
 
 std::optional<crypto::Secret32> fed_pin_mac_key(const transport::ConnectionSigner& signer) {
     using Derived = std::optional<std::pair<crypto::Ed25519PublicKey, crypto::Secret32>>;
-    static base::Guarded<Derived> last;  // a custody may ask the user for each signature
+    static auto& last =
+        base::immortal<base::Guarded<Derived>>();  // a custody may ask the user for each signature
     const auto public_key = signer.public_key();
     if (const auto known = last.get(); known && known->first == public_key) return known->second;
     const auto signature = signer.sign(bytes_of(kSignedLabel));

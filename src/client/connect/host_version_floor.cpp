@@ -7,6 +7,7 @@
 #include "base/environment.h"
 #include "base/file_lock.h"
 #include "base/guarded.h"
+#include "base/immortal.h"
 #include "base/json_record.h"
 #include "base/stored_file.h"
 #include "transport/connection_diagnostics.h"
@@ -38,7 +39,7 @@ struct ManifestHostFloorFields {
 };
 
 base::Guarded<HostFloorState>& state_of_process() {
-    static base::Guarded<HostFloorState> state;
+    static auto& state = base::immortal<base::Guarded<HostFloorState>>();
     return state;
 }
 

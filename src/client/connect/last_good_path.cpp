@@ -1,5 +1,7 @@
 #include "client/connect/last_good_path.h"
 
+#include "base/immortal.h"
+
 namespace quillomar::client {
 namespace {
 
@@ -8,7 +10,7 @@ constexpr Duration kLifetime = 600s;
 }  // namespace
 
 LastGoodPaths& LastGoodPaths::of_process() {
-    static LastGoodPaths paths;
+    static auto& paths = base::immortal<LastGoodPaths>();
     return paths;
 }
 

@@ -1,5 +1,7 @@
 #include "client/connect/reply_replays.h"
 
+#include "base/immortal.h"
+
 namespace quillomar::client {
 namespace {
 
@@ -8,7 +10,7 @@ constexpr std::uint64_t kReplyLifetimeUs = 300'000'000;
 }  // namespace
 
 RendezvousReplyReplays& RendezvousReplyReplays::of_process() {
-    static RendezvousReplyReplays replays;
+    static auto& replays = base::immortal<RendezvousReplyReplays>();
     return replays;
 }
 

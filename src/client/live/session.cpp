@@ -19,7 +19,8 @@ std::expected<std::unique_ptr<Session>, ConnectError> Session::start(
     auto results = std::make_shared<DecodedFrameResults>(kDecodedFrameResults);
     TRY_DO(spawn_decode_worker(jobs, results));
 
-    std::unique_ptr<Session> session(new Session(std::move(connection.host_id), std::move(connection.selected_pop), state, outbound));
+    std::unique_ptr<Session> session(
+        new Session(std::move(connection.host_id), std::move(connection.selected_pop), state, outbound));
     state->audio.start(std::move(sound));
     TRY(session->io_, SessionIoOwner::spawn({.transport = std::move(connection.transport),
                                              .to_controller = std::move(connection.keys.to_controller),

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/immortal.h"
 #include "base/result.h"
 
 namespace quillomar::client {
@@ -21,7 +22,7 @@ Outcome<FrameRejected> check(const platform::PixelBuffer& frame) {
 }  // namespace
 
 FrameSlots& FrameSlots::of_process() {
-    static FrameSlots slots;
+    static auto& slots = base::immortal<FrameSlots>();
     return slots;
 }
 

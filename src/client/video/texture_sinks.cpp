@@ -3,10 +3,13 @@
 #include <dlfcn.h>
 #include <fmt/format.h>
 
+#include "base/immortal.h"
+
 namespace quillomar::client {
 
 TextureSinks& TextureSinks::of_process() {
-    static TextureSinks sinks(reinterpret_cast<Present*>(::dlsym(RTLD_DEFAULT, "zq_vtex_present")));
+    static auto& sinks =
+        base::immortal<TextureSinks>(reinterpret_cast<Present*>(::dlsym(RTLD_DEFAULT, "zq_vtex_present")));
     return sinks;
 }
 

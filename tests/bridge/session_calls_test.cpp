@@ -1,0 +1,136 @@
+#include <gmock/gmock.h>
+
+#include "client_library.h"
+#include "fixture.h"
+#include "platform/clipboard.h"
+
+namespace quillomar::e2e {
+namespace {
+
+namespace bridge = client::bridge;
+namespace call = bridge::call;
+using testing::ClientLibrary;
+
+/// Sessions with a host that shares its desktop, all of it through the client library's calls.
+class SessionCalls : public HostTest {
+ protected:
+    template <typename Call, typename... Arguments>
+    static auto ask(Arguments&&... arguments) {
+        return ClientLibrary::loaded().ask<Call>(std::forward<Arguments>(arguments)...).value();
+    }
+
+    /// A connection with the key of this number; the host trusts 1 and 2.
+    bridge::ConnectResult connect(std::uint8_t number,
+                                  const std::optional<std::string>& password = {}) const {
+        const crypto::Secret32 secret(std::span<const std::uint8_t, 32>(Bytes(32, number)));
+        bridge::ConnectParams params;
+        params.host_id = host_id;
+        params.identity = {.secret_key = crypto::SecretBuffer(32, number),
+                           .public_key = to_bytes(crypto::default_suite().ed25519_public_from_secret(secret)),
+                           .device_id = "",
+                           .key_path = ""};
+        params.direct_addr = address;
+        params.password = password;
+        return ask<call::connect_v2>(params, ask<call::trust_controller_key_session>());
+    }
+
+    /// Polls like the app's window until this is told; false when that takes too long.
+    template <typename Told>
+    static bool poll_until(std::int64_t session, Told&& told) {
+        for (const Instant end = base::monotonic_now() + 10s; base::monotonic_now() < end;) {
+            if (told(ask<call::session_receive_video_frame>(session))) return true;
+        }
+        return false;
+    }
+};
+
+TEST_F(SessionCalls, ShowTheScreenAndReachIt) {
+    const auto connected = connect(1);
+    ASSERT_TRUE(connected.session) << connected.error->message;
+    const std::int64_t id = connected.session->id;
+    EXPECT_EQ(ask<call::session_crypto>(id), "X25519+ML-KEM-768");
+    EXPECT_EQ(ask<call::session_pop_info>(id), std::nullopt);
+
+    window->fill(0, 0, kWidth, kHeight, 0x204080);
+    LentFrameInfo frame{};
+    const auto is_blue = [&](const bridge::VideoFrameResult& news) {
+        if (!news.frame) return false;
+        EXPECT_EQ(news.frame->display_path, bridge::DisplayPathDto::FrameSlot);
+        EXPECT_EQ(ClientLibrary::loaded().acquire_frame(id, &frame), kLoanDone);
+        EXPECT_EQ(frame.sequence, static_cast<std::uint64_t>(news.frame->slot_frame_id));
+        const std::uint8_t* const corner = frame.data + (kHeight - 1) * frame.stride;
+        const bool blue = std::abs(corner[0] - 0x80) < 8 && std::abs(corner[2] - 0x20) < 8;
+        EXPECT_EQ(ClientLibrary::loaded().release_frame(id, frame.lease_key), kLoanDone);
+        return blue;
+    };
+    EXPECT_TRUE(poll_until(id, is_blue));
+    EXPECT_EQ(std::pair(frame.width, frame.height), std::pair(kWidth, kHeight));
+
+    const auto do_input = [&](bridge::InputEvent event) {
+        EXPECT_FALSE(ask<call::session_send_input_event>(id, event).error);
+    };
+    do_input({.kind = bridge::InputEventKind::Mouse, .x = 300 << 16, .y = 200 << 16});
+    for (const auto action : {bridge::PointerActionDto::ButtonDown, bridge::PointerActionDto::ButtonUp}) {
+        const bool down = action == bridge::PointerActionDto::ButtonDown;
+        do_input({.kind = bridge::InputEventKind::Mouse,
+                  .pointer_action = action,
+                  .buttons = down,
+                  .x = 310 << 16,
+                  .y = 220 << 16});
+    }
+    EXPECT_THAT(window->events(2), ::testing::ElementsAre("+1", "-1"));
+    EXPECT_EQ(std::pair(window->pointer_x(), window->pointer_y()), std::pair(310, 220));
+    const std::u32string text = U"Grüße, 世界!";
+    for (const char32_t character : text) {
+        do_input({.kind = bridge::InputEventKind::Keyboard,
+                  .code_point = static_cast<std::int32_t>(character),
+                  .key_action = bridge::KeyAction::TextCommit});
+    }
+    EXPECT_EQ(window->typed(17), "Grüße, 世界!");
+
+    const auto clipboard = platform::open_clipboard().value();
+    clipboard->set_text("from the host");
+    EXPECT_TRUE(poll_until(id, [](const auto& news) { return news.clipboard_text == "from the host"; }));
+    EXPECT_FALSE(ask<call::session_send_clipboard_text>(id, "from the controller").error);
+    EXPECT_TRUE(poll_until(id, [&](const auto&) { return clipboard->text() == "from the controller"; }));
+
+    const auto stats = ask<call::session_stats>(id);
+    EXPECT_GT(stats.frames_to_display, 0);
+    EXPECT_EQ(stats.width, static_cast<std::int32_t>(kWidth));
+    EXPECT_NE(stats.codec, "—");
+
+    const auto refusal = [&](double ratio, std::int32_t long_edge) {
+        const auto result = ask<call::session_apply_video_options>(
+            id, bridge::VideoOptions{.custom_ratio = ratio, .max_long_edge = long_edge});
+        return result.error ? result.error->code : "";
+    };
+    EXPECT_EQ(refusal(0.05, 0), "invalid_video_options");
+    EXPECT_EQ(refusal(1.0, 300), "invalid_video_options");
+    EXPECT_EQ(refusal(1.0, -1), "");
+
+    EXPECT_FALSE(ask<call::session_disconnect>(id).error);
+    EXPECT_EQ(ask<call::session_disconnect>(id).error->code, "invalid_session");
+    EXPECT_EQ(ask<call::session_receive_video_frame>(id).error->message,
+              "session handle not found: " + std::to_string(id));
+    EXPECT_EQ(ask<call::quillomar_get_session_crypto>(), std::nullopt);
+}
+
+TEST_F(SessionCalls, TellWhyTheyEnd) {
+    EXPECT_EQ(connect(3).error->code, "host_authorization_denied");
+    const auto connected = connect(2);
+    ASSERT_TRUE(connected.session) << connected.error->message;
+    const std::int64_t id = connected.session->id;
+    EXPECT_EQ(ask<call::session_attach_display_texture>(id, 1).error_text,
+              "zq_vtex_present is not in this app (texture bridge missing)");
+    ask_host({"end-session"});
+    std::string why;
+    EXPECT_TRUE(poll_until(id, [&](const bridge::VideoFrameResult& news) {
+        if (news.link_lost) why = news.link_lost->code;
+        return news.link_lost.has_value();
+    }));
+    EXPECT_EQ(why, "remote_closed");
+    EXPECT_FALSE(ask<call::session_disconnect>(id).error);
+}
+
+}  // namespace
+}  // namespace quillomar::e2e
