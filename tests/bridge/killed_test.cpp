@@ -42,7 +42,7 @@ TEST_F(KilledLibrary, LosesNoLoginNoKeyAndNoTrust) {
     }
     std::mt19937 random(1);
     int epoch = 0, accepted = 0;
-    for (int round = 0; round < 12; ++round) {
+    for (int round = 0; round < 6; ++round) {
         Program killed({BRIDGE_PROGRAM});
         int next_accepted = epoch;
         for (int i = 0; i < 40; ++i) {

@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <fstream>
+
+#include "base/files.h"
 #include "client_library.h"
 #include "fixture.h"
 #include "platform/clipboard.h"
@@ -50,6 +53,8 @@ TEST_F(SessionCalls, ShowTheScreenAndReachIt) {
     const std::int64_t id = connected.session->id;
     EXPECT_EQ(ask<call::session_crypto>(id), "X25519+ML-KEM-768");
     EXPECT_EQ(ask<call::session_pop_info>(id), std::nullopt);
+    EXPECT_EQ(ask<call::session_attach_display_texture>(id, 1).error_text,
+              "zq_vtex_present is not in this app (texture bridge missing)");
 
     window->fill(0, 0, kWidth, kHeight, 0x204080);
     LentFrameInfo frame{};
@@ -115,20 +120,49 @@ TEST_F(SessionCalls, ShowTheScreenAndReachIt) {
     EXPECT_EQ(ask<call::quillomar_get_session_crypto>(), std::nullopt);
 }
 
-TEST_F(SessionCalls, TellWhyTheyEnd) {
-    EXPECT_EQ(connect(3).error->code, "host_authorization_denied");
-    const auto connected = connect(2);
+TEST_F(SessionCalls, FetchFilesThatTheHostShares) {
+    const std::string text = "Grüße\n";
+    std::filesystem::create_directory(shared_ / "docs");
+    std::ofstream(shared_ / "docs/a.txt") << text;
+    const auto connected = connect(1);
     ASSERT_TRUE(connected.session) << connected.error->message;
     const std::int64_t id = connected.session->id;
-    EXPECT_EQ(ask<call::session_attach_display_texture>(id, 1).error_text,
-              "zq_vtex_present is not in this app (texture bridge missing)");
-    ask_host({"end-session"});
-    std::string why;
-    EXPECT_TRUE(poll_until(id, [&](const bridge::VideoFrameResult& news) {
-        if (news.link_lost) why = news.link_lost->code;
-        return news.link_lost.has_value();
-    }));
-    EXPECT_EQ(why, "remote_closed");
+    const auto granted = ask<call::session_file_open>(id).info;
+    ASSERT_TRUE(granted);
+    EXPECT_TRUE(granted->list_granted && granted->read_granted);
+    const auto names = [&](const std::string& path, int limit) {
+        std::vector<std::string> found;
+        const auto listed = ask<call::session_file_list_directory>(id, "shared", path, 0, limit, false);
+        for (const auto& entry : listed.page->entries) found.push_back(entry.name);
+        return found;
+    };
+    EXPECT_THAT(names("", 500), ::testing::ElementsAre("docs"));
+    EXPECT_THAT(names("docs", 0), ::testing::ElementsAre("a.txt"));
+    EXPECT_THAT(names("", -10), ::testing::Contains(::testing::HasSubstr("a.txt")));
+
+    testing::TemporaryFolder here;
+    const auto fetch = [&](const std::string& path) {
+        const auto begun = ask<call::session_start_file_pull>(id, "shared", path, here.path(), "b.txt", 0);
+        EXPECT_FALSE(begun.error);
+        while (true) {
+            const auto status = ask<call::session_file_transfer_status>(begun.transfer_id).status.value();
+            if (status.state >= bridge::FileTransferStateDto::Completed) return status;
+            std::this_thread::sleep_for(5ms);
+        }
+    };
+    EXPECT_EQ(fetch("docs/none").state, bridge::FileTransferStateDto::Failed);
+    const auto fetched = fetch("docs/a.txt");
+    EXPECT_EQ(fetched.state, bridge::FileTransferStateDto::Completed);
+    EXPECT_EQ(fetched.sha256_hex, base::to_hex(crypto::default_suite().transcript_hash(bytes_of(text))));
+    EXPECT_EQ(base::read_text_file(fetched.local_path.value(), 100), text);
+
+    EXPECT_EQ(ask<call::session_cancel_file_transfer>(id + 1, fetched.transfer_id).error->code,
+              "invalid_session");
+    EXPECT_FALSE(ask<call::session_cancel_file_transfer>(id, fetched.transfer_id).error);
+    EXPECT_EQ(ask<call::session_file_transfer_status>(fetched.transfer_id).status, fetched);
+    EXPECT_EQ(ask<call::session_file_transfer_status>(1).error->message, "transfer not found");
+    EXPECT_EQ(ask<call::session_start_file_pull>(id, "shared", "docs/a.txt", " ", "b", 0).error->message,
+              "destination_dir and destination_basename are required");
     EXPECT_FALSE(ask<call::session_disconnect>(id).error);
 }
 

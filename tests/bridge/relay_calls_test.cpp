@@ -1,0 +1,54 @@
+#include <gmock/gmock.h>
+
+#include "base/files.h"
+#include "base/testing/environment.h"
+#include "base/testing/temporary_folder.h"
+#include "own_network.h"
+#include "program.h"
+
+namespace quillomar::e2e {
+namespace {
+
+using ::testing::HasSubstr;
+
+TEST(RelayCalls, TellWhichRelayIsNearAndWhenNoneIs) {
+    const OwnNetwork network({"192.88.99.1", "192.88.99.2", "192.88.99.3"});
+    testing::TemporaryFolder home;
+    testing::ScopedEnvironment environment;
+    environment.set("HOME", home.path());
+    Program library({BRIDGE_PROGRAM});
+    const auto ask = [&](const std::string& call) {
+        library.tell(call);
+        return library.next_line().value_or("no answer");
+    };
+    EXPECT_EQ(ask("quillomar_get_active_pop"), R"("探测中…")");
+    EXPECT_THAT(ask("quillomar_probe_active_pop"), HasSubstr(R"("code":"pop_selector")"));
+    EXPECT_EQ(ask("quillomar_get_active_pop"), R"("未连接")");
+
+    const std::string address = "192.88.99.2:21230";
+    environment.set("QUILLOMAR_POP_WIRE_MODE", "legacy");
+    environment.set("QUILLOMAR_POP_RENDEZVOUS_COOKIE_KEY_HEX", std::string(64, '7'));
+    environment.set("QUILLOMAR_POP_ECHO_SECRET_HEX",
+                    base::read_text_file(std::string(RELAY_KEYS) + "/HK.key", 64).value());
+    Program relay({RELAY_PROGRAM, "serve", address, "--region", "HK", "--advertise-relay", address,
+                   "--allow-non-federation"});
+    ASSERT_TRUE(relay.line_with("NAT probe listening"));
+    EXPECT_EQ(ask("quillomar_probe_active_pop"), "{}");
+    EXPECT_THAT(ask("quillomar_get_pop_probe_status"),
+                HasSubstr(R"("state":"Ready","display_text":"POP-HK","failed":false,"probe_finished":true)"));
+
+    // Connecting asks the same relay, which knows no such host.
+    EXPECT_THAT(ask("key = trust_controller_key_session"), "0");
+    ask(R"(me = client_identity_load_or_create {"path":")" + (home / "device.key").string() + "\"}");
+    const auto connect = [&](const std::string& more) {
+        return ask(
+            R"(connect_v2 {"controller_key_session":"$key","params":{"identity":"$me.identity","host_id":")" +
+            std::string(32, 'a') + R"(","timeout_ms":1000)" + more + "}}");
+    };
+    EXPECT_THAT(connect(""), HasSubstr(R"("code":"rendezvous")"));
+    EXPECT_THAT(connect(R"(,"pop_override":"192.88.99.2:21230")"), HasSubstr(R"("code":"rendezvous")"));
+    EXPECT_THAT(connect(R"(,"pop_override":"192.88.99.9:21230")"), HasSubstr(R"("code":"invalid_params")"));
+}
+
+}  // namespace
+}  // namespace quillomar::e2e
