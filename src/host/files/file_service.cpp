@@ -23,6 +23,16 @@ constexpr Duration kTrickleInterval = 100ms;
 constexpr Duration kEndTime = 500ms;
 /// Then what the last session may have left is old enough too.
 constexpr Duration kSecondCleaning = 45s;
+constexpr Duration kBetweenCleanings = 30s;
+
+/// Controllers may come and go quickly, and a large folder takes its time.
+void clean_now_and_then(const RootedDir& root, const std::stop_token& stop) {
+    static std::atomic<Instant> next = Instant();
+    const Instant now = base::monotonic_now();
+    if (now < next.load()) return;
+    next = now + kBetweenCleanings;
+    remove_stale_partials(root, stop);
+}
 
 }  // namespace
 
@@ -134,9 +144,9 @@ std::expected<std::unique_ptr<FileService>, std::string> FileService::start(Sess
     auto service = std::make_unique<FileService>();
     if (access.root && access.root->writable()) {
         auto clean = [root = access.root](const std::stop_token& stop) {
-            remove_stale_partials(*root, stop);
+            clean_now_and_then(*root, stop);
             if (base::sleep_until(base::monotonic_now() + kSecondCleaning, stop))
-                remove_stale_partials(*root, stop);
+                clean_now_and_then(*root, stop);
         };
         auto cleaner = base::Thread::start("file-cleaner", std::move(clean));
         if (!cleaner) return fail("cleanup stale partials: " + cleaner.error().message());
