@@ -25,6 +25,9 @@ constexpr int kBootstrapFailed = 5;
 constexpr int kNotLoaded = 113;
 
 constexpr Duration kLongestBootout = 30s;
+/// Others who ask how the agent is have its lock for less; its keeper, whose process may be signalled, for
+/// good.
+constexpr Duration kLongestQuestion = 100ms;
 constexpr std::string_view kReady = "ready";
 
 using Arguments = std::span<const std::string>;
@@ -49,10 +52,10 @@ std::optional<std::string> own_label(const std::string& target) {
 
 /// What its keeper has written; nothing when nobody keeps it alive.
 std::optional<std::string> state_of(const AgentFiles& files) {
+    const auto lock = base::FileLock::acquire(files.lock, kLongestQuestion);
+    if (lock || !std::holds_alternative<base::FileLock::Busy>(lock.error())) return std::nullopt;
     auto state = base::read_text_file(files.state, 1 << 16);
-    const auto lock = base::FileLock::acquire(files.lock, 0s);
-    if (!state || lock || !std::holds_alternative<base::FileLock::Busy>(lock.error())) return std::nullopt;
-    return *std::move(state);
+    return state ? std::optional(*std::move(state)) : std::nullopt;
 }
 
 std::optional<pid_t> keeper_of(const AgentFiles& files) {
