@@ -7,11 +7,11 @@
 namespace quillomar::host {
 namespace {
 
+/// Relays are reached over IPv4, as the directory says, also when their names have IPv6 addresses too.
 std::expected<base::SocketAddress, std::string> resolve(const std::string& address) {
-    const auto found = base::look_up(address);
+    const auto found = base::look_up_ipv4(address);
     if (!found) return fail(fmt::format("resolve {} failed: {}", address, found.error().message()));
-    if (found->empty()) return fail(fmt::format("resolve {}: no address", address));
-    return found->front();
+    return *found;
 }
 
 }  // namespace
