@@ -29,7 +29,7 @@ class MessageBus {
         environment_.set("XDG_RUNTIME_DIR", folder_.path().string());
         daemon_.emplace(std::vector<std::string>{"dbus-daemon", "--nofork", "--nopidfile",
                                                  "--config-file=" + (folder_ / "bus.conf").string()});
-        while (!std::filesystem::exists(folder_ / "bus")) {
+        while (!accepts_programs()) {
             if (!daemon_->running()) throw std::runtime_error("dbus-daemon doesn't start");
             ::usleep(1000);
         }
@@ -39,6 +39,14 @@ class MessageBus {
     void end() { daemon_->end(); }
 
  private:
+    /// The socket's file is there before that.
+    static bool accepts_programs() {
+        sd_bus* bus = nullptr;
+        const bool accepted = sd_bus_open_user(&bus) >= 0;
+        sd_bus_close_unref(bus);
+        return accepted;
+    }
+
     TemporaryFolder folder_;
     ScopedEnvironment environment_;
     std::optional<ChildProgram> daemon_;
