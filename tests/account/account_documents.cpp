@@ -19,20 +19,24 @@ crypto::Ed25519PublicKey key_of(const AccountService::Json& record, const char* 
 
 }  // namespace
 
-std::string AccountService::signing_key() { return kSigner.hex(); }
-
-void AccountService::add_host(const std::string& owner, const crypto::Ed25519PublicKey& key) {
+std::map<std::string, std::string> AccountService::add_host(const std::string& email,
+                                                            const crypto::Ed25519PublicKey& key) {
     std::lock_guard lock(state_lock_);
-    hosts_.push_back({{"accountId", owner},
+    hosts_.push_back({{"accountId", id_of(email)},
                       {"hostId", crypto::derive_device_id_hex(key)},
                       {"hostPubkey", base::to_hex(key)},
                       {"online", false}});
+    return {{"QUILLOMAR_BACKEND_API_BASE", url()},
+            {"QUILLOMAR_HOST_ACCOUNT_ID", email},
+            {"QUILLOMAR_HOST_ACCOUNT_NUMBER", kAccountNumber},
+            {"QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX", kSigner.hex()}};
 }
 
-void AccountService::trust(const std::string& owner,
+void AccountService::trust(const std::string& email,
                            const std::vector<crypto::Ed25519PublicKey>& controllers) {
     std::lock_guard lock(state_lock_);
     ++epoch_;
+    const std::string owner = id_of(email);
     std::erase_if(controllers_, [&](const Json& controller) { return controller.at("accountId") == owner; });
     for (const auto& key : controllers) {
         controllers_.push_back({{"accountId", owner}, {"controllerPubkey", base::to_hex(key)}});

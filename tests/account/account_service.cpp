@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/end_process.h"
 #include "platform/deployment.h"
 #include "service_answers.h"
 #include "totp.h"
@@ -103,6 +104,12 @@ AccountService::Person* AccountService::person_with(const Request& request, Righ
 AccountService::Person* AccountService::person_named(std::string_view email) {
     const auto person = std::ranges::find(people_, email, &Person::email);
     return person == people_.end() ? nullptr : person->get();
+}
+
+std::string AccountService::id_of(const std::string& email) {
+    const Person* person = person_named(email);
+    if (!person) base::end_process("nobody here is called " + email);
+    return person->id;
 }
 
 AccountService::Json AccountService::profile(const Person& person) {

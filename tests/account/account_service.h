@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <mutex>
 #include <nlohmann/json.hpp>
 #include <set>
@@ -24,12 +25,11 @@ class AccountService {
     /// The same for someone who has it; gives its secret.
     std::string add_person_with_totp(const std::string& email, const std::string& password);
 
-    /// A host that belongs to this person, and whom its hosts trust from now on.
-    void add_host(const std::string& owner, const crypto::Ed25519PublicKey& key);
-    void trust(const std::string& owner, const std::vector<crypto::Ed25519PublicKey>& controllers);
-    /// With which hosts check what they are told, and the account's number there.
-    static std::string signing_key();
-    static constexpr const char* kAccountNumber = "10000001";
+    /// A host that belongs to the person with this address. Gives the settings for its environment.
+    std::map<std::string, std::string> add_host(const std::string& email,
+                                                const crypto::Ed25519PublicKey& key);
+    /// Whom this person's hosts trust from now on.
+    void trust(const std::string& email, const std::vector<crypto::Ed25519PublicKey>& controllers);
 
     /// Access tokens are too old from now on; refresh tokens aren't.
     void expire_access_tokens();
@@ -40,6 +40,8 @@ class AccountService {
     void release(const std::string& version, const std::string& least_supported);
 
  private:
+    static constexpr const char* kAccountNumber = "10000001";
+
     using Request = HttpServer::Request;
     using Answer = HttpServer::Answer;
 
@@ -83,6 +85,7 @@ class AccountService {
     Answer answer(const Request& request);
     Person* person_with(const Request& request, Right right);
     Person* person_named(std::string_view email);
+    std::string id_of(const std::string& email);
 
     Answer login(const Call& call);
     Answer verify_totp(const Call& call);

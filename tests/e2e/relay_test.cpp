@@ -20,13 +20,10 @@ class RelayTest : public ::testing::Test {
  protected:
     RelayTest() {
         environment_.set("HOME", home_.path());
-        environment_.set("QUILLOMAR_BACKEND_API_BASE", account_.url() + "/");
-        environment_.set("QUILLOMAR_HOST_ACCOUNT_ID", "owner@example.com");
-        environment_.set("QUILLOMAR_HOST_ACCOUNT_NUMBER", testing::AccountService::kAccountNumber);
-        environment_.set("QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX",
-                         testing::AccountService::signing_key());
-        account_.add_host(owner_, host_.public_key);
-        account_.trust(owner_, {host_.public_key});  // somebody
+        account_.add_person("owner@example.com", "correct horse");
+        for (const auto& [name, value] : account_.add_host("owner@example.com", host_.public_key))
+            environment_.set(name, value);
+        account_.trust("owner@example.com", {host_.public_key});  // somebody
         environment_.set("QUILLOMAR_POP_WIRE_MODE", "legacy");
         environment_.set("QUILLOMAR_POP_RENDEZVOUS_COOKIE_KEY_HEX", std::string(64, '7'));
         environment_.set("QUILLOMAR_ENABLE_TCP_RELAY", "1");
@@ -57,7 +54,6 @@ class RelayTest : public ::testing::Test {
     const transport::DeviceIdentity host_ =
         transport::DeviceIdentity::load_or_generate(home_ / ".quillomar/host.key").value();
     testing::AccountService account_;
-    const std::string owner_ = account_.add_person("owner@example.com", "correct horse");
 };
 
 /// Whether the program says all of this, in any order.

@@ -87,14 +87,10 @@ class RendezvousTest : public ::testing::Test {
         const Network::Visit visit(home.computer());
         host_key_ = transport::DeviceIdentity::load_or_generate(home_ / ".quillomar/host.key").value();
         account_.emplace();
-        const std::string owner = account_->add_person("owner@example.com", "correct horse");
-        account_->add_host(owner, host_key_.public_key);
-        account_->trust(owner, {testing::KeyHolder(1).key});
-        environment_.set("QUILLOMAR_BACKEND_API_BASE", account_->url() + "/");
-        environment_.set("QUILLOMAR_HOST_ACCOUNT_ID", "owner@example.com");
-        environment_.set("QUILLOMAR_HOST_ACCOUNT_NUMBER", testing::AccountService::kAccountNumber);
-        environment_.set("QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX",
-                         testing::AccountService::signing_key());
+        account_->add_person("owner@example.com", "correct horse");
+        for (const auto& [name, value] : account_->add_host("owner@example.com", host_key_.public_key))
+            environment_.set(name, value);
+        account_->trust("owner@example.com", {testing::KeyHolder(1).key});
         host_.emplace(std::vector<std::string>{HOST_PROGRAM, "run", "0.0.0.0:21230", "--backend=mock"});
     }
     std::unique_ptr<RemoteControl> connect_from(const Home& home) const {
