@@ -24,14 +24,14 @@ struct Sample {
 
 /// What is known of one relay so far.
 struct Probed {
-    std::vector<Sample> samples;
+    std::vector<Sample> samples;  ///< empty until the sampling has begun
     std::optional<std::string> error;
     std::optional<Duration> resolve_time;
     bool resolved = false;
 
     bool finished() const {
         return error ||
-               (resolved && std::none_of(samples.begin(), samples.end(), std::mem_fn(&Sample::open)));
+               (!samples.empty() && std::none_of(samples.begin(), samples.end(), std::mem_fn(&Sample::open)));
     }
 };
 

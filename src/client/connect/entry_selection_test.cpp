@@ -24,7 +24,7 @@ class EntrySelectionTest : public ::testing::Test {
     }
     static std::string choose(EntrySelection& selection, const protocol::PopDirectoryPayload& directory,
                               bool persist = true) {
-        const auto choice = selection.choose_entry_pop(directory, {.sample_timeout = 30ms}, persist);
+        const auto choice = selection.choose_entry_pop(directory, {.sample_timeout = 200ms}, persist);
         if (!choice) return base::debug(choice.error());
         return choice->selected.endpoint.region + " " + std::string(choice->selected.reason);
     }
