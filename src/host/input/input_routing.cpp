@@ -25,6 +25,7 @@ StreamStep InputRouting::route(SessionLink& link, protocol::Frame& frame, Instan
                 debug_enum_name(frame.payload_type), frame.seq, frame.payload.size());
     if (frame.payload_type != PayloadType::InputEvent) return {};
     if (!link.open(frame, "    [stream-input] ignoring undecryptable InputEvent")) return {};
+    if (injection_->behind()) return {};  // it isn't acknowledged, so that the controller sends it again
     auto event = InputEventPacket::decode(frame.payload);
     if (!event) {
         trace_input("parse InputEvent packet_seq={} FAIL {}", frame.seq, base::debug(event.error()));
@@ -35,8 +36,10 @@ StreamStep InputRouting::route(SessionLink& link, protocol::Frame& frame, Instan
         inject_unsequenced(*event, frame.seq);
         return {};
     }
-    inject_due(sequencer_.take(*std::move(event), now));
-    TRY_DO(acknowledge(link));
+    InputSequencer::Due due = sequencer_.take(*std::move(event), now);
+    some_lost_ |= due.some_lost;
+    for (InputEventPacket& next : due.events) injection_->inject({std::move(next), true});
+    if (due.events.empty()) TRY_DO(acknowledge(link));  // it came again: the acknowledgement was lost
     return {};
 }
 
@@ -47,22 +50,22 @@ void InputRouting::inject_unsequenced(const InputEventPacket& event, std::uint64
         if (frame_seq < last_move_) return;
         last_move_ = frame_seq;
     }
-    (void)inject_input_event(event, backend_, false);
+    injection_->inject({event, false});
 }
 
-void InputRouting::inject_due(const InputSequencer::Due& due) {
-    if (due.some_lost) all_injected_ = false;
-    for (const InputEventPacket& event : due.events) {
-        if (!inject_input_event(event, backend_, true)) all_injected_ = false;
-    }
+Outcome<std::string> InputRouting::acknowledge_news(SessionLink& link) {
+    return injection_->progress().last_id == acknowledged_ ? Outcome<std::string>() : acknowledge(link);
 }
 
 /// Covers all events from the first one on, so that a lost acknowledgement does no harm.
-Outcome<std::string> InputRouting::acknowledge(SessionLink& link) const {
-    if (sequencer_.last_id() == 0) return {};
-    const protocol::InputAck ack{.status = all_injected_ ? AckStatus::OsInjectOk : AckStatus::OsInjectFail,
+Outcome<std::string> InputRouting::acknowledge(SessionLink& link) {
+    const InjectionThread::Progress progress = injection_->progress();
+    if (progress.last_id == 0) return {};
+    acknowledged_ = progress.last_id;
+    const bool all_happened = progress.all_happened && !some_lost_;
+    const protocol::InputAck ack{.status = all_happened ? AckStatus::OsInjectOk : AckStatus::OsInjectFail,
                                  .first_event_id = 1,
-                                 .last_event_id = sequencer_.last_id()};
+                                 .last_event_id = progress.last_id};
     protocol::Frame frame;
     frame.channel = protocol::Channel::Input;
     frame.stream_id = protocol::Frame::kInputStream;
@@ -72,9 +75,11 @@ Outcome<std::string> InputRouting::acknowledge(SessionLink& link) const {
 }
 
 void InputRouting::restart() {
-    backend_.release_input();
+    injection_.reset();  // before the next one begins
+    injection_ = std::make_unique<InjectionThread>(backend_, waker_);
     sequencer_ = {};
-    all_injected_ = true;
+    some_lost_ = false;
+    acknowledged_ = 0;
     last_move_ = 0;
 }
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "host/desktop/platform_backend.h"
+#include "host/input/injection_thread.h"
 #include "host/input/input_sequencer.h"
 #include "host/link/session_end.h"
 #include "host/link/session_link.h"
@@ -13,27 +14,35 @@ namespace quillomar::host {
 /// acknowledges them.
 class InputRouting {
  public:
-    explicit InputRouting(PlatformBackend& backend) : backend_(backend) {}
-    /// However a session ends, no key or button stays down; the next one may begin at once.
-    ~InputRouting() { backend_.release_input(); }
-    InputRouting(const InputRouting&) = delete;
-    InputRouting& operator=(const InputRouting&) = delete;
+    /// `waker` ends the session's wait when there is something to acknowledge. However the session ends, no
+    /// key or button stays down; the next one may begin at once.
+    InputRouting(PlatformBackend& backend, std::shared_ptr<const base::Waker> waker)
+        : backend_(backend),
+          waker_(std::move(waker)),
+          injection_(std::make_unique<InjectionThread>(backend_, waker_)) {}
 
     /// Takes a frame of the input channel, still encrypted. One that doesn't decrypt is dropped; one that
     /// does, and then makes no sense, ends the session.
     StreamStep route(SessionLink& link, protocol::Frame& frame, Instant now);
+
+    /// Acknowledges what has happened since the last time.
+    Outcome<std::string> acknowledge_news(SessionLink& link);
+    /// Whether all that has come has also happened.
+    bool idle() const { return injection_->idle(); }
 
     /// The controller has connected anew: it counts its events from 1 again, and holds nothing down.
     void restart();
 
  private:
     void inject_unsequenced(const protocol::InputEventPacket& event, std::uint64_t frame_seq);
-    void inject_due(const InputSequencer::Due& due);
-    Outcome<std::string> acknowledge(SessionLink& link) const;
+    Outcome<std::string> acknowledge(SessionLink& link);
 
     PlatformBackend& backend_;
+    const std::shared_ptr<const base::Waker> waker_;
+    std::unique_ptr<InjectionThread> injection_;
     InputSequencer sequencer_;
-    bool all_injected_ = true;     ///< of the sequenced events
+    bool some_lost_ = false;  ///< of the sequenced events
+    std::uint64_t acknowledged_ = 0;
     std::uint64_t last_move_ = 0;  ///< the number of the frame that brought it
 };
 

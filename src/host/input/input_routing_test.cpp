@@ -1,5 +1,8 @@
 #include "host/input/input_routing.h"
 
+#include <mutex>
+#include <thread>
+
 #include "host/desktop/mock_backend.h"
 #include "host/session/testing/memory_session.h"
 #include "protocol/input/input_ack.h"
@@ -19,9 +22,14 @@ class Desktop : public MockBackend {
         return {};
     }
     void release_input() override { released = true; }
+    Outcome<CaptureError> keyboard(const KeyInjection& event) override {
+        std::lock_guard busy(typing);
+        return MockBackend::keyboard(event);
+    }
 
     std::vector<std::pair<std::int32_t, std::int32_t>> moves;
     bool released = false;
+    std::mutex typing;
 };
 
 class InputRoutingTest : public ::testing::Test {
@@ -29,7 +37,11 @@ class InputRoutingTest : public ::testing::Test {
     Frame frame_of(const InputEventPacket& event) {
         return session.from_controller(PayloadType::InputEvent, event.encode().value(), Channel::Input);
     }
-    void route(Frame frame) { EXPECT_TRUE(routing.route(session.link, frame, now)); }
+    void route(Frame frame) {
+        EXPECT_TRUE(routing.route(session.link, frame, now));
+        while (!routing.idle()) std::this_thread::yield();
+        EXPECT_TRUE(routing.acknowledge_news(session.link));
+    }
     void route(const InputEventPacket& event) { route(frame_of(event)); }
 
     /// The range and status of the acknowledgement that the last event brought about.
@@ -47,7 +59,7 @@ class InputRoutingTest : public ::testing::Test {
     Instant now = base::monotonic_now();
     testing::MemorySession session;
     Desktop desktop;
-    InputRouting routing{desktop};
+    InputRouting routing{desktop, session.link.waker};
 };
 
 TEST_F(InputRoutingTest, EventsHappenAsTheyWereMeant) {
@@ -105,6 +117,28 @@ TEST_F(InputRoutingTest, AcknowledgementsCoverWhatHasHappened) {
     session.sent();
     route({.event_id = 5, .body = key});
     EXPECT_EQ(ack(), covers(5, AckStatus::OsInjectFail)) << "3 never came";
+}
+
+TEST_F(InputRoutingTest, TheSessionDoesNotWaitForALongText) {
+    const auto type = [&](std::uint64_t id) {
+        Frame frame = frame_of({.event_id = id, .body = KeyboardPayload{.hid_usage = 4}});
+        EXPECT_TRUE(routing.route(session.link, frame, now));
+    };
+    {
+        std::lock_guard slow(desktop.typing);
+        for (std::uint64_t id = 1; id <= 600; ++id) type(id);
+        EXPECT_TRUE(routing.acknowledge_news(session.link));
+        EXPECT_EQ(ack(), std::nullopt) << "nothing has happened yet";
+    }
+    while (!routing.idle()) std::this_thread::yield();
+    EXPECT_TRUE(routing.acknowledge_news(session.link));
+    const std::uint64_t taken = ack().value().last_event_id;
+    EXPECT_LT(taken, 600U) << "what comes too fast is left to be sent again";
+    for (std::uint64_t id = taken + 1; id <= 600; ++id) type(id);
+    while (!routing.idle()) std::this_thread::yield();
+    EXPECT_TRUE(routing.acknowledge_news(session.link));
+    EXPECT_EQ(ack(), covers(600));
+    EXPECT_EQ(desktop.state().keys.size(), 600U);
 }
 
 TEST_F(InputRoutingTest, MovementsAreNeitherAcknowledgedNorOvertaken) {

@@ -46,7 +46,7 @@ StreamLoop::StreamLoop(AdmittedSession& session, SessionVideo& video, std::uniqu
       audio_(std::move(audio)),
       files_(std::move(files)),
       native_resolution_(link_, video_, options_, context.display_modes),
-      input_(*video.source.backend),
+      input_(*video.source.backend, link_.waker),
       clipboard_(link_, session.abilities, open_clipboard(context), base::monotonic_now()),
       replacement_(session, context),
       last_authenticated_(base::monotonic_now()) {
@@ -90,6 +90,7 @@ StreamStep StreamLoop::cycle() {
 
     statistics_.stages.enter(LoopStage::Drain, base::monotonic_now());
     TRY_DO(receive_all());
+    TRY_DO(input_.acknowledge_news(link_));
 
     now = base::monotonic_now();
     statistics_.stages.enter(LoopStage::Housekeeping, now);
