@@ -1,9 +1,15 @@
 #include "crypto/sha256.h"
 
+#include <openssl/crypto.h>
+
 #include "base/end_process.h"
 
 namespace quillomar::crypto {
 namespace {
+
+// OpenSSL takes its memory back when the process ends. A thread that still computes then, such as one that
+// waits for a slow disk, would crash the ending process.
+const int kept_until_the_end = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
 void must(bool done) {
     if (!done) base::end_process("SHA-256 failed");

@@ -159,6 +159,7 @@ TEST_F(FileDispatcherTest, TellsWhyItRefuses) {
     read("report");
     EXPECT_THAT(read("huge"), ElementsAre("duplicate file transfer id"));
     EXPECT_THAT(read("report", {.transfer_id = 8}), ElementsAre("file transfer job limit reached"));
+    EXPECT_TRUE(digests.recv());
     EXPECT_THAT(say_raw(PayloadType::FileCancel, {}), ElementsAre());
     EXPECT_FALSE(dispatcher.busy());
 
