@@ -147,6 +147,7 @@ Outcome<AccountError> save_session(const AccountSession& session, const path& se
 
 RestoredSession load_session_reporting(const path& session_path) {
     RestoredSession restored = Restoring(session_path).restore();
+    if (restored.session) restored.session->base_url = normalize_base_url(restored.session->base_url);
     if (restored.session && restored.session->has_token()) {
         AccountSession& session = *restored.session;
         const auto sign_in = SessionTokens::of({session.access_token, session.refresh_token});
