@@ -10,6 +10,7 @@ using namespace home_status_reject;
 constexpr std::uint64_t kSkew = 60;  // seconds
 constexpr std::uint32_t kMaxTtl = 300;
 constexpr Duration kRetention = std::chrono::seconds(kMaxTtl + 2 * kSkew);
+constexpr Duration kBetweenSweeps = 1s;
 
 }  // namespace
 
@@ -43,7 +44,7 @@ std::expected<bool, HomeStatusRejectReason> HomeStatusLedger::accept(const proto
         entry = fresh;
         return changed;
     }
-    if (entries_.size() >= capacity_ && !evict_one_stale(now)) return reject(CapacityFull{});
+    if (entries_.size() >= capacity_ && !make_room(now)) return reject(CapacityFull{});
     entries_.emplace(host, fresh);
     return fresh.federated;
 }
@@ -57,19 +58,10 @@ bool HomeStatusLedger::vetoes_federation(const std::string& region, const std::s
     return !entry.federated && entry.generation == generation && entry.expires > now;
 }
 
-bool HomeStatusLedger::evict_one_stale(Instant now) {
-    if (now < next_eviction_) return false;
-    next_eviction_ = now + kRetention;
-    for (auto entry = entries_.begin(); entry != entries_.end(); ++entry) {
-        if (entry->second.federated) continue;
-        if (entry->second.retained_until <= now) {
-            entries_.erase(entry);
-            next_eviction_ = now;
-            return true;
-        }
-        next_eviction_ = std::min(next_eviction_, entry->second.retained_until);
-    }
-    return false;
+bool HomeStatusLedger::make_room(Instant now) {
+    if (now - swept_ < kBetweenSweeps) return false;
+    swept_ = now;
+    return std::erase_if(entries_, [&](const auto& entry) { return entry.second.retained_until <= now; }) > 0;
 }
 
 }  // namespace quillomar::pop

@@ -77,15 +77,15 @@ class HomeStatusLedger {
     };
     using Entries = std::map<std::pair<std::string, std::string>, HomeStatusEntry>;
 
-    /// Only withdrawals make room, once they can't be contradicted by an older record any more.
-    bool evict_one_stale(Instant now);
+    /// Forgets what no older record can contradict any more; false when there is nothing of the kind.
+    bool make_room(Instant now);
 
     const PinnedKeys pinned_keys_;
     const std::size_t capacity_;
 
     mutable std::mutex entries_lock_;
     Entries entries_;
-    Instant next_eviction_{};  ///< before then nothing can be stale
+    Instant swept_{};
 };
 
 }  // namespace quillomar::pop

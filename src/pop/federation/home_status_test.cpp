@@ -71,7 +71,7 @@ TEST_F(HomeStatusTest, RefusesWhatItsRelayDidntSayNow) {
     EXPECT_EQ(changed([](auto& made) { made.issued_at += 60; }), "accepted");
 }
 
-TEST_F(HomeStatusTest, AFullLedgerForgetsOnlyOldWithdrawals) {
+TEST_F(HomeStatusTest, AFullLedgerForgetsWhatIsOver) {
     const auto of_host = [&](const char* host, bool federated) {
         protocol::HomeStatusRecord made = record(1, 1, federated);
         made.host_id = host;
@@ -81,10 +81,12 @@ TEST_F(HomeStatusTest, AFullLedgerForgetsOnlyOldWithdrawals) {
     EXPECT_EQ(of_host("a", true), "changed");
     EXPECT_EQ(of_host("b", false), "accepted");
     EXPECT_EQ(of_host("c", true), "CapacityFull");
-    now += 420s;
+    now += 419s;
+    EXPECT_EQ(of_host("c", true), "CapacityFull");
+    now += 1s;
     EXPECT_EQ(of_host("c", true), "changed");
-    now += 420s;
-    EXPECT_EQ(of_host("d", true), "CapacityFull");
+    EXPECT_EQ(of_host("d", true), "changed");
+    EXPECT_EQ(of_host("e", true), "CapacityFull");
 }
 
 TEST_F(HomeStatusTest, EachTunnelHearsOfEachHostAndOfWhatChanges) {
