@@ -43,11 +43,17 @@ bool Keepalives::handle(const HostMessage& message) {
         return true;
     }
     const std::string refusal = accept(message, *keepalive, version_3);
-    if (!refusal.empty()) {
+    if (!refusal.empty() && !is_old_news(message.connection_id)) {
         refused_log.line("relay keepalive v{} cid={} from {} rejected{}\n", version,
                          cid_text(message.connection_id), from, refusal);
     }
     return true;
+}
+
+/// A host that isn't admitted, and may never be, sends its keepalives all the same.
+bool Keepalives::is_old_news(std::uint64_t connection_id) {
+    RegisteredHost* host = hosts_.find(connection_id);
+    return host && !host->prefix && std::exchange(host->told_unadmitted, true);
 }
 
 std::string Keepalives::accept(const HostMessage& message, const protocol::RelayKeepalive& keepalive,

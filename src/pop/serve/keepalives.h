@@ -17,6 +17,8 @@ class Keepalives {
  private:
     /// Empty when the host's route is refreshed; else why not.
     std::string accept(const HostMessage& message, const protocol::RelayKeepalive& keepalive, bool version_3);
+    /// Whether the log needn't tell again that the host's keepalives are refused.
+    bool is_old_news(std::uint64_t connection_id);
 
     const ControlContext& context_;
     RegisteredHosts& hosts_;
