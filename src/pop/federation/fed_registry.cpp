@@ -51,6 +51,11 @@ std::expected<bool, FedRecordError> FedRegistry::apply(protocol::PeerRecord reco
     return true;
 }
 
+bool FedRegistry::holds(const protocol::PeerRecord& record) const {
+    const protocol::PeerRecord* known = get(connection_id_of(record.host_public_key));
+    return known != nullptr && *known == record;
+}
+
 const protocol::PeerRecord* FedRegistry::get(std::uint64_t connection_id) const {
     const auto found = records_.find(connection_id);
     return found == records_.end() ? nullptr : &found->second.record;

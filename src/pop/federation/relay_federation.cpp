@@ -14,6 +14,7 @@ constexpr Duration kBetweenSweeps = 5s;
 constexpr Duration kRequestNonceLifetime = 300s;
 constexpr std::size_t kMostRequestNonces = 65536;
 constexpr std::uint32_t kMostAttemptsPerSecond = 20;  // so that nobody takes all streams of a tunnel
+constexpr std::uint32_t kMostNewRecordsPerSecond = 2000;
 
 std::set<std::string> known_regions(const FederationSettings& settings) {
     std::set<std::string> regions{settings.region};
@@ -119,8 +120,15 @@ bool RelayFederation::take_delta(ByteView datagram, const base::SocketAddress& s
             source.text(), region->second, base::printable(record->pop_region), peer_id);
         return true;
     }
+    // Anybody can write a peer's address on a datagram: only what a host has signed before passes freely.
+    const bool is_news = !registry_.holds(*record);
+    if (is_news && new_records_.count(source, now) > kMostNewRecordsPerSecond) {
+        refused_log.line("federation delta from {} dropped: rate_limited\n", source.text());
+        return true;
+    }
     const std::string description = describe(*record);
     const auto applied = registry_.apply(*std::move(record), now);
+    if (!is_news) return true;  // it comes again every second
     PeerLog& log = applied && *applied ? granted_log : refused_log;
     log.line("federation delta from {} {} peer_id={} {}\n", source.text(), verdict(applied), peer_id,
              description);

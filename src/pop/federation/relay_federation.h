@@ -72,7 +72,8 @@ class RelayFederation final : public Federation {
     FedRegistry registry_;
     FederationSnapshot snapshot_;
     SeenRequests seen_requests_;
-    WindowCounts<base::IpAddress> attempts_;  ///< of each controller's address
+    WindowCounts<base::IpAddress> attempts_;         ///< of each controller's address
+    WindowCounts<base::SocketAddress> new_records_;  ///< of each peer
     Instant swept_{};
 
     // Shared with the tunnels.

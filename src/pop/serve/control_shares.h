@@ -14,12 +14,14 @@ class ControlShares {
  public:
     static constexpr std::uint16_t kOfStranger = 200;
     static constexpr std::uint16_t kOfHost = 20;
+    static constexpr std::uint16_t kOfAllHostsThere = 1000;  ///< many may share an address, or be made up
 
     bool take_stranger(const base::IpAddress& source, Instant now) {
         return take(KeyedHash()(source), kOfStranger, now);
     }
-    bool take_host(std::uint64_t connection_id, Instant now) {
-        return take(KeyedHash()(connection_id), kOfHost, now);
+    bool take_host(std::uint64_t connection_id, const base::IpAddress& source, Instant now) {
+        return take(KeyedHash()(connection_id), kOfHost, now) &&
+               take(KeyedHash()(std::pair(source, kOfHost)), kOfAllHostsThere, now);
     }
 
  private:

@@ -4,6 +4,7 @@
 
 #include "pop/peer_log.h"
 #include "pop/serve/nat_probe.h"
+#include "protocol/relay/peer_record.h"
 #include "protocol/relay/relay_texts.h"
 
 namespace quillomar::pop {
@@ -66,9 +67,11 @@ void ReceiveLoop::serve_batch(std::size_t count, Instant now) {
 
 void ReceiveLoop::sort(Item& item, Instant now) {
     item.verified = false;
-    item.sender = is_peer(item.source) ? Sender::Relay : Sender::Stranger;
+    item.sender = Sender::Stranger;
     const auto frame = RelayedFrame::read(item.datagram);
     if (!frame) {
+        if (protocol::is_federation_message(item.datagram) && is_peer(item.source))
+            item.sender = Sender::Relay;
         item.road = may_be_question(item.datagram) ? Road::Question : Road::Nowhere;
         return;
     }
@@ -82,8 +85,9 @@ void ReceiveLoop::sort(Item& item, Instant now) {
 void ReceiveLoop::decide(RelayTable& relay, Item& item, Instant now) const {
     if (item.road == Road::Session) {
         item.decision = relay.route(item.frame, item.source, item.verified, now);
-        const bool unknown = item.decision.outcome == RelayOutcome::UnknownConnection;
-        if (unknown && !parts_.peers.empty()) item.road = Road::Question;  // of another region, maybe
+        if (item.decision.outcome != RelayOutcome::UnknownConnection || parts_.peers.empty()) return;
+        item.road = Road::Question;  // of another region, maybe
+        if (is_peer(item.source)) item.sender = Sender::Relay;
     } else if (item.road == Road::HostMessage) {
         const auto host = relay.host(item.frame.header.connection_id);
         if (host && host->address == item.source) item.sender = Sender::Host;
@@ -109,8 +113,9 @@ void ReceiveLoop::dispatch(const Item& item, Instant now) {
 }
 
 void ReceiveLoop::pass_on(const Item& item, Instant now) {
-    bool allowed = true;  // what relays send is bounded by what they have
-    if (item.sender == Sender::Host) allowed = shares_.take_host(item.frame.header.connection_id, now);
+    bool allowed = true;  // what only relays send, the federation bounds
+    if (item.sender == Sender::Host)
+        allowed = shares_.take_host(item.frame.header.connection_id, item.source.ip, now);
     if (item.sender == Sender::Stranger) allowed = shares_.take_stranger(item.source.ip, now);
     if (allowed) parts_.control.put(item.datagram, item.source, item.sender);
 }

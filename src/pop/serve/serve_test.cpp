@@ -172,6 +172,23 @@ TEST_F(ServeTest, AHostThatNobodyVouchesForCanBeLookedFor) {
     EXPECT_TRUE(at_host.receive(50ms).empty()) << "the relay carries nothing for it";
 }
 
+TEST_F(ServeTest, TheLogTellsOnceThatAHostIsNotAdmitted) {
+    start();
+    const FakeHost host(1);
+    const Peer at_host = peer();
+    at_host.send(host.registration_v5("TEST"));
+    at_host.send(host.registration_v5("TEST", status(at_host).cookie));
+    at_host.receive();
+    status(at_host);
+    while (!refused_log.allows_line()) std::this_thread::sleep_for(10ms);  // after the flood of another test
+    ::testing::internal::CaptureStderr();
+    for (int i = 0; i < 3; ++i) at_host.send(host.keepalive("TEST", at_host.address()));
+    at_host.ask("ZQ-RV1 REQUEST host_id=" + host.id);
+    const std::string log = ::testing::internal::GetCapturedStderr();
+    EXPECT_EQ(log.find("relay keepalive"), log.rfind("relay keepalive")) << log;
+    EXPECT_THAT(log, HasSubstr("does not match prior POP echo"));
+}
+
 TEST_F(ServeTest, RefusesWhatIsForgedReplayedOrMeantForAnotherRelay) {
     start();
     const FakeHost host(1);
@@ -230,6 +247,26 @@ TEST_F(ServeTest, AFloodOfHostsKeepsNobodyOut) {
     for (const FakeHost* one : {&host, &late}) {
         EXPECT_THAT(client.ask("ZQ-RV1 REQUEST host_id=" + one->id), StartsWith("ZQ-RV1 RELAY"));
     }
+}
+
+TEST_F(ServeTest, TheAddressOfAnotherRelayGivesNobodyMore) {
+    const base::UdpSocket forger = testing::loopback_socket();
+    settings_.federation_peers = {{"HK", *forger.local_address()}};
+    settings_.federation_secret = secret(3);
+    start();
+    const Instant begun = base::monotonic_now();
+    int answers = 0;
+    std::array<std::uint8_t, 100> answer;
+    const auto answered = [&](Duration patience) {
+        return forger.receive_from(answer, base::monotonic_now() + patience).has_value();
+    };
+    for (int i = 0; i < 500; ++i) {
+        EXPECT_TRUE(forger.send_to(bytes_of("\xF1"), server_->address()));
+        answers += answered(50us);
+    }
+    while (answered(100ms)) ++answers;
+    const auto seconds = (base::monotonic_now() - begun) / 1s + 2;  // begun ones count as well
+    EXPECT_LE(answers, seconds * ControlShares::kOfStranger);
 }
 
 TEST_F(ServeTest, FloodsDontStopSessionsNorKeepNewcomersOut) {
