@@ -12,6 +12,9 @@ namespace quillomar::e2e {
 namespace {
 
 constexpr int kTimes = 8;  // after the first, which may come before the sound has begun
+constexpr std::size_t kCertainlyOver = 48'000 / 20 * 2;  // samples, of both channels
+
+bool is_loud(float sample) { return sample > 0.2F; }
 
 double milliseconds(Duration duration) { return std::chrono::duration<double, std::milli>(duration).count(); }
 
@@ -36,11 +39,21 @@ void Flash::beep(std::span<float> buffer) {
 
 Ear::Ear() : capture_(platform::PulseInputs().capture_played({}).value()) {}
 
-Instant Ear::hears(bool beep) {
-    while (true) {
-        const auto chunk = capture_->read(base::monotonic_now() + 5s).value();
-        const auto& samples = std::get<std::vector<float>>(chunk);
-        if (!samples.empty() && (std::ranges::max(samples) > 0.2F) == beep) return base::monotonic_now();
+std::vector<float> Ear::listen() {
+    return std::get<std::vector<float>>(capture_->read(base::monotonic_now() + 5s).value());
+}
+
+Instant Ear::hears_beep() {
+    while (std::ranges::none_of(listen(), is_loud)) {
+    }
+    return base::monotonic_now();
+}
+
+/// Where the processor is busy, a beep has gaps.
+void Ear::hears_silence() {
+    for (std::size_t silent = 0; silent < kCertainlyOver;) {
+        const std::vector<float> heard = listen();
+        silent = std::ranges::any_of(heard, is_loud) ? 0 : silent + heard.size();
     }
 }
 
@@ -50,19 +63,24 @@ std::vector<double> sound_lags(client::Session& session, Flash& flash, Ear& at_h
         const std::size_t inside = std::size_t{100} * frame.picture.width + 100;
         bright.set(frame.picture.bgra->at(4 * inside) > 128);
     });
+    const auto sees = [&](bool light) {
+        bright.wait_until(base::monotonic_now() + 5s, [=](bool now) { return now == light; });
+        return base::monotonic_now();
+    };
     std::vector<double> lags;
     for (int i = 0; i <= kTimes; ++i) {
-        const bool on = i % 2 == 0;
         const Instant start = base::monotonic_now();
-        flash.turn(on);
-        auto seen = std::async(std::launch::async, [&] {
-            bright.wait_until(start + 5s, [&](bool now) { return now == on; });
-            return base::monotonic_now();
-        });
-        const Instant played = at_host.hears(on);
-        const Instant heard = at_controller.hears(on);
+        flash.turn(true);
+        auto seen = std::async(std::launch::async, sees, true);
+        const Instant played = at_host.hears_beep();
+        const Instant heard = at_controller.hears_beep();
         const double lag = milliseconds((heard - played) - (seen.get() - start));
         if (i > 0) lags.push_back(lag);
+
+        flash.turn(false);
+        sees(false);
+        at_host.hears_silence();
+        at_controller.hears_silence();
     }
     return lags;
 }

@@ -30,10 +30,13 @@ class Flash {
 class Ear {
  public:
     Ear();
-    /// Waits for a beep, or for its end.
-    Instant hears(bool beep);
+    Instant hears_beep();
+    /// Until nothing more of a beep can come.
+    void hears_silence();
 
  private:
+    std::vector<float> listen();
+
     std::unique_ptr<platform::SoundCapture> capture_;
 };
 

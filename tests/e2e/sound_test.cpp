@@ -25,19 +25,13 @@ std::unique_ptr<client::Session> connect(const std::string& host_id, const std::
     return session;
 }
 
-/// Where other programs take the processor away, sound is played later so that it doesn't stutter. Each
-/// session starts without that.
 TEST_F(SoundTest, IsInStepWithThePicture) {
     Flash flash(*window);
     Ear at_host;
     testing::SoundServer own_speakers;
     Ear at_controller;
-    double lag = 0;
-    for (int sessions = 0; sessions == 0 || (lag >= 100 && sessions < 8); ++sessions) {
-        const auto session = connect(host_id, address);
-        lag = std::abs(spread_of(sound_lags(*session, flash, at_host, at_controller)).median);
-    }
-    EXPECT_LT(lag, 100);
+    const auto session = connect(host_id, address);
+    EXPECT_LT(std::abs(spread_of(sound_lags(*session, flash, at_host, at_controller)).median), 100);
 }
 
 }  // namespace

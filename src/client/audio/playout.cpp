@@ -1,17 +1,28 @@
 #include "client/audio/playout.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <limits>
+
+#include "codec/opus_codec.h"
 
 namespace quillomar::client {
 namespace {
 
 // Parts of a second.
-constexpr std::size_t kLeastReserve = 25;  ///< two packets: hardly behind the picture
+constexpr std::size_t kLeastReserve = 25;  ///< two packets
 constexpr std::size_t kMostReserve = 4;
+constexpr std::size_t kSpare = 200;  ///< stays queued at the worst moment
 
-constexpr int kCalmSeconds = 10;
+// Seconds.
+constexpr std::size_t kLeastWatch = 1;
+constexpr std::size_t kMostWatch = 60;
+
+// Samples.
+constexpr std::size_t kJoint = codec::kAudioRate / 200;        ///< in which one end fades into the other
+constexpr std::size_t kJointChoice = codec::kAudioRate / 100;  ///< holds a period of the lowest voices
+
 constexpr std::size_t kNothingSeen = std::numeric_limits<std::size_t>::max();
 
 std::atomic<bool> all_muted = false;
@@ -40,6 +51,32 @@ float Playout::take() {
 
 void Playout::drop(std::size_t count) { read_.fetch_add(count, std::memory_order_release); }
 
+void Playout::shorten(std::size_t count) {
+    std::array<float, kJoint> before;
+    std::array<float, kJointChoice + kJoint> after;
+    if (count < kJointChoice || queued() < count + kJoint) return;
+    const std::size_t least = count - kJointChoice;
+    for (std::size_t i = 0; i < before.size(); ++i) before[i] = ahead(i);
+    for (std::size_t i = 0; i < after.size(); ++i) after[i] = ahead(least + i);
+
+    std::size_t best = 0;
+    float least_difference = std::numeric_limits<float>::max();
+    for (std::size_t place = kJointChoice; place > 0; --place) {
+        float difference = 0;
+        for (std::size_t i = 0; i < kJoint; ++i) {
+            difference += (after[place + i] - before[i]) * (after[place + i] - before[i]);
+        }
+        if (difference >= least_difference) continue;
+        least_difference = difference;
+        best = place;
+    }
+    drop(least + best);
+    for (std::size_t i = 0; i < kJoint; ++i) {
+        const float part = static_cast<float>(i) / kJoint;
+        ahead(i) = before[i] + part * (after[best + i] - before[i]);
+    }
+}
+
 Renderer::Renderer(Playout& playout, AudioDiagnostics& diagnostics, const std::atomic<bool>& muted,
                    std::uint32_t sample_rate, std::uint16_t channels)
     : playout_(playout),
@@ -48,53 +85,64 @@ Renderer::Renderer(Playout& playout, AudioDiagnostics& diagnostics, const std::a
       sample_rate_(sample_rate),
       channels_(channels),
       reserve_(sample_rate / kLeastReserve),
+      since_ran_out_(kMostWatch * sample_rate),
+      watch_for_(kLeastWatch * sample_rate),
       lowest_queued_(kNothingSeen) {}
 
 void Renderer::render(std::span<float> buffer) {
     diagnostics_.count(AudioCount::RenderCallbacks);
     std::ranges::fill(buffer, 0.0F);
-    std::size_t queued = playout_.queued();
+    const std::size_t queued = playout_.queued();
     if (all_muted || muted_) {
         playout_.drop(queued);
         primed_ = false;
         return;
     }
     if (!primed_ && queued < reserve_) return;
-    primed_ = true;
+    if (!primed_) begin(queued);
 
     const std::size_t frames = buffer.size() / channels_;
-    const std::size_t played = std::min(frames, queued);
+    const std::size_t played = std::min(frames, playout_.queued());
     for (std::size_t i = 0; i < played; ++i) {
         std::ranges::fill(buffer.subspan(i * channels_, channels_), playout_.take());
     }
     diagnostics_.count(AudioCount::FramesPlayed, played);
-    if (played < frames) return grow_reserve();
+    since_ran_out_ += played;
+    if (played < frames) return ran_out();
     shed_delay(frames);
 }
 
-void Renderer::grow_reserve() {
+/// A stalled network ends in a burst, of which only the end is in time.
+void Renderer::begin(std::size_t queued) {
+    playout_.drop(queued - reserve_);
+    primed_ = true;
+    watch_anew();
+}
+
+/// What happens again and again must be waited for; a single time is soon forgotten.
+void Renderer::ran_out() {
     diagnostics_.count(AudioCount::Underruns);
     primed_ = false;
     reserve_ = std::min(2 * reserve_, sample_rate_ / kMostReserve);
-    lowest_queued_ = kNothingSeen;
-    played_in_second_ = 0;
-    calm_seconds_ = 0;
+    const std::size_t least = kLeastWatch * sample_rate_, most = kMostWatch * sample_rate_;
+    watch_for_ = since_ran_out_ < most ? std::clamp(2 * since_ran_out_, least, most) : least;
+    since_ran_out_ = 0;
 }
 
-/// A stalled network ends in a burst, and the clocks of two computers drift apart.
+/// The clocks of two computers drift apart, and a road that was bad becomes good.
 void Renderer::shed_delay(std::size_t frames) {
     lowest_queued_ = std::min(lowest_queued_, playout_.queued());
-    played_in_second_ += frames;
-    if (played_in_second_ < sample_rate_) return;
-    const std::size_t half = reserve_ / 2;
-    if (lowest_queued_ > reserve_) playout_.drop(lowest_queued_ - half);
-    calm_seconds_ = lowest_queued_ > half ? calm_seconds_ + 1 : 0;
-    if (calm_seconds_ == kCalmSeconds) {
-        reserve_ = std::max(half, sample_rate_ / kLeastReserve);
-        calm_seconds_ = 0;
-    }
+    watched_ += frames;
+    if (watched_ < watch_for_) return;
+    const std::size_t spare = sample_rate_ / kSpare;
+    if (lowest_queued_ > spare) playout_.shorten(lowest_queued_ - spare);
+    reserve_ = sample_rate_ / kLeastReserve;
+    watch_anew();
+}
+
+void Renderer::watch_anew() {
+    watched_ = 0;
     lowest_queued_ = kNothingSeen;
-    played_in_second_ = 0;
 }
 
 }  // namespace quillomar::client

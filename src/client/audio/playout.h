@@ -24,8 +24,15 @@ class Playout {
     /// At most what is queued.
     float take();
     void drop(std::size_t count);
+    /// Leaves out so many samples, or some milliseconds less, and joins the ends where they are most alike.
+    void shorten(std::size_t count);
 
  private:
+    /// So many samples after the next one.
+    float& ahead(std::size_t count) {
+        return ring_[(read_.load(std::memory_order_relaxed) + count) & (ring_.size() - 1)];
+    }
+
     const std::size_t limit_;
     std::vector<float> ring_;  ///< its size is a power of two
     std::atomic<std::uint64_t> written_ = 0;
@@ -33,8 +40,8 @@ class Playout {
 };
 
 /// Fills the sound output's buffers from a Playout. Waits for a small reserve before it begins; the reserve
-/// grows each time it runs out, and shrinks again when all is well. What always lies unused is dropped, for
-/// it makes the sound late.
+/// grows each time it runs out, until all is well again. What lies unused for a while is left out, for it
+/// makes the sound late.
 class Renderer {
  public:
     Renderer(Playout& playout, AudioDiagnostics& diagnostics, const std::atomic<bool>& muted,
@@ -44,8 +51,10 @@ class Renderer {
     void render(std::span<float> buffer);
 
  private:
-    void grow_reserve();
+    void begin(std::size_t queued);
+    void ran_out();
     void shed_delay(std::size_t frames);
+    void watch_anew();
 
     Playout& playout_;
     AudioDiagnostics& diagnostics_;
@@ -53,11 +62,12 @@ class Renderer {
     const std::size_t sample_rate_;
     const std::size_t channels_;
 
-    std::size_t reserve_;
     bool primed_ = false;
-    std::size_t lowest_queued_;  ///< in this second
-    std::size_t played_in_second_ = 0;
-    int calm_seconds_ = 0;  ///< in a row, in which half of the reserve would have done
+    std::size_t reserve_;
+    std::size_t since_ran_out_;  ///< what was played, in samples; like the following
+    std::size_t watch_for_;      ///< before anything is left out
+    std::size_t watched_ = 0;
+    std::size_t lowest_queued_;  ///< meanwhile
 };
 
 /// Silences all sessions of this process.

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
+#include <numbers>
 #include <numeric>
 
 namespace quillomar::client {
@@ -25,13 +27,18 @@ struct Sound : ::testing::Test {
         next += kPacket;
         return playout.write(samples);
     }
-    /// The first sample of the next 20 ms that are heard; 0 is silence.
-    float hear() {
-        std::vector<float> buffer(2 * kPacket, 7);
+    /// The next 20 ms that are heard on the left, which are those on the right too.
+    std::vector<float> hear_packet() {
+        std::vector<float> buffer(2 * kPacket, 7), left;
         renderer.render(buffer);
-        for (std::size_t i = 0; i < buffer.size(); i += 2) EXPECT_EQ(buffer[i], buffer[i + 1]);
-        return buffer[0];
+        for (std::size_t i = 0; i < buffer.size(); i += 2) {
+            EXPECT_EQ(buffer[i], buffer[i + 1]);
+            left.push_back(buffer[i]);
+        }
+        return left;
     }
+    /// The first sample of them; 0 is silence.
+    float hear() { return hear_packet().front(); }
     /// How many packets must come before something is heard.
     int packets_before_sound() {
         for (int packets = 1;; ++packets) {
@@ -51,8 +58,38 @@ TEST_F(Sound, BeginsWithASmallReserveThatGrowsWhenItRunsOut) {
     EXPECT_EQ(packets, (std::vector{2, 4, 8, 13})) << "a quarter of a second is enough";
 }
 
+TEST_F(Sound, ShedsWhatItDoesNotNeedUnheard) {
+    constexpr float kPerSample = 2 * std::numbers::pi_v<float> * 440 / kRate;
+    const auto tone_arrives = [&] {
+        std::vector<float> samples(kPacket);
+        for (float& sample : samples) sample = std::sin(kPerSample * next++);
+        playout.write(samples);
+    };
+    packets_before_sound();
+    while (underruns() == 0) hear();
+    next = 0;
+    while (hear_packet()[1] == 0) tone_arrives();
+    EXPECT_GE(playout.queued(), 3 * kPacket);
+
+    float before = 0, largest_step = 0;
+    for (int i = 0; i < 50 * 2; ++i) {
+        tone_arrives();
+        for (const float sample : hear_packet()) {
+            if (i > 0) largest_step = std::max(largest_step, std::abs(sample - before));
+            before = sample;
+        }
+    }
+    EXPECT_LT(playout.queued(), kPacket);
+    EXPECT_LT(largest_step, 1.05F * kPerSample);
+    EXPECT_EQ(underruns(), 1U);
+}
+
 TEST_F(Sound, ComesBackToThePictureAfterAStall) {
     packets_before_sound();
+    for (int i = 0; i < 50; ++i) {
+        arrive();
+        hear();
+    }
     for (int i = 0; i < 15; ++i) arrive();
     EXPECT_GT(playout.queued(), kRate / 4);
     float before = hear();
@@ -88,7 +125,7 @@ TEST_F(Sound, ThatFindsNoRoomIsLost) {
     std::size_t taken = 0;
     for (int i = 0; i < 40; ++i) taken += arrive();
     EXPECT_EQ(taken, kRate / 2);
-    EXPECT_EQ(hear(), 1) << "the newest is what goes";
+    EXPECT_EQ(hear(), kRate / 2 - kRate / 25 + 1) << "the newest is what goes";
 }
 
 }  // namespace

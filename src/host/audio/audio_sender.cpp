@@ -13,7 +13,6 @@ namespace quillomar::host {
 namespace {
 
 constexpr std::int32_t kBitsPerSecond = 112'000;
-constexpr int kMostChunksAtOnce = 16;  // then the video has its turn
 constexpr std::uint64_t kFramesPerSecond = 50;
 constexpr std::uint64_t kFramesPerReport = 100;
 constexpr std::uint64_t kDropsPerLogLine = 250;
@@ -21,18 +20,6 @@ constexpr std::uint64_t kDropsPerLogLine = 250;
 bool is_time_out(const CaptureError& error) {
     const auto* os_error = std::get_if<platform::capture_error::OsError>(&error);
     return os_error && os_error->code == platform::capture_error::OsError::kTimedOut;
-}
-
-void capture(AudioStream& stream, base::Channel<AudioChunk>& chunks, const std::stop_token& stop) {
-    while (!stop.stop_requested()) {
-        auto chunk = stream.next_chunk();
-        if (!chunk && is_time_out(chunk.error())) continue;  // there may be sound again
-        if (!chunk) {
-            fmt::print(stderr, "    [audio] capture stream ended: {}\n", base::debug(chunk.error()));
-            return;
-        }
-        if (!chunks.send(*std::move(chunk))) return;
-    }
 }
 
 float as_float(float sample) { return sample; }
@@ -61,27 +48,33 @@ std::unique_ptr<AudioSender> AudioSender::start(SessionLink& link, PlatformBacke
         return nullptr;
     }
     std::unique_ptr<AudioSender> sender(new AudioSender(link, *std::move(encoder), std::move(stamp)));
-    sender->chunks_->wakes(link.waker);
-    auto body = [stream = *std::move(stream), chunks = sender->chunks_](const std::stop_token& stop) {
-        capture(*stream, *chunks, stop);
+    auto body = [sender = sender.get(), stream = *std::move(stream)](const std::stop_token& stop) {
+        sender->run(*stream, stop);
     };
     auto thread = base::Thread::start("quillomar-audio-capture", std::move(body));
     if (!thread) {
         fmt::print(stderr, "    [audio] capture thread did not start: {}\n", thread.error().message());
         return nullptr;
     }
-    sender->capture_ = *std::move(thread);
+    sender->thread_ = *std::move(thread);
     fmt::print("    [audio] real-time system-audio stream started (48kHz→mono Opus, 20ms)\n");
     return sender;
 }
 
-void AudioSender::send_captured(std::uint64_t backlog_limit) {
-    for (int taken = 0; taken < kMostChunksAtOnce; ++taken) {
-        const auto chunk = chunks_->try_recv();
-        if (!chunk) break;
+void AudioSender::run(AudioStream& stream, const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+        const auto chunk = stream.next_chunk();
+        if (!chunk && is_time_out(chunk.error())) continue;  // there may be sound again
+        if (!chunk) {
+            fmt::print(stderr, "    [audio] capture stream ended: {}\n", base::debug(chunk.error()));
+            return;
+        }
+        if (auto next = next_link_.change([](auto& link) { return std::exchange(link, {}); })) {
+            link_ = *std::move(next);
+        }
         mix(*chunk);
+        while (auto opus = encode_next()) send(*std::move(opus));
     }
-    while (auto opus = encode_next()) send(*std::move(opus), backlog_limit);
 }
 
 /// Each moment becomes the mean of its channels.
@@ -123,11 +116,11 @@ void AudioSender::report() {
                frames_, frames_ / kFramesPerSecond, std::exchange(peak_, 0.0F), last_rate_, last_channels_);
 }
 
-void AudioSender::send(Bytes opus, std::uint64_t backlog_limit) {
+void AudioSender::send(Bytes opus) {
     const auto packet = protocol::AudioOpusPacket::captured(frames_, base::unix_time_us(), std::move(opus));
     auto payload = packet.encode();
     if (!payload) return;
-    if (link_.listener.relay_backlog_bytes() > backlog_limit) {
+    if (link_.sender.relay_backlog_bytes() > backlog_limit_) {
         if (++dropped_ == 1 || dropped_ % kDropsPerLogLine == 0) {
             fmt::print(stderr, "    [audio] dropped (tcp relay backlog) total={}\n", dropped_);
         }
@@ -135,10 +128,10 @@ void AudioSender::send(Bytes opus, std::uint64_t backlog_limit) {
     }
     protocol::Frame frame;
     frame.payload_type = protocol::PayloadType::AudioOpus;
-    frame.channel = protocol::Channel::Audio;
     frame.stream_id = protocol::Frame::kSoundStream;
     frame.payload = *std::move(payload);
-    if (link_.send_frame(frame, "audio") && stamp_) stamp_->sent(base::monotonic_now());
+    const bool sent = link_.seal(frame) && link_.sender.send_frame(frame, link_.peer);
+    if (sent && stamp_) stamp_->sent(base::monotonic_now());
 }
 
 }  // namespace quillomar::host

@@ -1,17 +1,19 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
+#include <limits>
 #include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
-#include "base/channel.h"
+#include "base/guarded.h"
 #include "base/thread.h"
 #include "codec/opus_codec.h"
 #include "host/desktop/platform_backend.h"
 #include "host/desktop/sound_stamp.h"
-#include "host/link/session_link.h"
+#include "host/link/channel_link.h"
 
 namespace quillomar::host {
 
@@ -19,37 +21,41 @@ namespace quillomar::host {
 /// real.
 bool audio_stream_enabled(bool real_desktop);
 
-/// Sends what the host's computer plays: a capture on a thread of its own, made mono and compressed by the
-/// stream loop, to which the rest belongs. Sound that can't be had or sent is left out; the session goes on.
+/// Sends what the host's computer plays, made mono and compressed, from a thread of its own. Sound that can't
+/// be had or sent is left out; the session goes on.
 class AudioSender {
  public:
-    /// Nothing when there is no sound to be had, which the log tells. `stamp` hears of what is sent; it may
-    /// be absent.
+    /// From now on `link` carries no sound. Nothing when there is none to be had, which the log tells.
+    /// `stamp` hears of what is sent; it may be absent.
     static std::unique_ptr<AudioSender> start(SessionLink& link, PlatformBackend& backend,
                                               const AudioDeviceId& device, std::shared_ptr<SoundStamp> stamp);
-    ~AudioSender() { chunks_->close(); }
 
-    /// Sends what was captured since the last call. A relay stream in which more than so many bytes wait gets
-    /// none.
-    void send_captured(std::uint64_t backlog_limit);
+    /// A relay stream in which more than so many bytes wait gets no sound.
+    void limit_backlog(std::uint64_t bytes) { backlog_limit_ = bytes; }
+    /// The controller has connected anew: the link has other keys, and perhaps another address.
+    void restart(SessionLink& link) {
+        next_link_.set(ChannelLink::split_off(link, protocol::Channel::Audio));
+    }
 
  private:
-    using Chunks = base::Channel<AudioChunk>;
-
     AudioSender(SessionLink& link, codec::OpusEncoder encoder, std::shared_ptr<SoundStamp> stamp)
-        : link_(link), encoder_(std::move(encoder)), stamp_(std::move(stamp)) {}
+        : link_(ChannelLink::split_off(link, protocol::Channel::Audio)),
+          encoder_(std::move(encoder)),
+          stamp_(std::move(stamp)) {}
 
+    void run(AudioStream& stream, const std::stop_token& stop);
     void mix(const AudioChunk& chunk);
     std::optional<Bytes> encode_next();
     void report();
-    void send(Bytes opus, std::uint64_t backlog_limit);
+    void send(Bytes opus);
 
-    static constexpr std::size_t kMostChunks = 64;
+    std::atomic<std::uint64_t> backlog_limit_ = std::numeric_limits<std::uint64_t>::max();
+    base::Guarded<std::optional<ChannelLink>> next_link_;
 
-    SessionLink& link_;
+    // The thread's own.
+    ChannelLink link_;
     codec::OpusEncoder encoder_;
     const std::shared_ptr<SoundStamp> stamp_;
-
     std::vector<float> mono_;  ///< not sent yet
     std::uint64_t frames_ = 0;
     std::uint64_t dropped_ = 0;  ///< for the relay's backlog
@@ -58,8 +64,7 @@ class AudioSender {
     std::uint32_t last_rate_ = 0;
     std::uint8_t last_channels_ = 0;
 
-    std::shared_ptr<Chunks> chunks_ = std::make_shared<Chunks>(kMostChunks);
-    base::Thread capture_;
+    base::Thread thread_;  // last, so that it ends before the rest goes
 };
 
 }  // namespace quillomar::host

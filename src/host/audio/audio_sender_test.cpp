@@ -5,8 +5,8 @@
 #include <cmath>
 #include <cstdlib>
 #include <numbers>
-#include <thread>
 
+#include "base/guarded.h"
 #include "host/desktop/mock_backend.h"
 #include "host/session/testing/memory_session.h"
 #include "protocol/audio/audio_packets.h"
@@ -29,12 +29,24 @@ TEST(AudioStreamEnabled, FollowsTheEnvironmentThenTheDesktop) {
     EXPECT_FALSE(audio_stream_enabled(false));
 }
 
-/// A tone of 440 Hz for half a second, three times as loud on the left as on the right. Begins with a pause.
+struct Tone {
+    base::Guarded<bool> wanted;
+    base::Guarded<bool> over;  ///< and everything that it became was sent
+};
+
+/// 440 Hz for half a second, three times as loud on the left as on the right. Silent until it is wanted.
 class ToneStream : public AudioStream {
  public:
+    explicit ToneStream(Tone& tone) : tone_(tone) {}
+
     std::expected<AudioChunk, CaptureError> next_chunk() override {
-        if (chunk_ == 0) return ++chunk_, fail(OsError{OsError::kTimedOut, "no sound came"});
-        if (chunk_++ > 50) return fail(OsError{-1, "the sound server is gone"});
+        const Instant deadline = base::monotonic_now() + 10ms;
+        if (!tone_.wanted.wait_until(deadline, [](bool wanted) { return wanted; }))
+            return fail(OsError{OsError::kTimedOut, "no sound came"});
+        if (chunk_++ == 50) {
+            tone_.over.set(true);
+            return fail(OsError{-1, "the sound server is gone"});
+        }
         std::vector<std::int16_t> samples;
         for (int i = 0; i < 480; ++i) {
             const double wave = std::sin(2 * std::numbers::pi * 440 * time_++ / 48'000) * 32'768;
@@ -45,6 +57,7 @@ class ToneStream : public AudioStream {
     }
 
  private:
+    Tone& tone_;
     int chunk_ = 0;
     int time_ = 0;
 };
@@ -53,8 +66,9 @@ class MusicalDesktop : public MockBackend {
  public:
     std::expected<std::unique_ptr<AudioStream>, CaptureError> start_audio(const AudioDeviceId&,
                                                                           const AudioConfig&) override {
-        return std::make_unique<ToneStream>();
+        return std::make_unique<ToneStream>(tone);
     }
+    Tone tone;
 };
 
 class AudioSenderTest : public ::testing::Test {
@@ -64,21 +78,15 @@ class AudioSenderTest : public ::testing::Test {
     std::shared_ptr<SoundStamp> stamp = std::make_shared<SoundStamp>();
     std::unique_ptr<AudioSender> sender = AudioSender::start(session.link, desktop, {}, stamp);
 
-    /// All that comes of the tone.
-    std::vector<protocol::Frame> send_all(std::uint64_t backlog_limit) {
-        std::vector<protocol::Frame> frames;
-        for (int round = 0; round < 200; ++round) {
-            sender->send_captured(backlog_limit);
-            for (auto& frame : session.sent()) frames.push_back(std::move(frame));
-            if (frames.size() == 25) break;
-            std::this_thread::sleep_for(1ms);
-        }
-        return frames;
+    void play() {
+        desktop.tone.wanted.set(true);
+        EXPECT_TRUE(desktop.tone.over.wait_until(base::monotonic_now() + 5s, [](bool over) { return over; }));
     }
 };
 
 TEST_F(AudioSenderTest, WhatTheHostPlaysArrivesInPacketsOf20Milliseconds) {
-    const auto frames = send_all(1'000'000);
+    play();
+    const auto frames = session.sent();
     ASSERT_EQ(frames.size(), 25U);
     EXPECT_TRUE(stamp->sounds(base::monotonic_now()));
     auto decoder = codec::OpusDecoder::create().value();
@@ -98,11 +106,9 @@ TEST_F(AudioSenderTest, WhatTheHostPlaysArrivesInPacketsOf20Milliseconds) {
 
 TEST_F(AudioSenderTest, ACongestedRelayGetsNone) {
     ASSERT_TRUE(session.link.listener.send_frame({}, {}));
+    sender->limit_backlog(10);
     CaptureStderr();
-    for (int round = 0; round < 20; ++round) {
-        sender->send_captured(10);
-        std::this_thread::sleep_for(1ms);
-    }
+    play();
     EXPECT_THAT(GetCapturedStderr(), HasSubstr("    [audio] dropped (tcp relay backlog) total=1\n"));
     EXPECT_FALSE(stamp->sounds(base::monotonic_now()));
 }

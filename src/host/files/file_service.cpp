@@ -39,9 +39,9 @@ void clean_now_and_then(const RootedDir& root, const std::stop_token& stop) {
 /// What runs on the service's thread.
 class FileService::Worker {
  public:
-    Worker(std::shared_ptr<Shared> shared, Road road, FileAccess access, bool reliable_road)
+    Worker(std::shared_ptr<Shared> shared, ChannelLink link, FileAccess access, bool reliable_road)
         : shared_(std::move(shared)),
-          road_(std::move(road)),
+          link_(std::move(link)),
           dispatcher_(std::move(access), reliable_road,
                       [events = std::weak_ptr(shared_)](std::uint64_t job, FileDigestJob::Outcome outcome) {
                           if (auto alive = events.lock()) alive->events.send(Digest{job, std::move(outcome)});
@@ -51,9 +51,9 @@ class FileService::Worker {
         while (!stop.stop_requested()) {
             const Instant deadline = base::monotonic_now() + (dispatcher_.busy() ? kTick : kIdleTick);
             auto event = shared_->events.recv_until(deadline, stop);
-            auto next_road = shared_->next_road.change([](auto& next) { return std::exchange(next, {}); });
-            if (next_road) {
-                road_ = *std::move(next_road);
+            auto next_link = shared_->next_link.change([](auto& next) { return std::exchange(next, {}); });
+            if (next_link) {
+                link_ = *std::move(next_link);
                 dispatcher_.restart();
             }
             for (std::size_t taken = 0; event; event = shared_->events.try_recv()) {
@@ -70,7 +70,7 @@ class FileService::Worker {
         dispatcher_.on_digest(digest.job, std::move(digest.outcome), base::monotonic_now());
     }
     void take(Frame& frame) {
-        if (auto opened = road_.receive.decrypt_frame(frame); !opened) {
+        if (auto opened = link_.receive.decrypt_frame(frame); !opened) {
             return complain("ignoring undecryptable payload", base::debug(opened.error()));
         }
         const Instant now = base::monotonic_now();
@@ -99,21 +99,17 @@ class FileService::Worker {
         for (FilePayload& payload : outbox) {
             Frame frame;
             frame.payload_type = payload.type;
-            frame.channel = Channel::File;
             frame.stream_id = Frame::kFileStream;
             frame.timestamp_us = base::unix_time_us();
-            frame.connection_id = road_.connection_id;
-            frame.session_marker = Frame::kMarkerV2;
             frame.payload = std::move(payload.payload);
-            frame.seq = road_.send.next_send_seq(frame.channel);
-            if (!road_.send.encrypt_frame(frame) || !batch.add(frame)) {
+            if (!link_.seal(frame) || !batch.add(frame)) {
                 complain("send failed", base::debug(frame.payload_type) + " doesn't fit a packet");
             }
         }
         std::vector<ByteView> packets(batch.size());
         for (std::size_t i = 0; i < packets.size(); ++i) packets[i] = batch[i];
         for (std::span<const ByteView> rest = packets; !rest.empty();) {
-            const auto sent = road_.sender.send_packets(rest, road_.peer);
+            const auto sent = link_.sender.send_packets(rest, link_.peer);
             if (!sent) complain("send failed", base::debug(sent.error()));
             rest = rest.subspan(sent.value_or(1));
         }
@@ -125,19 +121,11 @@ class FileService::Worker {
     }
 
     std::shared_ptr<Shared> shared_;
-    Road road_;
+    ChannelLink link_;
     FileDispatcher dispatcher_;
     StrangerLog log_{"file"};
     Instant last_trickle_;
 };
-
-FileService::Road FileService::split_road(SessionLink& link) {
-    return {.send = link.send.split_off(Channel::File),
-            .receive = link.receive.split_off(Channel::File),
-            .sender = link.listener.sender(),
-            .peer = link.peer,
-            .connection_id = link.connection_id};
-}
 
 std::expected<std::unique_ptr<FileService>, std::string> FileService::start(SessionLink& link,
                                                                             FileAccess access) {
@@ -152,8 +140,8 @@ std::expected<std::unique_ptr<FileService>, std::string> FileService::start(Sess
         if (!cleaner) return fail("cleanup stale partials: " + cleaner.error().message());
         service->cleaner_ = *std::move(cleaner);
     }
-    auto worker = std::make_unique<Worker>(service->shared_, split_road(link), std::move(access),
-                                           link.listener.reliable_ordered());
+    auto worker = std::make_unique<Worker>(service->shared_, ChannelLink::split_off(link, Channel::File),
+                                           std::move(access), link.listener.reliable_ordered());
     auto thread = base::Thread::start(
         "files", [worker = std::move(worker)](const std::stop_token& stop) { worker->run(stop); });
     if (!thread) return fail("file thread: " + thread.error().message());
@@ -172,6 +160,8 @@ FileService::~FileService() {
 
 void FileService::receive(protocol::Frame frame) { shared_->events.try_send(std::move(frame)); }
 
-void FileService::restart(SessionLink& link) { shared_->next_road.set(split_road(link)); }
+void FileService::restart(SessionLink& link) {
+    shared_->next_link.set(ChannelLink::split_off(link, Channel::File));
+}
 
 }  // namespace quillomar::host

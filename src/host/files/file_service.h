@@ -9,7 +9,7 @@
 #include "base/guarded.h"
 #include "base/thread.h"
 #include "host/files/file_dispatcher.h"
-#include "host/link/session_link.h"
+#include "host/link/channel_link.h"
 
 namespace quillomar::host {
 
@@ -31,14 +31,6 @@ class FileService {
     void restart(SessionLink& link);
 
  private:
-    /// What is needed to talk to the controller on this channel.
-    struct Road {
-        transport::ChannelCipher send;
-        transport::ChannelCipher receive;
-        HostSender sender;
-        base::SocketAddress peer;
-        std::uint64_t connection_id;
-    };
     struct Digest {
         std::uint64_t job;
         FileDigestJob::Outcome outcome;
@@ -47,11 +39,9 @@ class FileService {
     struct Shared {
         base::Channel<Event> events{2048};  ///< more than the acknowledgements that can be on their way
         std::atomic<std::uint64_t> allowance = 0;
-        base::Guarded<std::optional<Road>> next_road;  ///< once the controller has connected anew
+        base::Guarded<std::optional<ChannelLink>> next_link;  ///< once the controller has connected anew
     };
     class Worker;
-
-    static Road split_road(SessionLink& link);
 
     std::shared_ptr<Shared> shared_ = std::make_shared<Shared>();
     base::Thread thread_;

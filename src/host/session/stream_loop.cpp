@@ -80,7 +80,7 @@ StreamStep StreamLoop::cycle() {
         return fail(
             SessionEnd::because(fmt::format("send failed {} consecutive times", VideoPacer::kFailureLimit)));
     }
-    if (audio_) audio_->send_captured(sender_.backlog_limit(video_));
+    if (audio_) audio_->limit_backlog(sender_.backlog_limit(video_));
     files_->allow(video_.qos.file_allowance(now).each_transfer);
     send_probe(now);
     TRY_DO(send_pongs(now));
@@ -287,6 +287,7 @@ StreamStep StreamLoop::move_session(Replacement::Moved moved) {
     clipboard_.restart();
     native_resolution_.restart();
     files_->restart(link_);
+    if (audio_) audio_->restart(link_);
     last_authenticated_ = base::monotonic_now();
     authenticated_frames_ = 0;
     fmt::print(stderr,
