@@ -203,7 +203,7 @@ void run(std::span<char*> arguments) {
     const std::string line = host.line_with("listening=").value();
     const std::string host_id = word_after("host_id=", line), address = word_after("listening=", line);
     if (!arguments.empty() && std::string_view(arguments[0]) == "roads") {
-        print_roads(address, arguments.size() > 1 ? arguments[1] : "",
+        print_roads(address, shared, arguments.size() > 1 ? arguments[1] : "",
                     [&](const std::string& by_way_of) { return connect(host_id, by_way_of, key); });
         return (void)std::fputs(host.transcript().c_str(), stderr);
     }

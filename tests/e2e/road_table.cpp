@@ -2,8 +2,14 @@
 
 #include <fmt/format.h>
 
+#include <fstream>
+#include <future>
+
+#include "fetch.h"
+#include "platform/testing/sound_server.h"
 #include "program.h"
 #include "scene_player.h"
+#include "sound_lag.h"
 #include "spoiling_proxy.h"
 #include "viewer.h"
 
@@ -17,16 +23,21 @@ struct Road {
     Spoiling spoiling;
     std::uint32_t other_kbps = 0;  ///< every ten seconds it changes to this rate, or back
     Duration length = 20s;
+    bool sound = false;    ///< plays all the time
+    std::size_t file = 0;  ///< bytes that are fetched while somebody types
 };
 
 const Road kRoads[] = {
     {"1 Mbit/s, 1 s queue", {.kbps = 1000, .queue = 1s}},
     {"2 Mbit/s, 0.5 s queue", {.kbps = 2000, .queue = 500ms}},
     {"5 Mbit/s, 0.3 s queue", {.kbps = 5000, .queue = 300ms}},
+    {.name = "5 Mbit/s with a file", .spoiling = {.kbps = 5000, .queue = 300ms}, .file = 4'000'000},
     {"10 Mbit/s, 0.1 s queue", {.kbps = 10'000, .queue = 100ms}},
-    {"20 Mbit/s, 150 ms, 2 % loss", {.loss = 0.02, .delay = 150ms, .kbps = 20'000, .queue = 200ms}},
+    {.name = "20 Mbit/s, 150 ms, 2 % loss",
+     .spoiling = {.loss = 0.02, .delay = 150ms, .kbps = 20'000, .queue = 200ms},
+     .sound = true},
     {"20 and 2 Mbit/s by turns", {.kbps = 20'000, .queue = 300ms}, 2000, 60s},
-    {"10 Mbit/s with a download", {.kbps = 10'000, .queue = 100ms, .download = true}, 0, 100s},
+    {"10 Mbit/s with a download", {.kbps = 10'000, .queue = 100ms, .download = true}, 0, 5min},
     {"fast", {}},
 };
 
@@ -46,10 +57,11 @@ Seen watch(
     struct Watched {
         Seen seen;
         std::optional<Instant> change;
-        Instant newest{};
+        Instant first{}, newest{};
         int pictures = 0;
     };
     const Program player({"/proc/self/exe", activity});
+    const Instant end = base::monotonic_now() + length;
     base::Guarded<Watched> watched;
     {
         Viewer viewer(session, [&](const client::VideoFrame& frame) {
@@ -63,6 +75,8 @@ Seen watch(
                 if (change != state.change) {
                     if (state.pictures++ > 0) {
                         seen.longest_gap = std::max(seen.longest_gap, milliseconds(now - state.newest));
+                    } else {
+                        state.first = now;
                     }
                     state.newest = now;
                     state.change = change;
@@ -73,7 +87,6 @@ Seen watch(
                 if (seen.sharp.size() < count && blur < kSharp) seen.sharp.resize(count, delay);
             });
         });
-        const Instant end = base::monotonic_now() + length;
         for (Instant now = base::monotonic_now(); now < end; now = base::monotonic_now()) {
             std::this_thread::sleep_for(std::min<Duration>(end - now, 10s));
             every_ten_seconds();
@@ -82,8 +95,20 @@ Seen watch(
     }
     const Watched all = watched.get();
     Seen seen = all.seen;
-    seen.pictures_per_second = all.pictures / std::chrono::duration<double>(length).count();
+    if (all.pictures > 0) seen.pictures_per_second = 1e3 * all.pictures / milliseconds(end - all.first);
     return seen;
+}
+
+/// Megabits a second.
+double fetch_file(client::Session& session, const std::filesystem::path& shared, std::size_t bytes) {
+    std::ofstream(shared / "file").close();
+    std::filesystem::resize_file(shared / "file", bytes);
+    const Instant start = base::monotonic_now();
+    if (const auto fetched = fetch(session, "file", shared / "fetched"); !fetched) {
+        fmt::print("The file didn't come: {}\n", fetched.error());
+        return 0;
+    }
+    return static_cast<double>(bytes) / 125 / milliseconds(base::monotonic_now() - start);
 }
 
 std::string figure(double value) { return fmt::format("{:.0f}", value); }
@@ -93,14 +118,18 @@ std::string worst(const std::vector<double>& values) {
 
 }  // namespace
 
-void print_roads(const std::string& host, std::string_view only,
+void print_roads(const std::string& host, const std::filesystem::path& shared, std::string_view only,
                  const std::function<std::unique_ptr<client::Session>(const std::string&)>& connect) {
     constexpr const char* kRow = "{:28}{:>8}{:>9}{:>7}{:>11}{:>7}{:>7}{:>9}{:>7}\n";
     fmt::print(kRow, "", "first", "typing", "", "scrolling", "", "page", "", "");
     fmt::print(kRow, "milliseconds", "picture", "median", "95 %", "a second", "gap", "there", "readable",
                "sharp");
+    Beeper beeper;
+    const testing::SoundServer own_speakers;
+    Ear ear;
     for (const Road& road : kRoads) {
         if (std::string_view(road.name).find(only) == std::string_view::npos) continue;
+        beeper.turn(road.sound);
         SpoilingProxy proxy(host, road.spoiling);
         const Instant start = base::monotonic_now();
         const auto session = connect(proxy.address());
@@ -116,7 +145,18 @@ void print_roads(const std::string& host, std::string_view only,
             other = !other;
             proxy.carry(other ? road.other_kbps : road.spoiling.kbps);
         };
+        std::promise<Silence> silence;
+        std::optional<std::jthread> listener;
+        if (road.sound) {
+            listener.emplace([&](const std::stop_token& stop) { silence.set_value(ear.silence(stop)); });
+        }
+        std::future<double> file_mbps;
+        if (road.file > 0) {
+            file_mbps =
+                std::async(std::launch::async, [&] { return fetch_file(*session, shared, road.file); });
+        }
         const Seen typing = watch(*session, "typing", 6s);
+        const double file = file_mbps.valid() ? file_mbps.get() : 0;
         const std::uint64_t downloaded = proxy.downloaded_bytes();
         const Seen scrolling = watch(*session, "scrolling", road.length - 14s, change_rate);
         const double download = static_cast<double>(proxy.downloaded_bytes() - downloaded) / 125e3 /
@@ -128,6 +168,14 @@ void print_roads(const std::string& host, std::string_view only,
                    figure(scrolling.longest_gap), worst(pages.delays), worst(pages.readable),
                    worst(pages.sharp));
         if (road.spoiling.download) fmt::print("{:28}the download gets {:.1f} Mbit/s\n", "", download);
+        if (road.file > 0) fmt::print("{:28}the file comes at {:.1f} Mbit/s\n", "", file);
+        if (listener) {
+            listener.reset();
+            const Silence heard = silence.get_future().get();
+            fmt::print("{:28}the sound is missing for {:.1f} % of the time, for {:.0f} ms at most\n", "",
+                       100 * milliseconds(heard.all) / milliseconds(heard.listened),
+                       milliseconds(heard.longest));
+        }
         std::fflush(stdout);
     }
 }

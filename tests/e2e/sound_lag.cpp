@@ -11,8 +11,9 @@
 namespace quillomar::e2e {
 namespace {
 
+constexpr std::uint32_t kRate = 48'000;
 constexpr int kTimes = 8;  // after the first, which may come before the sound has begun
-constexpr std::size_t kCertainlyOver = 48'000 / 20 * 2;  // samples, of both channels
+constexpr std::size_t kCertainlyOver = kRate / 20;  // samples
 
 bool is_loud(float sample) { return sample > 0.2F; }
 
@@ -20,24 +21,23 @@ double milliseconds(Duration duration) { return std::chrono::duration<double, st
 
 }  // namespace
 
-Flash::Flash(testing::TestWindow& window)
-    : window_(window),
-      sound_(
-          platform::own_sound_output()
-              ->play(48'000, 1, {.render = [this](std::span<float> buffer) { beep(buffer); }, .failed = {}})
-              .value()) {}
+Beeper::Beeper()
+    : sound_(platform::own_sound_output()
+                 ->play(kRate, 1, {.render = [this](std::span<float> buffer) { beep(buffer); }, .failed = {}})
+                 .value()) {}
+
+void Beeper::beep(std::span<float> buffer) {
+    for (float& sample : buffer) sample = on_ ? 0.5F * std::sin(phase_ += 0.0576F) : 0;  // 440 Hz
+}
 
 void Flash::turn(bool on) {
-    on_ = on;
+    beeper_.turn(on);
     window_.fill(0, 0, 640, 480, on ? 0xFFFFFF : 0);
     XFlush(window_.display());
 }
 
-void Flash::beep(std::span<float> buffer) {
-    for (float& sample : buffer) sample = on_ ? 0.5F * std::sin(phase_ += 0.0576F) : 0;  // 440 Hz
-}
-
-Ear::Ear() : capture_(platform::PulseInputs().capture_played({}).value()) {}
+Ear::Ear()
+    : capture_(platform::PulseInputs().capture_played({.sample_rate = kRate, .channels = 1}).value()) {}
 
 std::vector<float> Ear::listen() {
     return std::get<std::vector<float>>(capture_->read(base::monotonic_now() + 5s).value());
@@ -55,6 +55,25 @@ void Ear::hears_silence() {
         const std::vector<float> heard = listen();
         silent = std::ranges::any_of(heard, is_loud) ? 0 : silent + heard.size();
     }
+}
+
+Silence Ear::silence(const std::stop_token& stop) {
+    constexpr std::size_t kBetweenWaves = kRate / 500;  // two milliseconds aren't silence
+    std::size_t quiet = 0, longest = 0, missing = 0, listened = 0;
+    while (!stop.stop_requested()) {
+        const auto chunk = capture_->read(base::monotonic_now() + 100ms);
+        if (!chunk) continue;
+        for (const float sample : std::get<std::vector<float>>(*chunk)) {
+            const bool heard = std::abs(sample) > 0.02F;
+            if (listened == 0 && !heard) continue;
+            ++listened;
+            quiet = heard ? 0 : quiet + 1;
+            longest = std::max(longest, quiet);
+            if (quiet > kBetweenWaves) ++missing;
+        }
+    }
+    const auto time = [](std::size_t samples) { return Duration(1s) * samples / kRate; };
+    return {time(longest), time(missing), time(listened)};
 }
 
 std::vector<double> sound_lags(client::Session& session, Flash& flash, Ear& at_host, Ear& at_controller) {

@@ -9,21 +9,35 @@
 
 namespace quillomar::e2e {
 
-/// A program on the host that beeps and flashes at the same time.
-class Flash {
+/// A program that beeps at the PULSE_SERVER of the moment when it was made.
+class Beeper {
  public:
-    /// Beeps at the PULSE_SERVER of this moment.
-    explicit Flash(testing::TestWindow& window);
-
-    void turn(bool on);
+    Beeper();
+    void turn(bool on) { on_ = on; }
 
  private:
     void beep(std::span<float> buffer);
 
-    testing::TestWindow& window_;
     std::atomic<bool> on_ = false;
     float phase_ = 0;
     std::unique_ptr<platform::PlayingSound> sound_;
+};
+
+/// One that flashes at the same time.
+class Flash {
+ public:
+    explicit Flash(testing::TestWindow& window) : window_(window) {}
+
+    void turn(bool on);
+
+ private:
+    testing::TestWindow& window_;
+    Beeper beeper_;
+};
+
+/// What is missing of a beep that never ends.
+struct Silence {
+    Duration longest{}, all{}, listened{};
 };
 
 /// Hears what is played at the PULSE_SERVER of the moment when it was made.
@@ -33,6 +47,8 @@ class Ear {
     Instant hears_beep();
     /// Until nothing more of a beep can come.
     void hears_silence();
+    /// Listens until it is stopped, from the first beep on.
+    Silence silence(const std::stop_token& stop);
 
  private:
     std::vector<float> listen();
