@@ -48,6 +48,18 @@ TEST(Calls, WhatCannotBeReadFailsAlone) {
     EXPECT_EQ(library.ask<bridge::call::connect>("  ").error(), "host address is required");
 }
 
+/// The host would end the session.
+TEST(Calls, EventsThatNoHostCanReadStayHere) {
+    const auto refusal = [](const bridge::InputEvent& event) {
+        return library.ask<bridge::call::session_send_input_event>(0, event)->error->code;
+    };
+    using bridge::InputEventKind;
+    EXPECT_EQ(refusal({.kind = InputEventKind::Keyboard, .modifiers = 64}), "invalid_input_event");
+    EXPECT_EQ(refusal({.kind = InputEventKind::Keyboard, .code_point = 'a'}), "invalid_input_event");
+    EXPECT_EQ(refusal({.kind = InputEventKind::Mouse, .buttons = 0x101}), "invalid_session")
+        << "a mouse may have more buttons than a host knows";
+}
+
 TEST(Calls, ConnectsThatHangHoldUpNothing) {
     TemporaryFolder folder;
     ScopedEnvironment environment;

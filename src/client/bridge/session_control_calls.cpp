@@ -27,6 +27,9 @@ Field field(std::int64_t value) {
     return static_cast<Field>(std::max<std::int64_t>(value, 0));
 }
 
+/// The wire has eight mouse buttons, and some mice more.
+std::uint16_t mouse_buttons(std::int32_t pressed) { return static_cast<std::uint8_t>(std::max(pressed, 0)); }
+
 /// The wire counts from 1 what the interface counts from 0.
 template <typename Wire, typename Member>
 Wire wire(Member member) {
@@ -56,7 +59,7 @@ decltype(protocol::InputEventPacket::body) body_of(const InputEvent& event) {
                                              .key_extra_2 = field<std::uint8_t>(event.key_extra_2)};
         case InputEventKind::Mouse:
             return protocol::MousePayload{.action = wire<protocol::PointerAction>(event.pointer_action),
-                                          .buttons = field<std::uint16_t>(event.buttons),
+                                          .buttons = mouse_buttons(event.buttons),
                                           .x = x,
                                           .y = y,
                                           .spare_1 = static_cast<std::uint32_t>(event.mouse_extra_1),
@@ -86,14 +89,17 @@ decltype(protocol::InputEventPacket::body) body_of(const InputEvent& event) {
 }  // namespace
 
 Told session_send_input_event(std::int64_t session_id, const InputEvent& event) {
-    return tell(session_id,
-                session_command::Input{{.event_id = field<std::uint64_t>(event.event_id),
-                                        .client_time_us = field<std::uint64_t>(event.client_time_us),
-                                        .extra_1 = field<std::uint32_t>(event.extra_1),
-                                        .extra_2 = field<std::uint32_t>(event.extra_2),
-                                        .modifiers = field<std::uint16_t>(event.modifiers),
-                                        .semantic_flags = field<std::uint16_t>(event.repeat),
-                                        .body = body_of(event)}});
+    const protocol::InputEventPacket packet{.event_id = field<std::uint64_t>(event.event_id),
+                                            .client_time_us = field<std::uint64_t>(event.client_time_us),
+                                            .extra_1 = field<std::uint32_t>(event.extra_1),
+                                            .extra_2 = field<std::uint32_t>(event.extra_2),
+                                            .modifiers = field<std::uint16_t>(event.modifiers),
+                                            .semantic_flags = field<std::uint16_t>(event.repeat),
+                                            .body = body_of(event)};
+    // A host ends the session when it can't read an event.
+    const auto readable = protocol::InputEventPacket::decode(packet.encode().value());
+    if (!readable) return invalid_params(base::debug(readable.error()), "invalid_input_event");
+    return tell(session_id, session_command::Input{packet});
 }
 
 Told session_send_clipboard_text(std::int64_t session_id, const std::string& text) {
