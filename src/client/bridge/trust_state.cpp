@@ -203,6 +203,9 @@ Outcome<Error> store(const TrustState& state, const std::filesystem::path& path)
     writer("verified_controller_pubkeys",
            fmt::format("{}", fmt::join(state.verified_controller_pubkeys, ",")));
 
+    if (writer.text().size() > kLongestFile) {  // nobody could read it again
+        return persistence_error("failed to write trust state", base::IoError::os(EFBIG));
+    }
     base::remove_stale_temporaries(path, 600s);
     const auto stored = base::store_file(path, bytes_of(writer.text()));
     if (stored) return {};

@@ -89,6 +89,16 @@ TEST_F(TrustStateFile, AChangeThatFailsStoresNothing) {
     EXPECT_EQ(content(), kController);
 }
 
+TEST_F(TrustStateFile, WhatIsTooLongToBeReadAgainIsNotStored) {
+    write(kController);
+    const auto changed = change_trust_state([](TrustState& state) {
+        state.enrollment.emplace().device_label = std::string(2 << 20, 'a');
+        return Outcome<TrustBridgeErrorInfo>();
+    });
+    EXPECT_EQ(changed.error().code, "persistence_error");
+    EXPECT_EQ(content(), kController);
+}
+
 TEST_F(TrustStateFile, OneThatCannotBeReadIsAnErrorAndStays) {
     const auto with = [&](const std::string& from, std::string_view to) {
         std::string content = kController;
