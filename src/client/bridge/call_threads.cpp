@@ -55,20 +55,12 @@ void CallThreads::work_on() {
     }
 }
 
-Outcome<base::IoError> CallThreads::run_in_order(Work work) {
+void CallThreads::run_in_order(Work work) {
     const bool running = ordered_.change([&](Ordered& ordered) {
         ordered.waiting.push_back(std::move(work));
         return std::exchange(ordered.running, true);
     });
-    if (running) return {};
-    auto started = run([this] { run_ordered(); });
-    if (!started) {
-        ordered_.change([](Ordered& ordered) {
-            ordered.running = false;
-            ordered.waiting.pop_back();
-        });
-    }
-    return started;
+    if (!running && !run([this] { run_ordered(); })) run_ordered();
 }
 
 void CallThreads::run_ordered() {

@@ -16,8 +16,8 @@ class CallThreads {
 
     /// Fails when there is no thread to be had; the work is then gone.
     Outcome<base::IoError> run(Work work);
-    /// The same, after the work that was given here before.
-    Outcome<base::IoError> run_in_order(Work work);
+    /// The same, after the work that was given here before; here and now when there is no thread.
+    void run_in_order(Work work);
 
  private:
     struct Free {

@@ -25,10 +25,10 @@ TEST(CallThreads, OrderedCallsKeepTheirOrder) {
     std::vector<int> order;
     std::latch done(1000);
     for (int i = 0; i < 1000; ++i) {
-        ASSERT_TRUE(CallThreads::of_process().run_in_order([&, i] {
+        CallThreads::of_process().run_in_order([&, i] {
             order.push_back(i);
             done.count_down();
-        }));
+        });
     }
     done.wait();
     EXPECT_TRUE(std::ranges::is_sorted(order));

@@ -22,7 +22,7 @@ void tell_cursor(VideoFrame& frame, const FrameContext& context) {
         frame.cursor_y = context.cursor_position->y;
     }
     if (const auto& shape = context.cursor_shape) {
-        frame.cursor_shape_id = saturated(shape->shape_id);
+        frame.cursor_shape_id = static_cast<std::int64_t>(shape->shape_id);  // all its bits tell shapes apart
         frame.cursor_width = shape->width;
         frame.cursor_height = shape->height;
         frame.cursor_hot_x = shape->hotspot_x;

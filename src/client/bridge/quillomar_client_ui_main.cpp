@@ -139,8 +139,8 @@ void quillomar_call(std::int32_t function, std::int64_t port, const std::uint8_t
     if (!entry) return post(port, no_such_call(function));
     auto work = [port, call = entry->read({arguments, length})]() mutable { post(port, run(call)); };
     CallThreads& threads = CallThreads::of_process();
-    const auto started = entry->mode == CallMode::Ordered ? threads.run_in_order(std::move(work))
-                                                          : threads.run(std::move(work));
+    if (entry->mode == CallMode::Ordered) return threads.run_in_order(std::move(work));
+    const auto started = threads.run(std::move(work));
     if (!started) post(port, failed("no thread for this call: " + started.error().message()));
 }
 
