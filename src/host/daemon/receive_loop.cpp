@@ -30,6 +30,7 @@ void ReceiveLoop::serve_next() {
     const Instant now = base::monotonic_now();
     follow_sessions(now);  // first: where the frame goes depends on it
     if (received) dispatch(*std::move(received), now);
+    session_.encoders->tidy(now);
     if (services_) services_->tick(now);
 }
 

@@ -11,6 +11,7 @@
 #include "host/session/stage_log.h"
 #include "host/session/stream_loop.h"
 #include "host/video/encoder_available.h"
+#include "host/video/video_start.h"
 
 namespace quillomar::host {
 namespace {
@@ -22,27 +23,18 @@ std::string availability(VideoCodec codec) {
     return available ? "available" : available.error();
 }
 
-std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> first_encoder(codec::Size size,
-                                                                               const QosController& qos) {
-    auto encoder = build_video_encoder(VideoCodec::Vp9, size, false);
-    if (!encoder) return fail("encoder init: " + encoder.error());
+std::expected<VideoPipeline, std::string> first_pipeline(SessionLink& link, VideoStart& start) {
+    auto pipeline = start.finish();
+    if (!pipeline) {
+        if (const auto kind = pipeline.error().unavailable) send_capture_unavailable(link, *kind);
+        return fail(std::move(pipeline).error().text);
+    }
     fmt::print(
         stderr,
         "    [video-encoder] session start: Vp9 (every session starts here; the codec switches when the "
         "controller's video-options ask for one) | hardware H.265: {} | hardware H.264: {}\n",
         availability(VideoCodec::H265), availability(VideoCodec::H264));
-    if (auto applied = (*encoder)->set_rate_control(qos.encoder_settings(false)); !applied) {
-        return fail("encoder initial quality: " + base::debug(applied.error()));
-    }
-    return encoder;
-}
-
-std::expected<CaptureSession, std::string> first_capture(SessionLink& link, const CaptureSource& source,
-                                                         codec::Size size) {
-    auto capture = start_capture(source, size);
-    if (capture) return *std::move(capture);
-    send_capture_unavailable(link, capture.error().kind);
-    return fail(std::move(capture).error().text);
+    return *std::move(pipeline);
 }
 
 std::unique_ptr<AudioSender> start_audio(SessionLink& link, PlatformBackend& backend, bool real_desktop,
@@ -63,22 +55,30 @@ std::expected<std::unique_ptr<FileService>, std::string> start_files(AdmittedSes
 
 SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext& context) {
     TRY(const std::shared_ptr<PlatformBackend> backend, context.create_backend());
+    const auto display = primary_display_geometry(*backend);
+    const codec::Size usual_size = usual_first_size(display);
+    context.encoders->prepare(usual_size, base::monotonic_now());
     auto admitted = admit_controller(listener, context);
     if (!admitted) return fail(SessionFailure(std::move(admitted).error(), true));
     AdmittedSession& session = *admitted;
     const auto notice = context.announce ? context.announce(session.controller) : nullptr;
 
+    const auto start_video = [&](codec::Size size) {
+        const QosController qos(size.width, size.height, base::monotonic_now(), qos_ratio_floor());
+        return std::make_unique<VideoStart>(context.encoders, CaptureSource{backend}, size,
+                                            qos.encoder_settings(false));
+    };
+    auto start = start_video(usual_size);
     log_stage(7, "Recv DisplayCapabilityHint (DISPLAY-ADAPTIVE §028) → negotiate dims");
-    TRY(const codec::Size size, negotiate_first_size(session, primary_display_geometry(*backend)));
+    TRY(const codec::Size size, negotiate_first_size(session, display));
 
     log_stage(8, fmt::format("Init VP9 encoder + video::Packer at {}x{}", size.width, size.height));
-    QosController qos(size.width, size.height, base::monotonic_now(), qos_ratio_floor());
-    TRY(auto encoder, first_encoder(size, qos));
-    TRY(CaptureSession capture, first_capture(session.link, {backend}, size));
+    if (size != start->size()) start = start_video(size);
+    TRY(VideoPipeline pipeline, first_pipeline(session.link, *start));
     SessionVideo video{
         .source = {backend},
-        .pipeline = {.capture = std::move(capture), .encoder = std::move(encoder), .size = size},
-        .qos = std::move(qos),
+        .pipeline = std::move(pipeline),
+        .qos = QosController(size.width, size.height, base::monotonic_now(), qos_ratio_floor()),
         .waker = session.link.waker,
         .default_long_edge = initial_max_long_edge()};
     video.pipeline.capture.frames->wakes(video.waker);

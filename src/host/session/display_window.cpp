@@ -83,11 +83,19 @@ std::expected<std::optional<HintBody>, std::string> await_hint(AdmittedSession& 
     }
 }
 
+Size full_size(const std::optional<PrimaryDisplayGeometry>& display) {
+    return display ? display->encode : kWithoutDisplay;
+}
+
 }  // namespace
+
+Size usual_first_size(const std::optional<PrimaryDisplayGeometry>& display) {
+    return codec::limit_long_edge(full_size(display), initial_max_long_edge()).size;
+}
 
 std::expected<Size, std::string> negotiate_first_size(AdmittedSession& session,
                                                       const std::optional<PrimaryDisplayGeometry>& display) {
-    const Size full = display ? display->encode : kWithoutDisplay;
+    const Size full = full_size(display);
     fmt::print("    default capture dims selected: {}x{}\n", full.width, full.height);
     TRY(const std::optional<HintBody> hint, await_hint(session));
     const protocol::DisplayRect area =

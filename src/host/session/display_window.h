@@ -10,6 +10,9 @@
 
 namespace quillomar::host {
 
+/// The size of the first pictures, unless the controller can't show them.
+codec::Size usual_first_size(const std::optional<PrimaryDisplayGeometry>& display);
+
 /// Gives the controller half a second to say what display it has, and settles the size of the first pictures.
 /// The error ends the session.
 std::expected<codec::Size, std::string> negotiate_first_size(

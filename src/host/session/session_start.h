@@ -17,6 +17,7 @@
 #include "host/link/attach_deadline.h"
 #include "host/session/plain_link.h"
 #include "host/session/worker_event.h"
+#include "host/video/spare_encoder.h"
 #include "platform/clipboard.h"
 
 namespace quillomar::host {
@@ -25,9 +26,10 @@ namespace quillomar::host {
 struct SessionStartContext {
     std::uint64_t connection_id = 0;  ///< of this host; a ClientHello for another one is refused
     std::shared_ptr<HostAdmission> admission;
-    // These two are the daemon's, shared by all its sessions. A relay's TCP connection has a gate of its own.
+    // These are the daemon's, shared by all its sessions. A relay's TCP connection has a gate of its own.
     std::shared_ptr<ClientHelloGate> gate = std::make_shared<ClientHelloGate>(base::monotonic_now());
     std::shared_ptr<WorkerEvents> events = std::make_shared<WorkerEvents>();
+    std::shared_ptr<SpareEncoder> encoders = std::make_shared<SpareEncoder>();
 
     /// Of a session that comes over a relay's TCP connection.
     std::shared_ptr<const AttachedSession> attach = nullptr;

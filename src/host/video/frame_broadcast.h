@@ -23,7 +23,9 @@ class FrameBroadcast {
 
     /// The oldest frame held; nothing when none comes until the deadline, or none will come: ended() tells
     /// which.
-    SharedFrame recv_until(Instant deadline) { return frames_.recv_until(deadline).value_or(nullptr); }
+    SharedFrame recv_until(Instant deadline, const std::stop_token& stop = {}) {
+        return frames_.recv_until(deadline, stop).value_or(nullptr);
+    }
     SharedFrame try_recv() { return frames_.try_recv().value_or(nullptr); }
     /// The capture has ended, and every frame was taken.
     bool ended() const { return frames_.finished(); }

@@ -97,6 +97,7 @@ std::optional<CaptureSession> commit_prepared_pipeline(VideoPipeline& live, QosC
     live.size = target.size;
     live.encoder = std::move(prepared.encoder);
     live.encoder->request_keyframe();
+    live.ahead.reset();
     qos.restart_from(target.quality_ratio, prepared.settings);
     if (!prepared.capture) return std::nullopt;
     live.frame = std::move(prepared.first_frame);

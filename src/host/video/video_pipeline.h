@@ -62,6 +62,12 @@ struct PreparedPipeline {
     SharedFrame first_frame = nullptr;           ///< taken from the new capture already
 };
 
+/// A first picture that was encoded before the session could send it.
+struct EncodedAhead {
+    SharedFrame frame;
+    codec::EncodedFrame encoded;
+};
+
 /// The running pipeline of a session, which belongs to its stream loop.
 struct VideoPipeline {
     CaptureSession capture;
@@ -71,6 +77,7 @@ struct VideoPipeline {
     codec::Size size;  ///< of the encoded picture
     protocol::Packer packer{codec};
     SharedFrame frame = nullptr;  ///< taken from the capture, not encoded yet
+    std::optional<EncodedAhead> ahead = {};
 };
 
 /// Swaps a prepared pipeline in; its first frame will be a keyframe. Returns the capture that it replaces,

@@ -29,6 +29,9 @@ StreamStep VideoStep::run(Instant now) {
         statistics_.report(sender_.pacer().take_totals(), video_.qos, dynamic_, now);
     }
     due_ = now + kIdle;
+    if (auto ahead = std::exchange(video_.pipeline.ahead, std::nullopt)) {
+        return send(*ahead->frame, std::move(ahead->encoded), now);
+    }
     const SharedFrame& frame = video_.pipeline.frame;
     if (!frame || !may_encode(*frame, now)) return {};
     statistics_.stages.enter(LoopStage::PreEncode, now);
@@ -133,6 +136,12 @@ StreamStep VideoStep::check_capture_size(const CapturedFrame& frame, Instant now
 StreamStep VideoStep::encode_and_send(const CapturedFrame& frame, Instant now) {
     if (pointer_changed_ || now - sent_at_ >= kLongestSilence) video_.pipeline.encoder->request_frame();
     TRY(const std::optional<codec::EncodedFrame> encoded, encode(frame));
+    return send(frame, encoded, now);
+}
+
+/// Sends what the encoder has made of a frame, unless it left the frame out.
+StreamStep VideoStep::send(const CapturedFrame& frame, const std::optional<codec::EncodedFrame>& encoded,
+                           Instant now) {
     encoded_pixels_ = frame.pixels;
     encoded_at_ = now;
     if (!encoded) return {};

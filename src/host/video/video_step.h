@@ -36,6 +36,8 @@ class VideoStep {
     StreamStep check_capture_size(const CapturedFrame& frame, Instant now);
     StreamStep update_quality(Instant now);
     StreamStep encode_and_send(const CapturedFrame& frame, Instant now);
+    StreamStep send(const CapturedFrame& frame, const std::optional<codec::EncodedFrame>& encoded,
+                    Instant now);
     std::expected<std::optional<codec::EncodedFrame>, SessionEnd> encode(const CapturedFrame& frame);
 
     SessionLink& link_;

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <expected>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "base/channel.h"
+#include "base/guarded.h"
+#include "codec/size_fitting.h"
+#include "codec/video_encoder.h"
+
+namespace quillomar::host {
+
+/// The encoder with which every session begins.
+std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> build_first_encoder(codec::Size size);
+
+/// Builds a session's first encoder while its controller is still shaking hands, which is done sooner.
+///
+/// However many controllers come, it builds one. If the first isn't let in, the encoder is there for the
+/// next.
+class SpareEncoder {
+ public:
+    using Built = std::expected<std::unique_ptr<codec::VideoEncoder>, std::string>;
+    using Build = std::function<Built(codec::Size)>;
+
+    static constexpr Duration kKept = 10s;
+
+    explicit SpareEncoder(Build build = build_first_encoder) : build_(std::move(build)) {}
+
+    /// Begins to build one, unless there is one or it is being built.
+    void prepare(codec::Size size, Instant now);
+    /// Gives up one that nobody has taken in time.
+    void tidy(Instant now);
+
+    /// The spare one, as soon as it is ready; a new one when there is none of this size.
+    Built take(codec::Size size);
+
+ private:
+    struct Order {
+        codec::Size size;
+        Instant since;
+        std::shared_ptr<base::Channel<Built>> result = std::make_shared<base::Channel<Built>>();
+    };
+    const Build build_;
+    base::Guarded<std::optional<Order>> order_;
+};
+
+}  // namespace quillomar::host

@@ -1,0 +1,57 @@
+#include "host/video/video_start.h"
+
+#include <utility>
+
+#include "base/end_process.h"
+
+namespace quillomar::host {
+namespace {
+
+constexpr Duration kFirstFrameTimeout = 3s;
+
+/// Nothing where it fails: the session's next picture tells why.
+std::optional<EncodedAhead> encode_first(VideoPipeline& pipeline, const std::stop_token& stop) {
+    SharedFrame frame = pipeline.capture.frames->recv_until(base::monotonic_now() + kFirstFrameTimeout, stop);
+    if (!frame || frame->width != pipeline.size.width || frame->height != pipeline.size.height)
+        return std::nullopt;
+    if (!pipeline.encoder->encode(*frame)) return std::nullopt;
+    auto encoded = pipeline.encoder->collect();
+    if (!encoded || !*encoded || (*encoded)->data.empty()) return std::nullopt;
+    return EncodedAhead{std::move(frame), **std::move(encoded)};
+}
+
+}  // namespace
+
+VideoStart::VideoStart(std::shared_ptr<SpareEncoder> encoders, CaptureSource source, codec::Size size,
+                       const codec::EncoderSettings& settings)
+    : size_(size) {
+    auto body = [this, encoders = std::move(encoders), source = std::move(source),
+                 settings](const std::stop_token& stop) { result_ = run(*encoders, source, settings, stop); };
+    auto thread = base::Thread::start("video-start", std::move(body));
+    if (!thread) base::end_process("failed to spawn thread");
+    thread_ = *std::move(thread);
+}
+
+std::expected<VideoPipeline, VideoStartFailure> VideoStart::run(SpareEncoder& encoders,
+                                                                const CaptureSource& source,
+                                                                const codec::EncoderSettings& settings,
+                                                                const std::stop_token& stop) const {
+    auto capture = start_capture(source, size_);
+    if (!capture) return fail(VideoStartFailure{std::move(capture.error().text), capture.error().kind});
+    auto encoder = encoders.take(size_);
+    if (!encoder) return fail(VideoStartFailure{"encoder init: " + encoder.error()});
+    if (auto applied = (*encoder)->set_rate_control(settings); !applied) {
+        return fail(VideoStartFailure{"encoder initial quality: " + base::debug(applied.error())});
+    }
+    VideoPipeline pipeline{.capture = *std::move(capture), .encoder = *std::move(encoder), .size = size_};
+    pipeline.ahead = encode_first(pipeline, stop);
+    return pipeline;
+}
+
+std::expected<VideoPipeline, VideoStartFailure> VideoStart::finish() {
+    thread_.request_stop();
+    thread_.join();
+    return *std::exchange(result_, std::nullopt);
+}
+
+}  // namespace quillomar::host
