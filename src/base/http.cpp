@@ -185,12 +185,13 @@ std::uint16_t HttpClient::Connection::status() const {
     return static_cast<std::uint16_t>(status);
 }
 
-/// The name was known, but no connection stood.
+/// The name was known, but no connection stood, neither a new one nor one from before.
 bool HttpClient::Connection::was_connecting() const {
-    curl_off_t looked_up = 0, connected = 0;
+    curl_off_t looked_up = 0, connected = 0, ready = 0;
     curl_easy_getinfo(easy_.get(), CURLINFO_NAMELOOKUP_TIME_T, &looked_up);
     curl_easy_getinfo(easy_.get(), CURLINFO_CONNECT_TIME_T, &connected);
-    return looked_up > 0 && connected == 0;
+    curl_easy_getinfo(easy_.get(), CURLINFO_PRETRANSFER_TIME_T, &ready);
+    return looked_up > 0 && connected == 0 && ready == 0;
 }
 
 HttpReply HttpClient::Connection::reply(std::string body) {

@@ -75,6 +75,7 @@ TEST(Http, TellsWhatWentWrong) {
         return client.send({.url = server.url() + path, .timeout = 100ms, .reply_limit = 100});
     };
     EXPECT_EQ(get("/moved")->status, 302);
+    EXPECT_EQ(get("/slow").error().kind, Kind::Timeout) << "on a connection that was there";
     EXPECT_EQ(get("/long").error().kind, Kind::ReplyTooLong);
     EXPECT_EQ(get("/cut").error().kind, Kind::Broken);
     EXPECT_EQ(get("/cut").error().status, 503);
