@@ -32,14 +32,18 @@ constexpr int kAcceptAtOnce = 64;
 
 constexpr std::uint64_t kWakerToken = 0, kListenerToken = 1, kFirstToken = 2;
 
+struct AnswerError {
+    std::string_view step;
+    std::string reason;
+};
 /// Answers are small, and the first thing that the peer gets: one that has no room for them isn't waited for.
-Outcome<std::string> answer(const base::TcpStream& stream, const Frame& frame) {
+Outcome<AnswerError> answer(const base::TcpStream& stream, const Frame& frame) {
     Bytes record;
     if (auto encoded = transport::encode_for_stream(frame, record); !encoded)
-        return fail("encode failed: " + base::debug(encoded.error()));
+        return fail(AnswerError{"encode", base::debug(encoded.error())});
     const auto written = stream.try_write(record);
-    if (!written) return fail("write failed: write frame: " + written.error().message());
-    if (*written < record.size()) return fail(std::string("write failed: write frame: no room"));
+    if (!written) return fail(AnswerError{"write", "write frame: " + written.error().message()});
+    if (*written < record.size()) return fail(AnswerError{"write", "write frame: no room"});
     return {};
 }
 
@@ -203,8 +207,11 @@ AttachLoop::Advance AttachLoop::answer_challenge_request(Attaching& connection, 
         connection.stream,
         frame_now(frame.connection_id,
                   protocol::encode_tcp_attach_challenge_v1({connection.challenge->nonce, now_us}), now_us));
-    if (!answered)
-        return fail(fmt::format(" cid={}: challenge {}", cid_text(frame.connection_id), answered.error()));
+    if (!answered) {
+        const auto& [step, reason] = answered.error();
+        return fail(
+            fmt::format(" cid={}: challenge {} failed: {}", cid_text(frame.connection_id), step, reason));
+    }
     return Step::GoOn;
 }
 
@@ -239,7 +246,7 @@ AttachLoop::Advance AttachLoop::take_material(Attaching& connection, Instant now
     const auto answered = answer(
         connection.stream,
         frame_now(attach.connection_id, protocol::encode_admission_material_ack(ack), base::unix_time_us()));
-    if (!answered) return refuse("ack " + answered.error());
+    if (!answered) return refuse(fmt::format("ack {}: {}", answered.error().step, answered.error().reason));
     granted_log.line("tcp relay cid={} admission material {}\n", cid_text(attach.connection_id),
                      taken->summary);
     return enter_leg(connection, *connection.host, now);
