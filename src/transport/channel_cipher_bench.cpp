@@ -25,6 +25,7 @@ protocol::Frame video_frame() {
 }
 
 void bare_seal(benchmark::State& state) {
+    if (sodium_init() < 0) return state.SkipWithError("no libsodium");  // it chooses its fastest code
     std::uint8_t key[32] = {1}, nonce[12] = {}, associated[61] = {},
                  buffer[kPayload + crypto::kAeadTagLen] = {};
     for (auto _ : state) {
@@ -64,6 +65,7 @@ std::vector<protocol::Frame> sealed_frames(ChannelCipher& sender) {
 }
 
 void bare_open(benchmark::State& state) {
+    if (sodium_init() < 0) return state.SkipWithError("no libsodium");
     std::uint8_t key[32] = {1}, nonce[12] = {}, associated[61] = {};
     std::vector<Bytes> sealed(kBatch, Bytes(kPayload + crypto::kAeadTagLen));
     for (Bytes& one : sealed) {

@@ -10,6 +10,7 @@
 #include "client/connect/host_version_floor.h"
 #include "client/video/codec_choice.h"
 #include "codec/video_encoder.h"
+#include "codec_clock.h"
 #include "fetch.h"
 #include "platform/testing/sound_server.h"
 #include "platform/testing/virtual_display.h"
@@ -19,8 +20,9 @@
 #include "sound_lag.h"
 #include "viewer.h"
 
-/// Measures a live session at 1920x1080, and beside it the bare codec on the same pictures; or, asked for
-/// "roads", what is left of the session on slow and bad ones.
+/// Measures a live session at 1920x1080, and beside it the bare codec on the same pictures. Asked for
+/// "scenes", that and nothing else; for "roads", what is left of the session on slow and bad ones. A part of
+/// a scene's or a road's name picks it.
 namespace quillomar::e2e {
 namespace {
 
@@ -35,22 +37,26 @@ constexpr std::pair<codec::Codec, client::CodecPreference> kCodecs[] = {
     {codec::Codec::Vp9, client::CodecPreference::Vp9},
     {codec::Codec::H264, client::CodecPreference::H264},
     {codec::Codec::H265, client::CodecPreference::H265}};
-constexpr std::pair<const char*, Activity> kActivities[] = {{"still", Activity::Still},
-                                                            {"typing", Activity::Typing},
-                                                            {"scrolling", Activity::Scrolling},
-                                                            {"video", Activity::Video}};
-constexpr const char* kPages = "pages";
+struct Scene {
+    const char* name;
+    Activity activity;
+    std::uint32_t pictures_per_second = 30;
+};
+constexpr Scene kScenes[] = {{"still", Activity::Still},         {"typing", Activity::Typing},
+                             {"scrolling", Activity::Scrolling}, {"scrolling-60", Activity::Scrolling, 60},
+                             {"video", Activity::Video},         {"video-60", Activity::Video, 60}};
+constexpr Scene kPages{"pages", Activity::Pages};  // for the roads
 
 double milliseconds(Duration duration) { return std::chrono::duration<double, std::milli>(duration).count(); }
 
-/// How long the codec alone takes for each picture, in milliseconds.
+/// What the codec's library alone takes for each picture, in milliseconds of processor time.
 struct BareCodec {
     double encoding = 0;
     double decoding = 0;
 };
 
-BareCodec measure_codec(codec::Codec codec, Activity activity) {
-    testing::DesktopScene scene(kWidth, kHeight, activity);
+BareCodec measure_codec(codec::Codec codec, const Scene& played) {
+    testing::DesktopScene scene(kWidth, kHeight, played.activity, played.pictures_per_second);
     auto encoder =
         codec::create_encoder({.width = kWidth,
                                .height = kHeight,
@@ -58,21 +64,23 @@ BareCodec measure_codec(codec::Codec codec, Activity activity) {
                                .codec = codec})
             .value();
     auto decoder = codec::create_decoder(codec).value();
-    Duration encoding{}, decoding{};
+    CodecTime before;
     int pictures = 0;
-    for (Duration played{}; played < kWarmUp + kMeasured; played += Duration(1s) / 30) {
-        const auto frame = scene.next();
-        const Duration start = processor_time(::getpid());
-        encoder->encode(frame).value();
+    const Duration interval = Duration(1s) / played.pictures_per_second;
+    for (Duration shown{}; shown < kWarmUp + kMeasured; shown += interval) {
+        if (shown < kWarmUp) {
+            before = codec_time();
+            pictures = 0;
+        }
+        encoder->encode(scene.next()).value();
         const Bytes encoded = encoder->collect().value()->data;
-        const Duration middle = processor_time(::getpid());
-        if (!encoded.empty()) (void)decoder->decode(encoded).value();
-        if (played < kWarmUp) continue;
-        encoding += middle - start;
-        decoding += processor_time(::getpid()) - middle;
-        if (!encoded.empty()) ++pictures;
+        if (encoded.empty()) continue;
+        (void)decoder->decode(encoded).value();
+        ++pictures;
     }
-    return {milliseconds(encoding) / std::max(pictures, 1), milliseconds(decoding) / std::max(pictures, 1)};
+    const CodecTime after = codec_time();
+    return {milliseconds(after.encoding - before.encoding) / std::max(pictures, 1),
+            milliseconds(after.decoding - before.decoding) / std::max(pictures, 1)};
 }
 
 /// What the session has done up to now.
@@ -147,19 +155,19 @@ std::unique_ptr<client::Session> connect(const std::string& host_id, const std::
     return session;
 }
 
-/// One row for each activity.
-void print_codec(client::Session& session, pid_t host, codec::Codec codec) {
-    constexpr const char* kRow = "{:10}{:>10}{:>8}{:>12}   {:>10}{:>10}{:>8}   {:>10}{:>10}{:>8}\n";
+/// One row for each scene.
+void print_codec(client::Session& session, pid_t host, codec::Codec codec, const std::vector<Scene>& scenes) {
+    constexpr const char* kRow = "{:14}{:>10}{:>8}{:>12}   {:>10}{:>10}{:>8}   {:>10}{:>10}{:>8}\n";
     const auto figure = [](double value) { return fmt::format("{:.1f}", value); };
     fmt::print(kRow, debug_enum_name(codec), "change to", "", "pictures", "host", "a", "bare", "controller",
                "a", "bare");
     fmt::print(kRow, "", "picture", "95 %", "a second", "processor", "picture", "encoder", "processor",
                "picture", "decoder");
-    for (const auto& [name, activity] : kActivities) {
-        const Measurement live = measure_session(session, host, name);
-        const BareCodec bare = measure_codec(codec, activity);
-        const bool changes = activity != Activity::Still;
-        fmt::print(kRow, name, changes ? figure(live.change_to_picture.median) : "-",
+    for (const Scene& scene : scenes) {
+        const Measurement live = measure_session(session, host, scene.name);
+        const BareCodec bare = measure_codec(codec, scene);
+        const bool changes = scene.activity != Activity::Still;
+        fmt::print(kRow, scene.name, changes ? figure(live.change_to_picture.median) : "-",
                    changes ? figure(live.change_to_picture.percentile_95) : "-",
                    figure(live.pictures_per_second), figure(live.host_percent), figure(live.host_ms),
                    changes ? figure(bare.encoding) : "-", figure(live.controller_percent),
@@ -167,6 +175,24 @@ void print_codec(client::Session& session, pid_t host, codec::Codec codec) {
         std::fflush(stdout);
     }
     fmt::print("\n");
+}
+
+/// Those whose name, after the codec's, has this in it.
+void print_scenes(client::Session& session, pid_t host, std::string_view only) {
+    fmt::print("Processor time in percent of one processor, all others in milliseconds.\n\n");
+    for (const auto& [codec, preference] : kCodecs) {
+        std::vector<Scene> scenes;
+        std::ranges::copy_if(kScenes, std::back_inserter(scenes), [&](const Scene& scene) {
+            const std::string name = fmt::format("{} {}", debug_enum_name(codec), scene.name);
+            return name.find(only) != std::string::npos;
+        });
+        if (scenes.empty()) continue;
+        client::set_codec_preference(preference);
+        session.command_sender()
+            .send(client::session_command::VideoOptions{client::default_video_options()})
+            .value();
+        print_codec(session, host, codec, scenes);
+    }
 }
 
 /// How fast a large file comes, and what typing takes meanwhile.
@@ -202,8 +228,11 @@ void run(std::span<char*> arguments) {
     Program host({HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
     const std::string line = host.line_with("listening=").value();
     const std::string host_id = word_after("host_id=", line), address = word_after("listening=", line);
-    if (!arguments.empty() && std::string_view(arguments[0]) == "roads") {
-        print_roads(address, shared, arguments.size() > 1 ? arguments[1] : "",
+    const std::string_view part = arguments.empty() ? "" : arguments[0];
+    const std::string_view only = arguments.size() > 1 ? arguments[1] : "";
+    if (part == "scenes") return print_scenes(*connect(host_id, address, key), host.id(), only);
+    if (part == "roads") {
+        print_roads(address, shared, only,
                     [&](const std::string& by_way_of) { return connect(host_id, by_way_of, key); });
         return (void)std::fputs(host.transcript().c_str(), stderr);
     }
@@ -225,14 +254,7 @@ void run(std::span<char*> arguments) {
                pointer.median, pointer.percentile_95);
     measure_file(*session, host.id(), shared);
     std::filesystem::remove_all(shared);
-    fmt::print("Processor time in percent of one processor, all others in milliseconds.\n\n");
-    for (const auto& [codec, preference] : kCodecs) {
-        client::set_codec_preference(preference);
-        session->command_sender()
-            .send(client::session_command::VideoOptions{client::default_video_options()})
-            .value();
-        print_codec(*session, host.id(), codec);
-    }
+    print_scenes(*session, host.id(), "");
 }
 
 }  // namespace
@@ -240,9 +262,11 @@ void run(std::span<char*> arguments) {
 
 int main(int count, char** values) {
     using namespace quillomar::e2e;
-    for (const auto& [name, activity] : kActivities) {
-        if (count > 1 && std::string_view(values[1]) == name) play_scene(kWidth, kHeight, activity);
-    }
-    if (count > 1 && std::string_view(values[1]) == kPages) play_scene(kWidth, kHeight, Activity::Pages);
+    const std::string_view first = count > 1 ? values[1] : "";
+    const auto play = [&](const Scene& scene) {
+        if (first == scene.name) play_scene(kWidth, kHeight, scene.activity, scene.pictures_per_second);
+    };
+    for (const Scene& scene : kScenes) play(scene);
+    play(kPages);
     run(std::span(values, count).subspan(1));
 }

@@ -19,8 +19,6 @@ namespace {
 constexpr std::uint32_t kSquare = 8;
 constexpr std::uint32_t kBits = 56;
 
-constexpr Duration kFrame = Duration(1s) / 30;
-
 struct Place {
     std::uint32_t x, y;
 };
@@ -69,7 +67,8 @@ class SharedPicture {
 
 }  // namespace
 
-void play_scene(std::uint32_t width, std::uint32_t height, testing::Activity activity) {
+void play_scene(std::uint32_t width, std::uint32_t height, testing::Activity activity,
+                std::uint32_t frames_per_second) {
     Display* display = XOpenDisplay(nullptr);
     if (display == nullptr) throw std::runtime_error("no display");
     XSetWindowAttributes attributes{};
@@ -80,7 +79,7 @@ void play_scene(std::uint32_t width, std::uint32_t height, testing::Activity act
     XMapRaised(display, window);
     GC pen = XCreateGC(display, window, 0, nullptr);
     SharedPicture picture(display, width, height);
-    testing::DesktopScene scene(width, height, activity);
+    testing::DesktopScene scene(width, height, activity, frames_per_second);
     const Place time = place_of_time(width, height);
     const Place typed{time.x, height / 6 + height * 2 / 3 - 16};
 
@@ -88,7 +87,7 @@ void play_scene(std::uint32_t width, std::uint32_t height, testing::Activity act
     std::memcpy(picture.pixels(), before.pixels->data(), before.pixels->size());
     picture.show(window, pen, {0, 0}, width, height);
     XSync(display, False);
-    for (Instant due = base::monotonic_now();; due += kFrame) {
+    for (Instant due = base::monotonic_now();; due += Duration(1s) / frames_per_second) {
         auto next = scene.next();
         const bool changed = *next.pixels != *before.pixels;
         if (changed) std::memcpy(picture.pixels(), next.pixels->data(), next.pixels->size());

@@ -8,9 +8,10 @@
 
 namespace quillomar::e2e {
 
-/// Plays a scene on the whole screen of DISPLAY, 30 pictures a second, until the process is ended. Whenever
-/// something changes, the new picture also shows the time of the change.
-[[noreturn]] void play_scene(std::uint32_t width, std::uint32_t height, testing::Activity activity);
+/// Plays a scene on the whole screen of DISPLAY until the process is ended. Whenever something changes, the
+/// new picture also shows the time of the change.
+[[noreturn]] void play_scene(std::uint32_t width, std::uint32_t height, testing::Activity activity,
+                             std::uint32_t frames_per_second);
 
 /// The time in a picture that was played; nothing when it shows none.
 std::optional<Instant> time_shown_in(const codec::DecodedFrame& picture);

@@ -15,10 +15,12 @@ enum class Activity { Still, Typing, Scrolling, Video, Pages };
 /// Pictures of a made-up desktop: a coloured background with two windows full of small text.
 class DesktopScene {
  public:
-    DesktopScene(std::uint32_t width, std::uint32_t height, Activity activity)
+    DesktopScene(std::uint32_t width, std::uint32_t height, Activity activity,
+                 std::uint32_t frames_per_second = 30)
         : width_(width),
           height_(height),
           activity_(activity),
+          frames_per_second_(frames_per_second),
           canvas_(std::make_shared<Bytes>(4 * width * height)) {
         for (std::uint32_t y = 0; y < height; ++y) {
             for (std::uint32_t x = 0; x < width; ++x) put(x, y, background(x, y));
@@ -27,7 +29,7 @@ class DesktopScene {
         write(right_window(), 0);
     }
 
-    /// The next frame, 1/30 s after the one before. A still desktop shows the same pixels again.
+    /// The next frame. A still desktop shows the same pixels again.
     platform::CapturedFrame next() {
         const std::uint32_t frame = count_++;
         if (frame > 0 && activity_ != Activity::Still) {
@@ -37,7 +39,7 @@ class DesktopScene {
         return {.pixels = canvas_,
                 .width = width_,
                 .height = height_,
-                .captured_at_us = 1'000'000 + std::uint64_t{frame} * 33'333,
+                .captured_at_us = 1'000'000 + std::uint64_t{frame} * 1'000'000 / frames_per_second_,
                 .dirty_rects = {},
                 .cursor_position = {}};
     }
@@ -123,6 +125,7 @@ class DesktopScene {
     std::uint32_t width_;
     std::uint32_t height_;
     Activity activity_;
+    std::uint32_t frames_per_second_;
     std::shared_ptr<Bytes> canvas_;
     std::uint32_t count_ = 0;
 };
