@@ -7,15 +7,16 @@
 
 namespace quillomar::codec {
 
-/// The times of an encoder's frames, in milliseconds: always growing, also while a picture that doesn't
-/// change is encoded again.
+/// The times of an encoder's frames, in milliseconds, at least one frame's time apart: the encoder takes what
+/// lies between two for the frame rate, and gives a frame that follows too soon next to no bits. A picture
+/// that doesn't change, but is encoded again, gets a later time too.
 class FrameTimes {
  public:
     explicit FrameTimes(std::uint32_t max_frame_rate) : period_(std::max(1000 / max_frame_rate, 1U)) {}
 
     std::int64_t next(const platform::CapturedFrame& frame) {
         const auto captured = static_cast<std::int64_t>(frame.captured_at_us / 1000);
-        last_ = captured > last_ ? captured : last_ + period_;
+        last_ = std::max(captured, last_ + period_);
         return last_;
     }
     /// How long one frame is shown.
