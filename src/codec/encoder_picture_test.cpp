@@ -50,12 +50,12 @@ TEST(UnfinishedBlocks, AreFinishedOnceTheyWereSharpenedAsFarAsItGoes) {
         return rounds;
     };
     blocks.encoded(40);
-    EXPECT_EQ(rounds_until_finished(30), 9);
+    EXPECT_EQ(rounds_until_finished(30), 4);
     blocks.encoded(32);
     EXPECT_TRUE(blocks.none());
     blocks.encoded(20);  // now there is room for a finer one
     EXPECT_FALSE(blocks.none());
-    EXPECT_EQ(rounds_until_finished(20), 9);
+    EXPECT_EQ(rounds_until_finished(20), 4);
 
     blocks.open_all();
     blocks.encoded(20);

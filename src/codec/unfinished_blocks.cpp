@@ -7,7 +7,7 @@
 namespace quillomar::codec {
 namespace {
 
-constexpr int kRoundsToFinish = 8;
+constexpr int kRoundsToFinish = 3;
 /// The quantizer wavers a little from frame to frame.
 constexpr int kAsFine = 2;
 
