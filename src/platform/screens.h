@@ -44,7 +44,7 @@ class Screens {
     virtual std::expected<std::vector<Display>, CaptureError> displays() = 0;
 
     struct Settings {
-        std::uint32_t frame_rate;  ///< at most so many frames a second
+        std::uint32_t frame_rate;  ///< about so many frames a second at most
         bool include_cursor;
     };
     /// Puts a frame into the queue at once, and then after each change. Frames have the display's own pixels,

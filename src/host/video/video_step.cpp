@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "host/link/control_messages.h"
@@ -12,6 +13,12 @@ namespace {
 constexpr Duration kIdle = 1s;
 constexpr Duration kTooSmallLimit = 3s;
 constexpr std::size_t kStaticFrameBytes = 512;  // a frame up to this size adds next to nothing
+/// A display that changes as often as frames may be sent is never quite regular: its pictures may come so
+/// much early, or one would wait, and all others behind it.
+constexpr Duration kEarly = 3500us;
+/// A picture is sharpened once it has stood still for so long. One that moves has a better one to come, which
+/// would have to wait.
+constexpr Duration kRest = 50ms;
 /// A controller that gets no video for some seconds takes it for lost.
 constexpr Duration kLongestSilence = 500ms;
 
@@ -98,11 +105,11 @@ bool VideoStep::may_encode(const CapturedFrame& frame, Instant now) {
     }
     if (frame.pixels == encoded_pixels_ && !pointer_changed_ &&
         !video_.pipeline.encoder->keyframe_requested()) {
-        due_ = encoded_at_ + interval;
+        due_ = std::max(encoded_at_ + interval, changed_at_ + kRest);
         return now >= due_;
     }
-    if (pacing_.take(now, interval)) return true;
-    due_ = pacing_.ready_at(interval);
+    if (pacing_.take(now, interval - kEarly)) return true;
+    due_ = pacing_.ready_at(interval - kEarly);
     return false;
 }
 
@@ -142,6 +149,7 @@ StreamStep VideoStep::encode_and_send(const CapturedFrame& frame, Instant now) {
 /// Sends what the encoder has made of a frame, unless it left the frame out.
 StreamStep VideoStep::send(const CapturedFrame& frame, const std::optional<codec::EncodedFrame>& encoded,
                            Instant now) {
+    if (encoded_pixels_ != frame.pixels) changed_at_ = now;
     encoded_pixels_ = frame.pixels;
     encoded_at_ = now;
     if (!encoded) return {};

@@ -54,6 +54,7 @@ class VideoStep {
 
     std::shared_ptr<const Bytes> encoded_pixels_;  ///< of the last picture that the encoder got
     Instant encoded_at_;
+    Instant changed_at_;  ///< when the encoder got it for the first time
     Instant sent_at_;
     bool pointer_changed_ = false;  ///< since then: the controller shows it with the next picture
     bool dynamic_ = true;

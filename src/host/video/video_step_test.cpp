@@ -56,6 +56,23 @@ TEST_F(VideoStepTest, AStillPictureIsShownAgainBeforeItIsTakenForLost) {
     }
 }
 
+TEST_F(VideoStepTest, AChangeIsSentAtOnceAndOnlyOnceWhileMoreFollow) {
+    pass(2s);
+    ASSERT_EQ(video.qos.fps(), 30);
+    // First a display that is a little faster than the frame rate, then one that is slower.
+    for (int change = 1; change <= 26; ++change) {
+        const std::uint64_t before = frames_sent();
+        desktop->show(static_cast<std::uint8_t>(100 + change));
+        for (int i = 0; i < 500 && frames_sent() == before; ++i) {
+            std::this_thread::sleep_for(1ms);  // it is captured in its own time
+            pass(Duration::zero());
+        }
+        ASSERT_EQ(frames_sent(), before + 1) << "at once: " << change;
+        pass(change <= 16 ? 31ms : 39ms);
+        ASSERT_EQ(frames_sent(), before + 1) << "only once: " << change;
+    }
+}
+
 TEST_F(VideoStepTest, TheControllerSeesAtOnceThatThePointerHasChanged) {
     for (int i = 0; i < 300; ++i) pass(10ms);  // until the picture is sharp
     const std::uint64_t before = frames_sent();

@@ -15,10 +15,13 @@ class XCapture : public ScreenCapture {
     static std::expected<std::unique_ptr<ScreenCapture>, CaptureError> start(
         std::uint32_t display, const Screens::Settings& settings, std::shared_ptr<FrameQueue> frames);
 
-    void set_frame_rate(std::uint32_t fps) override { interval_ = Duration(1s) / fps; }
+    void set_frame_rate(std::uint32_t fps) override { interval_ = least_interval(fps); }
 
  private:
-    explicit XCapture(std::uint32_t fps) : interval_(Duration(1s) / fps) {}
+    explicit XCapture(std::uint32_t fps) : interval_(least_interval(fps)) {}
+    /// A display that changes at the same rate is never quite regular: a picture that comes a little early
+    /// must not wait, nor all that follow.
+    static constexpr Duration least_interval(std::uint32_t fps) { return Duration(1s) / fps / 2; }
     Outcome<CaptureError> run(XFilm& film, FrameQueue& frames, const std::stop_token& stop);
 
     std::atomic<Duration> interval_;  ///< between two frames, at least
