@@ -34,10 +34,10 @@ std::expected<protocol::AckBody, ConnectError> Session::start_data_plane(std::ui
                      {{"logical_width", std::to_string(logical_width)},
                       {"logical_height", std::to_string(logical_height)}});
     HostInfoProbe probe;
-    TRY_DO(ping_inner(bytes_of(kReadyPing), probe));
+    const auto send_hint = [&] { return send_initial_display_hint(logical_width, logical_height); };
+    TRY_DO(ping_inner(bytes_of(kReadyPing), probe, send_hint));
 
     const Instant version_deadline = base::monotonic_now() + kVersionTime;
-    const auto send_hint = [&] { return send_initial_display_hint(logical_width, logical_height); };
     TRY(protocol::AckBody ack, wait_for_host(send_hint, probe, policy.enforce, version_deadline));
     const auto status = probe.status(base::monotonic_now());
     if (status) {
@@ -52,12 +52,15 @@ std::expected<protocol::AckBody, ConnectError> Session::start_data_plane(std::ui
     return ack;
 }
 
-Session::Result Session::ping_inner(ByteView payload, HostInfoProbe& probe) {
+/// The display hint goes along with each ping: the host's picture needn't wait for another round trip.
+Session::Result Session::ping_inner(ByteView payload, HostInfoProbe& probe,
+                                    const std::function<Result()>& send_hint) {
     for (int attempt = 1; attempt <= kPings; ++attempt) {
         const Instant sent_at = base::monotonic_now();
         TRY_DO(outbound_.send(OutboundLane::Control,
                               {.payload_type = PayloadType::ControlPing, .payload = to_bytes(payload)}));
         TRY_DO(probe.request(outbound_, sent_at));
+        TRY_DO(send_hint());
         diagnostic_event("[09]", "control_ping_sent", {{"attempt", std::to_string(attempt)}});
 
         bool answered = false;
@@ -110,14 +113,15 @@ Session::Result Session::send_initial_display_hint(std::uint32_t logical_width,
     return {};
 }
 
-/// Waits for the answer to the display hint and, when it decides on the session, for the host's version. Asks
-/// again for either, as datagrams get lost.
+/// Waits for the answer to the first display hint and, when it decides on the session, for the host's
+/// version. Asks again for either, as datagrams get lost.
 std::expected<protocol::AckBody, ConnectError> Session::wait_for_host(
     const std::function<Result()>& send_hint, HostInfoProbe& probe, bool version_needed,
     Instant version_deadline) {
-    Instant hint_due = base::monotonic_now();
-    Instant ack_deadline = hint_due + kAnswerTime;
-    int hints = 0;
+    const Instant start = base::monotonic_now();
+    Instant hint_due = start + kRepeatHintAfter;
+    Instant ack_deadline = start + kAnswerTime;
+    int hints = 1;
     std::optional<protocol::AckBody> ack;
     bool ended = false;
     auto look = [&](SessionInboundState& inbound) {
