@@ -85,7 +85,9 @@ void AttachWorker::reap(Instant now) {
     });
     if (!current_ || !current_->serving.finished()) return;
     const Duration lived = now - current_->opened;
-    if (const auto outcome = current_->outcome->get()) {
+    const auto outcome = current_->outcome->get();
+    if (!outcome && lived < kLongLife) context_.materials->turned_away(pop_.name, now);
+    if (outcome) {
         fmt::print(stderr, "[daemon][tcp] relay stream ended {}; reconnecting\n", name_);
     } else if (failures_.allows("ended", outcome.error(), RepeatedLine::kSameFailure, now)) {
         fmt::print(stderr, "[daemon][tcp] attach ended {} after {}ms: {}; retrying\n", name_, lived / 1ms,

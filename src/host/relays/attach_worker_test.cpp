@@ -107,6 +107,21 @@ TEST_F(AttachWorkerTest, TriesAgainWithoutFillingTheLog) {
     EXPECT_EQ(said.find("attach ended region=SG", first + 1), std::string::npos) << said;
 }
 
+TEST_F(AttachWorkerTest, RegistersAnewWhenTheRelayTurnsItAway) {
+    materials_->set(std::make_shared<const HeldMaterial>(protocol::AdmissionMaterial()));
+    workers_.set_registered(true);
+    (void)accept_attached();  // and hangs up
+    const Leg leg = accept_attached();
+    EXPECT_TRUE(materials_->take_reregistration("SG"));
+    EXPECT_FALSE(materials_->take_reregistration("SG"));
+
+    const Instant now = base::monotonic_now();
+    materials_->turned_away("SG", now + 19s);
+    EXPECT_FALSE(materials_->take_reregistration("SG")) << "a relay that refuses it hears no more of it";
+    materials_->turned_away("SG", now + 20s);
+    EXPECT_TRUE(materials_->take_reregistration("SG"));
+}
+
 TEST_F(AttachWorkerTest, GivesTheRelayTheMaterialThatItLacks) {
     HeldMaterial held({{1, 2, 3}, {}, {}, {4}, {}});
     held.expires_at_ms = base::unix_time_ms() + 60'000;

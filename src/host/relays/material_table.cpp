@@ -8,6 +8,7 @@ namespace {
 constexpr std::uint64_t kLeastLifeMs = 15'000;
 constexpr Duration kBetweenPushes = 10s;
 constexpr Duration kAfterRefusal = 15s;
+constexpr Duration kBetweenTurnedAway = 20s;  // by then there was a full round anyway
 
 }  // namespace
 
@@ -27,6 +28,15 @@ crypto::Hash MaterialTable::acknowledged_digest(const std::string& region, std::
         const Material& newest = table.newest;
         const bool counts = newest && newest->is_fresh(now_ms) && table.has(region, newest->digest);
         return counts ? newest->digest : crypto::Hash{};
+    });
+}
+
+void MaterialTable::turned_away(const std::string& region, Instant now) {
+    table_.change([&](Table& table) {
+        Relay& relay = table.relays[region];
+        if (relay.turned_away && now - *relay.turned_away < kBetweenTurnedAway) return;
+        relay.turned_away = now;
+        relay.reregister = true;
     });
 }
 

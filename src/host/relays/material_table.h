@@ -30,7 +30,9 @@ class MaterialTable {
 
     /// What a registration names; zeros when the relay doesn't have the newest, or not for much longer.
     crypto::Hash acknowledged_digest(const std::string& region, std::uint64_t now_ms) const;
-    /// True once after the relay has taken new material: it wants to be named that at once.
+    /// The relay hangs up on the host at once, as it does when it was restarted and knows nobody any more.
+    void turned_away(const std::string& region, Instant now);
+    /// True once after that, and after the relay has taken new material: it wants a registration at once.
     bool take_reregistration(const std::string& region);
     /// The relay says that it doesn't have this after all.
     void forget_acknowledged(const std::string& region, const crypto::Hash& digest);
@@ -55,6 +57,7 @@ class MaterialTable {
     struct Relay {
         std::optional<crypto::Hash> acknowledged = {};
         bool reregister = false;
+        std::optional<Instant> turned_away = {};
         std::optional<Instant> last_push = {};
         std::optional<Instant> refused_until = {};
         std::uint64_t stale_fetches = 0;
