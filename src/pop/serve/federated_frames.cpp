@@ -8,10 +8,13 @@ namespace quillomar::pop {
 namespace {
 
 using protocol::cid_text;
+using protocol::PayloadType;
 
 constexpr std::size_t kMostRoutes = 16384;
 constexpr Duration kRouteLifetime = 300s;
-constexpr Duration kPlaceKept = 2s;  // after a controller's last frame, against a ClientHello from elsewhere
+constexpr Duration kPlaceKept = 2s;  // since its last use, against a ClientHello from elsewhere
+/// The same against every other ClientHello once the session runs: its controller speaks once a second.
+constexpr Duration kSessionKept = 3s;
 
 }  // namespace
 
@@ -29,6 +32,8 @@ void FederatedFrames::handle(const RelayedFrame& frame, const base::SocketAddres
             return;
         }
         back->second.used = now;
+        back->second.accepted |=
+            frame.header.is(PayloadType::HsHostAuth) || frame.header.is(PayloadType::HsFinished);
         context_.answer(fmt::format("federation return path cid={}", cid_text(connection_id)), frame.datagram,
                         back->second.client);
         return;
@@ -59,7 +64,10 @@ void FederatedFrames::forward(const RelayedFrame& frame, const base::SocketAddre
         forget_old(now);
         if (routes_.size() >= kMostRoutes) return drop("route_table_full");
     }
-    routes_[key] = {source, now};
+    Route& route = routes_[key];
+    if (route.client != source) route.accepted = false;
+    route.client = source;
+    route.used = route.heard = now;
     if (const auto sent = context_.socket.send_to(frame.datagram, record.relay_addr); !sent) {
         refused_log.line("federation forward cid={} region={} relay={} dropped: {}\n", cid, record.pop_region,
                          record.relay_addr.text(), sent.error().message());
@@ -73,8 +81,8 @@ bool FederatedFrames::may_send(const RelayedFrame& frame, const base::SocketAddr
                                const Route* route, Instant now) const {
     if (route && route->client == source) return true;
     if (route && now - route->used < kPlaceKept && route->client.ip != source.ip) return false;
-    return frame.header.is(protocol::PayloadType::HsClientHello) &&
-           client_hello_nonce(frame.payload()).has_value();
+    if (route && route->accepted && now - route->heard < kSessionKept) return false;
+    return frame.header.is(PayloadType::HsClientHello) && client_hello_nonce(frame.payload()).has_value();
 }
 
 void FederatedFrames::forget_old(Instant now) {

@@ -18,7 +18,9 @@ class FederatedFrames {
  private:
     struct Route {
         base::SocketAddress client;
-        Instant used;
+        Instant used;           ///< by either side
+        Instant heard;          ///< from the controller
+        bool accepted = false;  ///< the host has authenticated itself to it
     };
     using Key = std::pair<base::SocketAddress, std::uint64_t>;
 

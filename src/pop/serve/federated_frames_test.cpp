@@ -92,6 +92,22 @@ TEST_F(FederatedFramesTest, AHelloOpensTheWayToTheHomeRelayAndBack) {
     EXPECT_FALSE(carries(frame(PayloadType::VideoChunk), home, client));
 }
 
+TEST_F(FederatedFramesTest, ARunningSessionKeepsItsWayFromANeighbourBehindItsAddress) {
+    const base::UdpSocket neighbour = client_at(2);
+    EXPECT_TRUE(carries(hello(), client, home));
+    EXPECT_TRUE(carries(hello(), neighbour, home)) << "nothing runs yet";
+    EXPECT_TRUE(carries(hello(), client, home));
+    EXPECT_TRUE(carries(frame(PayloadType::HsHostAuth), home, client));
+    now += 2900ms;
+    EXPECT_FALSE(carries(hello(), neighbour, home));
+    EXPECT_TRUE(carries(frame(PayloadType::InputEvent), client, home));
+    now += 2900ms;
+    EXPECT_FALSE(carries(hello(), neighbour, home));
+    EXPECT_TRUE(carries(frame(PayloadType::VideoChunk), home, client));
+    now += 100ms;
+    EXPECT_TRUE(carries(hello(), neighbour, home)) << "the controller begins again";
+}
+
 TEST_F(FederatedFramesTest, ATunnelTakesTheWayOverUdp) {
     EXPECT_TRUE(carries(hello(), client, home));
     federation.tunnel = true;

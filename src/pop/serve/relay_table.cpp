@@ -13,6 +13,8 @@ using protocol::PayloadType;
 constexpr Duration kHostLifetime = 180s;      // without a registration or a keepalive
 constexpr Duration kClientSilence = 30s;      // after which its place is free
 constexpr Duration kHandshakeTime = 2s;       // for which a controller has the place before it is accepted
+constexpr Duration kHostPause = 1500ms;       // a host speaks twice a second while a session runs,
+constexpr Duration kClientPause = 3s;         // and its controller answers once a second
 constexpr Duration kCandidateLifetime = 30s;  // from the first ClientHello
 constexpr std::size_t kMostCandidates = 8;
 constexpr std::uint8_t kMostMoves = 4;
@@ -158,7 +160,9 @@ RelayDecision RelayTable::from_host(std::uint64_t connection_id, Entry& entry, c
     if (!entry.client) return {RelayOutcome::NoRoute, {}};
     if (frame.header.is(PayloadType::HsHostAuth) || frame.header.is(PayloadType::HsFinished)) {
         entry.client->accepted = true;
+        entry.candidates = {};  // too late
     }
+    entry.client->told = now;
     entry.client->bytes_to_client += frame.datagram.size();
     return {RelayOutcome::Forwarded, entry.client->address};
 }
@@ -168,9 +172,7 @@ RelayDecision RelayTable::from_stranger(Entry& entry, const RelayedFrame& frame,
     if (!frame.header.is(PayloadType::HsClientHello)) return {RelayOutcome::ThirdEndpoint, {}};
     const auto nonce = client_hello_nonce(frame.payload());
     if (!nonce) return {RelayOutcome::NoCandidateNonce, {}};
-    // From the controller's own address it is the controller that begins again, from another port.
-    const bool taken =
-        entry.client && entry.client->keeps_place(now) && source.ip != entry.client->address.ip;
+    const bool taken = entry.client && entry.client->keeps_place(source.ip, now);
     Candidate* const candidate = taken ? nullptr : stage(entry, *nonce, source, verified, now);
     if (!candidate || !candidate->hellos.take(now)) return {RelayOutcome::ThirdEndpoint, {}};
     return {RelayOutcome::Forwarded, entry.host, true};
@@ -222,8 +224,12 @@ bool RelayTable::make_room(std::vector<Candidate>& candidates, bool verified) {
 
 // Sessions
 
-bool RelayTable::Client::keeps_place(Instant now) const {
-    return accepted ? now - heard < kClientSilence : now - confirmed < kHandshakeTime;
+bool RelayTable::Client::keeps_place(const base::IpAddress& other, Instant now) const {
+    if (other != address.ip)
+        return now - (accepted ? heard : confirmed) < (accepted ? kClientSilence : kHandshakeTime);
+    // It may be the controller itself that begins again, or another one behind the same NAT. Only the first
+    // one's session has stopped.
+    return accepted && now - heard < kClientPause && now - told < kHostPause;
 }
 
 void RelayTable::confirm(std::uint64_t connection_id, Entry& entry, const base::SocketAddress& client,
@@ -234,7 +240,7 @@ void RelayTable::confirm(std::uint64_t connection_id, Entry& entry, const base::
         end_session(connection_id, entry,
                     same_ip ? RelayEventKind::ClientRebind : RelayEventKind::ClientSlotReclaimed);
     }
-    entry.client = Client{client, now, now};
+    entry.client = Client{client, now, now, now};
     ++sessions_;
     // An earlier look will find the time of the next one.
     if (entry.check > now + kClientSilence) check_at(connection_id, entry, now + kClientSilence);

@@ -110,11 +110,13 @@ class RelayTable {
         base::SocketAddress address;
         Instant confirmed;
         Instant heard;
+        Instant told;           ///< when the host spoke to it last
         bool accepted = false;  ///< the host has authenticated itself to it
         std::uint64_t bytes_to_client = 0;
         std::uint64_t bytes_to_host = 0;
 
-        bool keeps_place(Instant now) const;
+        /// Against a ClientHello from another address.
+        bool keeps_place(const base::IpAddress& other, Instant now) const;
     };
     struct Entry {
         base::SocketAddress host;

@@ -125,6 +125,35 @@ TEST_F(RelayTableTest, AnAcceptedControllerKeepsItsPlaceWhileItSpeaks) {
     EXPECT_THAT(closings(), ElementsAre("client_slot_reclaimed"));
 }
 
+TEST_F(RelayTableTest, ARunningSessionKeepsItsPlaceFromANeighbourBehindItsAddress) {
+    const base::SocketAddress neighbour{kClient.ip, 4001};
+    table_.enter_host(kCid, kHost, now_);
+    send(kClient, PayloadType::HsClientHello, hello(1));
+    send(neighbour, PayloadType::HsClientHello, hello(2));
+    send(kHost, PayloadType::HsHostHello, host_hello(1));
+    send(neighbour, PayloadType::HsClientHello, hello(2));
+    EXPECT_EQ(goes(send(kHost, PayloadType::HsHostAuth)), kClient.text());
+    EXPECT_EQ(goes(send(kHost, PayloadType::HsHostHello, host_hello(2))), kClient.text()) << "too late";
+
+    const auto speak = [&](bool client, bool host) {
+        for (int i = 0; i < 10; ++i) {
+            now_ += 500ms;
+            if (client) send(kClient, PayloadType::InputEvent);
+            if (host) send(kHost, PayloadType::VideoChunk);
+        }
+    };
+    speak(true, true);
+    EXPECT_EQ(send(neighbour, PayloadType::HsClientHello, hello(3)).outcome, RelayOutcome::ThirdEndpoint);
+    EXPECT_THAT(closings(), ElementsAre());
+
+    speak(false, true);  // the controller was killed, and begins again
+    connect(neighbour, 4);
+    speak(true, true);
+    now_ += 1500ms;  // it has said goodbye
+    connect(kClient, 5);
+    EXPECT_THAT(closings(), ElementsAre("client_rebind", "client_rebind"));
+}
+
 TEST_F(RelayTableTest, WhoDoesntCompleteTheHandshakeLosesThePlace) {
     table_.enter_host(kCid, kHost, now_);
     send(kClient, PayloadType::HsClientHello, hello(1));
