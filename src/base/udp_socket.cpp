@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstring>
 
 #include "base/native_address.h"
@@ -16,7 +17,6 @@ namespace {
 constexpr std::size_t kSentAtOnce = 64;
 constexpr std::size_t kMostJoined = 64;
 constexpr std::size_t kMostJoinedBytes = 65000;
-constexpr std::size_t kLookedAt = 8;  // messages that a datagram may join, the latest ones
 
 /// One message for each datagram, with one part and one address.
 struct MessageHeaders {
@@ -25,6 +25,7 @@ struct MessageHeaders {
         for (std::size_t i = 0; i < datagrams; ++i) {
             msghdr& header = messages[i].msg_hdr;
             header.msg_name = addresses[i].get();
+            header.msg_namelen = sizeof(sockaddr_storage);
             header.msg_iov = &parts[i];
             header.msg_iovlen = 1;
         }
@@ -42,7 +43,7 @@ struct DatagramBatch::Headers : MessageHeaders {
 };
 struct OutgoingBatch::Headers : MessageHeaders {
     explicit Headers(std::size_t most)
-        : MessageHeaders(most), datagrams(most), joined(most) {}
+        : MessageHeaders(most), datagrams(most), joined(most), latest(std::bit_ceil(2 * most)) {}
 
     struct Datagram {
         ByteView bytes;
@@ -64,17 +65,22 @@ struct OutgoingBatch::Headers : MessageHeaders {
 
     /// The message that a datagram for this target joins, or a new one.
     std::size_t message_for(const SocketAddress& target, std::size_t size) {
-        const std::size_t oldest = messages_used > kLookedAt ? messages_used - kLookedAt : 0;
-        for (std::size_t i = messages_used; joins && i-- > oldest;) {
-            if (joined[i].target != target) continue;
-            if (!joined[i].takes(size)) break;  // a later one would overtake it
-            return i;
-        }
+        std::uint32_t& last = latest[place_of(target) & (latest.size() - 1)];
+        // A later one would overtake others, so there is only this one to join.
+        const bool known = joins && last < messages_used && joined[last].target == target;
+        if (known && joined[last].takes(size)) return last;
+        last = static_cast<std::uint32_t>(messages_used);
         joined[messages_used].target = target;
         joined[messages_used].each = size;
         joined[messages_used].count = 0;
         joined[messages_used].complete = false;
         return messages_used++;
+    }
+    /// Two targets may have the same one: then less is joined.
+    static std::size_t place_of(const SocketAddress& target) {
+        std::uint64_t mixed = target.port;
+        for (const std::uint8_t octet : target.ip.octets()) mixed = mixed * 31 + octet;
+        return (mixed * 0x9E3779B97F4A7C15) >> 32;
     }
     /// Lays the datagrams of each message side by side.
     void lay_out() {
@@ -108,6 +114,7 @@ struct OutgoingBatch::Headers : MessageHeaders {
 
     std::vector<Datagram> datagrams;
     std::vector<Joined> joined;
+    std::vector<std::uint32_t> latest;  // the last message for each target, by place_of()
     std::size_t added = 0;
     std::size_t messages_used = 0;
     bool joins = true;  // false once the system has refused that
@@ -246,7 +253,9 @@ std::expected<UdpSocket::Received, IoError> UdpSocket::try_receive_from(
 
 Outcome<IoError> UdpSocket::try_receive(DatagramBatch& batch) const {
     auto& messages = batch.headers_->messages;
-    for (mmsghdr& message : messages) message.msg_hdr.msg_namelen = sizeof(sockaddr_storage);
+    for (mmsghdr& filled : std::span(messages).first(batch.received_)) {
+        filled.msg_hdr.msg_namelen = sizeof(sockaddr_storage);
+    }
     auto count = retry_interrupted([&] {
         return ::recvmmsg(fd(), messages.data(), static_cast<unsigned>(messages.size()), 0, nullptr);
     });

@@ -75,8 +75,8 @@ class DatagramBatch {
 
 /// Datagrams that UdpSocket::send() sends to several targets. It holds no copy of their bytes.
 ///
-/// Those of one size that go to one target one after the other, as the parts of a picture do, reach the
-/// system as one, which cuts them apart again at the very end.
+/// Those of one size that go to one target, as the parts of a picture do, reach the system as one, which cuts
+/// them apart again at the very end.
 class OutgoingBatch {
  public:
     explicit OutgoingBatch(std::size_t datagrams = 64);

@@ -88,6 +88,29 @@ TEST(UdpSocket, DatagramsOfABatchStayApart) {
     }
 }
 
+TEST(UdpSocket, EachTargetOfABatchGetsItsDatagramsInOrder) {
+    constexpr std::size_t kTargets = 40, kEach = 5;
+    const UdpSocket sender = testing::loopback_socket();
+    std::vector<UdpSocket> receivers;
+    for (std::size_t i = 0; i < kTargets; ++i) receivers.push_back(testing::loopback_socket());
+    std::vector<Bytes> datagrams;
+    for (std::size_t i = 0; i < kEach; ++i)
+        datagrams.emplace_back(i == 2 ? 50 : 100, static_cast<std::uint8_t>(i));
+    OutgoingBatch batch(kTargets * kEach);
+    for (const Bytes& datagram : datagrams) {
+        for (const UdpSocket& receiver : receivers) batch.add(datagram, *receiver.local_address());
+    }
+    sender.send(batch, [](const SocketAddress&, const IoError& error) { ADD_FAILURE() << error.message(); });
+    for (const UdpSocket& receiver : receivers) {
+        Bytes buffer(200);
+        for (const Bytes& datagram : datagrams) {
+            const auto received = receiver.receive_from(buffer, monotonic_now() + 5s);
+            ASSERT_TRUE(received);
+            EXPECT_EQ(to_bytes(ByteView(buffer).first(received->size)), datagram);
+        }
+    }
+}
+
 TEST(Waker, EndsAWaitForASocketWhenAChannelHasSomething) {
     UdpSocket socket = testing::loopback_socket();
     auto waker = std::make_shared<Waker>();

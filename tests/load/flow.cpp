@@ -10,13 +10,18 @@ namespace {
 constexpr Duration kWarmUp = 500ms;
 constexpr Duration kMeasured = 3s;
 constexpr std::size_t kSenders = 2, kReceivers = 2;
-constexpr std::size_t kAtOnce = 32;  // from one lane, as a host sends a picture
 
 /// What a share of the lanes sends.
 void send(const Flow& flow, std::size_t share, const std::stop_token& stop) {
+    const Pattern& pattern = flow.pattern;
+    const Instant begun = base::monotonic_now();
     for (std::size_t i = share; !stop.stop_requested(); i += kSenders) {
         const Flow::Lane& lane = flow.lanes[i % flow.lanes.size()];
-        const std::vector<ByteView> burst(kAtOnce, lane.datagram);
+        if (pattern.per_second > 0) {
+            const Instant due = begun + i * pattern.at_once * Duration(1s) / pattern.per_second;
+            while (base::monotonic_now() < due) std::this_thread::yield();  // no sleep is short enough
+        }
+        const std::vector<ByteView> burst(pattern.at_once, lane.datagram);
         (void)lane.from->send_all_to(burst, lane.server);
     }
 }

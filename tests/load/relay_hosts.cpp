@@ -85,10 +85,10 @@ void RelayHosts::keep_alive(const std::stop_token& stop) {
     }
 }
 
-Flow RelayHosts::connect(std::size_t sessions, std::size_t datagram_size) const {
-    Flow flow;
-    for (std::size_t i = 0; i < sessions; ++i) {
-        const std::size_t index = i * (hosts_.size() / sessions);
+Flow RelayHosts::connect(const Pattern& pattern) const {
+    Flow flow{pattern};
+    for (std::size_t i = 0; i < pattern.sessions; ++i) {
+        const std::size_t index = i * (hosts_.size() / pattern.sessions);
         const testing::FakeHost& host = hosts_[index];
         const auto client = socket_at(own_address(kSeats + index % 100));
         protocol::CandidateNonce nonce{};
@@ -98,12 +98,13 @@ Flow RelayHosts::connect(std::size_t sessions, std::size_t datagram_size) const 
         frame.connection_id = host.connection_id;
         frame.payload_type = protocol::PayloadType::HsClientHello;
         frame.payload = protocol::build_client_hello_v3(nonce, {}, {}, {}).value();
-        (void)client->send_to(frame.encode().value(), relay_);
         Bytes buffer(2000);
         const auto& seat = seat_of(index);
-        if (!seat.socket->receive_from(buffer, base::monotonic_now() + 5s)) {
-            base::end_process("a controller's first frame was lost");
-        }
+        const Instant deadline = base::monotonic_now() + 10s;
+        do {  // the relay may still be busy with what came before
+            if (base::monotonic_now() > deadline) base::end_process("a controller's first frame was lost");
+            (void)client->send_to(frame.encode().value(), relay_);
+        } while (!seat.socket->receive_from(buffer, base::monotonic_now() + 1s));
         frame.payload_type = protocol::PayloadType::HsHostHello;
         frame.payload = to_bytes(bytes_of("ZQ-HH-v2"));
         frame.payload.insert(frame.payload.end(), nonce.begin(), nonce.end());
@@ -112,7 +113,7 @@ Flow RelayHosts::connect(std::size_t sessions, std::size_t datagram_size) const 
         (void)seat.socket->send_to(frame.encode().value(), relay_);
 
         frame.payload_type = protocol::PayloadType::VideoChunk;
-        frame.payload.resize(datagram_size - protocol::Frame::kHeaderLen);
+        frame.payload.resize(kDatagramSize - protocol::Frame::kHeaderLen);
         flow.lanes.push_back({seat.socket, relay_, frame.encode().value()});
         flow.ends.push_back(client);
     }

@@ -21,8 +21,8 @@ class RelayHosts {
 
     /// Registers more hosts until there are so many; gives how long that took.
     Duration grow_to(std::size_t count);
-    /// A session of a controller with each of so many hosts, with the host's pictures on their way.
-    Flow connect(std::size_t sessions, std::size_t datagram_size) const;
+    /// Sessions of controllers with some of the hosts, with the hosts' pictures on their way.
+    Flow connect(const Pattern& pattern) const;
 
  private:
     struct Seat {

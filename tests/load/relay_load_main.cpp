@@ -16,8 +16,11 @@
 namespace quillomar::load {
 namespace {
 
-constexpr std::size_t kDatagramSize = 1200;
-constexpr std::size_t kSessions = 16;
+constexpr std::size_t kTcpSessions = 16;
+
+constexpr std::array kPatterns = {Pattern{"pictures of 16 sessions", 16, 32, 0},
+                                  Pattern{"single ones of 256 sessions", 256, 1, 0},
+                                  Pattern{"the same, 50,000 a second", 256, 1, 50'000}};
 
 /// What one thread has taken of the processors' time.
 Duration thread_time(pid_t process, pid_t thread) {
@@ -38,42 +41,47 @@ std::uint64_t resident_kib(pid_t process) {
 }
 
 void print(std::string_view name, const Throughput& throughput) {
-    fmt::print("{:<32}{:>12.0f}{:>22.0f}\n", name, throughput.per_second, throughput.per_processor_second);
+    fmt::print("{:<52}{:>12.0f}{:>22.0f}\n", name, throughput.per_second, throughput.per_processor_second);
     std::fflush(stdout);
 }
 
-std::shared_ptr<base::UdpSocket> loopback_socket() {
-    auto socket = base::UdpSocket::bind({base::IpAddress::v4(127, 0, 0, 1)}).value();
+std::shared_ptr<base::UdpSocket> loopback_socket(std::uint8_t network = 0) {
+    auto socket = base::UdpSocket::bind({base::IpAddress::v4(127, 0, network, 1)}).value();
     (void)socket.set_receive_buffer(8 * 1024 * 1024);
     return std::make_shared<base::UdpSocket>(std::move(socket));
 }
 
-/// Passes on whatever comes; nothing that relays can be faster.
-void pass_on(const base::UdpSocket& socket, const base::SocketAddress& target, const std::stop_token& stop) {
+/// Passes on whatever comes, to one target after the other, and does nothing else.
+void pass_on(const base::UdpSocket& socket, const std::vector<base::SocketAddress>& targets,
+             std::size_t at_once, const std::stop_token& stop) {
     base::DatagramBatch received(64);
     base::OutgoingBatch outgoing(64);
-    while (!stop.stop_requested()) {
+    for (std::size_t next = 0; !stop.stop_requested();) {
         (void)socket.try_receive(received);
         if (received.size() == 0) (void)base::wait_for_input({socket.fd()}, std::nullopt, stop);
-        for (std::size_t i = 0; i < received.size(); ++i) outgoing.add(received.bytes(i), target);
+        for (std::size_t i = 0; i < received.size(); ++i, ++next) {
+            outgoing.add(received.bytes(i), targets[next / at_once % targets.size()]);
+        }
         socket.send(outgoing, [](const auto&, const auto&) {});
     }
 }
 
-void measure_bare_loop() {
-    const auto server = loopback_socket(), client = loopback_socket();
-    const base::SocketAddress target = *client->local_address();
+void measure_bare_loop(const Pattern& pattern) {
+    const auto server = loopback_socket();
+    Flow flow{pattern};
+    std::vector<base::SocketAddress> targets;
+    for (std::size_t i = 0; i < pattern.sessions; ++i) {
+        flow.lanes.push_back({loopback_socket(), *server->local_address(), Bytes(kDatagramSize)});
+        flow.ends.push_back(loopback_socket());
+        targets.push_back(*flow.ends.back()->local_address());
+    }
     std::atomic<pid_t> thread = 0;
     const auto loop = base::Thread::start("bare loop", [&](const std::stop_token& stop) {
         thread = ::gettid();
-        pass_on(*server, target, stop);
+        pass_on(*server, targets, pattern.at_once, stop);
     });
-    Flow flow;
-    for (std::size_t i = 0; i < kSessions; ++i) {
-        flow.lanes.push_back({loopback_socket(), *server->local_address(), Bytes(kDatagramSize)});
-    }
-    flow.ends = {client};
-    print("bare loop", measure(flow, [&] { return thread_time(::getpid(), thread); }));
+    print(fmt::format("bare loop, {}", pattern.name),
+          measure(flow, [&] { return thread_time(::getpid(), thread); }));
 }
 
 void measure_tcp(std::string_view name, const std::vector<TcpPair>& pairs, pid_t process) {
@@ -103,31 +111,35 @@ void measure_relay() {
         fmt::print(stderr, "the relay did not start:\n{}", relay.transcript());
         return;
     }
-    measure_tcp("relay, over TCP", connect_through_relay(*address, tcp_address, kSessions), relay.id());
+    const auto thread = [&] { return thread_time(relay.id(), relay.id()); };  // that serves sessions
+    const auto measure_udp = [&](std::string_view name, const RelayHosts& hosts, const Pattern& pattern) {
+        print(fmt::format("{}, {}", name, pattern.name), measure(hosts.connect(pattern), thread));
+    };
+    measure_tcp("relay, over TCP", connect_through_relay(*address, tcp_address, kTcpSessions), relay.id());
     RelayHosts hosts(*address);
-    for (const std::size_t count : {16, 1000, 10'000, 100'000}) {
+    for (const std::size_t count : {256, 10'000, 100'000}) {
         const Duration took = hosts.grow_to(count);
-        const Flow flow = hosts.connect(kSessions, kDatagramSize);
-        const auto throughput = measure(flow, [&] { return thread_time(relay.id(), relay.id()); });
-        print(fmt::format("relay, {} hosts", count), throughput);
-        fmt::print("    the last of them registered in {:.1f} s; {} MiB of memory\n",
+        fmt::print("{} hosts, the last of them registered in {:.1f} s; {} MiB of memory\n", count,
                    std::chrono::duration<double>(took).count(), resident_kib(relay.id()) / 1024);
+        for (const Pattern& pattern : kPatterns) measure_udp("relay", hosts, pattern);
     }
     const auto forger = flood_with_forgeries(*address);
-    print("the same, flooded with forgeries", measure(hosts.connect(kSessions, kDatagramSize),
-                                                      [&] { return thread_time(relay.id(), relay.id()); }));
+    measure_udp("flooded with forgeries", hosts, kPatterns.front());
 }
 
-void measure_turn(const base::SocketAddress& server, pid_t process) {
-    Flow flow;
-    for (std::size_t i = 0; i < kSessions; ++i) {
-        const auto client = loopback_socket(), peer = loopback_socket();
+void measure_turn(const base::SocketAddress& server, pid_t process, const Pattern& pattern) {
+    static std::uint8_t network = 0;  // the server remembers the addresses that it has served
+    ++network;
+    Flow flow{pattern};
+    for (std::size_t i = 0; i < pattern.sessions; ++i) {
+        const auto client = loopback_socket(network), peer = loopback_socket();
         const auto datagram = open_turn_channel(*client, server, *peer->local_address(), kDatagramSize);
         if (!datagram) return fmt::print(stderr, "{}\n", datagram.error());
         flow.lanes.push_back({client, server, *datagram});
         flow.ends.push_back(peer);
     }
-    print("TURN server", measure(flow, [&] { return e2e::processor_time(process); }));
+    print(fmt::format("TURN server, {}", pattern.name),
+          measure(flow, [&] { return e2e::processor_time(process); }));
 }
 
 int run(const std::vector<std::string>& arguments) {
@@ -142,14 +154,16 @@ int run(const std::vector<std::string>& arguments) {
         fmt::print(stderr, "usage: quillomar-relay-load [turn ADDRESS PID | proxy ADDRESS BACKEND PID]\n");
         return 2;
     }
-    fmt::print("{:<32}{:>12}{:>22}\n", "", "frames/s", "per processor second");
+    fmt::print("{:<52}{:>12}{:>22}\n", "", "frames/s", "per processor second");
     if (turn) {
-        measure_turn(*address(1), static_cast<pid_t>(*process));
+        for (const Pattern& pattern : kPatterns) {
+            measure_turn(*address(1), static_cast<pid_t>(*process), pattern);
+        }
     } else if (proxy) {
-        measure_tcp("TCP proxy", connect_through_proxy(*address(1), *address(2), kSessions),
+        measure_tcp("TCP proxy", connect_through_proxy(*address(1), *address(2), kTcpSessions),
                     static_cast<pid_t>(*process));
     } else {
-        measure_bare_loop();
+        for (const Pattern& pattern : kPatterns) measure_bare_loop(pattern);
         measure_relay();
     }
     return 0;

@@ -1,6 +1,7 @@
 #include "pop/serve/receive_loop.h"
 
 #include <algorithm>
+#include <thread>
 
 #include "pop/peer_log.h"
 #include "pop/serve/nat_probe.h"
@@ -28,6 +29,19 @@ std::string type_text(const protocol::FrameHeader& header) {
 
 }  // namespace
 
+bool Density::pays_to_wait(std::size_t datagrams, Instant now) {
+    constexpr Duration kWindow = 5ms;
+    constexpr std::size_t kWorthwhile = 4;  // to gather
+    constexpr std::size_t kEnough = 64;     // at once: more wouldn't make it cheaper
+    counted_ += datagrams;
+    if (now - begun_ >= kWindow) {
+        dense_ = counted_ * kGathering >= kWorthwhile * (now - begun_);
+        begun_ = now;
+        counted_ = 0;
+    }
+    return dense_ && datagrams < kEnough;
+}
+
 ReceiveLoop::ReceiveLoop(const Parts& parts) : parts_(parts) {}
 
 Outcome<std::string> ReceiveLoop::run(const Shutdown& end) {
@@ -35,8 +49,11 @@ Outcome<std::string> ReceiveLoop::run(const Shutdown& end) {
         if (const auto received = parts_.socket.try_receive(received_); !received) {
             return fail("recv_from: " + received.error().message());
         }
-        if (received_.size() > 0) {
-            serve_batch(received_.size(), base::monotonic_now());
+        const Instant now = base::monotonic_now();
+        if (received_.size() > 0) serve_batch(received_.size(), now);
+        if (received_.size() == kBatch) continue;
+        if (density_.pays_to_wait(received_.size(), now)) {
+            std::this_thread::sleep_until(now + Density::kGathering);
         } else if (const auto ready = base::wait_for_input({parts_.socket.fd(), end.fd()}, std::nullopt);
                    !ready) {
             return fail("recv_from: " + ready.error().message());

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <array>
-
 #include "base/udp_socket.h"
 #include "pop/client_grants.h"
 #include "pop/serve/control_inbox.h"
@@ -44,6 +42,21 @@
 /// registrations, each of which costs a signature check, takes time from sessions.
 namespace quillomar::pop {
 
+/// Tells whether datagrams follow each other so closely that the loop had better let some gather: each of its
+/// turns costs the system as much as carrying a datagram.
+class Density {
+ public:
+    static constexpr Duration kGathering = 500us;  ///< nobody notices it
+
+    /// So many have just come.
+    bool pays_to_wait(std::size_t datagrams, Instant now);
+
+ private:
+    Instant begun_;
+    std::size_t counted_ = 0;
+    bool dense_ = false;
+};
+
 class ReceiveLoop {
  public:
     struct Parts {
@@ -61,7 +74,8 @@ class ReceiveLoop {
     Outcome<std::string> run(const Shutdown& end);
 
  private:
-    static constexpr std::size_t kBatch = 64;
+    /// So many that a busy relay finds several datagrams of each session among them, which then leave as one.
+    static constexpr std::size_t kBatch = 1024;
 
     enum class Road { Session, HostMessage, Question, Nowhere };
     struct Item {
@@ -86,8 +100,9 @@ class ReceiveLoop {
     Parts parts_;
     base::DatagramBatch received_{kBatch, protocol::Frame::kMaxLen + 1};
     base::OutgoingBatch outgoing_{kBatch};
-    std::array<Item, kBatch> items_;
+    std::vector<Item> items_{kBatch};
     ControlShares shares_;
+    Density density_;
 };
 
 }  // namespace quillomar::pop

@@ -1,0 +1,27 @@
+#include "pop/serve/receive_loop.h"
+
+#include <gtest/gtest.h>
+
+namespace quillomar::pop {
+namespace {
+
+TEST(Density, OnlyABusyRelayLetsDatagramsGather) {
+    struct Case {
+        Duration apart;
+        std::size_t at_once;
+        bool waits;
+    };
+    for (const Case& c : {Case{200us, 1, false}, {20us, 1, true}, {500us, 10, true}, {500us, 64, false}}) {
+        Density density;
+        Instant now = Instant() + 1h;
+        bool waits = false;
+        for (int i = 0; i < 1000; ++i) waits = density.pays_to_wait(c.at_once, now += c.apart);
+        EXPECT_EQ(waits, c.waits) << c.at_once << " each " << c.apart / 1us << " us";
+        now += 1s;
+        density.pays_to_wait(1, now);
+        EXPECT_FALSE(density.pays_to_wait(1, now)) << "it is quiet again";
+    }
+}
+
+}  // namespace
+}  // namespace quillomar::pop
