@@ -53,7 +53,7 @@ bool Keepalives::handle(const HostMessage& message) {
 /// A host that isn't admitted, and may never be, sends its keepalives all the same.
 bool Keepalives::is_old_news(std::uint64_t connection_id) {
     RegisteredHost* host = hosts_.find(connection_id);
-    return host && !host->prefix && std::exchange(host->told_unadmitted, true);
+    return host && !host->prefix && std::exchange(host->told_of_keepalives, true);
 }
 
 std::string Keepalives::accept(const HostMessage& message, const protocol::RelayKeepalive& keepalive,

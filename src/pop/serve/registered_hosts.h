@@ -15,7 +15,10 @@ struct RegisteredHost {
     std::optional<base::SocketAddress> lan;     ///< how others in its network reach it
     std::uint64_t keepalive_us = 0;             ///< the time of its last keepalive
     std::optional<std::uint64_t> prefix;        ///< of its network, when it has a route
-    bool told_unadmitted = false;               ///< the log has said that its keepalives come without one
+
+    // What the log has said of a host without a route, and needn't repeat.
+    bool told_of_keepalives = false;
+    bool told_of_admission = false;
 };
 
 /// The registered hosts: those that the relay carries frames for, and those that can only be looked for.

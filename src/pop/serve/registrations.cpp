@@ -225,8 +225,11 @@ std::optional<RegStatusCode> Registrations::admit_v5(const HostMessage& message,
     }
     Admission& admission = context_.admission;
     if (!admission.enabled()) {
-        refused_log.line("v5 admission cid={} from {} cannot run: V4 admission not configured on this POP\n",
-                         cid_text(connection_id), from);
+        if (!std::exchange(hosts_.find(connection_id)->told_of_admission, true)) {
+            refused_log.line(
+                "v5 admission cid={} from {} cannot run: V4 admission not configured on this POP\n",
+                cid_text(connection_id), from);
+        }
         return RegStatusCode::RendezvousOk;
     }
     const auto refusal = admission.ask({connection_id, message.source, registration, material}, message.now);
