@@ -10,6 +10,8 @@ namespace quillomar::pop {
 struct TokenRate {
     double capacity;
     double per_second;
+
+    TokenRate operator*(double times) const { return {capacity * times, per_second * times}; }
 };
 
 /// Starts full.

@@ -2,19 +2,20 @@
 
 namespace quillomar::pop {
 
-AdmissionPipeline::AdmissionPipeline(const TrustReaderSettings& settings, std::string region,
+AdmissionPipeline::AdmissionPipeline(const TrustReaderSettings& settings, std::string region, double growth,
                                      std::function<void()> answered)
     : reader_(settings),
       outcome_keys_(settings.outcome_keys),
       region_(std::move(region)),
       answered_(std::move(answered)),
-      queries_([this](const AdmissionQueries::Query& query) { return submit(query); }, base::monotonic_now()),
+      queries_([this](const AdmissionQueries::Query& query) { return submit(query); }, base::monotonic_now(),
+               growth),
       verdicts_(base::monotonic_now()) {}
 
 std::expected<std::unique_ptr<AdmissionPipeline>, base::IoError> AdmissionPipeline::start(
-    const TrustReaderSettings& settings, std::string region, std::function<void()> answered) {
+    const TrustReaderSettings& settings, std::string region, double growth, std::function<void()> answered) {
     std::unique_ptr<AdmissionPipeline> pipeline(
-        new AdmissionPipeline(settings, std::move(region), std::move(answered)));
+        new AdmissionPipeline(settings, std::move(region), growth, std::move(answered)));
     for (int i = 0; i < kWorkers; ++i) {
         TRY(pipeline->workers_.emplace_back(),
             base::Thread::start("quillomar-pop-admission",

@@ -9,9 +9,11 @@ namespace quillomar::pop {
 /// Asks the trust reader about hosts on threads of its own, so that the control loop never waits for it.
 class AdmissionPipeline final : public Admission {
  public:
-    /// `answered` is called on one of those threads when there is something to apply.
+    /// `growth`: how many times the usual number of hosts the relay takes. `answered` is called on one of
+    /// those threads when there is something to apply.
     static std::expected<std::unique_ptr<AdmissionPipeline>, base::IoError> start(
-        const TrustReaderSettings& settings, std::string region, std::function<void()> answered);
+        const TrustReaderSettings& settings, std::string region, double growth,
+        std::function<void()> answered);
 
     bool enabled() const override { return true; }
     std::optional<QueryRefusal> ask(AdmissionRequest&& request, Instant now) override {
@@ -33,7 +35,7 @@ class AdmissionPipeline final : public Admission {
         Instant deadline;
     };
 
-    AdmissionPipeline(const TrustReaderSettings& settings, std::string region,
+    AdmissionPipeline(const TrustReaderSettings& settings, std::string region, double growth,
                       std::function<void()> answered);
     bool submit(const AdmissionQueries::Query& query);
     void work(const std::stop_token& stop);

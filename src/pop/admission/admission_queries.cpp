@@ -16,8 +16,8 @@ constexpr Duration kDenialLifetime = 300s;
 
 }  // namespace
 
-AdmissionQueries::AdmissionQueries(Submit submit, Instant now)
-    : submit_(std::move(submit)), all_(kTotalRate, now) {}
+AdmissionQueries::AdmissionQueries(Submit submit, Instant now, double growth)
+    : submit_(std::move(submit)), all_(kTotalRate * growth, now) {}
 
 std::optional<QueryRefusal> AdmissionQueries::start(AdmissionRequest request, Instant now) {
     const std::uint64_t connection_id = request.connection_id;

@@ -24,7 +24,8 @@ class AdmissionQueries {
     /// Hands a query to the workers without waiting; false when their queue is full.
     using Submit = std::function<bool(const Query&)>;
 
-    AdmissionQueries(Submit submit, Instant now);
+    /// `growth`: how many times the usual number of hosts the relay takes.
+    AdmissionQueries(Submit submit, Instant now, double growth = 1);
 
     /// Takes the place of an older question about the same host.
     std::optional<QueryRefusal> start(AdmissionRequest request, Instant now);

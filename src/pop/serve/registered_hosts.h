@@ -26,7 +26,8 @@ struct RegisteredHost {
 /// A host is in all tables of the server that concern it, or in none.
 class RegisteredHosts : public HostPublisher {
  public:
-    RegisteredHosts(const ControlContext& context, Instant now) : context_(context), rendezvous_(now) {}
+    RegisteredHosts(const ControlContext& context, Instant now)
+        : context_(context), rendezvous_(now, context.settings.growth()) {}
 
     RegisteredHost* find(std::uint64_t connection_id);
     /// Where the host registered from, whichever kind it is.

@@ -3,7 +3,8 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr std::size_t kMostHosts = 1024;
+constexpr double kMostHosts = 1024;
+constexpr TokenRate kNewcomers{128, 4};
 constexpr std::size_t kMostOfAPrefix = 64;
 constexpr Duration kLifetime = 180s;
 
@@ -26,6 +27,9 @@ std::size_t PrefixCounts::of(std::uint64_t prefix) const {
     return found == counts_.end() ? 0 : found->second;
 }
 
+RendezvousTable::RendezvousTable(Instant now, double growth)
+    : most_hosts_(static_cast<std::size_t>(kMostHosts * growth)), newcomers_(kNewcomers * growth, now) {}
+
 std::optional<RendezvousRefusal> RendezvousTable::admit(std::uint64_t connection_id,
                                                         const base::SocketAddress& source, Instant now) {
     const std::uint64_t prefix = source_prefix(source.ip);
@@ -33,7 +37,7 @@ std::optional<RendezvousRefusal> RendezvousTable::admit(std::uint64_t connection
         prefixes_.remove(source_prefix(known->second.source.ip));
         known->second = {source, now + kLifetime};
     } else {
-        if (hosts_.size() >= kMostHosts) return RendezvousRefusal::TableFull;
+        if (hosts_.size() >= most_hosts_) return RendezvousRefusal::TableFull;
         if (prefixes_.of(prefix) >= kMostOfAPrefix) return RendezvousRefusal::PrefixFull;
         if (!newcomers_.take(now)) return RendezvousRefusal::RateLimited;
         hosts_.emplace(connection_id, Entry{source, now + kLifetime});

@@ -31,7 +31,8 @@ DEBUG_ENUM(RendezvousRefusal, TableFull, PrefixFull, RateLimited)
 /// the relay carries nothing for them. Nobody vouches for them, so there are few.
 class RendezvousTable {
  public:
-    explicit RendezvousTable(Instant now) : newcomers_({128, 4}, now) {}
+    /// `growth`: how many times the usual number of hosts the relay takes.
+    explicit RendezvousTable(Instant now, double growth = 1);
 
     /// Nothing when the host is in.
     std::optional<RendezvousRefusal> admit(std::uint64_t connection_id, const base::SocketAddress& source,
@@ -46,6 +47,7 @@ class RendezvousTable {
         base::SocketAddress source;
         Instant expires;
     };
+    std::size_t most_hosts_;
     std::unordered_map<std::uint64_t, Entry, KeyedHash> hosts_;
     PrefixCounts prefixes_;
     TokenBucket newcomers_;

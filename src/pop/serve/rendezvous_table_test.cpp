@@ -40,5 +40,18 @@ TEST(RendezvousTable, NewHostsComeSlowlyAndLeaveAfterThreeMinutes) {
     EXPECT_TRUE(table.find(cid));
 }
 
+TEST(RendezvousTable, GrowsWithTheRelay) {
+    const Instant now = Instant() + 1h;
+    RendezvousTable table(now, 10);
+    const auto admit = [&](std::uint64_t cid, Instant at) {
+        const base::IpAddress ip =
+            base::IpAddress::v4(10, static_cast<std::uint8_t>(cid >> 8), static_cast<std::uint8_t>(cid), 1);
+        return table.admit(cid, {ip, 1}, at);
+    };
+    for (std::uint64_t cid = 0; cid < 1280; ++cid) EXPECT_FALSE(admit(cid, now));
+    EXPECT_EQ(admit(1280, now), RendezvousRefusal::RateLimited);
+    EXPECT_FALSE(admit(1280, now + 25ms));
+}
+
 }  // namespace
 }  // namespace quillomar::pop

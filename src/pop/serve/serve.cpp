@@ -104,7 +104,7 @@ Outcome<std::string> RelayServer::start_admission() {
     if (!settings_.trust_reader) return {};
     TRY(admission_,
         named("spawn admission", AdmissionPipeline::start(*settings_.trust_reader, settings_.region,
-                                                          [this] { inbox_.wake(); })));
+                                                          settings_.growth(), [this] { inbox_.wake(); })));
     return {};
 }
 

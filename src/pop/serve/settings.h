@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <expected>
 #include <optional>
 #include <span>
@@ -15,6 +16,8 @@
 namespace quillomar::pop {
 
 constexpr std::string_view kPopVersion = "4.1.36";
+
+constexpr std::size_t kUsualHostLimit = 4096;
 
 enum class WireMode { Legacy, V4Strict };
 std::string_view wire_mode_text(WireMode mode);
@@ -45,13 +48,19 @@ struct ServeSettings {
     bool dataplane_debug = false;
     std::optional<ApiReporting> reporting;
     std::optional<TrustReaderSettings> trust_reader;
-    std::size_t host_limit = 4096;
+    std::size_t host_limit = kUsualHostLimit;
 
     crypto::Secret32 signing_key;               ///< of echoes and replies
     std::vector<crypto::Secret32> cookie_keys;  ///< of registrations: the current one, and the one before
     std::optional<crypto::Secret32> federation_secret;
 
     static std::expected<ServeSettings, std::string> read(const ServeArguments& arguments);
+
+    /// How many times the usual number of hosts there may be. What bounds newcomers grows with it: else a
+    /// large relay would never be full again after a restart.
+    double growth() const {
+        return std::max(1.0, static_cast<double>(host_limit) / static_cast<double>(kUsualHostLimit));
+    }
 };
 
 }  // namespace quillomar::pop
