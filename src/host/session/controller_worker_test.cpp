@@ -379,6 +379,7 @@ TEST_F(ControllerWorkerTest, OneControllerHoldsTheHostUntilItComesAgain) {
     ASSERT_TRUE(same.connect());
     EXPECT_EQ(end_reason(),
               "admission no longer current (superseded by the same controller, or ended locally)");
+    EXPECT_TRUE(controller.receive(PayloadType::ControlClose)) << "it learns of its loss at once";
     EXPECT_TRUE(same.sees(100));
 }
 
@@ -395,6 +396,7 @@ TEST_F(ControllerWorkerTest, ASessionMovesWithItsControllerOnly) {
 
     LoopbackController moved(daemon);
     ASSERT_TRUE(moved.connect());
+    EXPECT_TRUE(controller.receive(PayloadType::ControlClose)) << "whoever had it learns of the loss";
     EXPECT_TRUE(moved.receive(PayloadType::ControlSupportedResolutions));
     EXPECT_TRUE(moved.sees(150)) << "the new decoder gets a keyframe";
     close(controller);  // with keys that are no longer good

@@ -60,6 +60,7 @@ SessionOutcome StreamLoop::run() {
         if (step) continue;
         SessionEnd& end = step.error();
         if (!end.orderly) return fail(std::move(end.text));
+        send_goodbye(link_);
         if (!sender_.pacer().abort()) {
             fmt::print(
                 stderr,
@@ -156,7 +157,6 @@ StreamStep StreamLoop::receive_all() {
         if (!link_.listener.closed()) {
             return fail(SessionEnd::because("recv failed: " + base::debug(received.error())));
         }
-        send_goodbye(link_);
         return fail(SessionEnd::because("routed session channel closed"));
     }
     more_waiting_ = true;
@@ -261,6 +261,7 @@ StreamStep StreamLoop::on_client_auth(const ReceivedFrame& received, Instant now
 
 /// The controller goes on with new keys, perhaps at another address, and needs a picture that stands alone.
 StreamStep StreamLoop::move_session(Replacement::Moved moved) {
+    if (moved.peer != link_.peer) send_goodbye(link_);  // there may still be somebody who has lost it now
     if (!sender_.pacer().abort()) {
         fmt::print(
             stderr,
