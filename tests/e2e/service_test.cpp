@@ -75,17 +75,30 @@ TEST_P(ServiceTest, ComesBackWhenItIsKilledAndGoesWhenItIsRemoved) {
             });
     }
     const std::string trusted = std::getenv("QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX");
-    EXPECT_THAT(
-        ask_host({"install", "127.0.0.1:0", "--real", "--env=QUILLOMAR_HOST_TRUST_BINDING_MODE=observe",
-                  "--env=QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX=" + trusted}),
-        HasSubstr("已装载 LaunchAgent com.quillomar.host"));
+    const std::vector<std::string> install = {"install", "127.0.0.1:0", "--real",
+                                              "--env=QUILLOMAR_HOST_TRUST_BINDING_MODE=observe",
+                                              "--env=QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX=" + trusted};
+    EXPECT_THAT(ask_host(install), HasSubstr("已装载 LaunchAgent com.quillomar.host"));
     EXPECT_TRUE(std::filesystem::exists(autostart_));
     const pid_t first = status_after(0).at("pid");
     EXPECT_THAT(print().first, HasSubstr("\tstate = running\n\tpid = " + std::to_string(first) + "\n"));
     ::kill(first, SIGKILL);
-    const auto status = status_after(first);
-    const pid_t second = status.at("pid");
+    const pid_t second = status_after(first).at("pid");
     EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(second) + "\n"));
+
+    // Without its keeper nobody would know of the daemon.
+    const std::string keeper = print().first;
+    ::kill(std::stoi(keeper.substr(keeper.find("keeper = ") + 9)), SIGKILL);
+    const std::string running = "/proc/" + std::to_string(second) + "/exe";
+    for (const Instant end = base::monotonic_now() + 10s;
+         std::filesystem::exists(running) && base::monotonic_now() < end;) {
+        ::usleep(10'000);
+    }
+    EXPECT_FALSE(std::filesystem::exists(running));
+    EXPECT_EQ(print().second, 113);
+    ask_host(install);
+    const auto status = status_after(second);
+    const pid_t third = status.at("pid");
 
     RemoteControl controller(word_after("host_id=", daemon_log()), status.at("bind_addr"), key(1));
     EXPECT_EQ(controller.greeting, "ok");
@@ -94,9 +107,12 @@ TEST_P(ServiceTest, ComesBackWhenItIsKilledAndGoesWhenItIsRemoved) {
     }
     EXPECT_THAT(ask_host({"end-session"}),
                 StartsWith("end-session: ended the session of controller key " + public_key(1)));
+    controller.does("wait 0.2");
+    controller.finish();
+    EXPECT_THAT(controller.transcript(), HasSubstr("RemoteClosed")) << "it was told at once";
 
     EXPECT_THAT(ask_host({"uninstall"}), HasSubstr("已卸载 LaunchAgent com.quillomar.host\n"));
-    EXPECT_EQ(::kill(second, 0), -1) << "the daemon is gone";
+    EXPECT_EQ(::kill(third, 0), -1) << "the daemon is gone";
     EXPECT_EQ(print().second, 113);
     EXPECT_FALSE(std::filesystem::exists(autostart_));
 }

@@ -1,6 +1,7 @@
 #include "platform/linux/launchctl/agent_keeper.h"
 
 #include <fmt/format.h>
+#include <sys/prctl.h>
 #include <sys/signalfd.h>
 #include <unistd.h>
 
@@ -18,6 +19,7 @@ namespace {
 constexpr base::Backoff kRestartWait{.first = 1s, .most = 10s};
 constexpr Duration kLastsWell = 10s;  ///< a program that ran so long is started again at once
 constexpr Duration kLongestEnd = 20s;
+constexpr int kCannotRun = 127;
 
 /// Has something to read once this process should end.
 base::FileDescriptor hold_end_signals() {
@@ -82,7 +84,9 @@ class Keeper {
 
  private:
     void start() {
-        auto started = base::ChildProcess::start(agent_.program_arguments,
+        std::vector<std::string> command{own_program(), std::string(kBoundRun), std::to_string(::getpid())};
+        command.insert(command.end(), agent_.program_arguments.begin(), agent_.program_arguments.end());
+        auto started = base::ChildProcess::start(command,
                                                  {.input = "/dev/null",
                                                   .output = agent_.output.value_or("/dev/null"),
                                                   .errors = agent_.errors.value_or("/dev/null")},
@@ -124,6 +128,21 @@ class Keeper {
 };
 
 }  // namespace
+
+std::string own_program() {
+    std::error_code error;
+    return std::filesystem::read_symlink("/proc/self/exe", error).string();
+}
+
+int run_bound(pid_t keeper, std::span<const std::string> command) {
+    ::prctl(PR_SET_PDEATHSIG, SIGTERM);
+    if (::getppid() != keeper) return kCannotRun;  // it is gone already
+    std::vector<char*> arguments;
+    for (const std::string& argument : command) arguments.push_back(const_cast<char*>(argument.c_str()));
+    arguments.push_back(nullptr);
+    ::execvp(arguments[0], arguments.data());
+    return kCannotRun;
+}
 
 void keep_agent(const LaunchAgent& agent, const AgentFiles& files, const std::function<void()>& started) {
     Keeper(agent, files).run(started);

@@ -1,7 +1,12 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include <filesystem>
 #include <functional>
+#include <span>
+#include <string>
+#include <string_view>
 
 #include "platform/linux/launchctl/launch_agent.h"
 
@@ -12,6 +17,15 @@ struct AgentFiles {
     std::filesystem::path state;
     std::filesystem::path lock;
 };
+
+/// The path of the program that runs this.
+std::string own_program();
+
+/// The command with which a keeper has this program run an agent's: `bound KEEPER PROGRAM...`.
+inline constexpr std::string_view kBoundRun = "bound";
+/// Becomes the agent's program, which gets a SIGTERM should its keeper be killed: nobody else would know of
+/// it. Returns an exit status when it can't.
+int run_bound(pid_t keeper, std::span<const std::string> command);
 
 /// Runs the agent's program, and starts it again as the agent says, until this process gets a SIGTERM or the
 /// person logs out of the desktop. Then the program is ended too. `started` is called once the state is

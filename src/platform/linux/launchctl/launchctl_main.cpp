@@ -94,7 +94,7 @@ int bootstrap(Arguments arguments) {
     if (arguments.size() != 2 || arguments[0] != own_domain()) return kUsage;
     std::error_code error;
     const std::string property_list = std::filesystem::absolute(arguments[1], error).string();
-    const std::string program = std::filesystem::read_symlink("/proc/self/exe", error).string();
+    const std::string program = own_program();
     const auto agent = LaunchAgent::read(property_list);
     if (!agent) return fail_with("Bootstrap", kBootstrapFailed, agent.error());
     const auto files = files_of(agent->label);
@@ -150,6 +150,11 @@ int keep(Arguments arguments) {
     return 0;
 }
 
+int bound(Arguments arguments) {
+    const auto keeper = arguments.size() > 1 ? base::parse_u64(arguments[0]) : std::nullopt;
+    return keeper ? run_bound(static_cast<pid_t>(*keeper), arguments.subspan(1)) : kUsage;
+}
+
 int run(Arguments arguments) {
     const std::string command = arguments.empty() ? "" : arguments.front();
     int status = kUsage;
@@ -157,6 +162,7 @@ int run(Arguments arguments) {
     if (command == "bootout") status = bootout(arguments.subspan(1));
     if (command == "print") status = print(arguments.subspan(1));
     if (command == "keep") status = keep(arguments.subspan(1));
+    if (command == kBoundRun) status = bound(arguments.subspan(1));
     if (status == kUsage) {
         fmt::print(stderr,
                    "usage: launchctl bootstrap {0} PROPERTY_LIST | bootout {0}/LABEL | print {0}/LABEL\n",
