@@ -27,6 +27,11 @@ std::string type_text(const protocol::FrameHeader& header) {
     return type ? base::debug(*type) : std::to_string(header.payload_type);
 }
 
+std::string host_text(const RelayTable::Host& host) {
+    return fmt::format("authorized_host={} live_host={}", base::debug(std::optional(host.address)),
+                       base::debug(host.live ? std::optional(host.address) : std::nullopt));
+}
+
 }  // namespace
 
 bool Density::pays_to_wait(std::size_t datagrams, Instant now) {
@@ -113,18 +118,15 @@ void ReceiveLoop::decide(RelayTable& relay, Item& item, Instant now) const {
 
 void ReceiveLoop::dispatch(const Item& item, Instant now) {
     if (item.road == Road::HostMessage || item.road == Road::Question) return pass_on(item, now);
+    if (item.road == Road::Session) log_handshake(item);
     const bool forwarded = item.road == Road::Session && item.decision.outcome == RelayOutcome::Forwarded;
     if (!forwarded) return log_drop(item);
     outgoing_.add(item.datagram, item.decision.destination);
     parts_.traffic.bytes_out += item.datagram.size();
-    if (item.decision.staged && refused_log.allows_line()) {
-        fmt::print(stderr, "RELAYDBG cid={} client HsClientHello STAGED (candidate staged)\n",
-                   cid_text(item.frame.header.connection_id));
-    }
     if (parts_.debug && granted_log.allows_line()) {
         fmt::print(stderr, "relay dataplane forward cid={} from={} to={} payload_type={} {} bytes={}\n",
                    cid_text(item.frame.header.connection_id), item.source.text(),
-                   item.decision.destination.text(), type_text(item.frame.header), host_text(item),
+                   item.decision.destination.text(), type_text(item.frame.header), host_text(host_of(item)),
                    item.datagram.size());
     }
 }
@@ -141,13 +143,25 @@ bool ReceiveLoop::is_peer(const base::SocketAddress& source) const {
     return std::find(parts_.peers.begin(), parts_.peers.end(), source) != parts_.peers.end();
 }
 
-/// The host that the frame belongs to, as log lines tell it.
-std::string ReceiveLoop::host_text(const Item& item) const {
-    const auto host = parts_.relay.read(
-        [&](const RelayTable& relay) { return relay.host(item.frame.header.connection_id); });
-    const auto registered = host ? std::optional(host->address) : std::nullopt;
-    return fmt::format("authorized_host={} live_host={}", base::debug(registered),
-                       base::debug(host && host->live ? registered : std::nullopt));
+/// The host that the frame belongs to; it was there a moment ago.
+RelayTable::Host ReceiveLoop::host_of(const Item& item) const {
+    return parts_.relay
+        .read([&](const RelayTable& relay) { return relay.host(item.frame.header.connection_id); })
+        .value_or(RelayTable::Host());
+}
+
+/// How a controller comes to its place beside the host.
+void ReceiveLoop::log_handshake(const Item& item) const {
+    const protocol::FrameHeader& header = item.frame.header;
+    if (header.is(protocol::PayloadType::HsHelloRetryCookie)) {
+        const auto host = host_of(item);
+        if (item.source != host.address) return;
+        refused_log.line("RELAYDBG cid={} host HsHelloRetryCookie matched_pending={} pending={}\n",
+                         cid_text(header.connection_id), item.decision.of_candidate, host.candidates);
+    } else if (item.decision.of_candidate) {
+        refused_log.line("RELAYDBG cid={} client HsClientHello STAGED (candidate staged)\n",
+                         cid_text(header.connection_id));
+    }
 }
 
 void ReceiveLoop::log_drop(const Item& item) const {
@@ -160,8 +174,13 @@ void ReceiveLoop::log_drop(const Item& item) const {
     }
     const std::string cid = cid_text(item.frame.header.connection_id);
     if (item.decision.outcome == RelayOutcome::NoRoute) {
-        fmt::print(stderr, "relay dataplane drop cid={} from={} reason=no_route {}\n", cid, from,
-                   host_text(item));
+        const auto host = host_of(item);
+        fmt::print(
+            stderr,
+            "RELAYDBG cid={} no_route: from={} frame_type={} pending_candidates={} client_confirmed={}\n"
+            "relay dataplane drop cid={} from={} reason=no_route {}\n",
+            cid, from, type_text(item.frame.header), host.candidates, host.has_client, cid, from,
+            host_text(host));
     } else if (item.decision.outcome == RelayOutcome::NoCandidateNonce) {
         fmt::print(stderr,
                    "RELAYDBG cid={} client HsClientHello has NO candidate_nonce (NOT staged - reverse will "

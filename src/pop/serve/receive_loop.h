@@ -94,8 +94,9 @@ class ReceiveLoop {
     void dispatch(const Item& item, Instant now);
     void pass_on(const Item& item, Instant now);
     bool is_peer(const base::SocketAddress& source) const;
+    void log_handshake(const Item& item) const;
     void log_drop(const Item& item) const;
-    std::string host_text(const Item& item) const;
+    RelayTable::Host host_of(const Item& item) const;
 
     Parts parts_;
     base::DatagramBatch received_{kBatch, protocol::Frame::kMaxLen + 1};

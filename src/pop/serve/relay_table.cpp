@@ -123,7 +123,8 @@ void RelayTable::close_all() {
 std::optional<RelayTable::Host> RelayTable::host(std::uint64_t connection_id) const {
     const auto found = hosts_.find(connection_id);
     if (found == hosts_.end()) return std::nullopt;
-    return Host{found->second.host, found->second.live};
+    const Entry& entry = found->second;
+    return Host{entry.host, entry.live, entry.candidates.size(), entry.client.has_value()};
 }
 
 // Frames
@@ -153,7 +154,7 @@ RelayDecision RelayTable::from_host(std::uint64_t connection_id, Entry& entry, c
         const base::SocketAddress destination = answered->address;
         if (frame.header.is(PayloadType::HsHelloRetryCookie)) {
             const bool passes = answered->cookies.take(now);
-            return {passes ? RelayOutcome::Forwarded : RelayOutcome::NoRoute, destination};
+            return {passes ? RelayOutcome::Forwarded : RelayOutcome::NoRoute, destination, true};
         }
         confirm(connection_id, entry, destination, now);
     }

@@ -28,7 +28,7 @@ DEBUG_ENUM(RelayOutcome, Forwarded, UnknownConnection, NoRoute, ThirdEndpoint, N
 struct RelayDecision {
     RelayOutcome outcome = RelayOutcome::Forwarded;
     base::SocketAddress destination;  ///< when it is forwarded
-    bool staged = false;              ///< it is the ClientHello of a controller without a place yet
+    bool of_candidate = false;        ///< to or from a controller that has no place yet
 };
 
 /// What happened to the session of a controller's address. The numbers are those of the reports' reasons.
@@ -75,7 +75,9 @@ class RelayTable {
 
     struct Host {
         base::SocketAddress address;
-        bool live = false;  ///< a keepalive has confirmed the address
+        bool live = false;           ///< a keepalive has confirmed the address
+        std::size_t candidates = 0;  ///< controllers that may get the place beside it
+        bool has_client = false;     ///< one has it
     };
     std::optional<Host> host(std::uint64_t connection_id) const;
     std::size_t size() const { return hosts_.size(); }
