@@ -4,6 +4,8 @@ namespace quillomar::pop {
 namespace {
 
 constexpr double kMostHosts = 1024;
+/// After a restart all hosts come at once, and leave as fast as they are admitted. Forged ones stay.
+constexpr double kAtEase = 128;
 constexpr TokenRate kNewcomers{128, 4};
 constexpr std::size_t kMostOfAPrefix = 64;
 constexpr Duration kLifetime = 180s;
@@ -28,7 +30,9 @@ std::size_t PrefixCounts::of(std::uint64_t prefix) const {
 }
 
 RendezvousTable::RendezvousTable(Instant now, double growth)
-    : most_hosts_(static_cast<std::size_t>(kMostHosts * growth)), newcomers_(kNewcomers * growth, now) {}
+    : most_hosts_(static_cast<std::size_t>(kMostHosts * growth)),
+      at_ease_(static_cast<std::size_t>(kAtEase * growth)),
+      newcomers_(kNewcomers * growth, now) {}
 
 std::optional<RendezvousRefusal> RendezvousTable::admit(std::uint64_t connection_id,
                                                         const base::SocketAddress& source, Instant now) {
@@ -39,7 +43,7 @@ std::optional<RendezvousRefusal> RendezvousTable::admit(std::uint64_t connection
     } else {
         if (hosts_.size() >= most_hosts_) return RendezvousRefusal::TableFull;
         if (prefixes_.of(prefix) >= kMostOfAPrefix) return RendezvousRefusal::PrefixFull;
-        if (!newcomers_.take(now)) return RendezvousRefusal::RateLimited;
+        if (hosts_.size() >= at_ease_ && !newcomers_.take(now)) return RendezvousRefusal::RateLimited;
         hosts_.emplace(connection_id, Entry{source, now + kLifetime});
     }
     prefixes_.add(prefix);

@@ -47,7 +47,8 @@ class RendezvousTable {
         base::SocketAddress source;
         Instant expires;
     };
-    std::size_t most_hosts_;
+    const std::size_t most_hosts_;
+    const std::size_t at_ease_;  // with no more than that in it, newcomers aren't held back
     std::unordered_map<std::uint64_t, Entry, KeyedHash> hosts_;
     PrefixCounts prefixes_;
     TokenBucket newcomers_;

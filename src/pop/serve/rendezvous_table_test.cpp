@@ -28,16 +28,27 @@ TEST(RendezvousTable, NewHostsComeSlowlyAndLeaveAfterThreeMinutes) {
         ++cid;
         return table.admit(cid, {base::IpAddress::v4(10, 0, static_cast<std::uint8_t>(cid), 1), 1}, now);
     };
-    for (int i = 0; i < 128; ++i) EXPECT_FALSE(admit());
+    for (int i = 0; i < 256; ++i) EXPECT_FALSE(admit());
     EXPECT_EQ(admit(), RendezvousRefusal::RateLimited);
     now += 250ms;
     EXPECT_FALSE(admit());
     EXPECT_TRUE(table.find(1));
 
     now += 179800ms;
-    EXPECT_EQ(table.prune_expired(now).size(), 128u);
+    EXPECT_EQ(table.prune_expired(now).size(), 256u);
     EXPECT_FALSE(table.find(1));
     EXPECT_TRUE(table.find(cid));
+}
+
+TEST(RendezvousTable, HostsThatAreAdmittedMakeWayForTheNext) {
+    const Instant now = Instant() + 1h;
+    RendezvousTable table(now);
+    for (std::uint64_t cid = 0; cid < 4096; ++cid) {
+        const base::IpAddress ip =
+            base::IpAddress::v4(10, static_cast<std::uint8_t>(cid >> 8), static_cast<std::uint8_t>(cid), 1);
+        ASSERT_FALSE(table.admit(cid, {ip, 1}, now)) << cid;
+        if (cid >= 100) table.remove(cid - 100);
+    }
 }
 
 TEST(RendezvousTable, GrowsWithTheRelay) {
@@ -48,9 +59,9 @@ TEST(RendezvousTable, GrowsWithTheRelay) {
             base::IpAddress::v4(10, static_cast<std::uint8_t>(cid >> 8), static_cast<std::uint8_t>(cid), 1);
         return table.admit(cid, {ip, 1}, at);
     };
-    for (std::uint64_t cid = 0; cid < 1280; ++cid) EXPECT_FALSE(admit(cid, now));
-    EXPECT_EQ(admit(1280, now), RendezvousRefusal::RateLimited);
-    EXPECT_FALSE(admit(1280, now + 25ms));
+    for (std::uint64_t cid = 0; cid < 2560; ++cid) EXPECT_FALSE(admit(cid, now));
+    EXPECT_EQ(admit(2560, now), RendezvousRefusal::RateLimited);
+    EXPECT_FALSE(admit(2560, now + 25ms));
 }
 
 }  // namespace
