@@ -17,6 +17,9 @@ using platform::CapturedFrame;
 /// With 2^4 columns each thread has one of its own.
 constexpr int kTileColumnsLog2 = 4;
 constexpr int kScreenContent = 1;
+/// A block of VP8 that differs by less isn't coded again. Without this, blocks beside strong edges stay
+/// blurred for good: the filter of a coarse frame has touched them, and no finer one mends it.
+constexpr int kSameAsBefore = 100;
 
 void apply(const EncoderSettings& settings, vpx_codec_enc_cfg_t& to) {
     to.rc_target_bitrate = settings.target_bitrate_kbps;
@@ -67,6 +70,7 @@ void tune(vpx_codec_ctx_t* context, Codec codec) {
         vpx_codec_control(context, VP9E_SET_ROW_MT, 1);
     } else {
         vpx_codec_control(context, VP8E_SET_SCREEN_CONTENT_MODE, 1);
+        vpx_codec_control(context, VP8E_SET_STATIC_THRESHOLD, kSameAsBefore);
     }
 }
 
