@@ -3,16 +3,20 @@
 #include <cstdlib>
 
 #include "base/guarded.h"
+#include "base/immortal.h"
 #include "base/utf8.h"
 #include "base/words.h"
 
 namespace quillomar::base {
 namespace {
 
-Guarded<std::optional<std::filesystem::path>> chosen_home;
+Guarded<std::optional<std::filesystem::path>>& chosen_home() {
+    static auto& folder = immortal<Guarded<std::optional<std::filesystem::path>>>();
+    return folder;
+}
 
 std::optional<std::filesystem::path> home() {
-    if (auto chosen = chosen_home.get()) return chosen;
+    if (auto chosen = data_home()) return chosen;
     const auto folder = environment("HOME");
     return folder && !folder->empty() ? std::optional(*folder) : std::nullopt;
 }
@@ -32,9 +36,9 @@ std::optional<std::string> trimmed_environment(const char* variable) {
     return std::string(trimmed);
 }
 
-void set_data_home(std::optional<std::filesystem::path> folder) { chosen_home.set(std::move(folder)); }
+void set_data_home(std::optional<std::filesystem::path> folder) { chosen_home().set(std::move(folder)); }
 
-std::optional<std::filesystem::path> data_home() { return chosen_home.get(); }
+std::optional<std::filesystem::path> data_home() { return chosen_home().get(); }
 
 std::optional<std::filesystem::path> state_folder() {
     const auto folder = home();

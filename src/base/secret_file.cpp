@@ -9,6 +9,7 @@
 #include <set>
 
 #include "base/files.h"
+#include "base/immortal.h"
 #include "base/system_call.h"
 
 namespace quillomar::base {
@@ -29,7 +30,7 @@ Outcome<IoError> restrict_to_owner(const std::filesystem::path& path) {
 /// True the first time that it is asked about a path.
 bool first_repair_warning_for(const std::filesystem::path& path) {
     static std::mutex warned_lock;
-    static std::set<std::filesystem::path> warned;
+    static auto& warned = immortal<std::set<std::filesystem::path>>();
     std::lock_guard lock(warned_lock);
     return warned.insert(path).second;
 }

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "base/immortal.h"
 #include "canonical/rules.h"
 
 namespace quillomar::canonical {
@@ -35,7 +36,7 @@ Outcome<ZqCborError> check_freshness_keys(const MapEntries& fields) {
         std::string_view operation_kind;
         Names further_keys;
     };
-    static const std::vector<Purpose> purposes = {
+    static const auto& purposes = base::immortal<const std::vector<Purpose>>(std::vector<Purpose>{
         {"first_contact", {}},
         {"cert_expired_refresh", {}},
         {"returning_rotation_walk", {}},
@@ -44,8 +45,8 @@ Outcome<ZqCborError> check_freshness_keys(const MapEntries& fields) {
         {"recovery_quorum", {"authorizing_decision_id", "bound_artifact_canonical_hash"}},
         {"controller_change", {"authorizing_decision_id", "bound_artifact_canonical_hash"}},
         {"pop_relay_authorization", {"pop_id", "pop_credential_id", "pop_credential_issuance_seq"}},
-    };
-    static const Names common_keys = {
+    });
+    static constexpr std::string_view common_keys[] = {
         "version",
         "operation_kind",
         "account_id",
@@ -91,7 +92,7 @@ Outcome<ZqCborError> check_freshness_keys(const MapEntries& fields) {
     if (purpose->further_keys.empty() && fields.field("bound_artifact_canonical_hash")) {
         return fail(ArtifactHashInjection);
     }
-    Names required = common_keys;
+    Names required(std::begin(common_keys), std::end(common_keys));
     required.insert(required.end(), purpose->further_keys.begin(), purpose->further_keys.end());
     return keys(required)(fields);
 }
@@ -110,7 +111,7 @@ Outcome<ZqCborError> check_positive_additions(const MapEntries& fields) {
 }  // namespace
 
 const Schemas& decision_schemas() {
-    static const Schemas schemas = {
+    static const auto& schemas = base::immortal<const Schemas>(Schemas{
         {"ZQ-signed-decision-object-v1",
          {
              keys(
@@ -163,7 +164,7 @@ const Schemas& decision_schemas() {
              numbers({"root_transition_generation"}),
              in_range("root_transition_generation", 1, kMax, RootTransitionRollback),
          }},
-    };
+    });
     return schemas;
 }
 

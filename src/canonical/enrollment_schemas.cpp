@@ -1,3 +1,4 @@
+#include "base/immortal.h"
 #include "canonical/host_enrollment_binding.h"
 #include "canonical/rules.h"
 
@@ -20,7 +21,7 @@ Outcome<ZqCborError> check_acl_scope(const MapEntries& fields) {
 }  // namespace
 
 const Schemas& enrollment_schemas() {
-    static const Schemas schemas = {
+    static const auto& schemas = base::immortal<const Schemas>(Schemas{
         {"ZQ-host-enrollment-v1",
          {
              keys({"operation_kind", "account_id", "host_id", "host_pubkey", "host_key_generation",
@@ -59,7 +60,7 @@ const Schemas& enrollment_schemas() {
              below("not_before_ms", "not_after_ms", WrongType),
              check_acl_scope,
          }},
-    };
+    });
     return schemas;
 }
 

@@ -1,3 +1,4 @@
+#include "base/immortal.h"
 #include "canonical/rules.h"
 
 namespace quillomar::canonical {
@@ -6,7 +7,7 @@ using namespace rules;
 using enum ZqCborError;
 
 const Schemas& governance_schemas() {
-    static const Schemas schemas = {
+    static const auto& schemas = base::immortal<const Schemas>(Schemas{
         {"ZQ-controller-change-auth-v1",
          {
              keys({"version", "operation_kind", "account_id", "authorizing_decision_id",
@@ -79,7 +80,7 @@ const Schemas& governance_schemas() {
                    "allowed_first_owner_authority_kind", "reason_code", "ceremony_id", "not_before_ms",
                    "not_after_ms"}),
          }},
-    };
+    });
     return schemas;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <span>
 
 #include "canonical/identifiers.h"
 #include "canonical/public_key.h"
@@ -18,13 +19,12 @@ Outcome<ZqCborError> require(bool kept, ZqCborError error) {
     return {};
 }
 
-bool contains(const Names& names, std::string_view name) {
-    return std::find(names.begin(), names.end(), name) != names.end();
-}
+using NameList = std::span<const std::string_view>;
 
-bool ends_in(std::string_view name, const Names& endings) {
-    return std::any_of(endings.begin(), endings.end(),
-                       [&](std::string_view end) { return name.ends_with(end); });
+bool contains(NameList names, std::string_view name) { return std::ranges::find(names, name) != names.end(); }
+
+bool ends_in(std::string_view name, NameList endings) {
+    return std::ranges::any_of(endings, [&](std::string_view end) { return name.ends_with(end); });
 }
 
 std::string_view view_of(const std::string& text) { return text; }
@@ -46,17 +46,19 @@ Rule keys(const Names& required, const Names& optional) {
 }
 
 Outcome<ZqCborError> check_kind(std::string_view name, const ZqCborValue& value) {
-    static const Names kNumbers = {"epoch", "version"};
-    static const Names kNumberEndings = {"_ms",    "_seq",   "_generation", "_epoch", "_version",
-                                         "_count", "_index", "_threshold",  "_floor", "_value"};
-    static const Names kTruths = {"online_scoped_add", "online_scoped_expand", "online_scoped_remove",
-                                  "has_pending_decision"};
-    static const Names kByteStrings = {"canonical_scope_bytes", "channel_binding"};
-    static const Names kByteEndings = {"_digest", "_hash", "_sha256", "_pubkey", "_scope", "_nonce"};
-    static const Names kArrays = {"controllers", "device_grants", "governance_controllers",
-                                  "controller_pubkeys", "revoked_controller_pubkeys"};
-    static const Names kArrayEndings = {"_digests",     "_additions", "_keys",
-                                        "_credentials", "_floors",    "_accounts"};
+    static constexpr std::string_view kNumbers[] = {"epoch", "version"};
+    static constexpr std::string_view kNumberEndings[] = {"_ms",      "_seq",   "_generation", "_epoch",
+                                                          "_version", "_count", "_index",      "_threshold",
+                                                          "_floor",   "_value"};
+    static constexpr std::string_view kTruths[] = {"online_scoped_add", "online_scoped_expand",
+                                                   "online_scoped_remove", "has_pending_decision"};
+    static constexpr std::string_view kByteStrings[] = {"canonical_scope_bytes", "channel_binding"};
+    static constexpr std::string_view kByteEndings[] = {"_digest", "_hash",  "_sha256",
+                                                        "_pubkey", "_scope", "_nonce"};
+    static constexpr std::string_view kArrays[] = {"controllers", "device_grants", "governance_controllers",
+                                                   "controller_pubkeys", "revoked_controller_pubkeys"};
+    static constexpr std::string_view kArrayEndings[] = {"_digests",     "_additions", "_keys",
+                                                         "_credentials", "_floors",    "_accounts"};
 
     // acl_scope is the one text whose name looks like that of a byte string.
     if (name == "acl_scope") return require(value.as<std::string>(), WrongType);

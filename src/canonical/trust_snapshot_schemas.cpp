@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/immortal.h"
 #include "canonical/identifiers.h"
 #include "canonical/rules.h"
 #include "canonical/trust_snapshot.h"
@@ -98,7 +99,7 @@ Outcome<ZqCborError> check_separate_digests(const MapEntries& fields) {
 }  // namespace
 
 const Schemas& trust_snapshot_schemas() {
-    static const Schemas schemas = {
+    static const auto& schemas = base::immortal<const Schemas>(Schemas{
         {TrustSnapshotBody::kSchema,
          {
              keys({"epoch", "version", "account_id", "acl_version", "issued_at_ms", "expires_at_ms",
@@ -124,7 +125,7 @@ const Schemas& trust_snapshot_schemas() {
              AccessList{"device_grants", "device_pubkey", {"not_after_ms"}},
              check_separate_digests,
          }},
-    };
+    });
     return schemas;
 }
 

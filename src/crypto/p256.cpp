@@ -11,11 +11,9 @@ namespace quillomar::crypto {
 namespace {
 
 struct Release {
-    void operator()(EC_GROUP* group) const { EC_GROUP_free(group); }
     void operator()(EC_POINT* point) const { EC_POINT_clear_free(point); }
     void operator()(BIGNUM* number) const { BN_clear_free(number); }
 };
-using Group = std::unique_ptr<EC_GROUP, Release>;
 using Point = std::unique_ptr<EC_POINT, Release>;
 using Number = std::unique_ptr<BIGNUM, Release>;
 
@@ -24,9 +22,9 @@ void require(bool done) {
 }
 
 const EC_GROUP* curve() {
-    static const Group group(EC_GROUP_new_by_curve_name(NID_X9_62_prime256v1));
+    static const EC_GROUP* const group = EC_GROUP_new_by_curve_name(NID_X9_62_prime256v1);  // for good
     require(group != nullptr);
-    return group.get();
+    return group;
 }
 
 /// Nothing unless 0 < secret < the order of the group.

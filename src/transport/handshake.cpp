@@ -1,5 +1,6 @@
 #include "transport/handshake.h"
 
+#include "base/immortal.h"
 #include "base/result.h"
 #include "protocol/handshake/enveloped_handshake.h"
 
@@ -25,7 +26,7 @@ constexpr Step kSteps[] = {
 };
 
 handshake::ReplayWindow& process_replay_window() {
-    static handshake::ReplayWindow window;
+    static auto& window = base::immortal<handshake::ReplayWindow>();
     return window;
 }
 

@@ -60,6 +60,21 @@ TEST(Calls, EventsThatNoHostCanReadStayHere) {
         << "a mouse may have more buttons than a host knows";
 }
 
+void end_in_the_middle_of_calls() {
+    Bytes names;
+    base::pack(names, std::tuple(std::string("account"), std::string("laptop")));
+    for (int i = 0; i < 30; ++i) library.begin(bridge::call::trust_generate_controller_key::kNumber, names);
+    std::exit(0);
+}
+
+TEST(Calls, TheAppMayEndWhileTheyAreUnderWay) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    TemporaryFolder folder;
+    ScopedEnvironment environment;
+    environment.set("HOME", folder.path());
+    EXPECT_EXIT(end_in_the_middle_of_calls(), ::testing::ExitedWithCode(0), "");
+}
+
 TEST(Calls, ConnectsThatHangHoldUpNothing) {
     TemporaryFolder folder;
     ScopedEnvironment environment;

@@ -6,11 +6,13 @@
 #include <atomic>
 #include <cstdlib>
 
+#include "base/immortal.h"
+
 namespace quillomar::testing {
 namespace {
 
 using Answers = std::map<std::int64_t, Bytes>;
-base::Guarded<Answers> answers;
+auto& answers = base::immortal<base::Guarded<Answers>>();
 
 void keep_answer(std::int64_t port, const std::uint8_t* answer, std::size_t length) {
     answers.change([&](Answers& kept) { kept.emplace(port, to_bytes({answer, length})); });
