@@ -17,26 +17,30 @@ class ControlShares {
     static constexpr std::uint16_t kOfAllHostsThere = 1000;  ///< many may share an address, or be made up
 
     bool take_stranger(const base::IpAddress& source, Instant now) {
-        return take(KeyedHash()(source), kOfStranger, now);
+        return take(shares_, KeyedHash()(source), kOfStranger, now);
     }
     bool take_host(std::uint64_t connection_id, const base::IpAddress& source, Instant now) {
-        return take(KeyedHash()(connection_id), kOfHost, now) &&
-               take(KeyedHash()(std::pair(source, kOfHost)), kOfAllHostsThere, now);
+        return take(shares_, KeyedHash()(connection_id), kOfHost, now) &&
+               take(shares_of_all_hosts_, KeyedHash()(source), kOfAllHostsThere, now);
     }
 
  private:
-    bool take(std::size_t hash, std::uint16_t most, Instant now) {
+    using Shares = std::array<std::uint16_t, 65536>;
+
+    bool take(Shares& shares, std::size_t hash, std::uint16_t most, Instant now) {
         if (now - begun_ >= 1s) {
-            taken_.fill(0);
+            shares_.fill(0);
+            shares_of_all_hosts_.fill(0);
             begun_ = now;
         }
-        std::uint16_t& taken = taken_[hash % taken_.size()];
+        std::uint16_t& taken = shares[hash % shares.size()];
         if (taken >= most) return false;
         ++taken;
         return true;
     }
 
-    std::array<std::uint16_t, 65536> taken_{};
+    Shares shares_{};
+    Shares shares_of_all_hosts_{};  // by address
     Instant begun_;
 };
 
