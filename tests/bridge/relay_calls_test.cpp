@@ -1,25 +1,29 @@
 #include <gmock/gmock.h>
 
+#include "account_service.h"
 #include "base/files.h"
 #include "base/testing/environment.h"
 #include "base/testing/temporary_folder.h"
 #include "own_network.h"
 #include "program.h"
+#include "transport/identity.h"
 
 namespace quillomar::e2e {
 namespace {
 
 using ::testing::HasSubstr;
 
-TEST(RelayCalls, TellWhichRelayIsNearAndWhenNoneIs) {
-    const OwnNetwork network({"192.88.99.1", "192.88.99.2", "192.88.99.3"});
+TEST(RelayCalls, FindTheNearestRelayAndAHostThatItKnows) {
+    const OwnNetwork network({"192.88.99.1", "192.88.99.2", "192.88.99.3", "192.88.99.100"});
     testing::TemporaryFolder home;
     testing::ScopedEnvironment environment;
     environment.set("HOME", home.path());
     Program library({BRIDGE_PROGRAM});
     const auto ask = [&](const std::string& call) {
         library.tell(call);
-        return library.next_line().value_or("no answer");
+        auto line = library.next_line(30s);
+        while (line && line->starts_with("    [")) line = library.next_line();  // from the log
+        return line.value_or("no answer");
     };
     EXPECT_EQ(ask("quillomar_get_active_pop"), R"("探测中…")");
     EXPECT_THAT(ask("quillomar_probe_active_pop"), HasSubstr(R"("code":"pop_selector")"));
@@ -40,14 +44,28 @@ TEST(RelayCalls, TellWhichRelayIsNearAndWhenNoneIs) {
     // Connecting asks the same relay, which knows no such host.
     EXPECT_THAT(ask("key = trust_controller_key_session"), "0");
     ask(R"(me = client_identity_load_or_create {"path":")" + (home / "device.key").string() + "\"}");
+    std::string host_id(32, 'a');
     const auto connect = [&](const std::string& more) {
-        return ask(
-            R"(connect_v2 {"controller_key_session":"$key","params":{"identity":"$me.identity","host_id":")" +
-            std::string(32, 'a') + R"(","timeout_ms":1000)" + more + "}}");
+        return ask(R"(it = connect_v2 {"controller_key_session":"$key","params":{"identity":"$me.identity",)"
+                   R"("host_id":")" +
+                   host_id + R"(","timeout_ms":10000)" + more + "}}");
     };
     EXPECT_THAT(connect(""), HasSubstr(R"("code":"rendezvous")"));
     EXPECT_THAT(connect(R"(,"pop_override":"192.88.99.2:21230")"), HasSubstr(R"("code":"rendezvous")"));
     EXPECT_THAT(connect(R"(,"pop_override":"192.88.99.9:21230")"), HasSubstr(R"("code":"invalid_params")"));
+
+    const auto host_key = transport::DeviceIdentity::load_or_generate(home / ".quillomar/host.key").value();
+    host_id = host_key.device_id;
+    testing::AccountService account;
+    account.add_person("owner@example.com", "correct horse");
+    for (const auto& [name, value] : account.add_host("owner@example.com", host_key.public_key))
+        environment.set(name, value);
+    account.trust("owner@example.com", {transport::DeviceIdentity::load(home / "device.key")->public_key});
+    Program host({HOST_PROGRAM, "run", "192.88.99.100:21230", "--backend=mock"});
+    ASSERT_TRUE(host.line_with("relay_live=true", 20s)) << host.transcript();
+    EXPECT_EQ(connect(""), R"({"session":{"id":1}})") << host.transcript();
+    EXPECT_EQ(ask(R"(session_pop_info {"session_id":"$it.session.id"})"), R"("POP-HK")");
+    EXPECT_EQ(ask(R"(session_disconnect {"session_id":"$it.session.id"})"), "{}");
 }
 
 }  // namespace
