@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <bit>
 #include <cstring>
 
@@ -17,6 +18,9 @@ namespace {
 constexpr std::size_t kSentAtOnce = 64;
 constexpr std::size_t kMostJoined = 64;
 constexpr std::size_t kMostJoinedBytes = 65000;
+
+/// Whether every network device so far could cut joined datagrams apart.
+std::atomic<bool> devices_cut = true;
 
 /// One message for each datagram, with one part and one address.
 struct MessageHeaders {
@@ -117,7 +121,7 @@ struct OutgoingBatch::Headers : MessageHeaders {
     std::vector<std::uint32_t> latest;  // the last message for each target, by place_of()
     std::size_t added = 0;
     std::size_t messages_used = 0;
-    bool joins = true;  // false once the system has refused that
+    bool joins = devices_cut;
 };
 
 DatagramBatch::DatagramBatch(std::size_t datagrams, std::size_t bytes_each)
@@ -179,20 +183,23 @@ Outcome<IoError> UdpSocket::send_to(ByteView datagram, const SocketAddress& targ
 
 std::expected<std::size_t, IoError> UdpSocket::send_some_to(std::span<const ByteView> datagrams,
                                                             const SocketAddress& target) const {
-    NativeAddress native(target);
-    std::array<mmsghdr, kSentAtOnce> messages;
-    std::array<iovec, kSentAtOnce> parts;
     const std::size_t count = std::min(datagrams.size(), kSentAtOnce);
-    for (std::size_t i = 0; i < count; ++i) {
-        parts[i] = {const_cast<std::uint8_t*>(datagrams[i].data()), datagrams[i].size()};
-        messages[i] = {};
-        messages[i].msg_hdr.msg_name = native.get();
-        messages[i].msg_hdr.msg_namelen = native.length;
-        messages[i].msg_hdr.msg_iov = &parts[i];
-        messages[i].msg_hdr.msg_iovlen = 1;
+    OutgoingBatch batch(count);
+    for (const ByteView datagram : datagrams.first(count)) batch.add(datagram, target);
+    OutgoingBatch::Headers& headers = *batch.headers_;
+    headers.lay_out();
+    auto call = [&] {
+        return ::sendmmsg(fd(), headers.messages.data(), static_cast<unsigned>(headers.messages_used), 0);
+    };
+    const auto sent = retry_when_ready(fd(), POLLOUT, std::nullopt, call);
+    if (!sent && headers.joined.front().count > 1 && sent.error().code() == EIO) {
+        devices_cut = false;
+        return send_some_to(datagrams, target);
     }
-    auto call = [&] { return ::sendmmsg(fd(), messages.data(), static_cast<unsigned>(count), 0); };
-    return retry_when_ready(fd(), POLLOUT, std::nullopt, call);
+    if (!sent) return fail(sent.error());
+    std::size_t went_out = 0;
+    for (std::size_t i = 0; i < *sent; ++i) went_out += headers.joined[i].count;
+    return went_out;
 }
 
 Outcome<IoError> UdpSocket::send_all_to(std::span<const ByteView> datagrams,
@@ -222,7 +229,7 @@ void UdpSocket::send(OutgoingBatch& batch,
             failed(target, sent.error());
             continue;
         }
-        if (sent.error().code() == EIO) headers.joins = false;  // the network device can't cut
+        if (sent.error().code() == EIO) headers.joins = devices_cut = false;
         for (const iovec& part : std::span(header.msg_iov, header.msg_iovlen)) {
             const auto alone =
                 send_to({static_cast<const std::uint8_t*>(part.iov_base), part.iov_len}, target);

@@ -5,6 +5,7 @@
 #include <fstream>
 #include <future>
 
+#include "bare_path.h"
 #include "base/hex.h"
 #include "client/connect/connect.h"
 #include "client/connect/host_version_floor.h"
@@ -195,21 +196,24 @@ void print_scenes(client::Session& session, pid_t host, std::string_view only) {
     }
 }
 
-/// How fast a large file comes, and what typing takes meanwhile.
+/// How fast a large file comes, beside what the network alone can do, and what typing takes meanwhile.
 void measure_file(client::Session& session, pid_t host, const std::filesystem::path& shared) {
     constexpr std::uint64_t kBytes = std::uint64_t{1} << 30;
     std::ofstream(shared / "large").close();
     std::filesystem::resize_file(shared / "large", kBytes);
 
+    const BarePath path = measure_bare_path();
     const Instant start = base::monotonic_now();
     const auto alone = fetch(session, "large", shared / "alone");
     const double seconds = milliseconds(base::monotonic_now() - start) / 1e3;
     auto beside = std::async(std::launch::async, [&] { return fetch(session, "large", shared / "beside"); });
     const Measurement typing = measure_session(session, host, "typing");
     if (!alone || !beside.get()) return fmt::print("The file didn't come.\n");
-    fmt::print("A file of 1 GiB comes at {:.0f} MB/s. Typing meanwhile: {:.1f} ms, 95 %: {:.1f} ms.\n\n",
-               static_cast<double>(kBytes) / 1e6 / seconds, typing.change_to_picture.median,
-               typing.change_to_picture.percentile_95);
+    fmt::print(
+        "A file of 1 GiB comes at {:.0f} MB/s; its packets alone would at {:.0f}, unencrypted at {:.0f}.\n"
+        "Typing meanwhile: {:.1f} ms, 95 %: {:.1f} ms.\n\n",
+        static_cast<double>(kBytes) / 1e6 / seconds, path.encrypted, path.plain,
+        typing.change_to_picture.median, typing.change_to_picture.percentile_95);
 }
 
 void run(std::span<char*> arguments) {

@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <thread>
+#include <utility>
 
 #include "base/words.h"
 #include "client/files/file_channel_client.h"
@@ -26,6 +28,8 @@ using transport::connect_error::ProtocolDetail;
 constexpr Duration kAskAgainAfter = 500ms;  ///< a host that has too much to do
 constexpr Duration kFirstRepeat = 500ms;
 constexpr Duration kLongestRepeat = 4s;
+constexpr std::size_t kBlocksPerAck = 32;  ///< so few that the host never runs out of what it may send
+constexpr Duration kGather = 300us;        ///< in which more blocks may come before the host hears of them
 constexpr std::string_view kAborted = "file transfer aborted by host";
 
 class FilePull {
@@ -118,7 +122,7 @@ class FilePull {
             const Instant repeat_at = may_repeat() ? base::monotonic_now() + step : idle_deadline;
             TRY(auto payload, registration_.receive_file_payload(std::min(repeat_at, idle_deadline)));
             if (payload) {
-                TRY_DO(take(*std::move(payload)));
+                TRY_DO(take_all(*std::move(payload)));
                 if (floor.counts(progress_.bytes)) idle_deadline = base::monotonic_now() + kFileAnswerTime;
                 step = kFirstRepeat;
                 continue;
@@ -138,6 +142,21 @@ class FilePull {
     Result repeat_last_word() const {
         if (progress_.blocks == 0) TRY_DO(send_decision());
         return resends_ && all_there() ? send_ack() : Result{};
+    }
+
+    /// Takes what has come behind it too: the disk and the host are told of all of it at once.
+    Result take_all(FilePayload first) {
+        std::optional<FilePayload> payload(std::move(first));
+        bool gathered = false;
+        for (std::size_t taken = 1; payload; ++taken) {
+            TRY_DO(take(*std::move(payload)));
+            if (taken == kBlocksPerAck || progress_.state == FileTransferState::Done) break;
+            TRY(payload, registration_.receive_file_payload(Instant()));
+            if (payload || all_there() || std::exchange(gathered, true)) continue;
+            std::this_thread::sleep_for(kGather);
+            TRY(payload, registration_.receive_file_payload(Instant()));
+        }
+        return settle();
     }
 
     Result take(FilePayload payload) {
@@ -162,12 +181,23 @@ class FilePull {
     Result take_block(FileBlock block) {
         TRY_DO(put_in_order(std::move(block)));
         for (const FileBlock& one : in_order_) {
-            if (auto written = base::write_all(file_.file(), one.data); !written) {
-                return fail(Io{written.error()});
-            }
-            hasher_.update(one.data);
+            unwritten_.insert(unwritten_.end(), one.data.begin(), one.data.end());
         }
-        if (!in_order_.empty()) TRY_DO(report_progress());
+        if (!in_order_.empty()) return {};
+        // By hearing the same thing again and again the host learns that a block is missing.
+        TRY_DO(settle());
+        return send_ack();
+    }
+
+    /// Writes what has come, and acknowledges it.
+    Result settle() {
+        if (unwritten_.empty()) return {};
+        if (auto written = base::write_all(file_.file(), unwritten_); !written) {
+            return fail(Io{written.error()});
+        }
+        hasher_.update(unwritten_);
+        unwritten_.clear();
+        TRY_DO(report_progress());
         return send_ack();
     }
 
@@ -202,6 +232,7 @@ class FilePull {
                 ProtocolDetail{fmt::format("file done state violation: {} (received {} of {} bytes)",
                                            base::debug(finished.error()), progress_.bytes, progress_.size)});
         }
+        TRY_DO(settle());
         host_knows_the_end_ = true;
         sha256_ = hasher_.finish();
         const bool right = std::ranges::equal(sha256_, announced_digest_) &&
@@ -236,6 +267,7 @@ class FilePull {
     protocol::FileProgress progress_;
     protocol::FileReorderBuffer reorder_;
     std::vector<FileBlock> in_order_;
+    Bytes unwritten_;
     crypto::Sha256 hasher_;
     crypto::Hash sha256_{};
 };

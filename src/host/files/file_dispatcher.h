@@ -33,6 +33,11 @@ class FileDispatcher {
     /// The controller has connected anew: it knows nothing of earlier transfers.
     void restart();
 
+    /// Whether only pump()'s allowance holds back a file.
+    bool may_send() const {
+        const auto* sending = std::get_if<Sending>(&job_);
+        return sending && sending->transfer.may_send();
+    }
     /// Whether pump() will have something to do even if nothing comes.
     bool busy() const { return !std::holds_alternative<std::monostate>(job_); }
     FileOutbox take_outbox() { return std::exchange(outbox_, {}); }

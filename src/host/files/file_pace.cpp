@@ -11,7 +11,7 @@ constexpr std::size_t kLeast = 4;
 
 }  // namespace
 
-void FilePace::acknowledged(Duration round_trip, Instant now) {
+void FilePace::acknowledged(std::size_t blocks, Duration round_trip, Instant now) {
     if (now - fastest_since_ >= kRemembered) {
         fastest_before_ = fastest_;
         fastest_ = round_trip;
@@ -19,7 +19,8 @@ void FilePace::acknowledged(Duration round_trip, Instant now) {
     }
     fastest_ = std::min(fastest_, round_trip);
     round_fastest_ = std::min(round_fastest_, round_trip);
-    if (++round_acks_ >= blocks_) end_round();
+    round_blocks_ += blocks;
+    if (round_blocks_ >= blocks_) end_round();
 }
 
 void FilePace::end_round() {
@@ -33,7 +34,7 @@ void FilePace::end_round() {
         blocks_ += std::max<std::size_t>(blocks_ / 8, 1);
     }
     blocks_ = std::clamp(blocks_, kLeast, kMost);
-    round_acks_ = 0;
+    round_blocks_ = 0;
     round_fastest_ = Duration::max();
 }
 

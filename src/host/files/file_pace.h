@@ -12,8 +12,8 @@ namespace quillomar::host {
 /// the file holds back.
 class FilePace {
  public:
-    /// A block was acknowledged so long after it was sent.
-    void acknowledged(Duration round_trip, Instant now);
+    /// So many blocks were acknowledged, the last of them so long after it was sent.
+    void acknowledged(std::size_t blocks, Duration round_trip, Instant now);
     /// Nothing was acknowledged for too long.
     void timed_out();
 
@@ -26,9 +26,9 @@ class FilePace {
     std::size_t blocks_ = 16;
     bool starting_ = true;  ///< it doubles until something queues up
 
-    // A round is as many acknowledgements as there may be blocks on the road. Its fastest one tells how long
-    // the queue is; the others may have waited for a processor.
-    std::size_t round_acks_ = 0;
+    // A round is over when as many blocks are acknowledged as there may be on the road. Its fastest one tells
+    // how long the queue is; the others may have waited for a processor.
+    std::size_t round_blocks_ = 0;
     Duration round_fastest_ = Duration::max();
 
     // The road without a queue: the fastest of the last ten to twenty seconds.

@@ -31,7 +31,7 @@ Result send_through(std::uint64_t bytes_per_second, Duration there_and_back) {
         const auto [acknowledged, sent] = on_the_road.front();
         on_the_road.pop_front();
         now = std::max(now, acknowledged);
-        pace.acknowledged(acknowledged - sent, now);
+        pace.acknowledged(1, acknowledged - sent, now);
         ++blocks;
     }
     return {static_cast<double>(blocks) * 1100 / 10 / static_cast<double>(bytes_per_second),

@@ -49,8 +49,7 @@ class FileService::Worker {
 
     void run(const std::stop_token& stop) {
         while (!stop.stop_requested()) {
-            const Instant deadline = base::monotonic_now() + (dispatcher_.busy() ? kTick : kIdleTick);
-            auto event = shared_->events.recv_until(deadline, stop);
+            auto event = shared_->events.recv_until(base::monotonic_now() + patience(), stop);
             auto next_link = shared_->next_link.change([](auto& next) { return std::exchange(next, {}); });
             if (next_link) {
                 link_ = *std::move(next_link);
@@ -60,7 +59,8 @@ class FileService::Worker {
                 std::visit([this](auto& one) { take(one); }, *event);
                 if (++taken == kEventsAtOnce) break;
             }
-            dispatcher_.pump(allowance(base::monotonic_now()), base::monotonic_now());
+            allowed_ = allowance(base::monotonic_now());
+            dispatcher_.pump(allowed_, base::monotonic_now());
             send(dispatcher_.take_outbox());
         }
     }
@@ -83,6 +83,11 @@ class FileService::Worker {
             if (message) return dispatcher_.handle_message(*message, now);
             complain("ignoring malformed payload", base::debug(message.error()));
         }
+    }
+
+    Duration patience() const {
+        if (allowed_ > 0 && dispatcher_.may_send()) return Duration::zero();
+        return dispatcher_.busy() ? kTick : kIdleTick;
     }
 
     std::uint64_t allowance(Instant now) {
@@ -124,6 +129,7 @@ class FileService::Worker {
     ChannelLink link_;
     FileDispatcher dispatcher_;
     StrangerLog log_{"file"};
+    std::uint64_t allowed_ = 0;  ///< the last time
     Instant last_trickle_;
 };
 

@@ -55,10 +55,12 @@ Outcome<FileRefusal> OutboundTransfer::accept(std::uint64_t offset, Instant now)
 
 void OutboundTransfer::on_ack(const protocol::FileBlockAck& ack, Instant now) {
     if (!window_) return;
+    const std::size_t in_flight = window_->in_flight();
     const auto fate = window_->on_ack(ack, now);
     may_resend_ += 2;
     if (fate != protocol::FileSendWindow::AckFate::Advanced) return;
-    if (const auto round_trip = window_->newest_round_trip()) pace_.acknowledged(*round_trip, now);
+    const auto round_trip = window_->newest_round_trip();
+    if (round_trip) pace_.acknowledged(in_flight - window_->in_flight(), *round_trip, now);
 }
 
 Outcome<std::string> OutboundTransfer::send_due(Instant now, std::uint64_t allowance, FileOutbox& outbox) {
@@ -67,12 +69,11 @@ Outcome<std::string> OutboundTransfer::send_due(Instant now, std::uint64_t allow
         return fail(fmt::format("{} ({})", protocol::message(ticked.error()), text(window_->statistics())));
     }
     resend(now, outbox);
-    for (std::uint64_t sent = 0;
-         sent < allowance && window_->is_open() && window_->in_flight() < pace_.blocks();) {
-        TRY(const FileBlock block, read_next_block());
-        window_->record_sent(block, now).value();  // is_open() has said so
+    for (std::uint64_t sent = 0; sent < allowance && may_send();) {
+        TRY(FileBlock block, read_next_block());
         outbox.push_back({PayloadType::FileBlock, block.encode()});
         sent += block.data.size();
+        window_->record_sent(std::move(block), now).value();  // is_open() has said so
     }
     if (!complete()) return {};
 

@@ -35,6 +35,8 @@ class OutboundTransfer {
     /// Puts into the outbox what may go out now, with at most so many bytes of new blocks, and in the end the
     /// FileDone. The transfer ends with the error, which is a text.
     Outcome<std::string> send_due(Instant now, std::uint64_t allowance, FileOutbox& outbox);
+    /// Whether a new block could go out at once.
+    bool may_send() const { return window_ && window_->is_open() && window_->in_flight() < pace_.blocks(); }
     /// The FileDone is out.
     bool done() const { return done_; }
     std::uint64_t size() const { return file_.source.size; }

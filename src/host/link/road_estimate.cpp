@@ -159,6 +159,8 @@ std::uint64_t RoadEstimate::room(std::uint64_t sent_bytes, Instant now, Duration
     // Whoever doesn't answer, or isn't asked, gets something too.
     const bool silent = probes_.empty() || unanswered_for(now) >= kSilence + least_round_trip();
     if (under_way > most && silent) return kFirstFlight;
+    // A road at the upper limit may carry far more, as files use it; only a queue would show that it is full.
+    if (bytes_per_second_ == kMostBytesPerSecond && queueing(now) < kShortQueue) return most;
     return most - std::min(most, under_way);
 }
 

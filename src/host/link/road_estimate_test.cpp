@@ -156,6 +156,19 @@ TEST(RoadEstimate, OutlivesAControllerThatTakesItsTime) {
     EXPECT_GT(estimate.room(sent, now), 20'000U);
 }
 
+/// As a file uses one between two computers in a room.
+TEST(RoadEstimate, ARoadFasterThanItCountsIsNotFull) {
+    Instant now{};
+    RoadEstimate estimate(now);
+    std::uint64_t sent = 0;
+    for (std::uint64_t id = 1; id <= 30; ++id) {
+        estimate.probe_sent(id, sent += 10'000'000, now);
+        estimate.answered(id, 0, now + 1ms);
+        now += 100ms;
+    }
+    EXPECT_GT(estimate.room(sent + 10'000'000, now), 0U);
+}
+
 TEST(RoadEstimateAmongOthers, NobodyStarves) {
     for (const Duration queue : {100ms, 300ms}) {
         Journey journey(10'000, queue);

@@ -56,15 +56,15 @@ bool FileSendWindow::is_open() const {
     return !all_sent() && in_flight_.size() < window_ && to_retransmit_.empty();
 }
 
-Outcome<FileFlowError> FileSendWindow::record_sent(const FileBlock& block, Instant now) {
+Outcome<FileFlowError> FileSendWindow::record_sent(FileBlock block, Instant now) {
     if (!is_open()) return fail(WindowClosed{});
     if (block.block_index != next_index() || block.offset != sent_bytes_ ||
         block.negotiated_size != file_size_ || block.data.empty()) {
         return fail(RecordedOutOfOrder{{block.block_index, block.offset}, {next_index(), sent_bytes_}});
     }
     if (in_flight_.empty()) flight_start_ = now;
-    in_flight_.push_back({block, now});
     sent_bytes_ = block.end();
+    in_flight_.push_back({std::move(block), now});
     ++statistics_.sent;
     return {};
 }

@@ -63,7 +63,7 @@ class FileSendWindow {
     const FileBlock* next_retransmission(Instant now);
     /// True while a new block may be sent: the one with next_index() at next_offset().
     bool is_open() const;
-    Outcome<FileFlowError> record_sent(const FileBlock& block, Instant now);
+    Outcome<FileFlowError> record_sent(FileBlock block, Instant now);
     AckFate on_ack(const FileBlockAck& ack, Instant now);
 
     std::uint64_t next_index() const { return first_index_ + in_flight_.size(); }

@@ -3,6 +3,7 @@
 #include "base/crc32c.h"
 #include "base/result.h"
 #include "base/utf8.h"
+#include "crypto/suite.h"
 
 namespace quillomar::protocol {
 namespace {
@@ -163,7 +164,7 @@ FileResult<FileBlock> FileBlock::decode(ByteView payload) {
 
 Bytes FileBlock::encode() const {
     Bytes out;
-    out.reserve(kBlockHeaderLen + data.size() + kBlockCrcLen);
+    out.reserve(kBlockHeaderLen + data.size() + kBlockCrcLen + crypto::kAeadTagLen);  // it is sealed in place
     prefix.write(out);
     ByteWriter(out)
         .u64(block_index)
