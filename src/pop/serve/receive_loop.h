@@ -46,7 +46,7 @@ namespace quillomar::pop {
 /// turns costs the system as much as carrying a datagram.
 class Density {
  public:
-    static constexpr Duration kGathering = 500us;  ///< nobody notices it
+    static constexpr Duration kGathering = 1ms;  ///< nobody notices it
 
     /// So many have just come.
     bool pays_to_wait(std::size_t datagrams, Instant now);

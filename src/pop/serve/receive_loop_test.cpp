@@ -11,7 +11,7 @@ TEST(Density, OnlyABusyRelayLetsDatagramsGather) {
         std::size_t at_once;
         bool waits;
     };
-    for (const Case& c : {Case{200us, 1, false}, {20us, 1, true}, {500us, 10, true}, {500us, 64, false}}) {
+    for (const Case& c : {Case{500us, 1, false}, {20us, 1, true}, {1ms, 10, true}, {1ms, 64, false}}) {
         Density density;
         Instant now = Instant() + 1h;
         bool waits = false;
