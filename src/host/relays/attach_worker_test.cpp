@@ -127,6 +127,8 @@ TEST_F(AttachWorkerTest, GivesTheRelayTheMaterialThatItLacks) {
     held.expires_at_ms = base::unix_time_ms() + 60'000;
     materials_->set(std::make_shared<const HeldMaterial>(held));
     workers_.set_registered(true);
+    const Leg early = accept_attached();  // the relay doesn't know the host yet
+    materials_->registered("SG");
 
     Leg leg = accept();
     EXPECT_EQ(protocol::decode_tcp_attach_chreq_v1(leg.read().payload)->role, "host");

@@ -37,6 +37,7 @@ void MaterialTable::turned_away(const std::string& region, Instant now) {
         if (relay.turned_away && now - *relay.turned_away < kBetweenTurnedAway) return;
         relay.turned_away = now;
         relay.reregister = true;
+        relay.registered = false;
     });
 }
 
@@ -51,6 +52,10 @@ void MaterialTable::forget_acknowledged(const std::string& region, const crypto:
     table_.change([&](Table& table) {
         if (table.has(region, digest)) table.relays[region].acknowledged.reset();
     });
+}
+
+void MaterialTable::registered(const std::string& region) {
+    table_.change([&](Table& table) { table.relays[region].registered = true; });
 }
 
 MaterialTable::Material MaterialTable::pushable(const std::string& region, Instant now,
@@ -111,7 +116,7 @@ MaterialTable::Material MaterialTable::Table::pushable(const std::string& region
                                                        std::uint64_t now_ms) const {
     if (!newest || !newest->is_fresh(now_ms) || has(region, newest->digest)) return nullptr;
     const Relay* relay = find(region);
-    if (!relay) return newest;
+    if (!relay || !relay->registered) return nullptr;
     const bool refused = relay->refused_until && now < *relay->refused_until;
     const bool just_tried = relay->last_push && now - *relay->last_push < kBetweenPushes;
     return refused || just_tried ? nullptr : newest;

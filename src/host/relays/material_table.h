@@ -37,6 +37,8 @@ class MaterialTable {
     /// The relay says that it doesn't have this after all.
     void forget_acknowledged(const std::string& region, const crypto::Hash& digest);
 
+    /// The relay has answered a registration. Before that it would turn every push away.
+    void registered(const std::string& region);
     /// What the relay should be given now, if anything.
     Material pushable(const std::string& region, Instant now, std::uint64_t now_ms) const;
     /// The same; from then on the relay isn't given anything for 10 seconds.
@@ -55,6 +57,7 @@ class MaterialTable {
 
  private:
     struct Relay {
+        bool registered = false;
         std::optional<crypto::Hash> acknowledged = {};
         bool reregister = false;
         std::optional<Instant> turned_away = {};

@@ -70,11 +70,15 @@ TEST(MaterialTable, GivesEachRelayWhatItDoesNotHave) {
     EXPECT_EQ(table.pushable("SG", now, 0), nullptr);
     const auto first = material(1, 100'000);
     table.set(first);
+    EXPECT_EQ(table.pushable("SG", now, 0), nullptr) << "the relay doesn't know the host yet";
+    for (const char* region : {"SG", "HK"}) table.registered(region);
     EXPECT_EQ(table.pushable("SG", now, 85'000), nullptr) << "it expires in 15 seconds";
     EXPECT_EQ(table.begin_push("SG", now, 0), first);
     EXPECT_EQ(table.pushable("SG", now + 9s, 0), nullptr);
     EXPECT_EQ(table.pushable("SG", now + 10s, 0), first);
     EXPECT_EQ(table.pushable("HK", now, 0), first);
+    table.turned_away("HK", now);
+    EXPECT_EQ(table.pushable("HK", now, 0), nullptr);
 
     const auto ack = [&](const auto& held, bool cached) {
         return table.acknowledge("SG", {held->digest, cached}, now + 20s);

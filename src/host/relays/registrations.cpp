@@ -120,6 +120,7 @@ Outcome<std::string> Registrations::on_status(const ReceivedFrame& received,
     RegistrationExchange& exchange = slots_[pop->name].exchange;
     if (!exchange.awaits(status->nonce)) return reject("nonce does not match current registration");
 
+    if (status->status != RegStatusCode::CookieRequired) materials_.registered(pop->name);
     if (status->status == RegStatusCode::MaterialRequired)
         materials_.forget_acknowledged(pop->name, exchange.sent_digest());
     const bool new_cookie = exchange.answered(*status);
