@@ -51,14 +51,13 @@ std::expected<bool, FedRecordError> FedRegistry::apply(protocol::PeerRecord reco
     return true;
 }
 
-bool FedRegistry::holds(const protocol::PeerRecord& record) const {
-    const protocol::PeerRecord* known = get(connection_id_of(record.host_public_key));
-    return known != nullptr && *known == record;
-}
-
 const protocol::PeerRecord* FedRegistry::get(std::uint64_t connection_id) const {
     const auto found = records_.find(connection_id);
     return found == records_.end() ? nullptr : &found->second.record;
+}
+
+const protocol::PeerRecord* FedRegistry::get(const crypto::Ed25519PublicKey& host_key) const {
+    return get(connection_id_of(host_key));
 }
 
 void FedRegistry::remove(std::uint64_t connection_id) { records_.erase(connection_id); }

@@ -42,9 +42,8 @@ class FedRegistry {
 
     /// False for a record that is older than the one that is known.
     std::expected<bool, FedRecordError> apply(protocol::PeerRecord record, Instant now);
-    /// Whether this very record has been applied: applying it again costs no signature check.
-    bool holds(const protocol::PeerRecord& record) const;
     const protocol::PeerRecord* get(std::uint64_t connection_id) const;
+    const protocol::PeerRecord* get(const crypto::Ed25519PublicKey& host_key) const;
     void remove(std::uint64_t connection_id);
     void prune_expired(Instant now);
 

@@ -14,7 +14,7 @@ constexpr Duration kBetweenSweeps = 5s;
 constexpr Duration kRequestNonceLifetime = 300s;
 constexpr std::size_t kMostRequestNonces = 65536;
 constexpr std::uint32_t kMostAttemptsPerSecond = 20;  // so that nobody takes all streams of a tunnel
-constexpr std::uint32_t kMostNewRecordsPerSecond = 2000;
+constexpr TokenRate kCheckedRecords{2000, 2000};
 
 std::set<std::string> known_regions(const FederationSettings& settings) {
     std::set<std::string> regions{settings.region};
@@ -70,7 +70,9 @@ RelayFederation::RelayFederation(FederationSettings settings, const base::UdpSoc
       hosts_({settings_.region, settings_.relay_tcp_addr}, bindings),
       ledger_(tunnel_enabled_ ? load_pinned_home_status_keys(settings_.peers)
                               : HomeStatusLedger::PinnedKeys()) {
-    for (const FederationPeer& peer : settings_.peers) regions_[peer.address] = peer.region;
+    const TokenBucket checks(kCheckedRecords, base::monotonic_now());
+    for (const FederationPeer& peer : settings_.peers)
+        senders_.insert_or_assign(peer.address, DeltaSender{peer.region, checks, checks});
     if (tunnel_enabled_) start_producer();
 }
 
@@ -101,8 +103,8 @@ void RelayFederation::start_producer() {
 
 bool RelayFederation::take_delta(ByteView datagram, const base::SocketAddress& source, Instant now) {
     if (!protocol::is_federation_message(datagram)) return false;
-    const auto region = regions_.find(source);
-    if (region == regions_.end()) {
+    const auto sender = senders_.find(source);
+    if (sender == senders_.end()) {
         refused_log.line("federation delta from unconfigured peer {} dropped\n", source.text());
         return true;
     }
@@ -111,22 +113,22 @@ bool RelayFederation::take_delta(ByteView datagram, const base::SocketAddress& s
         refused_log.line("federation delta from {} malformed: {}\n", source.text(), record.error());
         return true;
     }
-    const std::string peer_id = base::printable(record->peer_id);
-    if (record->pop_region != region->second) {
+    const std::string& region = sender->second.region;
+    if (record->pop_region != region) {
         refused_log.line(
             "federation delta from {} rejected reason=cross_region_mismatch expected_region={} "
-            "record_region={} "
-            "peer_id={}\n",
-            source.text(), region->second, base::printable(record->pop_region), peer_id);
+            "record_region={} peer_id={}\n",
+            source.text(), region, base::printable(record->pop_region), base::printable(record->peer_id));
         return true;
     }
-    // Anybody can write a peer's address on a datagram: only what a host has signed before passes freely.
-    const bool is_news = !registry_.holds(*record);
-    if (is_news && new_records_.count(source, now) > kMostNewRecordsPerSecond) {
+    const protocol::PeerRecord* known = registry_.get(record->host_public_key);
+    const bool is_news = !known || *known != *record;
+    TokenBucket& checks = known ? sender->second.of_known_hosts : sender->second.of_new_hosts;
+    if (is_news && !checks.take(now)) {
         refused_log.line("federation delta from {} dropped: rate_limited\n", source.text());
         return true;
     }
-    const std::string description = describe(*record);
+    const std::string peer_id = base::printable(record->peer_id), description = describe(*record);
     const auto applied = registry_.apply(*std::move(record), now);
     if (!is_news) return true;  // it comes again every second
     PeerLog& log = applied && *applied ? granted_log : refused_log;

@@ -4,6 +4,7 @@
 #include "pop/federation/restart_epoch.h"
 #include "pop/federation/tunnel_runtime.h"
 #include "pop/federation_port.h"
+#include "pop/token_bucket.h"
 #include "pop/window_counts.h"
 
 namespace quillomar::pop {
@@ -26,7 +27,7 @@ class RelayFederation final : public Federation {
     ~RelayFederation() override { stop(); }
 
     bool has_peers() const override { return !settings_.peers.empty(); }
-    bool is_peer(const base::SocketAddress& address) const override { return regions_.contains(address); }
+    bool is_peer(const base::SocketAddress& address) const override { return senders_.contains(address); }
     bool reaches(const std::string& region) const override {
         return !tunnel_enabled_ || connections_.find(region);
     }
@@ -66,14 +67,20 @@ class RelayFederation final : public Federation {
     const bool tunnel_enabled_;
     const base::UdpSocket& socket_;
     const HostBindings& bindings_;
-    std::map<base::SocketAddress, std::string> regions_;  ///< of the peers, by address
+
+    /// Another relay, as its datagrams come. Anybody can write its address on his own.
+    struct DeltaSender {
+        std::string region;
+        // How many signatures of hosts are checked for it. Who makes up hosts holds up no others.
+        TokenBucket of_known_hosts, of_new_hosts;
+    };
 
     // The control loop's own.
+    std::map<base::SocketAddress, DeltaSender> senders_;
     FedRegistry registry_;
     FederationSnapshot snapshot_;
     SeenRequests seen_requests_;
-    WindowCounts<base::IpAddress> attempts_;         ///< of each controller's address
-    WindowCounts<base::SocketAddress> new_records_;  ///< of each peer
+    WindowCounts<base::IpAddress> attempts_;  ///< of each controller's address
     Instant swept_{};
 
     // Shared with the tunnels.
