@@ -53,7 +53,10 @@ void RoadEstimate::probe_sent(std::uint64_t id, std::uint64_t sent_bytes, Instan
 Instant RoadEstimate::next_probe_at(std::uint64_t sent_bytes) const {
     if (probes_.empty()) return {};
     const Probe& last = probes_.back();
-    if (sent_bytes - last.sent_bytes < kInUse) return last.sent_at + kProbeAtRest;
+    const std::uint64_t sent_since = sent_bytes - last.sent_bytes;
+    if (sent_since < kInUse) return last.sent_at + kProbeAtRest;
+    // Files may be faster than all that is known of the road. Pictures would wait for it to be known.
+    if (known_ && sent_since >= bytes_in(bytes_per_second_, kProbeInUse)) return last.sent_at;
     return last.sent_at + (known_ ? kProbeInUse : kProbeAtFirst);
 }
 

@@ -164,6 +164,7 @@ TEST(RoadEstimate, ARoadFasterThanItCountsIsNotFull) {
     for (std::uint64_t id = 1; id <= 30; ++id) {
         estimate.probe_sent(id, sent += 10'000'000, now);
         estimate.answered(id, 0, now + 1ms);
+        EXPECT_LE(estimate.next_probe_at(sent + 10'000'000), now + 1ms);
         now += 100ms;
     }
     EXPECT_GT(estimate.room(sent + 10'000'000, now), 0U);
