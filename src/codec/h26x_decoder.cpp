@@ -20,9 +20,10 @@ constexpr std::string_view kTooManyRebuilds = " more than 6 VideoToolbox session
 
 /// Null where there is none.
 const AVCodec* find_library(Codec codec) {
+    if (!av()) return nullptr;
     switch (codec) {
-        case Codec::H264: return avcodec_find_decoder(AV_CODEC_ID_H264);
-        case Codec::H265: return avcodec_find_decoder(AV_CODEC_ID_HEVC);
+        case Codec::H264: return av().avcodec_find_decoder(AV_CODEC_ID_H264);
+        case Codec::H265: return av().avcodec_find_decoder(AV_CODEC_ID_HEVC);
         default: return nullptr;
     }
 }
@@ -59,7 +60,7 @@ Outcome<CodecError> H26xDecoder::set_up_for(std::span<const ByteView> parameter_
     context_->thread_type = FF_THREAD_SLICE;  // threads for whole frames would each hold one back
     context_->thread_count = static_cast<int>(encoder_threads());
     context_->max_pixels = std::int64_t{kLargestSide} * kLargestSide;
-    if (int status = avcodec_open2(context_.get(), library, nullptr)) {
+    if (int status = av().avcodec_open2(context_.get(), library, nullptr)) {
         context_.reset();
         return fail(DecodeFailed{failed_call("avcodec_open2", status)});
     }
@@ -80,15 +81,15 @@ std::expected<std::optional<DecodedFrame>, CodecError> H26xDecoder::decode(ByteV
     }
     if (unit.slices.empty()) return std::nullopt;
 
-    AvPacket packet(av_packet_alloc());
-    AvFrame decoded(av_frame_alloc());
-    if (!packet || !decoded || av_new_packet(packet.get(), static_cast<int>(frame.size())) != 0) {
+    AvPacket packet(av().av_packet_alloc());
+    AvFrame decoded(av().av_frame_alloc());
+    if (!packet || !decoded || av().av_new_packet(packet.get(), static_cast<int>(frame.size())) != 0) {
         return fail(DecodeFailed{"av_new_packet returned null"});
     }
     std::ranges::copy(frame, packet->data);
-    int status = avcodec_send_packet(context_.get(), packet.get());
+    int status = av().avcodec_send_packet(context_.get(), packet.get());
     if (status != 0) return fail(DecodeFailed{failed_call("avcodec_send_packet", status)});
-    status = avcodec_receive_frame(context_.get(), decoded.get());
+    status = av().avcodec_receive_frame(context_.get(), decoded.get());
     if (status == AVERROR(EAGAIN)) return std::nullopt;
     if (status != 0) return fail(DecodeFailed{failed_call("avcodec_receive_frame", status)});
     return picture(*decoded);

@@ -1,9 +1,5 @@
 #include "codec/h26x_encoder.h"
 
-extern "C" {
-#include <libavutil/opt.h>
-}
-
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -38,9 +34,10 @@ constexpr std::uint32_t kH264MostKbps = 28'000;
 
 /// Null where there is none.
 const AVCodec* find_library(Codec codec) {
+    if (!av()) return nullptr;
     switch (codec) {
-        case Codec::H264: return avcodec_find_encoder_by_name("libx264");
-        case Codec::H265: return avcodec_find_encoder_by_name("libx265");
+        case Codec::H264: return av().avcodec_find_encoder_by_name("libx264");
+        case Codec::H265: return av().avcodec_find_encoder_by_name("libx265");
         default: return nullptr;
     }
 }
@@ -67,7 +64,7 @@ void set_options(AVCodecContext& context, const EncoderConfig& config) {
     context.max_b_frames = 0;
     const std::uint32_t threads = std::min(encoder_threads(), kMostSlices);
     auto option = [&](const char* name, const std::string& value) {
-        av_opt_set(context.priv_data, name, value.c_str(), 0);
+        av().av_opt_set(context.priv_data, name, value.c_str(), 0);
     };
     option("preset", "superfast");
     option("tune", "zerolatency");
@@ -154,13 +151,13 @@ Outcome<CodecError> H26xEncoder::encode(const platform::CapturedFrame& frame) {
 /// The picture as it is now. The library reads it before compress() returns.
 std::expected<AvFrame, CodecError> H26xEncoder::input(int quantizer) {
     const std::size_t pixels = std::size_t{config_.width} * config_.height;
-    AvFrame frame(av_frame_alloc());
+    AvFrame frame(av().av_frame_alloc());
     if (!frame) return fail(EncodeFailed{"av_frame_alloc returned null"});
-    frame->buf[0] = av_buffer_create(
+    frame->buf[0] = av().av_buffer_create(
         picture_.planes(), pixels * 3 / 2, [](void*, std::uint8_t*) {}, nullptr, AV_BUFFER_FLAG_READONLY);
     const H26xRateControl::Band& band = rate_.band();
-    auto* regions = av_frame_new_side_data(frame.get(), AV_FRAME_DATA_REGIONS_OF_INTEREST,
-                                           2 * sizeof(AVRegionOfInterest));
+    auto* regions = av().av_frame_new_side_data(frame.get(), AV_FRAME_DATA_REGIONS_OF_INTEREST,
+                                                2 * sizeof(AVRegionOfInterest));
     if (!frame->buf[0] || !regions) return fail(EncodeFailed{"av_frame_new_side_data returned null"});
     frame->format = context_->pix_fmt;
     frame->width = context_->width;
@@ -188,12 +185,12 @@ std::expected<AvFrame, CodecError> H26xEncoder::input(int quantizer) {
 }
 
 std::expected<AvPacket, CodecError> H26xEncoder::compress(const AVFrame& input) {
-    if (int status = avcodec_send_frame(context_.get(), &input)) {
+    if (int status = av().avcodec_send_frame(context_.get(), &input)) {
         return fail(EncodeFailed{failed_call("avcodec_send_frame", status)});
     }
-    AvPacket packet(av_packet_alloc());
+    AvPacket packet(av().av_packet_alloc());
     if (!packet) return fail(EncodeFailed{"av_packet_alloc returned null"});
-    const int status = avcodec_receive_packet(context_.get(), packet.get());
+    const int status = av().avcodec_receive_packet(context_.get(), packet.get());
     if (status == AVERROR(EAGAIN)) return fail(EncodeFailed{"encoder produced no output"});
     if (status != 0) return fail(EncodeFailed{failed_call("avcodec_receive_packet", status)});
     return packet;
@@ -221,7 +218,7 @@ std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_h26x_encoder(con
     AvContext context = new_av_context(*library);
     if (!context) return fail(EncodeFailed{"avcodec_alloc_context3 returned null"});
     set_options(*context, config);
-    if (int status = avcodec_open2(context.get(), library, nullptr)) {
+    if (int status = av().avcodec_open2(context.get(), library, nullptr)) {
         return fail(EncodeFailed{failed_call("avcodec_open2", status)});
     }
     H26xDiagnostics().line(fmt::format(

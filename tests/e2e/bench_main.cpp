@@ -196,6 +196,23 @@ void print_scenes(client::Session& session, pid_t host, std::string_view only) {
     }
 }
 
+/// From starting a controller's program to its first picture.
+Spread measure_first_picture(const std::string& host_id, const std::string& address,
+                             const crypto::Secret32& key) {
+    constexpr int kControllers = 20;
+    const Program player({"/proc/self/exe", "still"});
+    std::this_thread::sleep_for(1s);
+    std::vector<double> delays;
+    for (int i = 0; i < kControllers; ++i) {
+        const Instant start = base::monotonic_now();
+        Program controller({CONTROLLER_PROGRAM, host_id, address, "--key=" + base::to_hex(key.view())});
+        for (auto line = controller.next_line(); line && line != "ok";) line = controller.next_line();
+        delays.push_back(milliseconds(base::monotonic_now() - start));
+        controller.finish();
+    }
+    return spread_of(delays);
+}
+
 /// How fast a large file comes, beside what the network alone can do, and what typing takes meanwhile.
 void measure_file(client::Session& session, pid_t host, const std::filesystem::path& shared) {
     constexpr std::uint64_t kBytes = std::uint64_t{1} << 30;
@@ -240,6 +257,10 @@ void run(std::span<char*> arguments) {
                     [&](const std::string& by_way_of) { return connect(host_id, by_way_of, key); });
         return (void)std::fputs(host.transcript().c_str(), stderr);
     }
+    const Spread first = measure_first_picture(host_id, address, key);
+    fmt::print("The first picture is there {:.1f} ms after a controller's start, 95 %: {:.1f} ms.\n\n",
+               first.median, first.percentile_95);
+    if (part == "first") return;
     std::optional<testing::TestWindow> window(std::in_place, kWidth, kHeight);
     std::optional<Flash> flash(*window);
     Ear at_host;

@@ -1,10 +1,12 @@
 #include "codec_clock.h"
 
+#include <dlfcn.h>
 #include <unistd.h>
 #include <vpx/vpx_decoder.h>
 #include <vpx/vpx_encoder.h>
 
 #include <atomic>
+#include <string_view>
 
 #include "codec/avcodec_library.h"
 #include "program.h"
@@ -27,6 +29,21 @@ class Stopwatch {
     const Duration start_ = processor_time(::getpid());
 };
 
+/// Stands in for a function of libavcodec.
+template <std::atomic<Duration>& total, typename Frame>
+struct Timed {
+    using Function = int (*)(AVCodecContext*, Frame*);
+    static inline Function real;
+    static int call(AVCodecContext* context, Frame* frame) {
+        const Stopwatch stopwatch(total);
+        return real(context, frame);
+    }
+    static void* in_place_of(void* found) {
+        real = reinterpret_cast<Function>(found);
+        return reinterpret_cast<void*>(call);
+    }
+};
+
 }  // namespace
 
 CodecTime codec_time() { return {encoding, decoding}; }
@@ -37,12 +54,9 @@ extern "C" {
 
 decltype(vpx_codec_encode) __real_vpx_codec_encode;
 decltype(vpx_codec_decode) __real_vpx_codec_decode;
-decltype(avcodec_send_frame) __real_avcodec_send_frame;
-decltype(avcodec_receive_packet) __real_avcodec_receive_packet;
-decltype(avcodec_send_packet) __real_avcodec_send_packet;
-decltype(avcodec_receive_frame) __real_avcodec_receive_frame;
+decltype(dlsym) __real_dlsym;
 
-using quillomar::e2e::decoding, quillomar::e2e::encoding, quillomar::e2e::Stopwatch;
+using quillomar::e2e::decoding, quillomar::e2e::encoding, quillomar::e2e::Stopwatch, quillomar::e2e::Timed;
 
 vpx_codec_err_t __wrap_vpx_codec_encode(vpx_codec_ctx_t* context, const vpx_image_t* image,
                                         vpx_codec_pts_t at, unsigned long duration,
@@ -55,21 +69,15 @@ vpx_codec_err_t __wrap_vpx_codec_decode(vpx_codec_ctx_t* context, const std::uin
     const Stopwatch stopwatch(decoding);
     return __real_vpx_codec_decode(context, data, size, user, deadline);
 }
-int __wrap_avcodec_send_frame(AVCodecContext* context, const AVFrame* frame) {
-    const Stopwatch stopwatch(encoding);
-    return __real_avcodec_send_frame(context, frame);
-}
-int __wrap_avcodec_receive_packet(AVCodecContext* context, AVPacket* packet) {
-    const Stopwatch stopwatch(encoding);
-    return __real_avcodec_receive_packet(context, packet);
-}
-int __wrap_avcodec_send_packet(AVCodecContext* context, const AVPacket* packet) {
-    const Stopwatch stopwatch(decoding);
-    return __real_avcodec_send_packet(context, packet);
-}
-int __wrap_avcodec_receive_frame(AVCodecContext* context, AVFrame* frame) {
-    const Stopwatch stopwatch(decoding);
-    return __real_avcodec_receive_frame(context, frame);
+/// libavcodec is loaded when it is needed, and asked for its functions by their names.
+void* __wrap_dlsym(void* library, const char* name) {
+    void* const found = __real_dlsym(library, name);
+    const std::string_view wanted = name;
+    if (wanted == "avcodec_send_frame") return Timed<encoding, const AVFrame>::in_place_of(found);
+    if (wanted == "avcodec_receive_packet") return Timed<encoding, AVPacket>::in_place_of(found);
+    if (wanted == "avcodec_send_packet") return Timed<decoding, const AVPacket>::in_place_of(found);
+    if (wanted == "avcodec_receive_frame") return Timed<decoding, AVFrame>::in_place_of(found);
+    return found;
 }
 
 }  // extern "C"
