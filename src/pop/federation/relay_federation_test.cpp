@@ -105,6 +105,20 @@ class RelayFederationTest : public ::testing::Test {
         home_.emplace(hk_, sg_);
     }
 
+    static protocol::PeerRecord record_of(const transport::DeviceIdentity& host, std::uint64_t generation) {
+        const std::uint64_t id = crypto::derive_connection_id(host.device_id).value();
+        protocol::PeerRecord record{
+            protocol::peer_id_of(id), host.public_key, "HK", Relay::address(), std::nullopt, generation, {}};
+        record.owner_signature =
+            crypto::default_suite().ed25519_sign(host.secret_key, bytes_of(pop_peer_record_v2(record)));
+        return record;
+    }
+    /// What the entry relay hears from the home relay.
+    void tell(const protocol::PeerRecord& record, Instant now) {
+        EXPECT_TRUE(entry_->federation.take_delta(bytes_of(encode_federation_delta(record)),
+                                                  hk_.as_peer().address, now));
+    }
+
     /// The host registers with its home relay, and the entry relay hears of it.
     void publish(std::uint64_t generation = 1) {
         home_->federation.bind_host(host_.public_key, [&] {
@@ -112,18 +126,9 @@ class RelayFederationTest : public ::testing::Test {
                                  TrustedControllers{{controller_.public_key}});
             return true;
         });
-        protocol::PeerRecord record{protocol::peer_id_of(connection_id_),
-                                    host_.public_key,
-                                    hk_.name(),
-                                    Relay::address(),
-                                    std::nullopt,
-                                    generation,
-                                    {}};
-        record.owner_signature =
-            crypto::default_suite().ed25519_sign(host_.secret_key, bytes_of(pop_peer_record_v2(record)));
+        const protocol::PeerRecord record = record_of(host_, generation);
         home_->federation.host_published(connection_id_, record, base::monotonic_now());
-        EXPECT_TRUE(entry_->federation.take_delta(bytes_of(encode_federation_delta(record)),
-                                                  hk_.as_peer().address, base::monotonic_now()));
+        tell(record, base::monotonic_now());
     }
 
     /// Goes on asking as controllers do, until the home relay has agreed.
@@ -212,6 +217,19 @@ TEST_F(RelayFederationTest, JoinsAControllerToAHostOfAnotherRegion) {
     session->controller.shut_down_writing();
     EXPECT_EQ(read_exactly(session->host, 10), "last words");
     expect_over(*session);
+}
+
+TEST_F(RelayFederationTest, MadeUpHostsHoldUpNoKnownOne) {
+    publish(1);
+    const transport::DeviceIdentity nobody = testing::identity_of(testing::seed(3));
+    protocol::PeerRecord forged = record_of(nobody, 1);
+    forged.generation = 2;
+    const Instant now = base::monotonic_now() + 1min;
+    for (int i = 0; i < 3000; ++i) tell(forged, now);
+    tell(record_of(nobody, 1), now);
+    tell(record_of(host_, 2), now);
+    EXPECT_EQ(entry_->federation.find(*crypto::derive_connection_id(nobody.device_id)), nullptr);
+    EXPECT_EQ(entry_->federation.find(connection_id_)->generation, 2u);
 }
 
 TEST_F(RelayFederationTest, ASessionEndsWhenItsHostLeavesOrATunnelIsCut) {
