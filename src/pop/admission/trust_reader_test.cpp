@@ -58,7 +58,7 @@ TEST_F(TrustReaderTest, TakesOnlySoundAnswers) {
 }
 
 TEST_F(TrustReaderTest, ASlowOrUnknownReaderIsGivenUp) {
-    environment_.set("QUILLOMAR_POP_TRUST_READER_TIMEOUT_MS", "+50");
+    environment_.set("QUILLOMAR_POP_TRUST_READER_TIMEOUT_MS", "+500");
     EXPECT_EQ(read(HttpServer::Answer{.never = true}).second, "transport:timeout");
     const testing::TrustReaderService impostor{KeyHolder(1)};
     testing::ScopedEnvironment changed;
