@@ -18,7 +18,8 @@ constexpr std::uint32_t kHeight = 1080;
 void screen_to_planes(benchmark::State& state) {
     const auto frame = DesktopScene(kWidth, kHeight, Activity::Still).next();
     Bytes planes(i420_size(kWidth, kHeight));
-    for (auto _ : state) bgra_to_i420(frame.pixels->data(), kWidth, kHeight, 0, kHeight, planes.data());
+    for (auto _ : state)
+        bgra_to_i420(frame.pixels->data(), kWidth, kHeight, {0, 0, kWidth, kHeight}, planes.data());
 }
 BENCHMARK(screen_to_planes)->Unit(benchmark::kMillisecond)->UseRealTime();
 

@@ -133,27 +133,29 @@ VECTORISED void half_chroma_row(const uint8_t* __restrict y, const uint8_t* __re
 size_t i420_size(uint32_t width, uint32_t height) { return i444_size(width, height) / 2; }
 size_t i444_size(uint32_t width, uint32_t height) { return size_t{3} * width * height; }
 
-void bgra_to_i420(const uint8_t* bgra, uint32_t width, uint32_t height, uint32_t first, uint32_t last,
+void bgra_to_i420(const uint8_t* bgra, uint32_t width, uint32_t height, const platform::DirtyRect& part,
                   uint8_t* i420) {
-    const size_t samples = width / 2;
-    uint8_t* y = i420;
-    uint8_t* u = y + size_t{width} * height;
-    uint8_t* v = u + samples * (height / 2);
-    for (size_t row = first; row < last; row += 2) {
-        const uint8_t* upper = bgra + 4 * width * row;
-        const uint8_t* lower = upper + size_t{4} * width;
-        luma_row(upper, size_t{2} * width, y + width * row);
-        chroma_of_two_rows(upper, lower, samples, u + samples * (row / 2), v + samples * (row / 2));
+    const size_t stride = size_t{4} * width;
+    uint8_t* u = i420 + size_t{width} * height;
+    uint8_t* v = u + size_t{width / 2} * (height / 2);
+    for (size_t row = part.y; row < part.y + part.height; row += 2) {
+        const uint8_t* upper = bgra + stride * row + size_t{4} * part.x;
+        uint8_t* y = i420 + width * row + part.x;
+        const size_t sample = width / 2 * (row / 2) + part.x / 2;
+        luma_row(upper, part.width, y);
+        luma_row(upper + stride, part.width, y + width);
+        chroma_of_two_rows(upper, upper + stride, part.width / 2, u + sample, v + sample);
     }
 }
 
-void bgra_to_i444(const uint8_t* bgra, uint32_t width, uint32_t height, uint32_t first, uint32_t last,
+void bgra_to_i444(const uint8_t* bgra, uint32_t width, uint32_t height, const platform::DirtyRect& part,
                   uint8_t* i444) {
     const size_t plane = size_t{width} * height;
-    const size_t begin = size_t{width} * first;
-    const size_t count = size_t{width} * (last - first);
-    luma_row(bgra + 4 * begin, count, i444 + begin);
-    chroma_row(bgra + 4 * begin, count, i444 + plane + begin, i444 + 2 * plane + begin);
+    for (size_t row = part.y; row < part.y + part.height; ++row) {
+        const size_t begin = width * row + part.x;
+        luma_row(bgra + 4 * begin, part.width, i444 + begin);
+        chroma_row(bgra + 4 * begin, part.width, i444 + plane + begin, i444 + 2 * plane + begin);
+    }
 }
 
 void nv12_to_i420(const uint8_t* nv12, uint32_t width, uint32_t height, uint8_t* i420) {

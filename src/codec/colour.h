@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "base/bytes.h"
+#include "platform/captured_frame.h"
 
 /// Between the screen's pixels (B, G, R, A) and the codecs' planes: BT.601, limited range, in whole numbers,
 /// so that the same picture gives the same bytes everywhere.
@@ -14,12 +15,12 @@ namespace quillomar::codec {
 std::size_t i420_size(std::uint32_t width, std::uint32_t height);
 std::size_t i444_size(std::uint32_t width, std::uint32_t height);
 
-/// Only the rows from `first` up to `last` are converted. With half the resolution both are even, and a
+/// Only a part of the picture is converted. With half the resolution its place and sides are even, and a
 /// colour sample is made from the mean of its four pixels.
-void bgra_to_i420(const std::uint8_t* bgra, std::uint32_t width, std::uint32_t height, std::uint32_t first,
-                  std::uint32_t last, std::uint8_t* i420);
-void bgra_to_i444(const std::uint8_t* bgra, std::uint32_t width, std::uint32_t height, std::uint32_t first,
-                  std::uint32_t last, std::uint8_t* i444);
+void bgra_to_i420(const std::uint8_t* bgra, std::uint32_t width, std::uint32_t height,
+                  const platform::DirtyRect& part, std::uint8_t* i420);
+void bgra_to_i444(const std::uint8_t* bgra, std::uint32_t width, std::uint32_t height,
+                  const platform::DirtyRect& part, std::uint8_t* i444);
 
 void nv12_to_i420(const std::uint8_t* nv12, std::uint32_t width, std::uint32_t height, std::uint8_t* i420);
 void i420_to_i444(const std::uint8_t* i420, std::uint32_t width, std::uint32_t height, std::uint8_t* i444);

@@ -43,8 +43,8 @@ TEST(Colour, ScreenPixelsBecomePlanes) {
         const std::size_t pixels = std::size_t{width} * height;
         Bytes half(i420_size(width, height));
         Bytes full(i444_size(width, height));
-        bgra_to_i420(bgra.data(), width, height, 0, height, half.data());
-        bgra_to_i444(bgra.data(), width, height, 0, height, full.data());
+        bgra_to_i420(bgra.data(), width, height, {0, 0, width, height}, half.data());
+        bgra_to_i444(bgra.data(), width, height, {0, 0, width, height}, full.data());
         for (std::size_t i = 0; i < pixels; ++i) {
             const std::size_t x = i % width;
             const std::size_t y = i / width;

@@ -37,9 +37,35 @@ TEST(EncoderPicture, FollowsChangesAndKnowsWhereTheyAre) {
         EXPECT_THAT(map(picture.unfinished()), ::testing::ElementsAre(0, 1, 0, 0, 0, 1));
 
         Bytes whole(full_chroma ? i444_size(kWidth, kHeight) : i420_size(kWidth, kHeight));
-        (full_chroma ? bgra_to_i444 : bgra_to_i420)(pixels.data(), kWidth, kHeight, 0, kHeight, whole.data());
+        (full_chroma ? bgra_to_i444 : bgra_to_i420)(pixels.data(), kWidth, kHeight, {0, 0, kWidth, kHeight},
+                                                    whole.data());
         EXPECT_EQ(Bytes(picture.planes(), picture.planes() + whole.size()), whole);
     }
+}
+
+TEST(EncoderPicture, LooksOnlyWhereTheCaptureSawAChange) {
+    EncoderPicture picture(kWidth, kHeight, false);
+    const Bytes grey(std::size_t{4} * kWidth * kHeight, 50);
+    const auto first = frame(grey);
+    picture.take(first).value();
+    while (!picture.unfinished().none()) picture.unfinished().encoded(20);
+
+    Bytes pixels = grey;
+    for (const std::size_t pixel : {0UL, 3 * kWidth + 17UL, 17 * kWidth + 33UL}) pixels[4 * pixel] = 200;
+    auto second = frame(pixels);
+    second.dirty_rects = {{.x = 16, .y = 2, .width = 3, .height = 2},
+                          {.x = 33, .y = 17, .width = 1, .height = 1}};
+    second.changed_from = first.pixels.get();
+    picture.take(second).value();
+    EXPECT_THAT(map(picture.unfinished()), ::testing::ElementsAre(0, 1, 0, 0, 0, 1));
+
+    auto third = frame(grey);  // the frame between was lost: what is told of this one isn't all
+    third.dirty_rects.emplace();
+    picture.take(third).value();
+    EXPECT_THAT(map(picture.unfinished()), ::testing::ElementsAre(1, 1, 0, 0, 0, 1));
+    Bytes whole(i420_size(kWidth, kHeight));
+    bgra_to_i420(grey.data(), kWidth, kHeight, {0, 0, kWidth, kHeight}, whole.data());
+    EXPECT_EQ(Bytes(picture.planes(), picture.planes() + whole.size()), whole);
 }
 
 TEST(UnfinishedBlocks, AreFinishedOnceTheyWereSharpenedAsFarAsItGoes) {

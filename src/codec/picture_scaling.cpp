@@ -95,10 +95,26 @@ VECTORISED void add_across(const std::int32_t* __restrict sums, const Shares& sh
     }
 }
 
+/// An earlier picture, and what it became.
+struct Earlier {
+    const Bytes* from;
+    const Bytes* to;
+    const std::vector<platform::DirtyRect>* changes;  ///< since then, if they are known
+
+    bool has_rows(const Bytes& now, std::size_t stride, std::uint64_t first, std::uint64_t end) const {
+        if (!from) return false;
+        const auto touches = [&](const platform::DirtyRect& part) {
+            return part.y < end && part.y + part.height > first;
+        };
+        if (changes && std::ranges::none_of(*changes, touches)) return true;
+        return std::memcmp(from->data() + first * stride, now.data() + first * stride,
+                           (end - first) * stride) == 0;
+    }
+};
+
 /// Scales `from`, a picture of `size`, into `to`. Where it doesn't differ from an earlier picture, the rows
 /// are copied from what that one gave.
-void scale(const Bytes& from, Size size, Bytes& to, Size target, const Bytes* earlier_from,
-           const Bytes* earlier_to) {
+void scale(const Bytes& from, Size size, Bytes& to, Size target, const Earlier& earlier) {
     const Axis across(size.width, target.width);
     const Axis down(size.height, target.height);
     const Shares columns = shares(across, target.width);
@@ -109,11 +125,8 @@ void scale(const Bytes& from, Size size, Bytes& to, Size target, const Bytes* ea
     base::in_bands(target.height, kLeastRowsOfBand, [&](std::size_t first, std::size_t last) {
         std::vector<std::int32_t> sums(from_row);
         for (std::size_t row = first; row < last; ++row) {
-            const std::size_t covered = down.first(row) * from_row;
-            const std::size_t covered_size = down.end(row) * from_row - covered;
-            if (earlier_from != nullptr &&
-                std::memcmp(earlier_from->data() + covered, from.data() + covered, covered_size) == 0) {
-                std::memcpy(to.data() + row * to_row, earlier_to->data() + row * to_row, to_row);
+            if (earlier.has_rows(from, from_row, down.first(row), down.end(row))) {
+                std::memcpy(to.data() + row * to_row, earlier.to->data() + row * to_row, to_row);
                 continue;
             }
             std::fill(sums.begin(), sums.end(), 0);
@@ -153,7 +166,8 @@ std::expected<CapturedFrame, std::string> FrameScaler::downsample_bgra(const Cap
         scaled_ = frame.pixels;
     } else if (!comparable || source_ != frame.pixels) {
         auto buffer = buffers_.take(std::size_t{4} * target.width * target.height);
-        scale(*frame.pixels, size, *buffer, target, comparable ? source_.get() : nullptr, scaled_.get());
+        scale(*frame.pixels, size, *buffer, target,
+              {comparable ? source_.get() : nullptr, scaled_.get(), frame.changes_since(source_.get())});
         scaled_ = std::move(buffer);
     }
     source_ = frame.pixels;

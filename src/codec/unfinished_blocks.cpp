@@ -1,7 +1,6 @@
 #include "codec/unfinished_blocks.h"
 
 #include <algorithm>
-#include <cstring>
 #include <limits>
 
 namespace quillomar::codec {
@@ -14,9 +13,7 @@ constexpr int kAsFine = 2;
 }  // namespace
 
 UnfinishedBlocks::UnfinishedBlocks(std::uint32_t width, std::uint32_t height)
-    : width_(width),
-      height_(height),
-      columns_((width + kSide - 1) / kSide),
+    : columns_((width + kSide - 1) / kSide),
       rows_((height + kSide - 1) / kSide),
       blocks_(std::size_t{columns_} * rows_),
       map_(blocks_.size()) {
@@ -32,29 +29,6 @@ void UnfinishedBlocks::open(std::size_t block) {
 
 void UnfinishedBlocks::open_all() {
     for (std::size_t block = 0; block < blocks_.size(); ++block) open(block);
-}
-
-bool UnfinishedBlocks::open_changes(std::uint32_t row, const std::uint8_t* before, const std::uint8_t* now) {
-    const std::size_t stride = std::size_t{4} * width_;
-    const std::size_t block_width = std::size_t{4} * kSide;
-    std::vector<bool> changed(columns_);
-    bool any = false;
-    for (std::uint32_t line = row * kSide; line < std::min((row + 1) * kSide, height_); ++line) {
-        const std::uint8_t* old_line = before + line * stride;
-        const std::uint8_t* new_line = now + line * stride;
-        if (std::memcmp(old_line, new_line, stride) == 0) continue;
-        any = true;
-        for (std::uint32_t column = 0; column < columns_; ++column) {
-            const std::size_t at = column * block_width;
-            if (changed[column]) continue;
-            changed[column] =
-                std::memcmp(old_line + at, new_line + at, std::min(block_width, stride - at)) != 0;
-        }
-    }
-    for (std::uint32_t column = 0; column < columns_; ++column) {
-        if (changed[column]) open(std::size_t{row} * columns_ + column);
-    }
-    return any;
 }
 
 void UnfinishedBlocks::encoded(int quantizer) {

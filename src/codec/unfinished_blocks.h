@@ -18,8 +18,8 @@ class UnfinishedBlocks {
 
     /// The whole picture is new.
     void open_all();
-    /// Opens the blocks of one row of blocks where two pictures (B, G, R, A) differ; false when they don't.
-    bool open_changes(std::uint32_t row, const std::uint8_t* before, const std::uint8_t* now);
+    /// A block, counted row by row, has changed.
+    void open(std::size_t block);
 
     /// The unfinished blocks have been encoded.
     void encoded(int quantizer);
@@ -40,10 +40,7 @@ class UnfinishedBlocks {
         int finest_quantizer;
         int rounds;
     };
-    void open(std::size_t block);
 
-    std::uint32_t width_;
-    std::uint32_t height_;
     std::uint32_t columns_;
     std::uint32_t rows_;
     std::vector<Progress> blocks_;

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -20,6 +21,11 @@ struct DirtyRect {
     DEBUG_FIELDS(DirtyRect, x, y, width, height)
 };
 
+/// The smallest part with all of these in it.
+DirtyRect around(std::span<const DirtyRect> parts);
+/// Adds another changed part to the others. Of many it makes fewer and larger ones.
+void join(std::vector<DirtyRect>& parts, const DirtyRect& more);
+
 /// One picture of a display. The pixels are shared and never change, so a frame is cheap to copy and to keep.
 struct CapturedFrame {
     std::shared_ptr<const Bytes> pixels;  ///< Bgra8: B, G, R, A; rows from top to bottom without gaps
@@ -30,6 +36,15 @@ struct CapturedFrame {
     /// Absent: nothing is known about changes, the whole frame counts as changed.
     std::optional<std::vector<DirtyRect>> dirty_rects;
     std::optional<std::pair<std::int32_t, std::int32_t>> cursor_position;
+    /// The pixels that have changed into these. Only their name: they may be gone.
+    const Bytes* changed_from = nullptr;
+
+    /// What has changed since the viewer saw these pixels; nothing when that isn't known.
+    const std::vector<DirtyRect>* changes_since(const Bytes* seen) const {
+        return dirty_rects && changed_from == seen ? &*dirty_rects : nullptr;
+    }
+    /// Takes over the changes of the frame before, which nobody will see.
+    void replace(const CapturedFrame& skipped);
 };
 
 }  // namespace quillomar::platform

@@ -1,4 +1,7 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
+
+#include <thread>
 
 #include "codec/testing/desktop_scene.h"
 #include "fixture.h"
@@ -50,6 +53,24 @@ TEST_F(SessionTest, ShowsTheScreenWithItsPointer) {
     ASSERT_EQ(controller.greeting, "ok");
     show(window->display(), window->window(), colourful_screen(kWidth, kHeight));
     EXPECT_EQ(controller.does("move 100 200"), "ok");
+    EXPECT_LE(difference_from_screen(controller), kSharp);
+}
+
+TEST_F(SessionTest, FollowsWhatMovesOnTheScreen) {
+    ASSERT_EQ(controller.greeting, "ok");
+    Display* display = window->display();
+    show(display, window->window(), colourful_screen(kWidth, kHeight));
+    const Window small = XCreateSimpleWindow(display, window->window(), 0, 0, 150, 90, 3, 0xFF0000, 0xFFFF00);
+    XMapWindow(display, small);
+    GC pen = XCreateGC(display, window->window(), 0, nullptr);
+    for (int i = 0; i < 60; ++i) {
+        XCopyArea(display, window->window(), window->window(), pen, 20, 47, 300, 300, 20, 40);  // scrolls
+        XMoveWindow(display, small, 5 * i, 3 * i);
+        if (i % 10 == 0) controller.does(fmt::format("move {} {}", 50 + 3 * i, 60 + 4 * i));
+        XSync(display, False);
+        std::this_thread::sleep_for(7ms);
+    }
+    XFreeGC(display, pen);
     EXPECT_LE(difference_from_screen(controller), kSharp);
 }
 

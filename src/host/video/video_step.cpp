@@ -56,6 +56,9 @@ StreamStep VideoStep::take_newest(Instant now) {
         ++statistics_.fps.received;
         if (pipeline.frame && pipeline.frame->pixels != encoded_pixels_) {
             ++statistics_.fps.paced_out;
+            auto newer = std::make_shared<CapturedFrame>(*frame);
+            newer->replace(*pipeline.frame);
+            frame = std::move(newer);
         }
         pipeline.frame = std::move(frame);
         restarts_.frame_taken(now);

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <deque>
+#include <random>
 #include <thread>
 
 #include "platform/linux/x_display_modes.h"
@@ -61,6 +63,32 @@ TEST(XCapture, ShowsWhatIsDrawnAndThenOnlyChanges) {
     EXPECT_EQ(pixel(second, 219, 304), 0xFF00FF00u);
     EXPECT_EQ(pixel(second, 100, 50), 0xFFFF8001u) << "the rest stays";
     EXPECT_EQ(pixel(first, 219, 304), 0xFF102030u) << "an earlier frame never changes";
+}
+
+TEST(XCapture, ManySmallChangesAddUpToThePicture) {
+    VirtualDisplay server;
+    TestWindow window(640, 480);
+    window.fill(0, 0, 640, 480, 0x102030);
+    Bytes expected(std::size_t{4} * 640 * 480);
+    const auto draw = [&](unsigned x, unsigned y, unsigned width, unsigned height, std::uint32_t colour) {
+        window.fill(static_cast<int>(x), static_cast<int>(y), width, height, colour);
+        for (std::size_t row = y; row < y + height; ++row) {
+            for (std::size_t i = 4 * (640 * row + x); i < 4 * (640 * row + x + width); ++i)
+                expected[i] = static_cast<std::uint8_t>((0xFF000000 | colour) >> i % 4 * 8);
+        }
+    };
+    draw(0, 0, 640, 480, 0x102030);
+    Filmed film;
+    std::mt19937 random(3);
+    std::deque<CapturedFrame> held;  // sometimes more than the film has copies
+    for (int i = 0; i < 60; ++i) {
+        for (int parts = 0; parts <= i % 3; ++parts)
+            draw(random() % 500, random() % 400, 1 + random() % 140, 1 + random() % 80, random() & 0xFFFFFF);
+        do {
+            held.push_back(film.next());
+        } while (*held.back().pixels != expected);
+        while (held.size() > random() % 7) held.pop_front();
+    }
 }
 
 TEST(XCapture, AFullQueueLosesNoChange) {

@@ -3,7 +3,7 @@
 #include <X11/extensions/Xrandr.h>
 
 #include <algorithm>
-#include <span>
+#include <utility>
 
 #include "base/result.h"
 #include "platform/linux/x_screens.h"
@@ -13,20 +13,8 @@ namespace {
 
 using namespace capture_error;
 
-constexpr std::size_t kMostChanges = 64;
 /// A display that gets another mode is off for a moment.
 constexpr Duration kLongestAbsence = 2s;
-
-DirtyRect around(std::span<const DirtyRect> rects) {
-    std::uint32_t left = rects.front().x, top = rects.front().y, right = 0, bottom = 0;
-    for (const DirtyRect& rect : rects) {
-        left = std::min(left, rect.x);
-        top = std::min(top, rect.y);
-        right = std::max(right, rect.x + rect.width);
-        bottom = std::max(bottom, rect.y + rect.height);
-    }
-    return {.x = left, .y = top, .width = right - left, .height = bottom - top};
-}
 
 XRectangle area_of(const XFixesCursorImage& pointer) {
     return {.x = static_cast<short>(pointer.x - pointer.xhot),
@@ -69,6 +57,7 @@ Outcome<CaptureError> XFilm::find_display() {
     display_ = *found;
     screen_.reset();  // before the next one takes as much again
     TRY(screen_, XScreenImage::of(connection_, display_));
+    copies_.clear();
     everything_changed_ = true;
     return {};
 }
@@ -95,8 +84,8 @@ std::optional<CapturedFrame> XFilm::shoot() {
     if (include_cursor_) follow_pointer();
     if (!everything_changed_ && changes_.empty()) return std::nullopt;
 
-    const DirtyRect part =
-        everything_changed_ ? DirtyRect{0, 0, screen_->width(), screen_->height()} : around(changes_);
+    const std::vector<DirtyRect> changes = everything_changed_ ? std::vector{whole()} : changes_;
+    const DirtyRect part = around(changes);
     if (!screen_->refresh(part.y, part.height)) {
         display_changed_ = true;
         return std::nullopt;
@@ -105,15 +94,35 @@ std::optional<CapturedFrame> XFilm::shoot() {
     frame.width = screen_->width();
     frame.height = screen_->height();
     frame.captured_at_us = base::unix_time_us();
-    const auto bgra = buffers_.take(std::size_t{4} * frame.width * frame.height);
-    screen_->write_bgra(bgra->data());
-    if (pointer_) draw_pointer(*bgra);
-    frame.pixels = bgra;
+    frame.pixels = copy_screen(changes);
     if (!everything_changed_) frame.dirty_rects = changes_;
+    frame.changed_from = last_shown_;
+    last_copy_ = frame.pixels.get();
     return frame;
 }
 
+/// Brings an earlier copy up to date, if nobody looks at it any more.
+std::shared_ptr<const Bytes> XFilm::copy_screen(std::span<const DirtyRect> changes) {
+    for (const auto& copy : copies_.kept()) {
+        for (const DirtyRect& change : changes) join(copy->outdated, change);
+    }
+    const auto copy = copies_.take();
+    if (copy->bgra.empty()) {
+        copy->bgra.resize(std::size_t{4} * screen_->width() * screen_->height());
+        copy->outdated = {whole()};
+    }
+    for (const DirtyRect& part : std::exchange(copy->outdated, {})) {
+        screen_->write_bgra(part, copy->bgra.data());
+    }
+    if (pointer_) {
+        draw_pointer(copy->bgra);
+        if (const auto covered = on_display(area_of(*pointer_))) copy->outdated = {*covered};
+    }
+    return {copy, &copy->bgra};
+}
+
 void XFilm::shown() {
+    last_shown_ = last_copy_;
     everything_changed_ = false;
     changes_.clear();
 }
@@ -127,18 +136,21 @@ void XFilm::collect_damage() {
     if (areas) XFree(areas);
 }
 
-/// Notes the part of an area of the desktop that lies on this display.
-void XFilm::note_change(const XRectangle& area) {
+/// The part of an area of the desktop that lies on this display.
+std::optional<DirtyRect> XFilm::on_display(const XRectangle& area) const {
     const int left = std::max(area.x - display_.x, 0);
     const int top = std::max(area.y - display_.y, 0);
     const int right = std::min(area.x - display_.x + area.width, static_cast<int>(screen_->width()));
     const int bottom = std::min(area.y - display_.y + area.height, static_cast<int>(screen_->height()));
-    if (left >= right || top >= bottom) return;
-    if (changes_.size() == kMostChanges) changes_ = {around(changes_)};
-    changes_.push_back({.x = static_cast<std::uint32_t>(left),
-                        .y = static_cast<std::uint32_t>(top),
-                        .width = static_cast<std::uint32_t>(right - left),
-                        .height = static_cast<std::uint32_t>(bottom - top)});
+    if (left >= right || top >= bottom) return std::nullopt;
+    return DirtyRect{.x = static_cast<std::uint32_t>(left),
+                     .y = static_cast<std::uint32_t>(top),
+                     .width = static_cast<std::uint32_t>(right - left),
+                     .height = static_cast<std::uint32_t>(bottom - top)};
+}
+
+void XFilm::note_change(const XRectangle& area) {
+    if (const auto part = on_display(area)) join(changes_, *part);
 }
 
 void XFilm::follow_pointer() {

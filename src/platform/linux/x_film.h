@@ -4,6 +4,7 @@
 #include <X11/extensions/Xfixes.h>
 
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "base/buffer_pool.h"
@@ -38,9 +39,12 @@ class XFilm {
 
     Outcome<CaptureError> find_display();
     void collect_damage();
+    std::optional<DirtyRect> on_display(const XRectangle& area) const;
     void note_change(const XRectangle& area);
     void follow_pointer();
+    std::shared_ptr<const Bytes> copy_screen(std::span<const DirtyRect> changes);
     void draw_pointer(Bytes& bgra) const;
+    DirtyRect whole() const { return {0, 0, screen_->width(), screen_->height()}; }
 
     XConnection connection_;
     const bool include_cursor_;
@@ -52,7 +56,14 @@ class XFilm {
     Display display_;
     std::optional<Instant> missed_since_;  ///< the display, while it is off
     std::unique_ptr<XScreenImage> screen_;
-    base::BufferPool buffers_;
+
+    struct Copy {
+        Bytes bgra;
+        std::vector<DirtyRect> outdated;  ///< the display has changed there since
+    };
+    base::Pool<Copy> copies_;
+    const Bytes* last_copy_ = nullptr;
+    const Bytes* last_shown_ = nullptr;
     XCursorImage pointer_;  ///< as the last picture shows it
 
     bool display_changed_ = true;

@@ -25,7 +25,8 @@ class XScreenImage {
 
     /// Has the server write some of the rows anew. False when it can't, because the display has changed.
     bool refresh(std::uint32_t first_row, std::uint32_t rows);
-    void write_bgra(std::uint8_t* bgra) const;
+    /// Writes a part of it into a picture of the whole display.
+    void write_bgra(const DirtyRect& part, std::uint8_t* bgra) const;
 
  private:
     XScreenImage(XConnection& connection, const Display& display)
