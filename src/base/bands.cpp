@@ -18,6 +18,11 @@ std::size_t bands(std::size_t count, std::size_t least) {
 
 }  // namespace
 
+std::size_t least_rows(std::size_t width) {
+    constexpr std::size_t kPixels = 1'000'000;
+    return kPixels / std::max<std::size_t>(width, 1) + 1;
+}
+
 void in_bands(std::size_t count, std::size_t least,
               const std::function<void(std::size_t, std::size_t)>& work) {
     const std::size_t all = bands(count, least);

@@ -10,4 +10,8 @@ namespace quillomar::base {
 void in_bands(std::size_t count, std::size_t least,
               const std::function<void(std::size_t, std::size_t)>& work);
 
+/// How many rows of pixels it takes at least until it pays to have a band of them copied or converted by
+/// another thread.
+std::size_t least_rows(std::size_t width);
+
 }  // namespace quillomar::base

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/bands.h"
 #include "base/vectorised.h"
 
 // The loops are written for the compiler's vectoriser: 16-bit arithmetic wherever it is exact, pixels read
@@ -178,14 +179,15 @@ void i420_to_i444(const uint8_t* i420, uint32_t width, uint32_t height, uint8_t*
 }
 
 void planes_to_bgra(const DecodedPlanes& planes, uint8_t* bgra) {
-    for (uint32_t row = 0; row < planes.height; ++row) {
-        const std::ptrdiff_t chroma_row = planes.full_chroma ? row : row / 2;
-        const uint8_t* y = planes.y + planes.y_stride * row;
-        const uint8_t* u = planes.u + planes.u_stride * chroma_row;
-        const uint8_t* v = planes.v + planes.v_stride * chroma_row;
-        (planes.full_chroma ? full_chroma_row : half_chroma_row)(y, u, v, planes.width, bgra);
-        bgra += size_t{4} * planes.width;
-    }
+    const auto convert_row = planes.full_chroma ? full_chroma_row : half_chroma_row;
+    base::in_bands(planes.height, base::least_rows(planes.width), [&](size_t first, size_t last) {
+        for (auto row = static_cast<std::ptrdiff_t>(first); row < static_cast<std::ptrdiff_t>(last); ++row) {
+            const std::ptrdiff_t chroma_row = planes.full_chroma ? row : row / 2;
+            convert_row(planes.y + planes.y_stride * row, planes.u + planes.u_stride * chroma_row,
+                        planes.v + planes.v_stride * chroma_row, planes.width,
+                        bgra + std::ptrdiff_t{4} * planes.width * row);
+        }
+    });
 }
 
 }  // namespace quillomar::codec

@@ -37,6 +37,7 @@ struct DecodedPlanes {
     std::uint32_t height;
     bool full_chroma;
 };
+/// Large pictures on several threads.
 void planes_to_bgra(const DecodedPlanes& planes, std::uint8_t* bgra);
 
 }  // namespace quillomar::codec

@@ -16,12 +16,6 @@ namespace {
 
 constexpr std::uint32_t kSide = UnfinishedBlocks::kSide;
 
-/// How many rows of blocks make it worth to start another thread.
-std::size_t least_rows(std::uint32_t width) {
-    constexpr std::size_t kPixels = 1'000'000;
-    return kPixels / (std::size_t{width} * kSide + 1) + 1;
-}
-
 }  // namespace
 
 EncoderPicture::EncoderPicture(std::uint32_t width, std::uint32_t height, bool full_chroma)
@@ -70,7 +64,7 @@ void EncoderPicture::follow(const Bytes& before, const std::vector<DirtyRect>& c
     const std::uint32_t first_row = all.y / kSide;
     const std::uint32_t rows = (all.y + all.height + kSide - 1) / kSide - first_row;
     std::ranges::fill(changed_, 0);
-    base::in_bands(rows, least_rows(all.width), [&](std::size_t first, std::size_t last) {
+    base::in_bands(rows, base::least_rows(all.width) / kSide + 1, [&](std::size_t first, std::size_t last) {
         for (std::size_t row = first_row + first; row < first_row + last; ++row) {
             compare_row(static_cast<std::uint32_t>(row), before, changes);
         }
@@ -117,7 +111,7 @@ void EncoderPicture::convert(const DirtyRect& part) {
 
 void EncoderPicture::convert_all() {
     // In pairs of rows, which share their colours.
-    base::in_bands(height_ / 2, least_rows(width_) * kSide / 2, [&](std::size_t first, std::size_t last) {
+    base::in_bands(height_ / 2, base::least_rows(width_) / 2, [&](std::size_t first, std::size_t last) {
         convert({.x = 0,
                  .y = static_cast<std::uint32_t>(2 * first),
                  .width = width_,

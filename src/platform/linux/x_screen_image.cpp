@@ -15,8 +15,6 @@ namespace {
 
 using namespace capture_error;
 
-constexpr std::size_t kLeastOfBand = 1'000'000;  // pixels; fewer aren't worth a thread
-
 bool is_attached(const XShmSegmentInfo& segment) {
     return segment.shmaddr && reinterpret_cast<std::intptr_t>(segment.shmaddr) != -1;
 }
@@ -76,7 +74,7 @@ bool XScreenImage::refresh(std::uint32_t first_row, std::uint32_t rows) {
 void XScreenImage::write_bgra(const DirtyRect& part, std::uint8_t* bgra) const {
     const auto* pixels = reinterpret_cast<const std::uint8_t*>(image_->data);
     const auto stride = static_cast<std::size_t>(image_->bytes_per_line);
-    base::in_bands(part.height, kLeastOfBand / part.width + 1, [&](std::size_t first, std::size_t last) {
+    base::in_bands(part.height, base::least_rows(part.width), [&](std::size_t first, std::size_t last) {
         for (std::size_t y = part.y + first; y < part.y + last; ++y) {
             platform::write_bgra(layout_, pixels + y * stride + part.x * layout_.bytes, part.width,
                                  bgra + 4 * (y * width() + part.x));
