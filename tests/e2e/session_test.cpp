@@ -60,13 +60,13 @@ TEST_F(SessionTest, FollowsWhatMovesOnTheScreen) {
     ASSERT_EQ(controller.greeting, "ok");
     Display* display = window->display();
     show(display, window->window(), colourful_screen(kWidth, kHeight));
-    const Window small = XCreateSimpleWindow(display, window->window(), 0, 0, 150, 90, 3, 0xFF0000, 0xFFFF00);
+    const Window small = XCreateSimpleWindow(display, window->window(), 0, 0, 150, 90, 2, 0x404040, 0xC0C0C0);
     XMapWindow(display, small);
     GC pen = XCreateGC(display, window->window(), 0, nullptr);
     for (int i = 0; i < 60; ++i) {
-        XCopyArea(display, window->window(), window->window(), pen, 20, 47, 300, 300, 20, 40);  // scrolls
-        XMoveWindow(display, small, 5 * i, 3 * i);
-        if (i % 10 == 0) controller.does(fmt::format("move {} {}", 50 + 3 * i, 60 + 4 * i));
+        XCopyArea(display, window->window(), window->window(), pen, 20, 46, 300, 300, 20, 40);  // scrolls
+        XMoveWindow(display, small, 4 * i, 2 * i);
+        if (i % 10 == 0) controller.does(fmt::format("move {} {}", 50 + 3 * i, 30 + 3 * i));
         XSync(display, False);
         std::this_thread::sleep_for(7ms);
     }
