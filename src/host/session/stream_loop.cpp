@@ -280,7 +280,7 @@ StreamStep StreamLoop::move_session(Replacement::Moved moved) {
                                                           link_.connection_id});
     }
     video_.qos.change_road(base::monotonic_now(), link_.listener.sent_bytes());
-    TRY_DO(video_.restart_encoder());
+    video_.pipeline.encoder->request_keyframe();
     step_.restart();
     options_.restart(base::monotonic_now());
     input_.restart();

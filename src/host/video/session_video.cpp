@@ -41,17 +41,6 @@ void SessionVideo::end_retired() {
     fmt::print(stderr, "    [video-rebuild] retired old owned capture rig after new keyframe send\n");
 }
 
-Outcome<std::string> SessionVideo::restart_encoder() {
-    auto encoder = build_video_encoder(pipeline.codec, pipeline.size, pipeline.full_chroma);
-    if (!encoder) return fail("replacement encoder re-init: " + encoder.error());
-    pipeline.encoder = *std::move(encoder);
-    applied.reset();
-    if (auto outcome = apply(qos.encoder_settings(false)); !outcome) {
-        return fail("replacement encoder quality: " + outcome.error());
-    }
-    return {};
-}
-
 Outcome<CaptureFailure> SessionVideo::restart_capture() {
     TRY(pipeline.capture, start_capture(source, pipeline.capture.size));
     pipeline.capture.frames->wakes(waker);

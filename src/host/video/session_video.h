@@ -44,8 +44,6 @@ struct SessionVideo {
     void commit(PreparedPipeline prepared);
     /// Ends the capture before the last swap, once the new pipeline's keyframe is on its way.
     void end_retired();
-    /// A new encoder of the same kind, whose first frame is a keyframe.
-    Outcome<std::string> restart_encoder();
     /// Starts the capture again after it ended by itself.
     Outcome<CaptureFailure> restart_capture();
 };
