@@ -192,9 +192,15 @@ std::expected<std::size_t, IoError> UdpSocket::send_some_to(std::span<const Byte
         return ::sendmmsg(fd(), headers.messages.data(), static_cast<unsigned>(headers.messages_used), 0);
     };
     const auto sent = retry_when_ready(fd(), POLLOUT, std::nullopt, call);
-    if (!sent && headers.joined.front().count > 1 && sent.error().code() == EIO) {
-        devices_cut = false;
-        return send_some_to(datagrams, target);
+    if (const std::size_t joined = headers.joined.front().count; !sent && joined > 1) {
+        // The device can't cut them, or each is longer than the road takes whole: alone it goes in two.
+        if (sent.error().code() == EIO) devices_cut = false;
+        for (std::size_t i = 0; i < joined; ++i) {
+            const auto alone = send_to(datagrams[i], target);
+            if (!alone && i == 0) return fail(alone.error());
+            if (!alone) return i;
+        }
+        return joined;
     }
     if (!sent) return fail(sent.error());
     std::size_t went_out = 0;

@@ -1,6 +1,7 @@
 #include "base/udp_socket.h"
 
 #include <gtest/gtest.h>
+#include <sys/socket.h>
 
 #include "base/channel.h"
 #include "base/testing/loopback.h"
@@ -86,6 +87,22 @@ TEST(UdpSocket, DatagramsOfABatchStayApart) {
         for (int i = 0; i < 50; ++i) EXPECT_EQ(receiver.receive_from(buffer)->size, 1400u);
         EXPECT_EQ(other.receive_from(buffer)->size, 1400u);
     }
+}
+
+/// As on a road that takes only shorter ones in one piece, through a VPN for instance.
+TEST(UdpSocket, DatagramsThatCannotGoAsOneGoApart) {
+    const UdpSocket sender = testing::loopback_socket(), receiver = testing::loopback_socket();
+    const int on = 1;  // the system cuts nothing that has no checksum
+    ASSERT_EQ(setsockopt(sender.fd(), SOL_SOCKET, SO_NO_CHECK, &on, sizeof on), 0);
+    const Bytes payload(1400, 7);
+    const std::vector<ByteView> datagrams(5, payload);
+    ASSERT_TRUE(sender.send_all_to(datagrams, *receiver.local_address()));
+    OutgoingBatch batch(datagrams.size());
+    for (const ByteView datagram : datagrams) batch.add(datagram, *receiver.local_address());
+    sender.send(batch, [](const SocketAddress&, const IoError& error) { ADD_FAILURE() << error.message(); });
+    Bytes buffer(2000);
+    for (std::size_t i = 0; i < 2 * datagrams.size(); ++i)
+        ASSERT_EQ(receiver.receive_from(buffer, monotonic_now() + 5s)->size, payload.size());
 }
 
 TEST(UdpSocket, EachTargetOfABatchGetsItsDatagramsInOrder) {
