@@ -84,7 +84,9 @@ class Keeper {
 
  private:
     void start() {
-        std::vector<std::string> command{own_program(), std::string(kBoundRun), std::to_string(::getpid())};
+        // By this name this program is found even after an update has replaced its file.
+        std::vector<std::string> command{"/proc/self/exe", std::string(kBoundRun),
+                                         std::to_string(::getpid())};
         command.insert(command.end(), agent_.program_arguments.begin(), agent_.program_arguments.end());
         auto started = base::ChildProcess::start(command,
                                                  {.input = "/dev/null",
@@ -128,11 +130,6 @@ class Keeper {
 };
 
 }  // namespace
-
-std::string own_program() {
-    std::error_code error;
-    return std::filesystem::read_symlink("/proc/self/exe", error).string();
-}
 
 int run_bound(pid_t keeper, std::span<const std::string> command) {
     ::prctl(PR_SET_PDEATHSIG, SIGTERM);

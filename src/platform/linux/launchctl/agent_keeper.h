@@ -18,9 +18,6 @@ struct AgentFiles {
     std::filesystem::path lock;
 };
 
-/// The path of the program that runs this.
-std::string own_program();
-
 /// The command with which a keeper has this program run an agent's: `bound KEEPER PROGRAM...`.
 inline constexpr std::string_view kBoundRun = "bound";
 /// Becomes the agent's program, which gets a SIGTERM should its keeper be killed: nobody else would know of

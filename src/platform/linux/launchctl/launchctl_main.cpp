@@ -94,7 +94,7 @@ int bootstrap(Arguments arguments) {
     if (arguments.size() != 2 || arguments[0] != own_domain()) return kUsage;
     std::error_code error;
     const std::string property_list = std::filesystem::absolute(arguments[1], error).string();
-    const std::string program = own_program();
+    const std::string program = std::filesystem::read_symlink("/proc/self/exe", error).string();
     const auto agent = LaunchAgent::read(property_list);
     if (!agent) return fail_with("Bootstrap", kBootstrapFailed, agent.error());
     const auto files = files_of(agent->label);
