@@ -62,6 +62,7 @@ AttachReader::Step AttachReader::serve() {
         if (next == Next::End) return Next::End;
     }
     while (true) {
+        if (!too_late_.empty()) return Next::GoOn;
         TRY(auto frame, stream_->next_frame());
         if (!frame) break;
         TRY(const Next next, on_frame(*std::move(frame)));
@@ -159,7 +160,8 @@ AttachReader::Step AttachReader::begin_session(Frame client_hello, Instant now) 
 Outcome<std::string> AttachReader::forward(Frame frame) {
     ReceivedFrame received{std::move(frame), relay_};
     const Instant patience = base::monotonic_now() + kTimeToTakeFrames;
-    while (session_->inbox->try_send(std::move(received)) == base::Sent::Full) {
+    base::Sent sent;
+    while ((sent = session_->inbox->try_send(std::move(received))) == base::Sent::Full) {
         const Instant now = base::monotonic_now();
         if (const auto alive = deadline_->check(now); !alive)
             return fail("tcp forward: " + alive.error().message());
@@ -169,6 +171,7 @@ Outcome<std::string> AttachReader::forward(Frame frame) {
         }
         std::this_thread::sleep_for(kBetweenOffers);
     }
+    if (sent == base::Sent::Closed) too_late_.push_back(std::move(received.frame));
     return {};
 }
 
@@ -177,6 +180,7 @@ std::vector<Frame> AttachReader::take_leftovers() {
     if (!session_ || !session_->inbox->closed()) return leftovers;
     session_ended_->clear();
     while (auto received = session_->inbox->try_recv()) leftovers.push_back(std::move(received->frame));
+    std::ranges::move(std::exchange(too_late_, {}), std::back_inserter(leftovers));
     end_session();
     return leftovers;
 }

@@ -49,6 +49,7 @@ class AttachReader {
     SessionStartContext context_;
     std::optional<TcpOutboxSender> sender_;
     std::optional<Session> session_;
+    std::vector<protocol::Frame> too_late_;  ///< found the session's inbox closed
     std::uint32_t attempts_ = 0;
     Instant first_attempt_, last_attempt_;
     StrangerLog stranger_log_{"daemon"};
