@@ -52,7 +52,8 @@ std::expected<protocol::AckBody, ConnectError> Session::start_data_plane(std::ui
     return ack;
 }
 
-/// The display hint goes along with each ping: the host's picture needn't wait for another round trip.
+/// The display hint goes along with each ping: the host's picture needn't wait for another round trip. Its
+/// answer tells as much as a pong, which may get lost.
 Session::Result Session::ping_inner(ByteView payload, HostInfoProbe& probe,
                                     const std::function<Result()>& send_hint) {
     for (int attempt = 1; attempt <= kPings; ++attempt) {
@@ -67,7 +68,8 @@ Session::Result Session::ping_inner(ByteView payload, HostInfoProbe& probe,
         const bool ended =
             state_->inbound.wait_until(sent_at + kAnswerTime, [&](const SessionInboundState& inbound) {
                 const auto& pong = inbound.last_ping_payload;
-                answered = pong && std::equal(pong->begin(), pong->end(), payload.begin(), payload.end());
+                answered = inbound.display_ack ||
+                           (pong && std::equal(pong->begin(), pong->end(), payload.begin(), payload.end()));
                 return answered || inbound.session_ended;
             });
         const Instant now = base::monotonic_now();

@@ -90,6 +90,12 @@ TEST_F(LiveSession, StartsWhenItsFirstMessagesAreLost) {
     EXPECT_EQ(send(session_command::Input{key(4, KeyEventAction::Down)}), "ok");
 }
 
+TEST_F(LiveSession, StartsWhenTheAnswerToItsPingIsLost) {
+    auto started = start();
+    accept_display();
+    EXPECT_TRUE(started.get());
+}
+
 TEST_F(LiveSession, DoesNotStartWhenTheHostRefusesTheDisplay) {
     auto started = start();
     echo_ping();
