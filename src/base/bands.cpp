@@ -19,7 +19,7 @@ std::size_t bands(std::size_t count, std::size_t least) {
 }  // namespace
 
 std::size_t least_rows(std::size_t width) {
-    constexpr std::size_t kPixels = 1'000'000;
+    constexpr std::size_t kPixels = 2'000'000;
     return kPixels / std::max<std::size_t>(width, 1) + 1;
 }
 
