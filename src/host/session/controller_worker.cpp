@@ -55,14 +55,15 @@ std::expected<std::unique_ptr<FileService>, std::string> start_files(AdmittedSes
 
 SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext& context) {
     TRY(const std::shared_ptr<PlatformBackend> backend, context.create_backend());
-    const auto display = primary_display_geometry(*backend);
-    const codec::Size usual_size = usual_first_size(display);
-    context.encoders->prepare(usual_size, base::monotonic_now());
+    context.encoders->prepare(usual_first_size(primary_display_geometry(*backend)), base::monotonic_now());
     auto admitted = admit_controller(listener, context);
     if (!admitted) return fail(SessionFailure(std::move(admitted).error(), true));
     AdmittedSession& session = *admitted;
     const auto notice = context.announce ? context.announce(session.controller) : nullptr;
 
+    // Asked again: who types a password takes his time.
+    const auto display = primary_display_geometry(*backend);
+    const codec::Size usual_size = usual_first_size(display);
     const auto start_video = [&](codec::Size size) {
         const QosController qos(size.width, size.height, base::monotonic_now(), qos_ratio_floor());
         return std::make_unique<VideoStart>(context.encoders, CaptureSource{backend}, size,

@@ -216,6 +216,19 @@ TEST_F(ControllerWorkerTest, TheFirstPictureHasTheSizeThatBothCanUse) {
     unsetenv("QUILLOMAR_CAPTURE_NATIVE");
 }
 
+TEST_F(ControllerWorkerTest, TheFirstPictureShowsADisplayThatHasChangedDuringTheHandshake) {
+    daemon.start.trust = [&] {
+        daemon.desktop->resize({192, 320});
+        return daemon.trust;
+    };
+    connect();
+    send_hint(controller, {1920, 1080});
+    const auto answer = controller.receive(PayloadType::DisplayCapabilityAck);
+    ASSERT_TRUE(answer);
+    EXPECT_EQ(protocol::AckBody::decode(answer->payload)->rect, (protocol::DisplayRect{0, 0, 192, 320}));
+    EXPECT_TRUE(controller.sees(100));
+}
+
 TEST_F(ControllerWorkerTest, ThePictureFollowsTheControllersWindow) {
     setenv("QUILLOMAR_CAPTURE_NATIVE", "0", 1);
     connect();
