@@ -2,11 +2,11 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <fstream>
 #include <future>
 
 #include "bare_path.h"
 #include "base/hex.h"
+#include "base/stored_file.h"
 #include "client/connect/connect.h"
 #include "client/connect/host_version_floor.h"
 #include "client/video/codec_choice.h"
@@ -216,8 +216,7 @@ Spread measure_first_picture(const std::string& host_id, const std::string& addr
 /// How fast a large file comes, beside what the network alone can do, and what typing takes meanwhile.
 void measure_file(client::Session& session, pid_t host, const std::filesystem::path& shared) {
     constexpr std::uint64_t kBytes = std::uint64_t{1} << 30;
-    std::ofstream(shared / "large").close();
-    std::filesystem::resize_file(shared / "large", kBytes);
+    base::store_file(shared / "large", Bytes(kBytes)).value();
 
     const BarePath path = measure_bare_path();
     const Instant start = base::monotonic_now();

@@ -29,7 +29,7 @@ constexpr Duration kAskAgainAfter = 500ms;  ///< a host that has too much to do
 constexpr Duration kFirstRepeat = 500ms;
 constexpr Duration kLongestRepeat = 4s;
 constexpr std::size_t kBlocksPerAck = 32;  ///< so few that the host never runs out of what it may send
-constexpr Duration kGather = 300us;        ///< in which more blocks may come before the host hears of them
+constexpr Duration kGather = 150us;        ///< in which more blocks may come before the host hears of them
 constexpr std::string_view kAborted = "file transfer aborted by host";
 
 class FilePull {
@@ -189,16 +189,16 @@ class FilePull {
         return send_ack();
     }
 
-    /// Writes what has come, and acknowledges it.
+    /// Acknowledges what has come and writes it, while the host sends on.
     Result settle() {
         if (unwritten_.empty()) return {};
+        TRY_DO(send_ack());
         if (auto written = base::write_all(file_.file(), unwritten_); !written) {
             return fail(Io{written.error()});
         }
         hasher_.update(unwritten_);
         unwritten_.clear();
-        TRY_DO(report_progress());
-        return send_ack();
+        return report_progress();
     }
 
     /// Leaves in `in_order_` what can be written now.
