@@ -36,9 +36,8 @@ class ServiceTest : public DesktopTest, public ::testing::WithParamInterface<boo
     }
     /// What the service manager says, and how it ends.
     static std::pair<std::string, int> print() {
-        const auto launchctl = std::filesystem::path(HOST_PROGRAM).parent_path() / "launchctl";
         auto program = base::ChildProcess::start(
-                           {launchctl, "print", "gui/" + std::to_string(::getuid()) + "/com.quillomar.host"},
+                           {kLaunchctl, "print", "gui/" + std::to_string(::getuid()) + "/com.quillomar.host"},
                            {.errors = "/dev/null", .pipe_output = true})
                            .value();
         const Bytes said = base::read_file(program.output(), 10'000).value();
@@ -55,6 +54,15 @@ class ServiceTest : public DesktopTest, public ::testing::WithParamInterface<boo
         return {};
     }
 
+    /// As an update does, while it runs.
+    static void replace_service_manager() {
+        const std::string fresh = kLaunchctl.string() + "." + std::to_string(::getpid());
+        std::filesystem::copy_file(kLaunchctl, fresh);
+        std::filesystem::rename(fresh, kLaunchctl);
+    }
+
+    static inline const std::filesystem::path kLaunchctl =
+        std::filesystem::path(HOST_PROGRAM).parent_path() / "launchctl";
     const std::filesystem::path autostart_ = home_ / ".config/autostart/com.quillomar.host.desktop";
     std::optional<testing::MessageBus> bus_;
 };
@@ -82,6 +90,7 @@ TEST_P(ServiceTest, ComesBackWhenItIsKilledAndGoesWhenItIsRemoved) {
     EXPECT_TRUE(std::filesystem::exists(autostart_));
     const pid_t first = status_after(0).at("pid");
     EXPECT_THAT(print().first, HasSubstr("\tstate = running\n\tpid = " + std::to_string(first) + "\n"));
+    replace_service_manager();
     ::kill(first, SIGKILL);
     const pid_t second = status_after(first).at("pid");
     EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(second) + "\n"));
