@@ -68,9 +68,8 @@ class Search {
         if (params_.pop_override) {
             diagnostic_event("[02]", "pop_override_selected",
                              {{"rendezvous_addr", params_.pop_override->text()}});
-            auto relay = transport::builtin_relay_at(*params_.pop_override);
-            if (!relay) return fail(connect_error::Rendezvous{"no relay is known at this address"});
-            selected_ = transport::SelectedPop{*std::move(relay), std::nullopt, "override"};
+            if (auto relay = transport::builtin_relay_at(*params_.pop_override))
+                selected_ = transport::SelectedPop{*std::move(relay), std::nullopt, "override"};
             return *params_.pop_override;
         }
         const auto builtin = transport::builtin_directory();

@@ -206,7 +206,7 @@ class HostBehindRelay : public ::testing::Test {
     HostBehindRelay() { offer_.addr = *base::SocketAddress::parse("127.0.0.1:9"); }
 
     /// The path on which the host was reached, or the failure.
-    std::string connect() {
+    std::string connect(Duration timeout = 2s) {
         const testing::ScriptedRelay relay(
             [this](ByteView question, const auto&) -> std::vector<std::string> {
                 if (question.size() == 1) return {"\xF2"};
@@ -215,7 +215,7 @@ class HostBehindRelay : public ::testing::Test {
                 return {protocol::build_rv1_relay_reply(offer_, testing::seed(11), base::unix_time_us(), "c",
                                                         {})};
             });
-        ConnectParams params = host_.params(2s);
+        ConnectParams params = host_.params(timeout);
         params.direct_address.reset();
         params.pop_selector.sample_timeout = 20ms;
         params.fetched_directory.emplace().entries = {relay.entry()};
@@ -252,6 +252,20 @@ TEST_F(HostBehindRelay, IsReachedThroughTheRelayWhereItCantBeReachedItself) {
     offer_.tcp_relay = false;
     offer_.host_addr = host_.params().direct_address;
     EXPECT_EQ(connect(), "Relay");
+}
+
+TEST_F(HostBehindRelay, IsntLongTriedWhereOnlySmallDatagramsGetThrough) {
+    UdpHost narrow;
+    narrow.host.network = [](const Frame& frame) {
+        return frame.payload_type == PayloadType::HsHostAuth ? std::vector<Frame>() : std::vector{frame};
+    };
+    narrow.start();
+    host_.start();
+    offer_.host_addr = narrow.params().direct_address;
+    offer_.addr = *host_.params().direct_address;
+    const Instant start = base::monotonic_now();
+    EXPECT_EQ(connect(20s), "Relay");
+    EXPECT_LT(base::monotonic_now() - start, 10s);
 }
 
 /// A custody whose user says no.

@@ -180,7 +180,7 @@ std::expected<transport::ControllerSessions, ConnectError> run_udp_handshake(App
         auto keys = transport::run_controller_handshake(attempt, approach.signer, approach.handshake(nonce));
         if (keys) return keys;
         approach.password_shown |= attempt.password_shown();
-        if (attempt.answered()) limit = deadline;
+        if (attempt.answered()) limit = std::min(deadline, start + 2 * first_answer);
         const Instant now = base::monotonic_now();
         if (!attempt.timed_out() || attempt.password_shown() || now >= limit) return keys;
         // After an attempt that got lost the host may be busy with that one, which passes.
