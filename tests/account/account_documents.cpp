@@ -8,7 +8,7 @@
 namespace quillomar::testing {
 namespace {
 
-const KeyHolder kSigner(9);
+const KeyHolder signer(AccountService::kSigner);
 
 crypto::Ed25519PublicKey key_of(const AccountService::Json& record, const char* field) {
     const Bytes bytes = base::from_hex(record.at(field).get<std::string>()).value();
@@ -29,7 +29,7 @@ std::map<std::string, std::string> AccountService::add_host(const std::string& e
     return {{"QUILLOMAR_BACKEND_API_BASE", url()},
             {"QUILLOMAR_HOST_ACCOUNT_ID", email},
             {"QUILLOMAR_HOST_ACCOUNT_NUMBER", kAccountNumber},
-            {"QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX", kSigner.hex()}};
+            {"QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX", signer.hex()}};
 }
 
 void AccountService::trust(const std::string& email,
@@ -82,7 +82,7 @@ AccountService::Answer AccountService::trust_snapshot(const Call& call) {
         entries.emplace(entry.at("digest").get<std::string>(), entry);
     }
     for (const auto& [digest, entry] : entries) body["governance_controllers"].push_back(entry);
-    return {.body = signed_snapshot(body, kSigner)};
+    return {.body = signed_snapshot(body, signer)};
 }
 
 AccountService::Answer AccountService::enrollment_binding(const Call& call) {
@@ -90,7 +90,7 @@ AccountService::Answer AccountService::enrollment_binding(const Call& call) {
     if (!host) return host.error();
     // Made a moment ago: the host reads its clock before it asks.
     const auto body = binding_body(call.id, key_of(**host, "hostPubkey"), base::unix_time_ms() - 1000);
-    return {.body = signed_binding(body, kSigner)};
+    return {.body = signed_binding(body, signer)};
 }
 
 }  // namespace quillomar::testing

@@ -16,6 +16,9 @@ class AccountService {
  public:
     using Json = nlohmann::ordered_json;
 
+    /// What it says of hosts is signed by KeyHolder(kSigner).
+    static constexpr std::uint8_t kSigner = 9;
+
     /// Any free port, or this one.
     explicit AccountService(std::uint16_t port = 0);
     std::string url() const { return server_.url(); }

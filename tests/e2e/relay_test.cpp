@@ -79,7 +79,7 @@ TEST_F(RelayTest, AHostIsKnownToItsRelays) {
 }
 
 TEST_F(RelayTest, AHostIsPublishedOnItsAccountsWord) {
-    testing::TrustReaderService reader(testing::KeyHolder(9));
+    testing::TrustReaderService reader(testing::KeyHolder(testing::AccountService::kSigner));
     reader.configure(environment_);
     environment_.set("QUILLOMAR_POP_WIRE_MODE", "v4-strict");
     const auto relay = start_relay("SG");

@@ -22,12 +22,15 @@ class TrustReaderService {
     }
 
     /// What a relay's environment needs to ask here.
+    std::map<std::string, std::string> settings() const {
+        return {{"QUILLOMAR_POP_TRUST_READER_URL", http_.url() + "/reader/"},
+                {"QUILLOMAR_POP_TRUST_READER_CLIENT_CERT", folder_ / "relay.pem"},
+                {"QUILLOMAR_POP_TRUST_READER_CLIENT_KEY", folder_ / "relay.key"},
+                {"QUILLOMAR_POP_TRUST_READER_CA", folder_ / "authority.pem"},
+                {"QUILLOMAR_POP_ADMISSION_OUTCOME_PUBKEYS", signer_.hex()}};
+    }
     void configure(ScopedEnvironment& environment) const {
-        environment.set("QUILLOMAR_POP_TRUST_READER_URL", http_.url() + "/reader/");
-        environment.set("QUILLOMAR_POP_TRUST_READER_CLIENT_CERT", folder_ / "relay.pem");
-        environment.set("QUILLOMAR_POP_TRUST_READER_CLIENT_KEY", folder_ / "relay.key");
-        environment.set("QUILLOMAR_POP_TRUST_READER_CA", folder_ / "authority.pem");
-        environment.set("QUILLOMAR_POP_ADMISSION_OUTCOME_PUBKEYS", signer_.hex());
+        for (const auto& [name, value] : settings()) environment.set(name, value);
     }
 
     void admit() { denial_.set(""); }
