@@ -66,6 +66,11 @@ IoError IoError::fixed(IoErrorKind kind, std::string_view text) {
 }
 IoError IoError::bare(IoErrorKind kind) { return {Form::Bare, kind, 0, std::string(debug_enum_name(kind))}; }
 
+bool IoError::is_unreachable() const {
+    return kind_ == IoErrorKind::NetworkUnreachable || kind_ == IoErrorKind::HostUnreachable ||
+           kind_ == IoErrorKind::NetworkDown || kind_ == IoErrorKind::AddrNotAvailable;
+}
+
 std::string IoError::message() const {
     return form_ == Form::Os ? fmt::format("{} (os error {})", text_, code_) : text_;
 }

@@ -81,6 +81,8 @@ class IoError {
     int code() const { return code_; }
     /// Nothing is wrong, but nothing came in time either.
     bool is_timeout() const { return kind_ == IoErrorKind::TimedOut || kind_ == IoErrorKind::WouldBlock; }
+    /// This computer has no way to the peer now. It may come back, as when a computer changes networks.
+    bool is_unreachable() const;
     /// For a reader: `No such file or directory (os error 2)`, or the text alone.
     std::string message() const;
     std::string debug_form() const;

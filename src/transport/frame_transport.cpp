@@ -20,6 +20,17 @@ DrainedFrame drained(ByteView bytes) {
     return Stray{};
 }
 
+class UdpSessionSender : public UdpFrameTransport {
+ public:
+    using UdpFrameTransport::UdpFrameTransport;
+
+    Outcome<ConnectError> send_frame(const Frame& frame) override {
+        auto sent = UdpFrameTransport::send_frame(frame);
+        const auto* failed = sent ? nullptr : std::get_if<Io>(&sent.error());
+        return failed && failed->error.is_unreachable() ? Outcome<ConnectError>() : sent;
+    }
+};
+
 }  // namespace
 
 Outcome<ConnectError> UdpFrameTransport::send_frame(const Frame& frame) {
@@ -29,7 +40,7 @@ Outcome<ConnectError> UdpFrameTransport::send_frame(const Frame& frame) {
 }
 
 std::unique_ptr<FrameSender> UdpFrameTransport::clone_sender() const {
-    return std::make_unique<UdpFrameTransport>(socket_, peer_);
+    return std::make_unique<UdpSessionSender>(socket_, peer_);
 }
 
 std::expected<bool, ConnectError> UdpFrameTransport::recv_frame_with_timeout(Frame& frame, Duration timeout) {

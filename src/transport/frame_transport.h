@@ -36,7 +36,8 @@ class FrameSender {
 /// cloned sender may be on another.
 class FrameTransport : public FrameSender {
  public:
-    /// Keeps the connection open as long as it lives.
+    /// For a running session: a frame that finds no network is lost like any other. Keeps the connection open
+    /// as long as it lives.
     virtual std::unique_ptr<FrameSender> clone_sender() const = 0;
 
     /// Receives into a frame whose buffers are used again; false when nothing of use came in time.

@@ -15,6 +15,7 @@
 namespace quillomar::e2e {
 namespace {
 
+using ::testing::HasSubstr;
 using Home = SmallInternet::Home;
 using Nat = SmallInternet::Nat;
 
@@ -26,7 +27,7 @@ class Relay {
         internet.attach(server_,
                         {fmt::format("192.88.99.{}/24", number), fmt::format("10.9.0.{}/24", number)});
         const Network::Visit visit(server_);
-        trust_reader_.emplace(testing::KeyHolder(9));
+        trust_reader_.emplace(testing::KeyHolder(testing::AccountService::kSigner));
     }
 
     void start(const std::vector<const Relay*>& peers = {}) {
@@ -177,11 +178,47 @@ TEST_F(RendezvousTest, AHostOfAnotherRegionIsReachedThroughBothRelays) {
     ASSERT_TRUE(transport::save_persisted_selection(client::default_state_path(),
                                                     {"SG", base::unix_time_ms() / 1000}));
     auto controller = connect_in_time_from(other);
-    EXPECT_EQ(path_of(std::move(controller)), "relay_tcp");
 
-    hong_kong.stop();  // which cuts the tunnel
+    const std::string way = "10.9.0.1/24 dev wan";  // to the other relay
+    singapore_->server().ip("address delete " + way);
+    EXPECT_NE(controller->does("codec vp8"), "ok");
+    singapore_->server().ip("address add " + way);
+    EXPECT_TRUE(runs(*controller)) << "it was away for a moment only";
+
+    hong_kong.stop();  // which cuts the tunnel for good
+    EXPECT_FALSE(runs(*controller));
+    controller->finish();
+    EXPECT_THAT(controller->transcript(), HasSubstr("tcp stream closed"));
     hong_kong.start({&*singapore_});
     EXPECT_EQ(path_of(connect_in_time_from(other)), "relay_tcp");
+}
+
+TEST_F(RendezvousTest, ASessionThroughTheRelayGoesOnWhereverItsHostMoves) {
+    const Home one(*internet_, 1), other(*internet_, 2, Nat::PortForEach), third(*internet_, 3);
+    other.block("tcp dport 21230");
+    singapore_->start();
+    start_host(one);
+    auto controller = connect_in_time_from(other);
+    third.take_in(one);
+    EXPECT_TRUE(runs(*controller) || runs(*controller));
+
+    other.computer().ip("route delete default");  // the controller's network is away for a moment too
+    EXPECT_EQ(controller->does("move 10 10"), "ok");
+    other.computer().ip("route add default via 192.168.2.1");
+    EXPECT_TRUE(runs(*controller));
+    EXPECT_EQ(path_of(std::move(controller)), "relay");
+}
+
+TEST_F(RendezvousTest, AHostThatHasMovedDuringASessionIsFoundAgain) {
+    const Home one(*internet_, 1), other(*internet_, 2), third(*internet_, 3);
+    singapore_->start();
+    start_host(one);
+    auto controller = connect_in_time_from(other);
+    third.take_in(one);
+    EXPECT_FALSE(runs(*controller) || runs(*controller));
+    controller->finish();
+    EXPECT_THAT(controller->transcript(), HasSubstr("DownlinkSilent"));
+    EXPECT_EQ(path_of(connect_in_time_from(other)), "direct");
 }
 
 }  // namespace

@@ -86,10 +86,7 @@ void SmallInternet::attach(const Network& server, const std::vector<std::string>
 SmallInternet::Home::Home(const SmallInternet& internet, int number, Nat nat) : number_(number) {
     internet.plug_in(router_);
     router_.ip(fmt::format("address add {}/24 dev wan", public_address()));
-    router_.connect("lan", computer_, "lan");
-    router_.ip(fmt::format("address add 192.168.{}.1/24 dev lan", number));
-    computer_.ip(fmt::format("address add 192.168.{}.2/24 dev lan", number));
-    computer_.ip(fmt::format("route add default via 192.168.{}.1", number));
+    plug_in(computer_);
 
     // What nobody has asked for is dropped without a trace, as routers do: a trace would take the port that
     // the computer's own datagrams need.
@@ -99,6 +96,19 @@ SmallInternet::Home::Home(const SmallInternet& internet, int number, Nat nat) : 
                     "chain own {{ type filter hook input priority filter; iifname wan ct state new drop; }}\n"
                     "chain blocked {{ type filter hook forward priority filter; }}\n}}",
                     nat == Nat::PortForEach ? "random" : ""));
+}
+
+void SmallInternet::Home::plug_in(const Network& computer) const {
+    router_.connect("lan", computer, "lan");
+    router_.ip(fmt::format("address add 192.168.{}.1/24 dev lan", number_));
+    computer.ip(fmt::format("address add 192.168.{}.2/24 dev lan", number_));
+    computer.ip(fmt::format("route add default via 192.168.{}.1", number_));
+}
+
+void SmallInternet::Home::take_in(const Home& other) const {
+    router_.ip("link delete lan");
+    other.computer_.ip("link delete lan");
+    plug_in(other.computer_);
 }
 
 void SmallInternet::Home::block(const std::string& traffic) const {

@@ -49,12 +49,16 @@ class SmallInternet {
      public:
         Home(const SmallInternet& internet, int number, Nat nat = Nat::SamePort);
         const Network& computer() const { return computer_; }
+        /// Takes the place of this home's own computer, with all that runs there.
+        void take_in(const Home& other) const;
         std::string public_address() const { return "192.88.99." + std::to_string(100 + number_); }
 
         /// What the router doesn't let out, as nft says it: "udp dport != 21230".
         void block(const std::string& traffic) const;
 
      private:
+        void plug_in(const Network& computer) const;
+
         int number_;
         Network router_, computer_;
     };

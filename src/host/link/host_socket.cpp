@@ -38,6 +38,7 @@ std::expected<std::size_t, HostTransportError> HostSender::send_packets(
         return 1;
     }
     auto sent = std::get<0>(road_)->send_some_to(packets, destination);
+    if (!sent && for_session_ && sent.error().is_unreachable()) return packets.size();
     if (!sent) return fail(io_failure(sent.error()));
     for (const ByteView packet : packets.first(*sent)) *sent_bytes_ += packet.size();
     return *sent;
@@ -55,7 +56,7 @@ std::expected<HostSocket, HostTransportError> HostSocket::bind(const base::Socke
 }
 
 HostSocket::HostSocket(const std::shared_ptr<base::UdpSocket>& socket, std::shared_ptr<RouterInbox> inbox)
-    : sender_(socket), inbox_(std::move(inbox)) {
+    : sender_(socket, inbox != nullptr), inbox_(std::move(inbox)) {
     auto local = socket->local_address();
     if (!local) base::end_process("UDP socket has local addr post-bind: " + local.error().message());
     local_ = *local;

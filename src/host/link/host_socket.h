@@ -25,7 +25,9 @@ using RouterInbox = base::Channel<ReceivedFrame>;
 /// Sends frames for one thread, over UDP or into the outbox of a relay stream. A copy serves another thread.
 class HostSender {
  public:
-    explicit HostSender(std::shared_ptr<base::UdpSocket> socket) : road_(std::move(socket)) {}
+    /// `for_session`: a packet that finds no network is lost like any other, which ends no session.
+    HostSender(std::shared_ptr<base::UdpSocket> socket, bool for_session)
+        : road_(std::move(socket)), for_session_(for_session) {}
     explicit HostSender(TcpOutboxSender outbox) : road_(std::move(outbox)) {}
 
     /// On a relay stream the destination plays no part.
@@ -44,6 +46,7 @@ class HostSender {
  private:
     friend class HostSocket;
     std::variant<std::shared_ptr<base::UdpSocket>, TcpOutboxSender> road_;
+    bool for_session_ = true;
     std::shared_ptr<std::atomic<std::uint64_t>> sent_bytes_ = std::make_shared<std::atomic<std::uint64_t>>(0);
     Bytes encoded_;
 };

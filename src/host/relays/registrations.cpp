@@ -40,6 +40,11 @@ Registrations::Registrations(HostVoice& voice, MaterialTable& materials)
 void Registrations::register_with(const std::vector<PopEntry>& pops, const HeldMaterial& material,
                                   PopAddresses addresses, Instant now) {
     addresses_ = std::move(addresses);
+    register_again(pops, material, now);
+}
+
+void Registrations::register_again(const std::vector<PopEntry>& pops, const HeldMaterial& material,
+                                   Instant now) {
     for (const PopEntry& pop : pops) {
         (void)materials_.take_reregistration(pop.name);  // this is it
         send_registration(pop, material, now);

@@ -20,6 +20,8 @@ class Registrations {
     /// A full round: every relay gets a registration, unless it has yet to answer the last one.
     void register_with(const std::vector<PopEntry>& pops, const HeldMaterial& material,
                        PopAddresses addresses, Instant now);
+    /// The same at the addresses that are known already.
+    void register_again(const std::vector<PopEntry>& pops, const HeldMaterial& material, Instant now);
     /// Between the full rounds: those that are silent, and those that have just taken new material.
     void repeat_where_due(const std::vector<PopEntry>& pops, const HeldMaterial& material, Instant now);
 

@@ -7,6 +7,7 @@ namespace {
 
 constexpr Duration kRoundEvery = 20s;
 constexpr Duration kKeepaliveEvery = 15s;
+constexpr Duration kLookEvery = 1s;
 constexpr Duration kSameReason = 600s;
 constexpr base::Backoff kBackoff{10s, 300s};
 
@@ -69,6 +70,7 @@ Outcome<std::string> RelayLink::on_punch(const ReceivedFrame& received) {
 void RelayLink::tick(Instant now) {
     if (nearest_) follow_nearest(now);
     if (gate_ == Gate::DiagnosticOff) return;
+    notice_move(now);
     if (auto prepared = preparation_.take()) register_anew(*std::move(prepared), now);
     if (now >= next_round_ && !preparation_.underway()) {
         next_round_ = now + kRoundEvery;
@@ -102,6 +104,19 @@ void RelayLink::follow_nearest(Instant now) {
     attaches_.attach_to(pops_);
     next_round_ = now;
     news_ = true;
+}
+
+/// Relays send controllers to where the host was, and keep connections that nobody hears any more.
+void RelayLink::notice_move(Instant now) {
+    if (now < next_look_ || pops_.empty()) return;
+    next_look_ = now + kLookEvery;
+    const auto ip = outbound_ip(pops_.front().relay_addr);
+    if (!ip || ip == own_ip_) return;
+    const bool first = !std::exchange(own_ip_, ip);
+    if (first || gate_ != Gate::V4) return;
+    fmt::print(stderr, "[register] this computer's address is now {}: registering anew\n", ip->text());
+    registrations_.register_again(pops_, *material_, now);
+    attaches_.attach_to(pops_);
 }
 
 void RelayLink::register_anew(RoundPreparation::Prepared prepared, Instant now) {

@@ -43,6 +43,7 @@ class RelayLink {
 
     Outcome<std::string> on_punch(const ReceivedFrame& received);
     void follow_nearest(Instant now);
+    void notice_move(Instant now);
     void register_anew(RoundPreparation::Prepared prepared, Instant now);
     void send_keepalives(Instant now);
     void block(AdmissionBlockReason reason, Instant now);
@@ -69,6 +70,8 @@ class RelayLink {
     Instant logged_at_;
     Instant next_round_;
     Instant next_keepalive_;
+    std::optional<base::IpAddress> own_ip_;  // as it was at the last look
+    Instant next_look_;
     bool news_ = false;
     StrangerLog stranger_log_{"daemon"};
 };

@@ -18,13 +18,18 @@ constexpr Duration kSameLine = 600s;
 
 }  // namespace
 
-std::optional<base::SocketAddress> local_outbound_addr(const base::SocketAddress& peer, std::uint16_t port) {
+std::optional<base::IpAddress> outbound_ip(const base::SocketAddress& peer) {
     const base::IpAddress any = peer.ip.is_v4() ? base::IpAddress() : base::IpAddress::v6({});
     const auto socket = base::UdpSocket::bind({any});
     if (!socket || !socket->connect({peer.ip, 1, peer.scope})) return std::nullopt;
     const auto local = socket->local_address();
-    if (!local || !base::is_private_lan_ip(local->ip)) return std::nullopt;
-    return base::SocketAddress{local->ip, port};
+    return local ? std::optional(local->ip) : std::nullopt;
+}
+
+std::optional<base::SocketAddress> local_outbound_addr(const base::SocketAddress& peer, std::uint16_t port) {
+    const auto ip = outbound_ip(peer);
+    if (!ip || !base::is_private_lan_ip(*ip)) return std::nullopt;
+    return base::SocketAddress{*ip, port};
 }
 
 RelayPresence::RelayPresence(HostVoice& voice, std::uint16_t local_port)

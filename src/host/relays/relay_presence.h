@@ -10,7 +10,9 @@
 
 namespace quillomar::host {
 
-/// The address on this computer's own network from which it talks to the peer; nothing where it has none.
+/// From where this computer talks to the peer; nothing while it can't.
+std::optional<base::IpAddress> outbound_ip(const base::SocketAddress& peer);
+/// The same on this computer's own network; nothing where it has none.
 std::optional<base::SocketAddress> local_outbound_addr(const base::SocketAddress& peer, std::uint16_t port);
 
 /// Tells each relay where the host can be reached: at the address from which the relay has seen it. Belongs
