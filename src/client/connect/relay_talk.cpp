@@ -79,8 +79,11 @@ std::expected<Bytes, ConnectError> RelayTalk::ask(ByteView question, const Answe
         if (received) {
             const ByteView datagram = ByteView(buffer).first(received->size);
             if (echo_ && echo_->answer(datagram, received->source)) continue;
-            if (received->source == relay_) return to_bytes(datagram);
-            stranger = received->source;  // a host that has been told of this controller speaks early
+            if (received->source != relay_) {
+                stranger = received->source;  // a host that has been told of this controller speaks early
+            } else if (text_of(datagram).starts_with("ZQ-RV1 ")) {
+                return to_bytes(datagram);
+            }  // else the NAT probe's answer comes late
         } else if (!received.error().is_timeout()) {
             return fail(connect_error::Rendezvous{
                 fmt::format("waiting for {}: {}", answer.awaited, received.error().message())});

@@ -49,7 +49,7 @@ class RelayTalk {
     /// Sees all datagrams first that come from now on.
     void expect(CandidateCookieEcho& echo) { echo_ = &echo; }
 
-    /// The relay's next datagram. What had come before the question is passed over.
+    /// The relay's next line. What had come before the question is passed over, and so is everything else.
     std::expected<Bytes, transport::ConnectError> ask(ByteView question, const Answer& answer) const;
 
  private:

@@ -6,6 +6,7 @@
 #include "base/testing/temporary_folder.h"
 #include "client/testing/scripted_relay.h"
 #include "protocol/relay/federation_request.h"
+#include "protocol/relay/stun_binding.h"
 
 namespace quillomar::client {
 namespace {
@@ -86,7 +87,10 @@ TEST_F(RendezvousTest, LostStrayAndLeftOverDatagramsDontEndIt) {
     int lost = 0;
     const ScriptedRelay relay([&](ByteView question, const auto&) {
         EXPECT_TRUE(stranger.send_to({}, own));
-        return lost++ == 0 ? std::vector<std::string>() : std::vector{offer(question)};
+        if (lost++ == 0) return std::vector<std::string>();
+        const Bytes probe = protocol::build_stun_binding_request({});
+        const Bytes mapped = protocol::build_stun_binding_response(probe, own).value();
+        return std::vector{std::string(text_of(mapped)), offer(question)};
     });
     EXPECT_TRUE(stranger.send_to(bytes_of("left over"), own));
     const auto decision = ask(relay);
