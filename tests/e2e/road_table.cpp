@@ -101,6 +101,7 @@ Seen watch(
 
 /// Megabits a second.
 double fetch_file(client::Session& session, const std::filesystem::path& shared, std::size_t bytes) {
+    std::filesystem::remove_all(shared / "fetched");
     std::ofstream(shared / "file").close();
     std::filesystem::resize_file(shared / "file", bytes);
     const Instant start = base::monotonic_now();
@@ -162,7 +163,9 @@ void print_roads(const std::string& host, const std::filesystem::path& shared, s
         const double download = static_cast<double>(proxy.downloaded_bytes() - downloaded) / 125e3 /
                                 std::chrono::duration<double>(road.length - 14s).count();
         const Seen pages = watch(*session, "pages", 13s);
-        const Spread keys = spread_of(typing.delays);
+        // The first letters wait for the windows themselves to come.
+        const std::size_t first_letters = std::min<std::size_t>(typing.delays.size(), 16);
+        const Spread keys = spread_of({typing.delays.begin() + first_letters, typing.delays.end()});
         fmt::print(kRow, road.name, figure(milliseconds(first)), figure(keys.median),
                    figure(keys.percentile_95), fmt::format("{:.1f}", scrolling.pictures_per_second),
                    figure(scrolling.longest_gap), worst(pages.delays), worst(pages.readable),

@@ -4,6 +4,7 @@
 
 #include "base/poll.h"
 #include "host/files/stale_partials.h"
+#include "host/link/pacing_schedule.h"
 #include "host/link/packet_batch.h"
 
 namespace quillomar::host {
@@ -20,6 +21,8 @@ constexpr Duration kTick = 20ms;
 constexpr Duration kIdleTick = 1s;
 /// While the road is full, this keeps a transfer from being given up: 10 KB a second.
 constexpr Duration kTrickleInterval = 100ms;
+/// For so long a letter that is typed may have to wait for a file on a slow road.
+constexpr Duration kLongestQueue = 10ms;
 constexpr Duration kEndTime = 500ms;
 /// Then what the last session may have left is old enough too.
 constexpr Duration kSecondCleaning = 45s;
@@ -91,10 +94,21 @@ class FileService::Worker {
     }
 
     std::uint64_t allowance(Instant now) {
-        const std::uint64_t allowed = shared_->allowance;
+        const std::uint64_t allowed = std::min<std::uint64_t>(shared_->allowance, free_on_slow_road(now));
         if (allowed > 0 || now - last_trickle_ < kTrickleInterval) return allowed;
         last_trickle_ = now;
         return 1;  // a block
+    }
+
+    /// How many bytes more the road can take before anything has to wait, with all that the session sends.
+    std::uint64_t free_on_slow_road(Instant now) {
+        const std::uint64_t speed = shared_->road_bytes_per_second;
+        const std::uint64_t sent = link_.sender.sent_bytes();
+        const std::uint64_t sent_since = sent - std::exchange(seen_sent_bytes_, sent);
+        if (speed == 0) return std::numeric_limits<std::uint64_t>::max();
+        road_.sent(sent_since, now, speed);
+        const Duration free = kLongestQueue - std::max(road_.due() - now, Duration::zero());
+        return free > Duration::zero() ? speed * static_cast<std::uint64_t>(free / 1us) / 1'000'000 : 0;
     }
 
     /// What doesn't go out is lost like anything on the road.
@@ -131,6 +145,8 @@ class FileService::Worker {
     StrangerLog log_{"file"};
     std::uint64_t allowed_ = 0;  ///< the last time
     Instant last_trickle_;
+    PacingSchedule road_{base::monotonic_now()};
+    std::uint64_t seen_sent_bytes_ = 0;
 };
 
 std::expected<std::unique_ptr<FileService>, std::string> FileService::start(SessionLink& link,

@@ -25,8 +25,12 @@ class FileService {
 
     /// A frame of the file channel. When too many wait, it is dropped like one that the road has lost.
     void receive(protocol::Frame frame);
-    /// How many bytes may go out in one go; 0 while everything else needs the road.
-    void allow(std::uint64_t bytes) { shared_->allowance = bytes; }
+    /// How many bytes may go out in one go; 0 while everything else needs the road. On a slow road, whose
+    /// speed is given, files only fill what everything else leaves free.
+    void allow(std::uint64_t bytes, std::uint64_t road_bytes_per_second) {
+        shared_->allowance = bytes;
+        shared_->road_bytes_per_second = road_bytes_per_second;
+    }
     /// The controller has connected anew: the link has other keys, and perhaps another address.
     void restart(SessionLink& link);
 
@@ -39,7 +43,8 @@ class FileService {
     struct Shared {
         base::Channel<Event> events{2048};  ///< more than the acknowledgements that can be on their way
         std::atomic<std::uint64_t> allowance = 0;
-        base::Guarded<std::optional<ChannelLink>> next_link;  ///< once the controller has connected anew
+        std::atomic<std::uint64_t> road_bytes_per_second = 0;  ///< 0: it is quick
+        base::Guarded<std::optional<ChannelLink>> next_link;   ///< once the controller has connected anew
     };
     class Worker;
 

@@ -34,23 +34,29 @@ class Journey {
         std::uint64_t arrived = 0, lost = 0;
         const std::uint64_t downloaded = download_ ? download_->bytes() : 0;
         const Instant end = now_ + length;
-        for (; now_ < end; now_ += 1ms) {
+        for (; now_ < end; now_ += step) {
             if (download_) download_->run(road_, now_);
             hear_answers();
-            if (now_ >= estimate.next_probe_at(sent_)) send_probe();
+            if (now_ >= estimate.next_probe_at(sent_)) send_probe({});
             if (now_ >= next_picture_ && waiting_ == 0 && estimate.room(sent_, now_) > 0) {
                 next_picture_ = now_ + 33ms;
                 waiting_ = std::min(picture, estimate.bytes_per_second() / 30);
                 if (sent_ == 0) waiting_ = kFirstPicture;
+                burst_ = {0, now_};
             }
             paced_ = std::max(paced_, now_ - 1ms);
             while (waiting_ > 0 && paced_ <= now_) {
                 paced_ += Duration(kPacket * 1'000'000'000 / estimate.bytes_per_second());
                 waiting_ -= std::min(waiting_, kPacket);
                 sent_ += kPacket;
+                burst_.bytes += kPacket;
                 const bool passes = !happens(loss_) && road_.pass(kPacket, now_);
                 ++(passes ? received_ : missed_);
                 ++(passes ? arrived : lost);
+            }
+            if (waiting_ == 0 && burst_.bytes > 0) {
+                if (now_ >= estimate.next_probe_at(sent_, burst_)) send_probe(burst_);
+                burst_ = {};
             }
             queues.push_back(road_.queue(now_));
         }
@@ -62,13 +68,14 @@ class Journey {
     }
 
     RoadEstimate estimate{Instant(1h)};
+    Duration step = 1ms;
 
  private:
     static constexpr std::uint64_t kFirstPicture = 100'000;
 
     bool happens(double chance) { return std::uniform_real_distribution<>()(random_) < chance; }
-    void send_probe() {
-        estimate.probe_sent(++probe_, sent_, now_);
+    void send_probe(const Burst& burst) {
+        estimate.probe_sent(++probe_, sent_, now_, burst);
         const auto passed = road_.pass(100, now_);
         if (passed && !happens(loss_)) answers_.emplace(*passed + 2 * one_way_, probe_);
     }
@@ -93,6 +100,7 @@ class Journey {
     std::uint64_t received_ = 0, missed_ = 0;  // since the last answer
     Instant next_picture_ = now_;
     Instant paced_ = now_;
+    Burst burst_;
 };
 
 std::ostream& operator<<(std::ostream& out, const Journey::Seen& seen) {
@@ -139,6 +147,21 @@ TEST(RoadEstimateChanges, AreFollowedWithinThreeSeconds) {
         journey.run(3s);
         const auto fast = journey.run(7s);
         EXPECT_GT(fast.kbps, 14'000) << fast;
+    }
+}
+
+TEST(RoadEstimate, LearnsFromBurstsHowMuchMoreAQuickRoadCarries) {
+    constexpr std::uint64_t kPicture = 40'000;  // 10 Mbit/s
+    for (const std::uint32_t kbps : {1'000'000, 100'000, 30'000, 15'000}) {
+        Journey journey(kbps, 50ms, 1ms);
+        journey.step = 100us;
+        journey.run(5s, kPicture);
+        EXPECT_GT(journey.estimate.bytes_per_second(), std::min(kbps, 150'000U) * kKbps * 2 / 3) << kbps;
+        const auto seen = journey.run(20s, kPicture);
+        const std::uint64_t most =
+            std::max(kbps * kKbps * 3 / 2, RoadEstimate::kFirstBytesPerSecond * 11 / 10);
+        EXPECT_LT(journey.estimate.bytes_per_second(), most) << kbps;
+        EXPECT_LT(seen.lost, 0.001);
     }
 }
 

@@ -82,7 +82,8 @@ StreamStep StreamLoop::cycle() {
             SessionEnd::because(fmt::format("send failed {} consecutive times", VideoPacer::kFailureLimit)));
     }
     if (audio_) audio_->limit_backlog(sender_.backlog_limit(video_));
-    files_->allow(video_.qos.file_allowance(now).each_transfer);
+    const FileAllowance files = video_.qos.file_allowance(now);
+    files_->allow(files.each_transfer, files.road_bytes_per_second);
     send_probe(now);
     TRY_DO(send_pongs(now));
     if (auto polled = clipboard_.poll(now); !polled) {
@@ -118,7 +119,8 @@ void StreamLoop::wait_for_work() {
 }
 
 void StreamLoop::send_probe(Instant now) {
-    const auto probe = video_.qos.next_probe(now, link_.listener.sent_bytes());
+    const Burst burst = sender_.pacer().take_burst().value_or(Burst());
+    const auto probe = video_.qos.next_probe(now, link_.listener.sent_bytes(), burst);
     sender_.pacer().set_pace(video_.qos.road().bytes_per_second());
     if (!probe) return;
     if (auto sent = send_test_delay_probe(link_, *probe); !sent) {

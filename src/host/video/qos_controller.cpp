@@ -37,6 +37,7 @@ constexpr std::uint32_t kLongQueue_ms = 150;
 constexpr std::uint32_t kCoarsestQuantizer = 56;
 constexpr std::uint32_t kSlowRoad_kbps = 6000;
 constexpr Duration kFrameTime = 200ms;           // that one may take on the road
+constexpr Duration kSharpeningTime = 60ms;       // a letter that is typed may have to wait for it
 constexpr std::uint32_t kFirstPicture = 64'000;  // bytes
 constexpr std::uint32_t kMostForStill_kbps = 20'000;
 constexpr std::uint64_t kFastRoad = 5'000'000;  // bytes a second
@@ -64,11 +65,12 @@ QosController::QosController(std::uint32_t width, std::uint32_t height, Instant 
     rtt_window_.reserve(kRttWindow + 1);
 }
 
-std::optional<protocol::TestDelayBody> QosController::next_probe(Instant now, std::uint64_t sent_bytes) {
+std::optional<protocol::TestDelayBody> QosController::next_probe(Instant now, std::uint64_t sent_bytes,
+                                                                 const Burst& burst) {
     sent_bytes_ = sent_bytes;
-    if (now < due()) return std::nullopt;
+    if (now < road_.next_probe_at(sent_bytes, burst)) return std::nullopt;
     if (++probe_counter_ == 0) probe_counter_ = 1;
-    road_.probe_sent(probe_counter_, sent_bytes, now);
+    road_.probe_sent(probe_counter_, sent_bytes, now, burst);
     return protocol::TestDelayBody{.probe_id = probe_counter_,
                                    .probe_sent_us = base::unix_time_us(),
                                    .bitrate_kbps = settings_.target_bitrate_kbps};
@@ -247,7 +249,8 @@ EncoderSettings QosController::encoder_settings(bool still) const {
             std::max(settings.target_bitrate_kbps, std::min(for_video_kbps, kMostForStill_kbps));
     }
     if (road_kbps < kSlowRoad_kbps) settings.max_quantizer = kCoarsestQuantizer;
-    settings.max_frame_bytes = road_kbps * static_cast<std::uint32_t>(kFrameTime / 1ms) / 8;
+    settings.max_frame_bytes =
+        road_kbps * static_cast<std::uint32_t>((still ? kSharpeningTime : kFrameTime) / 1ms) / 8;
     return settings;
 }
 
@@ -281,11 +284,8 @@ FileAllowance QosController::file_allowance(Instant now) const {
     } else if (fps_ >= 54 && highest_rtt < 40 && probe_age < 120ms) {
         allowance = kLarge;
     }
-    // On a slow road files fill what pictures leave free, and a letter that is typed never waits long behind
-    // them. On others they find their own pace.
-    if (road_.bytes_per_second() >= kFastRoad) return allowance;
-    const std::uint64_t room = road_.room(sent_bytes_, now);
-    return {std::min(allowance.each_transfer, room), std::min(allowance.all_transfers, room)};
+    if (road_.bytes_per_second() < kFastRoad) allowance.road_bytes_per_second = road_.bytes_per_second();
+    return allowance;
 }
 
 std::string QosController::inputs_text(bool dynamic) const {

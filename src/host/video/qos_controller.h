@@ -17,7 +17,10 @@ namespace quillomar::host {
 struct FileAllowance {
     std::uint64_t each_transfer = 0;
     std::uint64_t all_transfers = 0;
-    DEBUG_FIELDS(FileAllowance, each_transfer, all_transfers)
+    /// The speed of a slow road, where files only fill what everything else leaves free. 0: they find their
+    /// own pace.
+    std::uint64_t road_bytes_per_second = 0;
+    DEBUG_FIELDS(FileAllowance, each_transfer, all_transfers, road_bytes_per_second)
 };
 
 /// Probes the road to the controller, and from what that tells sets the frame rate, the quality of the
@@ -32,8 +35,9 @@ class QosController {
     QosController(std::uint32_t width, std::uint32_t height, Instant now, float ratio_floor);
 
     /// A probe to send: once a second, and more often while the session sends much. `sent_bytes`: by the
-    /// session, until now.
-    std::optional<protocol::TestDelayBody> next_probe(Instant now, std::uint64_t sent_bytes = 0);
+    /// session, until now; the last of them in a burst, or not.
+    std::optional<protocol::TestDelayBody> next_probe(Instant now, std::uint64_t sent_bytes = 0,
+                                                      const Burst& burst = {});
     Instant due() const { return road_.next_probe_at(sent_bytes_); }
     /// Takes the answer to a probe, however late; any other body changes nothing. Returns the delay that the
     /// network adds to what it had at best, in milliseconds.

@@ -26,7 +26,9 @@ struct VideoPacer::Shared {
     base::Channel<Job> jobs;
     base::Channel<Job> repairs;  ///< for each of them there is an empty job, which wakes the thread
 
-    std::atomic<std::uint64_t> bytes_per_second = PacingSchedule::kFirstBytesPerSecond;
+    base::Channel<Burst> bursts{1};
+
+    std::atomic<std::uint64_t> bytes_per_second = RoadEstimate::kFirstBytesPerSecond;
 
     std::atomic<std::uint64_t> queued_bytes = 0;
     std::atomic<std::uint64_t> queued_repair_bytes = 0;
@@ -124,9 +126,15 @@ void VideoPacer::Shared::send_repairs(HostSender& sender) {
 
 void VideoPacer::run(Shared& shared, HostSender sender, std::stop_token stop) {
     shared.stop = std::move(stop);
+    Burst burst;
     while (const auto job = shared.jobs.recv()) {
+        if (burst.bytes == 0) burst.began = base::monotonic_now();
+        burst.bytes += job->batch.bytes();
         shared.send(*job, sender);
         shared.send_repairs(sender);
+        if (shared.queued_bytes > 0) continue;
+        if (burst.bytes >= Burst::kLarge) shared.bursts.try_send(std::move(burst));
+        burst = {};
     }
 }
 
@@ -161,6 +169,10 @@ std::uint64_t VideoPacer::repair_budget() const {
     const std::uint64_t repairs = std::min<std::uint64_t>(shared_->queued_repair_bytes, kMostRepairBytes);
     return std::min(kMostBytes - queued, kMostRepairBytes - repairs);
 }
+
+std::optional<Burst> VideoPacer::take_burst() { return shared_->bursts.try_recv(); }
+
+void VideoPacer::wakes(std::shared_ptr<const base::Waker> waker) { shared_->bursts.wakes(std::move(waker)); }
 
 void VideoPacer::set_pace(std::uint64_t bytes_per_second) { shared_->bytes_per_second = bytes_per_second; }
 

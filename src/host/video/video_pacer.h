@@ -4,38 +4,21 @@
 #include <cstdint>
 #include <expected>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "base/channel.h"
 #include "base/thread.h"
 #include "host/link/host_socket.h"
+#include "host/link/pacing_schedule.h"
 #include "host/link/packet_batch.h"
+#include "host/link/road_estimate.h"
 
 namespace quillomar::host {
 
-/// Spreads packets in time, so that a large picture doesn't leave as one burst. Up to a millisecond's worth
-/// may go ahead together.
-class PacingSchedule {
- public:
-    static constexpr std::uint64_t kFirstBytesPerSecond = 6'000'000;
-
-    explicit PacingSchedule(Instant start) : due_(start) {}
-
-    /// Whether the next packet must wait until due().
-    bool must_wait(Instant now) const { return due_ - now > kAhead; }
-    Instant due() const { return due_; }
-    void sent(std::size_t bytes, Instant now, std::uint64_t bytes_per_second = kFirstBytesPerSecond) {
-        due_ = std::max(due_, now) + Duration(bytes * 1'000'000'000 / bytes_per_second);
-    }
-
- private:
-    static constexpr Duration kAhead = 1ms;
-    Instant due_;
-};
-
 /// Sends a session's video on a thread of its own, as fast as the road allows, so that the stream loop never
-/// waits for the network.
+/// waits for the network. Large pictures are spread in time, so that they don't leave as one burst.
 class VideoPacer {
  public:
     static constexpr std::uint64_t kMostBytes = 32 * 1024 * 1024;
@@ -54,6 +37,9 @@ class VideoPacer {
     Submitted submit(PacketBatch batch, const base::SocketAddress& destination, bool fresh);
     /// All that is not sent yet.
     std::uint64_t queued_bytes() const;
+    /// A large picture that has just left. Each wakes the waker.
+    std::optional<Burst> take_burst();
+    void wakes(std::shared_ptr<const base::Waker> waker);
     /// How fast to send from now on.
     void set_pace(std::uint64_t bytes_per_second);
     /// How many bytes of repairs submit() would take now.

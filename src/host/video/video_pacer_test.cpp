@@ -51,28 +51,6 @@ struct VideoPacing : testing::Test {
     }
 };
 
-TEST(PacingSchedule, SpreadsPacketsWithAMillisecondAhead) {
-    const Instant start{};
-    Instant now = start;
-    PacingSchedule schedule(start);
-    std::vector<int> runs = {0};
-    for (int i = 0; i < 100; ++i) {
-        if (schedule.must_wait(now)) {
-            now = schedule.due();
-            runs.push_back(0);
-        }
-        schedule.sent(1400, now);
-        ++runs.back();
-    }
-    EXPECT_EQ(runs, std::vector<int>(20, 5));
-    EXPECT_NEAR(std::chrono::duration<double>(now - start).count(), 0.0222, 0.0002);
-
-    now += 1h;
-    schedule.sent(1400, now);
-    EXPECT_FALSE(schedule.must_wait(now));
-    EXPECT_GT(schedule.due(), now) << "a late pacer doesn't catch up in a burst";
-}
-
 TEST_F(VideoPacing, SendsEveryPacketInOrder) {
     ASSERT_EQ(pacer->submit(batch(100), controller.local_addr(), true), Submitted::Queued);
     expect_packets(100);

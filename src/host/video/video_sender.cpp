@@ -16,6 +16,7 @@ constexpr Duration kOverlap = 10ms;
 constexpr Duration kNextLook = 10ms;
 constexpr Duration kRepairAgainAfter = 35ms;
 constexpr std::size_t kSealTag = 16;
+constexpr Duration kMostSpare = 100ms;
 
 SessionEnd pacer_gone() { return SessionEnd::because("video pacer thread stopped"); }
 
@@ -93,10 +94,19 @@ std::expected<std::size_t, SessionEnd> VideoSender::send(SessionVideo& video,
     const bool lossless = link_.listener.reliable_ordered();
     PacketBatch batch;
     batch.reserve(packed->size() * Frame::kMaxLen);
-    for (std::size_t i = 0; i < packed->size(); ++i) {
-        const VideoChunkPacket chunk = (*packed)[i];
-        if (lossless && chunk.header.is_parity()) continue;
-        TRY_DO(add_to_batch(batch, chunk, "video chunk"));
+    const auto add_chunks = [&](bool parity) -> Outcome<std::string> {
+        for (std::size_t i = 0; i < packed->size(); ++i) {
+            const VideoChunkPacket chunk = (*packed)[i];
+            if (chunk.header.is_parity() != parity) continue;
+            TRY_DO(add_to_batch(batch, chunk, "video chunk"));
+        }
+        return {};
+    };
+    TRY_DO(add_chunks(false));
+    // Parity for a keyframe, and other frames once more.
+    const std::uint64_t spare_bytes = frame.keyframe ? batch.bytes() / 2 : batch.bytes();
+    if (!lossless && spare_is_worth(spare_bytes, batch.size(), frame.keyframe, video.qos.road(), now)) {
+        TRY_DO(add_chunks(frame.keyframe));
     }
     if (!lossless) history_.insert(*packed);
 
@@ -123,6 +133,19 @@ std::expected<std::size_t, SessionEnd> VideoSender::send(SessionVideo& video,
                    packed->frame_id(), frame.data.size(), chunks, frame.captured_at_us);
     }
     return bytes;
+}
+
+/// What gets lost can be asked for, but on a long road that takes its time, and the picture stands still
+/// meanwhile. Where things get lost all the time, it is cheaper to send more at once: over some time, up to
+/// half of what the road carries.
+bool VideoSender::spare_is_worth(std::uint64_t bytes, std::size_t chunks, bool keyframe,
+                                 const RoadEstimate& road, Instant now) {
+    if (!road.known()) return keyframe;
+    const Duration cost(bytes * 1'000'000'000 / road.bytes_per_second());
+    const double chance = std::min(road.usual_loss() * static_cast<double>(chunks), 1.0);
+    if (spare_.due() - now > kMostSpare || cost * 4 >= road.least_round_trip() * chance) return false;
+    spare_.sent(bytes, now, road.bytes_per_second() / 2);
+    return true;
 }
 
 Outcome<std::string> VideoSender::add_to_batch(PacketBatch& batch, const VideoChunkPacket& chunk,
@@ -179,6 +202,7 @@ StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, const Road
 
 void VideoSender::restart(std::unique_ptr<VideoPacer> pacer) {
     pacer_ = std::move(pacer);
+    pacer_->wakes(link_.waker);
     history_ = {};
     repair_limiter_ = {};
     newest_keyframe_id_ = 0;

@@ -5,6 +5,7 @@
 
 #include "base/rate_limits.h"
 #include "codec/video_encoder.h"
+#include "host/link/pacing_schedule.h"
 #include "host/link/session_end.h"
 #include "host/link/session_link.h"
 #include "host/video/loop_statistics.h"
@@ -34,7 +35,9 @@ class VideoSender {
  public:
     VideoSender(SessionLink& link, std::unique_ptr<VideoPacer> pacer, std::uint64_t relay_backlog_cap,
                 Instant now)
-        : link_(link), pacer_(std::move(pacer)), relay_backlog_cap_(relay_backlog_cap), budget_(now) {}
+        : link_(link), pacer_(std::move(pacer)), relay_backlog_cap_(relay_backlog_cap), budget_(now) {
+        pacer_->wakes(link_.waker);
+    }
 
     /// How many bytes of it are on their way; 0 when the frame was dropped. `stages` learns what took the
     /// time.
@@ -59,6 +62,8 @@ class VideoSender {
     std::uint64_t backlog() const;
     bool may_send(const SessionVideo& video, const codec::EncodedFrame& frame, Instant now);
     void drop(SessionVideo& video, Instant now);
+    bool spare_is_worth(std::uint64_t bytes, std::size_t chunks, bool keyframe, const RoadEstimate& road,
+                        Instant now);
     Outcome<std::string> add_to_batch(PacketBatch& batch, const protocol::VideoChunkPacket& chunk,
                                       std::string_view what);
 
@@ -66,6 +71,7 @@ class VideoSender {
     std::unique_ptr<VideoPacer> pacer_;
     std::uint64_t relay_backlog_cap_;
     EgressBudget budget_;
+    PacingSchedule spare_{Instant()};  ///< of what is sent in case something gets lost
     protocol::VideoRepairHistory history_;
     base::KeyedRateLimiter repair_limiter_;
     std::uint64_t newest_keyframe_id_ = 0;

@@ -71,6 +71,36 @@ TEST_F(VideoSenderTest, AfterADropOnlyAKeyframeGoesOn) {
     EXPECT_FALSE(send(false));
 }
 
+TEST_F(VideoSenderTest, WhereRepairsTakeLongEverythingGoesOutTwice) {
+    HostSocket listener(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
+                        std::make_shared<RouterInbox>());
+    const auto controller = testing::loopback_socket();
+    SessionLink link{listener, testing::session(transport::Direction::HostToController),
+                     testing::session(transport::Direction::ControllerToHost),
+                     controller.local_address().value(), 9};
+    VideoSender over_udp(link, spawn_video_pacer(listener).value(), 100'000, now);
+    std::uint64_t sent_bytes = 0;
+    const auto packets_of_a_frame = [&](Duration round_trip, std::uint16_t loss_permille, bool keyframe) {
+        video.qos.change_road(now, sent_bytes);
+        for (int i = 0; i < 50; ++i) {
+            now += 1s;
+            const auto probe = video.qos.next_probe(now, sent_bytes += 50'000).value();
+            now += round_trip;
+            video.qos.on_probe_reply(probe.reply_with_loss(loss_permille), now);
+        }
+        EXPECT_TRUE(over_udp.send(video, {Bytes(5000, 1), 1, keyframe}, stages, now += 1s));
+        int packets = 0;
+        Bytes packet(Frame::kMaxLen);
+        while (controller.receive_from(packet, base::monotonic_now() + 200ms)) ++packets;
+        return packets;
+    };
+    EXPECT_EQ(packets_of_a_frame(300ms, 0, true), 4);
+    EXPECT_EQ(packets_of_a_frame(300ms, 20, true), 4 + 2);
+    EXPECT_EQ(packets_of_a_frame(300ms, 20, false), 4 + 4);
+    EXPECT_EQ(packets_of_a_frame(300ms, 0, false), 4);
+    EXPECT_EQ(packets_of_a_frame(5ms, 20, false), 4) << "they can be asked for";
+}
+
 TEST_F(VideoSenderTest, MissingChunksAreSentAgainButNotForEachRequest) {
     const auto controller = testing::loopback_socket();
     HostSocket listener(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
