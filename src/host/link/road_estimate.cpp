@@ -8,6 +8,7 @@ namespace {
 
 constexpr std::uint64_t kLeastBytesPerSecond = 30'000;
 constexpr std::uint64_t kMostBytesPerSecond = 24'000'000;
+constexpr std::uint64_t kQuickRoad = 2'500'000;
 
 constexpr std::size_t kMostProbes = 100;
 constexpr Duration kProbeAtRest = 1s;
@@ -54,13 +55,17 @@ std::uint64_t bytes_in(std::uint64_t bytes_per_second, Duration time) {
 }  // namespace
 
 void RoadEstimate::probe_sent(std::uint64_t id, std::uint64_t sent_bytes, Instant now, const Burst& burst) {
-    const bool large = burst.bytes >= Burst::kLarge;
-    probes_.push_back({id, now, sent_bytes, confirmed_bytes_, large ? burst : Burst()});
+    probes_.push_back({id, now, sent_bytes, confirmed_bytes_, tells(burst) ? burst : Burst()});
     if (probes_.size() > kMostProbes) probes_.pop_front();
     if (unanswered_for(now) >= kSilence + least_round_trip() && now - lowered_at_ >= kSilence) {
         bytes_per_second_ = std::max(bytes_per_second_ / 2, kLeastBytesPerSecond);
         lowered_at_ = now;
     }
+}
+
+/// A slow road is busy for longer than a burst: there the queue tells enough.
+bool RoadEstimate::tells(const Burst& burst) const {
+    return burst.bytes >= Burst::kLarge && bytes_per_second_ >= kQuickRoad;
 }
 
 Instant RoadEstimate::next_probe_at(std::uint64_t sent_bytes, const Burst& burst) const {
@@ -72,7 +77,7 @@ Instant RoadEstimate::next_probe_at(std::uint64_t sent_bytes, const Burst& burst
     // Files may be faster than all that is known of the road. Pictures would wait for it to be known.
     if (sent_since >= bytes_in(bytes_per_second_, kProbeInUse)) return last.sent_at;
     // Not each time, or nobody would know the road without a queue.
-    const bool behind_burst = burst.bytes >= Burst::kLarge && last.burst.bytes == 0;
+    const bool behind_burst = tells(burst) && last.burst.bytes == 0;
     return last.sent_at + (behind_burst ? kProbeBehindBurst : kProbeInUse);
 }
 

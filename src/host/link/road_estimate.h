@@ -90,6 +90,7 @@ class RoadEstimate {
     void note_round_trip(Duration round_trip, Instant now);
     std::optional<std::uint64_t> most_that_passed(const Probe& probe) const;
     std::uint64_t throughput(const Probe& probe, Duration measured) const;
+    bool tells(const Burst& burst) const;
     bool keeps_up_with(const Burst& burst, Instant passed_at) const;
     Duration shortest_queue_since(Instant start) const;
 

@@ -36,7 +36,7 @@ constexpr std::uint32_t kLongQueue_ms = 150;
 /// On a slow road a picture comes coarse and soon rather than fine and late.
 constexpr std::uint32_t kCoarsestQuantizer = 56;
 constexpr std::uint32_t kSlowRoad_kbps = 6000;
-constexpr Duration kFrameTime = 200ms;           // that one may take on the road
+constexpr Duration kFrameTime = 100ms;           // that one may take on the road
 constexpr Duration kSharpeningTime = 60ms;       // a letter that is typed may have to wait for it
 constexpr std::uint32_t kFirstPicture = 64'000;  // bytes
 constexpr std::uint32_t kMostForStill_kbps = 20'000;

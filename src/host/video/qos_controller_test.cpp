@@ -162,7 +162,7 @@ TEST_F(QosQuality, IsWhatTheRoadCarries) {
     const auto slow = qos.encoder_settings(false);
     EXPECT_NEAR(slow.target_bitrate_kbps, 700, 150);
     EXPECT_GT(slow.max_quantizer, usual.max_quantizer);
-    EXPECT_NEAR(slow.max_frame_bytes, 25'000, 5000);
+    EXPECT_NEAR(slow.max_frame_bytes, 12'500, 2500);
 
     qos.change_road(now, 100'000);
     now += 1s;
