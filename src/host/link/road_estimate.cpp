@@ -187,8 +187,12 @@ void RoadEstimate::adapt(const Probe& probe, std::uint64_t sent_since, Duration 
     const bool much_too_fast = queue_.now >= kLongQueue || loss >= kHeavyLoss;
     if (!among_others && !much_too_fast && used && queue_.shortest() >= own_queue) {
         make_room(probe);
+    } else if (much_too_fast && !among_others) {
+        if (most || used)
+            give_way(probe, std::max(percent(70, most.value_or(bytes_per_second_)), bytes_per_second_ / 4));
     } else if (much_too_fast || (loss >= kNoticeableLoss && queue_.now >= kShortQueue / 2)) {
-        if (most || used) give_way(probe, most);
+        // As others do. What comes through is only this session's share.
+        if (used) give_way(probe, percent(70, bytes_per_second_));
     } else if (used) {
         grow(probe, since, among_others);
     }
@@ -233,10 +237,10 @@ void RoadEstimate::make_room(const Probe& probe) {
 }
 
 /// Much has queued up or got lost.
-void RoadEstimate::give_way(const Probe& probe, std::optional<std::uint64_t> most) {
+void RoadEstimate::give_way(const Probe& probe, std::uint64_t bytes_per_second) {
     if (probe.sent_at < lowered_at_) return;
-    last_limit_ = std::min(bytes_per_second_, most.value_or(bytes_per_second_));
-    lower_to(std::max(percent(70, last_limit_), bytes_per_second_ / 4), *probe.answered_at);
+    last_limit_ = std::min(bytes_per_second_, bytes_per_second * 10 / 7);
+    lower_to(std::min(bytes_per_second, percent(70, bytes_per_second_)), *probe.answered_at);
 }
 
 void RoadEstimate::grow(const Probe& probe, Duration since, bool among_others) {

@@ -97,7 +97,7 @@ class RoadEstimate {
     void adapt(const Probe& probe, std::uint64_t sent_since, Duration since);
     void begin(const Probe& probe);
     void make_room(const Probe& probe);
-    void give_way(const Probe& probe, std::optional<std::uint64_t> most);
+    void give_way(const Probe& probe, std::uint64_t bytes_per_second);
     void grow(const Probe& probe, Duration since, bool among_others);
     void lower_to(std::uint64_t bytes_per_second, Instant now);
     std::uint32_t loss_permille_since(Instant start) const;
