@@ -67,7 +67,7 @@ double measure_encrypted() {
     const auto to = std::make_shared<base::UdpSocket>(open_socket());
     const auto target = to->local_address().value();
     auto seals = testing::session(transport::Direction::HostToController);
-    host::HostSender sender(from);
+    host::HostSender sender(from, true);
     const auto send = [&] {
         host::PacketBatch batch;
         batch.reserve(kAtOnce * Frame::kMaxLen);
