@@ -15,6 +15,7 @@
 namespace quillomar::e2e {
 namespace {
 
+using ::testing::AnyOf;
 using ::testing::HasSubstr;
 using Home = SmallInternet::Home;
 using Nat = SmallInternet::Nat;
@@ -188,7 +189,9 @@ TEST_F(RendezvousTest, AHostOfAnotherRegionIsReachedThroughBothRelays) {
     hong_kong.stop();  // which cuts the tunnel for good
     EXPECT_FALSE(runs(*controller));
     controller->finish();
-    EXPECT_THAT(controller->transcript(), HasSubstr("tcp stream closed"));
+    // The command that comes right then may be the first to notice.
+    EXPECT_THAT(controller->transcript(),
+                AnyOf(HasSubstr("tcp stream closed"), HasSubstr("outbound arbiter stopped")));
     hong_kong.start({&*singapore_});
     EXPECT_EQ(path_of(connect_in_time_from(other)), "relay_tcp");
 }
