@@ -4,10 +4,9 @@
 #include <fmt/format.h>
 #include <sys/statvfs.h>
 
-#include <algorithm>
 #include <limits>
 
-#include "base/utf8.h"
+#include "base/file_name.h"
 
 namespace quillomar::client {
 namespace {
@@ -18,37 +17,12 @@ using transport::connect_error::Protocol;
 constexpr std::uint64_t kLeftFree = 128 << 20;
 constexpr int kMostPartialFiles = 1000;  // of one name
 
-bool belongs_in_a_name(char32_t character) {
-    const bool control = character < 0x20 || (character >= 0x7F && character <= 0x9F);
-    const bool separator = character == '/' || character == ':' || character == '\\';
-    const bool turns_text =
-        (character >= 0x202A && character <= 0x202E) || (character >= 0x2066 && character <= 0x2069);
-    return !control && !separator && !turns_text;
-}
-
-bool is_device_name(std::string_view name) {
-    std::string stem(name.substr(0, name.find('.')));
-    std::ranges::transform(stem, stem.begin(), [](char c) { return c >= 'a' && c <= 'z' ? c - 32 : c; });
-    if (stem == "CON" || stem == "PRN" || stem == "AUX" || stem == "NUL") return true;
-    return stem.size() == 4 && (stem.starts_with("COM") || stem.starts_with("LPT")) && stem[3] >= '1' &&
-           stem[3] <= '9';
-}
-
 }  // namespace
 
 std::expected<std::string, transport::ConnectError> sanitize_pull_basename(std::string_view name) {
-    std::string kept;
-    for (std::size_t at = 0; at < name.size();) {
-        const base::CodePoint character = base::code_point_at(name, at);
-        if (character.length > 0 && belongs_in_a_name(character.value)) {
-            kept += name.substr(at, character.length);
-        }
-        at += std::max<std::size_t>(character.length, 1);
-    }
-    const std::size_t first = kept.find_first_not_of(" .");
-    if (first == std::string::npos) return fail(Protocol{"unsafe pull destination name"});
-    kept = kept.substr(first, kept.find_last_not_of(" .") - first + 1);
-    if (is_device_name(kept)) return fail(Protocol{"reserved pull destination name"});
+    std::string kept = base::plain_file_name(name, "/:\\");
+    if (kept.empty()) return fail(Protocol{"unsafe pull destination name"});
+    if (base::is_device_name(kept)) return fail(Protocol{"reserved pull destination name"});
     return kept;
 }
 

@@ -2,48 +2,19 @@
 
 #include <algorithm>
 
-#include "base/utf8.h"
+#include "base/file_name.h"
 
 namespace quillomar::host {
 namespace {
 
 using namespace file_dispatch_error;
 
-bool is_control(char32_t character) { return character < 0x20 || (character >= 0x7F && character <= 0x9F); }
-/// Has the text behind it run the other way.
-bool turns_text(char32_t character) {
-    return (character >= 0x202A && character <= 0x202E) || (character >= 0x2066 && character <= 0x2069);
-}
-
-std::string_view without_dots_around(std::string_view name) {
-    const std::size_t first = name.find_first_not_of(" .");
-    if (first == std::string_view::npos) return {};
-    return name.substr(first, name.find_last_not_of(" .") - first + 1);
-}
-
-/// Some platforms open a device under these names, whatever stands behind the first dot.
-bool is_device_name(std::string_view name) {
-    std::string stem(name.substr(0, name.find('.')));
-    std::ranges::transform(stem, stem.begin(), [](char c) { return c >= 'a' && c <= 'z' ? c - 32 : c; });
-    if (stem == "CON" || stem == "PRN" || stem == "AUX" || stem == "NUL") return true;
-    return stem.size() == 4 && (stem.starts_with("COM") || stem.starts_with("LPT")) && stem[3] >= '1' &&
-           stem[3] <= '9';
-}
-
 }  // namespace
 
 std::expected<std::string, FileDispatchError> sanitize_file_name(std::string_view name) {
-    std::string kept;
-    for (std::size_t at = 0; at < name.size();) {
-        const auto [character, length] = base::code_point_at(name, at);
-        const bool belongs = length > 0 && !is_control(character) && !turns_text(character) &&
-                             character != '/' && character != '\\';
-        if (belongs) kept += name.substr(at, length);
-        at += std::max<std::size_t>(length, 1);
-    }
-    kept = without_dots_around(kept);
+    std::string kept = base::plain_file_name(name, "/\\");
     if (kept.empty()) return fail(EmptySanitizedName{});
-    if (is_device_name(kept)) return fail(UnsafeFileName{});
+    if (base::is_device_name(kept)) return fail(UnsafeFileName{});
     return kept;
 }
 
@@ -52,7 +23,7 @@ Outcome<FileDispatchError> validate_file_name(std::string_view name) {
         return fail(UnsafeFileName{});
     }
     TRY(const std::string sanitized, sanitize_file_name(name));
-    if (sanitized != without_dots_around(name)) return fail(UnsafeFileName{});
+    if (sanitized != base::without_dots_around(name)) return fail(UnsafeFileName{});
     return {};
 }
 

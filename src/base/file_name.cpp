@@ -1,0 +1,45 @@
+#include "base/file_name.h"
+
+#include <algorithm>
+
+#include "base/utf8.h"
+
+namespace quillomar::base {
+namespace {
+
+bool is_control(char32_t character) { return character < 0x20 || (character >= 0x7F && character <= 0x9F); }
+/// Has the text behind it run the other way.
+bool turns_text(char32_t character) {
+    return (character >= 0x202A && character <= 0x202E) || (character >= 0x2066 && character <= 0x2069);
+}
+
+}  // namespace
+
+std::string plain_file_name(std::string_view name, std::string_view forbidden) {
+    std::string kept;
+    for (std::size_t at = 0; at < name.size();) {
+        const auto [character, length] = code_point_at(name, at);
+        const std::string_view text = name.substr(at, length);
+        const bool belongs = length > 0 && !is_control(character) && !turns_text(character) &&
+                             forbidden.find(text) == std::string_view::npos;
+        if (belongs) kept += text;
+        at += std::max<std::size_t>(length, 1);
+    }
+    return std::string(without_dots_around(kept));
+}
+
+std::string_view without_dots_around(std::string_view name) {
+    const std::size_t first = name.find_first_not_of(" .");
+    if (first == std::string_view::npos) return {};
+    return name.substr(first, name.find_last_not_of(" .") - first + 1);
+}
+
+bool is_device_name(std::string_view name) {
+    std::string stem(name.substr(0, name.find('.')));
+    std::ranges::transform(stem, stem.begin(), [](char c) { return c >= 'a' && c <= 'z' ? c - 32 : c; });
+    if (stem == "CON" || stem == "PRN" || stem == "AUX" || stem == "NUL") return true;
+    return stem.size() == 4 && (stem.starts_with("COM") || stem.starts_with("LPT")) && stem[3] >= '1' &&
+           stem[3] <= '9';
+}
+
+}  // namespace quillomar::base

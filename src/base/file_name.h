@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+/// Names for files that come from somebody else.
+namespace quillomar::base {
+
+/// What is left of a name without what could mislead its reader, without the characters named as forbidden,
+/// and without dots and spaces around it; possibly nothing.
+std::string plain_file_name(std::string_view name, std::string_view forbidden);
+
+std::string_view without_dots_around(std::string_view name);
+
+/// Some platforms open a device under such a name, whatever stands behind its first dot.
+bool is_device_name(std::string_view name);
+
+}  // namespace quillomar::base
