@@ -2,9 +2,8 @@
 
 #include <array>
 
-#include "pop/keyed_hash.h"
-
 #include "base/clock.h"
+#include "pop/keyed_hash.h"
 
 namespace quillomar::pop {
 
