@@ -6,6 +6,7 @@
 #include "host/admission/trust_state.h"
 #include "host/build_info.h"
 #include "host/daemon/configuration.h"
+#include "host/service/agent_logs.h"
 
 namespace quillomar::host {
 namespace {
@@ -37,6 +38,7 @@ void HostServices::tick(Instant now) {
     if (!relays_->take_news() && now < next_status_) return;
     next_status_ = now + kStatusEvery;
     status_file_.write(status(now));
+    limit_agent_logs();
 }
 
 HostStatus HostServices::status(Instant now) const {

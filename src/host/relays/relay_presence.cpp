@@ -120,15 +120,17 @@ std::optional<std::uint64_t> RelayPresence::last_echo_at_ms(const std::string& r
     return relay == relays_.end() ? std::nullopt : std::optional(relay->second.echo.timestamp_us / 1000);
 }
 
-void RelayPresence::warn_of_dead(const std::vector<PopEntry>& pops, Instant now) const {
+void RelayPresence::warn_of_dead(const std::vector<PopEntry>& pops, Instant now) {
     for (const PopEntry& pop : pops) {
         const auto relay = relays_.find(pop.name);
         const bool seen = relay != relays_.end();
         if (seen && relay->second.keepalive_at && now - *relay->second.keepalive_at <= kKeepaliveEvery)
             continue;
+        const std::string reason = seen ? "no_live_host_endpoint" : "no_verified_pop_echo";
+        if (!log_.allows(pop.name + " is dead", reason, kSameLine, now)) continue;
         fmt::print(stderr,
                    "[daemon][warn] POP {} relay_live=false reason={} registered=true interval_secs={}\n",
-                   pop.name, seen ? "no_live_host_endpoint" : "no_verified_pop_echo", kKeepaliveEvery / 1s);
+                   pop.name, reason, kKeepaliveEvery / 1s);
     }
 }
 

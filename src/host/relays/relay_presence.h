@@ -33,7 +33,7 @@ class RelayPresence {
     bool relay_live(const std::string& region, Instant now) const;
     std::optional<std::uint64_t> last_echo_at_ms(const std::string& region) const;
     /// Logs which relays don't know that the host lives.
-    void warn_of_dead(const std::vector<PopEntry>& pops, Instant now) const;
+    void warn_of_dead(const std::vector<PopEntry>& pops, Instant now);
 
  private:
     struct Relay {

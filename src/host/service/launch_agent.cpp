@@ -12,6 +12,7 @@
 #include "base/socket_address.h"
 #include "base/stored_file.h"
 #include "base/utf8.h"
+#include "host/service/agent_logs.h"
 #include "platform/launchctl.h"
 
 namespace quillomar::host {
@@ -31,7 +32,7 @@ std::expected<Places, std::string> places() {
     const auto state = base::state_folder();
     if (!state) return fail(std::string("未设置 HOME 环境变量"));
     return Places{state->parent_path() / "Library/LaunchAgents" / fmt::format("{}.plist", kLabel),
-                  *state / "logs"};
+                  *agent_log_folder()};
 }
 
 bool is_variable_name(std::string_view text) {
@@ -133,9 +134,9 @@ std::string property_list(const std::vector<std::string>& command, const Environ
     }
     text += '\n';
     element(1, "key", "StandardOutPath");
-    element(1, "string", (logs / "host.out.log").string());
+    element(1, "string", (logs / kOutputLog).string());
     element(1, "key", "StandardErrorPath");
-    element(1, "string", (logs / "host.err.log").string());
+    element(1, "string", (logs / kErrorLog).string());
     return text + "</dict>\n</plist>\n";
 }
 

@@ -1,0 +1,47 @@
+#include "host/service/agent_logs.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "base/environment.h"
+#include "base/files.h"
+
+namespace quillomar::host {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::uintmax_t kLongest = 32 << 20;
+
+}  // namespace
+
+std::optional<fs::path> agent_log_folder() {
+    const auto state = base::state_folder();
+    return state ? std::optional(*state / "logs") : std::nullopt;
+}
+
+void limit_agent_logs() {
+    const auto folder = agent_log_folder();
+    if (!folder) return;
+    limit_log(STDOUT_FILENO, *folder / kOutputLog, kLongest);
+    limit_log(STDERR_FILENO, *folder / kErrorLog, kLongest);
+}
+
+void limit_log(int stream, const fs::path& file, std::uintmax_t longest) {
+    std::error_code error;
+    const std::uintmax_t length = fs::file_size(file, error);
+    if (error || length <= longest) return;
+    const base::FileDescriptor printed(::fcntl(stream, F_DUPFD_CLOEXEC, 0));
+    if (!printed || !base::is_at(printed, file)) return;
+
+    const fs::path old = file.string() + ".old";
+    fs::rename(file, old, error);
+    if (error) return;
+    if (const auto next = base::open_file(file, O_WRONLY | O_CREAT | O_APPEND, 0666)) {
+        ::dup2(next->get(), stream);
+    } else {
+        fs::rename(old, file, error);  // it grows on until there is room for another
+    }
+}
+
+}  // namespace quillomar::host
