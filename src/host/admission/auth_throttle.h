@@ -2,10 +2,12 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <variant>
 
+#include "base/clock.h"
 #include "base/debug_form.h"
 #include "base/socket_address.h"
 
@@ -29,20 +31,18 @@ struct LockedOut {
 using AuthOutcome = std::variant<auth_outcome::Accepted, auth_outcome::Denied, auth_outcome::LockedOut>;
 
 /// Locks out who guesses: a subscriber for 5 minutes after 5 failures, everybody for 15 minutes after 20.
-/// Times are Unix milliseconds.
 class AuthThrottle {
  public:
     /// Asks whether the secret is right, unless the peer is locked out.
-    AuthOutcome evaluate(const base::IpAddress& address, std::uint64_t now_ms,
-                         const std::function<bool()>& is_right);
+    AuthOutcome evaluate(const base::IpAddress& address, Instant now, const std::function<bool()>& is_right);
 
  private:
     struct Guesses {
         std::uint32_t failures = 0;
-        std::uint64_t locked_until_ms = 0;  ///< 0: not locked
+        std::optional<Instant> locked_until = {};
 
-        void count_failure(std::uint64_t now_ms, std::uint32_t threshold, std::uint64_t lock_out_ms);
-        bool is_locked(std::uint64_t now_ms) const { return now_ms < locked_until_ms; }
+        void count_failure(Instant now, std::uint32_t threshold, Duration lock_out);
+        bool is_locked(Instant now) const { return locked_until && now < *locked_until; }
     };
     std::unordered_map<base::IpAddress, Guesses> by_peer_;
     Guesses all_;

@@ -86,7 +86,7 @@ std::expected<Judgement, std::string> consume_one_time_code(const PasswordExchan
     TRY(OneTimeCodes codes, load_one_time_codes(path));
     const std::size_t stored = codes.size();
     const std::uint64_t now_ms = base::unix_time_ms();
-    Judgement judgement{throttle.evaluate(exchange.link.peer.ip, now_ms, [&] {
+    Judgement judgement{throttle.evaluate(exchange.link.peer.ip, base::monotonic_now(), [&] {
         if (submission.flags != kOneTimeCode) return false;
         remove_expired(codes, now_ms);
         return take_matching(codes, submission.password);
@@ -112,7 +112,7 @@ std::expected<Judgement, std::string> judge(const PasswordExchange& exchange, co
     static AuthThrottle throttle;
     std::lock_guard lock(throttle_lock);
     if (config.mode == HostAuthMode::OneTime) return consume_one_time_code(exchange, submission, throttle);
-    Judgement judgement{throttle.evaluate(exchange.link.peer.ip, base::unix_time_ms(), [&] {
+    Judgement judgement{throttle.evaluate(exchange.link.peer.ip, base::monotonic_now(), [&] {
         return submission.flags != kOneTimeCode &&
                verify_phc_string(submission.password, config.password_phc.value_or(""));
     })};
