@@ -17,11 +17,6 @@ constexpr std::uint64_t kFramesPerSecond = 50;
 constexpr std::uint64_t kFramesPerReport = 100;
 constexpr std::uint64_t kDropsPerLogLine = 250;
 
-bool is_time_out(const CaptureError& error) {
-    const auto* os_error = std::get_if<platform::capture_error::OsError>(&error);
-    return os_error && os_error->code == platform::capture_error::OsError::kTimedOut;
-}
-
 float as_float(float sample) { return sample; }
 float as_float(std::int16_t sample) { return static_cast<float>(sample) / 32'768; }
 
@@ -64,7 +59,7 @@ std::unique_ptr<AudioSender> AudioSender::start(SessionLink& link, PlatformBacke
 void AudioSender::run(AudioStream& stream, const std::stop_token& stop) {
     while (!stop.stop_requested()) {
         const auto chunk = stream.next_chunk();
-        if (!chunk && is_time_out(chunk.error())) continue;  // there may be sound again
+        if (!chunk && platform::is_time_out(chunk.error())) continue;  // there may be sound again
         if (!chunk) {
             fmt::print(stderr, "    [audio] capture stream ended: {}\n", base::debug(chunk.error()));
             return;

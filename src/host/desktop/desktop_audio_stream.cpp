@@ -1,7 +1,10 @@
 #include "host/desktop/desktop_audio_stream.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <array>
+#include <thread>
 
 #include "base/clock.h"
 
@@ -9,6 +12,7 @@ namespace quillomar::host {
 namespace {
 
 using platform::capture_error::CapabilityUnsupported;
+using platform::capture_error::OsError;
 
 constexpr std::array<std::uint32_t, 4> kRates = {8000, 16'000, 24'000, 48'000};
 constexpr Duration kLongestWait = 200ms;  // how late the session's thread may see that it shall end
@@ -16,22 +20,39 @@ constexpr Duration kLongestWait = 200ms;  // how late the session's thread may s
 }  // namespace
 
 std::expected<std::unique_ptr<AudioStream>, CaptureError> DesktopAudioStream::start(
-    platform::SoundInputs& sound, const AudioConfig& config) {
+    std::shared_ptr<platform::SoundInputs> sound, const AudioConfig& config) {
     if (std::ranges::find(kRates, config.sample_rate) == kRates.end()) {
         return fail(CapabilityUnsupported{"ScreenCaptureKit supports 8000, 16000, 24000, and 48000 Hz"});
     }
     if (config.channels < 1 || config.channels > 2) {
         return fail(CapabilityUnsupported{"ScreenCaptureKit supports mono or stereo audio capture"});
     }
-    TRY(auto capture,
-        sound.capture_played(
-            {.sample_rate = config.sample_rate, .channels = config.channels, .samples = config.format}));
-    return std::unique_ptr<AudioStream>(new DesktopAudioStream(std::move(capture), config));
+    std::unique_ptr<DesktopAudioStream> stream(new DesktopAudioStream(std::move(sound), config));
+    TRY_DO(stream->listen());
+    return stream;
+}
+
+Outcome<CaptureError> DesktopAudioStream::listen() {
+    TRY(capture_,
+        sound_->capture_played(
+            {.sample_rate = config_.sample_rate, .channels = config_.channels, .samples = config_.format}));
+    return {};
 }
 
 std::expected<AudioChunk, CaptureError> DesktopAudioStream::next_chunk() {
-    TRY(auto samples, capture_->read(base::monotonic_now() + kLongestWait));
-    return AudioChunk{.samples = std::move(samples),
+    const Instant deadline = base::monotonic_now() + kLongestWait;
+    if (!capture_ && !listen()) {
+        std::this_thread::sleep_until(deadline);
+        return fail(OsError{OsError::kTimedOut, "no sound server"});
+    }
+    auto samples = capture_->read(deadline);
+    if (!samples && !platform::is_time_out(samples.error())) {
+        fmt::print(stderr, "    [audio] capture interrupted: {}\n", base::debug(samples.error()));
+        capture_.reset();
+        return fail(OsError{OsError::kTimedOut, "the sound was interrupted"});
+    }
+    if (!samples) return fail(std::move(samples).error());
+    return AudioChunk{.samples = *std::move(samples),
                       .captured_at_us = base::unix_time_us(),
                       .sample_rate = config_.sample_rate,
                       .channels = config_.channels};

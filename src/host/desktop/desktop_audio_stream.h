@@ -7,21 +7,24 @@
 
 namespace quillomar::host {
 
-/// What the computer plays, as a session takes it.
+/// What the computer plays, as a session takes it. While there is no sound server, as when it starts again,
+/// it is silent.
 class DesktopAudioStream : public AudioStream {
  public:
-    static std::expected<std::unique_ptr<AudioStream>, CaptureError> start(platform::SoundInputs& sound,
-                                                                           const AudioConfig& config);
+    static std::expected<std::unique_ptr<AudioStream>, CaptureError> start(
+        std::shared_ptr<platform::SoundInputs> sound, const AudioConfig& config);
 
     /// Waits for a moment only: the error is OsError::kTimedOut when no sound came.
     std::expected<AudioChunk, CaptureError> next_chunk() override;
 
  private:
-    DesktopAudioStream(std::unique_ptr<platform::SoundCapture> capture, const AudioConfig& config)
-        : capture_(std::move(capture)), config_(config) {}
+    DesktopAudioStream(std::shared_ptr<platform::SoundInputs> sound, const AudioConfig& config)
+        : sound_(std::move(sound)), config_(config) {}
+    Outcome<CaptureError> listen();
 
-    const std::unique_ptr<platform::SoundCapture> capture_;
+    const std::shared_ptr<platform::SoundInputs> sound_;
     const AudioConfig config_;
+    std::unique_ptr<platform::SoundCapture> capture_;  ///< none while there is no server
 };
 
 }  // namespace quillomar::host

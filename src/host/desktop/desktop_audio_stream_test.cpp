@@ -8,21 +8,25 @@
 namespace quillomar::host {
 namespace {
 
-/// Plays one sample for each channel, and then nothing.
+/// Plays one sample for each channel, and then nothing. It may go away.
 struct FakeSound : platform::SoundInputs {
     struct Capture : platform::SoundCapture {
-        explicit Capture(std::size_t channels) : next(channels, 0.5F) {}
+        Capture(std::size_t channels, const bool& server_gone) : next(channels, 0.5F), gone(server_gone) {}
         std::expected<platform::SoundSamples, CaptureError> read(Instant) override {
+            if (gone) return fail(platform::capture_error::OsError{-1, "the sound server is gone"});
             if (next.empty()) return fail(platform::capture_error::OsError{-10002, "no sound came"});
             return std::exchange(next, {});
         }
         std::vector<float> next;
+        const bool& gone;
     };
     std::expected<std::vector<platform::SoundInput>, CaptureError> list() override { return inputs; }
     std::expected<std::unique_ptr<platform::SoundCapture>, CaptureError> capture_played(
         const platform::SoundFormat& format) override {
-        return std::make_unique<Capture>(format.channels);
+        if (gone) return fail(platform::capture_error::OsError{-1, "Connection refused"});
+        return std::make_unique<Capture>(format.channels, gone);
     }
+    bool gone = false;
     std::vector<platform::SoundInput> inputs = {{"a", "Studio Mic", true}, {"b", "Monitor", false}};
 };
 
@@ -43,6 +47,15 @@ TEST_F(DesktopSoundTest, IsWhatTheComputerPlays) {
     EXPECT_THAT(std::get<std::vector<float>>(chunk.samples), ::testing::ElementsAre(0.5F, 0.5F));
     EXPECT_EQ(std::pair(chunk.sample_rate, chunk.channels), std::pair(48'000u, std::uint8_t{2}));
     EXPECT_FALSE(stream->next_chunk());
+}
+
+TEST_F(DesktopSoundTest, ComesBackWithTheSoundServer) {
+    const auto stream = backend.start_audio({}, {}).value();
+    EXPECT_TRUE(stream->next_chunk());
+    sound->gone = true;
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(platform::is_time_out(stream->next_chunk().error()));
+    sound->gone = false;
+    EXPECT_TRUE(stream->next_chunk());
 }
 
 TEST_F(DesktopSoundTest, IsNeverAMicrophone) {

@@ -104,7 +104,7 @@ std::expected<std::unique_ptr<AudioStream>, CaptureError> DesktopBackend::start_
     if (!device.text.empty()) {
         return fail(CapabilityUnsupported{"only what the computer plays can be captured"});
     }
-    return DesktopAudioStream::start(*desktop_.sound, config);
+    return DesktopAudioStream::start(desktop_.sound, config);
 }
 
 Outcome<CaptureError> DesktopBackend::require_input() const {

@@ -9,9 +9,8 @@ using platform::capture_error::Backpressure;
 using platform::capture_error::OsError;
 
 /// A wait without a new frame, after which the last one is still what the display shows.
-bool is_time_out(const CaptureError& error) {
-    const auto* os_error = std::get_if<OsError>(&error);
-    return (os_error && os_error->code == OsError::kTimedOut) || std::holds_alternative<Backpressure>(error);
+bool shows_nothing_new(const CaptureError& error) {
+    return platform::is_time_out(error) || std::holds_alternative<Backpressure>(error);
 }
 
 }  // namespace
@@ -37,7 +36,7 @@ void FrameBroadcast::run(std::unique_ptr<VideoStream> stream, const std::stop_to
         auto frame = stream->next_frame();
         if (frame) {
             last = std::make_shared<const CapturedFrame>(*std::move(frame));
-        } else if (!is_time_out(frame.error())) {
+        } else if (!shows_nothing_new(frame.error())) {
             failure_.set(std::move(frame).error());
             break;
         }
