@@ -99,6 +99,10 @@ TEST(KeepAwake, HoldsOffDesktopsWithTimersOfTheirOwn) {
     EXPECT_TRUE(reaches(1));
     const BusProgram late({"org.gnome.SessionManager"}, inhibit);
     EXPECT_TRUE(reaches(2));
+    bus.end();
+    bus.start();
+    const BusProgram again({"org.gnome.SessionManager"}, inhibit);
+    EXPECT_TRUE(reaches(3));
 }
 
 }  // namespace

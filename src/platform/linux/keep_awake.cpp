@@ -13,6 +13,7 @@ namespace {
 constexpr const char* kProgram = "Quillomar";
 constexpr const char* kReason = "Quillomar remote host active";
 constexpr Duration kPatience = 5s;
+constexpr Duration kLookAgainAfter = 2s;
 
 /// Asks the desktop not to count the person as away. The request holds for as long as the bus stays open.
 void inhibit_idle_timer(Bus& bus, const BusObject& keeper) {
@@ -26,8 +27,9 @@ void inhibit_idle_timer(Bus& bus, const BusObject& keeper) {
 }
 
 /// Desktops have idle timers of their own, in programs that may start later than this one, or start again.
-void hold_off_idle_timers(const std::stop_token& stop) {
-    auto bus = Bus::session();
+/// There is no bus when there is no such desktop.
+void hold_off_idle_timers(std::optional<Bus>& bus) {
+    bus = Bus::session();
     if (!bus) return;
     constexpr BusObject keepers[] = {
         {"org.freedesktop.ScreenSaver", "/org/freedesktop/ScreenSaver", "org.freedesktop.ScreenSaver"},
@@ -36,36 +38,53 @@ void hold_off_idle_timers(const std::stop_token& stop) {
         {"org.gnome.SessionManager", "/org/gnome/SessionManager", "org.gnome.SessionManager"},
     };
     for (const BusObject& keeper : keepers) {
-        bus->watch(keeper.service, [&] { inhibit_idle_timer(*bus, keeper); });
+        bus->watch(keeper.service, [&bus, keeper] { inhibit_idle_timer(*bus, keeper); });
         inhibit_idle_timer(*bus, keeper);
     }
-    while (bus->follow() && !stop.stop_requested()) {
-        (void)base::wait_for_input({bus->descriptor()}, std::nullopt, stop);
+}
+
+/// The server's own timer stands still until the connection closes.
+std::optional<XConnection> suspend_screen_saver() {
+    auto connection = XConnection::open();
+    int events = 0, errors = 0;
+    if (!connection || !XScreenSaverQueryExtension(connection->get(), &events, &errors)) return std::nullopt;
+    XScreenSaverSuspend(connection->get(), True);
+    if (!connection->done()) return std::nullopt;
+    return *std::move(connection);
+}
+
+/// Both the server and the bus may go and come back, as when the person logs out and in again.
+void stay_awake(std::optional<XConnection> server, const std::stop_token& stop) {
+    std::optional<Bus> bus;
+    while (!stop.stop_requested()) {
+        if (!server || !server->done()) server = suspend_screen_saver();
+        if (!bus) hold_off_idle_timers(bus);
+        if (bus && !bus->follow()) bus.reset();
+        (void)base::wait_for_input({bus ? bus->descriptor() : -1}, base::monotonic_now() + kLookAgainAfter,
+                                   stop);
     }
 }
 
 class DesktopKeepAwake : public KeepAwake {
  public:
-    explicit DesktopKeepAwake(XConnection connection) : connection_(std::move(connection)) {
-        auto thread = base::Thread::start("keep-awake", hold_off_idle_timers);
-        if (thread) idle_timers_ = *std::move(thread);
+    explicit DesktopKeepAwake(XConnection server) : id_(static_cast<std::uint32_t>(server.descriptor())) {
+        auto body = [server = std::make_optional(std::move(server))](const std::stop_token& stop) mutable {
+            stay_awake(std::move(server), stop);
+        };
+        if (auto thread = base::Thread::start("keep-awake", std::move(body))) thread_ = *std::move(thread);
     }
-    std::uint32_t id() const override { return static_cast<std::uint32_t>(connection_.descriptor()); }
+    std::uint32_t id() const override { return id_; }
 
  private:
-    const XConnection connection_;  ///< the server's own timer stands still until it closes
-    base::Thread idle_timers_;
+    const std::uint32_t id_;
+    base::Thread thread_;
 };
 
 }  // namespace
 
 std::unique_ptr<KeepAwake> keep_displays_awake() {
-    auto connection = XConnection::open();
-    int events = 0, errors = 0;
-    if (!connection || !XScreenSaverQueryExtension(connection->get(), &events, &errors)) return nullptr;
-    XScreenSaverSuspend(connection->get(), True);
-    if (!connection->done()) return nullptr;
-    return std::make_unique<DesktopKeepAwake>(*std::move(connection));
+    auto server = suspend_screen_saver();
+    return server ? std::make_unique<DesktopKeepAwake>(*std::move(server)) : nullptr;
 }
 
 }  // namespace quillomar::platform

@@ -27,6 +27,12 @@ class MessageBus {
         environment_.set("DBUS_SESSION_BUS_ADDRESS", address);
         environment_.set("DBUS_SYSTEM_BUS_ADDRESS", address);
         environment_.set("XDG_RUNTIME_DIR", folder_.path().string());
+        start();
+    }
+
+    /// Takes the bus away, and brings it back.
+    void end() { daemon_->end(); }
+    void start() {
         daemon_.emplace(std::vector<std::string>{"dbus-daemon", "--nofork", "--nopidfile",
                                                  "--config-file=" + (folder_ / "bus.conf").string()});
         while (!accepts_programs()) {
@@ -34,9 +40,6 @@ class MessageBus {
             ::usleep(1000);
         }
     }
-
-    /// Takes the bus away.
-    void end() { daemon_->end(); }
 
  private:
     /// The socket's file is there before that.
