@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "base/poll.h"
+#include "base/suspension.h"
 #include "host/admission/host_trust.h"
 #include "host/admission/trust_state.h"
 
@@ -32,7 +32,7 @@ std::expected<base::Thread, base::IoError> TrustWorker::start(TrustWorker worker
                                [worker = std::move(worker), interval](const std::stop_token& stop) mutable {
                                    do {
                                        worker.sync(stop);
-                                   } while (base::sleep_until(base::monotonic_now() + interval, stop));
+                                   } while (base::sleep_through(interval, stop));
                                });
 }
 

@@ -9,6 +9,7 @@ constexpr Duration kRoundEvery = 20s;
 constexpr Duration kKeepaliveEvery = 15s;
 constexpr Duration kLookEvery = 1s;
 constexpr Duration kSameReason = 600s;
+constexpr Duration kLongSuspension = 10s;
 constexpr base::Backoff kBackoff{10s, 300s};
 
 }  // namespace
@@ -25,7 +26,9 @@ RelayLink::RelayLink(Setup setup, const HostSocket& listener)
       preparation_(std::move(setup.fetch_material)),
       attaches_(
           {.host = setup.host, .materials = materials_, .session = std::move(setup.session), .end = {}}),
-      gate_(setup.diagnostic_off ? Gate::DiagnosticOff : Gate::Starting) {
+      gate_(setup.diagnostic_off ? Gate::DiagnosticOff : Gate::Starting),
+      time_suspended_(std::move(setup.time_suspended)),
+      suspended_(time_suspended_()) {
     attaches_.attach_to(pops_);
     if (gate_ != Gate::DiagnosticOff) return;
     reason_ = AdmissionBlockReason::diagnostic_off();
@@ -71,6 +74,7 @@ void RelayLink::tick(Instant now) {
     if (nearest_) follow_nearest(now);
     if (gate_ == Gate::DiagnosticOff) return;
     notice_move(now);
+    notice_suspension(now);
     if (auto prepared = preparation_.take()) register_anew(*std::move(prepared), now);
     if (now >= next_round_ && !preparation_.underway()) {
         next_round_ = now + kRoundEvery;
@@ -116,6 +120,16 @@ void RelayLink::notice_move(Instant now) {
     if (first || gate_ != Gate::V4) return;
     fmt::print(stderr, "[register] this computer's address is now {}: registering anew\n", ip->text());
     registrations_.register_again(pops_, *material_, now);
+    attaches_.attach_to(pops_);
+}
+
+/// Meanwhile relays have forgotten the host, and what the account said of it has expired.
+void RelayLink::notice_suspension(Instant now) {
+    const Duration before = std::exchange(suspended_, time_suspended_());
+    if (suspended_ - before < kLongSuspension) return;
+    fmt::print(stderr, "[register] this computer was suspended for {}s: registering anew\n",
+               (suspended_ - before) / 1s);
+    next_round_ = now;
     attaches_.attach_to(pops_);
 }
 

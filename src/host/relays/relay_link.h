@@ -1,5 +1,6 @@
 #pragma once
 
+#include "base/suspension.h"
 #include "host/link/stranger_log.h"
 #include "host/relays/attach_worker.h"
 #include "host/relays/nearest_pop.h"
@@ -23,6 +24,7 @@ class RelayLink {
         /// For a host that registers with the nearest relay only; `pops` holds them all then too.
         std::unique_ptr<NearestPopPlan> nearest = nullptr;
         std::optional<NearestPopOutcome> selected = {};
+        std::function<Duration()> time_suspended = base::time_suspended;
     };
     RelayLink(Setup setup, const HostSocket& listener);
 
@@ -44,6 +46,7 @@ class RelayLink {
     Outcome<std::string> on_punch(const ReceivedFrame& received);
     void follow_nearest(Instant now);
     void notice_move(Instant now);
+    void notice_suspension(Instant now);
     void register_anew(RoundPreparation::Prepared prepared, Instant now);
     void send_keepalives(Instant now);
     void block(AdmissionBlockReason reason, Instant now);
@@ -72,6 +75,8 @@ class RelayLink {
     Instant next_keepalive_;
     std::optional<base::IpAddress> own_ip_;  // as it was at the last look
     Instant next_look_;
+    const std::function<Duration()> time_suspended_;
+    Duration suspended_;  // as it was at the last tick
     bool news_ = false;
     StrangerLog stranger_log_{"daemon"};
 };

@@ -23,6 +23,7 @@ class RelayLinkTest : public ::testing::Test {
                                .pops = {pop},
                                .fetch_material = [this](const std::stop_token&) { return material_.get(); }};
         setup.session.connection_id = connection_id_;
+        setup.time_suspended = [this] { return suspended_; };
         return setup;
     }
 
@@ -79,6 +80,7 @@ class RelayLinkTest : public ::testing::Test {
     const HostSocket listener_ = HostSocket::bind(testing::kLoopback).value();
     base::Guarded<RoundPreparation::Material> material_;
     Instant now_ = Instant() + 24h;
+    Duration suspended_ = 1h;
     RelayLink link_{setup(), listener_};
 };
 
@@ -98,6 +100,9 @@ TEST_F(RelayLinkTest, RegistersAndShowsTheCookie) {
     EXPECT_EQ(say(status(RegStatusCode::RendezvousOk, bound.nonce)), "[register] sg: rendezvous_ok\n");
     EXPECT_TRUE(quiet());
     EXPECT_EQ(hear_registration(20s).cookie, bound.cookie);
+    EXPECT_TRUE(quiet());
+    suspended_ += 1h;
+    EXPECT_EQ(hear_registration().cookie, bound.cookie) << "relays have forgotten the host by now";
 }
 
 TEST_F(RelayLinkTest, BelievesOnlyItsRelay) {

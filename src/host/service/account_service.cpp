@@ -4,7 +4,7 @@
 
 #include "base/base64.h"
 #include "base/json_record.h"
-#include "base/poll.h"
+#include "base/suspension.h"
 #include "host/build_info.h"
 #include "host/records.h"
 #include "platform/identity.h"
@@ -134,7 +134,7 @@ std::expected<base::Thread, base::IoError> start_presence(std::shared_ptr<const 
                 fmt::print(stderr, "[presence] backend rejected host_id={} status={} {}\n",
                            service->host_id(), reply->status, base::http_status_phrase(reply->status));
             }
-        } while (base::sleep_until(base::monotonic_now() + interval, stop));
+        } while (base::sleep_through(interval, stop));
     };
     return base::Thread::start("quillomar-host-presence", std::move(report));
 }

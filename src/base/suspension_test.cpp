@@ -1,0 +1,36 @@
+#include "base/suspension.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <thread>
+
+namespace quillomar::base {
+namespace {
+
+/// A process that was stopped gets the rest of its other waits after it, like one that was suspended.
+TEST(Suspension, CountsAsTimeThatWasWaited) {
+    const pid_t sleeper = ::fork();
+    if (sleeper == 0) ::_exit(sleep_through(1s) ? 0 : 1);
+    std::this_thread::sleep_for(50ms);  // it waits by then
+    ::kill(sleeper, SIGSTOP);
+    std::this_thread::sleep_for(1s);
+    ::kill(sleeper, SIGCONT);
+    const Instant woken = monotonic_now();
+    int status = -1;
+    ::waitpid(sleeper, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_LT(monotonic_now() - woken, 700ms);
+}
+
+TEST(Suspension, EndsWithTheStop) {
+    std::stop_source stop;
+    EXPECT_TRUE(sleep_through(1ms, stop.get_token()));
+    stop.request_stop();
+    EXPECT_FALSE(sleep_through(1h, stop.get_token()));
+}
+
+}  // namespace
+}  // namespace quillomar::base
