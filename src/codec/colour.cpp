@@ -94,39 +94,21 @@ VECTORISED void double_samples(const uint8_t* __restrict from, size_t count, uin
 
 /// blue = (298 y + 516 u + 128) >> 8, green = (298 y - 100 u - 208 v + 128) >> 8, red = (298 y + 409 v + 128)
 /// >> 8, with whole multiples of 256 taken out of the shift so that the rest fits 16 bits.
-[[gnu::always_inline]] inline uint32_t pixel_of(uint8_t luma_sample, uint8_t u_sample, uint8_t v_sample) {
-    const int16_t y = narrow(std::max<int>(luma_sample, 16) - 16);
-    const int16_t u = narrow(u_sample - 128);
-    const int16_t v = narrow(v_sample - 128);
-    const int16_t rest = narrow(42 * y + 128);
-    const int16_t blue = narrow(y + 2 * u + (narrow(rest + 4 * u) >> 8));
-    const int16_t green = narrow(y - v + (narrow(rest - 100 * u + 48 * v) >> 8));
-    const int16_t red = narrow(y + v + (narrow(rest + 153 * v) >> 8));
-    auto byte = [](int16_t value) -> uint32_t {
-        return static_cast<uint16_t>(value < 0 ? 0 : value > 255 ? 255 : value);
-    };
-    return byte(blue) | byte(green) << 8 | byte(red) << 16 | 0xFF000000;
-}
-
-VECTORISED void full_chroma_row(const uint8_t* __restrict y, const uint8_t* __restrict u,
-                                const uint8_t* __restrict v, size_t width, uint8_t* __restrict bgra) {
+VECTORISED void bgra_row(const uint8_t* __restrict luma_samples, const uint8_t* __restrict u_samples,
+                         const uint8_t* __restrict v_samples, size_t width, uint8_t* __restrict bgra) {
+    const auto byte = [](int16_t value) -> uint16_t { return value < 0 ? 0 : value > 255 ? 255 : value; };
     for (size_t x = 0; x < width; ++x) {
-        const uint32_t pixel = pixel_of(y[x], u[x], v[x]);
-        std::memcpy(bgra + 4 * x, &pixel, 4);
+        const int16_t y = narrow(std::max<int>(luma_samples[x], 16) - 16);
+        const int16_t u = narrow(u_samples[x] - 128);
+        const int16_t v = narrow(v_samples[x] - 128);
+        const int16_t rest = narrow(42 * y + 128);
+        const int16_t blue = narrow(y + 2 * u + (narrow(rest + 4 * u) >> 8));
+        const int16_t green = narrow(y - v + (narrow(rest - 100 * u + 48 * v) >> 8));
+        const int16_t red = narrow(y + v + (narrow(rest + 153 * v) >> 8));
+        const uint16_t blue_green = byte(blue) | byte(green) << 8, red_alpha = byte(red) | 0xFF00;
+        std::memcpy(bgra + 4 * x, &blue_green, 2);
+        std::memcpy(bgra + 4 * x + 2, &red_alpha, 2);
     }
-}
-
-VECTORISED void half_chroma_row(const uint8_t* __restrict y, const uint8_t* __restrict u,
-                                const uint8_t* __restrict v, size_t width, uint8_t* __restrict bgra) {
-    for (size_t x = 0; x < width / 2; ++x) {
-        const uint32_t left = pixel_of(y[2 * x], u[x], v[x]);
-        const uint32_t right = pixel_of(y[2 * x + 1], u[x], v[x]);
-        std::memcpy(bgra + 8 * x, &left, 4);
-        std::memcpy(bgra + 8 * x + 4, &right, 4);
-    }
-    if (width % 2 == 0) return;
-    const uint32_t last = pixel_of(y[width - 1], u[width / 2], v[width / 2]);
-    std::memcpy(bgra + 4 * (width - 1), &last, 4);
 }
 
 }  // namespace
@@ -179,13 +161,20 @@ void i420_to_i444(const uint8_t* i420, uint32_t width, uint32_t height, uint8_t*
 }
 
 void planes_to_bgra(const DecodedPlanes& planes, uint8_t* bgra) {
-    const auto convert_row = planes.full_chroma ? full_chroma_row : half_chroma_row;
-    base::in_bands(planes.height, base::least_rows(planes.width), [&](size_t first, size_t last) {
-        for (auto row = static_cast<std::ptrdiff_t>(first); row < static_cast<std::ptrdiff_t>(last); ++row) {
-            const std::ptrdiff_t chroma_row = planes.full_chroma ? row : row / 2;
-            convert_row(planes.y + planes.y_stride * row, planes.u + planes.u_stride * chroma_row,
-                        planes.v + planes.v_stride * chroma_row, planes.width,
-                        bgra + std::ptrdiff_t{4} * planes.width * row);
+    const size_t width = planes.width;
+    base::in_bands(planes.height, base::least_rows(width), [&](size_t first, size_t last) {
+        Bytes doubled(planes.full_chroma ? 0 : 2 * (width + 1));
+        for (size_t row = first; row < last; ++row) {
+            const auto line = static_cast<std::ptrdiff_t>(row);
+            const uint8_t* u = planes.u + planes.u_stride * (planes.full_chroma ? line : line / 2);
+            const uint8_t* v = planes.v + planes.v_stride * (planes.full_chroma ? line : line / 2);
+            if (!planes.full_chroma) {
+                double_samples(u, (width + 1) / 2, doubled.data());
+                double_samples(v, (width + 1) / 2, doubled.data() + width + 1);
+                u = doubled.data();
+                v = u + width + 1;
+            }
+            bgra_row(planes.y + planes.y_stride * line, u, v, width, bgra + 4 * width * row);
         }
     });
 }
