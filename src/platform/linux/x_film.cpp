@@ -15,6 +15,8 @@ using namespace capture_error;
 
 /// A display that gets another mode is off for a moment.
 constexpr Duration kLongestAbsence = 2s;
+/// Asking the server once more takes as long as copying some ten thousand pixels.
+constexpr std::size_t kMostReads = 4;
 
 XRectangle area_of(const XFixesCursorImage& pointer) {
     return {.x = static_cast<short>(pointer.x - pointer.xhot),
@@ -85,23 +87,22 @@ std::optional<CapturedFrame> XFilm::shoot() {
     if (!everything_changed_ && changes_.empty()) return std::nullopt;
 
     const std::vector<DirtyRect> changes = everything_changed_ ? std::vector{whole()} : changes_;
-    const DirtyRect part = around(changes);
-    if (!screen_->refresh(part.y, part.height)) {
+    CapturedFrame frame;
+    frame.pixels = copy_screen(changes);
+    if (!frame.pixels) {
         display_changed_ = true;
         return std::nullopt;
     }
-    CapturedFrame frame;
     frame.width = screen_->width();
     frame.height = screen_->height();
     frame.captured_at_us = base::unix_time_us();
-    frame.pixels = copy_screen(changes);
     if (!everything_changed_) frame.dirty_rects = changes_;
     frame.changed_from = last_shown_;
     last_copy_ = frame.pixels.get();
     return frame;
 }
 
-/// Brings an earlier copy up to date, if nobody looks at it any more.
+/// Brings an earlier copy up to date, if nobody looks at it any more. Nothing when the display has changed.
 std::shared_ptr<const Bytes> XFilm::copy_screen(std::span<const DirtyRect> changes) {
     for (const auto& copy : copies_.kept()) {
         for (const DirtyRect& change : changes) join(copy->outdated, change);
@@ -111,9 +112,11 @@ std::shared_ptr<const Bytes> XFilm::copy_screen(std::span<const DirtyRect> chang
         copy->bgra.resize(std::size_t{4} * screen_->width() * screen_->height());
         copy->outdated = {whole()};
     }
-    for (const DirtyRect& part : std::exchange(copy->outdated, {})) {
-        screen_->write_bgra(part, copy->bgra.data());
+    if (copy->outdated.size() > kMostReads) copy->outdated = {around(copy->outdated)};
+    for (const DirtyRect& part : copy->outdated) {
+        if (!screen_->read(part, copy->bgra.data())) return nullptr;
     }
+    copy->outdated.clear();
     if (pointer_) {
         draw_pointer(copy->bgra);
         if (const auto covered = on_display(area_of(*pointer_))) copy->outdated = {*covered};

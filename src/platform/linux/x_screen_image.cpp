@@ -63,23 +63,25 @@ XScreenImage::~XScreenImage() {
     XDestroyImage(image_);
 }
 
-bool XScreenImage::refresh(std::uint32_t first_row, std::uint32_t rows) {
-    XImage part = *image_;
-    part.height = static_cast<int>(rows);
-    part.data += static_cast<std::size_t>(first_row) * static_cast<std::size_t>(part.bytes_per_line);
-    return XShmGetImage(connection_.get(), connection_.root(), &part, x_, y_ + static_cast<int>(first_row),
-                        AllPlanes);
-}
-
-void XScreenImage::write_bgra(const DirtyRect& part, std::uint8_t* bgra) const {
+bool XScreenImage::read(const DirtyRect& part, std::uint8_t* bgra) {
+    constexpr std::uint32_t kWord = 4;  // each row begins with one
+    const std::size_t stride = (part.width * layout_.bytes + kWord - 1) / kWord * kWord;
+    XImage rows = *image_;
+    rows.width = static_cast<int>(part.width);
+    rows.height = static_cast<int>(part.height);
+    rows.bytes_per_line = static_cast<int>(stride);
+    if (!XShmGetImage(connection_.get(), connection_.root(), &rows, x_ + static_cast<int>(part.x),
+                      y_ + static_cast<int>(part.y), AllPlanes)) {
+        return false;
+    }
     const auto* pixels = reinterpret_cast<const std::uint8_t*>(image_->data);
-    const auto stride = static_cast<std::size_t>(image_->bytes_per_line);
     base::in_bands(part.height, base::least_rows(part.width), [&](std::size_t first, std::size_t last) {
-        for (std::size_t y = part.y + first; y < part.y + last; ++y) {
-            platform::write_bgra(layout_, pixels + y * stride + part.x * layout_.bytes, part.width,
-                                 bgra + 4 * (y * width() + part.x));
+        for (std::size_t row = first; row < last; ++row) {
+            write_bgra(layout_, pixels + row * stride, part.width,
+                       bgra + 4 * ((part.y + row) * width() + part.x));
         }
     });
+    return true;
 }
 
 }  // namespace quillomar::platform

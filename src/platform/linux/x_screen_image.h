@@ -11,7 +11,7 @@
 
 namespace quillomar::platform {
 
-/// A display's pixels in memory that the X server writes to. It must not outlive its connection.
+/// Reads a display's pixels through memory that the X server writes to. It must not outlive its connection.
 class XScreenImage {
  public:
     static std::expected<std::unique_ptr<XScreenImage>, CaptureError> of(XConnection& connection,
@@ -23,10 +23,9 @@ class XScreenImage {
     std::uint32_t width() const { return static_cast<std::uint32_t>(image_->width); }
     std::uint32_t height() const { return static_cast<std::uint32_t>(image_->height); }
 
-    /// Has the server write some of the rows anew. False when it can't, because the display has changed.
-    bool refresh(std::uint32_t first_row, std::uint32_t rows);
-    /// Writes a part of it into a picture of the whole display.
-    void write_bgra(const DirtyRect& part, std::uint8_t* bgra) const;
+    /// Writes a part of the display into a picture of the whole. False when the server can't tell what is
+    /// there, because the display has changed.
+    bool read(const DirtyRect& part, std::uint8_t* bgra);
 
  private:
     XScreenImage(XConnection& connection, const Display& display)
