@@ -50,7 +50,8 @@ constexpr Scene kPages{"pages", Activity::Pages};  // for the roads
 
 double milliseconds(Duration duration) { return std::chrono::duration<double, std::milli>(duration).count(); }
 
-/// What the codec's library alone takes for each picture, in milliseconds of processor time.
+/// What the codec's library alone takes for each picture, in milliseconds of processor time. The pictures
+/// come at the scene's own rate, as in a session: after each pause the processor's caches are cold.
 struct BareCodec {
     double encoding = 0;
     double decoding = 0;
@@ -68,7 +69,9 @@ BareCodec measure_codec(codec::Codec codec, const Scene& played) {
     CodecTime before;
     int pictures = 0;
     const Duration interval = Duration(1s) / played.pictures_per_second;
+    const Instant start = base::monotonic_now();
     for (Duration shown{}; shown < kWarmUp + kMeasured; shown += interval) {
+        std::this_thread::sleep_until(start + shown);
         if (shown < kWarmUp) {
             before = codec_time();
             pictures = 0;
