@@ -49,9 +49,9 @@ Outcome<std::string> check_app_bundle() {
 
 std::expected<base::ChildProcess, std::string> spawn_notice_helper(const NoticeTexts& texts) {
     TRY_DO(check_app_bundle());
-    TRY(const std::filesystem::path program, current_exe());
+    // By this name this program is found even after an update has replaced its file.
     auto helper =
-        base::ChildProcess::start({program.string(), "notice-post", texts.title, texts.body},
+        base::ChildProcess::start({"/proc/self/exe", "notice-post", texts.title, texts.body},
                                   {.input = "/dev/null", .errors = "/dev/null", .pipe_output = true});
     if (!helper) return fail("could not start the notice helper: " + helper.error().message());
     return *std::move(helper);
