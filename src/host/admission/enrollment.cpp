@@ -6,11 +6,10 @@
 #include "base/base64.h"
 #include "base/clock.h"
 #include "base/environment.h"
-#include "base/stored_file.h"
 #include "canonical/host_enrollment_binding.h"
 #include "canonical/signed_message.h"
 #include "host/admission/controller_keys.h"
-#include "host/admission/state_files.h"
+#include "host/admission/signed_files.h"
 #include "host/admission/trust_floors.h"
 #include "host/records.h"
 
@@ -93,9 +92,9 @@ EnrollmentStatus verify_enrollment_binding(const SignedBinding& binding, const B
 
 EnrollmentStatus load_enrollment_binding(const BindingExpectation& expected) {
     auto path = enrollment_binding_path();
-    auto text = path ? base::read_file(*path, kMaxStateFileLen) : fail(base::IoError::os(ENOENT));
+    auto text = path ? read_signed_file(*path) : fail(base::IoError::os(ENOENT));
     if (!text) return refuse("enrollment_binding_missing");
-    auto stored = base::read_json<StoredBinding>(text_of(*text));
+    auto stored = base::read_json<StoredBinding>(*text);
     if (!stored || stored->schema != kFileSchema) return refuse("enrollment_binding_malformed");
     auto body = base::from_base64(stored->body_b64);
     auto signature = parse_signature(stored->signature_b64);
@@ -110,14 +109,12 @@ Outcome<std::string> store_enrollment_binding(const SignedBinding& binding, std:
     if (!path) return fail(std::string("no enrollment binding path (home directory unknown)"));
     StoredBinding stored{std::string(kFileSchema), base::to_base64(binding.body),
                          base::to_base64(binding.signature), fetched_at_ms};
-    auto written = base::store_file(*path, bytes_of(base::write_json(stored)), 0666);
-    if (!written) return fail(written.error().message());
+    store_signed_file(*path, base::write_json(stored), 0666);
     return {};
 }
 
 void remove_enrollment_binding() {
-    std::error_code ignored;
-    if (auto path = enrollment_binding_path()) std::filesystem::remove(*path, ignored);
+    if (auto path = enrollment_binding_path()) remove_signed_file(*path);
 }
 
 std::expected<SignedBinding, BackendFetchError> parse_host_binding_response(std::uint16_t http_status,

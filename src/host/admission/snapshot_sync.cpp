@@ -2,8 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "base/stored_file.h"
-#include "host/admission/state_files.h"
+#include "host/admission/signed_files.h"
 #include "host/admission/trust_floors.h"
 
 namespace quillomar::host {
@@ -42,7 +41,7 @@ std::expected<VerifiedTrustSnapshot, std::string> verify(int version, const std:
 
 std::uint64_t stored_epoch(int version, const SnapshotExpectation& expected) {
     const auto path = trust_snapshot_path(version);
-    const auto text = path ? base::read_text_file(*path, kMaxStateFileLen) : fail(base::IoError::os(ENOENT));
+    const auto text = path ? read_signed_file(*path) : fail(base::IoError::os(ENOENT));
     const auto snapshot = text ? verify(version, *text, expected) : fail(std::string());
     return snapshot ? snapshot->epoch : 0;
 }
@@ -71,11 +70,7 @@ SyncOutcome sync_trust_snapshot(const std::string& envelope, const SnapshotAccou
 
     const auto path = trust_snapshot_path(version);
     if (!path) return Rejected{fmt::format("no v{} snapshot path (HOME unset and no override)", version)};
-    if (const auto written = base::store_file(*path, bytes_of(envelope)); !written) {
-        return Rejected{fmt::format("atomic {}write failed: {}",
-                                    version == 2 ? "" : fmt::format("v{} ", version),
-                                    written.error().message())};
-    }
+    store_signed_file(*path, envelope, 0600);
     // Only a host that has seen access lists remembers them for version 2, which has none.
     if (version == 3 || acl_floor.state == AclVersionFloor::State::Present) {
         if (const auto raised = persist_acl_version_floor(snapshot->acl_version); !raised)

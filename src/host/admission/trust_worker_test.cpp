@@ -89,6 +89,20 @@ TEST_F(TrustWorkerTest, KeepsWhatTheAccountSays) {
         << "a binding is good for ten minutes";
 }
 
+TEST_F(TrustWorkerTest, AFullDiskShutsNobodyOut) {
+    const std::filesystem::path full = state_.file("host.key") / "no folder";
+    state_.environment.set("QUILLOMAR_TRUSTED_CONTROLLERS_V4_SNAPSHOT_PATH", full / "snapshot");
+    state_.environment.set("QUILLOMAR_HOST_ENROLLMENT_BINDING_PATH", full / "binding");
+    EXPECT_THAT(sync(), HasSubstr("kept in memory"));
+    EXPECT_EQ(trusted(), 1u);
+    answer("trust-snapshot", {.body = snapshot(6, {controller_, KeyHolder(2)})});
+    EXPECT_THAT(sync(), Not(HasSubstr("kept in memory"))) << "it was said";
+    EXPECT_EQ(trusted(), 2u);
+
+    remove_enrollment_binding();
+    EXPECT_EQ(trusted(), 0u);
+}
+
 TEST_F(TrustWorkerTest, AHostThatTheAccountDisownsAdmitsNobody) {
     sync();
     answer("trust-snapshot", {.status = 403, .body = R"({"error":"host_trust_fetch_forbidden"})"});

@@ -12,6 +12,7 @@
 #include "base/files.h"
 #include "host/admission/controller_keys.h"
 #include "host/admission/enrollment.h"
+#include "host/admission/signed_files.h"
 #include "host/admission/state_files.h"
 #include "host/admission/trust_floors.h"
 #include "host/admission/trust_snapshots.h"
@@ -32,7 +33,7 @@ using SnapshotOutcome = std::expected<TrustedControllerSet, NoSet>;
 std::optional<std::string> read_snapshot(int version) {
     auto path = trust_snapshot_path(version);
     if (!path) return std::nullopt;
-    auto text = base::read_text_file(*path, kMaxStateFileLen);
+    auto text = read_signed_file(*path);
     return text ? std::optional(*std::move(text)) : std::nullopt;
 }
 

@@ -1,0 +1,50 @@
+#include "host/admission/signed_files.h"
+
+#include <fmt/format.h>
+
+#include <map>
+#include <optional>
+
+#include "base/guarded.h"
+#include "base/immortal.h"
+#include "base/stored_file.h"
+#include "host/admission/state_files.h"
+
+namespace quillomar::host {
+namespace {
+
+using Unwritten = std::map<std::filesystem::path, std::string>;
+
+base::Guarded<Unwritten>& unwritten() {
+    static auto& files = base::immortal<base::Guarded<Unwritten>>();
+    return files;
+}
+
+}  // namespace
+
+void store_signed_file(const std::filesystem::path& path, const std::string& text, mode_t mode) {
+    const auto written = base::store_file(path, bytes_of(text), mode);
+    if (written) return unwritten().change([&](Unwritten& files) { files.erase(path); });
+    const bool is_news =
+        unwritten().change([&](Unwritten& files) { return files.insert_or_assign(path, text).second; });
+    if (!is_news) return;
+    fmt::print(stderr, "[trust] {} can't be written: {}; until it can, its content is kept in memory\n",
+               path.string(), written.error().message());
+}
+
+std::expected<std::string, base::IoError> read_signed_file(const std::filesystem::path& path) {
+    auto kept = unwritten().read([&](const Unwritten& files) {
+        const auto found = files.find(path);
+        return found == files.end() ? std::nullopt : std::optional(found->second);
+    });
+    if (kept) return *std::move(kept);
+    return base::read_text_file(path, kMaxStateFileLen);
+}
+
+void remove_signed_file(const std::filesystem::path& path) {
+    unwritten().change([&](Unwritten& files) { files.erase(path); });
+    std::error_code ignored;
+    std::filesystem::remove(path, ignored);
+}
+
+}  // namespace quillomar::host
