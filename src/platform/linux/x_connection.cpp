@@ -1,5 +1,8 @@
 #include "platform/linux/x_connection.h"
 
+#include <X11/extensions/XInput2.h>
+
+#include <mutex>
 #include <utility>
 
 #include "base/result.h"
@@ -33,10 +36,26 @@ void prepare_xlib() {
     (void)prepared;
 }
 
+/// When the last connection that uses them closes, libXext and libXi throw away what all threads share, also
+/// while another thread opens one. So one stays open until the process ends, whatever becomes of the server.
+void keep_one_open() {
+    static std::mutex kept_lock;
+    static ::Display* kept = nullptr;
+    static bool lost = false;
+    std::lock_guard lock(kept_lock);
+    if (kept) return;
+    kept = XOpenDisplay(nullptr);
+    if (!kept) return;
+    XSetIOErrorExitHandler(kept, stay_alive, &lost);
+    int major = 2, minor = 0;
+    XIQueryVersion(kept, &major, &minor);  // uses both
+}
+
 }  // namespace
 
 std::expected<XConnection, CaptureError> XConnection::open() {
     prepare_xlib();
+    keep_one_open();
     auto state = std::make_unique<State>();
     state->display = XOpenDisplay(nullptr);
     if (!state->display) {

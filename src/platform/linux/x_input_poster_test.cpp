@@ -127,5 +127,18 @@ TEST(XInputPoster, FindsTheServerAgain) {
     EXPECT_TRUE(input.key(kA, true, 0));
 }
 
+TEST(XInputPoster, EachSessionHasItsOwn) {
+    VirtualDisplay server;
+    std::vector<std::future<bool>> sessions;
+    for (int i = 0; i < 4; ++i) {
+        sessions.push_back(std::async(std::launch::async, [] {
+            bool permitted = true;
+            for (int session = 0; session < 100; ++session) permitted &= XInputPoster().permitted();
+            return permitted;
+        }));
+    }
+    for (auto& session : sessions) EXPECT_TRUE(session.get());
+}
+
 }  // namespace
 }  // namespace quillomar::platform
