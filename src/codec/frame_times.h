@@ -16,7 +16,9 @@ class FrameTimes {
 
     std::int64_t next(const platform::CapturedFrame& frame) {
         const auto captured = static_cast<std::int64_t>(frame.captured_at_us / 1000);
-        last_ = std::max(captured, last_ + period_);
+        set_back_ += std::max<std::int64_t>(last_captured_ - captured, 0);
+        last_captured_ = captured;
+        last_ = std::max(captured + set_back_, last_ + period_);
         return last_;
     }
     /// How long one frame is shown.
@@ -24,6 +26,8 @@ class FrameTimes {
 
  private:
     std::int64_t period_;
+    std::int64_t last_captured_ = 0;
+    std::int64_t set_back_ = 0;  ///< by how much the wall clock was, during the session
     std::int64_t last_ = 0;
 };
 

@@ -17,6 +17,9 @@ TEST(FrameTimes, LieAFrameApartHoweverCloseTheFramesAre) {
     EXPECT_EQ(at(1017), 1032) << "a change right after it";
     EXPECT_EQ(at(1034), 1048);
     EXPECT_EQ(at(1100), 1100);
+
+    EXPECT_EQ(at(500), 1116) << "the clock was set back";
+    EXPECT_EQ(at(600), 1200);
 }
 
 }  // namespace
