@@ -179,6 +179,12 @@ TEST_F(SavedLogin, OnlyWhatIsProvenUselessIsRemoved) {
     EXPECT_EQ(content(), good);
 }
 
+TEST_F(SavedLogin, OneThatIsTooLongToBeReadAgainTakesNoOthersPlace) {
+    ASSERT_TRUE(save_session(session_with("kept"), file));
+    EXPECT_EQ(save_session(session_with(std::string(1 << 20, 'x')), file).error().kind, Kind::NetworkError);
+    EXPECT_EQ(load_session_reporting(file).session, session_with("kept"));
+}
+
 TEST_F(SavedLogin, AnOrphanedKeyIsReplaced) {
     write(beside(".key"), base::to_base64(Bytes(33)));
     ASSERT_TRUE(save_session(session_with("6"), file));

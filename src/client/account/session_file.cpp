@@ -193,6 +193,8 @@ Outcome<AccountError> write_session_file(const path& session_path, const Account
     TRY(const path tombstone, companion_of(session_path, kTombstoneSuffix));
     TRY(const Secret32 key, session_key_for_save(session_path, key_path));
     TRY(const std::string content, sealed(session, key));
+    if (content.size() > kLongestFile)  // nobody could read it again
+        return account_error(Kind::NetworkError, base::IoError::os(EFBIG).message());
 
     // A login of version 1 must not meet the boundary before the new one has taken its place.
     const bool is_migration = stored_version(session_path) == 1;
