@@ -14,6 +14,8 @@ bool is_whitespace(char32_t c) {
            c == 0x3000;
 }
 
+char small(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; }
+
 }  // namespace
 
 bool has_control_characters(std::string_view text) {
@@ -43,6 +45,11 @@ std::string_view trim(std::string_view text) {
     std::vector<std::string_view> words = split_whitespace(text);
     if (words.empty()) return {};
     return {words.front().data(), words.back().data() + words.back().size()};
+}
+
+bool is_any_of(std::string_view text, std::initializer_list<std::string_view> words) {
+    return std::ranges::any_of(
+        words, [&](std::string_view word) { return std::ranges::equal(text, word, {}, small, small); });
 }
 
 std::optional<std::uint64_t> parse_u64(std::string_view text, int radix) {

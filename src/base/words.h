@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <optional>
 #include <string_view>
 #include <vector>
@@ -15,6 +16,9 @@ bool has_control_characters(std::string_view text);
 
 /// The words between runs of white space (Unicode's).
 std::vector<std::string_view> split_whitespace(std::string_view text);
+
+/// Whether the text is one of these words. Capital letters of ASCII count as small ones.
+bool is_any_of(std::string_view text, std::initializer_list<std::string_view> words);
 
 /// A whole unsigned number: digits only, after at most one "+".
 std::optional<std::uint64_t> parse_u64(std::string_view text, int radix = 10);

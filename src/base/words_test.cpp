@@ -26,6 +26,13 @@ TEST(Words, SplitsAndTrimsAtUnicodeWhitespace) {
     EXPECT_EQ(trim(" "), "");
 }
 
+TEST(Words, AreTheSameInCapitalLetters) {
+    EXPECT_TRUE(is_any_of("Yes", {"on", "yes"}));
+    EXPECT_TRUE(is_any_of("content-type", {"Content-Type"}));
+    EXPECT_FALSE(is_any_of("ye", {"on", "yes"}));
+    EXPECT_FALSE(is_any_of("", {"on", "yes"}));
+}
+
 TEST(Words, ReadsWholeNumbersOnly) {
     EXPECT_EQ(parse_u64("18446744073709551615"), UINT64_MAX);
     EXPECT_EQ(parse_u64("+7"), 7u);

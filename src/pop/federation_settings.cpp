@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "base/environment.h"
 #include "base/hex.h"
 #include "base/result.h"
@@ -48,10 +46,7 @@ std::expected<std::optional<crypto::Secret32>, std::string> read_federation_secr
 }
 
 bool fed_tunnel_enabled() {
-    std::string setting = base::environment("QUILLOMAR_FED_TUNNEL").value_or("");
-    std::transform(setting.begin(), setting.end(), setting.begin(),
-                   [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c; });
-    return setting == "1" || setting == "on";
+    return base::is_any_of(base::environment("QUILLOMAR_FED_TUNNEL").value_or(""), {"1", "on"});
 }
 
 }  // namespace quillomar::pop

@@ -1,11 +1,9 @@
 #include "client/connect/rendezvous_version.h"
 
 #include <fmt/format.h>
-#include <strings.h>
-
-#include <algorithm>
 
 #include "base/environment.h"
+#include "base/words.h"
 
 namespace quillomar::client {
 namespace {
@@ -17,12 +15,8 @@ constexpr const char* kVariable = "QUILLOMAR_CONNECT_RV2";
 std::optional<bool> rv2_env_state() {
     const auto value = base::trimmed_environment(kVariable);
     if (!value) return std::nullopt;
-    const auto is_one_of = [&](std::initializer_list<const char*> words) {
-        return std::ranges::any_of(words,
-                                   [&](const char* word) { return ::strcasecmp(value->c_str(), word) == 0; });
-    };
-    if (is_one_of({"1", "true", "yes", "on"})) return true;
-    if (is_one_of({"0", "false", "no", "off"})) return false;
+    if (base::is_any_of(*value, {"1", "true", "yes", "on"})) return true;
+    if (base::is_any_of(*value, {"0", "false", "no", "off"})) return false;
     fmt::print(stderr,
                "{}: unrecognised value \"{}\" (expected one of 1/true/yes/on or 0/false/no/off) — ignoring "
                "it and deferring to the account setting\n",

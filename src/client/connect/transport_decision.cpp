@@ -1,10 +1,9 @@
 #include "client/connect/transport_decision.h"
 
-#include <strings.h>
-
 #include <algorithm>
 
 #include "base/environment.h"
+#include "base/words.h"
 
 namespace quillomar::client {
 
@@ -40,10 +39,8 @@ std::expected<std::string, transport::ConnectError> selected_pop_region_for_tcp(
 }
 
 bool force_relay_enabled() {
-    const auto value = base::environment("QUILLOMAR_CONNECT_FORCE_RELAY");
-    constexpr const char* yes[] = {"1", "on", "yes", "true"};
-    return value && std::any_of(std::begin(yes), std::end(yes),
-                                [&](const char* text) { return ::strcasecmp(value->c_str(), text) == 0; });
+    return base::is_any_of(base::environment("QUILLOMAR_CONNECT_FORCE_RELAY").value_or(""),
+                           {"1", "on", "yes", "true"});
 }
 
 }  // namespace quillomar::client

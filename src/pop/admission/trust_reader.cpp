@@ -1,7 +1,6 @@
 #include "pop/admission/trust_reader.h"
 
 #include <fmt/format.h>
-#include <strings.h>
 
 #include <array>
 
@@ -30,10 +29,10 @@ Kind kind_of(base::HttpError::Kind kind) {
     return Kind::Body;
 }
 
-std::vector<std::string_view> values_of(const base::HttpReply& reply, const char* name) {
+std::vector<std::string_view> values_of(const base::HttpReply& reply, std::string_view name) {
     std::vector<std::string_view> values;
     for (const base::HttpHeader& header : reply.headers) {
-        if (::strcasecmp(header.name.c_str(), name) == 0) values.push_back(header.value);
+        if (base::is_any_of(header.name, {name})) values.push_back(header.value);
     }
     return values;
 }

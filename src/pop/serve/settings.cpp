@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-#include <array>
 #include <cstdlib>
 
 #include "base/address_class.h"
@@ -27,12 +25,6 @@ constexpr const char* kHostLimit = "QUILLOMAR_POP_HOST_LIMIT";
 template <typename... Args>
 auto refuse(fmt::format_string<Args...> form, Args&&... args) {
     return fail(fmt::format(form, std::forward<Args>(args)...));
-}
-
-char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c; }
-std::string lower_case(std::string text) {
-    std::transform(text.begin(), text.end(), text.begin(), lower);
-    return text;
 }
 
 /// A value that isn't UTF-8 is refused, not passed over.
@@ -83,9 +75,7 @@ std::expected<SocketAddress, std::string> probe_address(const SocketAddress& bin
 
 /// Outside of a federation only regions that no host takes for a real one.
 bool stands_alone(std::string_view region) {
-    constexpr std::array<std::string_view, 4> kAlone = {"dev", "test", "unset", "local"};
-    const std::string name = lower_case(std::string(base::trim(region)));
-    return std::find(kAlone.begin(), kAlone.end(), name) != kAlone.end();
+    return base::is_any_of(base::trim(region), {"dev", "test", "unset", "local"});
 }
 
 Outcome<std::string> read_tcp_relay(ServeSettings& settings) {
@@ -93,9 +83,8 @@ Outcome<std::string> read_tcp_relay(ServeSettings& settings) {
         parse_address("advertised TCP relay", base::environment(kAdvertiseTcpRelay)));
     TRY(settings.tcp_bind,
         parse_address("TCP relay bind", base::environment("QUILLOMAR_POP_RELAY_TCP_BIND")));
-    constexpr std::array<std::string_view, 4> kOn = {"1", "on", "yes", "true"};
-    const std::string setting = lower_case(base::environment(kEnableTcpRelay).value_or(""));
-    const bool enabled = std::find(kOn.begin(), kOn.end(), setting) != kOn.end();
+    const bool enabled =
+        base::is_any_of(base::environment(kEnableTcpRelay).value_or(""), {"1", "on", "yes", "true"});
     if (enabled && !settings.advertised_tcp_relay) {
         return refuse("{}=1 requires {}=ADDR", kEnableTcpRelay, kAdvertiseTcpRelay);
     }
