@@ -22,11 +22,8 @@ std::expected<ControllerChangeRequest, Error> request_of(const ControllerChangeA
         .not_before_ms = static_cast<std::uint64_t>(request.not_before_ms),
         .not_after_ms = static_cast<std::uint64_t>(request.not_after_ms),
         .extra_fields = request.extra_fields};
-    for (const std::string& text : request.proposed_controller_pubkeys) {
-        crypto::CanonicalPublicKey& key = change.proposed_controllers.emplace_back();
-        TRY(const Bytes bytes, parse_trust_hex(text, key.size()));
-        std::ranges::copy(bytes, key.begin());
-    }
+    TRY(change.proposed_controllers,
+        parse_trust_arrays<crypto::CanonicalPublicKey>(request.proposed_controller_pubkeys));
     return change;
 }
 

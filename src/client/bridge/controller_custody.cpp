@@ -133,12 +133,9 @@ std::expected<StoredControllerKey, Error> stored_key_of(const ControllerKeySumma
                        static_cast<std::uint64_t>(std::max<std::int64_t>(summary.created_at_ms, 0))},
         .sealed_blob = sealed_blob};
     LocalControllerKeyRecord& record = stored.record;
-    TRY(const Bytes key,
-        parse_trust_hex(summary.canonical_controller_pubkey, record.canonical_controller_pubkey.size()));
-    TRY(const Bytes digest,
-        parse_trust_hex(summary.controller_pubkey_digest, record.controller_pubkey_digest.size()));
-    std::ranges::copy(key, record.canonical_controller_pubkey.begin());
-    std::ranges::copy(digest, record.controller_pubkey_digest.begin());
+    TRY(record.canonical_controller_pubkey,
+        parse_trust_array<crypto::CanonicalPublicKey>(summary.canonical_controller_pubkey));
+    TRY(record.controller_pubkey_digest, parse_trust_array<crypto::Hash>(summary.controller_pubkey_digest));
     return stored;
 }
 

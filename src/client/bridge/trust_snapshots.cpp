@@ -15,25 +15,8 @@ using crypto::CanonicalPublicKey;
 using Error = TrustBridgeErrorInfo;
 using FullKeys = std::vector<CanonicalPublicKey>;
 
-template <typename Array>
-std::expected<Array, Error> parse_array(std::string_view text) {
-    Array array;
-    TRY(const Bytes bytes, parse_trust_hex(text, array.size()));
-    std::ranges::copy(bytes, array.begin());
-    return array;
-}
-
-template <typename Array>
-std::expected<std::vector<Array>, Error> parse_arrays(const std::vector<std::string>& texts) {
-    std::vector<Array> arrays;
-    for (const std::string& text : texts) {
-        TRY(arrays.emplace_back(), parse_array<Array>(text));
-    }
-    return arrays;
-}
-
 std::expected<LocalTrustLatch, Error> latch_of(const TrustLatchBundle& bundle) {
-    TRY(const auto digest, parse_array<crypto::Hash>(bundle.last_trust_snapshot_sha256));
+    TRY(const auto digest, parse_trust_array<crypto::Hash>(bundle.last_trust_snapshot_sha256));
     return LocalTrustLatch{.account_id = bundle.account_id,
                            .owner_generation = bundle.owner_generation,
                            .account_key_generation = bundle.account_key_generation,
@@ -98,15 +81,15 @@ std::expected<TrustSnapshotBody, Error> body_of(const TrustSnapshotBundle& bundl
                            .account_key_id = bundle.account_key_id,
                            .controller_keys = {}};
     if (!bundle.controller_pubkeys.empty()) {
-        TRY(body.controller_keys, parse_arrays<CanonicalPublicKey>(bundle.controller_pubkeys));
+        TRY(body.controller_keys, parse_trust_arrays<CanonicalPublicKey>(bundle.controller_pubkeys));
     } else if (!bundle.controller_pubkey_digests.empty()) {
-        TRY(body.controller_keys, parse_arrays<crypto::Hash>(bundle.controller_pubkey_digests));
+        TRY(body.controller_keys, parse_trust_arrays<crypto::Hash>(bundle.controller_pubkey_digests));
     } else {
         return trust_error("invalid_bundle",
                            "snapshot must include full controller public keys or explicit digests-only data");
     }
-    TRY(body.signing_key, parse_array<CanonicalPublicKey>(bundle.signer_pubkey));
-    TRY(body.signature, parse_array<crypto::Signature>(bundle.signature));
+    TRY(body.signing_key, parse_trust_array<CanonicalPublicKey>(bundle.signer_pubkey));
+    TRY(body.signature, parse_trust_array<crypto::Signature>(bundle.signature));
     return body;
 }
 
@@ -135,7 +118,7 @@ std::expected<Trusted, Error> trusted_before(const TrustState& state, const Trus
         }
     }
     if (knows_controllers) {
-        TRY(trusted.signers, parse_arrays<CanonicalPublicKey>(state.verified_controller_pubkeys));
+        TRY(trusted.signers, parse_trust_arrays<CanonicalPublicKey>(state.verified_controller_pubkeys));
         return trusted;
     }
     if (!bootstrap) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <functional>
 
 #include "base/bytes.h"
@@ -33,5 +34,23 @@ std::expected<std::optional<std::string>, TrustBridgeErrorInfo> back_up_trust_st
 
 /// The bytes that exactly 2 * `length` digits spell, white space around them aside.
 std::expected<Bytes, TrustBridgeErrorInfo> parse_trust_hex(std::string_view text, std::size_t length);
+
+/// The same for a key or a digest, whose type tells the length.
+template <typename Array>
+std::expected<Array, TrustBridgeErrorInfo> parse_trust_array(std::string_view text) {
+    Array array;
+    TRY(const Bytes bytes, parse_trust_hex(text, array.size()));
+    std::ranges::copy(bytes, array.begin());
+    return array;
+}
+template <typename Array>
+std::expected<std::vector<Array>, TrustBridgeErrorInfo> parse_trust_arrays(
+    const std::vector<std::string>& texts) {
+    std::vector<Array> arrays;
+    for (const std::string& text : texts) {
+        TRY(arrays.emplace_back(), parse_trust_array<Array>(text));
+    }
+    return arrays;
+}
 
 }  // namespace quillomar::client::bridge

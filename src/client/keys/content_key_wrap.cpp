@@ -1,6 +1,7 @@
 #include "client/keys/content_key_wrap.h"
 
 #include "crypto/aes_gcm.h"
+#include "protocol/relay/relay_fields.h"
 
 namespace quillomar::client {
 namespace {
@@ -13,16 +14,8 @@ constexpr std::string_view kMagic("ZQCEKP256ECDH1\0", 15);
 constexpr std::string_view kSalt = "ZQ-controller-custody-p256-ecdh-cek-wrap-v1";
 constexpr std::string_view kInfo = "ZQ-controller-custody-p256-ecdh-cek-info-v1";
 
-void write_field(base::ByteWriter writer, ByteView field) {
-    writer.u32(static_cast<std::uint32_t>(field.size())).bytes(field);
-}
-
 std::expected<LockedSecret, Error> wrap_key(const Secret32& shared, ByteView ephemeral, ByteView recipient) {
-    Bytes info;
-    base::ByteWriter writer(info);
-    writer.text(kInfo);
-    write_field(writer, ephemeral);
-    write_field(writer, recipient);
+    const Bytes info = protocol::RelayWriter(kInfo).long_bytes(ephemeral).long_bytes(recipient).take();
     const crypto::CryptoSuite& suite = crypto::default_suite();
     return lock_secret(suite.hkdf_expand_key(suite.hkdf_extract(bytes_of(kSalt), shared.view()), info));
 }
@@ -38,13 +31,11 @@ std::expected<Bytes, Error> wrap_content_key(const Secret32& content_key, ByteVi
     crypto::Nonce nonce;
     crypto::fill_random(nonce);
 
-    Bytes wrapped;
-    base::ByteWriter writer(wrapped);
-    writer.text(kMagic);
-    write_field(writer, ephemeral.public_key);
-    write_field(writer, nonce);
-    write_field(writer, crypto::aes_gcm_seal(*key, nonce, bytes_of(kMagic), content_key.view()));
-    return wrapped;
+    return protocol::RelayWriter(kMagic)
+        .long_bytes(ephemeral.public_key)
+        .long_bytes(nonce)
+        .long_bytes(crypto::aes_gcm_seal(*key, nonce, bytes_of(kMagic), content_key.view()))
+        .take();
 }
 
 std::expected<LockedSecret, Error> unwrap_content_key(ByteView wrapped, const SecureEnclaveKey& recipient) {

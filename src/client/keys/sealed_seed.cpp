@@ -3,6 +3,7 @@
 #include "base/utf8.h"
 #include "client/keys/content_key_wrap.h"
 #include "crypto/aes_gcm.h"
+#include "protocol/relay/relay_fields.h"
 
 namespace quillomar::client {
 namespace {
@@ -17,36 +18,23 @@ constexpr std::uint16_t kAlgorithm = 1;
 constexpr std::string_view kScheme = "aes-256-gcm+canonical-aad-v1";
 constexpr std::string_view kLabel = "attacker-controlled-ignored";  // every reader passes over it
 
-class FieldWriter {
- public:
-    explicit FieldWriter(Bytes& out) : writer_(out) {}
-    FieldWriter& field(ByteView bytes) {
-        writer_.u32(static_cast<std::uint32_t>(bytes.size())).bytes(bytes);
-        return *this;
-    }
-    FieldWriter& field(std::string_view text) { return field(bytes_of(text)); }
-    base::ByteWriter& raw() { return writer_; }
-
- private:
-    base::ByteWriter writer_;
-};
-
 /// What a seed is bound to: changing any of it makes the seed useless.
 Bytes binding(const LocalControllerKeyRecord& record, const SecureEnclaveKey& guard) {
-    Bytes bytes;
-    FieldWriter writer(bytes);
-    writer.field("ZQ-controller-custody-aad-v1").raw().u16(1).u16(kAlgorithm);
-    writer.field(kScheme)
-        .field(record.account_id)
-        .field(record.controller_key_id)
-        .field(SecureEnclaveKey::kBackend)
-        .field(guard.public_key())
-        .field(crypto::default_suite().transcript_hash(guard.public_key()))
-        .field(guard.reference())
-        .field(record.canonical_controller_pubkey)
-        .field(record.controller_pubkey_digest);
-    writer.raw().u64(record.created_at_ms);
-    return bytes;
+    return protocol::RelayWriter()
+        .long_text("ZQ-controller-custody-aad-v1")
+        .u16(1)
+        .u16(kAlgorithm)
+        .long_text(kScheme)
+        .long_text(record.account_id)
+        .long_text(record.controller_key_id)
+        .long_text(SecureEnclaveKey::kBackend)
+        .long_bytes(guard.public_key())
+        .long_bytes(crypto::default_suite().transcript_hash(guard.public_key()))
+        .long_text(guard.reference())
+        .long_bytes(record.canonical_controller_pubkey)
+        .long_bytes(record.controller_pubkey_digest)
+        .u64(record.created_at_ms)
+        .take();
 }
 
 Outcome<Error> check_guard(const LocalControllerKeyRecord& record, const SecureEnclaveKey& guard) {
@@ -75,16 +63,16 @@ std::expected<SealedControllerSeedBlob, Error> SealedControllerSeedBlob::seal(
 }
 
 Bytes SealedControllerSeedBlob::encode() const {
-    Bytes encoded;
-    FieldWriter writer(encoded);
-    writer.raw().text(kMagic).u16(kFormatVersion).u16(algorithm);
-    writer.field(kLabel)
-        .field(nonce)
-        .field(ciphertext)
-        .field(wrapped_content_key)
-        .field(associated)
-        .field(platform_key_blob);
-    return encoded;
+    return protocol::RelayWriter(kMagic)
+        .u16(kFormatVersion)
+        .u16(algorithm)
+        .long_text(kLabel)
+        .long_bytes(nonce)
+        .long_bytes(ciphertext)
+        .long_bytes(wrapped_content_key)
+        .long_bytes(associated)
+        .long_bytes(platform_key_blob)
+        .take();
 }
 
 std::expected<SealedControllerSeedBlob, Error> SealedControllerSeedBlob::decode(ByteView encoded) {
