@@ -1,3 +1,4 @@
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
 #include <nlohmann/json.hpp>
@@ -51,6 +52,24 @@ TEST_F(AdmissionTest, AOneTimeCodeOpensOnce) {
     const std::string code = "--code=" + issued.at("code").get<std::string>();
     EXPECT_EQ(greeting(code), "ok");
     EXPECT_THAT(greeting(code), HasSubstr("authorization password denied"));
+}
+
+TEST_F(AdmissionTest, ASessionLeavesNothingBehind) {
+    const auto in_use = [&](const char* what) {
+        const auto folder = fmt::format("/proc/{}/{}", host->id(), what);
+        return std::distance(std::filesystem::directory_iterator(folder), {});
+    };
+    const auto held = [&] { return std::pair(in_use("fd"), in_use("task")); };
+    ASSERT_EQ(greeting(key(1)), "ok");
+    ASSERT_TRUE(host->line_with("session ended"));
+    const auto after_first = held();
+    for (int i = 0; i < 3; ++i) {
+        ASSERT_EQ(greeting(key(1)), "ok");
+        ASSERT_TRUE(host->line_with("session ended"));
+    }
+    const Instant end = base::monotonic_now() + 10s;  // threads may still end
+    while (held() > after_first && base::monotonic_now() < end) std::this_thread::sleep_for(10ms);
+    EXPECT_LE(held(), after_first);
 }
 
 TEST_F(AdmissionTest, OnlyOneControllerAtATime) {
