@@ -7,12 +7,12 @@ namespace {
 
 constexpr std::size_t kMostParts = 64;
 
+}  // namespace
+
 bool contains(const DirtyRect& outer, const DirtyRect& inner) {
     return inner.x >= outer.x && inner.y >= outer.y && inner.x + inner.width <= outer.x + outer.width &&
            inner.y + inner.height <= outer.y + outer.height;
 }
-
-}  // namespace
 
 DirtyRect around(std::span<const DirtyRect> parts) {
     if (parts.empty()) return {};

@@ -21,6 +21,7 @@ struct DirtyRect {
     DEBUG_FIELDS(DirtyRect, x, y, width, height)
 };
 
+bool contains(const DirtyRect& outer, const DirtyRect& inner);
 /// The smallest part with all of these in it.
 DirtyRect around(std::span<const DirtyRect> parts);
 /// Adds another changed part to the others. Of many it makes fewer and larger ones.

@@ -91,6 +91,34 @@ TEST(XCapture, ManySmallChangesAddUpToThePicture) {
     }
 }
 
+TEST(XCapture, TellsOfEachChangeThatAPictureShows) {
+    VirtualDisplay server;
+    Filmed film;
+    std::jthread painter([](const std::stop_token& stop) {
+        TestWindow window(640, 480);
+        std::mt19937 random(5);
+        while (!stop.stop_requested()) {
+            window.fill(static_cast<int>(random() % 600), static_cast<int>(random() % 440), 1 + random() % 40,
+                        1 + random() % 40, random() & 0xFFFFFF);
+        }
+    });
+    CapturedFrame seen = film.next();
+    Bytes followed = *seen.pixels;
+    for (int i = 0; i < 60; ++i) {
+        CapturedFrame frame = film.next();
+        const auto* changes = frame.changes_since(seen.pixels.get());
+        if (!changes) followed = *frame.pixels;
+        for (const DirtyRect& part : changes ? *changes : std::vector<DirtyRect>()) {
+            for (std::size_t row = part.y; row < part.y + part.height; ++row) {
+                const std::size_t begin = 4 * (640 * row + part.x);
+                std::copy_n(&frame.pixels->at(begin), 4 * part.width, &followed[begin]);
+            }
+        }
+        ASSERT_EQ(followed, *frame.pixels) << "picture " << i;
+        seen = std::move(frame);
+    }
+}
+
 TEST(XCapture, AFullQueueLosesNoChange) {
     VirtualDisplay server;
     TestWindow window(640, 480);

@@ -18,6 +18,13 @@ constexpr Duration kLongestAbsence = 2s;
 /// Asking the server once more takes as long as copying some ten thousand pixels.
 constexpr std::size_t kMostReads = 4;
 
+void copy_part(const DirtyRect& part, std::size_t width, const Bytes& from, Bytes& to) {
+    for (std::size_t row = part.y; row < part.y + part.height; ++row) {
+        const std::size_t begin = 4 * (row * width + part.x);
+        std::copy_n(&from[begin], std::size_t{4} * part.width, &to[begin]);
+    }
+}
+
 XRectangle area_of(const XFixesCursorImage& pointer) {
     return {.x = static_cast<short>(pointer.x - pointer.xhot),
             .y = static_cast<short>(pointer.y - pointer.yhot),
@@ -86,46 +93,52 @@ std::optional<CapturedFrame> XFilm::shoot() {
     if (include_cursor_) follow_pointer();
     if (!everything_changed_ && changes_.empty()) return std::nullopt;
 
-    const std::vector<DirtyRect> changes = everything_changed_ ? std::vector{whole()} : changes_;
-    CapturedFrame frame;
-    frame.pixels = copy_screen(changes);
-    if (!frame.pixels) {
+    if (pointer_) note_change(area_of(*pointer_));  // it is drawn on top of what is there
+    if (changes_.size() > kMostReads) changes_ = {around(changes_)};
+    if (everything_changed_) changes_ = {whole()};
+    auto pixels = copy_screen();
+    if (!pixels) {
         display_changed_ = true;
         return std::nullopt;
     }
+    last_copy_ = std::move(pixels);
+    CapturedFrame frame;
+    frame.pixels = last_copy_;
     frame.width = screen_->width();
     frame.height = screen_->height();
     frame.captured_at_us = base::unix_time_us();
     if (!everything_changed_) frame.dirty_rects = changes_;
     frame.changed_from = last_shown_;
-    last_copy_ = frame.pixels.get();
     return frame;
 }
 
-/// Brings an earlier copy up to date, if nobody looks at it any more. Nothing when the display has changed.
-std::shared_ptr<const Bytes> XFilm::copy_screen(std::span<const DirtyRect> changes) {
+/// Brings an earlier copy up to date, if nobody looks at it any more. Only the changes are read from the
+/// display: elsewhere it may show already what no viewer has been told to look for. Nothing when the display
+/// isn't the same any more.
+std::shared_ptr<const Bytes> XFilm::copy_screen() {
     for (const auto& copy : copies_.kept()) {
-        for (const DirtyRect& change : changes) join(copy->outdated, change);
+        for (const DirtyRect& change : changes_) join(copy->outdated, change);
     }
     const auto copy = copies_.take();
     if (copy->bgra.empty()) {
         copy->bgra.resize(std::size_t{4} * screen_->width() * screen_->height());
         copy->outdated = {whole()};
     }
-    if (copy->outdated.size() > kMostReads) copy->outdated = {around(copy->outdated)};
     for (const DirtyRect& part : copy->outdated) {
-        if (!screen_->read(part, copy->bgra.data())) return nullptr;
+        const auto has_part = [&](const DirtyRect& change) { return contains(change, part); };
+        if (std::ranges::none_of(changes_, has_part))
+            copy_part(part, screen_->width(), *last_copy_, copy->bgra);
+    }
+    for (const DirtyRect& change : changes_) {
+        if (!screen_->read(change, copy->bgra.data())) return nullptr;
     }
     copy->outdated.clear();
-    if (pointer_) {
-        draw_pointer(copy->bgra);
-        if (const auto covered = on_display(area_of(*pointer_))) copy->outdated = {*covered};
-    }
+    if (pointer_) draw_pointer(copy->bgra);
     return {copy, &copy->bgra};
 }
 
 void XFilm::shown() {
-    last_shown_ = last_copy_;
+    last_shown_ = last_copy_.get();
     everything_changed_ = false;
     changes_.clear();
 }

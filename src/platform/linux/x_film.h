@@ -42,7 +42,7 @@ class XFilm {
     std::optional<DirtyRect> on_display(const XRectangle& area) const;
     void note_change(const XRectangle& area);
     void follow_pointer();
-    std::shared_ptr<const Bytes> copy_screen(std::span<const DirtyRect> changes);
+    std::shared_ptr<const Bytes> copy_screen();
     void draw_pointer(Bytes& bgra) const;
     DirtyRect whole() const { return {0, 0, screen_->width(), screen_->height()}; }
 
@@ -59,10 +59,10 @@ class XFilm {
 
     struct Copy {
         Bytes bgra;
-        std::vector<DirtyRect> outdated;  ///< the display has changed there since
+        std::vector<DirtyRect> outdated;  ///< differs there from the last copy
     };
     base::Pool<Copy> copies_;
-    const Bytes* last_copy_ = nullptr;
+    std::shared_ptr<const Bytes> last_copy_;
     const Bytes* last_shown_ = nullptr;
     XCursorImage pointer_;  ///< as the last picture shows it
 
