@@ -2,11 +2,14 @@
 #include <vpx/vpx_decoder.h>
 
 #include <algorithm>
+#include <list>
+#include <utility>
 
 #include "codec/decoded_pictures.h"
 #include "codec/encoder_threads.h"
 #include "codec/libvpx_decoder.h"
 #include "codec/libvpx_library.h"
+#include "codec/size_fitting.h"
 
 namespace quillomar::codec {
 namespace {
@@ -17,9 +20,47 @@ vpx_codec_iface_t* interface_of(Codec codec) {
     return codec == Codec::Vp9 ? vpx_codec_vp9_dx() : vpx_codec_vp8_dx();
 }
 
+/// What a VP9 decoder keeps its pictures in. One that is too large gets nothing, wherever in the data it
+/// hides: several frames may come as one.
+class PictureMemory {
+ public:
+    /// Before the context decodes anything. It must go first.
+    void serve(vpx_codec_ctx_t* context) {
+        vpx_codec_set_frame_buffer_functions(context, lend, take_back, this);
+    }
+
+ private:
+    struct Buffer {
+        Bytes bytes;
+        bool lent = false;
+    };
+
+    static int lend(void* memory, std::size_t size, vpx_codec_frame_buffer_t* picture) {
+        constexpr std::size_t kBorders = 512;
+        constexpr std::size_t kMost = 3 * (kLargestSide + kBorders) * (kLargestSide + kBorders);
+        if (size > kMost) return -1;
+        std::list<Buffer>& buffers = static_cast<PictureMemory*>(memory)->buffers_;
+        auto free = std::ranges::find(buffers, false, &Buffer::lent);
+        if (free == buffers.end()) free = buffers.emplace(free);
+        if (free->bytes.size() < size) free->bytes = Bytes(size);
+        free->lent = true;
+        *picture = {.data = free->bytes.data(), .size = free->bytes.size(), .priv = &*free};
+        return 0;
+    }
+    static int take_back(void*, vpx_codec_frame_buffer_t* picture) {
+        if (auto* const buffer = static_cast<Buffer*>(std::exchange(picture->priv, nullptr)))
+            buffer->lent = false;
+        return 0;
+    }
+
+    std::list<Buffer> buffers_;
+};
+
 class LibvpxDecoder : public VideoDecoder {
  public:
-    LibvpxDecoder(Codec codec, VpxContext context) : codec_(codec), context_(std::move(context)) {}
+    LibvpxDecoder(Codec codec, VpxContext context) : codec_(codec), context_(std::move(context)) {
+        if (codec == Codec::Vp9) memory_.serve(context_.get());
+    }
 
     std::expected<std::optional<DecodedFrame>, CodecError> decode(ByteView frame) override;
 
@@ -28,6 +69,7 @@ class LibvpxDecoder : public VideoDecoder {
     Outcome<CodecError> check_declared_size(ByteView frame) const;
 
     Codec codec_;
+    PictureMemory memory_;
     VpxContext context_;
     DecodedPictures pictures_;
 };

@@ -223,5 +223,14 @@ TEST(Libvpx, AKeyframeIsNotBelievedAHugePicture) {
               "decoded picture has invalid dimensions: 65536x65536");
 }
 
+TEST(Libvpx, AHugePictureGetsNoMemoryBehindASmallOne) {
+    const Bytes huge = {0x82, 0x49, 0x83, 0x42, 0x23, 0xE7, 0xF3, 0xE7, 0xF0, 0x00, 0x00};  // 16000 a side
+    auto encoder = create_encoder(config()).value();
+    Bytes frames = encoded(*encoder, DesktopScene(kWidth, kHeight, Activity::Still).next()).data;
+    frames.insert(frames.end(), huge.begin(), huge.end());
+    EXPECT_THAT(message(create_decoder(Codec::Vp9).value()->decode(frames).error()),
+                ::testing::HasSubstr("VPX_CODEC_MEM_ERROR"));
+}
+
 }  // namespace
 }  // namespace quillomar::codec
