@@ -26,8 +26,11 @@ TEST(RepeatedWish, IsSentAgainUntilTheHostMustHaveHeardIt) {
     EXPECT_THAT(repetitions(wish, 300ms), ::testing::ElementsAre(300, 900, 2100, 4500));
     wish.sent({3}, kStart);
     EXPECT_EQ(repetitions(wish, 20ms, 2000).size(), 19U + 4U) << "a dead link hears nothing";
-    wish.sent({4}, kStart);
-    wish.heard();
+    wish.sent({4}, kStart, 7);
+    wish.answered(6);
+    EXPECT_EQ(repetitions(wish, 20ms).size(), 4U) << "that was an older one";
+    wish.sent({5}, kStart, 7);
+    wish.answered(7);
     EXPECT_THAT(repetitions(wish, 20ms), ::testing::IsEmpty());
 }
 

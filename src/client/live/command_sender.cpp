@@ -89,8 +89,9 @@ SessionCommandSender::Result SessionCommandSender::run(
     TRY_DO(outbound_.send(OutboundLane::Control, {.payload_type = PayloadType::ControlSetDisplayResolution,
                                                   .payload = payload,
                                                   .timestamp_us = base::unix_time_us()}));
-    state_->sent_resolution.change(
-        [&](RepeatedWish& wish) { wish.sent(std::move(payload), base::monotonic_now()); });
+    state_->sent_resolution.change([&](RepeatedWish& wish) {
+        wish.sent(std::move(payload), base::monotonic_now(), wanted.request.display_request_seq);
+    });
     return {};
 }
 

@@ -39,7 +39,8 @@ void ControlMessages::on_frame(const protocol::Frame& frame, Instant now) {
             return;
         case PayloadType::ControlSupportedResolutions:
             if (auto body = protocol::SupportedResolutionsBody::decode(payload)) {
-                state_->sent_resolution.change([](RepeatedWish& wish) { wish.heard(); });
+                const std::uint16_t answered = body->pixels ? body->pixels->display_request_seq : 0;
+                state_->sent_resolution.change([&](RepeatedWish& wish) { wish.answered(answered); });
                 inbound([&](SessionInboundState& state) { state.supported_resolutions = *body; });
             }
             return;
@@ -63,7 +64,7 @@ void ControlMessages::on_ping(ByteView payload, Instant now) {
     // Hosts answer several times, one after the other.
     if (text_of(payload) == kKeepalive && std::exchange(echo_awaited_, false) &&
         since_keepalive <= kLatestEcho) {
-        counters_.counts.round_trip = since_keepalive;
+        take_round_trip(since_keepalive);
     }
     state_->inbound.change([&](SessionInboundState& state) { state.last_ping_payload = to_bytes(payload); });
 }

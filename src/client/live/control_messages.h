@@ -26,7 +26,7 @@ class ControlMessages {
     Outcome<transport::ConnectError> send_uplink_keepalive(std::string_view reason, Instant now);
     Instant last_keepalive_at() const { return last_keepalive_at_; }
 
-    /// Smoothed over the session's start and the acknowledged input events.
+    /// Smoothed over the session's start, the keepalives and the acknowledged input events.
     std::optional<Duration> smoothed_round_trip() const { return smoothed_round_trip_; }
     void take_round_trip(Duration round_trip);
     const CursorShapes& cursor() const { return cursor_; }

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "host/link/control_messages.h"
 
 namespace quillomar::host {
@@ -21,6 +23,7 @@ NativeResolution::NativeResolution(SessionLink& link, SessionVideo& video, Video
 }
 
 void NativeResolution::restart() {
+    done_.clear();
     log_failure("initial supported-resolutions unavailable",
                 send_supported_resolutions(0, 0, "session-start"));
 }
@@ -30,6 +33,10 @@ void NativeResolution::on_set_display_resolution(ByteView payload, Instant now) 
     if (!request) {
         fmt::print(stderr, "    [native-resolution] ignoring bad set-display-resolution: {}\n",
                    base::debug(request.error()));
+    } else if (request->display_request_seq != 0 && std::ranges::equal(payload, done_)) {
+        log_failure("supported-resolutions repeat failed",
+                    send_supported_resolutions(request->display_index, request->display_request_seq,
+                                               "repeated-native-resolution"));
     } else if (const auto due = requests_.request(now, *request)) {
         apply(*due, "immediate", now);
     } else {
@@ -48,6 +55,7 @@ void NativeResolution::housekeeping(Instant now) {
 
 void NativeResolution::apply(const Request& request, std::string_view source, Instant now) {
     const auto applied = displays_.apply(*video_.source.backend, request);
+    done_ = request.encode();
     if (!applied) {
         fmt::print(
             stderr,

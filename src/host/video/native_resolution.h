@@ -38,6 +38,7 @@ class NativeResolution {
     const std::shared_ptr<DisplayModeSwitch> modes_;
     SessionDisplayModes displays_{modes_};
     base::RequestCoalescer<Request> requests_{2s};
+    Bytes done_;  ///< the last request that was carried out: when it comes again, its answer got lost
 };
 
 }  // namespace quillomar::host

@@ -107,6 +107,14 @@ TEST_F(NativeResolutionTest, TheLastOfManyRequestsIsCarriedOut) {
     EXPECT_EQ(told().pixels->display_request_seq, 3);
 }
 
+TEST_F(NativeResolutionTest, ARequestWhoseAnswerGotLostIsOnlyAnsweredAgain) {
+    ask(320, 240, 5);
+    told();
+    ask(320, 240, 5);
+    EXPECT_EQ(told().current_width, 320);
+    EXPECT_EQ(resolution->due(), Instant::max());
+}
+
 TEST_F(NativeResolutionTest, ARefusalIsAnsweredWithWhatThereIs) {
     told();
     ask(1024, 768, 9);
