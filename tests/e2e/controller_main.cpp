@@ -36,7 +36,7 @@ constexpr std::string_view kUsage =
     "and on standard input, a line each:\n"
     "  text TEXT        types the text\n"
     "  press|down|up K  a key: a letter, a digit, Enter, Tab, Shift ..., or its HID usage\n"
-    "  move X Y         moves the pointer\n"
+    "  move X Y         moves the pointer to this place on the picture\n"
     "  button MASK      holds these mouse buttons: 1 the left one, 2 the right one, 0 none\n"
     "  wheel DX DY      turns the wheel, in pixels\n"
     "  copy TEXT        puts the text on the host's clipboard\n"
@@ -163,8 +163,12 @@ class Controller {
         send(protocol::KeyboardPayload{.hid_usage = key_usage(name), .action = action});
     }
     void move(double x, double y) {
-        x_ = static_cast<std::uint32_t>(fixed(x));
-        y_ = static_cast<std::uint32_t>(fixed(y));
+        const auto frame = viewer_.seen().newest;
+        const auto& display = frame ? frame->context.display : std::nullopt;
+        if (!display) throw Failure{"nothing to aim at"};
+        const auto& [left, top, width, height] = display->rect;
+        x_ = static_cast<std::uint32_t>(fixed(left + x * width / frame->picture.width));
+        y_ = static_cast<std::uint32_t>(fixed(top + y * height / frame->picture.height));
         send(protocol::MousePayload{.action = PointerAction::Move, .buttons = buttons_, .x = x_, .y = y_});
     }
     void hold(std::uint16_t buttons) {

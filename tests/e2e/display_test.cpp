@@ -16,8 +16,8 @@ class DisplayTest : public HostTest {
         while (screen_width() != kWidth && base::monotonic_now() < end) std::this_thread::sleep_for(10ms);
         return screen_width() == kWidth;
     }
-    /// The same for the screen as it is now.
-    double difference_from_small_screen(RemoteControl& controller) {
+    /// The same for what the screen shows now from this column on.
+    double difference_from_part(RemoteControl& controller, int left = 0) {
         const auto file = home_ / "picture.png";
         double least = 255;
         for (const Instant end = base::monotonic_now() + 8s; least > kSharp && base::monotonic_now() < end;) {
@@ -25,8 +25,14 @@ class DisplayTest : public HostTest {
             EXPECT_EQ(controller.does("save " + file.string()), "ok");
             EXPECT_TRUE(read_png(file, picture));
             ::Display* const display = XOpenDisplay(nullptr);  // one that has seen no other size
-            least = std::min(least, worst_difference(picture, screenshot_with_pointer(display)));
+            const Picture screen = screenshot_with_pointer(display);
             XCloseDisplay(display);
+            Picture part{picture.width, screen.height, {}};
+            for (std::uint32_t row = 0; row < screen.height; ++row) {
+                const auto start = screen.bgra.begin() + 4 * (std::ptrdiff_t{row} * screen.width + left);
+                part.bgra.insert(part.bgra.end(), start, start + 4 * std::ptrdiff_t{picture.width});
+            }
+            least = std::min(least, worst_difference(picture, part));
         }
         return least;
     }
@@ -41,7 +47,7 @@ TEST_F(DisplayTest, GetsItsModeBackWhateverEndsTheSession) {
         ASSERT_EQ(controller.does("display 320 240"), "ok");
         EXPECT_EQ(screen_width(), 320u);
         ASSERT_EQ(controller.does("move 100 100"), "ok");
-        EXPECT_LE(difference_from_small_screen(controller), kSharp);
+        EXPECT_LE(difference_from_part(controller), kSharp);
         controller.finish();
     }
     EXPECT_TRUE(as_before()) << "the session has ended";
@@ -61,6 +67,27 @@ TEST_F(DisplayTest, GetsItsModeBackWhateverEndsTheSession) {
     EXPECT_EQ(controller.does("wait 0.2"), "ok");  // far less than it takes to miss a silent host
     controller.finish();
     EXPECT_NE(controller.transcript().find("RemoteClosed(0)"), std::string::npos) << controller.transcript();
+}
+
+TEST_F(DisplayTest, ClicksLandWhereTheyWereAimedWhereverTheMonitorStands) {
+    constexpr std::uint32_t kHalf = kWidth / 2;
+    window->fill(50, 40, 100, 90, 0xE08020);
+    window->fill(kHalf + 80, 140, 100, 90, 0x2080E0);
+    testing::split_display(true);
+    RemoteControl controller(host_id, address, key(1));
+    ASSERT_EQ(controller.greeting, "ok");
+    for (const int left : {static_cast<int>(kHalf), 0}) {
+        if (left == 0) testing::split_display(false);  // somebody puts it on the other side
+        const Instant end = base::monotonic_now() + 5s;
+        do {
+            ASSERT_EQ(controller.does("move 60 70"), "ok");
+            ASSERT_EQ(controller.does("button 1"), "ok");
+            ASSERT_EQ(controller.does("button 0"), "ok");
+            EXPECT_EQ(window->events(2), (std::vector<std::string>{"+1", "-1"}));
+        } while (window->pointer_x() != left + 60 && base::monotonic_now() < end);
+        EXPECT_EQ(std::pair(window->pointer_x(), window->pointer_y()), std::pair(left + 60, 70));
+        EXPECT_LE(difference_from_part(controller, left), kSharp);
+    }
 }
 
 }  // namespace

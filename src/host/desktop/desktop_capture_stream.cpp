@@ -49,10 +49,10 @@ std::expected<CapturedFrame, CaptureError> DesktopCaptureStream::next_frame() {
 
 void DesktopCaptureStream::take(CapturedFrame frame) {
     ++stats_.frames_delivered;
-    const bool resized =
-        last_frame_ && (frame.width != last_frame_->width || frame.height != last_frame_->height);
+    // The whole picture is new once the display has another size or another place.
+    const bool display_changed = last_frame_ && !frame.dirty_rects;
     last_frame_ = std::move(frame);
-    if (!resized) return;
+    if (!display_changed) return;
     const auto displays = desktop_.screens->displays();
     if (!displays) return;
     const auto found = std::ranges::find(*displays, display_.number, &platform::Display::number);

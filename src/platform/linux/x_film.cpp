@@ -45,6 +45,7 @@ std::expected<std::unique_ptr<XFilm>, CaptureError> XFilm::of(std::uint32_t disp
     }
     const Window root = film->connection_.root();
     XRRSelectInput(server, root, RRScreenChangeNotifyMask | RRCrtcChangeNotifyMask);
+    XSelectInput(server, root, StructureNotifyMask);  // tells when part of a display is made a monitor
     film->damage_ = XDamageCreate(server, root, XDamageReportNonEmpty);
     film->region_ = XFixesCreateRegion(server, nullptr, 0);
     TRY_DO(film->find_display());
@@ -78,8 +79,10 @@ Outcome<CaptureError> XFilm::follow() {
             XNextEvent(connection_.get(), &event);
             if (event.type == damage_events_ + XDamageNotify) damaged_ = true;
             if (event.type == display_events_ + RRScreenChangeNotify) XRRUpdateConfiguration(&event);
-            if (event.type >= display_events_ && event.type <= display_events_ + RRNotify)
+            if (event.type == ConfigureNotify ||
+                (event.type >= display_events_ && event.type <= display_events_ + RRNotify)) {
                 display_changed_ = true;
+            }
         }
         if (connection_.lost()) return fail(OsError{-1, "the X server is gone"});
         if (display_changed_) TRY_DO(find_display());

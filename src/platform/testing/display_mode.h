@@ -24,6 +24,33 @@ inline void add_display_mode(unsigned width, unsigned height) {
     XCloseDisplay(display);
 }
 
+/// Makes two monitors of the virtual display, each one half of it; the main one is on the right, or on the
+/// left.
+inline void split_display(bool main_on_the_right) {
+    ::Display* display = XOpenDisplay(nullptr);
+    const Window root = DefaultRootWindow(display);
+    XRRScreenResources* screen = XRRGetScreenResources(display, root);
+    const int half = DisplayWidth(display, 0) / 2;
+    int before = 0;
+    XRRMonitorInfo* monitors = XRRGetMonitors(display, root, True, &before);
+    for (int i = 0; before > 1 && i < before; ++i) XRRDeleteMonitor(display, root, monitors[i].name);
+    XRRFreeMonitors(monitors);
+    for (const bool main : {true, false}) {
+        XRRMonitorInfo* monitor = XRRAllocateMonitor(display, main ? 1 : 0);
+        monitor->name = XInternAtom(display, main ? "main" : "second", False);
+        monitor->primary = main;
+        monitor->x = main == main_on_the_right ? half : 0;
+        monitor->y = 0;
+        monitor->width = half;
+        monitor->height = DisplayHeight(display, 0);
+        if (main) monitor->outputs[0] = screen->outputs[0];
+        XRRSetMonitor(display, root, monitor);
+        XRRFreeMonitors(monitor);
+    }
+    XRRFreeScreenResources(screen);
+    XCloseDisplay(display);
+}
+
 /// Turns the virtual display off and on again, as others do when they give it another mode.
 inline void blink_display() {
     ::Display* display = XOpenDisplay(nullptr);
