@@ -145,6 +145,8 @@ class SecondBudget {
 
     void refill(Instant now);
     std::uint32_t tokens() const { return tokens_; }
+    /// Less than half is left.
+    bool scarce() const { return 2 * tokens_ < capacity_; }
     void take() { --tokens_; }
 
  private:

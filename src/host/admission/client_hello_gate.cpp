@@ -14,7 +14,7 @@ constexpr Duration kKeyLifetime = 600s;
 constexpr std::uint32_t kVerifiedPerSecond = 256;
 constexpr std::uint32_t kUnverifiedPerSecond = 4096;
 
-constexpr std::uint32_t kCookiesPerNetwork = 8;
+constexpr std::uint32_t kLeftForANetwork = 8;
 constexpr std::size_t kMaxNetworks = 4096;
 
 /// The /24 or /64 that an address lies in.
@@ -78,6 +78,8 @@ ClientHelloGate::Verdict ClientHelloGate::check_with_cookie(const protocol::Clie
         return Refuse{"replayed ClientHello (nonce already used)"};
     verified_.refill(now);
     if (verified_.tokens() == 0) return Refuse{"verified ClientHello budget exhausted"};
+    if (verified_.scarce() && !take_from_network(source, now))
+        return Refuse{"verified ClientHello budget for this source prefix exhausted"};
     verified_.take();
     return Admit{};
 }
@@ -87,8 +89,7 @@ ClientHelloGate::Verdict ClientHelloGate::check_without_cookie(const protocol::C
                                                                const base::IpAddress& source, Instant now) {
     unverified_.refill(now);
     if (unverified_.tokens() == 0) return Refuse{"unverified ClientHello: retry token bucket exhausted"};
-    bool scarce = 2 * unverified_.tokens() < kUnverifiedPerSecond;
-    if (scarce && !take_from_network(source, now))
+    if (unverified_.scarce() && !take_from_network(source, now))
         return Refuse{"retry cookie budget for this source prefix exhausted"};
     unverified_.take();
 
@@ -115,7 +116,7 @@ bool ClientHelloGate::verify_cookie(const protocol::ClientHelloV3& hello, std::u
            (cookie->key_id == previous_key_.id && cookie->is_encoded_as(hello.cookie, previous_key_.key));
 }
 
-/// Keeps one network from taking all cookies when they run short.
+/// Keeps one network from taking all there is when it runs short.
 bool ClientHelloGate::take_from_network(const base::IpAddress& source, Instant now) {
     if (!network_window_ || now - *network_window_ >= 1s) {
         given_to_network_.clear();
@@ -124,7 +125,7 @@ bool ClientHelloGate::take_from_network(const base::IpAddress& source, Instant n
     base::IpAddress network = network_of(source);
     if (given_to_network_.size() >= kMaxNetworks && given_to_network_.count(network) == 0) return true;
     std::uint32_t& given = given_to_network_[network];
-    if (given >= kCookiesPerNetwork) return false;
+    if (given >= kLeftForANetwork) return false;
     ++given;
     return true;
 }

@@ -33,7 +33,7 @@ class ClientHelloReplayCache {
 /// Judges every ClientHello before the host does any work for it.
 ///
 /// A stranger first gets a cookie, which shows that it receives at its address. Hellos with a cookie and
-/// those without have budgets of their own. Any thread may call it.
+/// those without have budgets of their own, which no single network can use up. Any thread may call it.
 class ClientHelloGate {
  public:
     struct Admit {};
@@ -82,7 +82,7 @@ class ClientHelloGate {
     base::SecondBudget unverified_;
     base::SecondBudget verified_;
     std::optional<Instant> network_window_;
-    std::map<base::IpAddress, std::uint32_t> given_to_network_;  // cookies since the window began
+    std::map<base::IpAddress, std::uint32_t> given_to_network_;  // of what is scarce, since the window began
 };
 
 }  // namespace quillomar::host

@@ -1,5 +1,6 @@
 #include "host/admission/client_hello_gate.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 namespace quillomar::host {
@@ -86,12 +87,23 @@ TEST_F(ClientHelloGateTest, ANonceIsGoodForOneSession) {
 
 TEST_F(ClientHelloGateTest, AFloodCostsLittle) {
     const std::string source = "192.0.2.1:7000";
-    protocol::Frame frame = with_cookie({1});
-    for (int i = 0; i < 256; ++i) ASSERT_EQ(check(frame, source), "admit");
-    EXPECT_EQ(check(frame, source), "verified ClientHello budget exhausted");
+    // Once more than half of what there is for a second is gone, a network gets no more than 8 of the rest.
+    const protocol::Frame frame = with_cookie({1});
+    for (int i = 0; i < 256 / 2 + 1 + 8; ++i) ASSERT_EQ(check(frame, source), "admit");
+    EXPECT_EQ(check(frame, source), "verified ClientHello budget for this source prefix exhausted");
+    int admitted = 256 / 2 + 1 + 8;
+    for (int network = 3;; ++network) {
+        const std::string other = fmt::format("192.0.{}.1:7000", network);
+        const std::string verdict = check(with_cookie({2}, other), other);
+        if (verdict != "admit") {
+            EXPECT_EQ(verdict, "verified ClientHello budget exhausted");
+            break;
+        }
+        ++admitted;
+    }
+    EXPECT_EQ(admitted, 256);
     EXPECT_EQ(check(frame, source, 1s), "admit");
 
-    // Once more than half of a second's cookies are gone, a network gets no more than 8 of them.
     int given = 0;
     while (check(hello({2}), source, 2s) == "retry") ++given;
     EXPECT_EQ(given, 4096 / 2 + 1 + 8);

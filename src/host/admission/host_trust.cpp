@@ -2,9 +2,15 @@
 
 #include <fmt/format.h>
 
+#include "base/guarded.h"
 #include "host/admission/enrollment.h"
 
 namespace quillomar::host {
+namespace {
+
+constexpr Duration kRecent = 1s;
+
+}  // namespace
 
 std::expected<HostTrust, std::string> HostTrust::load() {
     TRY(TrustedControllerSet controllers, current_trusted_controllers());
@@ -23,6 +29,20 @@ std::vector<crypto::Ed25519PublicKey> HostTrust::keys_for(std::string_view host_
         if (controller.may_reach(host_id)) keys.push_back(controller.key);
     }
     return keys;
+}
+
+TrustLookup recent_trust() {
+    struct Loaded {
+        Instant at;
+        std::expected<HostTrust, std::string> trust;
+    };
+    return [last = std::make_shared<base::Guarded<std::optional<Loaded>>>()] {
+        const Instant now = base::monotonic_now();
+        if (auto loaded = last->get(); loaded && now - loaded->at < kRecent) return std::move(loaded->trust);
+        auto trust = HostTrust::load();
+        last->set(Loaded{now, trust});
+        return trust;
+    };
 }
 
 }  // namespace quillomar::host

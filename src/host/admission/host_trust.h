@@ -1,6 +1,7 @@
 #pragma once
 
 #include <expected>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -26,5 +27,11 @@ struct HostTrust {
     /// The keys that may control this very host.
     std::vector<crypto::Ed25519PublicKey> keys_for(std::string_view host_id) const;
 };
+
+using TrustLookup = std::function<std::expected<HostTrust, std::string>()>;
+
+/// Loads the trust at most once a second, and otherwise gives what was there: strangers can ask as often as
+/// they like, and each time it reads files and has something to log. Any thread may call it.
+TrustLookup recent_trust();
 
 }  // namespace quillomar::host

@@ -14,8 +14,6 @@ using protocol::PayloadType;
 constexpr Duration kGuessedAliasLifetime = 15s;
 constexpr std::size_t kMostAliases = 16;
 
-constexpr Duration kTrustedLifetime = 1s;
-
 constexpr Duration kBudgetWindow = 1s;
 constexpr std::size_t kMostBudgetSources = 4096;
 constexpr std::uint32_t kRoutesPerSource = 16;
@@ -41,12 +39,12 @@ bool RouteBudget::take(const base::IpAddress& source, Instant now) {
 
 ControllerRouter::ControllerRouter(std::string host_id, std::uint64_t connection_id,
                                    std::shared_ptr<HostAdmission> admission,
-                                   std::shared_ptr<ClientHelloGate> gate, TrustLookup trusted_controllers)
+                                   std::shared_ptr<ClientHelloGate> gate, TrustLookup trust)
     : host_id_(std::move(host_id)),
       connection_id_(connection_id),
       admission_(std::move(admission)),
       gate_(std::move(gate)),
-      look_up_trusted_(std::move(trusted_controllers)) {}
+      trust_(std::move(trust)) {}
 
 IntakeOutcome ControllerRouter::intake_client_hello(const protocol::Frame& frame,
                                                     const base::SocketAddress& source, Instant now) {
@@ -99,7 +97,7 @@ IntakeOutcome ControllerRouter::route_client_hello(const ClientHelloV3& hello,
         return refuse(
             "diagnostic mode (QUILLOMAR_HOST_V4_REGISTRATION off): this host refuses every session");
     }
-    const bool trusted = is_trusted(hello, now);
+    const bool trusted = is_trusted(hello);
     if (!trusted && !route_budget_.take(source.ip.subscriber(), now)) {
         return intake::Drop{"cid/source-ip route budget exhausted"};
     }
@@ -143,14 +141,10 @@ IntakeOutcome ControllerRouter::route_reconnect(const ClientHelloV3& hello, cons
     return intake::Route{.worker = worker, .reconnect = true};
 }
 
-bool ControllerRouter::is_trusted(const ClientHelloV3& hello, Instant now) {
-    if (!trusted_since_ || now - *trusted_since_ >= kTrustedLifetime) {
-        trusted_ = look_up_trusted_().value_or(TrustedControllerSet{});
-        trusted_since_ = now;
-    }
-    return std::any_of(trusted_.begin(), trusted_.end(), [&](const TrustedControllerEntry& controller) {
-        return controller.may_reach(host_id_) && hello.is_signed_by(controller.key);
-    });
+bool ControllerRouter::is_trusted(const ClientHelloV3& hello) const {
+    const auto trust = trust_();
+    return trust && std::ranges::any_of(trust->keys_for(host_id_),
+                                        [&](const auto& key) { return hello.is_signed_by(key); });
 }
 
 /// Whether the host is free for the hello's sender.

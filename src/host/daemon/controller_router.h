@@ -13,7 +13,7 @@
 #include "base/socket_address.h"
 #include "host/admission/client_hello_gate.h"
 #include "host/admission/host_admission.h"
-#include "host/admission/trusted_controllers.h"
+#include "host/admission/host_trust.h"
 #include "host/session/worker_event.h"
 #include "protocol/frame.h"
 #include "protocol/handshake/handshake_records.h"
@@ -65,11 +65,9 @@ class RouteBudget {
 /// have moved. Belongs to the daemon's receive loop, and starts and sends nothing itself.
 class ControllerRouter {
  public:
-    using TrustLookup = std::function<std::expected<TrustedControllerSet, std::string>()>;
-
     ControllerRouter(std::string host_id, std::uint64_t connection_id,
                      std::shared_ptr<HostAdmission> admission, std::shared_ptr<ClientHelloGate> gate,
-                     TrustLookup trusted_controllers = current_trusted_controllers);
+                     TrustLookup trust);
 
     IntakeOutcome intake_client_hello(const protocol::Frame& frame, const base::SocketAddress& source,
                                       Instant now);
@@ -101,7 +99,7 @@ class ControllerRouter {
                                           const base::SocketAddress& source) const;
     IntakeOutcome route_reconnect(const protocol::ClientHelloV3& hello, const base::SocketAddress& source,
                                   const base::SocketAddress& worker, Instant now);
-    bool is_trusted(const protocol::ClientHelloV3& hello, Instant now);
+    bool is_trusted(const protocol::ClientHelloV3& hello) const;
     bool may_claim_host(const protocol::ClientHelloV3& hello, Instant now) const;
     bool is_second_path(const protocol::ClientHelloV3& hello) const;
     bool has_session_from(const base::IpAddress& ip) const;
@@ -115,13 +113,11 @@ class ControllerRouter {
     const std::uint64_t connection_id_;
     const std::shared_ptr<HostAdmission> admission_;
     const std::shared_ptr<ClientHelloGate> gate_;
-    const TrustLookup look_up_trusted_;
+    const TrustLookup trust_;
 
     std::unordered_map<base::SocketAddress, RoutedSession> sessions_;
     std::unordered_map<base::SocketAddress, ReconnectAlias> aliases_;
     RouteBudget route_budget_;
-    TrustedControllerSet trusted_;
-    std::optional<Instant> trusted_since_;
 };
 
 }  // namespace quillomar::host

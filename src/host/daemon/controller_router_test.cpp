@@ -45,9 +45,11 @@ class ControllerRouterTest : public ::testing::Test {
 
     std::unique_ptr<ControllerRouter> with(std::shared_ptr<HostAdmission> host) {
         return std::make_unique<ControllerRouter>("a-host", kConnection, std::move(host), gate, [this] {
-            return TrustedControllerSet{{owner.key, std::nullopt},
-                                        {friend_.key, std::vector<std::string>{"a-host"}},
-                                        {stranger.key, std::vector<std::string>{"b-host"}}};
+            return HostTrust{.controllers = {{owner.key, std::nullopt},
+                                             {friend_.key, std::vector<std::string>{"a-host"}},
+                                             {stranger.key, std::vector<std::string>{"b-host"}}},
+                             .auth = {},
+                             .enrollment_refusal = std::nullopt};
         });
     }
 

@@ -78,8 +78,7 @@ class ReceiveLoopTest : public ::testing::Test {
         session.create_backend = [] { return std::make_shared<MockBackend>(); };
         session.identity = [this] { return testing::identity_of(host_seed); };
         session.trust = [trusted] { return HostTrust{trusted, {}, std::nullopt}; };
-        ControllerRouter router(host_id, connection_id, admission, session.gate,
-                                [trusted] { return trusted; });
+        ControllerRouter router(host_id, connection_id, admission, session.gate, session.trust);
         ReceiveLoop loop(std::move(listener), std::move(router), std::move(session));
         thread = base::Thread::start("daemon", [this, loop = std::move(loop)]() mutable {
                      while (!stop) loop.serve_next();

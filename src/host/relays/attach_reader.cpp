@@ -190,7 +190,7 @@ void AttachReader::end_session() {
     session_->inbox->close();
     if (const auto outcome = session_->worker.join()) {
         fmt::print(stderr, "[daemon][tcp] controller session over {} ended\n", pop_.name);
-    } else {
+    } else if (!outcome.error().stranger || stranger_log_.allows_line(base::monotonic_now())) {
         fmt::print(stderr, "[daemon][tcp] controller session over {} error: {}\n", pop_.name,
                    outcome.error().text);
     }

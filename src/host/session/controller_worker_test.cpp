@@ -479,6 +479,11 @@ TEST_F(ControllerWorkerTest, AControllerIsToldThatTheHostMayNotShowItsScreen) {
     const auto farewell = controller.receive(PayloadType::ControlClose);
     ASSERT_TRUE(farewell);
     EXPECT_EQ(farewell->payload, (Bytes{0, 7, 0, 3}));
+    Bytes datagram(2000);
+    for (int copy = 0; copy < 2; ++copy) {
+        EXPECT_TRUE(controller.socket->receive_from(datagram, base::monotonic_now() + 3s))
+            << "nobody can ask for it again";
+    }
     EXPECT_TRUE(end_reason().starts_with("error: capture start_capture: PermissionDenied"));
 }
 

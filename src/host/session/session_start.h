@@ -54,7 +54,7 @@ struct SessionStartContext {
 
     // Asked anew at each handshake; tests say otherwise.
     std::function<std::expected<transport::DeviceIdentity, std::string>()> identity = load_host_identity;
-    std::function<std::expected<HostTrust, std::string>()> trust = HostTrust::load;
+    TrustLookup trust = recent_trust();
 };
 
 }  // namespace quillomar::host
