@@ -94,13 +94,20 @@ TEST_F(SessionIo, AsksForAKeyframeWhenTheDecoderFallsBehind) {
     EXPECT_EQ(VideoOptionsBody::decode(request->payload)->flags, VideoOptionsBody::kKeyframe);
 }
 
-TEST_F(SessionIo, AsksForAKeyframeWhenVideoStaysAway) {
+TEST_F(SessionIo, AsksForAKeyframeWhenVideoStaysAwayThoughThereIsSound) {
     start(10s, 1100ms);
     const Instant started = base::monotonic_now();
-    const auto request = host.hear(PayloadType::ControlVideoOptions);
-    ASSERT_TRUE(request);
-    EXPECT_EQ(VideoOptionsBody::decode(request->payload)->flags, VideoOptionsBody::kKeyframe);
+    bool keeps_alive = false;
+    std::optional<Frame> heard;
+    while (!heard || heard->payload_type != PayloadType::ControlVideoOptions) {
+        ASSERT_LT(base::monotonic_now() - started, 10s);
+        host.say(PayloadType::AudioOpus, Bytes(20), Channel::Audio);
+        heard = host.hear(10ms);
+        keeps_alive |= heard && heard->payload_type == PayloadType::ControlPing;
+    }
+    EXPECT_EQ(VideoOptionsBody::decode(heard->payload)->flags, VideoOptionsBody::kKeyframe);
     EXPECT_GE(base::monotonic_now() - started, 1s);
+    EXPECT_TRUE(keeps_alive);
 }
 
 TEST_F(SessionIo, HandsOutAPictureAsSoonAsItIsDecoded) {

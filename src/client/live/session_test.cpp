@@ -192,6 +192,23 @@ TEST_F(LiveSession, RepeatsInputUntilTheHostAcknowledgesIt) {
     EXPECT_TRUE(session->video_runtime_stats().counts.round_trip);
 }
 
+TEST_F(LiveSession, KnowsFromItsStartHowSoonToRepeatInput) {
+    begin();
+    Duration soonest = Duration::max();
+    for (std::uint64_t event = 1; event <= 5; ++event) {
+        const auto hear_it = [&] {
+            while (hear_event() != event) {
+            }
+            return base::monotonic_now();
+        };
+        ASSERT_EQ(send(session_command::Input{key(4, KeyEventAction::Down)}), "ok");
+        const Instant first = hear_it();
+        soonest = std::min<Duration>(soonest, hear_it() - first);
+        acknowledge(event);
+    }
+    EXPECT_LT(soonest, 250ms);
+}
+
 TEST_F(LiveSession, TellsWhyTheHostEndedIt) {
     host.say(PayloadType::ControlClose, ControlCloseBody{.code = 7, .detail = 2}.encode());
     ASSERT_TRUE(host.hear(PayloadType::ControlClose));
