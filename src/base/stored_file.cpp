@@ -45,14 +45,19 @@ Outcome<StoreError> write_and_flush(const FileDescriptor& file, const fs::path& 
 
 using Publish = Outcome<IoError> (PendingFile::*)();
 
-Outcome<StoreError> store(const fs::path& path, ByteView bytes, mode_t mode, Publish publish) {
+std::expected<PendingFile, StoreError> begin(const fs::path& path, mode_t mode) {
     const fs::path folder = folder_of(path);
     if (auto made = create_folders(folder); !made)
         return fail(StoreError{Step::MakeFolder, folder, made.error()});
     auto pending = PendingFile::create(path, mode);
     if (!pending) return fail(StoreError{Step::Create, path, pending.error()});
-    TRY_DO(write_and_flush(pending->file(), pending->temporary(), bytes));
-    if (auto published = ((*pending).*publish)(); !published)
+    return *std::move(pending);
+}
+
+Outcome<StoreError> store(const fs::path& path, ByteView bytes, mode_t mode, Publish publish) {
+    TRY(PendingFile pending, begin(path, mode));
+    TRY_DO(write_and_flush(pending.file(), pending.temporary(), bytes));
+    if (auto published = (pending.*publish)(); !published)
         return fail(StoreError{Step::Publish, path, published.error()});
     return {};
 }
@@ -67,6 +72,15 @@ bool is_older(const fs::path& path, Duration age) {
 
 Outcome<StoreError> store_file(const fs::path& path, ByteView bytes, mode_t mode) {
     return store(path, bytes, mode, &PendingFile::publish);
+}
+
+Outcome<StoreError> store_note(const fs::path& path, ByteView bytes, mode_t mode) {
+    TRY(PendingFile pending, begin(path, mode));
+    if (auto written = write_all(pending.file(), bytes); !written)
+        return fail(StoreError{Step::Write, pending.temporary(), written.error()});
+    if (auto replaced = pending.replace(); !replaced)
+        return fail(StoreError{Step::Publish, path, replaced.error()});
+    return {};
 }
 
 Outcome<StoreError> store_new_secret(const fs::path& path, ByteView bytes,
@@ -120,9 +134,14 @@ PendingFile::~PendingFile() {
 }
 
 Outcome<IoError> PendingFile::publish() {
+    TRY_DO(replace());
+    return flush_folder(folder_of(target_));
+}
+
+Outcome<IoError> PendingFile::replace() {
     TRY_DO(outcome(::rename(temporary_.c_str(), target_.c_str())));
     temporary_.clear();
-    return flush_folder(folder_of(target_));
+    return {};
 }
 
 Outcome<IoError> PendingFile::publish_new() {

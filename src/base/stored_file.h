@@ -27,6 +27,10 @@ struct StoreError {
 /// owner alone. A file for its owner alone isn't written at all where the file system keeps no permissions.
 Outcome<StoreError> store_file(const std::filesystem::path& path, ByteView bytes, mode_t mode = 0600);
 
+/// The same for what is written often and costs little to lose: it doesn't wait for the disk. After a power
+/// cut the file may be the one before, or empty.
+Outcome<StoreError> store_note(const std::filesystem::path& path, ByteView bytes, mode_t mode = 0600);
+
 /// Stores a secret where nothing is yet; what is there stays, and gives AlreadyExists. On a file system
 /// without hard links, which `tell_refusal` hears of, a reader may find the file half written.
 Outcome<StoreError> store_new_secret(const std::filesystem::path& path, ByteView bytes,
@@ -52,6 +56,8 @@ class PendingFile {
 
     /// Replaces the target by what was written and flushed.
     Outcome<IoError> publish();
+    /// Replaces it by what was written, and doesn't wait for the disk.
+    Outcome<IoError> replace();
     /// Takes the target's place only if nothing is there, else fails with AlreadyExists.
     Outcome<IoError> publish_new();
 

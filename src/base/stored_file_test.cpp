@@ -16,8 +16,10 @@ TEST(StoredFile, AReplacedFileIsWholeAndLeavesNothingBeside) {
     TemporaryFolder folder;
     fs::path file = folder / "state.json";
     ASSERT_TRUE(store_file(file, bytes_of("first"), 0600));
-    ASSERT_TRUE(store_file(file, bytes_of("second"), 0600));
+    ASSERT_TRUE(store_note(file, bytes_of("second"), 0600));
     EXPECT_EQ(read_text_file(file, 6), "second");
+    ASSERT_TRUE(store_file(file, bytes_of("third"), 0600));
+    EXPECT_EQ(read_text_file(file, 6), "third");
     EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
     EXPECT_EQ(files_in(folder.path()), 1u);
 

@@ -18,7 +18,7 @@ std::string read(const char* name) {
 }
 
 void write(const char* name, const std::string& text) {
-    if (const auto folder = base::state_folder()) (void)base::store_file(*folder / name, bytes_of(text));
+    if (const auto folder = base::state_folder()) (void)base::store_note(*folder / name, bytes_of(text));
 }
 
 }  // namespace

@@ -14,7 +14,7 @@ std::optional<std::filesystem::path> host_status_path() {
 
 void HostStatusFile::write(const HostStatus& status) {
     if (!path_) return;
-    const auto written = base::store_file(*path_, bytes_of(base::write_json(status, 2)), 0666);
+    const auto written = base::store_note(*path_, bytes_of(base::write_json(status, 2)), 0666);
     if (written || warned_) return;
     fmt::print(stderr, "[daemon][warn] host_status.json write failed (best-effort, 只报一次): {}\n",
                written.error().message());
