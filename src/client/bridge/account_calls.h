@@ -2,7 +2,7 @@
 
 #include "client/account/account_error.h"
 #include "client/bridge/account_records.h"
-#include "client/bridge/session_records.h"
+#include "client/bridge/connect_records.h"
 
 /// The calls that ask the account service. Each waits for the reply, for 30 seconds at most.
 namespace quillomar::client::bridge {

@@ -2,7 +2,7 @@
 
 #include "client/account/account_error.h"
 #include "client/bridge/account_records.h"
-#include "client/bridge/session_records.h"
+#include "client/bridge/connect_records.h"
 #include "client/bridge/trust_records.h"
 #include "transport/connect_error.h"
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "client/bridge/account_records.h"
+#include "client/bridge/file_records.h"
 #include "client/bridge/session_records.h"
 #include "client/bridge/trust_records.h"
 #include "client/video/lent_frame.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/result.h"
-#include "client/bridge/session_records.h"
+#include "client/bridge/connect_records.h"
 #include "transport/identity.h"
 
 /// Computers' keys, which the user interface picks by their files.

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/result.h"
-#include "client/bridge/session_records.h"
+#include "client/bridge/connect_records.h"
 #include "client/connect/connect_params.h"
 
 namespace quillomar::client::bridge {

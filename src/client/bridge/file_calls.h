@@ -1,7 +1,7 @@
 #pragma once
 
 #include "base/result.h"
-#include "client/bridge/session_records.h"
+#include "client/bridge/file_records.h"
 
 /// The files of the remote computer.
 namespace quillomar::client::bridge {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "client/bridge/session_records.h"
 #include "client/bridge/trust_records.h"
 
 /// What the library is, and what it finds on this computer.

@@ -4,7 +4,7 @@
 
 #include "base/guarded.h"
 #include "base/result.h"
-#include "client/bridge/session_records.h"
+#include "client/bridge/connect_records.h"
 #include "client/live/session.h"
 
 namespace quillomar::client::bridge {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "client/bridge/account_records.h"
-#include "client/bridge/session_records.h"
+#include "client/bridge/connect_records.h"
 #include "client/live/session.h"
 #include "transport/pop_selector.h"
 
