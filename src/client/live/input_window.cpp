@@ -14,7 +14,7 @@ constexpr Duration kLongestWait = 6s;
 }  // namespace
 
 void InputPendingWindow::record(Bytes payload, std::uint64_t timestamp_us, Instant now) {
-    pending_.emplace(next_event_id_++, Pending{std::move(payload), now, now, timestamp_us});
+    pending_.emplace(next_event_id_++, Pending{std::move(payload), now, now, timestamp_us, pending_.empty()});
 }
 
 std::vector<InputPendingWindow::Retransmit> InputPendingWindow::due_for_retransmit(Instant now,
@@ -38,8 +38,10 @@ std::optional<Duration> InputPendingWindow::ack_cumulative(std::uint64_t event_i
     std::optional<Duration> round_trip;
     auto at = pending_.begin();
     while (at != pending_.end() && at->first <= event_id) {
-        if (at->second.retransmissions == 0) round_trip = now - at->second.first_sent;
+        const Pending& event = at->second;
+        if (event.alone && event.retransmissions == 0) round_trip = now - event.first_sent;
         at = pending_.erase(at);
+        patient_since_ = now;
     }
     return round_trip;
 }
@@ -47,8 +49,8 @@ std::optional<Duration> InputPendingWindow::ack_cumulative(std::uint64_t event_i
 bool InputPendingWindow::any_exhausted(Instant now) const {
     return std::any_of(pending_.begin(), pending_.end(), [&](const auto& entry) {
         const Pending& event = entry.second;
-        return event.retransmissions >= kMostRetransmissions ||
-               now - std::max(event.first_sent, resumed_at_) >= kLongestWait;
+        if (event.first_sent < patient_since_) return now - patient_since_ >= kLongestWait;
+        return event.retransmissions >= kMostRetransmissions || now - event.first_sent >= kLongestWait;
     });
 }
 

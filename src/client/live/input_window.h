@@ -28,13 +28,15 @@ class InputPendingWindow {
     /// as long after each repetition, up to eight times.
     std::vector<Retransmit> due_for_retransmit(Instant now, Duration round_trip, std::size_t limit);
 
-    /// Drops all events up to this one. Gives the round trip when one of them had been sent only once.
+    /// Drops all events up to this one. Gives the round trip when one of them had been sent only once, and
+    /// while the host had nothing else to do: it acknowledges what has happened.
     std::optional<Duration> ack_cumulative(std::uint64_t event_id, Instant now);
 
-    /// True when the host leaves an event unacknowledged for 6 seconds or 20 repetitions.
+    /// True when the host leaves an event unacknowledged for 6 seconds or 20 repetitions, and acknowledges no
+    /// other meanwhile: a long text takes its time.
     bool any_exhausted(Instant now) const;
     /// The process was suspended until now: that time does not count against the host.
-    void resume(Instant now) { resumed_at_ = now; }
+    void resume(Instant now) { patient_since_ = now; }
 
  private:
     struct Pending {
@@ -42,12 +44,13 @@ class InputPendingWindow {
         Instant first_sent;
         Instant last_sent;
         std::uint64_t timestamp_us;
+        bool alone;  ///< none before it was still pending
         std::uint32_t retransmissions = 0;
     };
 
     std::uint64_t next_event_id_ = 1;
     std::map<std::uint64_t, Pending> pending_;  ///< by event id
-    Instant resumed_at_{};
+    Instant patient_since_{};
 };
 
 }  // namespace quillomar::client

@@ -36,9 +36,12 @@ TEST_F(InputWindow, RepeatsTheOldestEventsFirstAndEverMoreRarely) {
 TEST_F(InputWindow, MeasuresTheRoundTripByEventsSentOnce) {
     record(2);
     due(100ms, 10ms);
-    window.record(Bytes(1), 7, start + 100ms);
     EXPECT_EQ(window.ack_cumulative(2, start + 120ms), std::nullopt);
-    EXPECT_EQ(window.ack_cumulative(~std::uint64_t{0}, start + 130ms), 30ms);
+    window.record(Bytes(1), 7, start + 130ms);
+    window.record(Bytes(1), 7, start + 140ms);
+    EXPECT_EQ(window.ack_cumulative(3, start + 160ms), 30ms);
+    EXPECT_EQ(window.ack_cumulative(~std::uint64_t{0}, start + 200ms), std::nullopt)
+        << "the host was busy with the one before";
     EXPECT_EQ(due(10s, 10ms), Ids());
 }
 
@@ -49,6 +52,19 @@ TEST_F(InputWindow, GivesTheHostSixSeconds) {
     window.resume(start + 60s);
     EXPECT_FALSE(window.any_exhausted(start + 61s));
     EXPECT_TRUE(window.any_exhausted(start + 66s));
+}
+
+TEST_F(InputWindow, ALongTextTakesItsTime) {
+    constexpr std::uint64_t kCharacters = 2000;
+    record(kCharacters);
+    for (std::uint64_t happened = 1; happened <= kCharacters; ++happened) {
+        const Duration after = 7ms * happened;
+        due(after, 1ms);
+        ASSERT_FALSE(window.any_exhausted(start + after)) << happened;
+        window.ack_cumulative(happened, start + after);
+    }
+    record(1);
+    EXPECT_TRUE(window.any_exhausted(start + 7ms * kCharacters + 6s));
 }
 
 /// A host that does nothing for a while, as when it changes its display, is not lost.

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <map>
 
 #include "client/testing/live_host.h"
 #include "codec/opus_codec.h"
@@ -273,6 +274,18 @@ TEST_F(LiveSession, AnswersTheHostsProbesWithTheLoss) {
     const auto body = TestDelayBody::decode(answer.payload).value();
     EXPECT_TRUE(body.is_reply());
     EXPECT_EQ(body.probe_id, 5u);
+}
+
+TEST_F(LiveSession, AsksAgainForWhatTheHostMayNotHaveHeard) {
+    EXPECT_EQ(send(session_command::SetVisible{false}), "ok");
+    EXPECT_EQ(send(session_command::SetDisplayResolution{}), "ok");
+    std::map<PayloadType, int> heard;
+    while (heard[PayloadType::ControlVideoOptions] < 2 ||
+           heard[PayloadType::ControlSetDisplayResolution] < 2) {
+        const auto frame = host.hear();
+        ASSERT_TRUE(frame);
+        ++heard[frame->payload_type];
+    }
 }
 
 TEST_F(LiveSession, HidesAndShowsItsView) {
