@@ -33,10 +33,12 @@ bool ClientHelloReplayCache::contains(const protocol::CandidateNonce& nonce, Ins
 
 bool ClientHelloReplayCache::insert(const protocol::CandidateNonce& nonce, Instant now) {
     if (contains(nonce, now)) return false;
-    if (recorded_.size() >= kMaxNonces) {
+    // Each that stays for long keeps a page of what its session has used from going back to the system.
+    if (now - swept_ >= kNonceMemory || recorded_.size() >= kMaxNonces) {
         std::erase_if(recorded_, [&](const auto& entry) { return now - entry.second >= kNonceMemory; });
-        if (recorded_.size() >= kMaxNonces) return false;
+        swept_ = now;
     }
+    if (recorded_.size() >= kMaxNonces) return false;
     recorded_.insert_or_assign(nonce, now);
     return true;
 }

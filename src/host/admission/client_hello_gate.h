@@ -25,9 +25,11 @@ class ClientHelloReplayCache {
     bool contains(const protocol::CandidateNonce& nonce, Instant now) const;
     /// False for a nonce that was used already, and when there is no room for it.
     bool insert(const protocol::CandidateNonce& nonce, Instant now);
+    std::size_t size() const { return recorded_.size(); }
 
  private:
     std::map<protocol::CandidateNonce, Instant> recorded_;
+    Instant swept_;
 };
 
 /// Judges every ClientHello before the host does any work for it.

@@ -114,5 +114,14 @@ TEST_F(ClientHelloGateTest, AFloodCostsLittle) {
     EXPECT_EQ(check(hello({2}), source, 3s), "retry");
 }
 
+TEST(ClientHelloReplayCache, KeepsNothingForLongerThanItCounts) {
+    ClientHelloReplayCache cache;
+    const Instant start = Instant() + 1h;
+    for (std::uint8_t i = 0; i < 100; ++i) EXPECT_TRUE(cache.insert({i}, start));
+    EXPECT_FALSE(cache.insert({1}, start + 124s));
+    EXPECT_TRUE(cache.insert({1}, start + 125s));
+    EXPECT_EQ(cache.size(), 1u);
+}
+
 }  // namespace
 }  // namespace quillomar::host
