@@ -39,6 +39,28 @@ TEST_F(ControllerKey, SignsAfterItWasStored) {
     EXPECT_EQ((*custody)->controller_pubkey_digest(), stored.record.controller_pubkey_digest);
 }
 
+/// Keys that are stored already must open with every later version.
+TEST_F(ControllerKey, IsStoredInAFormThatStays) {
+    using namespace std::string_view_literals;
+    const SealedControllerSeedBlob blob{.algorithm = 1,
+                                        .ciphertext = Bytes(16, 'c'),
+                                        .wrapped_content_key = Bytes(2, 'w'),
+                                        .associated = Bytes(1, 'a'),
+                                        .platform_key_blob = Bytes(3, 'p')};
+    EXPECT_EQ(text_of(blob.encode()),
+              "ZQCKSB1\0\0\1\0\1\0\0\0\x1b"
+              "attacker-controlled-ignored\0\0\0\xc\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\x10"
+              "cccccccccccccccc\0\0\0\2ww\0\0\0\1"
+              "a\0\0\0\3ppp"sv);
+
+    const Bytes bound = SealedControllerSeedBlob::decode(stored.sealed_blob)->associated;
+    EXPECT_TRUE(
+        text_of(bound).starts_with("\0\0\0\x1cZQ-controller-custody-aad-v1\0\1\0\1"
+                                   "\0\0\0\x1c"
+                                   "aes-256-gcm+canonical-aad-v1\0\0\0\x9"
+                                   "account-1"sv));
+}
+
 TEST_F(ControllerKey, MigrationKeepsWhoItIs) {
     const auto migrated = migrate_controller_key_to_session_custody(stored);
     ASSERT_TRUE(migrated);
