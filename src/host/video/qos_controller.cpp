@@ -38,7 +38,7 @@ constexpr std::uint32_t kCoarsestQuantizer = 56;
 constexpr std::uint32_t kSlowRoad_kbps = 6000;
 constexpr Duration kFrameTime = 100ms;           // that one may take on the road
 constexpr Duration kSharpeningTime = 60ms;       // a letter that is typed may have to wait for it
-constexpr std::uint32_t kFirstPicture = 64'000;  // bytes
+constexpr std::uint32_t kFirstPicture = 32'000;  // bytes; one full of text takes twice as many
 constexpr std::uint32_t kMostForStill_kbps = 20'000;
 constexpr std::uint64_t kFastRoad = 5'000'000;  // bytes a second
 
