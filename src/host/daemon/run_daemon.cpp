@@ -1,10 +1,10 @@
 #include "host/daemon/run_daemon.h"
 
 #include <fmt/format.h>
-#include <malloc.h>
 
 #include <csignal>
 
+#include "base/heap.h"
 #include "base/log_streams.h"
 #include "codec/video_encoder.h"
 #include "crypto/identifiers.h"
@@ -159,9 +159,7 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
 }  // namespace
 
 std::string run_daemon(std::string_view bind_address, BackendKind backend) {
-    // An arena of a thread's own grows a page at a time: with thousands of calls for an encoder's first
-    // picture.
-    mallopt(M_ARENA_MAX, 1);
+    base::keep_released_memory();
     base::detach_from_log_readers();
     fmt::print(stderr, "[host] start quillomar-host {} source={} profile={}\n", kHostVersion, kSourceCommit,
                kBuildProfile);

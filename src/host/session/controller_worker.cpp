@@ -1,7 +1,6 @@
 #include "host/session/controller_worker.h"
 
 #include <fmt/format.h>
-#include <malloc.h>
 
 #include "base/end_process.h"
 #include "host/desktop/mock_backend.h"
@@ -75,24 +74,28 @@ SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext
 
     log_stage(8, fmt::format("Init VP9 encoder + video::Packer at {}x{}", size.width, size.height));
     if (size != start->size()) start = start_video(size);
-    TRY(VideoPipeline pipeline, first_pipeline(session.link, *start));
     SessionVideo video{
         .source = {backend},
-        .pipeline = std::move(pipeline),
+        .pipeline = {.capture = {}, .encoder = nullptr, .size = size},
         .qos = QosController(size.width, size.height, base::monotonic_now(), qos_ratio_floor()),
         .waker = session.link.waker,
         .default_long_edge = initial_max_long_edge()};
+
+    // All this while the first picture is encoded.
+    TRY(auto pacer, spawn_video_pacer(listener));
+    TRY(auto files, start_files(session));
+    auto audio = start_audio(session.link, *backend, context.real_desktop, notice);
+    std::optional<StreamLoop> loop(std::in_place, session, video, std::move(pacer), std::move(audio),
+                                   std::move(files), context);
+    TRY(video.pipeline, first_pipeline(session.link, *start));
     video.pipeline.capture.frames->wakes(video.waker);
 
     log_stage(9, "Stream continuous");
-    context.events->send(worker_event::Streaming{session.ticket.id(), session.link.peer,
-                                                 session.link.connection_id, session.controller});
-    TRY(auto pacer, spawn_video_pacer(listener));
     const base::SocketAddress worker = session.link.peer;
-    TRY(auto files, start_files(session));
-    auto audio = start_audio(session.link, *backend, context.real_desktop, notice);
-    SessionOutcome outcome =
-        StreamLoop(session, video, std::move(pacer), std::move(audio), std::move(files), context).run();
+    context.events->send(
+        worker_event::Streaming{session.ticket.id(), worker, session.link.connection_id, session.controller});
+    SessionOutcome outcome = loop->run();
+    loop.reset();
     // The controller may be back before everything here is released.
     (void)AdmissionTicket(std::move(session.ticket));
     context.events->send(worker_event::Ending{worker});
@@ -104,8 +107,7 @@ ControllerWorker ControllerWorker::spawn(HostSocket listener, SessionStartContex
     auto session = [outcome = worker.outcome_, listener = std::move(listener),
                     context = std::move(context)]() mutable {
         *outcome = controller_worker(listener, context);
-        // The allocator would keep the memory of the pictures, and more with each session.
-        malloc_trim(0);
+        context.encoders->session_ended(base::monotonic_now());
     };
     auto thread = base::Thread::start("controller", std::move(session));
     if (!thread) base::end_process("failed to spawn thread");

@@ -29,16 +29,18 @@ Outcome<std::string> SessionVideo::apply(const codec::EncoderSettings& settings)
 
 void SessionVideo::commit(PreparedPipeline prepared) {
     applied.reset();
-    auto replaced = commit_prepared_pipeline(pipeline, qos, std::move(prepared));
-    if (!replaced) return;
-    retired = std::move(replaced);
-    pipeline.capture.frames->wakes(waker);
+    retired = Retired{std::move(pipeline.encoder)};
+    retired->capture = commit_prepared_pipeline(pipeline, qos, std::move(prepared));
+    if (retired->capture) pipeline.capture.frames->wakes(waker);
 }
 
 void SessionVideo::end_retired() {
     if (!retired) return;
-    retire(source, std::exchange(retired, std::nullopt));
-    fmt::print(stderr, "    [video-rebuild] retired old owned capture rig after new keyframe send\n");
+    if (retired->capture) {
+        fmt::print(stderr, "    [video-rebuild] retired old owned capture rig after new keyframe send\n");
+    }
+    retire(source, std::move(retired->capture), std::move(retired->encoder));
+    retired.reset();
 }
 
 Outcome<CaptureFailure> SessionVideo::restart_capture() {

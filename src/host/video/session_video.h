@@ -29,7 +29,12 @@ struct SessionVideo {
     VideoRebuild rebuild{source};
     std::uint32_t default_long_edge;  ///< the longest side for as long as the controller sets none
 
-    std::optional<CaptureSession> retired = {};  ///< the capture before the last swap
+    /// What ran before the last swap.
+    struct Retired {
+        std::unique_ptr<codec::VideoEncoder> encoder;
+        std::optional<CaptureSession> capture = {};  ///< absent: the same one runs on
+    };
+    std::optional<Retired> retired = {};
     base::CooldownGate keyframe_requests{250ms};
     std::optional<codec::EncoderSettings> applied = {};  ///< to the encoder; nothing is known of a new one
 
@@ -42,7 +47,7 @@ struct SessionVideo {
 
     /// Swaps a prepared pipeline in; its first frame will be a keyframe.
     void commit(PreparedPipeline prepared);
-    /// Ends the capture before the last swap, once the new pipeline's keyframe is on its way.
+    /// Ends what ran before the last swap, once the new pipeline's keyframe is on its way.
     void end_retired();
     /// Starts the capture again after it ended by itself.
     Outcome<CaptureFailure> restart_capture();

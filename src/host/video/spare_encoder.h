@@ -19,7 +19,7 @@ std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> build_first_enc
 /// Builds a session's first encoder while its controller is still shaking hands, which is done sooner.
 ///
 /// However many controllers come, it builds one. If the first isn't let in, the encoder is there for the
-/// next.
+/// next. And so is the memory of a session that has ended.
 class SpareEncoder {
  public:
     using Built = std::expected<std::unique_ptr<codec::VideoEncoder>, std::string>;
@@ -31,7 +31,8 @@ class SpareEncoder {
 
     /// Begins to build one, unless there is one or it is being built.
     void prepare(codec::Size size, Instant now);
-    /// Gives up one that nobody has taken in time.
+    void session_ended(Instant now) { ended_at_.set(now); }
+    /// Gives up what nobody has taken in time.
     void tidy(Instant now);
 
     /// The spare one, as soon as it is ready; a new one when there is none of this size.
@@ -45,6 +46,7 @@ class SpareEncoder {
     };
     const Build build_;
     base::Guarded<std::optional<Order>> order_;
+    base::Guarded<std::optional<Instant>> ended_at_;
 };
 
 }  // namespace quillomar::host

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/environment.h"
+#include "base/heap.h"
 #include "base/thread.h"
 #include "host/video/display_size.h"
 
@@ -109,6 +110,8 @@ void retire(const CaptureSource& source, std::optional<CaptureSession> capture,
     auto end = [backend = source.backend, capture = std::move(capture),
                 encoder = std::move(encoder)]() mutable {
         capture.reset();  // before the backend that it came from
+        encoder.reset();
+        base::give_back_memory();
     };
     if (auto thread = base::Thread::start("capture-end", std::move(end))) thread->detach();
 }

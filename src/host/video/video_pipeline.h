@@ -88,6 +88,6 @@ std::optional<CaptureSession> commit_prepared_pipeline(VideoPipeline& live, QosC
 /// Releases what a session has no more use for, on a thread of its own: a capture may take some time to end,
 /// which the stream doesn't wait for.
 void retire(const CaptureSource& source, std::optional<CaptureSession> capture,
-            std::unique_ptr<codec::VideoEncoder> encoder = nullptr);
+            std::unique_ptr<codec::VideoEncoder> encoder);
 
 }  // namespace quillomar::host
