@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <iterator>
+
 namespace quillomar::host {
 
 ControllerWorkers::~ControllerWorkers() { close(); }
@@ -27,8 +30,16 @@ void ControllerWorkers::forward_to_worker(const base::SocketAddress& worker, Rec
                worker.text(), kMostQueued, dropped_.total());
 }
 
-std::vector<base::SocketAddress> ControllerWorkers::reap(StrangerLog& strangers, Instant now) {
-    std::vector<base::SocketAddress> ended;
+std::vector<ReceivedFrame> ControllerWorkers::take_unread(const base::SocketAddress& worker) {
+    std::vector<ReceivedFrame> unread;
+    const auto running = workers_.find(worker);
+    if (running == workers_.end()) return unread;
+    while (auto received = running->second.inbox->try_recv()) unread.push_back(*std::move(received));
+    return unread;
+}
+
+ControllerWorkers::Ended ControllerWorkers::reap(StrangerLog& strangers, Instant now) {
+    Ended ended;
     for (auto& [address, running] : workers_) {
         if (!running.worker.finished()) continue;
         if (const auto outcome = running.worker.join()) {
@@ -37,9 +48,12 @@ std::vector<base::SocketAddress> ControllerWorkers::reap(StrangerLog& strangers,
             fmt::print(stderr, "[daemon] controller {} session error: {}\n", address.text(),
                        outcome.error().text);
         }
-        ended.push_back(address);
+        ended.workers.push_back(address);
     }
-    for (const auto& address : ended) workers_.erase(address);
+    for (const auto& address : ended.workers) {
+        std::ranges::move(take_unread(address), std::back_inserter(ended.unread));
+        workers_.erase(address);
+    }
     return ended;
 }
 

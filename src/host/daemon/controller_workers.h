@@ -26,8 +26,15 @@ class ControllerWorkers {
                SessionStartContext context);
     /// Never waits: a session that doesn't keep up loses the frame.
     void forward_to_worker(const base::SocketAddress& worker, ReceivedFrame frame);
+    /// What has come for a session that is over.
+    std::vector<ReceivedFrame> take_unread(const base::SocketAddress& worker);
+
+    struct Ended {
+        std::vector<base::SocketAddress> workers;
+        std::vector<ReceivedFrame> unread;
+    };
     /// Removes the sessions that have ended and logs how.
-    std::vector<base::SocketAddress> reap(StrangerLog& strangers, Instant now);
+    Ended reap(StrangerLog& strangers, Instant now);
 
     /// Tells all sessions to end.
     void close();

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <iterator>
 #include <thread>
 
 #include "host/session/plain_link.h"
@@ -23,12 +25,18 @@ ReceiveLoop::ReceiveLoop(HostSocket listener, ControllerRouter router, SessionSt
     : listener_(std::move(listener)),
       router_(std::move(router)),
       session_(std::move(session)),
-      services_(std::move(services)) {}
+      services_(std::move(services)) {
+    session_.events->wakes(events_waker_);
+}
 
 void ReceiveLoop::serve_next() {
-    auto received = listener_.recv_frame(base::monotonic_now() + kLongestWait);
+    (void)base::wait_for_input({listener_.udp_socket()->fd(), events_waker_->fd()},
+                               base::monotonic_now() + kLongestWait);
+    events_waker_->clear();
     const Instant now = base::monotonic_now();
-    follow_sessions(now);  // first: where the frame goes depends on it
+    auto received = listener_.recv_frame(now);
+    // First: where the frame goes depends on it.
+    for (ReceivedFrame& hello : follow_sessions(now)) dispatch(std::move(hello), now);
     if (received) dispatch(*std::move(received), now);
     session_.encoders->tidy(now);
     if (services_) services_->tick(now);
@@ -44,11 +52,19 @@ void ReceiveLoop::end_sessions() {
     }
 }
 
-void ReceiveLoop::follow_sessions(Instant now) {
-    const auto ended =
-        workers_.reap(stranger_log_, now);  // first: what they reported must not meet their successors
-    while (const auto event = session_.events->try_recv()) router_.handle_worker_event(*event, now);
+std::vector<ReceivedFrame> ReceiveLoop::follow_sessions(Instant now) {
+    // First: what they reported must not meet their successors.
+    auto [ended, unread] = workers_.reap(stranger_log_, now);
+    while (const auto event = session_.events->try_recv()) {
+        router_.handle_worker_event(*event, now);
+        const auto* ending = std::get_if<worker_event::Ending>(&*event);
+        if (ending) std::ranges::move(workers_.take_unread(ending->worker), std::back_inserter(unread));
+    }
     for (const auto& worker : ended) router_.forget_session(worker);
+    std::erase_if(unread, [](const ReceivedFrame& received) {
+        return received.frame.payload_type != PayloadType::HsClientHello;
+    });
+    return std::move(unread);
 }
 
 void ReceiveLoop::dispatch(ReceivedFrame received, Instant now) {

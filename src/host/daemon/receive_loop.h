@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "base/poll.h"
 #include "host/daemon/controller_router.h"
 #include "host/daemon/controller_workers.h"
 #include "host/daemon/daemon_services.h"
@@ -23,7 +24,8 @@ class ReceiveLoop {
     void end_sessions();
 
  private:
-    void follow_sessions(Instant now);
+    /// Gives the ClientHellos that came for a session as it ended: their controllers begin anew.
+    std::vector<ReceivedFrame> follow_sessions(Instant now);
     void dispatch(ReceivedFrame received, Instant now);
     void act(const intake::Route& route, ReceivedFrame& received, Instant now);
     void act(const intake::Drop& drop, ReceivedFrame& received, Instant now);
@@ -37,6 +39,7 @@ class ReceiveLoop {
     std::unique_ptr<DaemonServices> services_;
     ControllerWorkers workers_;
     StrangerLog stranger_log_{"daemon"};
+    std::shared_ptr<const base::Waker> events_waker_ = std::make_shared<base::Waker>();
 };
 
 }  // namespace quillomar::host

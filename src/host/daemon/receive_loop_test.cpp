@@ -6,6 +6,7 @@
 
 #include "host/daemon/testing/client_hello.h"
 #include "host/desktop/mock_backend.h"
+#include "protocol/control/control_close.h"
 #include "transport/controller_handshake.h"
 #include "transport/testing/loopback_host.h"
 
@@ -38,7 +39,7 @@ TEST(ControllerWorkers, ASlowSessionLosesFramesAndNothingWaitsForIt) {
         workers.forward_to_worker(kLoopback, {{}, kLoopback});
     }
     StrangerLog strangers("daemon");
-    const auto reap = [&] { return workers.reap(strangers, base::monotonic_now()); };
+    const auto reap = [&] { return workers.reap(strangers, base::monotonic_now()).workers; };
     EXPECT_TRUE(reap().empty());
     over.count_down();
     while (reap().empty()) std::this_thread::yield();
@@ -111,6 +112,37 @@ TEST_F(ReceiveLoopTest, TheSameSessionServesAControllerThatComesBackFromAnotherA
     const std::string log = GetCapturedStderr();
     EXPECT_THAT(log, HasSubstr("routing to active session " + socket->local_address()->text()));
     EXPECT_THAT(log, Not(HasSubstr("session error"))) << log;
+}
+
+TEST_F(ReceiveLoopTest, HearsAControllerThatIsBackBeforeItsSessionHasEnded) {
+    const auto next_frame = [](const std::shared_ptr<base::UdpSocket>& from) {
+        std::array<std::uint8_t, Frame::kMaxLen> datagram;
+        const auto received = from->receive_from(datagram, base::monotonic_now() + 10s).value();
+        return Frame::decode(ByteView(datagram).first(received.size)).value();
+    };
+    transport::UdpFrameTransport road(socket, daemon);
+    auto sessions = transport::run_controller_handshake(
+                        road, controller, {connection_id, host_id, std::nullopt, std::nullopt, 10s})
+                        .value();
+    while (next_frame(socket).payload_type != PayloadType::VideoChunk) {
+    }
+
+    const auto back = new_socket();
+    const auto say_hello = [&](ByteView cookie) {
+        const auto hello = testing::client_hello(connection_id, testing::KeyHolder(2), 1, cookie);
+        EXPECT_TRUE(back->send_to(hello.encode().value(), daemon));
+    };
+    say_hello({});
+    const Frame retry = next_frame(back);
+    Frame close;
+    close.connection_id = connection_id;
+    close.payload_type = PayloadType::ControlClose;
+    close.seq = sessions.to_host.next_send_seq(close.channel);
+    close.payload = protocol::ControlCloseBody{.code = 0, .detail = 0}.encode();
+    ASSERT_TRUE(sessions.to_host.encrypt_frame(close));
+    ASSERT_TRUE(socket->send_to(close.encode().value(), daemon));
+    say_hello(protocol::parse_hello_retry_cookie(retry.payload).value().cookie);
+    EXPECT_EQ(next_frame(back).payload_type, PayloadType::HsChunk) << "of a HostHello";
 }
 
 TEST_F(ReceiveLoopTest, TellsASecondControllerThatTheHostIsBusy) {
