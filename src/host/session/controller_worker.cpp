@@ -50,14 +50,8 @@ std::expected<std::unique_ptr<FileService>, std::string> start_files(AdmittedSes
     return FileService::start(session.link, *std::move(access));
 }
 
-}  // namespace
-
-SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext& context) {
-    TRY(const std::shared_ptr<PlatformBackend> backend, context.create_backend());
-    context.encoders->prepare(usual_first_size(primary_display_geometry(*backend)), base::monotonic_now());
-    auto admitted = admit_controller(listener, context);
-    if (!admitted) return fail(SessionFailure(std::move(admitted).error(), true));
-    AdmittedSession& session = *admitted;
+SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
+                     const std::shared_ptr<PlatformBackend>& backend, const SessionStartContext& context) {
     const auto notice = context.announce ? context.announce(session.controller) : nullptr;
 
     // Asked again: who types a password takes his time.
@@ -99,6 +93,18 @@ SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext
     // The controller may be back before everything here is released.
     (void)AdmissionTicket(std::move(session.ticket));
     context.events->send(worker_event::Ending{worker});
+    return outcome;
+}
+
+}  // namespace
+
+SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext& context) {
+    TRY(const std::shared_ptr<PlatformBackend> backend, context.create_backend());
+    context.encoders->prepare(usual_first_size(primary_display_geometry(*backend)), base::monotonic_now());
+    auto session = admit_controller(listener, context);
+    if (!session) return fail(SessionFailure(std::move(session).error(), true));
+    SessionOutcome outcome = serve(listener, *session, backend, context);
+    if (!outcome) send_goodbye(session->link);  // or the controller would wait for ten seconds
     return outcome;
 }
 

@@ -2,6 +2,8 @@
 
 #include <set>
 
+#include "base/hex.h"
+#include "base/testing/environment.h"
 #include "codec/size_fitting.h"
 #include "host/admission/password_hash.h"
 #include "host/session/testing/loopback_session.h"
@@ -485,6 +487,15 @@ TEST_F(ControllerWorkerTest, AControllerIsToldThatTheHostMayNotShowItsScreen) {
             << "nobody can ask for it again";
     }
     EXPECT_TRUE(end_reason().starts_with("error: capture start_capture: PermissionDenied"));
+}
+
+TEST_F(ControllerWorkerTest, AControllerHearsOfASessionThatCantBegin) {
+    testing::ScopedEnvironment environment;
+    environment.set("QUILLOMAR_FILE_CONTROLLERS", base::to_hex(controller.signer.public_key()));
+    environment.set("QUILLOMAR_FILE_ROOT", "docs=/no/such/folder");
+    connect();
+    EXPECT_TRUE(controller.receive(PayloadType::ControlClose));
+    EXPECT_TRUE(end_reason().starts_with("error: file dispatcher init: open file root: "));
 }
 
 TEST_F(ControllerWorkerTest, TheSessionOutlivesAMomentWithoutADesktop) {
