@@ -178,10 +178,10 @@ Outcome<std::string> AttachReader::forward(Frame frame) {
 std::vector<Frame> AttachReader::take_leftovers() {
     std::vector<Frame> leftovers;
     if (!session_ || !session_->inbox->closed()) return leftovers;
-    session_ended_->clear();
     while (auto received = session_->inbox->try_recv()) leftovers.push_back(std::move(received->frame));
     std::ranges::move(std::exchange(too_late_, {}), std::back_inserter(leftovers));
     end_session();
+    session_ended_->clear();  // only now can nobody wake it any more
     return leftovers;
 }
 
