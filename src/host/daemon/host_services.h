@@ -1,14 +1,13 @@
 #pragma once
 
-#include "host/daemon/daemon_services.h"
 #include "host/daemon/end_session_requests.h"
 #include "host/relays/relay_link.h"
 
 namespace quillomar::host {
 
-/// Everything that the daemon does beside its sessions: keeps the host known to relays, ends the session when
-/// somebody at this computer asks for it, and says how the host is.
-class HostServices : public DaemonServices {
+/// What the daemon does beside serving the controllers that come to its own socket: keeps the host known to
+/// relays, ends the session when somebody at this computer asks for it, and says how the host is.
+class HostServices {
  public:
     HostServices(EndSessionFolder requests, std::shared_ptr<HostAdmission> admission,
                  const base::SocketAddress& listening, std::unique_ptr<RelayLink> relays,
@@ -18,11 +17,12 @@ class HostServices : public DaemonServices {
           listening_(listening),
           account_threads_(std::move(account_threads)) {}
 
-    bool take_frame(const ReceivedFrame& received, Instant now) override {
-        return relays_->take_frame(received, now);
-    }
-    void tick(Instant now) override;
-    void end_sessions(Instant deadline) override { relays_->end_sessions(deadline); }
+    /// True when the frame was a relay's, and is dealt with.
+    bool take_frame(const ReceivedFrame& received, Instant now) { return relays_->take_frame(received, now); }
+    /// For after each frame, and at least every 200 ms. Never waits.
+    void tick(Instant now);
+    /// Ends the sessions that came by way of a relay, and waits for that until the deadline.
+    void end_sessions(Instant deadline) { relays_->end_sessions(deadline); }
 
  private:
     HostStatus status(Instant now) const;

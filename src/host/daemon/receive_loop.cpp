@@ -21,7 +21,7 @@ constexpr Duration kLongestEnd = 2s;
 }  // namespace
 
 ReceiveLoop::ReceiveLoop(HostSocket listener, ControllerRouter router, SessionStartContext session,
-                         std::unique_ptr<DaemonServices> services)
+                         std::unique_ptr<HostServices> services)
     : listener_(std::move(listener)),
       router_(std::move(router)),
       session_(std::move(session)),

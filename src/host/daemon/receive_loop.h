@@ -5,7 +5,7 @@
 #include "base/poll.h"
 #include "host/daemon/controller_router.h"
 #include "host/daemon/controller_workers.h"
-#include "host/daemon/daemon_services.h"
+#include "host/daemon/host_services.h"
 #include "host/link/stranger_log.h"
 
 namespace quillomar::host {
@@ -13,9 +13,9 @@ namespace quillomar::host {
 /// Receives at the daemon's socket for all its sessions, and starts and ends them.
 class ReceiveLoop {
  public:
-    /// Every session is started with `session`.
+    /// Every session is started with `session`. Without services a controller must know the host's address.
     ReceiveLoop(HostSocket listener, ControllerRouter router, SessionStartContext session,
-                std::unique_ptr<DaemonServices> services = nullptr);
+                std::unique_ptr<HostServices> services = nullptr);
 
     /// Waits for a frame, for 200 ms at most, and deals with it and with all else that has happened.
     void serve_next();
@@ -36,7 +36,7 @@ class ReceiveLoop {
     HostSocket listener_;
     ControllerRouter router_;
     SessionStartContext session_;
-    std::unique_ptr<DaemonServices> services_;
+    std::unique_ptr<HostServices> services_;
     ControllerWorkers workers_;
     StrangerLog stranger_log_{"daemon"};
     std::shared_ptr<const base::Waker> events_waker_ = std::make_shared<base::Waker>();
