@@ -2,6 +2,8 @@
 
 #include <unistd.h>
 
+#include <memory>
+#include <semaphore>
 #include <utility>
 
 #include "base/system_call.h"
@@ -15,28 +17,14 @@ namespace {
 constexpr int kMostWorkers = 8;
 constexpr std::size_t kReadBytes = 262'144;
 
-std::atomic<int> running_workers = 0;
+using Workers = std::counting_semaphore<kMostWorkers>;
+Workers free_workers(kMostWorkers);
 
-/// A worker's place among those that may run.
-class WorkerSlot {
- public:
-    static std::optional<WorkerSlot> take() {
-        int running = running_workers;
-        while (running < kMostWorkers) {
-            if (running_workers.compare_exchange_weak(running, running + 1)) return WorkerSlot();
-        }
-        return std::nullopt;
-    }
-    WorkerSlot(WorkerSlot&& other) noexcept : taken_(std::exchange(other.taken_, false)) {}
-    WorkerSlot& operator=(WorkerSlot&&) = delete;
-    ~WorkerSlot() {
-        if (taken_) --running_workers;
-    }
-
- private:
-    WorkerSlot() = default;
-    bool taken_ = true;
+struct GivenBack {
+    void operator()(Workers* workers) const { workers->release(); }
 };
+/// A worker's place among those that may run.
+using WorkerSlot = std::unique_ptr<Workers, GivenBack>;
 
 FileDigestJob::Outcome digest(SharedFile file, const std::atomic<bool>& cancelled) {
     crypto::Sha256 hasher;
@@ -59,10 +47,10 @@ FileDigestJob::Outcome digest(SharedFile file, const std::atomic<bool>& cancelle
 
 std::expected<FileDigestJob, FileRefusal> FileDigestJob::start(SharedFile file,
                                                                std::move_only_function<void(Outcome)> done) {
-    auto slot = WorkerSlot::take();
+    WorkerSlot slot(free_workers.try_acquire() ? &free_workers : nullptr);
     if (!slot) return fail(FileRefusal{std::string(protocol::kFileDigestWorkersBusy)});
     auto cancelled = std::make_shared<std::atomic<bool>>(false);
-    auto body = [file = std::move(file), done = std::move(done), slot = *std::move(slot),
+    auto body = [file = std::move(file), done = std::move(done), slot = std::move(slot),
                  cancelled]() mutable {
         Outcome outcome = digest(std::move(file), *cancelled);
         if (!*cancelled) done(std::move(outcome));
