@@ -279,15 +279,11 @@ void FileDispatcher::restart() {
     outbox_.clear();
     replies_.clear();
     ended_.clear();
-    ended_ids_.clear();
 }
 
 void FileDispatcher::expire(Instant now) {
     while (!replies_.empty() && now - replies_.front().stored_at >= kReplyLifetime) replies_.pop_front();
-    while (!ended_.empty() && now - ended_.front().second >= kEndedLifetime) {
-        ended_ids_.erase(ended_.front().first);
-        ended_.pop_front();
-    }
+    while (!ended_.empty() && now - ended_.front().second >= kEndedLifetime) ended_.pop_front();
     if (const auto* hashing = std::get_if<Hashing>(&job_);
         hashing && now - hashing->started_at >= kDigestTime) {
         return on_digest(hashing->number,
@@ -305,7 +301,11 @@ void FileDispatcher::expire(Instant now) {
 void FileDispatcher::end(Instant now) {
     const std::uint64_t id = running_request()->prefix.transfer_id;
     job_ = std::monostate();
-    if (ended_ids_.insert(id).second) ended_.emplace_back(id, now);
+    if (!is_known(id)) ended_.emplace_back(id, now);
+}
+
+bool FileDispatcher::is_known(std::uint64_t transfer_id) const {
+    return std::ranges::any_of(ended_, [&](const auto& ended) { return ended.first == transfer_id; });
 }
 
 void FileDispatcher::refuse(std::uint64_t transfer_id, std::string_view reason) {

@@ -4,7 +4,6 @@
 #include <deque>
 #include <functional>
 #include <optional>
-#include <set>
 #include <string>
 #include <variant>
 
@@ -84,7 +83,7 @@ class FileDispatcher {
     void refuse(std::uint64_t transfer_id, std::string_view reason);
     void reply(const protocol::FileMessage& message);
     void expire(Instant now);
-    bool is_known(std::uint64_t transfer_id) const { return ended_ids_.contains(transfer_id); }
+    bool is_known(std::uint64_t transfer_id) const;
 
     /// The last word of a transfer, for a controller that has missed it.
     struct CachedReply {
@@ -105,7 +104,6 @@ class FileDispatcher {
     FileOutbox outbox_;
     std::deque<CachedReply> replies_;
     std::deque<std::pair<std::uint64_t, Instant>> ended_;  ///< transfers of the last minute
-    std::set<std::uint64_t> ended_ids_;                    ///< the same
 };
 
 }  // namespace quillomar::host
