@@ -2,9 +2,7 @@
 
 #include <unistd.h>
 
-#include <memory>
-
-#include "base/channel.h"
+#include "base/system_call.h"
 #include "base/thread.h"
 
 namespace quillomar::host {
@@ -26,14 +24,9 @@ void write_to_standard_error(std::string_view text) {
 
 void log_line_bounded(std::string text) {
     text += '\n';
-    const auto written = std::make_shared<base::Channel<bool>>();
-    auto thread = base::Thread::start("host-log-bounded", [text = std::move(text), written] {
-        write_to_standard_error(text);
-        written->close();
-    });
-    if (!thread) return;
-    (void)written->recv_until(base::monotonic_now() + kLongestWait);
-    thread->detach();
+    auto thread =
+        base::Thread::start("host-log-bounded", [text = std::move(text)] { write_to_standard_error(text); });
+    if (thread && !thread->join_until(base::monotonic_now() + kLongestWait)) thread->detach();
 }
 
 }  // namespace quillomar::host
