@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/utf8.h"
+#include "base/words.h"
 
 namespace quillomar::base {
 namespace {
@@ -35,10 +36,9 @@ std::string_view without_dots_around(std::string_view name) {
 }
 
 bool is_device_name(std::string_view name) {
-    std::string stem(name.substr(0, name.find('.')));
-    std::ranges::transform(stem, stem.begin(), [](char c) { return c >= 'a' && c <= 'z' ? c - 32 : c; });
-    if (stem == "CON" || stem == "PRN" || stem == "AUX" || stem == "NUL") return true;
-    return stem.size() == 4 && (stem.starts_with("COM") || stem.starts_with("LPT")) && stem[3] >= '1' &&
+    const std::string_view stem = name.substr(0, name.find('.'));
+    if (is_any_of(stem, {"CON", "PRN", "AUX", "NUL"})) return true;
+    return stem.size() == 4 && is_any_of(stem.substr(0, 3), {"COM", "LPT"}) && stem[3] >= '1' &&
            stem[3] <= '9';
 }
 

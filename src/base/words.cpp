@@ -47,6 +47,16 @@ std::string_view trim(std::string_view text) {
     return {words.front().data(), words.back().data() + words.back().size()};
 }
 
+std::vector<std::string_view> split_list(std::string_view text) {
+    std::vector<std::string_view> parts;
+    for (std::size_t at = 0; at <= text.size();) {
+        const std::size_t comma = std::min(text.find(',', at), text.size());
+        parts.push_back(trim(text.substr(at, comma - at)));
+        at = comma + 1;
+    }
+    return parts;
+}
+
 bool is_any_of(std::string_view text, std::initializer_list<std::string_view> words) {
     return std::ranges::any_of(
         words, [&](std::string_view word) { return std::ranges::equal(text, word, {}, small, small); });

@@ -17,6 +17,9 @@ bool has_control_characters(std::string_view text);
 /// The words between runs of white space (Unicode's).
 std::vector<std::string_view> split_whitespace(std::string_view text);
 
+/// The parts between commas, without the white space around them; some may be empty.
+std::vector<std::string_view> split_list(std::string_view text);
+
 /// Whether the text is one of these words. Capital letters of ASCII count as small ones.
 bool is_any_of(std::string_view text, std::initializer_list<std::string_view> words);
 

@@ -26,6 +26,11 @@ TEST(Words, SplitsAndTrimsAtUnicodeWhitespace) {
     EXPECT_EQ(trim(" "), "");
 }
 
+TEST(Words, TakesListsApart) {
+    EXPECT_THAT(split_list(" a b,,C ,"), testing::ElementsAre("a b", "", "C", ""));
+    EXPECT_THAT(split_list(""), testing::ElementsAre(""));
+}
+
 TEST(Words, AreTheSameInCapitalLetters) {
     EXPECT_TRUE(is_any_of("Yes", {"on", "yes"}));
     EXPECT_TRUE(is_any_of("content-type", {"Content-Type"}));

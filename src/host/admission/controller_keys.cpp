@@ -28,10 +28,7 @@ std::expected<crypto::Ed25519PublicKey, std::string_view> parse_trusted_controll
 
 std::expected<std::vector<crypto::Ed25519PublicKey>, std::string> parse_key_list(std::string_view text) {
     std::vector<crypto::Ed25519PublicKey> keys;
-    while (!text.empty()) {
-        std::size_t end = std::min(text.find(','), text.size());
-        std::string_view item = base::trim(text.substr(0, end));
-        text.remove_prefix(std::min(end + 1, text.size()));
+    for (std::string_view item : base::split_list(text)) {
         if (item.empty()) continue;
         auto key = parse_trusted_controller_key(item);
         if (!key) return fail(std::string(key.error()));

@@ -6,6 +6,7 @@
 #include "base/base64.h"
 #include "base/clock.h"
 #include "base/environment.h"
+#include "base/words.h"
 #include "canonical/host_enrollment_binding.h"
 #include "canonical/signed_message.h"
 #include "host/admission/controller_keys.h"
@@ -33,11 +34,9 @@ std::uint64_t saturating_sum(std::uint64_t a, std::uint64_t b) {
 }  // namespace
 
 TrustBindingMode trust_binding_mode() {
-    std::string mode = base::trimmed_environment("QUILLOMAR_HOST_TRUST_BINDING_MODE").value_or("");
-    for (char& letter : mode) {
-        if (letter >= 'A' && letter <= 'Z') letter += 'a' - 'A';
-    }
-    return mode == "observe" ? TrustBindingMode::Observe : TrustBindingMode::Enforce;
+    const auto mode = base::trimmed_environment("QUILLOMAR_HOST_TRUST_BINDING_MODE");
+    return base::is_any_of(mode.value_or(""), {"observe"}) ? TrustBindingMode::Observe
+                                                           : TrustBindingMode::Enforce;
 }
 
 std::optional<std::string_view> enrollment_refusal() {

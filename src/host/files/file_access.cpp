@@ -1,7 +1,6 @@
 #include "host/files/file_access.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstdlib>
 
 #include "base/environment.h"
@@ -13,14 +12,9 @@ namespace quillomar::host {
 namespace {
 
 bool lists(const char* variable, const std::string& key) {
-    std::string list = base::environment(variable).value_or("");
-    std::ranges::transform(list, list.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? c + 32 : c; });
-    for (std::string_view rest = list; !rest.empty();) {
-        const std::size_t end = std::min(rest.find(','), rest.size());
-        if (base::trim(rest.substr(0, end)) == key) return true;
-        rest.remove_prefix(std::min(end + 1, rest.size()));
-    }
-    return false;
+    const std::string list = base::environment(variable).value_or("");
+    return std::ranges::any_of(base::split_list(list),
+                               [&](std::string_view listed) { return base::is_any_of(listed, {key}); });
 }
 
 bool says_yes(const char* variable) {

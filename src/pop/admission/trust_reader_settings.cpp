@@ -75,12 +75,10 @@ std::expected<std::vector<crypto::Ed25519PublicKey>, std::string> read_outcome_k
     const std::string list = base::environment(kOutcomeKeys).value_or("");
     std::vector<crypto::Ed25519PublicKey> keys;
     std::size_t number = 0;
-    for (std::size_t at = 0; at <= list.size(); ++number) {
-        const std::size_t comma = std::min(list.find(',', at), list.size());
-        const std::string_view piece = base::trim(std::string_view(list).substr(at, comma - at));
-        at = comma + 1;
+    for (const std::string_view piece : base::split_list(list)) {
+        const std::size_t place = number++;
         if (piece.empty()) continue;
-        TRY(keys.emplace_back(), read_outcome_key(piece, number));
+        TRY(keys.emplace_back(), read_outcome_key(piece, place));
     }
     return keys;
 }
