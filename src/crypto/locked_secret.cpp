@@ -5,6 +5,7 @@
 
 #include <new>
 
+#include "base/immortal.h"
 #include "base/result.h"
 
 namespace quillomar::crypto {
@@ -64,7 +65,7 @@ void SecretArena::free(const void* address) {
 }
 
 SecretArena& process_secret_arena() {
-    static SecretArena& arena = *new SecretArena;  // outlives every secret, those of static objects too
+    static auto& arena = base::immortal<SecretArena>();  // outlives the secrets of static objects too
     return arena;
 }
 

@@ -6,11 +6,12 @@
 #include <deque>
 #include <filesystem>
 #include <limits>
-#include <mutex>
 
 #include "base/clock.h"
 #include "base/debug_file.h"
 #include "base/environment.h"
+#include "base/guarded.h"
+#include "base/immortal.h"
 #include "base/utf8.h"
 
 namespace quillomar::transport {
@@ -21,14 +22,11 @@ constexpr std::size_t kMaxStepLen = 16;
 constexpr std::size_t kMaxNameLen = 64;
 constexpr std::size_t kMaxValueLen = 256;
 
-struct Ring {
-    std::mutex events_lock;
-    std::deque<std::string> events;  ///< as JSON objects, oldest first
-};
+using Events = std::deque<std::string>;  // as JSON objects, oldest first
 
-Ring& ring() {
-    static Ring& instance = *new Ring;  // outlives the threads that still record while the process ends
-    return instance;
+base::Guarded<Events>& recorded() {
+    static auto& events = base::immortal<base::Guarded<Events>>();
+    return events;
 }
 
 bool is_kept(char32_t c) {
@@ -68,9 +66,10 @@ std::filesystem::path dump_folder() {
 
 void diagnostic_event(std::string_view step, std::string_view event,
                       const ConnectionDiagnosticFields& fields) {
-    std::lock_guard lock(ring().events_lock);
-    if (ring().events.size() >= kMaxEvents) ring().events.pop_front();
-    ring().events.push_back(event_json(step, event, fields));
+    recorded().change([&](Events& events) {
+        if (events.size() >= kMaxEvents) events.pop_front();
+        events.push_back(event_json(step, event, fields));
+    });
 }
 
 void record_connection_diagnostic_context(const ConnectionDiagnosticFields& fields) {
@@ -78,8 +77,7 @@ void record_connection_diagnostic_context(const ConnectionDiagnosticFields& fiel
 }
 
 std::string connection_diagnostics_snapshot_json() {
-    std::lock_guard lock(ring().events_lock);
-    return fmt::format("[{}]", fmt::join(ring().events, ","));
+    return fmt::format("[{}]", fmt::join(recorded().get(), ","));
 }
 
 void maybe_dump_connect_diagnostics(std::string_view outcome) {

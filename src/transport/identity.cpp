@@ -4,11 +4,10 @@
 #include <fmt/format.h>
 #include <sys/random.h>
 
-#include <cstdio>
-#include <cstdlib>
 #include <thread>
 
 #include "base/clock.h"
+#include "base/end_process.h"
 #include "base/environment.h"
 #include "base/secret_file.h"
 #include "base/stored_file.h"
@@ -67,10 +66,8 @@ std::expected<crypto::SecretBuffer, IoError> read_secret(const std::filesystem::
 
 Secret32 random_secret() {
     Secret32 secret;
-    if (::getentropy(secret.data(), secret.size()) != 0) {
-        std::perror("OS CSPRNG must be available for identity key generation");
-        std::abort();
-    }
+    if (::getentropy(secret.data(), secret.size()) != 0)
+        base::end_process("OS CSPRNG must be available for identity key generation");
     return secret;
 }
 

@@ -42,7 +42,6 @@ class XTextRequest {
     std::optional<std::string>& text() { return text_; }
 
  private:
-    void take_pieces();
     void finish(bool with_text);
 
     ::Display* const display_;
