@@ -9,12 +9,12 @@
 
 #include <nlohmann/json.hpp>
 
-#include "base/environment.h"
 #include "base/files.h"
 #include "codec/libvpx_library.h"
 #include "host/admission/state_files.h"
 #include "host/build_info.h"
 #include "host/daemon/configuration.h"
+#include "host/service/host_status.h"
 #include "transport/identity.h"
 
 namespace quillomar::host {
@@ -65,9 +65,7 @@ void add_identity_rows(Rows& rows) {
 
 /// The text of the status file that the daemon writes.
 std::optional<std::string> read_status_file() {
-    const auto folder = base::state_folder();
-    const auto text = folder ? base::read_text_file(*folder / "host_status.json", kMaxStateFileLen)
-                             : fail(base::IoError::fixed(base::IoErrorKind::NotFound, "no home folder"));
+    const auto text = base::read_text_file(host_status_path().value_or(""), kMaxStateFileLen);
     return text ? std::optional(*text) : std::nullopt;
 }
 
