@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <map>
 
 #include "host/relays/attach_reader.h"
 #include "host/relays/attach_setup.h"
@@ -122,30 +123,25 @@ std::optional<AttachWorker::Reason> AttachWorker::wanted(Instant now) {
     return has_news ? std::optional(Reason::FreshMaterial) : std::nullopt;
 }
 
+/// Ends what nobody needs any more. When there is no room for another, one more must go: one that is idle,
+/// else the one whose controller has been on its way in for longest.
 void AttachWorker::supervise(bool room_wanted, Instant now) {
     std::vector<const Attach*> leaving;
-    const Attach* idle = nullptr;     // the first that nobody uses
-    const Attach* waiting = nullptr;  // else the one whose controller has been on its way in for longest
-    Instant waiting_since = Instant::max();
+    std::map<std::pair<bool, Instant>, const Attach*> dispensable;  // the first one goes first
     bool room_soon = false;
     for (const Attach& attach : replaced_) {
         const Snapshot state = attach.deadline->snapshot();
         room_soon |= state.phase == Phase::Failed;
         if (state.phase == Phase::Failed || state.phase == Phase::Authenticated) continue;
-        const Instant since = state.paired_at.value_or(attach.opened);
-        if (!is_busy(state) && now - attach.replaced_at >= kReplacedIdle) {
+        const bool busy = is_busy(state);
+        if (!busy && now - attach.replaced_at >= kReplacedIdle) {
             leaving.push_back(&attach);
-        } else if (state.phase == Phase::Claimed) {
-            continue;
-        } else if (!is_busy(state)) {
-            if (!idle || attach.opened < idle->opened) idle = &attach;
-        } else if (since < waiting_since) {
-            waiting = &attach;
-            waiting_since = since;
+        } else if (state.phase == Phase::Pending) {
+            dispensable.emplace(std::pair(busy, state.paired_at.value_or(attach.opened)), &attach);
         }
     }
     const bool crowded = room_wanted && replaced_.size() >= kMostReplaced && !room_soon && leaving.empty();
-    if (crowded && (idle || waiting)) leaving.push_back(idle ? idle : waiting);
+    if (crowded && !dispensable.empty()) leaving.push_back(dispensable.begin()->second);
     for (const Attach* attach : leaving) cancel(*attach, now);
 }
 
