@@ -57,16 +57,14 @@ struct HostStatus {
 
 std::optional<std::filesystem::path> host_status_path();
 
-/// Keeps the file at `path` up to date; without a path it does nothing.
+/// Keeps the file up to date, if it has a place.
 class HostStatusFile {
  public:
-    explicit HostStatusFile(std::optional<std::filesystem::path> path = host_status_path())
-        : path_(std::move(path)) {}
     /// The first failure is logged.
     void write(const HostStatus& status);
 
  private:
-    const std::optional<std::filesystem::path> path_;
+    const std::optional<std::filesystem::path> path_ = host_status_path();
     bool warned_ = false;
 };
 
