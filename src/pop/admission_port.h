@@ -10,6 +10,9 @@
 
 namespace quillomar::pop {
 
+/// Whom the trust reader hasn't admitted by then has to ask again.
+constexpr std::uint64_t kAdmissionDeadlineMs = 8'000;
+
 /// A host that asks to be published, with what its account signed for it.
 struct AdmissionRequest {
     std::uint64_t connection_id = 0;

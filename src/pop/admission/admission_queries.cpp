@@ -5,7 +5,7 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr Duration kDeadline = 8s;
+constexpr Duration kDeadline = std::chrono::milliseconds(kAdmissionDeadlineMs);
 constexpr std::size_t kMostPending = 512;
 constexpr std::size_t kMostSources = 4096;
 constexpr TokenRate kSourceRate{8, 4};

@@ -6,12 +6,11 @@
 
 #include "base/hex.h"
 #include "canonical/trust_snapshot_v4.h"
+#include "pop/replay_table.h"
 
 namespace quillomar::pop {
 namespace {
 
-constexpr std::uint64_t kLongestAwayUs = 300'000'000;
-constexpr std::uint64_t kAdmissionDeadlineMs = 8'000;
 constexpr std::uint64_t kLongestLifeMs = 120'000;
 
 /// Whether the host itself pushes this, now and on this leg; empty when it does.
@@ -22,7 +21,7 @@ std::string_view fault_of(const MaterialIntake::Leg& leg, const protocol::Admiss
         return "push key does not match the key this cid registered with";
     if (push.attach_challenge != leg.challenge) return "push is not bound to this connection's challenge";
     const auto [earlier, later] = std::minmax(push.timestamp_us, now_us);
-    return later - earlier > kLongestAwayUs ? "push timestamp outside the acceptance window" : "";
+    return later - earlier > kMessageLifetimeUs ? "push timestamp outside the acceptance window" : "";
 }
 
 /// Whether there is time for an admission before the snapshot expires; empty when there is.

@@ -17,7 +17,6 @@ using protocol::cid_text;
 using protocol::RegStatusCode;
 
 constexpr std::size_t kMostReplays = 50'000;
-constexpr std::uint64_t kAdmissionDeadlineMs = 8'000;
 constexpr std::uint64_t kMinuteUs = 60'000'000;
 
 bool is_id_of(std::string_view host_id, const crypto::Ed25519PublicKey& key) {
