@@ -43,8 +43,8 @@ uint8_t red_difference(int16_t r, int16_t g, int16_t b) {
 
 VECTORISED void luma_row(const uint8_t* __restrict bgra, size_t width, uint8_t* __restrict y) {
     for (size_t x = 0; x < width; ++x) {
-        const auto pixel = load<uint32_t>(bgra + 4 * x);
-        y[x] = luma(pixel >> 16 & 0xFF, pixel >> 8 & 0xFF, pixel & 0xFF);
+        const auto blue_green = load<uint16_t>(bgra + 4 * x);
+        y[x] = luma(load<uint16_t>(bgra + 4 * x + 2) & 0xFF, blue_green >> 8, blue_green & 0xFF);
     }
 }
 

@@ -1,10 +1,10 @@
 #include "codec/encoder_picture.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "base/bands.h"
+#include "base/vectorised.h"
 #include "codec/colour.h"
 
 namespace quillomar::codec {
@@ -16,13 +16,22 @@ namespace {
 
 constexpr std::uint32_t kSide = UnfinishedBlocks::kSide;
 
+/// Takes over a line of samples, and notes where there was something else.
+VECTORISED void take_line(const std::uint8_t* __restrict from, std::size_t width, std::uint8_t* __restrict to,
+                          std::uint8_t* __restrict differences) {
+    for (std::size_t x = 0; x < width; ++x) {
+        differences[x] |= from[x] ^ to[x];
+        to[x] = from[x];
+    }
+}
+
 }  // namespace
 
 EncoderPicture::EncoderPicture(std::uint32_t width, std::uint32_t height, bool full_chroma)
     : width_(width),
       height_(height),
       full_chroma_(full_chroma),
-      planes_(full_chroma ? i444_size(width, height) : i420_size(width, height)),
+      planes_(size(height)),
       unfinished_(width, height),
       changed_(unfinished_.count()) {}
 
@@ -41,32 +50,27 @@ Outcome<CodecError> EncoderPicture::check(const platform::CapturedFrame& frame) 
 Outcome<CodecError> EncoderPicture::take(const platform::CapturedFrame& frame) {
     TRY_DO(check(frame));
     const auto before = std::exchange(pixels_, frame.pixels);
-    const auto format_before = std::exchange(format_, frame.format);
     if (before == pixels_) return {};
-
-    if (before != nullptr && format_ == PixelFormat::Bgra8 && format_before == format_) {
+    if (frame.format == PixelFormat::Bgra8) {
         const auto* changes = frame.changes_since(before.get());
-        follow(*before, changes ? *changes : std::vector{DirtyRect{0, 0, width_, height_}});
-        return {};
-    }
-    unfinished_.open_all();
-    if (format_ == PixelFormat::Bgra8) {
-        convert_all();
+        follow(changes ? *changes : std::vector{DirtyRect{0, 0, width_, height_}});
     } else {
-        convert_planar();
+        unfinished_.open_all();
+        take_planar(frame.format);
     }
     return {};
 }
 
-/// Takes over what differs from the frame before, which can only be where it has changed.
-void EncoderPicture::follow(const Bytes& before, const std::vector<DirtyRect>& changes) {
+/// Takes over what the frame shows otherwise than the one before, which can only be where it has changed.
+void EncoderPicture::follow(const std::vector<DirtyRect>& changes) {
     const DirtyRect all = around(changes);
     const std::uint32_t first_row = all.y / kSide;
     const std::uint32_t rows = (all.y + all.height + kSide - 1) / kSide - first_row;
     std::ranges::fill(changed_, 0);
     base::in_bands(rows, base::least_rows(all.width) / kSide + 1, [&](std::size_t first, std::size_t last) {
+        Bytes converted(size(kSide));
         for (std::size_t row = first_row + first; row < first_row + last; ++row) {
-            compare_row(static_cast<std::uint32_t>(row), before, changes);
+            follow_row(static_cast<std::uint32_t>(row), changes, converted.data());
         }
     });
     for (std::size_t block = 0; block < changed_.size(); ++block) {
@@ -74,55 +78,45 @@ void EncoderPicture::follow(const Bytes& before, const std::vector<DirtyRect>& c
     }
 }
 
-/// Finds the changed blocks of one row of blocks, and converts them.
-void EncoderPicture::compare_row(std::uint32_t row, const Bytes& before,
-                                 const std::vector<DirtyRect>& changes) {
+/// Converts one row of blocks, as far as it may have changed, and then finds those that have.
+void EncoderPicture::follow_row(std::uint32_t row, const std::vector<DirtyRect>& changes,
+                                std::uint8_t* converted) {
     const std::uint32_t top = row * kSide;
-    const std::uint32_t bottom = std::min(top + kSide, height_);
+    const std::uint32_t height = std::min(kSide, height_ - top);
     std::uint32_t left = width_, right = 0;
     for (const DirtyRect& change : changes) {
-        if (change.y >= bottom || change.y + change.height <= top) continue;
+        if (change.y >= top + height || change.y + change.height <= top) continue;
         left = std::min(left, change.x / kSide * kSide);
-        right = std::max(right, std::min(change.x + change.width, width_));
+        right = std::max(right, std::min((change.x + change.width + kSide - 1) / kSide * kSide, width_));
     }
-    std::uint8_t* changed = changed_.data() + std::size_t{row} * unfinished_.columns();
-    std::uint32_t first = width_, last = 0;
-    for (std::uint32_t line = top; line < bottom && left < right; ++line) {
-        const std::size_t begin = std::size_t{line} * width_;
-        const auto differ = [&](std::uint32_t from, std::uint32_t to) {
-            const std::size_t at = 4 * (begin + from);
-            return std::memcmp(before.data() + at, pixels_->data() + at, std::size_t{4} * (to - from)) != 0;
-        };
-        if (!differ(left, right)) continue;
-        for (std::uint32_t x = left; x < right; x += kSide) {
-            const std::uint32_t end = std::min(x + kSide, right);
-            if (changed[x / kSide] != 0 || !differ(x, end)) continue;
-            changed[x / kSide] = 1;
-            first = std::min(first, x);
-            last = std::max(last, std::min(x + kSide, width_));
+    if (left >= right) return;
+    const std::uint8_t* bgra = pixels_->data() + std::size_t{4} * top * width_;
+    const DirtyRect part{.x = left, .y = 0, .width = right - left, .height = height};
+    (full_chroma_ ? bgra_to_i444 : bgra_to_i420)(bgra, width_, height, part, converted);
+
+    std::uint8_t* plane = planes_.data();
+    for (const std::uint32_t scale : {1U, full_chroma_ ? 1U : 2U, full_chroma_ ? 1U : 2U}) {
+        const std::size_t stride = width_ / scale;
+        Bytes differences(part.width / scale);
+        for (std::size_t line = 0; line < height / scale; ++line) {
+            const std::size_t at = stride * line + left / scale;
+            take_line(converted + at, differences.size(), plane + stride * (top / scale) + at,
+                      differences.data());
         }
+        std::uint8_t* changed = &changed_[std::size_t{row} * unfinished_.columns() + left / kSide];
+        for (std::size_t x = 0; x < differences.size(); x += kSide / scale, ++changed) {
+            const std::size_t end = std::min<std::size_t>(x + kSide / scale, differences.size());
+            for (std::size_t i = x; i < end; ++i) *changed |= differences[i];
+        }
+        converted += stride * (height / scale);
+        plane += stride * (height_ / scale);
     }
-    if (first < last) convert({.x = first, .y = top, .width = last - first, .height = bottom - top});
 }
 
-void EncoderPicture::convert(const DirtyRect& part) {
-    (full_chroma_ ? bgra_to_i444 : bgra_to_i420)(pixels_->data(), width_, height_, part, planes_.data());
-}
-
-void EncoderPicture::convert_all() {
-    // In pairs of rows, which share their colours.
-    base::in_bands(height_ / 2, base::least_rows(width_) / 2, [&](std::size_t first, std::size_t last) {
-        convert({.x = 0,
-                 .y = static_cast<std::uint32_t>(2 * first),
-                 .width = width_,
-                 .height = static_cast<std::uint32_t>(2 * (last - first))});
-    });
-}
-
-void EncoderPicture::convert_planar() {
+void EncoderPicture::take_planar(PixelFormat format) {
     const std::uint8_t* i420 = pixels_->data();
     Bytes rearranged;
-    if (format_ == PixelFormat::Nv12) {
+    if (format == PixelFormat::Nv12) {
         rearranged.resize(pixels_->size());
         nv12_to_i420(i420, width_, height_, rearranged.data());
         i420 = rearranged.data();

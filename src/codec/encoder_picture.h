@@ -4,13 +4,14 @@
 
 #include "base/result.h"
 #include "codec/codec_error.h"
+#include "codec/colour.h"
 #include "codec/unfinished_blocks.h"
 #include "platform/captured_frame.h"
 
 namespace quillomar::codec {
 
-/// The picture that an encoder reads, in planes, kept up to date with the captured frames. Only what differs
-/// from the frame before is converted, and only what may differ is compared.
+/// The picture that an encoder reads, in planes, kept up to date with the captured frames. Only what may have
+/// changed is converted, and compared with what was there.
 class EncoderPicture {
  public:
     EncoderPicture(std::uint32_t width, std::uint32_t height, bool full_chroma);
@@ -23,11 +24,14 @@ class EncoderPicture {
 
  private:
     Outcome<CodecError> check(const platform::CapturedFrame& frame) const;
-    void follow(const Bytes& before, const std::vector<platform::DirtyRect>& changes);
-    void compare_row(std::uint32_t row, const Bytes& before, const std::vector<platform::DirtyRect>& changes);
-    void convert(const platform::DirtyRect& part);
-    void convert_all();
-    void convert_planar();
+    /// Of the planes of so many rows.
+    std::size_t size(std::uint32_t rows) const {
+        return full_chroma_ ? i444_size(width_, rows) : i420_size(width_, rows);
+    }
+    void follow(const std::vector<platform::DirtyRect>& changes);
+    void follow_row(std::uint32_t row, const std::vector<platform::DirtyRect>& changes,
+                    std::uint8_t* converted);
+    void take_planar(platform::PixelFormat format);
 
     const std::uint32_t width_;
     const std::uint32_t height_;
@@ -36,7 +40,6 @@ class EncoderPicture {
     UnfinishedBlocks unfinished_;
     std::vector<std::uint8_t> changed_;    ///< for each block, in the last frame: not 0 when it has
     std::shared_ptr<const Bytes> pixels_;  ///< of the last frame
-    platform::PixelFormat format_ = platform::PixelFormat::Bgra8;
 };
 
 }  // namespace quillomar::codec

@@ -59,12 +59,14 @@ TEST(EncoderPicture, LooksOnlyWhereTheCaptureSawAChange) {
     picture.take(second).value();
     EXPECT_THAT(map(picture.unfinished()), ::testing::ElementsAre(0, 1, 0, 0, 0, 1));
 
-    auto third = frame(grey);  // the frame between was lost: what is told of this one isn't all
+    pixels = grey;
+    pixels[0] = 200;
+    auto third = frame(pixels);  // the frame between was lost: what is told of this one isn't all
     third.dirty_rects.emplace();
     picture.take(third).value();
     EXPECT_THAT(map(picture.unfinished()), ::testing::ElementsAre(1, 1, 0, 0, 0, 1));
     Bytes whole(i420_size(kWidth, kHeight));
-    bgra_to_i420(grey.data(), kWidth, kHeight, {0, 0, kWidth, kHeight}, whole.data());
+    bgra_to_i420(pixels.data(), kWidth, kHeight, {0, 0, kWidth, kHeight}, whole.data());
     EXPECT_EQ(Bytes(picture.planes(), picture.planes() + whole.size()), whole);
 }
 
