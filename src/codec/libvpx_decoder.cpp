@@ -112,6 +112,8 @@ std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_libvpx_decoder(C
     if (auto status = vpx_codec_dec_init(context.get(), interface_of(codec), &config, 0)) {
         return fail(DecodeFailed{failed_call("vpx_codec_dec_init_ver", status)});
     }
+    // Each row's filter runs as soon as the row is there, not when the whole picture is.
+    if (codec == Codec::Vp9) vpx_codec_control(context.get(), VP9D_SET_LOOP_FILTER_OPT, 1);
     return std::make_unique<LibvpxDecoder>(codec, std::move(context));
 }
 
