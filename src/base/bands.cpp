@@ -1,9 +1,13 @@
 #include "base/bands.h"
 
 #include <algorithm>
-#include <array>
+#include <atomic>
+#include <latch>
+#include <memory>
 #include <thread>
 
+#include "base/channel.h"
+#include "base/immortal.h"
 #include "base/thread.h"
 
 namespace quillomar::base {
@@ -16,26 +20,64 @@ std::size_t bands(std::size_t count, std::size_t least) {
     return std::clamp<std::size_t>(std::thread::hardware_concurrency(), 1, std::max<std::size_t>(useful, 1));
 }
 
+/// Work whose bands are done by whoever has time first.
+class Job {
+ public:
+    using Work = std::function<void(std::size_t, std::size_t)>;
+
+    Job(std::size_t count, std::size_t bands, const Work& work)
+        : count_(count), bands_(bands), work_(work), unfinished_(static_cast<std::ptrdiff_t>(bands)) {}
+
+    /// Does bands until all are begun.
+    void help() {
+        for (std::size_t band; (band = begun_++) < bands_;) {
+            work_(count_ * band / bands_, count_ * (band + 1) / bands_);
+            unfinished_.count_down();
+        }
+    }
+    /// Until those are done that others have begun.
+    void wait() { unfinished_.wait(); }
+
+ private:
+    const std::size_t count_;
+    const std::size_t bands_;
+    const Work& work_;  ///< the caller's, who stays until all bands are done
+    std::atomic<std::size_t> begun_ = 0;
+    std::latch unfinished_;
+};
+
+/// Threads that wait for jobs: starting one for each band would take as long as the band.
+class Helpers {
+ public:
+    Helpers() {
+        for (std::size_t i = 1; i < kMostBands; ++i) {
+            auto help = [this] {
+                while (const auto job = jobs_.recv()) (*job)->help();
+            };
+            if (auto thread = Thread::start("bands", help)) thread->detach();
+        }
+    }
+    void call(std::shared_ptr<Job> job) { jobs_.send(std::move(job)); }
+
+ private:
+    Channel<std::shared_ptr<Job>> jobs_;
+};
+
 }  // namespace
 
 std::size_t least_rows(std::size_t width) {
-    constexpr std::size_t kPixels = 2'000'000;
+    constexpr std::size_t kPixels = 300'000;
     return kPixels / std::max<std::size_t>(width, 1) + 1;
 }
 
-void in_bands(std::size_t count, std::size_t least,
-              const std::function<void(std::size_t, std::size_t)>& work) {
+void in_bands(std::size_t count, std::size_t least, const Job::Work& work) {
     const std::size_t all = bands(count, least);
-    std::array<Thread, kMostBands> threads;
-    for (std::size_t band = 1; band < all; ++band) {
-        auto part = [&, first = count * band / all, last = count * (band + 1) / all] { work(first, last); };
-        if (auto thread = Thread::start("band", part)) {
-            threads[band] = *std::move(thread);
-        } else {
-            part();
-        }
-    }
-    work(0, count / all);
+    if (all == 1) return work(0, count);
+    static auto& helpers = immortal<Helpers>();
+    const auto job = std::make_shared<Job>(count, all, work);
+    for (std::size_t helper = 1; helper < all; ++helper) helpers.call(job);
+    job->help();
+    job->wait();
 }
 
 }  // namespace quillomar::base
