@@ -110,11 +110,16 @@ TEST_F(AdmissionTest, AHostIsPublishedForAsLongAsItsAccountVouchesForIt) {
 
     reader_.deny("revoked");
     EXPECT_EQ(enter(&material), RegStatusCode::RendezvousOk) << "the answer is still to come";
-    EXPECT_TRUE(becomes_reachable(false));
-    EXPECT_EQ(enter(&material), RegStatusCode::AdmissionDenied);
+    Instant end = base::monotonic_now() + 10s;
+    auto status = RegStatusCode::RendezvousOk;
+    while (status == RegStatusCode::RendezvousOk && base::monotonic_now() < end) {
+        EXPECT_TRUE(becomes_reachable(false));  // or a frame was only late, and the answer is still to come
+        status = enter(&material);
+    }
+    EXPECT_EQ(status, RegStatusCode::AdmissionDenied);
 
     reader_.admit();
-    const Instant end = base::monotonic_now() + 10s;
+    end = base::monotonic_now() + 10s;
     do {
         enter(&material);  // the last denial may still be on its way, and counts for this question too
     } while (!hello_arrives() && base::monotonic_now() < end);
