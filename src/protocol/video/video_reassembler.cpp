@@ -82,7 +82,10 @@ std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> Reassembler
     assemblies_.erase(at);
     if (frame_id == newest_frame_id_) newest_is_complete_ = true;
     // Nobody needs what came before a keyframe.
-    if (frame.keyframe) overtaken_.erase(overtaken_.begin(), overtaken_.lower_bound(frame_id));
+    if (frame.keyframe) {
+        overtaken_.erase(overtaken_.begin(), overtaken_.lower_bound(frame_id));
+        assemblies_.erase(assemblies_.begin(), assemblies_.lower_bound(frame_id));
+    }
     return frame;
 }
 

@@ -151,9 +151,20 @@ TEST_F(ReassemblerTest, AsksForFramesThatWereLostWhole) {
     EXPECT_EQ(receive(overtaken[0]), "");
     now += 35ms;
     EXPECT_EQ(missing(), Ranges{"2:0+1271"});
+}
+
+TEST_F(ReassemblerTest, NeedsNothingThatCameBeforeAKeyframe) {
     for (auto& chunk : pack(1, true)) receive(chunk);
+    pack(600, false);  // lost whole
+    const auto torn = pack(2000, false);
+    receive(torn[0]);
+    const auto keyframe = pack(600, true);
+    EXPECT_EQ(missing(), (Ranges{"2:0+1271"}));
+    EXPECT_EQ(receive(keyframe[0]), "frame 4");
     now += 35ms;
-    EXPECT_EQ(missing(), Ranges{}) << "a keyframe makes them needless";
+    EXPECT_EQ(missing(), Ranges{});
+    EXPECT_EQ(reassembler.purge_stale(now + 6s), 0U) << "nothing is missed";
+    EXPECT_EQ(receive(torn[1]), "");
 }
 
 TEST_F(ReassemblerTest, AsksForTheFirstKeyframeWhenItWasLostWhole) {

@@ -130,7 +130,7 @@ TEST(VideoRepair, EveryFrameGetsThroughABadNetwork) {
         if (i < 100) {
             Bytes encoded(1 + random() % 60'000);
             for (std::uint8_t& byte : encoded) byte = static_cast<std::uint8_t>(random());
-            auto frame = packer.packetize_frame(encoded, i % 10 == 0, 0).value();
+            auto frame = packer.packetize_frame(encoded, i % 50 == 0, 0).value();
             history.insert(frame);
             unseen[frame.frame_id()] = encoded;
             std::vector<std::size_t> order(frame.size());
@@ -143,9 +143,10 @@ TEST(VideoRepair, EveryFrameGetsThroughABadNetwork) {
         }
     }
     EXPECT_TRUE(reassembler.in_progress_frame_ids().empty());
-    // A frame lost whole shows by a newer one, and a keyframe makes it needless: only the last frame before a
-    // keyframe, or of all, may be missing.
-    for (const auto& [frame_id, encoded] : unseen) EXPECT_EQ(frame_id % 10, 0u) << frame_id;
+    // A keyframe makes needless what is still under way before it. A frame lost whole shows by a newer one.
+    for (const auto& [frame_id, encoded] : unseen) {
+        EXPECT_TRUE((frame_id > 40 && frame_id <= 50) || frame_id == 100) << frame_id;
+    }
 }
 
 }  // namespace
