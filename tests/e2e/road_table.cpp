@@ -60,8 +60,8 @@ Seen watch(
         Instant first{}, newest{};
         int pictures = 0;
     };
+    const Instant start = base::monotonic_now(), end = start + length;
     const Program player({"/proc/self/exe", activity});
-    const Instant end = base::monotonic_now() + length;
     base::Guarded<Watched> watched;
     {
         Viewer viewer(session, [&](const client::VideoFrame& frame) {
@@ -70,7 +70,7 @@ Seen watch(
             const double blur = activity == std::string_view("pages") ? blur_of_text(frame.picture) : 0;
             watched.change([&](Watched& state) {
                 Seen& seen = state.seen;
-                if (!change) return;
+                if (!change || *change < start) return;  // what went before is still under way
                 const double delay = milliseconds(now - *change);
                 if (change != state.change) {
                     if (state.pictures++ > 0) {
