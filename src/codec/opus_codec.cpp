@@ -61,10 +61,20 @@ std::expected<OpusDecoder, OpusCodecError> OpusDecoder::create(std::uint32_t rat
 std::expected<std::vector<float>, OpusCodecError> OpusDecoder::decode(ByteView packet) {
     if (packet.empty()) return fail(EmptyFrame{});
     if (packet.size() > kMostPacketBytes) return fail(FrameTooLarge{kMostPacketBytes, packet.size()});
-    std::vector<float> samples(most_samples_ * channels_);
-    const int decoded =
-        opus_decode_float(state_.get(), packet.data(), static_cast<std::int32_t>(packet.size()),
-                          samples.data(), static_cast<int>(most_samples_), 0);
+    return run(packet, most_samples_, false);
+}
+
+std::expected<std::vector<float>, OpusCodecError> OpusDecoder::conceal(ByteView next_packet) {
+    constexpr std::size_t kInLongest = 6;  // 20 ms of 120
+    return run(next_packet, most_samples_ / kInLongest, !next_packet.empty());
+}
+
+std::expected<std::vector<float>, OpusCodecError> OpusDecoder::run(ByteView packet, std::size_t most_samples,
+                                                                   bool one_before) {
+    std::vector<float> samples(most_samples * channels_);
+    const int decoded = opus_decode_float(state_.get(), packet.empty() ? nullptr : packet.data(),
+                                          static_cast<std::int32_t>(packet.size()), samples.data(),
+                                          static_cast<int>(most_samples), one_before ? 1 : 0);
     if (decoded < 0) return fail(Opus{OpusError::from_code(decoded)});
     samples.resize(static_cast<std::size_t>(decoded) * channels_);
     return samples;

@@ -90,8 +90,13 @@ class OpusDecoder {
 
     /// The packet's samples, those of several channels in turn. They may lie outside of -1 to 1.
     std::expected<std::vector<float>, OpusCodecError> decode(ByteView packet);
+    /// What may have been in a lost packet of 20 ms: by what the next one tells of it, or if that is lost
+    /// too, by what came before.
+    std::expected<std::vector<float>, OpusCodecError> conceal(ByteView next_packet);
 
  private:
+    std::expected<std::vector<float>, OpusCodecError> run(ByteView packet, std::size_t most_samples,
+                                                          bool one_before);
     struct Destroy {
         void operator()(::OpusDecoder* decoder) const { opus_decoder_destroy(decoder); }
     };

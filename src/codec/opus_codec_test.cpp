@@ -50,6 +50,24 @@ TEST(Opus, AToneArrivesAsItWas) {
     EXPECT_FALSE(encoder.encode(std::vector<float>(kAudioFrameSamples)).value().empty()) << "silence";
 }
 
+TEST(Opus, LostPacketsLeaveNoSilence) {
+    for (const std::size_t lost : {1, 2}) {
+        auto encoder = OpusEncoder::create(kBitrate).value();
+        auto decoder = OpusDecoder::create().value();
+        std::size_t frame = 0;
+        const auto encode = [&] { return encoder.encode(tone(frame++ * kAudioFrameSamples, 440)).value(); };
+        for (int i = 0; i < 20; ++i) decoder.decode(encode()).value();
+        for (std::size_t i = 0; i < lost; ++i) (void)encode();
+        const Bytes next = encode();
+        for (std::size_t left = lost; left > 0; --left) {
+            const auto samples = decoder.conceal(left == 1 ? ByteView(next) : ByteView()).value();
+            ASSERT_EQ(samples.size(), kAudioFrameSamples);
+            EXPECT_GT(amplitude(samples, 440), 0.1) << left;
+        }
+        EXPECT_NEAR(amplitude(decoder.decode(next).value(), 440), 0.5, 0.15);
+    }
+}
+
 TEST(Opus, EncodersTakeWholeFramesOnly) {
     auto encoder = OpusEncoder::create(kBitrate).value();
     EXPECT_EQ(base::debug(encoder.encode(std::vector<float>(959)).error()),

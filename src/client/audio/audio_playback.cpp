@@ -1,7 +1,6 @@
 #include "client/audio/audio_playback.h"
 
 #include "client/audio/audio_player.h"
-#include "protocol/audio/audio_packets.h"
 
 namespace quillomar::client {
 
@@ -23,7 +22,7 @@ void AudioPlayback::on_payload(ByteView payload, bool host_accepted) {
     auto packet = protocol::AudioOpusPacket::decode(payload);
     if (!packet) return;
     diagnostics_.count(AudioCount::PacketsAccepted);
-    if (packets_.try_send(std::move(packet->opus)) != base::Sent::Ok) {
+    if (packets_.try_send(*std::move(packet)) != base::Sent::Ok) {
         diagnostics_.count(AudioCount::PacketsQueueFull);
     }
 }

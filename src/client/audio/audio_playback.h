@@ -7,6 +7,7 @@
 #include "base/thread.h"
 #include "client/audio/audio_diagnostics.h"
 #include "platform/sound_output.h"
+#include "protocol/audio/audio_packets.h"
 
 namespace quillomar::client {
 
@@ -28,7 +29,7 @@ class AudioPlayback {
  private:
     static constexpr std::size_t kQueuedPackets = 64;
 
-    base::Channel<Bytes> packets_{kQueuedPackets};  ///< of Opus
+    base::Channel<protocol::AudioOpusPacket> packets_{kQueuedPackets};
     std::atomic<bool> muted_ = false;
     AudioDiagnostics diagnostics_;
     base::Thread thread_;  // last, so that it ends before the rest goes

@@ -15,6 +15,9 @@ constexpr base::Backoff kRetry{.first = 1s, .most = 8s};
 constexpr Duration kStalledFor = 2s;
 constexpr Duration kLogEvery = 5s;
 constexpr std::size_t kMostQueuedPart = 2;  ///< half a second of sound
+// Packets.
+constexpr std::uint64_t kMostConcealed = 3;  ///< a longer gap is heard anyway
+constexpr std::uint64_t kMostLate = 50;      ///< what is further behind belongs to a new stream
 
 void log(const std::string& line) { fmt::print(stderr, "    [audio-out] {}\n", line); }
 
@@ -107,8 +110,16 @@ void AudioPlayer::watch_callbacks(Instant now) {
     at_.diagnostics.set_state(AudioState::Interrupted, text);
 }
 
-void AudioPlayer::play(ByteView opus, Instant now) {
-    auto samples = decoder_.decode(opus);
+void AudioPlayer::play(const protocol::AudioOpusPacket& packet, Instant now) {
+    const std::uint64_t next = next_sequence_.value_or(packet.sequence);
+    if (packet.sequence < next && next - packet.sequence <= kMostLate) return;  // its place is filled already
+    next_sequence_ = packet.sequence + 1;
+    const std::uint64_t lost = packet.sequence - next;
+    for (std::uint64_t left = lost <= kMostConcealed ? lost : 0; left > 0; --left) {
+        auto samples = decoder_.conceal(left == 1 ? ByteView(packet.opus) : ByteView());
+        if (samples) put(*std::move(samples), now);
+    }
+    auto samples = decoder_.decode(packet.opus);
     if (!samples) {
         at_.diagnostics.count(AudioCount::DecodeErrors);
         if (const auto left_out = decode_log_.allow(now)) {
@@ -117,11 +128,15 @@ void AudioPlayer::play(ByteView opus, Instant now) {
         }
         return;
     }
-    clamp(*samples, now);
     at_.diagnostics.count(AudioCount::PacketsDecoded);
+    put(*std::move(samples), now);
+}
+
+void AudioPlayer::put(std::vector<float> samples, Instant now) {
+    clamp(samples, now);
     if (!open_) return;
-    const std::size_t written = open_->playout->write(*samples);
-    at_.diagnostics.count(AudioCount::SamplesOverflowed, samples->size() - written);
+    const std::size_t written = open_->playout->write(samples);
+    at_.diagnostics.count(AudioCount::SamplesOverflowed, samples.size() - written);
 }
 
 /// Opus may overshoot; what isn't a number would be heard as a bang.
@@ -141,7 +156,7 @@ void AudioPlayer::clamp(std::vector<float>& samples, Instant now) {
     }
 }
 
-void run_playback(base::Channel<Bytes>& packets, platform::SoundOutput& output,
+void run_playback(base::Channel<protocol::AudioOpusPacket>& packets, platform::SoundOutput& output,
                   const std::atomic<bool>& muted, AudioDiagnostics& diagnostics) {
     auto decoder = codec::OpusDecoder::create();
     if (!decoder) {

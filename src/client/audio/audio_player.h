@@ -12,6 +12,7 @@
 #include "client/audio/playout.h"
 #include "codec/opus_codec.h"
 #include "platform/sound_output.h"
+#include "protocol/audio/audio_packets.h"
 
 namespace quillomar::client {
 
@@ -41,7 +42,8 @@ class AudioPlayer {
 
     /// Ten times a second at least.
     void tend_output(Instant now);
-    void play(ByteView opus, Instant now);
+    /// Fills in what got lost right before the packet.
+    void play(const protocol::AudioOpusPacket& packet, Instant now);
 
  private:
     /// What goes with an output, in the order in which it may come and go.
@@ -55,10 +57,12 @@ class AudioPlayer {
     void open(Instant now);
     std::expected<Open, std::string> try_open(OutputTicket ticket);
     void watch_callbacks(Instant now);
+    void put(std::vector<float> samples, Instant now);
     void clamp(std::vector<float>& samples, Instant now);
 
     const Setup at_;
     codec::OpusDecoder decoder_;
+    std::optional<std::uint64_t> next_sequence_;
     std::optional<Open> open_;
     bool has_played_ = false;
 
@@ -74,7 +78,7 @@ class AudioPlayer {
 };
 
 /// Plays the packets of a session until no more will come.
-void run_playback(base::Channel<Bytes>& packets, platform::SoundOutput& output,
+void run_playback(base::Channel<protocol::AudioOpusPacket>& packets, platform::SoundOutput& output,
                   const std::atomic<bool>& muted, AudioDiagnostics& diagnostics);
 
 }  // namespace quillomar::client

@@ -88,16 +88,44 @@ TEST_F(Player, PlaysWhatItCanDecode) {
     auto encoder = codec::OpusEncoder::create(64'000).value();
     pass(100ms);
     ::testing::internal::CaptureStderr();
-    for (int i = 0; i < 30; ++i) player->play(Bytes(1501), now);
-    player->play({}, now + 5s);
+    std::uint64_t sequence = 0;
+    const auto play = [&](Bytes opus, Instant at) {
+        player->play(protocol::AudioOpusPacket::captured(++sequence, 0, std::move(opus)), at);
+    };
+    for (int i = 0; i < 30; ++i) play(Bytes(1501), now);
+    play({}, now + 5s);
     EXPECT_THAT(::testing::internal::GetCapturedStderr(),
                 HasSubstr("EmptyFrame (29 similar lines suppressed)"));
     EXPECT_EQ(count(AudioCount::DecodeErrors), 31u);
 
-    for (int i = 0; i < 10; ++i) player->play(encoder.encode(tone).value(), now);
+    for (int i = 0; i < 10; ++i) play(encoder.encode(tone).value(), now);
     const std::vector<float> heard = output.hear(5 * codec::kAudioFrameSamples);
     EXPECT_GT(std::ranges::max(heard), 0.5F);
     EXPECT_EQ(count(AudioCount::PacketsDecoded), 10u);
+}
+
+TEST_F(Player, FillsInWhatGotLost) {
+    auto encoder = codec::OpusEncoder::create(64'000).value();
+    const auto play = [&](std::uint64_t sequence) {
+        const std::vector<float> silence(codec::kAudioFrameSamples);
+        player->play(protocol::AudioOpusPacket::captured(sequence, 0, encoder.encode(silence).value()), now);
+    };
+    const auto played = [&] { return count(AudioCount::FramesPlayed) / codec::kAudioFrameSamples; };
+    pass(100ms);
+    play(7);
+    play(8);
+    output.hear(codec::kAudioFrameSamples);
+    play(11);
+    output.hear(4 * codec::kAudioFrameSamples);
+    EXPECT_EQ(played(), 5U);
+    EXPECT_EQ(count(AudioCount::Underruns), 0U);
+
+    play(10);  // too late
+    play(100);
+    output.hear(codec::kAudioFrameSamples);
+    EXPECT_EQ(played(), 6U);
+    output.hear(codec::kAudioFrameSamples);
+    EXPECT_EQ(played(), 6U) << "a long gap stays";
 }
 
 }  // namespace
