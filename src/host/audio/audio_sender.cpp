@@ -66,7 +66,9 @@ void AudioSender::run(AudioStream& stream, const std::stop_token& stop) {
         }
         if (auto next = next_link_.change([](auto& link) { return std::exchange(link, {}); })) {
             link_ = *std::move(next);
+            last_sent_.reset();
         }
+        send_copy();
         mix(*chunk);
         while (auto opus = encode_next()) send(*std::move(opus));
     }
@@ -125,8 +127,17 @@ void AudioSender::send(Bytes opus) {
     frame.payload_type = protocol::PayloadType::AudioOpus;
     frame.stream_id = protocol::Frame::kSoundStream;
     frame.payload = *std::move(payload);
-    const bool sent = link_.seal(frame) && link_.sender.send_frame(frame, link_.peer);
+    if (!link_.seal(frame)) return;
+    const bool sent = link_.sender.send_frame(frame, link_.peer).has_value();
+    last_sent_ = std::move(frame);
     if (sent && stamp_) stamp_->sent(base::monotonic_now());
+}
+
+/// A moment later, as losses come in bursts, but before the next packet. Who has the first one already takes
+/// the copy for a replay.
+void AudioSender::send_copy() {
+    if (twice_ && last_sent_) (void)link_.sender.send_frame(*last_sent_, link_.peer);
+    last_sent_.reset();
 }
 
 }  // namespace quillomar::host

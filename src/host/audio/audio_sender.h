@@ -32,6 +32,7 @@ class AudioSender {
 
     /// A relay stream in which more than so many bytes wait gets no sound.
     void limit_backlog(std::uint64_t bytes) { backlog_limit_ = bytes; }
+    void send_twice(bool all_packets) { twice_ = all_packets; }
     /// The controller has connected anew: the link has other keys, and perhaps another address.
     void restart(SessionLink& link) {
         next_link_.set(ChannelLink::split_off(link, protocol::Channel::Audio));
@@ -48,12 +49,15 @@ class AudioSender {
     std::optional<Bytes> encode_next();
     void report();
     void send(Bytes opus);
+    void send_copy();
 
     std::atomic<std::uint64_t> backlog_limit_ = std::numeric_limits<std::uint64_t>::max();
+    std::atomic<bool> twice_ = false;
     base::Guarded<std::optional<ChannelLink>> next_link_;
 
     // The thread's own.
     ChannelLink link_;
+    std::optional<protocol::Frame> last_sent_;
     codec::OpusEncoder encoder_;
     const std::shared_ptr<SoundStamp> stamp_;
     std::vector<float> mono_;  ///< not sent yet

@@ -104,6 +104,24 @@ TEST_F(AudioSenderTest, WhatTheHostPlaysArrivesInPacketsOf20Milliseconds) {
     EXPECT_NEAR(std::sqrt(2 * power), 0.4, 0.04) << "the mean of both sides";
 }
 
+TEST_F(AudioSenderTest, CopiesComeBeforeTheNextPacketAndAreHeardOnce) {
+    sender->send_twice(true);
+    play();
+    std::vector<Bytes> packets;
+    std::size_t heard = 0;
+    while (true) {
+        const auto next = session.outbox->next(base::monotonic_now());
+        const auto* packet = std::get_if<Bytes>(&next);
+        if (!packet) break;
+        packets.push_back(*packet);
+        protocol::Frame frame = protocol::Frame::decode(*packet).value();
+        if (session.to_controller.decrypt_frame(frame)) ++heard;
+    }
+    ASSERT_EQ(packets.size(), 49U);
+    for (std::size_t i = 0; i + 1 < packets.size(); i += 2) EXPECT_EQ(packets[i], packets[i + 1]);
+    EXPECT_EQ(heard, 25U);
+}
+
 TEST_F(AudioSenderTest, ACongestedRelayGetsNone) {
     ASSERT_TRUE(session.link.listener.send_frame({}, {}));
     sender->limit_backlog(10);

@@ -81,7 +81,10 @@ StreamStep StreamLoop::cycle() {
         return fail(
             SessionEnd::because(fmt::format("send failed {} consecutive times", VideoPacer::kFailureLimit)));
     }
-    if (audio_) audio_->limit_backlog(sender_.backlog_limit(video_));
+    if (audio_) {
+        audio_->limit_backlog(sender_.backlog_limit(video_));
+        audio_->send_twice(sender_.sound_goes_out_twice(video_.qos.road(), now));
+    }
     const FileAllowance files = video_.qos.file_allowance(now);
     files_->allow(files.each_transfer, files.road_bytes_per_second);
     send_probe(now);

@@ -16,7 +16,6 @@ constexpr Duration kOverlap = 10ms;
 constexpr Duration kNextLook = 10ms;
 constexpr Duration kRepairAgainAfter = 35ms;
 constexpr std::size_t kSealTag = 16;
-constexpr Duration kMostSpare = 100ms;
 
 SessionEnd pacer_gone() { return SessionEnd::because("video pacer thread stopped"); }
 
@@ -33,7 +32,7 @@ bool EgressBudget::take(std::size_t bytes, Instant now) {
 
 Duration VideoSender::wait_for_road(const RoadEstimate& road, Instant now) const {
     const std::uint64_t queued = pacer_->queued_bytes();
-    if (road.room(link_.listener.sent_bytes() + queued, now) == 0) return kNextLook;
+    if (road.room(sent_bytes(), now) == 0) return kNextLook;
     const Duration to_send(queued * 1'000'000'000 / road.bytes_per_second());
     return std::max(to_send - kOverlap, Duration::zero());
 }
@@ -103,12 +102,17 @@ std::expected<std::size_t, SessionEnd> VideoSender::send(SessionVideo& video,
         return {};
     };
     TRY_DO(add_chunks(false));
-    // Parity for a keyframe, and other frames once more.
-    const std::uint64_t spare_bytes = frame.keyframe ? batch.bytes() / 2 : batch.bytes();
-    if (!lossless && spare_is_worth(spare_bytes, batch.size(), frame.keyframe, video.qos.road(), now)) {
-        TRY_DO(add_chunks(frame.keyframe));
+    if (!lossless) {
+        const RoadEstimate& road = video.qos.road();
+        const SpareCopies::Load load{batch.bytes(), batch.size(), road.least_round_trip()};
+        const int times = copies_.times_worth(load, sent_bytes(), road, now);
+        // The first copy of a keyframe is its parity, which goes out on an unknown road too.
+        const bool has_parity = packed->size() > packed->data_chunk_count();
+        if (times > 1 || (has_parity && !road.known())) TRY_DO(add_chunks(has_parity));
+        if (times > 2) TRY_DO(add_chunks(false));
+        copies_.sent(batch.bytes(), road, now);
+        history_.insert(*packed);
     }
-    if (!lossless) history_.insert(*packed);
 
     stages.enter(LoopStage::Send, base::monotonic_now());
     const std::size_t bytes = batch.bytes();
@@ -133,19 +137,6 @@ std::expected<std::size_t, SessionEnd> VideoSender::send(SessionVideo& video,
                    packed->frame_id(), frame.data.size(), chunks, frame.captured_at_us);
     }
     return bytes;
-}
-
-/// What gets lost can be asked for, but on a long road that takes its time, and the picture stands still
-/// meanwhile. Where things get lost all the time, it is cheaper to send more at once: over some time, up to
-/// half of what the road carries.
-bool VideoSender::spare_is_worth(std::uint64_t bytes, std::size_t chunks, bool keyframe,
-                                 const RoadEstimate& road, Instant now) {
-    if (!road.known()) return keyframe;
-    const Duration cost(bytes * 1'000'000'000 / road.bytes_per_second());
-    const double chance = std::min(road.usual_loss() * static_cast<double>(chunks), 1.0);
-    if (spare_.due() - now > kMostSpare || cost * 4 >= road.least_round_trip() * chance) return false;
-    spare_.sent(bytes, now, road.bytes_per_second() / 2);
-    return true;
 }
 
 Outcome<std::string> VideoSender::add_to_batch(PacketBatch& batch, const VideoChunkPacket& chunk,
@@ -198,6 +189,11 @@ StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, const Road
         fmt::print(stderr, "    [video-repair] resent {} chunk(s), dropped={}\n", resent, refused_total_);
     }
     return {};
+}
+
+bool VideoSender::sound_goes_out_twice(const RoadEstimate& road, Instant now) const {
+    constexpr SpareCopies::Load kPacket{.bytes = 400, .packets = 1, .delay_if_lost = 100ms};
+    return !link_.listener.reliable_ordered() && copies_.times_worth(kPacket, sent_bytes(), road, now) > 1;
 }
 
 void VideoSender::restart(std::unique_ptr<VideoPacer> pacer) {

@@ -5,9 +5,9 @@
 
 #include "base/rate_limits.h"
 #include "codec/video_encoder.h"
-#include "host/link/pacing_schedule.h"
 #include "host/link/session_end.h"
 #include "host/link/session_link.h"
+#include "host/link/spare_copies.h"
 #include "host/video/loop_statistics.h"
 #include "host/video/session_video.h"
 #include "host/video/video_pacer.h"
@@ -55,15 +55,17 @@ class VideoSender {
     /// How many bytes may wait on a relay stream.
     std::uint64_t backlog_limit(const SessionVideo& video) const;
 
+    bool sound_goes_out_twice(const RoadEstimate& road, Instant now) const;
+
     VideoPacer& pacer() { return *pacer_; }
     std::uint64_t dropped_total() const { return dropped_.total(); }
 
  private:
     std::uint64_t backlog() const;
+    /// By the session, and what waits for it.
+    std::uint64_t sent_bytes() const { return link_.listener.sent_bytes() + pacer_->queued_bytes(); }
     bool may_send(const SessionVideo& video, const codec::EncodedFrame& frame, Instant now);
     void drop(SessionVideo& video, Instant now);
-    bool spare_is_worth(std::uint64_t bytes, std::size_t chunks, bool keyframe, const RoadEstimate& road,
-                        Instant now);
     Outcome<std::string> add_to_batch(PacketBatch& batch, const protocol::VideoChunkPacket& chunk,
                                       std::string_view what);
 
@@ -71,7 +73,7 @@ class VideoSender {
     std::unique_ptr<VideoPacer> pacer_;
     std::uint64_t relay_backlog_cap_;
     EgressBudget budget_;
-    PacingSchedule spare_{Instant()};  ///< of what is sent in case something gets lost
+    SpareCopies copies_;
     protocol::VideoRepairHistory history_;
     base::KeyedRateLimiter repair_limiter_;
     std::uint64_t newest_keyframe_id_ = 0;

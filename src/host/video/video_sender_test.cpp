@@ -71,7 +71,7 @@ TEST_F(VideoSenderTest, AfterADropOnlyAKeyframeGoesOn) {
     EXPECT_FALSE(send(false));
 }
 
-TEST_F(VideoSenderTest, WhereRepairsTakeLongEverythingGoesOutTwice) {
+TEST_F(VideoSenderTest, WhereRepairsTakeLongEverythingGoesOutAgain) {
     HostSocket listener(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
                         std::make_shared<RouterInbox>());
     const auto controller = testing::loopback_socket();
@@ -95,8 +95,8 @@ TEST_F(VideoSenderTest, WhereRepairsTakeLongEverythingGoesOutTwice) {
         return packets;
     };
     EXPECT_EQ(packets_of_a_frame(300ms, 0, true), 4);
-    EXPECT_EQ(packets_of_a_frame(300ms, 20, true), 4 + 2);
-    EXPECT_EQ(packets_of_a_frame(300ms, 20, false), 4 + 4);
+    EXPECT_EQ(packets_of_a_frame(300ms, 20, true), 4 + 2 + 4);
+    EXPECT_EQ(packets_of_a_frame(300ms, 20, false), 4 + 4 + 4);
     EXPECT_EQ(packets_of_a_frame(300ms, 0, false), 4);
     EXPECT_EQ(packets_of_a_frame(5ms, 20, false), 4) << "they can be asked for";
 }
@@ -128,7 +128,7 @@ TEST_F(VideoSenderTest, MissingChunksAreSentAgainButNotForEachRequest) {
     EXPECT_EQ(arrived(), 2);
 
     ASSERT_TRUE(over_udp.send(video, {Bytes(1000, 1), 2, true}, stages, now + 1s));
-    EXPECT_EQ(arrived(), 1);
+    EXPECT_EQ(arrived(), 2) << "one chunk has no parity";
     ASSERT_TRUE(over_udp.repair(nack, road, now + 1s));
     EXPECT_EQ(arrived(), 0) << "nobody needs what came before a keyframe";
 }
