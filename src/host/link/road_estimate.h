@@ -11,7 +11,7 @@ namespace quillomar::host {
 
 /// What the session has sent without a pause until now.
 struct Burst {
-    static constexpr std::uint64_t kLarge = 16'000;  ///< so many bytes say something about the road's speed
+    static constexpr std::uint64_t kLarge = 4000;  ///< so many bytes say something about the road's speed
 
     std::uint64_t bytes = 0;
     Instant began{};
@@ -20,14 +20,18 @@ struct Burst {
 /// What the road to the controller carries. Everything that a session sends keeps to it.
 ///
 /// It is learned from probes, which the controller answers at once: a probe queues on the road behind all
-/// that was sent before it, so its answer tells how long the queue is, and two answers how fast it moves.
+/// that was sent before it. Each answer gives two bounds:
+/// - The road carries at least what has come through since an earlier answer.
+/// - When the queue has grown since then, it carries no more than that.
+/// The estimate moves only as far as they make it. While there is no queue the session sends a little faster,
+/// to see whether the road carries more; while there is one, slower, until it is gone.
 class RoadEstimate {
  public:
     static constexpr std::uint64_t kFirstBytesPerSecond = 6'000'000;
 
     /// `sent_bytes`: by the session, until now.
     explicit RoadEstimate(Instant now, std::uint64_t sent_bytes = 0)
-        : confirmed_bytes_(sent_bytes), lowered_at_(now) {}
+        : first_bytes_(sent_bytes), probes_{{.sent_at = now, .sent_bytes = sent_bytes, .answered_at = now}} {}
 
     /// A probe leaves now, behind so many bytes that the session has sent; the last of them in a burst, or
     /// not.
@@ -38,12 +42,14 @@ class RoadEstimate {
     /// the answer before. Gives the round trip; nothing when there is no such probe.
     std::optional<Duration> answered(std::uint64_t id, std::uint32_t loss_permille, Instant now);
 
-    /// How fast to send.
+    /// What the road carries.
     std::uint64_t bytes_per_second() const { return bytes_per_second_; }
+    /// How fast to send now.
+    std::uint64_t pace() const;
     /// False until something has come through that was large enough to tell.
     bool known() const { return known_; }
-    /// How many bytes more may be under way now, so that none of them has to queue for longer than this.
-    std::uint64_t room(std::uint64_t sent_bytes, Instant now, Duration queue = kUsualQueue) const;
+    /// How many bytes more may be under way now, so that none of them has to queue for long.
+    std::uint64_t room(std::uint64_t sent_bytes, Instant now) const;
 
     /// What a packet and its answer take at best.
     Duration least_round_trip() const;
@@ -57,15 +63,15 @@ class RoadEstimate {
     double usual_loss() const { return usual_loss_; }
 
  private:
-    static constexpr Duration kUsualQueue = 100ms;
-
     struct Probe {
-        std::uint64_t id;
-        Instant sent_at;
-        std::uint64_t sent_bytes;       ///< before it
-        std::uint64_t confirmed_bytes;  ///< of those, what was known to have left the road by then
-        Burst burst;                    ///< right before it
+        std::uint64_t id = 0;
+        Instant sent_at{};
+        std::uint64_t sent_bytes = 0;  ///< before it
+        Duration sending{};            ///< what it took to send them, without the pauses
+        std::uint64_t under_way = 0;   ///< of them, as far as was known when it left
+        Burst burst{};                 ///< right before it
         std::optional<Instant> answered_at = {};
+        Duration queue{};  ///< that it had to wait in
     };
     struct Loss {
         Instant at;
@@ -76,50 +82,21 @@ class RoadEstimate {
         Instant since{};
         Duration round_trip = Duration::max();
     };
-    /// What the answers up to now tell of the queue.
-    struct Queue {
-        Duration now{}, before{}, before_that{};
-        /// How much it differs from one answer to the next by chance.
-        Duration wobble{};
-
-        void note(Duration queue);
-        Duration shortest() const { return std::min(now, before); }
-        Duration longest() const { return std::max({now, before, before_that}); }
-    };
 
     void note_round_trip(Duration round_trip, Instant now);
-    std::optional<std::uint64_t> most_that_passed(const Probe& probe) const;
-    std::uint64_t throughput(const Probe& probe, Duration measured) const;
-    bool tells(const Burst& burst) const;
-    bool keeps_up_with(const Burst& burst, Instant passed_at) const;
-    Duration shortest_queue_since(Instant start) const;
+    void note_loss(std::uint32_t permille, std::uint64_t bytes, Instant now);
+    void learn_from(const Probe& probe);
 
-    void adapt(const Probe& probe, std::uint64_t sent_since, Duration since);
-    void begin(const Probe& probe);
-    void make_room(const Probe& probe);
-    void give_way(const Probe& probe, std::uint64_t bytes_per_second);
-    void grow(const Probe& probe, Duration since, bool among_others);
-    void lower_to(std::uint64_t bytes_per_second, Instant now);
-    std::uint32_t loss_permille_since(Instant start) const;
-
-    std::deque<Probe> probes_;  ///< the oldest first
-    std::deque<Loss> losses_;
-    Lowest lowest_, lowest_before_;  ///< of this period and of the one before
-    std::uint64_t confirmed_bytes_;  ///< that have left the road
-    Instant newest_answered_sent_at_{};
-    Queue queue_;
+    std::uint64_t first_bytes_;
+    std::deque<Probe> probes_;  ///< the oldest first; it all begins as if one had just been answered
+    Probe last_answered_ = probes_.front();
+    std::deque<Loss> losses_;  ///< of the last second
     double usual_loss_ = 0;
+    Lowest lowest_, lowest_before_;  ///< of this period and of the one before
 
     std::uint64_t bytes_per_second_ = kFirstBytesPerSecond;
     bool known_ = false;
-    Instant lowered_at_;
-    std::uint64_t last_limit_ = 0;  ///< what the road carried when it was full the last time
-    int steps_beyond_limit_ = 0;
-    std::uint64_t largest_flight_ = 0;  ///< that has come through
-
-    std::optional<Instant> full_since_ = {};  ///< while there is a queue
-    std::uint64_t speed_before_full_ = 0;
-    Instant others_until_{};  ///< for so long others are taken to fill the queue
+    std::deque<std::uint64_t> upper_bounds_;  ///< the last few
 };
 
 }  // namespace quillomar::host

@@ -46,7 +46,7 @@ class Journey {
             }
             paced_ = std::max(paced_, now_ - 1ms);
             while (waiting_ > 0 && paced_ <= now_) {
-                paced_ += Duration(kPacket * 1'000'000'000 / estimate.bytes_per_second());
+                paced_ += Duration(kPacket * 1'000'000'000 / estimate.pace());
                 waiting_ -= std::min(waiting_, kPacket);
                 sent_ += kPacket;
                 burst_.bytes += kPacket;
@@ -177,6 +177,24 @@ TEST(RoadEstimate, OutlivesAControllerThatTakesItsTime) {
     }
     EXPECT_GE(estimate.bytes_per_second(), 6'000'000U);
     EXPECT_GT(estimate.room(sent, now), 20'000U);
+}
+
+/// A still desktop sends next to nothing. The first large picture must not find the road taken for a fast
+/// one.
+TEST(RoadEstimate, ASlowRoadShowsWithTheFirstLargePicture) {
+    Instant now(1h);
+    RoadEstimate estimate(now);
+    std::uint64_t sent = 0;
+    for (std::uint64_t id = 1; id <= 20; ++id) {
+        estimate.probe_sent(id, sent += 2000, now);
+        estimate.answered(id, 0, now + 3ms);
+        now += 1s;
+    }
+    EXPECT_FALSE(estimate.known());
+    estimate.probe_sent(21, sent += 75'000, now, {75'000, now - 10ms});
+    estimate.answered(21, 0, now + 600ms);
+    EXPECT_TRUE(estimate.known());
+    EXPECT_NEAR(static_cast<double>(estimate.bytes_per_second()), 1000 * kKbps, 100 * kKbps);
 }
 
 /// As a file uses one between two computers in a room.

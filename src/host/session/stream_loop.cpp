@@ -124,7 +124,7 @@ void StreamLoop::wait_for_work() {
 void StreamLoop::send_probe(Instant now) {
     const Burst burst = sender_.pacer().take_burst().value_or(Burst());
     const auto probe = video_.qos.next_probe(now, link_.listener.sent_bytes(), burst);
-    sender_.pacer().set_pace(video_.qos.road().bytes_per_second());
+    sender_.pacer().set_pace(video_.qos.road().pace());
     if (!probe) return;
     if (auto sent = send_test_delay_probe(link_, *probe); !sent) {
         fmt::print(stderr, "    [qos] test-delay probe send failed: {}\n", sent.error());

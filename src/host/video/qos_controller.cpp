@@ -40,7 +40,8 @@ constexpr Duration kFrameTime = 100ms;           // that one may take on the roa
 constexpr Duration kSharpeningTime = 60ms;       // a letter that is typed may have to wait for it
 constexpr std::uint32_t kFirstPicture = 32'000;  // bytes; one full of text takes twice as many
 constexpr std::uint32_t kMostForStill_kbps = 20'000;
-constexpr std::uint64_t kFastRoad = 5'000'000;  // bytes a second
+constexpr std::uint64_t kFastRoad = 5'000'000;       // bytes a second
+constexpr std::uint64_t kMostForVideo = 24'000'000;  // no encoder makes use of more
 
 float loss_multiplier(std::uint32_t loss_permille) {
     if (loss_permille < kHeavyLoss) return 0.85F;
@@ -240,7 +241,7 @@ EncoderSettings QosController::encoder_settings(bool still) const {
         return settings;
     }
     // In coarse steps: the estimate never stands still, and not every change is worth telling the encoder.
-    const std::uint64_t speed = road_.bytes_per_second();
+    const std::uint64_t speed = std::min(road_.bytes_per_second(), kMostForVideo);
     const auto road_kbps = static_cast<std::uint32_t>((speed - speed % (std::bit_floor(speed) / 4)) / 125);
     const std::uint32_t for_video_kbps = road_kbps * 7 / 10;
     settings.target_bitrate_kbps = std::min(settings.target_bitrate_kbps, for_video_kbps);
@@ -284,7 +285,7 @@ FileAllowance QosController::file_allowance(Instant now) const {
     } else if (fps_ >= 54 && highest_rtt < 40 && probe_age < 120ms) {
         allowance = kLarge;
     }
-    if (road_.bytes_per_second() < kFastRoad) allowance.road_bytes_per_second = road_.bytes_per_second();
+    if (road_.bytes_per_second() < kFastRoad) allowance.road_bytes_per_second = road_.pace();
     return allowance;
 }
 
