@@ -47,17 +47,21 @@
 ///         std::variant<AuthSessionResponse, TotpLoginChallenge> form;
 ///         JSON_FORMS(LoginResponse, form)
 ///     };
-#define JSON_RECORD(name, ...)                                         \
-    static constexpr std::string_view json_name = #name;               \
-    static constexpr std::string_view json_field_names = #__VA_ARGS__; \
-    auto json_fields() {                                               \
-        using namespace ::quillomar::base::json_field;                 \
-        return ::quillomar::base::json_detail::fields_of(__VA_ARGS__); \
-    }                                                                  \
-    auto json_fields() const {                                         \
-        using namespace ::quillomar::base::json_field;                 \
-        return ::quillomar::base::json_detail::fields_of(__VA_ARGS__); \
-    }                                                                  \
+///
+/// What works on the fields is a template, so that the compiler builds it only where it is used.
+#define JSON_RECORD(name, ...)                                               \
+    static constexpr std::string_view json_name = #name;                     \
+    static constexpr std::string_view json_field_names = #__VA_ARGS__;       \
+    template <typename Late = void>                                          \
+    auto json_fields() {                                                     \
+        using namespace ::quillomar::base::json_field;                       \
+        return ::quillomar::base::json_detail::fields_of<Late>(__VA_ARGS__); \
+    }                                                                        \
+    template <typename Late = void>                                          \
+    auto json_fields() const {                                               \
+        using namespace ::quillomar::base::json_field;                       \
+        return ::quillomar::base::json_detail::fields_of<Late>(__VA_ARGS__); \
+    }                                                                        \
     bool operator==(const name&) const = default;
 #define JSON_FORMS(name, member)                               \
     static constexpr std::string_view json_forms_name = #name; \
@@ -179,7 +183,7 @@ concept Forms = requires {
     T::json_forms_name;
 };
 
-template <typename... Fields>
+template <typename Late, typename... Fields>
 auto fields_of(Fields&&... fields) {
     return std::tuple(json_field::field(std::forward<Fields>(fields))...);
 }
