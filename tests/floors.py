@@ -9,7 +9,7 @@ from graphlib import CycleError, TopologicalSorter
 from pathlib import Path
 
 root = Path(__file__).parent.parent
-rooms = re.findall(r"^room\(([\w/]+)\s+LINKS\s+([^)]*)\)", (root / "CMakeLists.txt").read_text(), re.MULTILINE)
+rooms = re.findall(r"^ *room\(([\w/]+)\s+LINKS\s+([^)]*)\)", (root / "CMakeLists.txt").read_text(), re.MULTILINE)
 allowed = {room: {room, *links.split()} for room, links in rooms}
 files, folders, faults = defaultdict(set), defaultdict(set), []
 

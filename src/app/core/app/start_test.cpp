@@ -1,0 +1,37 @@
+#include "app/core/app/start.h"
+
+#include <gtest/gtest.h>
+
+#include "app/core/app/app.h"
+#include "app/core/testing/fake_library.h"
+#include "app/core/testing/result.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+TEST(StartTest, LeadsToTheConnectPageOrSaysWhyNot) {
+    FakeLibrary library;
+    App app(library);
+    EXPECT_EQ(app.stage.pages(), std::vector{Page::Start});
+
+    library.answer<call::account_load_session>(
+        {.error = {{{}, "another_instance", "Quillomar is running already"}}});
+    app.start.run();
+    EXPECT_TRUE(wait_until([&] { return app.start.phase() == Start::Phase::Error; }));
+    EXPECT_EQ(app.start.failure(), "Quillomar is running already");
+
+    library.answer<call::account_load_session>({});
+    app.start.run();
+    EXPECT_TRUE(wait_until([&] { return app.stage.pages() == std::vector{Page::Connect}; }));
+}
+
+TEST(StartTest, LeadsWhoeverIsSignedInHome) {
+    FakeLibrary library;
+    App app(library);
+    library.answer<call::account_load_session>({.session = {{.base_url = "https://account.example"}}});
+    app.start.run();
+    EXPECT_TRUE(wait_until([&] { return app.stage.pages() == std::vector{Page::Home}; }));
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing

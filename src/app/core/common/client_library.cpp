@@ -1,0 +1,97 @@
+#include "app/core/common/client_library.h"
+
+#include <dlfcn.h>
+
+#include <QFile>
+
+#include <atomic>
+#include <map>
+
+#include "base/guarded.h"
+#include "base/immortal.h"
+#include "client/bridge/calls.h"
+
+namespace quillomar::app {
+namespace {
+
+/// Who waits for an answer, by port. Answers may come until the process has ended.
+using Waiting = std::map<std::int64_t, std::function<void(ByteView)>>;
+auto& waiting = base::immortal<base::Guarded<Waiting>>();
+
+void hand_over(std::int64_t port, const std::uint8_t* answer, std::size_t length) {
+    const auto take = waiting.change([port](Waiting& all) { return all.extract(port); });
+    if (take) take.mapped()({answer, length});
+}
+
+void tell_failure(const std::function<void(ByteView)>& take, const QString& why) {
+    const QByteArray text = '\1' + why.toUtf8();
+    take({reinterpret_cast<const std::uint8_t*>(text.data()), static_cast<std::size_t>(text.size())});
+}
+
+template <typename Function>
+bool find(void* library, const char* name, Function*& function) {
+    function = reinterpret_cast<Function*>(::dlsym(library, name));
+    return function != nullptr;
+}
+
+}  // namespace
+
+struct ClientLibrary::Functions {
+    decltype(quillomar_call)* call = nullptr;
+    decltype(quillomar_call_sync)* call_sync = nullptr;
+    decltype(quillomar_free)* free = nullptr;
+};
+
+const std::expected<ClientLibrary::Functions, QString>& ClientLibrary::functions() const {
+    static const auto opened = [this]() -> std::expected<Functions, QString> {
+        void* const library = ::dlopen(QFile::encodeName(path_).constData(), RTLD_NOW | RTLD_LOCAL);
+        if (!library) return fail(QString::fromLocal8Bit(::dlerror()));
+        Functions found;
+        decltype(quillomar_interface_hash)* hash = nullptr;
+        decltype(quillomar_set_poster)* set_poster = nullptr;
+        if (!find(library, "quillomar_call", found.call) || !find(library, "quillomar_free", found.free) ||
+            !find(library, "quillomar_call_sync", found.call_sync) ||
+            !find(library, "quillomar_interface_hash", hash) ||
+            !find(library, "quillomar_set_poster", set_poster)) {
+            return fail(QString::fromLocal8Bit(::dlerror()));
+        }
+        const std::int32_t theirs = hash(), ours = bridge::interface_hash();
+        if (theirs != ours) {
+            return fail(QStringLiteral("The app (%1) and its client library (%2) are out of sync: they were "
+                                       "built with different calls.")
+                            .arg(ours)
+                            .arg(theirs));
+        }
+        set_poster(hand_over);
+        return found;
+    }();
+    return opened;
+}
+
+void ClientLibrary::make(std::int32_t function, bool sync, crypto::SecretBuffer arguments, TakeAnswer take) {
+    const auto& library = functions();
+    if (!library) return tell_failure(take, library.error());
+    if (sync) {
+        std::size_t length = 0;
+        std::uint8_t* const answer =
+            library->call_sync(function, arguments.data(), arguments.size(), &length);
+        take({answer, length});
+        library->free(answer, length);
+        return;
+    }
+    static std::atomic<std::int64_t> last_port = 0;
+    const std::int64_t port = ++last_port;
+    waiting.change([&](Waiting& all) { all.emplace(port, std::move(take)); });
+    library->call(function, port, arguments.data(), arguments.size());
+}
+
+QString client_library_path(const QString& program) {
+    QString folder = program;
+    for (int i = 0; i < 2; ++i) {
+        const qsizetype slash = folder.lastIndexOf(u'/');
+        if (slash > 0) folder.truncate(slash);
+    }
+    return folder + QStringLiteral("/Frameworks/quillomar_client_ui.framework/quillomar_client_ui");
+}
+
+}  // namespace quillomar::app

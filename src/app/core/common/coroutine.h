@@ -1,0 +1,76 @@
+#pragma once
+
+#include <QFuture>
+#include <QFutureWatcher>
+#include <QPromise>
+#include <coroutine>
+
+/// Whatever takes time answers a QFuture. A member function of a QObject that answers one may wait for others
+/// with co_await. It begins at once and goes on on its object's thread. It ends where it waits when its
+/// object goes, and when the answer will never come. An exception that leaves it ends the process.
+namespace quillomar::app::coroutine {
+
+template <typename T>
+struct Awaited {
+    QObject* object;
+    QFuture<T> future;
+
+    bool await_ready() const { return future.isFinished() && !future.isCanceled(); }
+    void await_suspend(std::coroutine_handle<> waiting) {
+        auto* const watcher = new QFutureWatcher<T>(object);
+        const auto end = QObject::connect(watcher, &QObject::destroyed, [waiting] { waiting.destroy(); });
+        QObject::connect(watcher, &QFutureWatcherBase::finished, [watcher, waiting, end]() noexcept {
+            watcher->waitForFinished();  // throws what the work has thrown
+            watcher->setParent(nullptr);
+            watcher->deleteLater();
+            if (!watcher->isCanceled() && QObject::disconnect(end)) waiting.resume();
+        });
+        watcher->setFuture(future);
+    }
+    T await_resume() const {
+        if constexpr (!std::is_void_v<T>) return future.result();
+    }
+};
+
+template <typename T>
+struct Answer {
+    QPromise<T> promise;
+    void return_value(T value) {
+        promise.addResult(std::move(value));
+        promise.finish();
+    }
+};
+template <>
+struct Answer<void> {
+    QPromise<void> promise;
+    void return_void() { promise.finish(); }
+};
+
+template <typename T>
+struct Promise : Answer<T> {
+    const QObject* object;
+
+    template <typename Object, typename... Arguments>  // g++ 12 finds no constructor that takes a QObject&
+    explicit Promise(Object& owner, Arguments&...) : object(&static_cast<const QObject&>(owner)) {
+        this->promise.start();
+    }
+    QFuture<T> get_return_object() { return this->promise.future(); }
+    std::suspend_never initial_suspend() noexcept { return {}; }
+    std::suspend_never final_suspend() noexcept { return {}; }
+    void unhandled_exception() noexcept { std::terminate(); }
+    template <typename Other>
+    Awaited<Other> await_transform(QFuture<Other> future) {
+        return {const_cast<QObject*>(object), std::move(future)};
+    }
+};
+
+}  // namespace quillomar::app::coroutine
+
+template <typename T, typename Object, typename... Arguments>
+struct std::coroutine_traits<QFuture<T>, Object, Arguments...> {
+    static_assert(std::is_base_of_v<QObject, std::remove_cvref_t<Object>>,
+                  "only members of a QObject can wait");
+    static_assert((!std::is_reference_v<Arguments> && ...),
+                  "what a reference names may be gone: take a copy");
+    using promise_type = quillomar::app::coroutine::Promise<T>;
+};

@@ -1,0 +1,112 @@
+#pragma once
+
+#include <QFuture>
+#include <QPromise>
+#include <QString>
+#include <expected>
+#include <functional>
+#include <memory>
+
+#include "base/packed_values.h"
+#include "crypto/secret_buffer.h"
+
+namespace quillomar::client::bridge {
+namespace call {}  // namespace call
+}  // namespace quillomar::client::bridge
+
+namespace quillomar::app {
+
+namespace bridge = client::bridge;
+namespace call = client::bridge::call;
+
+/// The client library, asked by its own list of calls:
+///
+///     const auto answer = co_await library_.ask<call::account_refresh>(session);
+///     if (answer.error) …
+///
+/// Whatever goes wrong is told by the `error` of the answer, also when there is no library at all. Calls
+/// whose answers have no such field give a std::expected with the reason. Calls of CallMode::Sync answer at
+/// once and need no co_await.
+class Library {
+ public:
+    virtual ~Library() = default;
+
+    template <typename Call, typename... Given>
+    auto ask(Given&&... given);
+
+ protected:
+    /// An answer as the library gives it: a byte 0 and the packed result, or a byte 1 and a text.
+    using TakeAnswer = std::function<void(ByteView)>;
+
+    /// Makes a call; `take` gets its answer on any thread, or before this returns if the call is `sync`.
+    virtual void make(std::int32_t function, bool sync, crypto::SecretBuffer arguments, TakeAnswer take) = 0;
+};
+
+namespace library_detail {
+
+template <typename Answer>
+concept TellsErrors = requires(Answer answer) {
+    answer.error.emplace();
+};
+
+template <typename Answer>
+std::expected<Answer, QString> opened(ByteView bytes) {
+    if (bytes.empty()) return fail(QStringLiteral("no answer"));
+    base::ByteReader reader(bytes.subspan(1));
+    if (bytes[0] != 0)
+        return fail(QString::fromUtf8(reinterpret_cast<const char*>(bytes.data() + 1),
+                                      static_cast<qsizetype>(bytes.size() - 1)));
+    if constexpr (std::is_void_v<Answer>) {
+        return {};
+    } else {
+        Answer answer{};
+        if (!base::unpack(reader, answer) || !reader.finished())
+            return fail(QStringLiteral("the answer can't be read"));
+        return answer;
+    }
+}
+
+/// What a call gives to its caller.
+template <typename Answer>
+auto told(std::expected<Answer, QString> answer) {
+    if constexpr (TellsErrors<Answer>) {
+        if (answer) return *std::move(answer);
+        Answer failed{};
+        auto& error = failed.error.emplace();
+        if constexpr (requires { decltype(error.kind)::ServerError; })
+            error.kind = decltype(error.kind)::ServerError;
+        error.code = "bridge_call_failed";
+        error.message = answer.error().toStdString();
+        return failed;
+    } else {
+        return answer;
+    }
+}
+
+}  // namespace library_detail
+
+template <typename Call, typename... Given>
+auto Library::ask(Given&&... given) {
+    using Answer = typename Call::Answer;
+    using Told = decltype(library_detail::told(library_detail::opened<Answer>({})));
+    const typename Call::Arguments values(std::forward<Given>(given)...);
+    crypto::SecretBuffer arguments;
+    base::pack(arguments, values);
+
+    if constexpr (Call::kMode == decltype(Call::kMode)::Sync) {
+        std::optional<Told> result;
+        make(Call::kNumber, true, std::move(arguments),
+             [&](ByteView answer) { result = library_detail::told(library_detail::opened<Answer>(answer)); });
+        return *std::move(result);
+    } else {
+        auto promise = std::make_shared<QPromise<Told>>();
+        promise->start();
+        make(Call::kNumber, false, std::move(arguments), [promise](ByteView answer) {
+            promise->addResult(library_detail::told(library_detail::opened<Answer>(answer)));
+            promise->finish();
+        });
+        return promise->future();
+    }
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,64 @@
+#include "app/core/common/stage.h"
+
+#include <QTimer>
+#include <algorithm>
+
+namespace quillomar::app {
+
+void Stage::show(Page page) {
+    const auto open = std::ranges::find(pages_, page);
+    if (page <= Page::Home) {
+        pages_ = {page};
+    } else if (open != pages_.end()) {
+        pages_.erase(open + 1, pages_.end());
+    } else {
+        pages_.push_back(page);
+    }
+    Q_EMIT changed();
+}
+
+void Stage::leave(Page page) {
+    const auto open = std::ranges::find(pages_, page);
+    if (open == pages_.end() || open == pages_.begin()) return;
+    pages_.erase(open, pages_.end());
+    Q_EMIT changed();
+}
+
+QFuture<std::optional<QString>> Stage::ask_for_text(Question question) {
+    Asked& asked = asked_.emplace_back(Asked{std::move(question), {}});
+    asked.promise.start();
+    auto answer = asked.promise.future();
+    if (asked_.size() == 1) Q_EMIT changed();
+    return answer;
+}
+
+QFuture<bool> Stage::ask(Question question) {
+    return ask_for_text(std::move(question)).then([](const std::optional<QString>& answer) {
+        return answer.has_value();
+    });
+}
+
+void Stage::answer(bool yes, const QString& text) {
+    if (asked_.empty()) return;
+    Asked answered = std::move(asked_.front());
+    asked_.pop_front();
+    Q_EMIT changed();  // before the answer, which may ask the next question
+    answered.promise.addResult(yes ? std::optional(text) : std::nullopt);
+    answered.promise.finish();
+}
+
+void Stage::tell(Notice notice) {
+    QTimer::singleShot(notice.time, this, [this, shown = ++notices_] {
+        if (shown == notices_) dismiss_notice();
+    });
+    notice_ = std::move(notice);
+    Q_EMIT changed();
+}
+
+void Stage::dismiss_notice() {
+    if (!notice_) return;
+    notice_.reset();
+    Q_EMIT changed();
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,98 @@
+#pragma once
+
+#include <QFuture>
+#include <QObject>
+#include <QPromise>
+#include <chrono>
+#include <deque>
+#include <optional>
+#include <vector>
+
+#include "app/core/common/words.h"
+
+namespace quillomar::app {
+
+enum class Page {
+    // Roots take the place of everything that is shown.
+    Start,
+    Connect,
+    SignIn,
+    Home,
+    // All others lie on top.
+    Account,
+    TrustCenter,
+    DeviceApprovals,
+    SubAccounts,
+    RecoveryCodes,
+    Settings,
+};
+
+/// What a person is asked in a dialog.
+struct Question {
+    Words title;
+    Words text;
+    Words yes;
+    Words no = {};  ///< without these words the dialog has one button
+    bool destructive = false;
+    bool dismissible = true;              ///< by Escape and by a click beside the dialog
+    bool enter_activates_primary = true;  ///< false for what can't be taken back
+    /// With a field the person answers by a text.
+    struct Field {
+        Words label;
+        Words placeholder = {};
+        bool secret = false;
+        bool six_digits = false;  ///< takes no other text
+    };
+    std::optional<Field> field = {};
+    Words trouble = {};  ///< why the answer before this one was no good
+};
+
+/// A bar at the window's edge that goes by itself.
+struct Notice {
+    Words text;
+    std::chrono::seconds time{4};
+    Words action = {};  ///< a button's words
+    std::function<void()> run = {};
+};
+
+/// What the window shows: pages, a question, a notice. Logic speaks to people through it and never meets a
+/// window.
+class Stage : public QObject {
+    Q_OBJECT
+ public:
+    /// From the root to the one on top.
+    const std::vector<Page>& pages() const { return pages_; }
+    /// A root replaces all pages. Any other page comes on top; one that is open already comes forward.
+    void show(Page page);
+    /// Closes the page with all that lies on it. A root stays.
+    void leave(Page page);
+
+    /// False when the person dismisses it. Further questions wait for their turn.
+    QFuture<bool> ask(Question question);
+    /// The text that the person gives; nothing when they dismiss the question.
+    QFuture<std::optional<QString>> ask_for_text(Question question);
+    const Question* question() const { return asked_.empty() ? nullptr : &asked_.front().question; }
+    void answer(bool yes, const QString& text = {});
+
+    /// Shows a text for some seconds, in place of the one before.
+    void tell(Words text) { tell(Notice{std::move(text)}); }
+    void tell(Notice notice);
+    const std::optional<Notice>& notice() const { return notice_; }
+    void dismiss_notice();
+
+ Q_SIGNALS:
+    void changed();
+
+ private:
+    struct Asked {
+        Question question;
+        QPromise<std::optional<QString>> promise;
+    };
+
+    std::vector<Page> pages_;
+    std::deque<Asked> asked_;
+    std::optional<Notice> notice_;
+    int notices_ = 0;  // so far
+};
+
+}  // namespace quillomar::app

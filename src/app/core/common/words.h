@@ -1,0 +1,46 @@
+#pragma once
+
+#include <QString>
+#include <QStringList>
+
+/// What the app says, in the language of the moment.
+namespace quillomar::app {
+
+enum class Language { SimplifiedChinese, English, TraditionalChinese };
+
+Language language();
+/// Whoever shows texts asks for them again after this.
+void set_language(Language language);
+
+/// A text in the three languages, for tables of constants:
+///
+///     constexpr Text kConnect{u"Connect", u"连接", u"連線"};
+struct Text {
+    constexpr Text(const char16_t* english_, const char16_t* simplified_, const char16_t* traditional_)
+        : english(english_), simplified(simplified_), traditional(traditional_) {}
+    /// One that reads the same in all languages.
+    constexpr explicit Text(const char16_t* everywhere) : Text(everywhere, everywhere, everywhere) {}
+
+    const char16_t* english;
+    const char16_t* simplified;
+    const char16_t* traditional;
+};
+
+/// Something to say: a text with values for its %1, %2 …, or words that are as they are, such as a name.
+class Words {
+ public:
+    Words() = default;
+    Words(const Text& text) : text_(text) {}
+    Words(const Text& text, QStringList values) : text_(text), values_(std::move(values)) {}
+    explicit Words(const QString& as_they_are) : values_{as_they_are} {}
+
+    /// In the language of the moment.
+    QString now() const;
+    bool empty() const { return now().isEmpty(); }
+
+ private:
+    Text text_{u"%1"};
+    QStringList values_ = {QString()};
+};
+
+}  // namespace quillomar::app

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <QCoreApplication>
+#include <QElapsedTimer>
+#include <QFuture>
+#include <QThread>
+
+namespace quillomar::app::testing {
+
+/// Lets the app work until it is so, for five seconds at most.
+template <typename Condition>
+bool wait_until(Condition&& is_so) {
+    QElapsedTimer time;
+    time.start();
+    while (!is_so()) {
+        if (time.elapsed() > 5000) return false;
+        QCoreApplication::processEvents(QEventLoop::AllEvents, 5);
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        QThread::yieldCurrentThread();
+    }
+    return true;
+}
+
+/// Lets the app work until the answer is there, and gives it.
+template <typename T>
+T result(QFuture<T> future) {
+    if (!wait_until([&] { return future.isFinished(); })) qFatal("No answer came within five seconds");
+    if constexpr (!std::is_void_v<T>) return future.result();
+}
+
+}  // namespace quillomar::app::testing
