@@ -1,18 +1,177 @@
 #include "app/core/account/account_session_manager.h"
 
+#include <fmt/format.h>
+
+#include "app/core/account/account_errors.h"
 #include "app/core/common/coroutine.h"
 #include "base/environment.h"
 #include "client/bridge/calls.h"
 
 namespace quillomar::app {
+namespace {
 
-QFuture<std::expected<void, QString>> AccountSessionManager::restore_account_session_once() {
-    const auto path = base::application_support_folder() / "account-session.json";
-    const auto answer = co_await library_.ask<call::account_load_session>(path.string());
-    if (answer.error && !answer.session) co_return fail(QString::fromStdString(answer.error->message));
-    session_ = answer.session;
+bool same_user(const std::optional<bridge::AccountSession>& one, const bridge::AccountSession& other) {
+    return one && one->user && other.user && !other.user->id.empty() && one->user->id == other.user->id;
+}
+
+AccountApiError not_renewed(std::string code) {
+    return {.kind = AccountApiError::Kind::NotRenewed, .error = std::move(code)};
+}
+
+}  // namespace
+
+AccountSessionManager::AccountSessionManager(Library& library)
+    : controller_keys(library), required_update(library), library_(library) {
+    connect(&required_update, &RequiredUpdate::changed, this, &AccountSessionManager::changed);
+}
+
+const bridge::UserProfile* AccountSessionManager::profile() const {
+    return session_ && session_->user ? &*session_->user : nullptr;
+}
+
+// Errors
+
+bool AccountSessionManager::handle_account_bridge_error(const std::optional<bridge::AccountErrorInfo>& error,
+                                                        std::int64_t generation) {
+    if (!error || generation != generation_ || !is_session_ending_error(*error)) return false;
+    controller_keys.forget_unlocked("account bridge: " + error->code);
+    return true;
+}
+
+bool AccountSessionManager::handle_account_bridge_error(const std::optional<bridge::ConnectErrorInfo>& error,
+                                                        std::int64_t generation) {
+    if (!error || generation != generation_ || !is_session_ending_code(error->code)) return false;
+    controller_keys.forget_unlocked("account bridge: " + error->code);
+    return true;
+}
+
+bool AccountSessionManager::note_client_version_unsupported(
+    const std::optional<bridge::AccountErrorInfo>& error) {
+    if (!error || !is_client_version_unsupported(*error)) return false;
+    required_update.prompt_required_update(session_.value_or(bridge::AccountSession()));
+    return true;
+}
+
+// Signing in
+
+QFuture<std::int64_t> AccountSessionManager::begin_sign_in() {
+    while (signing_out()) co_await signing_out_;
+    co_return logout_count_;
+}
+
+QFuture<SetSessionResult> AccountSessionManager::set_account_session(bridge::AccountSession session,
+                                                                     std::int64_t sign_in) {
+    SetSessionResult result;
+    while (signing_out()) co_await signing_out_;
+    if (sign_in != logout_count_) {
+        fmt::print(stderr, "setAccountSession: login crossed a logout; discarded, restart the login\n");
+        result.state = SetSessionResult::State::CrossedLogout;
+        co_return result;
+    }
+    ++generation_;
+    result = co_await install_and_save(std::move(session));
+    co_return result;
+}
+
+/// The keys stay only for new tokens of the same person.
+void AccountSessionManager::install(bridge::AccountSession session) {
+    if (!same_user(session_, session)) controller_keys.forget_unlocked("account transition");
+    session_ = std::move(session);
     Q_EMIT changed();
-    co_return {};
+}
+
+QFuture<SetSessionResult> AccountSessionManager::install_and_save(bridge::AccountSession session) {
+    const std::int64_t generation = generation_;
+    session.spare.reset();
+    required_update.version_accepted();
+    install(session);
+    probe_active_pop();
+    const auto save_error = co_await persist_session(std::move(session));
+    SetSessionResult result;
+    if (generation != generation_) {
+        result.state = SetSessionResult::State::Superseded;
+        co_return result;
+    }
+    Q_EMIT session_installed();
+    if (save_error) {
+        result.state = SetSessionResult::State::NotSaved;
+        result.why = *save_error;
+    }
+    co_return result;
+}
+
+QFuture<std::optional<QString>> AccountSessionManager::persist_session(bridge::AccountSession session) {
+    const std::int64_t generation = generation_;
+    const auto error = co_await store_in_turn(std::move(session), generation);
+    if (generation != generation_) co_return std::nullopt;
+    std::optional<QString> why;
+    if (error) {
+        why = QString::fromStdString(error->code + ": " + error->message);
+        fmt::print(stderr, "setAccountSession: session NOT persisted: {}\n", why->toStdString());
+    }
+    session_save_error_ = why;
+    Q_EMIT changed();
+    co_return why;
+}
+
+QFuture<std::optional<bridge::AccountErrorInfo>> AccountSessionManager::store_in_turn(
+    bridge::AccountSession session, std::optional<std::int64_t> generation) {
+    QPromise<void> done;
+    done.start();
+    const QFuture<void> before = std::exchange(last_store_, done.future());
+    co_await before;
+    std::optional<bridge::AccountErrorInfo> error;
+    if (!generation || generation == generation_) {
+        const auto path = base::application_support_folder() / "account-session.json";
+        const auto answer = co_await library_.ask<call::account_save_session>(session, path.string());
+        error = answer.error;
+    }
+    done.finish();
+    co_return error;
+}
+
+// Tokens
+
+QFuture<ApiResult<bridge::AccountSession>> AccountSessionManager::refresh_account_session() {
+    return refresh(session_.value_or(bridge::AccountSession()), generation_);
+}
+
+QFuture<ApiResult<bridge::AccountSession>> AccountSessionManager::refresh(bridge::AccountSession session,
+                                                                          std::int64_t generation) {
+    using Answer = ApiResult<bridge::AccountSession>;
+    if (generation != generation_)
+        return QtFuture::makeReadyFuture(Answer(fail(not_renewed("session_superseded"))));
+    return refreshing_.run(generation, [&] {
+        if (session_) return refresh_tokens(*session_, generation);
+        if (restore_generation_ == generation) return refresh_tokens(std::move(session), generation);
+        return QtFuture::makeReadyFuture(Answer(fail(not_renewed("not_logged_in"))));
+    });
+}
+
+QFuture<ApiResult<bridge::AccountSession>> AccountSessionManager::refresh_tokens(
+    bridge::AccountSession session, std::int64_t generation) {
+    const auto answer = co_await library_.ask<call::account_refresh>(session);
+    if (generation != generation_) co_return fail(not_renewed("session_superseded"));
+    if (answer.error || !answer.session) {
+        handle_account_bridge_error(answer.error, generation);
+        note_client_version_unsupported(answer.error);
+        co_return fail(not_renewed(answer.error ? answer.error->code : "token_refresh_failed"));
+    }
+    const auto installed = co_await install_and_save(*answer.session);
+    if (installed.state == SetSessionResult::State::Superseded)
+        co_return fail(not_renewed("session_superseded"));
+    co_return *answer.session;
+}
+
+QFuture<void> AccountSessionManager::probe_active_pop() {
+    const std::int64_t generation = generation_;
+    if (!session_ || probing_ == generation) co_return;
+    probing_ = generation;
+    Q_EMIT changed();
+    const auto answer = co_await library_.ask<call::quillomar_probe_active_pop>(*session_);
+    handle_account_bridge_error(answer.error, generation);
+    if (probing_ == generation) probing_.reset();
+    Q_EMIT changed();
 }
 
 }  // namespace quillomar::app

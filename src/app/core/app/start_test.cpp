@@ -14,8 +14,7 @@ TEST(StartTest, LeadsToTheConnectPageOrSaysWhyNot) {
     App app(library);
     EXPECT_EQ(app.stage.pages(), std::vector{Page::Start});
 
-    library.answer<call::account_load_session>(
-        {.error = {{{}, "another_instance", "Quillomar is running already"}}});
+    library.fail_call<call::account_load_session>("Quillomar is running already");
     app.start.run();
     EXPECT_TRUE(wait_until([&] { return app.start.phase() == Start::Phase::Error; }));
     EXPECT_EQ(app.start.failure(), "Quillomar is running already");
@@ -28,7 +27,8 @@ TEST(StartTest, LeadsToTheConnectPageOrSaysWhyNot) {
 TEST(StartTest, LeadsWhoeverIsSignedInHome) {
     FakeLibrary library;
     App app(library);
-    library.answer<call::account_load_session>({.session = {{.base_url = "https://account.example"}}});
+    library.answer<call::account_load_session>(
+        {.session = {{.base_url = "http://127.0.0.1:1", .access_token = "token"}}});
     app.start.run();
     EXPECT_TRUE(wait_until([&] { return app.stage.pages() == std::vector{Page::Home}; }));
 }

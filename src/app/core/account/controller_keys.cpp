@@ -1,0 +1,50 @@
+#include "app/core/account/controller_keys.h"
+
+#include <fmt/format.h>
+
+#include <cstdlib>
+
+#include "client/bridge/calls.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr int kExitForKeySafety = 70;
+
+[[noreturn]] void exit_for_key_safety(const std::string& why) {
+    fmt::print(stderr, "{}\n", why);
+    std::_Exit(kExitForKeySafety);
+}
+
+}  // namespace
+
+void ControllerKeys::forget_unlocked(std::string_view reason) {
+    std::string error;
+    for (int attempt = 1; attempt <= 2; ++attempt) {
+        const auto forgotten = library_.ask<call::trust_forget_unlocked_controller_keys>();
+        if (forgotten) return;
+        error = forgotten.error().toStdString();
+        fmt::print(stderr, "forgetUnlockedControllerKeys({}) attempt {} failed: {}\n", reason, attempt,
+                   error);
+    }
+    refuse_signing_or_exit(fmt::format("forget ({}) failed twice: {}", reason, error));
+}
+
+void ControllerKeys::refuse_signing_or_exit(const std::string& why) {
+    signing_refused_ = true;
+    const auto refused = library_.ask<call::trust_refuse_controller_key_signing>();
+    if (!refused) {
+        exit_for_key_safety(fmt::format(
+            "Quillomar: the unlocked controller key could not be forgotten ({}) and signing could not be "
+            "refused ({}). Exiting so the controller key cannot be used after sign-out.",
+            why, refused.error().toStdString()));
+    }
+    fmt::print(stderr, "W-3: controller key signing refused for this process: {}\n", why);
+}
+
+std::int64_t ControllerKeys::session_or_none() const {
+    if (signing_refused_) return -1;
+    return library_.ask<call::trust_controller_key_session>().value_or(-1);
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,39 @@
+#include "app/core/account/required_update.h"
+
+#include "app/core/common/coroutine.h"
+#include "client/bridge/calls.h"
+
+namespace quillomar::app {
+
+QFuture<void> RequiredUpdate::prompt_required_update(bridge::AccountSession session) {
+    if (!std::exchange(upgrade_required_, true)) Q_EMIT changed();
+    if (checking_ || prompt_) co_return;
+    checking_ = true;
+    const int closed = closed_;
+    const auto result = co_await library_.ask<call::account_check_for_update>(session);
+    checking_ = false;
+    if (closed != closed_) co_return;
+    Prompt prompt{.back_to_sign_in = true};
+    if (result) prompt.result = *result;
+    offer(std::move(prompt));
+}
+
+void RequiredUpdate::offer(Prompt prompt) {
+    const std::string version = prompt.result ? prompt.result->latest_version.value_or("") : "";
+    if (prompt_ || !asked_.insert(version).second) return;
+    prompt_ = std::move(prompt);
+    Q_EMIT changed();
+}
+
+void RequiredUpdate::close() {
+    ++closed_;
+    if (!prompt_) return;
+    prompt_.reset();
+    Q_EMIT changed();
+}
+
+void RequiredUpdate::version_accepted() {
+    if (std::exchange(upgrade_required_, false)) Q_EMIT changed();
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,137 @@
+// How AccountSessionManager takes up the login that was saved when the app ran last.
+
+#include <fmt/format.h>
+
+#include "app/core/account/account_session_manager.h"
+#include "app/core/common/coroutine.h"
+#include "base/environment.h"
+#include "base/words.h"
+#include "client/bridge/calls.h"
+#include "platform/deployment.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr std::string_view kSeedFound = "[legacy_totp_seed_found]";
+
+constexpr Text kAnotherInstanceRunning{
+    u"Quillomar 已在本机的另一个窗口或登录会话中运行。请切换到那个窗口,或先退出它,再点击重试。"};
+constexpr Text kSessionStoreInaccessible{
+    u"无法访问保存登录信息的文件夹,请检查该文件夹是否存在、当前用户是否有读写权限,然后点击重试。文件: "
+    u"%1。详情: %2"};
+constexpr Text kSessionFileLocked{
+    u"登录文件正被另一个进程占用,暂时无法校验,已退出登录。请稍候片刻后点击重试;如仍失败,请关闭所有 Quillomar "
+    u"窗口后再试: %1"};
+constexpr Text kLegacySeedNotRemovable{
+    u"旧版登录文件可能仍保存着两步验证(TOTP)密钥,但现在无法清除,已退出登录。请先完全退出仍在运行的旧版 "
+    u"Quillomar,再点击重试;如仍失败,请手动删除以下文件(及同名 .key 文件)后点击重试: "
+    u"%1。该密钥此前可能已被读取,请尽快更换两步验证:团队成员请联系账号管理员重置,账号所有者请发邮件至 %2。"};
+
+std::filesystem::path session_file() { return base::application_support_folder() / "account-session.json"; }
+std::filesystem::path totp_rebind_marker() { return session_file() += ".totp-rebind-required"; }
+
+bool totp_rebind_is_marked() {
+    std::error_code error;
+    return std::filesystem::exists(totp_rebind_marker(), error);
+}
+QString text_of(std::string_view text) {
+    return QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
+}
+
+std::string without_seed_mark(std::string text) {
+    for (std::size_t at; (at = text.find(kSeedFound)) != std::string::npos;)
+        text.erase(at, kSeedFound.size());
+    return std::string(base::trim(text));
+}
+
+/// Why the app can't go on with what the library has said about the saved login; nothing when it can.
+std::optional<QString> restore_failure(const bridge::AccountErrorInfo& outcome) {
+    const QString path = text_of(session_file().string());
+    const std::string& code = outcome.code;
+    if (code == "legacy_session_seed_not_removed" || code == "session_file_not_removed")
+        return Words(kLegacySeedNotRemovable, {path, text_of(platform::kSupportAddress)}).now();
+    if (code == "session_lock_unavailable") return Words(kSessionFileLocked, {path}).now();
+    if (code == "another_instance_running") return Words(kAnotherInstanceRunning).now();
+    if (code == "session_store_inaccessible") {
+        const QString detail = text_of(without_seed_mark(outcome.message));
+        return Words(kSessionStoreInaccessible, {path, detail}).now();
+    }
+    if (code == "bridge_call_failed") return text_of(outcome.message);
+    return std::nullopt;
+}
+
+bool seed_was_found(const bridge::AccountErrorInfo& outcome) {
+    return outcome.message.find(kSeedFound) != std::string::npos ||
+           outcome.code == "legacy_totp_seed_scrubbed" || outcome.code == "legacy_session_removed" ||
+           outcome.code == "legacy_session_seed_not_removed";
+}
+
+bool has_identity(const std::optional<bridge::UserProfile>& user) {
+    return user && !base::trim(user->id).empty();
+}
+
+}  // namespace
+
+QFuture<AccountSessionManager::Restored> AccountSessionManager::restore_account_session_once() {
+    return restoring_.run(generation_, [this] { return restore_account_session(); });
+}
+
+QFuture<AccountSessionManager::Restored> AccountSessionManager::restore_account_session() {
+    const std::int64_t generation = generation_;
+    const auto loaded = co_await library_.ask<call::account_load_session>(session_file().string());
+    const std::string code = loaded.error ? loaded.error->code : "";
+    if (totp_rebind_is_marked() || (loaded.error && seed_was_found(*loaded.error)))
+        totp_rebind_required_ = true;
+    if (generation != generation_) co_return {};
+    if (const auto failure = loaded.error ? restore_failure(*loaded.error) : std::nullopt) {
+        if (session_) end_session("start-up");
+        co_return fail(*failure);
+    }
+    if (code == "legacy_session_removed" || code == "session_file_removed") {
+        fmt::print(stderr,
+                   "restoreAccountSession: session file was removed ({}); user must log in again (N-01)\n",
+                   code);
+    }
+    const bool usable = loaded.session && (!loaded.error || code == "legacy_totp_seed_scrubbed");
+    if (usable && loaded.session->access_token) {
+        restore_generation_ = generation;
+        co_await install_stored_session(*loaded.session);
+        if (restore_generation_ == generation) restore_generation_.reset();
+    }
+    Q_EMIT changed();
+    co_return {};
+}
+
+/// With the newest profile if the service gives one, else as it was saved.
+QFuture<void> AccountSessionManager::install_stored_session(bridge::AccountSession stored) {
+    const std::int64_t generation = generation_;
+    const auto fetched = co_await fetch_user_profile(stored);
+    if (generation != generation_) co_return;
+    bridge::AccountSession session = session_.value_or(stored);  // with new tokens, if it took those
+    if (fetched || has_identity(stored.user)) {
+        session.user = fetched ? *fetched : stored.user;
+    } else {
+        fmt::print(stderr, "restoreAccountSession user hydrate failed: {}\n", fetched.error().text());
+    }
+    session_ = session;
+    Q_EMIT changed();
+    probe_active_pop();
+    Q_EMIT session_installed();
+    if (has_identity(session.user)) {
+        co_await persist_session(std::move(session));
+    } else if (fetched) {
+        fmt::print(stderr,
+                   "restoreAccountSession: refreshed profile has no usable identity; keeping the stored "
+                   "copy on disk\n");
+    }
+}
+
+void AccountSessionManager::acknowledge_totp_rebind() {
+    totp_rebind_required_ = false;
+    std::error_code error;
+    std::filesystem::remove(totp_rebind_marker(), error);
+    if (error) fmt::print(stderr, "acknowledgeTotpRebind: marker not removed: {}\n", error.message());
+    Q_EMIT changed();
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <QFuture>
+#include <cstdint>
+
+namespace quillomar::app {
+
+/// Work that runs once at a time: whoever asks while it runs shares its answer. What was begun for an earlier
+/// generation of the session is shared with nobody.
+template <typename T>
+class SharedWork {
+ public:
+    template <typename Begin>
+    QFuture<T> run(std::int64_t generation, Begin begin) {
+        if (!running(generation)) {
+            generation_ = generation;
+            work_ = begin();
+        }
+        return work_;
+    }
+    bool running(std::int64_t generation) const { return generation == generation_ && work_.isRunning(); }
+
+ private:
+    std::int64_t generation_ = -1;
+    QFuture<T> work_;
+};
+
+}  // namespace quillomar::app

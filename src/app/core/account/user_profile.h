@@ -1,0 +1,11 @@
+#pragma once
+
+#include "app/core/account/api_error.h"
+#include "client/bridge/account_records.h"
+
+namespace quillomar::app {
+
+/// The profile in a reply of the account service: the body itself, or its "user".
+ApiResult<client::bridge::UserProfile> parse_user_profile(const std::string& body);
+
+}  // namespace quillomar::app

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <QFutureWatcher>
+#include <QPromise>
+#include <QTimer>
+#include <chrono>
+#include <memory>
+#include <optional>
+
+namespace quillomar::app {
+
+/// The answer, or nothing when it takes longer. What was asked for goes on all the same.
+template <typename T>
+QFuture<std::optional<T>> within(std::chrono::milliseconds time, const QFuture<T>& asked) {
+    auto promise = std::make_shared<QPromise<std::optional<T>>>();
+    promise->start();
+    auto* const watcher = new QFutureWatcher<T>;
+    const auto give = [promise, watcher](std::optional<T> answer) {
+        watcher->disconnect();
+        watcher->deleteLater();
+        promise->addResult(std::move(answer));
+        promise->finish();
+    };
+    auto* const timer = new QTimer(watcher);
+    timer->setSingleShot(true);
+    QObject::connect(timer, &QTimer::timeout, watcher, [give] { give(std::nullopt); });
+    QObject::connect(watcher, &QFutureWatcherBase::finished, watcher, [give, watcher, timer] {
+        timer->stop();
+        if (!watcher->isCanceled()) return give(watcher->result());
+        watcher->deleteLater();
+    });
+    timer->start(time);
+    watcher->setFuture(asked);
+    return promise->future();
+}
+
+}  // namespace quillomar::app
