@@ -1,0 +1,30 @@
+#pragma once
+
+#include "app/ui/controls/pressable.h"
+
+namespace quillomar::app {
+
+/// A switch shows a truth that lies elsewhere: a press only emits `wanted()`, so that a change that fails
+/// leaves it as it was. `set_on()` shows what is so. Its words are for screen readers.
+class AppSwitch : public Pressable {
+    Q_OBJECT
+ public:
+    AppSwitch(const char* name, Words words);
+
+    void set_on(bool on);
+    bool on() const { return isChecked(); }
+
+    QSize sizeHint() const override { return {38, 22}; }
+
+ Q_SIGNALS:
+    void wanted(bool on);
+
+ protected:
+    void nextCheckState() override { Q_EMIT wanted(!isChecked()); }
+    void paintEvent(QPaintEvent* event) override;
+
+ private:
+    Glide place_;
+};
+
+}  // namespace quillomar::app

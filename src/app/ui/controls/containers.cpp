@@ -1,0 +1,77 @@
+#include "app/ui/controls/containers.h"
+
+#include <QPainter>
+
+#include "app/ui/controls/label.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/look/drawing.h"
+
+namespace quillomar::app {
+
+Card::Card(QLayout* content, int padding) {
+    content->setContentsMargins(padding, padding, padding, padding);
+    setLayout(content);
+}
+
+void Card::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    draw_box(painter, rect(), kCardRadius, app_palette().surface, app_palette().separator);
+}
+
+PanelBox::PanelBox(QLayout* content) {
+    content->setContentsMargins(16, 16, 16, 16);
+    setLayout(content);
+}
+
+void PanelBox::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    draw_box(painter, rect(), kCardRadius, panel_colors().panel_background);
+}
+
+class GroupedSection::Rows : public QWidget {
+ public:
+    Rows() { setLayout(column({})); }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        const AppPalette& look = app_palette();
+        QPainter painter(this);
+        draw_box(painter, rect(), kCardRadius, look.surface, look.separator);
+        for (int i = 0; i < layout()->count(); ++i) {
+            const QWidget* const row = layout()->itemAt(i)->widget();
+            if (row->isHidden() || row->y() == 0) continue;
+            painter.fillRect(QRectF(12, row->y(), width() - 12, hairline(painter)), look.separator);
+        }
+    }
+};
+
+GroupedSection::GroupedSection(Words header, const std::vector<QWidget*>& rows) : rows_(new Rows) {
+    auto* const title = new Label(std::move(header), kSmall, &AppPalette::label_secondary);
+    title->setContentsMargins(4, 2, 0, 6);
+    setLayout(column({title, rows_}));
+    set_rows(rows);
+}
+
+void GroupedSection::set_rows(const std::vector<QWidget*>& rows) {
+    clear(*rows_->layout());
+    for (QWidget* const row : rows) rows_->layout()->addWidget(row);
+}
+
+Divider::Divider(Qt::Orientation orientation) {
+    if (orientation == Qt::Horizontal)
+        setFixedHeight(1);
+    else
+        setFixedWidth(1);
+}
+
+void Divider::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    QRectF line = rect();
+    if (height() == 1)
+        line.setHeight(hairline(painter));
+    else
+        line.setWidth(hairline(painter));
+    painter.fillRect(line, app_palette().separator);
+}
+
+}  // namespace quillomar::app

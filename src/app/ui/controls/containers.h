@@ -1,0 +1,58 @@
+#pragma once
+
+#include <QLayout>
+#include <QWidget>
+#include <vector>
+
+#include "app/core/common/words.h"
+#include "app/ui/look/palette.h"
+
+/// What pages put their controls into.
+namespace quillomar::app {
+
+/// A rounded box on the page: `new Card(column({title, 12, field}), 20)`.
+class Card : public QWidget {
+    Q_OBJECT
+ public:
+    explicit Card(QLayout* content, int padding = 20);
+
+ protected:
+    void paintEvent(QPaintEvent* event) override;
+};
+
+/// The box of panels that tell a state, without an edge.
+class PanelBox : public QWidget {
+    Q_OBJECT
+ public:
+    explicit PanelBox(QLayout* content);
+
+ protected:
+    void paintEvent(QPaintEvent* event) override;
+};
+
+/// Rows with lines between them in one box, under a small header if there are words for it. Hidden rows take
+/// no line.
+class GroupedSection : public QWidget {
+    Q_OBJECT
+ public:
+    explicit GroupedSection(Words header = {}, const std::vector<QWidget*>& rows = {});
+
+    /// In place of those before, which are deleted.
+    void set_rows(const std::vector<QWidget*>& rows);
+
+ private:
+    class Rows;
+    Rows* const rows_;
+};
+
+/// A line as wide as its column.
+class Divider : public QWidget {
+    Q_OBJECT
+ public:
+    explicit Divider(Qt::Orientation orientation = Qt::Horizontal);
+
+ protected:
+    void paintEvent(QPaintEvent* event) override;
+};
+
+}  // namespace quillomar::app

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <QTimer>
+
+#include "app/ui/controls/pressable.h"
+
+namespace quillomar::app {
+
+class MacTextField;
+
+/// Copies something when it is pressed, and shows for a moment that it has:
+///
+///     connect(copy, &CopyIconButton::clicked, this, [=] { copy->copy(id); });
+class CopyIconButton : public Pressable {
+    Q_OBJECT
+ public:
+    explicit CopyIconButton(const char* name);
+
+    /// Puts the text on the clipboard.
+    void copy(const QString& text);
+
+    QSize sizeHint() const override { return {28, 28}; }
+
+ protected:
+    void paintEvent(QPaintEvent* event) override;
+
+ private:
+    void show_copied(bool copied);
+
+    QTimer copied_;
+};
+
+/// A value such as an id or a key, with a button, named NAME-copy, that copies it.
+class CopyableValueRow : public QWidget {
+    Q_OBJECT
+ public:
+    explicit CopyableValueRow(const char* name, const QString& value = {});
+
+    void set_value(const QString& value);
+
+ private:
+    MacTextField* const value_;
+};
+
+}  // namespace quillomar::app

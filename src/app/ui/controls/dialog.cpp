@@ -1,0 +1,106 @@
+#include "app/ui/controls/dialog.h"
+
+#include <QKeyEvent>
+#include <QPainter>
+#include <QPainterPath>
+
+#include "app/ui/controls/label.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/mac_button.h"
+#include "app/ui/controls/scroll_page.h"
+#include "app/ui/look/drawing.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr int kWidest = 420;
+constexpr int kWindowEdge = 24;
+
+class DialogLayer : public Layer {
+ public:
+    DialogLayer(QWidget* context, AppDialog dialog) : Layer(context, 140, 0.98), dialog_(std::move(dialog)) {
+        setObjectName("dialog");
+        setAccessibleName(dialog_.title.now());
+        QHBoxLayout* const buttons = row({kStretch});
+        if (dialog_.secondary) {
+            auto* const secondary = new MacButton("dialog-secondary", dialog_.secondary->label);
+            connect(secondary, &QAbstractButton::clicked, this, &DialogLayer::run_secondary);
+            add(*buttons, {secondary, 10});
+        }
+        auto* const primary = new MacButton(
+            "dialog-primary", dialog_.primary.label,
+            dialog_.primary.destructive ? MacButtonVariant::Destructive : MacButtonVariant::Accent);
+        connect(primary, &QAbstractButton::clicked, this, &DialogLayer::run_primary);
+        if (!dialog_.enter_activates_primary) primary->installEventFilter(this);
+        add(*buttons, {primary});
+
+        QVBoxLayout* const all = column({new Label(dialog_.title, kHeading)}, {20, 20, 20, 20});
+        if (dialog_.content) add(*all, {12, stretched(new ScrollArea(dialog_.content))});
+        add(*all, {20, buttons});
+        open(all, 20);
+    }
+
+ protected:
+    QRect panel_place(QSize window) const override {
+        const int width = std::min(kWidest, window.width() - 2 * kWindowEdge);
+        const int height = std::min(panel()->heightForWidth(width), window.height() - 2 * kWindowEdge);
+        return {(window.width() - width) / 2, (window.height() - height) / 2, width, height};
+    }
+
+    QColor barrier() const override { return {0, 0, 0, 0x33}; }
+
+    void paint_panel(QPainter& painter, const QRectF& panel, const QPixmap& backdrop) override {
+        const AppPalette& look = app_palette();
+        draw_shadow(painter, panel, kDialogRadius, kDialogShadow);
+        QPainterPath shape;
+        shape.addRoundedRect(panel, kDialogRadius, kDialogRadius);
+        painter.save();
+        painter.setClipPath(shape);
+        painter.drawPixmap(panel, backdrop, backdrop.rect());
+        painter.restore();
+        draw_box(painter, panel, kDialogRadius, faded(look.window_background, 0.96), look.separator);
+    }
+
+    void dismiss() override {
+        if (dialog_.dismissible) close_with();
+    }
+
+    void keyPressEvent(QKeyEvent* event) override {
+        const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+        if (enter && dialog_.enter_activates_primary && !event->isAutoRepeat()) return run_primary();
+        if (event->key() == Qt::Key_Escape && dialog_.secondary) return run_secondary();
+        Layer::keyPressEvent(event);
+    }
+
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (watched != window() && event->type() == QEvent::KeyPress) {
+            // Only a click or the space bar confirms what can't be taken back.
+            const int key = static_cast<QKeyEvent*>(event)->key();
+            return key == Qt::Key_Return || key == Qt::Key_Enter;
+        }
+        return Layer::eventFilter(watched, event);
+    }
+
+ private:
+    void run_primary() {
+        if (!panel()->findChild<MacButton*>("dialog-primary")->isEnabled()) return;
+        run(dialog_.primary, true);
+    }
+    void run_secondary() { run(*dialog_.secondary, false); }
+    void run(const DialogAction& action, bool value) {
+        if (action.run)
+            action.run();
+        else
+            close_with(value);
+    }
+
+    const AppDialog dialog_;
+};
+
+}  // namespace
+
+QFuture<QVariant> show_app_dialog(QWidget* context, AppDialog dialog) {
+    return (new DialogLayer(context, std::move(dialog)))->closed();
+}
+
+}  // namespace quillomar::app

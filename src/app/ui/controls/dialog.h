@@ -1,0 +1,33 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "app/core/common/words.h"
+#include "app/ui/controls/layer.h"
+
+namespace quillomar::app {
+
+struct DialogAction {
+    Words label = {};
+    /// Closes the dialog by `close_layer(content, value)`, or leaves it open. Without a handler the primary
+    /// action closes it with true and the secondary one with false.
+    std::function<void()> run = {};
+    bool destructive = false;
+};
+
+/// A dialog with a content of its own. For a plain question there is Stage::ask().
+struct AppDialog {
+    Words title = {};
+    QWidget* content = nullptr;  ///< belongs to the dialog from now on
+    DialogAction primary = {};
+    std::optional<DialogAction> secondary = {};
+    bool enter_activates_primary = true;  ///< false for what can't be taken back
+    bool dismissible = true;              ///< by Escape and by a click beside the dialog
+};
+
+/// Opens it over the whole window. Its buttons are named dialog-primary and dialog-secondary. The future has
+/// the value that it is closed with, an invalid one, thus false, when it is dismissed.
+QFuture<QVariant> show_app_dialog(QWidget* context, AppDialog dialog);
+
+}  // namespace quillomar::app

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <QPointer>
+#include <QWidget>
+
+namespace quillomar::app {
+
+/// The light around a control that has the focus. No widget can paint outside itself, so it is a sibling that
+/// lies under the control and lives only as long as the focus.
+class FocusGlow : public QObject {
+    Q_OBJECT
+ public:
+    enum class When { KeyboardFocus, AnyFocus };
+
+    FocusGlow(QWidget* control, double radius, When when = When::KeyboardFocus, int spread = 3);
+    bool shown() const { return glow_ != nullptr; }
+
+ protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+ private:
+    class Glow;
+    void place();
+
+    QWidget* const control_;
+    const double radius_;
+    const When when_;
+    const int spread_;
+    QPointer<QWidget> glow_;
+};
+
+}  // namespace quillomar::app

@@ -1,0 +1,137 @@
+#include "app/ui/controls/layer.h"
+
+#include <QGraphicsEffect>
+#include <QKeyEvent>
+#include <QLayout>
+#include <QLineEdit>
+#include <QPainter>
+
+#include "app/ui/look/drawing.h"
+
+namespace quillomar::app {
+
+/// Draws the panel's content as far as it has appeared.
+class Layer::Appearing : public QGraphicsEffect {
+ public:
+    explicit Appearing(const Layer* layer) : layer_(layer) {}
+
+ protected:
+    void draw(QPainter* painter) override {
+        QPoint offset;
+        const QPixmap picture = sourcePixmap(Qt::LogicalCoordinates, &offset, NoPad);
+        const double scale = layer_->smallest_ + (1 - layer_->smallest_) * layer_->shown_;
+        const QPointF centre = QRectF(layer_->panel_->rect()).center();
+        painter->save();
+        painter->setOpacity(layer_->shown_);
+        painter->translate(centre);
+        painter->scale(scale, scale);
+        painter->translate(-centre);
+        painter->drawPixmap(offset, picture);
+        painter->restore();
+    }
+
+ private:
+    const Layer* const layer_;
+};
+
+Layer::Layer(QWidget* context, int milliseconds, double smallest)
+    : QWidget(context->window()),
+      focus_before_(context->window()->focusWidget()),
+      panel_(new QWidget(this)),
+      shown_(this, milliseconds),
+      smallest_(smallest) {
+    closed_.start();
+    setFocusPolicy(Qt::ClickFocus);
+    window()->installEventFilter(this);
+    connect(&shown_, &QAbstractAnimation::finished, this, [this] {
+        panel_->setGraphicsEffect(nullptr);
+        if (closing_) deleteLater();
+    });
+}
+
+void Layer::open(QLayout* content, double softness) {
+    panel_->setLayout(content);
+    place();
+    backdrop_ = softened(window()->grab(panel_->geometry()), softness);
+    show();
+    raise();
+    const QLineEdit* const field = panel_->findChild<QLineEdit*>();
+    (field && field->isEnabled() ? const_cast<QLineEdit*>(field) : static_cast<QWidget*>(this))
+        ->setFocus(Qt::PopupFocusReason);
+    panel_->setGraphicsEffect(new Appearing(this));
+    shown_.to(1);
+    if (shown_ == 1) panel_->setGraphicsEffect(nullptr);
+}
+
+void Layer::close_with(const QVariant& value) {
+    if (closing_) return;
+    closing_ = true;
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+    if (focus_before_)
+        focus_before_->setFocus(Qt::PopupFocusReason);
+    else
+        window()->setFocus();
+    closed_.addResult(value);
+    closed_.finish();
+    panel_->setGraphicsEffect(new Appearing(this));
+    shown_.to(0);
+    if (shown_ != 0) return;
+    hide();
+    deleteLater();
+}
+
+void Layer::place() {
+    setGeometry(window()->rect());
+    panel_->setGeometry(panel_place(size()));
+    update();
+}
+
+bool Layer::event(QEvent* event) {
+    if (event->type() == QEvent::LayoutRequest) place();  // the content has grown or shrunk
+    return QWidget::event(event);
+}
+
+bool Layer::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() == QEvent::Resize && watched == parent()) place();
+    return false;
+}
+
+void Layer::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.setOpacity(shown_);
+    painter.fillRect(rect(), barrier());
+    const double scale = smallest_ + (1 - smallest_) * shown_;
+    const QPointF centre = QRectF(panel_->geometry()).center();
+    painter.translate(centre);
+    painter.scale(scale, scale);
+    painter.translate(-centre);
+    paint_panel(painter, panel_->geometry(), backdrop_);
+}
+
+void Layer::mousePressEvent(QMouseEvent* event) {
+    if (!panel_->geometry().contains(event->pos())) dismiss();
+}
+
+void Layer::keyPressEvent(QKeyEvent* event) {
+    if (event->key() == Qt::Key_Escape) dismiss();
+    event->accept();  // nothing reaches what lies below
+}
+
+bool Layer::focusNextPrevChild(bool next) {
+    QWidget* const start = focusWidget() ? focusWidget() : this;
+    for (QWidget* widget = start;;) {
+        widget = next ? widget->nextInFocusChain() : widget->previousInFocusChain();
+        if (widget == start) return true;
+        if (!isAncestorOf(widget) || widget == this || !widget->isVisible() || !widget->isEnabled()) continue;
+        if (!(widget->focusPolicy() & Qt::TabFocus)) continue;
+        widget->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+        return true;
+    }
+}
+
+void close_layer(QWidget* inside, const QVariant& value) {
+    for (QWidget* widget = inside; widget; widget = widget->parentWidget())
+        if (auto* const layer = qobject_cast<Layer*>(widget)) return layer->close_with(value);
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <QFuture>
+#include <QPointer>
+#include <QPromise>
+#include <QVariant>
+#include <QWidget>
+
+#include "app/ui/look/glide.h"
+
+namespace quillomar::app {
+
+/// What lies above the page, such as a dialog or a popover: a panel on a child that covers the window. It
+/// works without a window manager and keeps the focus inside. It is made anew each time and goes when it is
+/// closed.
+class Layer : public QWidget {
+    Q_OBJECT
+ public:
+    /// Has the value that the layer is closed with, an invalid one when it is dismissed.
+    QFuture<QVariant> closed() { return closed_.future(); }
+    void close_with(const QVariant& value = {});
+
+ protected:
+    Layer(QWidget* context, int milliseconds, double smallest = 1);
+
+    /// Shows the panel, with its content, and gives it the focus.
+    void open(QLayout* content, double softness);
+    virtual QRect panel_place(QSize window) const = 0;
+    /// What lies under the panel's content, with `backdrop` as it was made of the window.
+    virtual void paint_panel(QPainter& painter, const QRectF& panel, const QPixmap& backdrop) = 0;
+    virtual QColor barrier() const { return Qt::transparent; }
+    virtual void dismiss() { close_with(); }
+    QWidget* panel() const { return panel_; }
+
+    bool event(QEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    bool focusNextPrevChild(bool next) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
+
+ private:
+    class Appearing;
+    void place();
+
+    QPromise<QVariant> closed_;
+    QPointer<QWidget> focus_before_;
+    QWidget* const panel_;
+    QPixmap backdrop_;
+    Glide shown_;
+    const double smallest_;
+    bool closing_ = false;
+};
+
+/// Closes the dialog or popover that a widget lies in.
+void close_layer(QWidget* inside, const QVariant& value = {});
+
+}  // namespace quillomar::app

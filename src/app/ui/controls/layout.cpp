@@ -1,0 +1,104 @@
+#include "app/ui/controls/layout.h"
+
+namespace quillomar::app {
+namespace {
+
+/// Room before something, for as long as that is shown.
+class Gap : public QSpacerItem {
+ public:
+    Gap(int size, Qt::Orientation orientation)
+        : QSpacerItem(0, 0, QSizePolicy::Fixed, QSizePolicy::Fixed),
+          size_(orientation == Qt::Horizontal ? QSize(size, 0) : QSize(0, size)) {}
+
+    void belong_to(const QLayoutItem* item) { item_ = item; }
+
+    QSize sizeHint() const override { return item_ && item_->isEmpty() ? QSize(0, 0) : size_; }
+    QSize minimumSize() const override { return sizeHint(); }
+    QSize maximumSize() const override {
+        return size_.width() > 0 ? QSize(sizeHint().width(), QLAYOUTSIZE_MAX)
+                                 : QSize(QLAYOUTSIZE_MAX, sizeHint().height());
+    }
+
+ private:
+    const QSize size_;
+    const QLayoutItem* item_ = nullptr;
+};
+
+template <typename Box>
+Box* filled(const std::vector<Item>& items, QMargins margins) {
+    auto* const layout = new Box;
+    layout->setContentsMargins(margins);
+    layout->setSpacing(0);
+    add(*layout, items);
+    return layout;
+}
+
+}  // namespace
+
+Item Item::stretched(int share) const {
+    Item item = *this;
+    item.stretch_ = share;
+    return item;
+}
+
+Item Item::aligned(Qt::Alignment alignment) const {
+    Item item = *this;
+    item.alignment_ = alignment;
+    return item;
+}
+
+void add(QBoxLayout& layout, const std::vector<Item>& items) {
+    const bool across = layout.direction() == QBoxLayout::LeftToRight;
+    Gap* gap = nullptr;
+    for (const Item& item : items) {
+        if (!item.widget_ && !item.layout_) {
+            if (item.stretch_ > 0) {
+                layout.addStretch(item.stretch_);
+                gap = nullptr;
+            } else {
+                gap = new Gap(item.gap_, across ? Qt::Horizontal : Qt::Vertical);
+                layout.addItem(gap);
+            }
+            continue;
+        }
+        if (item.widget_) {
+            // In a column, what has a width of its own stands at the left.
+            const bool fixed = item.widget_->sizePolicy().horizontalPolicy() == QSizePolicy::Fixed;
+            const Qt::Alignment alignment =
+                item.alignment_ || across || !fixed ? item.alignment_ : Qt::AlignLeft;
+            layout.addWidget(item.widget_, item.stretch_, alignment);
+        } else {
+            layout.addLayout(item.layout_, item.stretch_);
+            layout.setAlignment(item.layout_, item.alignment_);
+        }
+        if (gap) gap->belong_to(layout.itemAt(layout.count() - 1));
+        gap = nullptr;
+    }
+}
+
+QVBoxLayout* column(const std::vector<Item>& items, QMargins margins) {
+    return filled<QVBoxLayout>(items, margins);
+}
+QHBoxLayout* row(const std::vector<Item>& items, QMargins margins) {
+    return filled<QHBoxLayout>(items, margins);
+}
+
+QWidget* box(QLayout* content, const char* name) {
+    auto* const widget = new QWidget;
+    widget->setObjectName(name);
+    widget->setLayout(content);
+    return widget;
+}
+
+void clear(QLayout& layout) {
+    while (QLayoutItem* const item = layout.takeAt(0)) {
+        if (QWidget* const widget = item->widget()) {
+            widget->hide();
+            widget->deleteLater();  // it may be what has asked for this
+        }
+        if (QLayout* const inner = item->layout()) clear(*inner);
+        delete item;
+    }
+}
+
+}  // namespace quillomar::app

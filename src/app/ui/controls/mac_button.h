@@ -1,0 +1,44 @@
+#pragma once
+
+#include "app/ui/controls/pressable.h"
+#include "app/ui/controls/spinner.h"
+
+namespace quillomar::app {
+
+enum class MacButtonVariant { Accent, Secondary, Plain, Destructive };
+enum class MacButtonSize { Small, Regular, Prominent };
+
+/// The app's button:
+///
+///     auto* const connect = new MacButton("home-connect-button", kConnect, MacButtonVariant::Accent);
+class MacButton : public Pressable {
+    Q_OBJECT
+ public:
+    MacButton(const char* name, Words words, MacButtonVariant variant = MacButtonVariant::Secondary,
+              MacButtonSize size = MacButtonSize::Regular, const char* icon = nullptr);
+
+    /// While it is busy it turns a wheel in place of its words and can't be pressed.
+    void set_busy(bool busy);
+    bool busy() const { return busy_; }
+    /// Whether it can be pressed once it isn't busy.
+    void set_ready(bool ready);
+    void set_variant(MacButtonVariant variant);
+
+    QSize sizeHint() const override;
+
+ protected:
+    void paintEvent(QPaintEvent* event) override;
+
+ private:
+    QColor fill() const;
+    QColor ink() const;
+
+    MacButtonVariant variant_;
+    const MacButtonSize size_;
+    const char* const icon_;
+    bool busy_ = false;
+    bool ready_ = true;
+    Wheel wheel_;
+};
+
+}  // namespace quillomar::app

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "app/core/common/device_os.h"
+#include "app/ui/controls/pressable.h"
+
+namespace quillomar::app {
+
+/// Narrows a list of devices to a platform, and tells how many there are.
+class PlatformFilterChip : public Pressable {
+    Q_OBJECT
+ public:
+    PlatformFilterChip(const char* name, Words label, DeviceOs platform);
+
+    void set_count(int count);
+    void set_chosen(bool chosen) { setChecked(chosen); }
+
+    QSize sizeHint() const override;
+
+ protected:
+    void nextCheckState() override {}
+    void paintEvent(QPaintEvent* event) override;
+
+ private:
+    QString shown() const;
+
+    const DeviceOs platform_;
+    int count_ = 0;
+};
+
+}  // namespace quillomar::app

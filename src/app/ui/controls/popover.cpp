@@ -1,0 +1,83 @@
+#include "app/ui/controls/popover.h"
+
+#include <QPainter>
+#include <QPainterPath>
+
+#include "app/ui/controls/layout.h"
+#include "app/ui/look/drawing.h"
+#include "app/ui/look/glyphs.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr int kArrowWidth = 18;
+constexpr int kArrowHeight = 9;
+
+class Popover : public Layer {
+ public:
+    Popover(QWidget* context, const QRect& anchor, int width, QWidget* content)
+        : Layer(context, 120), anchor_(anchor), width_(width) {
+        setObjectName("popover");
+        setAccessibleName("popover");
+        open(column({content}), 24);
+    }
+
+ protected:
+    QRect panel_place(QSize window) const override {
+        const PopoverPlace place = popover_place(window, anchor_, width_);
+        const int height =
+            panel()->hasHeightForWidth() ? panel()->heightForWidth(width_) : panel()->sizeHint().height();
+        // The arrow reaches one pixel into the anchor.
+        const int top =
+            place.below ? anchor_.bottom() + 1 - 1 + kArrowHeight : anchor_.top() + 1 - kArrowHeight - height;
+        return {place.left, top, width_, height};
+    }
+
+    void paint_panel(QPainter& painter, const QRectF& panel, const QPixmap& backdrop) override {
+        const AppPalette& look = app_palette();
+        const PopoverPlace place = popover_place(size(), anchor_, width_);
+        draw_shadow(painter, panel, kCardRadius, kPopoverShadow);
+        QPainterPath shape;
+        shape.addRoundedRect(panel, kCardRadius, kCardRadius);
+        painter.save();
+        painter.setClipPath(shape);
+        painter.drawPixmap(panel.topLeft(), backdrop);
+        painter.restore();
+        const QColor fill = faded(look.surface, 0.94);
+        draw_box(painter, panel, kCardRadius, fill, look.separator);
+        const QRectF arrow(panel.left() + place.arrow - kArrowWidth / 2.0,
+                           place.below ? panel.top() - kArrowHeight : panel.bottom(), kArrowWidth,
+                           kArrowHeight);
+        draw_popover_arrow(painter, arrow, place.below, fill, look.separator);
+    }
+
+ private:
+    const QRect anchor_;
+    const int width_;
+};
+
+}  // namespace
+
+PopoverPlace popover_place(QSize window, const QRect& anchor, int width) {
+    constexpr int kGap = 8;
+    constexpr int kRoom = 180;  // what a popover wants below its anchor
+    constexpr int kWindowEdge = 10;
+    constexpr int kArrowEdge = 15;  // from the panel's edge to the arrow's middle
+    const int bottom = anchor.top() + anchor.height();
+    const int middle = anchor.left() + anchor.width() / 2;
+    const int left =
+        std::max(kWindowEdge, std::min(middle - width / 2, window.width() - width - kWindowEdge));
+    return {.below = window.height() > bottom + kGap + kRoom,
+            .left = left,
+            .arrow = std::clamp(middle - left, kArrowEdge, std::max(kArrowEdge, width - kArrowEdge))};
+}
+
+QFuture<QVariant> show_popover(QWidget* context, const QRect& anchor, int width, QWidget* content) {
+    return (new Popover(context, anchor, width, content))->closed();
+}
+
+QFuture<QVariant> show_popover(QWidget* anchor, int width, QWidget* content) {
+    return show_popover(anchor, {anchor->mapTo(anchor->window(), QPoint()), anchor->size()}, width, content);
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,97 @@
+#include "app/ui/controls/popover_menu.h"
+
+#include <QPainter>
+
+#include "app/core/common/coroutine.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/popover.h"
+#include "app/ui/look/drawing.h"
+
+namespace quillomar::app {
+namespace {
+
+class MenuRow : public Pressable {
+ public:
+    MenuRow(const PopoverMenuOption& option, bool current, int number)
+        : Pressable("", option.label, kInnerRadius, 0), current_(current) {
+        setObjectName(QString("menu-%1").arg(number));
+        setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    }
+    QSize sizeHint() const override { return {100, 26}; }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        const AppPalette& look = app_palette();
+        const bool marked = hovered() || hasFocus();
+        QPainter painter(this);
+        if (marked) draw_box(painter, rect(), kInnerRadius, look.accent);
+        if (current_)
+            draw_icon(painter, QRectF(8, 0, 16, height()), "check2", 14,
+                      marked ? QColor(Qt::white) : look.accent);
+        draw_text(painter, QRectF(28, 0, width() - 36, height()), text(), kBody,
+                  marked ? QColor(Qt::white) : look.label_primary);
+    }
+
+ private:
+    const bool current_;
+};
+
+}  // namespace
+
+QFuture<QVariant> open_popover_menu(QWidget* anchor, std::vector<PopoverMenuOption> options,
+                                    const QVariant& current, int width) {
+    QVBoxLayout* const rows = column({}, {5, 5, 5, 5});
+    QWidget* const menu = box(rows, "popover-menu");
+    for (const PopoverMenuOption& option : options) {
+        auto* const row = new MenuRow(option, option.value == current, rows->count());
+        QObject::connect(row, &MenuRow::clicked, row,
+                         [row, value = option.value] { close_layer(row, value); });
+        rows->addWidget(row);
+    }
+    return show_popover(anchor, width, menu);
+}
+
+PopoverMenuButton::PopoverMenuButton(const char* name, std::vector<PopoverMenuOption> options, int width)
+    : Pressable(name, {}), options_(std::move(options)), width_(width) {
+    setSizePolicy(width > 0 ? QSizePolicy::Fixed : QSizePolicy::Preferred, QSizePolicy::Fixed);
+    connect(this, &QAbstractButton::clicked, this, &PopoverMenuButton::open);
+}
+
+void PopoverMenuButton::set_options(std::vector<PopoverMenuOption> options) {
+    options_ = std::move(options);
+    refresh();
+}
+
+void PopoverMenuButton::show_current(QVariant value) {
+    current_ = std::move(value);
+    refresh();
+}
+
+void PopoverMenuButton::refresh() {
+    for (const PopoverMenuOption& option : options_)
+        if (option.value == current_) return say(option.label);
+    say({});
+}
+
+QFuture<void> PopoverMenuButton::open() {
+    const int width = std::clamp(width_ > 0 ? width_ : this->width(), 200, 360);
+    const QVariant value = co_await open_popover_menu(this, options_, current_, width);
+    if (value.isValid() && value != current_) Q_EMIT chosen(value);
+}
+
+QSize PopoverMenuButton::sizeHint() const { return {width_ > 0 ? width_ : 200, 22}; }
+
+void PopoverMenuButton::paintEvent(QPaintEvent*) {
+    constexpr double kEdge = 8;
+    constexpr double kChevron = 14;
+    const AppPalette& look = app_palette();
+    QPainter painter(this);
+    painter.setOpacity(isEnabled() ? 1 : 0.4);
+    draw_box(painter, rect(), kControlRadius, look.control_fill, look.separator);
+    draw_text(painter, QRectF(kEdge, 0, width() - 2 * kEdge - 6 - kChevron, height()), text(), kBody,
+              look.label_primary);
+    draw_icon(painter, QRectF(width() - kEdge - kChevron, 0, kChevron, height()), "chevron-expand", kChevron,
+              look.label_secondary);
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,85 @@
+#include "app/ui/controls/scroll_page.h"
+
+#include <QMouseEvent>
+#include <QPainter>
+#include <QScrollBar>
+
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/window_class.h"
+#include "app/ui/look/drawing.h"
+
+namespace quillomar::app {
+
+/// Shows where the scroll bar, which itself is hidden, stands.
+class ScrollArea::Handle : public QWidget {
+ public:
+    explicit Handle(ScrollArea* area) : QWidget(area), bar_(area->verticalScrollBar()) {
+        connect(bar_, &QScrollBar::valueChanged, this, qOverload<>(&QWidget::update));
+        connect(bar_, &QScrollBar::rangeChanged, this, [this] { setVisible(bar_->maximum() > 0); });
+        hide();
+    }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        draw_box(painter, handle(), 3, faded(app_palette().label_primary, 0.5));
+    }
+    void mousePressEvent(QMouseEvent* event) override { from_ = event->position().y() - handle().top(); }
+    void mouseMoveEvent(QMouseEvent* event) override {
+        const double way = height() - handle().height();
+        if (way > 0) bar_->setValue(qRound((event->position().y() - from_) / way * bar_->maximum()));
+    }
+
+ private:
+    QRectF handle() const {
+        const double all = bar_->maximum() + bar_->pageStep();
+        const double length = std::max(24.0, height() * bar_->pageStep() / all);
+        return {2, (height() - length) * bar_->value() / std::max(1, bar_->maximum()), 6, length};
+    }
+
+    QScrollBar* const bar_;
+    double from_ = 0;
+};
+
+ScrollArea::ScrollArea(QWidget* content) : handle_(new Handle(this)) {
+    setFrameShape(NoFrame);
+    setWidgetResizable(true);
+    setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    setFocusPolicy(Qt::NoFocus);
+    QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Preferred);
+    policy.setHeightForWidth(true);
+    setSizePolicy(policy);
+    viewport()->setAutoFillBackground(false);
+    setWidget(content);
+    content->setAutoFillBackground(false);
+}
+
+QSize ScrollArea::sizeHint() const { return widget()->sizeHint(); }
+
+int ScrollArea::heightForWidth(int width) const {
+    return widget()->hasHeightForWidth() ? widget()->heightForWidth(width) : widget()->sizeHint().height();
+}
+
+bool ScrollArea::event(QEvent* event) {
+    if (event->type() == QEvent::LayoutRequest) updateGeometry();  // the content has grown or shrunk
+    return QScrollArea::event(event);
+}
+
+void ScrollArea::resizeEvent(QResizeEvent* event) {
+    QScrollArea::resizeEvent(event);
+    handle_->setGeometry(width() - 10, 4, 10, height() - 8);
+    handle_->raise();
+}
+
+ScrollPage::ScrollPage(QLayout* content, int widest) : ScrollArea(box(content)), widest_(widest) {}
+
+void ScrollPage::resizeEvent(QResizeEvent* event) {
+    QMargins padding = page_padding(window_class_of(this));
+    const int spare = width() - padding.left() - padding.right() - widest_;
+    if (spare > 0) padding += QMargins(spare / 2, 0, spare - spare / 2, 0);
+    widget()->layout()->setContentsMargins(padding);
+    ScrollArea::resizeEvent(event);
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,97 @@
+#include "app/ui/controls/segmented_control.h"
+
+#include <QKeyEvent>
+#include <QPainter>
+#include <cmath>
+
+#include "app/ui/controls/layout.h"
+#include "app/ui/look/drawing.h"
+
+namespace quillomar::app {
+
+class SegmentedControl::Segment : public Pressable {
+ public:
+    Segment(const PopoverMenuOption& option, Ground ground)
+        : Pressable("", option.label), ground_(ground), chosen_(this, 120, QEasingCurve::Linear) {
+        setCheckable(true);
+        setFocusPolicy(Qt::NoFocus);  // the control as a whole takes it
+    }
+    void set_chosen(bool chosen) {
+        setChecked(chosen);
+        chosen_.to(chosen ? 1 : 0);
+    }
+    QSize sizeHint() const override {
+        return {static_cast<int>(std::ceil(24 + text_width(text(), kStrong))), 20};
+    }
+
+ protected:
+    void nextCheckState() override {}
+    void paintEvent(QPaintEvent*) override {
+        const AppPalette& look = app_palette();
+        const bool media = ground_ == Ground::Media;
+        const QColor fill = media ? QColor(0x6F, 0xCF, 0xDB, 0x38) : look.control_fill;
+        QPainter painter(this);
+        painter.setOpacity(chosen_);
+        if (!media) draw_box(painter, QRectF(rect()).translated(0, 1), kInnerRadius, QColor(0, 0, 0, 0x1A));
+        draw_box(painter, rect(), kInnerRadius, fill, media ? QColor(Qt::transparent) : look.separator);
+        painter.setOpacity(isEnabled() ? 1 : 0.4);
+        const QColor at_rest = media ? QColor(255, 255, 255, 0x99) : look.label_secondary;
+        const QColor chosen = media ? QColor(255, 255, 255, 0xF2) : look.label_primary;
+        draw_text(painter, rect(), text(), isChecked() ? kStrong : kBody, isChecked() ? chosen : at_rest,
+                  Qt::AlignHCenter);
+    }
+
+ private:
+    const Ground ground_;
+    Glide chosen_;
+};
+
+SegmentedControl::SegmentedControl(const char* name, std::vector<PopoverMenuOption> options, Ground ground)
+    : ground_(ground) {
+    setObjectName(name);
+    setFocusPolicy(Qt::TabFocus);
+    setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+    setLayout(row({}, {2, 2, 2, 2}));
+    new FocusGlow(this, kControlRadius);
+    set_options(std::move(options));
+}
+
+void SegmentedControl::set_options(std::vector<PopoverMenuOption> options) {
+    options_ = std::move(options);
+    clear(*layout());
+    segments_.clear();
+    for (const PopoverMenuOption& option : options_) {
+        auto* const segment = new Segment(option, ground_);
+        segment->setObjectName(QString("%1-%2").arg(objectName()).arg(segments_.size()));
+        connect(segment, &QAbstractButton::clicked, this,
+                [this, value = option.value] { Q_EMIT chosen(value); });
+        layout()->addWidget(segment);
+        segments_.push_back(segment);
+    }
+    show_current(current_);
+}
+
+void SegmentedControl::show_current(QVariant value) {
+    current_ = std::move(value);
+    for (std::size_t i = 0; i < segments_.size(); ++i)
+        segments_[i]->set_chosen(options_[i].value == current_);
+}
+
+void SegmentedControl::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    draw_box(painter, rect(), kControlRadius,
+             ground_ == Ground::Media ? QColor(255, 255, 255, 0x0F) : app_palette().track_fill);
+}
+
+void SegmentedControl::keyPressEvent(QKeyEvent* event) {
+    const int step = event->key() == Qt::Key_Left ? -1 : event->key() == Qt::Key_Right ? 1 : 0;
+    if (step == 0) return QWidget::keyPressEvent(event);
+    for (int i = 0; i < std::ssize(options_); ++i) {
+        if (options_[static_cast<std::size_t>(i)].value != current_) continue;
+        const int next = std::clamp(i + step, 0, static_cast<int>(options_.size()) - 1);
+        if (next != i) Q_EMIT chosen(options_[static_cast<std::size_t>(next)].value);
+        return;
+    }
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,111 @@
+#include "app/ui/controls/small_parts.h"
+
+#include <QPainter>
+#include <QPixmapCache>
+#include <cmath>
+
+#include "app/ui/controls/layout.h"
+#include "app/ui/look/drawing.h"
+#include "app/ui/look/glyphs.h"
+
+namespace quillomar::app {
+
+BrandMark::BrandMark(int side) { setFixedSize(side, side); }
+
+void BrandMark::paintEvent(QPaintEvent*) {
+    const int side = qRound(width() * devicePixelRatioF());
+    const QString key = QString("brand %1").arg(side);
+    QPixmap picture;
+    if (!QPixmapCache::find(key, &picture)) {
+        picture =
+            QPixmap(":/app_icon_512.png").scaled(side, side, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+        QPixmapCache::insert(key, picture);
+    }
+    QPainter(this).drawPixmap(rect(), picture);
+}
+
+IconView::IconView(const char* icon, int size, Ink ink) : icon_(icon), ink_(ink) { setFixedSize(size, size); }
+
+void IconView::set_icon(const char* icon, Ink ink) {
+    icon_ = icon;
+    ink_ = ink;
+    update();
+}
+
+void IconView::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    draw_icon(painter, rect(), icon_, width(), ink_.now());
+}
+
+PlatformLogo::PlatformLogo(DeviceOs platform, int side, Ink ink) : platform_(platform), ink_(ink) {
+    setFixedSize(side, side);
+}
+
+void PlatformLogo::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    draw_platform_logo(painter, rect(), platform_, ink_.now());
+}
+
+namespace {
+
+constexpr QColor kAlarm{0xB9, 0x1C, 0x1C};
+
+}  // namespace
+
+AlertPill::AlertPill(const char* name, Words words) : Label(name, std::move(words), {12, kSemibold}, kAlarm) {
+    setContentsMargins(10, 8, 10, 8);
+}
+
+void AlertPill::paintEvent(QPaintEvent* event) {
+    {
+        QPainter painter(this);
+        draw_box(painter, rect(), kControlRadius, faded(kAlarm, 20 / 255.0), faded(kAlarm, 70 / 255.0), 1);
+    }
+    Label::paintEvent(event);
+}
+
+LabelValueRow::LabelValueRow(Words label, Words value) {
+    auto* const name = new Label(std::move(label), {12}, QColor(0, 0, 0, 0x60));
+    name->setFixedWidth(42);
+    auto* const text = new Label(std::move(value), {12}, QColor(0, 0, 0, 0x99));
+    text->set_lines(2);
+    setLayout(row({name, stretched(text)}, {0, 0, 0, 6}));
+}
+
+DisplayIdText::DisplayIdText(const QString& display_id)
+    : Label("device-display-id-value", Words(display_id), {22, 800, true, 1.8},
+            &PanelColors::panel_text_primary) {
+    set_lines(1);
+}
+
+ActionChip::ActionChip(const char* name, const char* icon, Words words)
+    : Pressable(name, std::move(words), 8), icon_(icon) {}
+
+QSize ActionChip::sizeHint() const {
+    return {static_cast<int>(std::ceil(8 + 15 + 6 + text_width(text(), {12, 700}) + 10)), 26};
+}
+
+void ActionChip::paintEvent(QPaintEvent*) {
+    constexpr QColor kInk(0, 0, 0, 0x99);
+    QPainter painter(this);
+    painter.setOpacity(isEnabled() ? 1 : 0.4);
+    draw_box(painter, rect(), kCardRadius, faded(app_palette().hover_fill, hover()), QColor(0, 0, 0, 0x19),
+             1);
+    draw_icon(painter, QRectF(8, 0, 15, height()), icon_, 15, kInk);
+    draw_text(painter, QRectF(29, 0, width() - 29, height()), text(), {12, 700}, kInk);
+}
+
+LargeRetryButton::LargeRetryButton(const char* name) : Pressable(name, Text(u"重试")) {}
+
+QSize LargeRetryButton::sizeHint() const {
+    return {static_cast<int>(std::ceil(52 + text_width(text(), kTitle))), 48};
+}
+
+void LargeRetryButton::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.setOpacity(isEnabled() ? 1 : 0.4);
+    draw_box(painter, rect(), kControlRadius, QColor(0x14, 0x7A, 0x86));
+    draw_text(painter, rect(), text(), kTitle, Qt::white, Qt::AlignHCenter);
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,50 @@
+#include "app/ui/controls/spinner.h"
+
+#include <QTime>
+#include <QTimerEvent>
+
+namespace quillomar::app {
+namespace {
+
+constexpr int kFrame = 33;   // ms
+constexpr int kTurn = 1000;  // ms
+
+}  // namespace
+
+void Wheel::turn(bool turning) {
+    if (turning == timer_.isActive()) return;
+    if (turning)
+        timer_.start(kFrame, this);
+    else
+        timer_.stop();
+    widget_->update();
+}
+
+void Wheel::draw(QPainter& painter, const QRectF& box, const QColor& colour, double stroke) const {
+    const double half = stroke / 2;
+    const int start = -(QTime::currentTime().msecsSinceStartOfDay() % kTurn) * 360 * 16 / kTurn;
+    painter.save();
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(QPen(colour, stroke, Qt::SolidLine, Qt::RoundCap));
+    painter.drawArc(box.adjusted(half, half, -half, -half), start, 270 * 16);
+    painter.restore();
+}
+
+void Wheel::timerEvent(QTimerEvent*) {
+    if (widget_->isVisible()) widget_->update();
+}
+
+Spinner::Spinner(const char* name, int side, Ink ink) : ink_(ink), wheel_(this) {
+    setObjectName(name);
+    setFixedSize(side, side);
+}
+
+void Spinner::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    wheel_.draw(painter, rect(), ink_.now());
+}
+
+void Spinner::showEvent(QShowEvent*) { wheel_.turn(true); }
+void Spinner::hideEvent(QHideEvent*) { wheel_.turn(false); }
+
+}  // namespace quillomar::app

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <QBasicTimer>
+#include <QPainter>
+#include <QWidget>
+
+#include "app/ui/look/palette.h"
+
+namespace quillomar::app {
+
+/// What turns while something is under way. It repaints its widget only while it turns and can be seen.
+class Wheel : public QObject {
+    Q_OBJECT
+ public:
+    explicit Wheel(QWidget* widget) : widget_(widget) {}
+
+    void turn(bool turning);
+    void draw(QPainter& painter, const QRectF& box, const QColor& colour, double stroke = 2) const;
+
+ protected:
+    void timerEvent(QTimerEvent* event) override;
+
+ private:
+    QWidget* const widget_;
+    QBasicTimer timer_;
+};
+
+/// A wheel as a thing of its own, for what takes time.
+class Spinner : public QWidget {
+    Q_OBJECT
+ public:
+    explicit Spinner(const char* name = "", int side = 22, Ink ink = &AppPalette::accent);
+
+ protected:
+    void paintEvent(QPaintEvent* event) override;
+    void showEvent(QShowEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
+
+ private:
+    const Ink ink_;
+    Wheel wheel_;
+};
+
+}  // namespace quillomar::app

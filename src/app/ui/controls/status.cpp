@@ -1,0 +1,76 @@
+#include "app/ui/controls/status.h"
+
+#include <QEvent>
+#include <QPainter>
+
+#include "app/ui/look/drawing.h"
+
+namespace quillomar::app {
+
+StatusDot::StatusDot(const char* name, MacStatusKind kind, int diameter) : kind_(kind) {
+    setObjectName(name);
+    setFixedSize(diameter, diameter);
+}
+
+void StatusDot::set_kind(MacStatusKind kind) {
+    if (kind == kind_) return;
+    kind_ = kind;
+    update();
+}
+
+void StatusDot::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    draw_status_dot(painter, rect(), status_dot_style(kind_));
+}
+
+StatusStrip::StatusStrip(const char* name) {
+    setObjectName(name);
+    setFixedHeight(28);
+}
+
+void StatusStrip::set_items(std::vector<StatusStripItem> items) {
+    items_ = std::move(items);
+    tell();
+}
+
+void StatusStrip::tell() {
+    QStringList texts;
+    for (const StatusStripItem& item : items_) texts += item.text.now();
+    setAccessibleName(texts.join(u" · "));
+    update();
+}
+
+void StatusStrip::paintEvent(QPaintEvent*) {
+    constexpr double kEdge = 12;
+    constexpr double kDot = 6;
+    constexpr double kDotGap = 5;
+    constexpr double kGap = 8;
+    const AppPalette& look = app_palette();
+    const QString between = u"·"_qs;
+    const double between_width = text_width(between, kCaption);
+    QPainter painter(this);
+    painter.fillRect(rect(), is_dark() ? QColor(0x1B, 0x1B, 0x1D) : QColor(0xE3, 0xE3, 0xE5));
+    painter.fillRect(QRectF(0, 0, width(), hairline(painter)), look.separator);
+
+    double x = kEdge;
+    for (const StatusStripItem& item : items_) {
+        if (x > kEdge) {
+            draw_text(painter, {x + kGap, 0, between_width + 1, 28}, between, kCaption, look.label_tertiary);
+            x += kGap + between_width + kGap;
+        }
+        draw_status_dot(painter, {x, (28 - kDot) / 2, kDot, kDot}, status_dot_style(item.kind));
+        x += kDot + kDotGap;
+        const QString text = item.text.now();
+        const double room = std::min(text_width(text, kCaption), width() - kEdge - x);
+        if (room <= 0) break;
+        draw_text(painter, {x, 0, room, 28}, text, kCaption, look.label_secondary);
+        x += room;
+    }
+}
+
+void StatusStrip::changeEvent(QEvent* event) {
+    QWidget::changeEvent(event);
+    if (event->type() == QEvent::LanguageChange) tell();
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <QBasicTimer>
+#include <QLineEdit>
+
+#include "app/core/common/words.h"
+#include "app/ui/controls/label.h"
+#include "app/ui/look/type.h"
+
+namespace quillomar::app {
+
+class FocusGlow;
+
+/// A line to type in: a QLineEdit with all its signals. `returnPressed()` is the person's "go on".
+class MacTextField : public QLineEdit {
+    Q_OBJECT
+ public:
+    explicit MacTextField(const char* name, Words placeholder = {}, const Type& type = kBody);
+
+    /// What is wrong with the text; no words, nothing wrong. The FormFieldFrame around the field shows them.
+    void set_error(Words error);
+    const Words& error() const { return error_; }
+    /// What stands at the end of the field, inside of it.
+    void set_trailing(QWidget* trailing);
+
+    QSize sizeHint() const override { return {200, 28}; }
+    QSize minimumSizeHint() const override { return {60, 28}; }
+
+ Q_SIGNALS:
+    void error_changed();
+
+ protected:
+    void paintEvent(QPaintEvent* event) override;
+    void changeEvent(QEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
+    void timerEvent(QTimerEvent* event) override;
+
+ private:
+    void take_colours();
+    void show_caret();
+
+    Words placeholder_;
+    const Type type_;
+    Words error_;
+    QWidget* trailing_ = nullptr;
+    QBasicTimer blink_;
+    bool caret_ = false;
+};
+
+/// A field for secrets: hidden until its eye, named NAME-eye, is pressed.
+class PasswordField : public MacTextField {
+    Q_OBJECT
+ public:
+    explicit PasswordField(const char* name, Words placeholder = {});
+};
+
+/// A field with its label to the left and what is wrong with it below.
+class FormFieldFrame : public QWidget {
+    Q_OBJECT
+ public:
+    explicit FormFieldFrame(MacTextField* field, Words label = {});
+};
+
+}  // namespace quillomar::app

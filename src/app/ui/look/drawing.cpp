@@ -1,0 +1,237 @@
+#include "app/ui/look/drawing.h"
+
+#include <QFontMetricsF>
+#include <QPixmapCache>
+#include <QSvgRenderer>
+#include <QTextLayout>
+#include <cmath>
+
+namespace quillomar::app {
+namespace {
+
+double pixels_per_point(const QPainter& painter) { return painter.device()->devicePixelRatioF(); }
+
+/// Each pixel of a row becomes the mean of those around it.
+void soften_rows(QImage& image, int radius) {
+    const int width = image.width();
+    const int count = 2 * radius + 1;
+    std::vector<QRgb> row(static_cast<std::size_t>(width));
+    for (int y = 0; y < image.height(); ++y) {
+        auto* const pixels = reinterpret_cast<QRgb*>(image.scanLine(y));
+        std::copy_n(pixels, width, row.begin());
+        const auto at = [&](int x) { return row[static_cast<std::size_t>(std::clamp(x, 0, width - 1))]; };
+        int alpha = 0, red = 0, green = 0, blue = 0;
+        const auto count_in = [&](QRgb pixel, int sign) {
+            alpha += sign * qAlpha(pixel);
+            red += sign * qRed(pixel);
+            green += sign * qGreen(pixel);
+            blue += sign * qBlue(pixel);
+        };
+        for (int x = -radius; x <= radius; ++x) count_in(at(x), 1);
+        for (int x = 0; x < width; ++x) {
+            pixels[x] = qRgba(red / count, green / count, blue / count, alpha / count);
+            count_in(at(x + radius + 1), 1);
+            count_in(at(x - radius), -1);
+        }
+    }
+}
+
+/// Three times the mean of the neighbours comes close to a Gaussian blur.
+QImage softened(QImage image, int radius) {
+    if (radius < 1) return image;
+    for (int turn = 0; turn < 2; ++turn) {
+        for (int pass = 0; pass < 3; ++pass) soften_rows(image, radius);
+        image = image.transformed(QTransform(0, 1, 1, 0, 0, 0));
+    }
+    return image;
+}
+
+QPixmap shadow_picture(double radius, const Shadow& shadow, double ratio) {
+    const double edge = shadow.blur + radius + shadow.blur;
+    const int side = static_cast<int>(std::ceil(2 * edge * ratio));
+    QImage image(side, side, QImage::Format_ARGB32_Premultiplied);
+    image.fill(Qt::transparent);
+    {
+        QPainter painter(&image);
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.scale(ratio, ratio);
+        painter.setPen(Qt::NoPen);
+        painter.setBrush(shadow.colour);
+        const double inset = shadow.blur;
+        painter.drawRoundedRect(
+            QRectF(0, 0, side / ratio, side / ratio).adjusted(inset, inset, -inset, -inset), radius, radius);
+    }
+    return QPixmap::fromImage(softened(std::move(image), qRound(shadow.blur * ratio / 3)));
+}
+
+struct Lines {
+    QTextLayout layout;
+    QString rest;  ///< the last line, cut
+    int count = 0;
+    double width = 0;
+};
+
+void set_lines(Lines& lines, QString text, const Type& type, double width, int most) {
+    text.replace(u'\n', QChar::LineSeparator);
+    const QFontMetricsF metrics(face(type));
+    lines.layout.setText(text);
+    lines.layout.setFont(face(type));
+    QTextOption option;
+    option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    lines.layout.setTextOption(option);
+    lines.layout.beginLayout();
+    for (QTextLine line = lines.layout.createLine(); line.isValid(); line = lines.layout.createLine()) {
+        line.setLineWidth(width);
+        ++lines.count;
+        const int end = line.textStart() + line.textLength();
+        if (lines.count == most && end < text.size()) {
+            lines.rest = metrics.elidedText(text.mid(line.textStart()).replace(QChar::LineSeparator, u' '),
+                                            Qt::ElideRight, width);
+            lines.width = std::max(lines.width, metrics.horizontalAdvance(lines.rest));
+            break;
+        }
+        lines.width = std::max(lines.width, line.naturalTextWidth());
+    }
+    lines.layout.endLayout();
+}
+
+}  // namespace
+
+double hairline(const QPainter& painter) { return pixels_per_point(painter) >= 2 ? 0.5 : 1; }
+
+void draw_box(QPainter& painter, const QRectF& box, double radius, const QColor& fill, const QColor& border,
+              double border_width) {
+    painter.save();
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(fill);
+    if (fill.alpha() > 0) painter.drawRoundedRect(box, radius, radius);
+    if (border.alpha() > 0) {
+        const double width = border_width > 0 ? border_width : hairline(painter);
+        const double half = width / 2;
+        painter.setPen(QPen(border, width));
+        painter.setBrush(Qt::NoBrush);
+        painter.drawRoundedRect(box.adjusted(half, half, -half, -half), radius - half, radius - half);
+    }
+    painter.restore();
+}
+
+void draw_shadow(QPainter& painter, const QRectF& box, double radius, const Shadow& shadow) {
+    const double ratio = pixels_per_point(painter);
+    const QString key =
+        QString("shadow %1 %2 %3 %4").arg(radius).arg(shadow.blur).arg(shadow.colour.rgba()).arg(ratio);
+    QPixmap picture;
+    if (!QPixmapCache::find(key, &picture)) {
+        picture = shadow_picture(radius, shadow, ratio);
+        QPixmapCache::insert(key, picture);
+    }
+    // The corners as they are, what lies between them stretched.
+    const QRectF outside =
+        box.translated(0, shadow.down).adjusted(-shadow.blur, -shadow.blur, shadow.blur, shadow.blur);
+    const double edge = std::min({shadow.blur * 2 + radius, outside.width() / 2, outside.height() / 2});
+    const double side = picture.width();
+    const double cut = std::min(edge * ratio, side / 2 - 1);
+    const double xs[] = {outside.left(), outside.left() + edge, outside.right() - edge, outside.right()};
+    const double ys[] = {outside.top(), outside.top() + edge, outside.bottom() - edge, outside.bottom()};
+    const double from[] = {0, cut, side - cut, side};
+    painter.save();
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    for (int x = 0; x < 3; ++x)
+        for (int y = 0; y < 3; ++y) {
+            const QRectF part(QPointF(xs[x], ys[y]), QPointF(xs[x + 1], ys[y + 1]));
+            if (part.isEmpty()) continue;
+            painter.drawPixmap(part, picture,
+                               QRectF(QPointF(from[x], from[y]), QPointF(from[x + 1], from[y + 1])));
+        }
+    painter.restore();
+}
+
+void draw_text(QPainter& painter, const QRectF& box, const QString& text, const Type& type,
+               const QColor& colour, Qt::Alignment alignment) {
+    const QFontMetricsF metrics(face(type));
+    QString shown = text;
+    double width = metrics.horizontalAdvance(text);
+    if (width > box.width() + 0.5) {
+        shown = metrics.elidedText(text, Qt::ElideRight, box.width());
+        width = metrics.horizontalAdvance(shown);
+    }
+    const double room = box.width() - width;
+    const double x = alignment & Qt::AlignRight ? room : alignment & Qt::AlignHCenter ? room / 2 : 0;
+    const double y = (box.height() + metrics.ascent() - metrics.descent()) / 2;
+    painter.setFont(face(type));
+    painter.setPen(colour);
+    painter.drawText(QPointF(box.left() + x, std::round(box.top() + y)), shown);
+}
+
+double text_width(const QString& text, const Type& type) {
+    return QFontMetricsF(face(type)).horizontalAdvance(text);
+}
+
+void draw_paragraph(QPainter& painter, const QRectF& box, const QString& text, const Type& type,
+                    const QColor& colour, Qt::Alignment alignment, int most) {
+    Lines lines;
+    set_lines(lines, text, type, box.width(), most);
+    const double height = type.size * kLineHeight;
+    const QFontMetricsF metrics(face(type));
+    const double baseline = (height + metrics.ascent() - metrics.descent()) / 2;
+    painter.setFont(face(type));
+    painter.setPen(colour);
+    const double first =
+        box.top() + (alignment & Qt::AlignVCenter ? (box.height() - lines.count * height) / 2 : 0);
+    for (int i = 0; i < lines.count; ++i) {
+        const QTextLine line = lines.layout.lineAt(i);
+        const bool cut = i + 1 == lines.count && !lines.rest.isEmpty();
+        const double room =
+            box.width() - (cut ? metrics.horizontalAdvance(lines.rest) : line.naturalTextWidth());
+        const double x = alignment & Qt::AlignRight ? room : alignment & Qt::AlignHCenter ? room / 2 : 0;
+        const QPointF at(box.left() + x, std::round(first + i * height + baseline));
+        if (cut)
+            painter.drawText(at, lines.rest);
+        else
+            line.draw(&painter, at - QPointF(0, line.ascent()));
+    }
+}
+
+QSizeF paragraph_size(const QString& text, const Type& type, double width, int most) {
+    Lines lines;
+    set_lines(lines, text, type, width, most);
+    return {lines.width, lines.count * type.size * kLineHeight};
+}
+
+void draw_icon(QPainter& painter, const QRectF& box, const char* icon, double size, const QColor& colour) {
+    const double ratio = pixels_per_point(painter);
+    const QString key = QString("icon %1 %2 %3 %4").arg(icon).arg(size).arg(colour.rgba()).arg(ratio);
+    QPixmap picture;
+    if (!QPixmapCache::find(key, &picture)) {
+        const int side = qRound(size * ratio);
+        picture = QPixmap(side, side);
+        picture.fill(Qt::transparent);
+        QPainter drawing(&picture);
+        QSvgRenderer(QString(":/icons/%1.svg").arg(icon)).render(&drawing);
+        drawing.setCompositionMode(QPainter::CompositionMode_SourceIn);
+        drawing.fillRect(picture.rect(), colour);
+        drawing.end();
+        picture.setDevicePixelRatio(ratio);
+        QPixmapCache::insert(key, picture);
+    }
+    const QPointF at = box.center() - QPointF(size / 2, size / 2);
+    painter.drawPixmap(QPointF(std::round(at.x() * ratio) / ratio, std::round(at.y() * ratio) / ratio),
+                       picture);
+}
+
+QPixmap softened(const QPixmap& picture, double sigma) {
+    // What is this soft can be worked out on a small picture and stretched again.
+    constexpr int kShrink = 6;
+    const double ratio = picture.devicePixelRatioF();
+    const QSize small = (picture.size() / kShrink).expandedTo({1, 1});
+    QImage image = picture.toImage()
+                       .convertToFormat(QImage::Format_ARGB32_Premultiplied)
+                       .scaled(small, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    image = softened(std::move(image), qRound(sigma * ratio / kShrink));
+    QPixmap result =
+        QPixmap::fromImage(image.scaled(picture.size(), Qt::IgnoreAspectRatio, Qt::SmoothTransformation));
+    result.setDevicePixelRatio(ratio);
+    return result;
+}
+
+}  // namespace quillomar::app

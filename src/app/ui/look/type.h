@@ -1,0 +1,32 @@
+#pragma once
+
+#include <QFont>
+
+namespace quillomar::app {
+
+inline constexpr int kSemibold = 600;
+
+/// How a text is set; sizes are in pixels.
+struct Type {
+    double size;
+    int weight = 400;
+    bool monospaced = false;
+    double spacing = 0;  ///< between letters
+
+    bool operator==(const Type&) const = default;
+};
+inline constexpr Type kCaption{10};
+inline constexpr Type kSmall{11};
+inline constexpr Type kBody{13};
+inline constexpr Type kStrong{13, kSemibold};
+inline constexpr Type kTitle{15, kSemibold};
+inline constexpr Type kHeading{17, kSemibold};
+inline constexpr Type kMono{12.5, 500, true, 0.2};
+
+inline constexpr double kLineHeight = 1.35;  ///< of the size
+
+/// The font for it in the language of the moment. It is kept, since looking a family up costs more than
+/// drawing.
+const QFont& face(const Type& type);
+
+}  // namespace quillomar::app
