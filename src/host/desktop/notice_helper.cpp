@@ -73,10 +73,11 @@ int run_notice_post(std::span<const std::string> arguments) {
 }
 
 int run_notice_test(bool audio) {
-    const NoticeLanguage language = notice_language(platform::preferred_language());
+    constexpr std::string_view kLanguages[] = {"ZhHans", "ZhHant", "En"};
+    const platform::Language language = platform::spoken_language(platform::preferred_language());
     const notice_event::Started notice{.audio = audio, .account_devices = 1, .password_channel = false};
     const NoticeTexts texts = notice_texts(notice, language);
-    fmt::print("notice-test: language={} screen_locked={}\n", base::debug(language),
+    fmt::print("notice-test: language={} screen_locked={}\n", kLanguages[static_cast<std::size_t>(language)],
                platform::screen_locked().value_or(false));
     fmt::print("notice-test: title={} body={}\n", base::debug(texts.title), base::debug(texts.body));
     std::fflush(stdout);

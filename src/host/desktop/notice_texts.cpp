@@ -2,24 +2,23 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <array>
-#include <vector>
 
 namespace quillomar::host {
 namespace {
 
 using namespace notice_event;
+using platform::Language;
 
-/// A text in each language; {} stands for a number.
+/// A text in each of the languages, in their order; {} stands for a number.
 using Text = std::array<std::string_view, 3>;
 
-std::string say(const Text& text, NoticeLanguage language, std::uint64_t number = 0) {
+std::string say(const Text& text, Language language, std::uint64_t number = 0) {
     return fmt::format(fmt::runtime(text[static_cast<std::size_t>(language)]), number);
 }
 
 std::string controller_description_text(std::uint64_t account_devices, bool password_channel,
-                                        NoticeLanguage language) {
+                                        Language language) {
     constexpr Text kPassword = {
         "控制端：凭访问密码或一次性密码连接",
         "控制端：以存取密碼或一次性密碼連線",
@@ -46,7 +45,7 @@ std::string controller_description_text(std::uint64_t account_devices, bool pass
     return say(account_devices == 1 ? kDevice : kDevices, language, account_devices);
 }
 
-NoticeTexts texts(const Started& notice, NoticeLanguage language) {
+NoticeTexts texts(const Started& notice, Language language) {
     constexpr Text kSilent = {"正在被远程控制", "正在被遠端控制", "Being remotely controlled"};
     constexpr Text kWithSound = {
         "正在被远程控制，声音同步传输中",
@@ -57,7 +56,7 @@ NoticeTexts texts(const Started& notice, NoticeLanguage language) {
             controller_description_text(notice.account_devices, notice.password_channel, language)};
 }
 
-NoticeTexts texts(const Ended& notice, NoticeLanguage language) {
+NoticeTexts texts(const Ended& notice, Language language) {
     constexpr Text kTitle = {"远程控制已结束", "遠端控制已結束", "Remote control has ended"};
     constexpr Text kOne = {
         "Quillomar：已没有控制端连接本机",
@@ -73,7 +72,7 @@ NoticeTexts texts(const Ended& notice, NoticeLanguage language) {
             say(notice.connections < 2 ? kOne : kSeveral, language, notice.connections)};
 }
 
-NoticeTexts texts(const Missed& notice, NoticeLanguage language) {
+NoticeTexts texts(const Missed& notice, Language language) {
     constexpr std::string_view kZhHans = "刚才有 {} 次远程连接（已结束）",
                                kZhHant = "剛才有 {} 次遠端連線（已結束）";
     constexpr Text kOne = {kZhHans, kZhHant, "A remote connection just took place (ended)"};
@@ -84,26 +83,7 @@ NoticeTexts texts(const Missed& notice, NoticeLanguage language) {
 
 }  // namespace
 
-NoticeLanguage notice_language(const std::optional<std::string>& preferred) {
-    std::vector<std::string> subtags(1);
-    for (const char c : preferred.value_or("")) {
-        if (c == '-' || c == '_') {
-            subtags.emplace_back();
-        } else {
-            subtags.back() += c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
-        }
-    }
-    const auto has = [&](std::string_view subtag) {
-        return std::find(subtags.begin() + 1, subtags.end(), subtag) != subtags.end();
-    };
-    if (subtags.front() == "en") return NoticeLanguage::En;
-    if (subtags.front() != "zh") return NoticeLanguage::ZhHans;
-    if (has("hant")) return NoticeLanguage::ZhHant;
-    if (has("hans")) return NoticeLanguage::ZhHans;
-    return has("tw") || has("hk") || has("mo") ? NoticeLanguage::ZhHant : NoticeLanguage::ZhHans;
-}
-
-NoticeTexts notice_texts(const NoticeEvent& notice, NoticeLanguage language) {
+NoticeTexts notice_texts(const NoticeEvent& notice, Language language) {
     return std::visit([&](const auto& kind) { return texts(kind, language); }, notice);
 }
 

@@ -6,48 +6,41 @@ namespace quillomar::host {
 namespace {
 
 using namespace notice_event;
-using enum NoticeLanguage;
-
-TEST(NoticeTexts, AreInTheLanguageThatThePersonLikesBest) {
-    const std::pair<const char*, NoticeLanguage> cases[] = {
-        {"zh-Hant-TW", ZhHant}, {"zh_TW", ZhHant},      {"zh-HK", ZhHant},
-        {"ZH_mo", ZhHant},      {"zh-Hans-HK", ZhHans}, {"zh", ZhHans},
-        {"fr_FR", ZhHans},      {"en_GB", En},          {"tw", ZhHans},
-    };
-    for (const auto& [preferred, language] : cases)
-        EXPECT_EQ(notice_language(preferred), language) << preferred;
-    EXPECT_EQ(notice_language(std::nullopt), ZhHans);
-}
+using enum platform::Language;
 
 TEST(NoticeTexts, SayWhoControlsTheComputer) {
     struct Case {
         NoticeEvent notice;
-        NoticeLanguage language;
+        platform::Language language;
         NoticeTexts texts;
     };
     const Case cases[] = {
         {Started{false, 1, false},
-         En,
+         English,
          {"Being remotely controlled", "Controller: a device authorised on this account"}},
         {Started{true, 2, false},
-         En,
+         English,
          {"Being remotely controlled — sound is being sent",
           "Controller: 2 devices authorised on this account"}},
-        {Started{false, 0, true}, ZhHant, {"正在被遠端控制", "控制端：以存取密碼或一次性密碼連線"}},
+        {Started{false, 0, true},
+         TraditionalChinese,
+         {"正在被遠端控制", "控制端：以存取密碼或一次性密碼連線"}},
         {Started{false, 3, true},
-         ZhHans,
+         SimplifiedChinese,
          {"正在被远程控制", "控制端：本账号已授权的设备，以及凭访问密码或一次性密码的连接"}},
         {Ended{1},
-         En,
+         English,
          {"Remote control has ended", "Quillomar: no controller is connected to this computer"}},
-        {Ended{2}, ZhHans, {"远程控制已结束", "Quillomar：期间共 2 次远程连接，现已全部断开"}},
-        {Missed{1, 1, false}, ZhHans, {"刚才有 1 次远程连接（已结束）", "控制端：本账号已授权的设备"}},
+        {Ended{2}, SimplifiedChinese, {"远程控制已结束", "Quillomar：期间共 2 次远程连接，现已全部断开"}},
+        {Missed{1, 1, false},
+         SimplifiedChinese,
+         {"刚才有 1 次远程连接（已结束）", "控制端：本账号已授权的设备"}},
         {Missed{1, 0, true},
-         En,
+         English,
          {"A remote connection just took place (ended)",
           "Controller: connected with the access password or a one-time password"}},
         {Missed{3, 1, false},
-         En,
+         English,
          {"3 remote connections just took place (ended)", "Controller: a device authorised on this account"}},
     };
     for (const Case& c : cases) {

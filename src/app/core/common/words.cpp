@@ -2,15 +2,40 @@
 
 #include <atomic>
 
+#include "base/environment.h"
+#include "base/files.h"
+#include "base/json_record.h"
+#include "base/words.h"
+
 namespace quillomar::app {
 namespace {
 
 std::atomic<Language> language_now = Language::SimplifiedChinese;
 
+struct LocaleFile {
+    std::string locale;
+    JSON_RECORD(LocaleFile, locale)
+};
+
+/// The language that somebody has set for the app alone, such as "zh-Hant".
+std::optional<std::string> chosen_language() {
+    constexpr std::size_t kLongestFile = 65536;
+    const auto text = base::read_text_file(base::application_support_folder() / "locale.json", kLongestFile);
+    const auto file = text ? base::read_json<LocaleFile>(*text) : fail("there is none");
+    const std::string_view locale = file ? base::trim(file->locale) : "";
+    if (locale.empty()) return std::nullopt;
+    return std::string(locale);
+}
+
 }  // namespace
 
 Language language() { return language_now; }
 void set_language(Language language) { language_now = language; }
+
+void restore_language() {
+    const auto chosen = chosen_language();
+    set_language(platform::spoken_language(chosen ? chosen : platform::preferred_language()));
+}
 
 QString Words::now() const {
     const Language language = app::language();

@@ -3,14 +3,19 @@
 #include <QString>
 #include <QStringList>
 
+#include "platform/languages.h"
+
 /// What the app says, in the language of the moment.
 namespace quillomar::app {
 
-enum class Language { SimplifiedChinese, English, TraditionalChinese };
+using platform::Language;
 
 Language language();
 /// Whoever shows texts asks for them again after this.
 void set_language(Language language);
+/// At the start: the language that `locale.json` in the support folder names, else the one that the person
+/// likes best. The app only reads that file.
+void restore_language();
 
 /// A text in the three languages, for tables of constants:
 ///

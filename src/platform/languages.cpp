@@ -1,0 +1,28 @@
+#include "platform/languages.h"
+
+#include <algorithm>
+#include <vector>
+
+namespace quillomar::platform {
+
+Language spoken_language(const std::optional<std::string>& preferred) {
+    using enum Language;
+    std::vector<std::string> subtags(1);
+    for (const char c : preferred.value_or("")) {
+        if (c == '-' || c == '_') {
+            subtags.emplace_back();
+        } else {
+            subtags.back() += c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
+        }
+    }
+    const auto has = [&](std::string_view subtag) {
+        return std::find(subtags.begin() + 1, subtags.end(), subtag) != subtags.end();
+    };
+    if (subtags.front() == "en") return English;
+    if (subtags.front() != "zh") return SimplifiedChinese;
+    if (has("hant")) return TraditionalChinese;
+    if (has("hans")) return SimplifiedChinese;
+    return has("tw") || has("hk") || has("mo") ? TraditionalChinese : SimplifiedChinese;
+}
+
+}  // namespace quillomar::platform
