@@ -1,0 +1,32 @@
+#include "app/core/common/open_external_url.h"
+
+#include <QProcess>
+
+#include "app/core/common/within.h"
+
+namespace quillomar::app {
+
+/// A starter that still runs after this is the browser itself.
+constexpr std::chrono::seconds kStarterTime{3};
+
+QFuture<bool> open_external_url(const QString& url) {
+    auto* const starter = new QProcess;  // nobody's, so that the browser stays when the app ends
+    QObject::connect(starter, &QProcess::finished, starter, &QObject::deleteLater);
+    starter->setStandardInputFile(QProcess::nullDevice());
+    starter->setStandardOutputFile(QProcess::nullDevice());
+    starter->setStandardErrorFile(QProcess::nullDevice());
+    const auto opened = QtFuture::connect(starter, &QProcess::finished)
+                            .then([](const std::tuple<int, QProcess::ExitStatus>& end) {
+                                return end == std::tuple(0, QProcess::NormalExit);
+                            });
+    starter->start(QStringLiteral("xdg-open"), {url});
+    if (!starter->waitForStarted()) {
+        delete starter;
+        return QtFuture::makeReadyFuture(false);
+    }
+    return within(kStarterTime, opened).then([](std::optional<bool> in_time) {
+        return in_time.value_or(true);
+    });
+}
+
+}  // namespace quillomar::app

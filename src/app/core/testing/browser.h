@@ -1,0 +1,43 @@
+#pragma once
+
+#include <fstream>
+#include <string>
+#include <vector>
+
+#include "base/testing/environment.h"
+#include "base/testing/temporary_folder.h"
+
+namespace quillomar::app::testing {
+
+/// Stands in for the person's browser as long as it lives.
+class Browser {
+ public:
+    Browser() {
+        write_starter("echo \"$1\" >> " + list_.string());
+        environment_.set("PATH", folder_.path().string());
+    }
+
+    /// The addresses so far.
+    std::vector<std::string> opened() const {
+        std::vector<std::string> all;
+        std::ifstream list(list_);
+        for (std::string line; std::getline(list, line);) all.push_back(line);
+        return all;
+    }
+    /// From now on it takes none.
+    void refuse() { write_starter("exit 3"); }
+    void uninstall() { std::filesystem::remove(starter_); }
+
+ private:
+    void write_starter(const std::string& command) const {
+        std::ofstream(starter_) << "#!/bin/sh\n" << command << "\n";
+        std::filesystem::permissions(starter_, std::filesystem::perms::owner_all);
+    }
+
+    quillomar::testing::TemporaryFolder folder_;
+    quillomar::testing::ScopedEnvironment environment_;
+    const std::filesystem::path starter_ = folder_ / "xdg-open";
+    const std::filesystem::path list_ = folder_ / "opened";
+};
+
+}  // namespace quillomar::app::testing
