@@ -7,7 +7,7 @@
 namespace quillomar::app {
 
 AppSwitch::AppSwitch(const char* name, Words words)
-    : Pressable(name, std::move(words), 11), place_(this, 140, QEasingCurve::OutSine) {
+    : Pressable(name, std::move(words), 11), place_(this, 140, cubic(0, 0, 0.58, 1)) {
     setCheckable(true);
 }
 

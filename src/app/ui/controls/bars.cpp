@@ -32,7 +32,7 @@ void TopBar::paintEvent(QPaintEvent*) {
 
 SideRail::SideRail(const std::vector<Item>& upper, const std::vector<Item>& lower) {
     setFixedWidth(76);
-    setLayout(column({stretched(column(upper, {8, 14, 8, 0})), new Divider, column(lower, {8, 8, 8, 8})}));
+    setLayout(column({column(upper, {8, 14, 8, 0}), kStretch, new Divider, column(lower, {8, 8, 8, 8})}));
 }
 
 void SideRail::paintEvent(QPaintEvent*) {

@@ -6,6 +6,7 @@
 
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/text_field.h"
+#include "app/ui/controls/tip.h"
 #include "app/ui/look/drawing.h"
 
 namespace quillomar::app {
@@ -17,6 +18,7 @@ constexpr Text kCopied{u"Copied", u"已复制", u"已複製"};
 }  // namespace
 
 CopyIconButton::CopyIconButton(const char* name) : Pressable(name, kCopy, kControlRadius, 2) {
+    set_tip(this);
     copied_.setSingleShot(true);
     copied_.setInterval(1200);
     connect(&copied_, &QTimer::timeout, this, [this] { show_copied(false); });
@@ -44,7 +46,7 @@ void CopyIconButton::paintEvent(QPaintEvent*) {
 CopyableValueRow::CopyableValueRow(const char* name, const QString& value)
     : value_(new MacTextField(name, {}, kMono)) {
     value_->setReadOnly(true);
-    value_->setTextMargins(0, 0, 0, 0);
+    value_->setTextMargins(-2, 0, 0, 0);  // a QLineEdit keeps two pixels of its own
     auto* const button = new CopyIconButton("");
     button->setObjectName(QString("%1-copy").arg(name));
     connect(button, &QAbstractButton::clicked, this, [this, button] { button->copy(value_->text()); });

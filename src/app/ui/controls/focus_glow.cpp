@@ -9,9 +9,7 @@ namespace quillomar::app {
 
 class FocusGlow::Glow : public QWidget {
  public:
-    Glow(QWidget* parent, double radius) : QWidget(parent), radius_(radius) {
-        setAttribute(Qt::WA_TransparentForMouseEvents);
-    }
+    explicit Glow(double radius) : radius_(radius) { setAttribute(Qt::WA_TransparentForMouseEvents); }
 
  protected:
     void paintEvent(QPaintEvent*) override {
@@ -28,20 +26,28 @@ FocusGlow::FocusGlow(QWidget* control, double radius, When when, int spread)
     control->installEventFilter(this);
 }
 
-bool FocusGlow::eventFilter(QObject*, QEvent* event) {
+FocusGlow::~FocusGlow() { delete glow_; }
+
+bool FocusGlow::eventFilter(QObject* watched, QEvent* event) {
     switch (event->type()) {
         case QEvent::FocusIn: {
             const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
             const bool by_keyboard = reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason ||
                                      reason == Qt::ShortcutFocusReason;
-            if (glow_ || !control_->parentWidget() || (when_ == When::KeyboardFocus && !by_keyboard)) break;
-            glow_ = new Glow(control_->parentWidget(), radius_ + spread_);
+            if (glow_ || watched != control_ || control_->isWindow() ||
+                (when_ == When::KeyboardFocus && !by_keyboard))
+                break;
+            glow_ = new Glow(radius_ + spread_);
             place();
-            glow_->show();
             break;
         }
         case QEvent::FocusOut:
-        case QEvent::Hide: delete glow_; break;
+        case QEvent::Hide:
+            if (!glow_) break;
+            glow_->hide();
+            glow_->deleteLater();  // a parent that hides its children still counts on it
+            glow_ = nullptr;
+            break;
         case QEvent::Move:
         case QEvent::Resize: place(); break;
         default: break;
@@ -51,8 +57,22 @@ bool FocusGlow::eventFilter(QObject*, QEvent* event) {
 
 void FocusGlow::place() {
     if (!glow_) return;
-    glow_->setGeometry(control_->geometry().adjusted(-spread_, -spread_, spread_, spread_));
-    glow_->stackUnder(control_);
+    // Beside the control, or beside what holds it where that is too narrow for the glow.
+    QWidget* neighbour = control_;
+    QWidget* parent = control_->parentWidget();
+    const auto light = [&] {
+        return QRect(control_->mapTo(parent, QPoint()), control_->size())
+            .adjusted(-spread_, -spread_, spread_, spread_);
+    };
+    while (!parent->isWindow() && !parent->rect().contains(light())) {
+        neighbour = parent;
+        parent = parent->parentWidget();
+    }
+    if (neighbour != control_) neighbour->installEventFilter(this);
+    glow_->setParent(parent);
+    glow_->setGeometry(light());
+    glow_->stackUnder(neighbour);
+    glow_->show();
 }
 
 }  // namespace quillomar::app

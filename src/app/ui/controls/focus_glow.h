@@ -13,6 +13,7 @@ class FocusGlow : public QObject {
     enum class When { KeyboardFocus, AnyFocus };
 
     FocusGlow(QWidget* control, double radius, When when = When::KeyboardFocus, int spread = 3);
+    ~FocusGlow() override;
     bool shown() const { return glow_ != nullptr; }
 
  protected:

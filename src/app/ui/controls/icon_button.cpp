@@ -8,8 +8,8 @@
 namespace quillomar::app {
 
 IconButton::IconButton(const char* name, const char* icon, Words words, bool destructive)
-    : Pressable(name, words, kControlRadius, 2), icon_(icon), destructive_(destructive) {
-    set_tip(this, std::move(words));
+    : Pressable(name, std::move(words), kControlRadius, 2), icon_(icon), destructive_(destructive) {
+    set_tip(this);
 }
 
 void IconButton::set_icon(const char* icon) {
@@ -26,9 +26,9 @@ void IconButton::paintEvent(QPaintEvent*) {
 }
 
 IconToggleButton::IconToggleButton(const char* name, const char* icon, Words words)
-    : Pressable(name, words), icon_(icon) {
+    : Pressable(name, std::move(words)), icon_(icon) {
     setCheckable(true);
-    set_tip(this, std::move(words));
+    set_tip(this);
 }
 
 void IconToggleButton::paintEvent(QPaintEvent*) {

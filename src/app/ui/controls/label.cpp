@@ -11,9 +11,8 @@ namespace quillomar::app {
 Label::Label(const char* name, Words words, const Type& type, Ink ink) : type_(type), ink_(ink) {
     setObjectName(name);
     setTextFormat(Qt::PlainText);
-    QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Minimum);
-    policy.setHeightForWidth(true);
-    setSizePolicy(policy);
+    setWordWrap(true);  // or QLabel takes the height for its width out of the size policy again
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Minimum);
     say(std::move(words));
 }
 

@@ -38,7 +38,7 @@ Layer::Layer(QWidget* context, int milliseconds, double smallest)
     : QWidget(context->window()),
       focus_before_(context->window()->focusWidget()),
       panel_(new QWidget(this)),
-      shown_(this, milliseconds),
+      shown_(this, milliseconds, cubic(0.215, 0.61, 0.355, 1)),
       smallest_(smallest) {
     closed_.start();
     setFocusPolicy(Qt::ClickFocus);

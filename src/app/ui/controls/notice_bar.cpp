@@ -5,18 +5,61 @@
 
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/controls/mac_button.h"
+#include "app/ui/controls/pressable.h"
 #include "app/ui/look/drawing.h"
 
 namespace quillomar::app {
+namespace {
 
-NoticeBar::NoticeBar(QWidget* window, Words text, Words action) : QWidget(window) {
+constexpr int kWidest = 720;
+constexpr int kWindowEdge = 24;
+constexpr int kAboveBottom = 48;  // over the status strip
+
+class Action : public Pressable {
+ public:
+    explicit Action(Words words) : Pressable("notice-action", std::move(words)) {}
+    QSize sizeHint() const override { return {qRound(text_width(text(), kStrong)) + 17, 22}; }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        draw_box(painter, rect(), kControlRadius, QColor(255, 255, 255, qRound(0x14 * hover())));
+        draw_text(painter, rect(), text(), kStrong, QColor(0x6F, 0xCF, 0xDB), Qt::AlignHCenter);
+    }
+};
+
+}  // namespace
+
+/// The bar's shadow. A sibling, so that what lies in it can be clicked.
+class NoticeBar::Shade : public QWidget {
+ public:
+    explicit Shade(QWidget* window) : QWidget(window) { setAttribute(Qt::WA_TransparentForMouseEvents); }
+
+    void lie_under(NoticeBar* bar) {
+        constexpr int kBlur = static_cast<int>(kPopoverShadow.blur);
+        setGeometry(
+            bar->geometry().adjusted(-kBlur, 0, kBlur, kBlur + static_cast<int>(kPopoverShadow.down)));
+        bar_ = bar->geometry().translated(-pos());
+        show();
+        stackUnder(bar);
+    }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        draw_shadow(painter, bar_, kCardRadius, kPopoverShadow);
+    }
+
+ private:
+    QRectF bar_;
+};
+
+NoticeBar::NoticeBar(QWidget* window, Words text, Words action) : QWidget(window), shade_(new Shade(window)) {
     setObjectName("notice");
     QHBoxLayout* const content = row(
         {stretched(new Label("notice-text", std::move(text), kBody, QColor(Qt::white)))}, {16, 10, 16, 10});
     if (!action.empty()) {
-        auto* const button =
-            new MacButton("notice-action", std::move(action), MacButtonVariant::Plain, MacButtonSize::Small);
+        auto* const button = new Action(std::move(action));
         connect(button, &QAbstractButton::clicked, this, &NoticeBar::pressed);
         add(*content, {12, button});
     }
@@ -26,12 +69,20 @@ NoticeBar::NoticeBar(QWidget* window, Words text, Words action) : QWidget(window
     show();
 }
 
+NoticeBar::~NoticeBar() { delete shade_; }
+
 void NoticeBar::place() {
     const QSize window = parentWidget()->size();
-    const int width = std::min({sizeHint().width(), 720, window.width() - 48});
+    const int width = std::min({sizeHint().width(), kWidest, window.width() - 2 * kWindowEdge});
     const int height = heightForWidth(width);
-    setGeometry((window.width() - width) / 2, window.height() - 48 - height, width, height);
+    setGeometry((window.width() - width) / 2, window.height() - kAboveBottom - height, width, height);
     raise();
+    static_cast<Shade*>(shade_.get())->lie_under(this);
+}
+
+bool NoticeBar::event(QEvent* event) {
+    if (event->type() == QEvent::LanguageChange) place();
+    return QWidget::event(event);
 }
 
 bool NoticeBar::eventFilter(QObject* watched, QEvent* event) {
@@ -41,7 +92,7 @@ bool NoticeBar::eventFilter(QObject* watched, QEvent* event) {
 
 void NoticeBar::paintEvent(QPaintEvent*) {
     QPainter painter(this);
-    draw_box(painter, rect(), kCardRadius, QColor(0x2C, 0x2C, 0x2E), QColor(255, 255, 255, 0x26));
+    draw_box(painter, rect(), kCardRadius, kOverlayFill, kOverlayEdge);
 }
 
 }  // namespace quillomar::app

@@ -4,6 +4,7 @@
 #include <QPainterPath>
 
 #include "app/ui/controls/layout.h"
+#include "app/ui/controls/scroll_page.h"
 #include "app/ui/look/drawing.h"
 #include "app/ui/look/glyphs.h"
 
@@ -12,6 +13,7 @@ namespace {
 
 constexpr int kArrowWidth = 18;
 constexpr int kArrowHeight = 9;
+constexpr int kWindowEdge = 10;
 
 class Popover : public Layer {
  public:
@@ -19,18 +21,21 @@ class Popover : public Layer {
         : Layer(context, 120), anchor_(anchor), width_(width) {
         setObjectName("popover");
         setAccessibleName("popover");
-        open(column({content}), 24);
+        open(column({new ScrollArea(content)}), 24);
     }
 
  protected:
     QRect panel_place(QSize window) const override {
         const PopoverPlace place = popover_place(window, anchor_, width_);
-        const int height =
-            panel()->hasHeightForWidth() ? panel()->heightForWidth(width_) : panel()->sizeHint().height();
+        const int wanted = panel()->heightForWidth(width_);
         // The arrow reaches one pixel into the anchor.
-        const int top =
-            place.below ? anchor_.bottom() + 1 - 1 + kArrowHeight : anchor_.top() + 1 - kArrowHeight - height;
-        return {place.left, top, width_, height};
+        if (place.below) {
+            const int top = anchor_.top() + anchor_.height() - 1 + kArrowHeight;
+            return {place.left, top, width_, std::min(wanted, window.height() - top - kWindowEdge)};
+        }
+        const int bottom = anchor_.top() + 1 - kArrowHeight;
+        const int height = std::min(wanted, bottom - kWindowEdge);
+        return {place.left, bottom - height, width_, height};
     }
 
     void paint_panel(QPainter& painter, const QRectF& panel, const QPixmap& backdrop) override {
@@ -49,6 +54,11 @@ class Popover : public Layer {
                            place.below ? panel.top() - kArrowHeight : panel.bottom(), kArrowWidth,
                            kArrowHeight);
         draw_popover_arrow(painter, arrow, place.below, fill, look.separator);
+        // The panel has no edge where the arrow begins.
+        const double line = hairline(painter);
+        painter.fillRect(QRectF(arrow.left() + 1, place.below ? panel.top() : panel.bottom() - line,
+                                kArrowWidth - 2, line),
+                         fill);
     }
 
  private:
@@ -60,8 +70,7 @@ class Popover : public Layer {
 
 PopoverPlace popover_place(QSize window, const QRect& anchor, int width) {
     constexpr int kGap = 8;
-    constexpr int kRoom = 180;  // what a popover wants below its anchor
-    constexpr int kWindowEdge = 10;
+    constexpr int kRoom = 180;      // what a popover wants below its anchor
     constexpr int kArrowEdge = 15;  // from the panel's edge to the arrow's middle
     const int bottom = anchor.top() + anchor.height();
     const int middle = anchor.left() + anchor.width() / 2;

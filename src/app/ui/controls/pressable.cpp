@@ -47,7 +47,8 @@ bool Pressable::event(QEvent* event) {
 
 void Pressable::keyPressEvent(QKeyEvent* event) {
     // QAbstractButton itself takes only the space bar.
-    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) return click();
+    const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (enter && !event->isAutoRepeat()) return click();
     QAbstractButton::keyPressEvent(event);
 }
 

@@ -12,7 +12,7 @@ namespace quillomar::app {
 class SegmentedControl::Segment : public Pressable {
  public:
     Segment(const PopoverMenuOption& option, Ground ground)
-        : Pressable("", option.label), ground_(ground), chosen_(this, 120, QEasingCurve::Linear) {
+        : Pressable("", option.label), ground_(ground), chosen_(this, 120) {
         setCheckable(true);
         setFocusPolicy(Qt::NoFocus);  // the control as a whole takes it
     }

@@ -86,13 +86,12 @@ QSize ActionChip::sizeHint() const {
 }
 
 void ActionChip::paintEvent(QPaintEvent*) {
-    constexpr QColor kInk(0, 0, 0, 0x99);
+    const PanelColors& look = panel_colors();
     QPainter painter(this);
     painter.setOpacity(isEnabled() ? 1 : 0.4);
-    draw_box(painter, rect(), kCardRadius, faded(app_palette().hover_fill, hover()), QColor(0, 0, 0, 0x19),
-             1);
-    draw_icon(painter, QRectF(8, 0, 15, height()), icon_, 15, kInk);
-    draw_text(painter, QRectF(29, 0, width() - 29, height()), text(), {12, 700}, kInk);
+    draw_box(painter, rect(), kCardRadius, faded(app_palette().hover_fill, hover()), look.panel_separator, 1);
+    draw_icon(painter, QRectF(8, 0, 15, height()), icon_, 15, look.panel_text_secondary);
+    draw_text(painter, QRectF(29, 0, width() - 29, height()), text(), {12, 700}, look.panel_text_secondary);
 }
 
 LargeRetryButton::LargeRetryButton(const char* name) : Pressable(name, Text(u"重试")) {}

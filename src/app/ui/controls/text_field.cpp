@@ -150,14 +150,15 @@ PasswordField::PasswordField(const char* name, Words placeholder)
     set_trailing(eye);
 }
 
-FormFieldFrame::FormFieldFrame(MacTextField* field, Words label) {
+FormFieldFrame::FormFieldFrame(MacTextField* field, Words label, int label_width) {
     auto* const error = new Label({}, kCaption, &AppPalette::danger);
     error->setContentsMargins(2, 5, 0, 0);
-    connect(field, &MacTextField::error_changed, error, [=] {
+    const auto refresh = [=] {
         error->say(field->error());
         error->setVisible(!field->error().empty());
-    });
-    error->hide();
+    };
+    connect(field, &MacTextField::error_changed, error, refresh);
+    refresh();
     QVBoxLayout* const beside = column({field, error});
     if (label.empty()) {
         setLayout(beside);
@@ -165,7 +166,8 @@ FormFieldFrame::FormFieldFrame(MacTextField* field, Words label) {
     }
     auto* const name = new Label(std::move(label), kBody, &AppPalette::label_secondary);
     name->setBuddy(field);
-    setLayout(row({column({3, name, kStretch}), 10, stretched(beside)}));
+    if (label_width > 0) name->setFixedWidth(label_width);
+    setLayout(row({column({5, name, kStretch}), 10, stretched(beside)}));
 }
 
 }  // namespace quillomar::app

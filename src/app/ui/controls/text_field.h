@@ -56,11 +56,12 @@ class PasswordField : public MacTextField {
     explicit PasswordField(const char* name, Words placeholder = {});
 };
 
-/// A field with its label to the left and what is wrong with it below.
+/// A field with its label to the left and what is wrong with it below. The fields of a form stand in line
+/// when their labels have the same width.
 class FormFieldFrame : public QWidget {
     Q_OBJECT
  public:
-    explicit FormFieldFrame(MacTextField* field, Words label = {});
+    explicit FormFieldFrame(MacTextField* field, Words label = {}, int label_width = 0);
 };
 
 }  // namespace quillomar::app

@@ -6,7 +6,7 @@
 
 namespace quillomar::app {
 
-/// What is told when the pointer rests on a widget. Icon buttons tell their words by themselves.
-void set_tip(QWidget* widget, Words words);
+/// What is told when the pointer rests on a widget. A button without words here tells its own.
+void set_tip(QWidget* widget, Words words = {});
 
 }  // namespace quillomar::app

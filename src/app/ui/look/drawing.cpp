@@ -195,7 +195,7 @@ void draw_paragraph(QPainter& painter, const QRectF& box, const QString& text, c
 QSizeF paragraph_size(const QString& text, const Type& type, double width, int most) {
     Lines lines;
     set_lines(lines, text, type, width, most);
-    return {lines.width, lines.count * type.size * kLineHeight};
+    return {lines.width, std::round(lines.count * type.size * kLineHeight)};
 }
 
 void draw_icon(QPainter& painter, const QRectF& box, const char* icon, double size, const QColor& colour) {

@@ -21,6 +21,10 @@ double hairline(const QPainter& painter);
 void draw_box(QPainter& painter, const QRectF& box, double radius, const QColor& fill,
               const QColor& border = Qt::transparent, double border_width = 0);
 
+/// Tips and notices are dark in both themes.
+inline constexpr QColor kOverlayFill{0x2C, 0x2C, 0x2E};
+inline constexpr QColor kOverlayEdge{255, 255, 255, 0x26};
+
 struct Shadow {
     double down;
     double blur;

@@ -7,6 +7,12 @@ bool all_instant = false;
 
 }  // namespace
 
+QEasingCurve cubic(double x1, double y1, double x2, double y2) {
+    QEasingCurve curve(QEasingCurve::BezierSpline);
+    curve.addCubicBezierSegment({x1, y1}, {x2, y2}, {1, 1});
+    return curve;
+}
+
 Glide::Glide(QWidget* widget, int milliseconds, const QEasingCurve& curve) : widget_(widget) {
     setDuration(milliseconds);
     setEasingCurve(curve);

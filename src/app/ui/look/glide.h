@@ -5,10 +5,13 @@
 
 namespace quillomar::app {
 
+/// A cubic Bézier curve by its two control points.
+QEasingCurve cubic(double x1, double y1, double x2, double y2);
+
 /// A number that glides to its target and repaints its widget on the way. At rest it costs nothing.
 class Glide : public QVariantAnimation {
  public:
-    Glide(QWidget* widget, int milliseconds, const QEasingCurve& curve = QEasingCurve::OutCubic);
+    Glide(QWidget* widget, int milliseconds, const QEasingCurve& curve = QEasingCurve::Linear);
 
     void to(double target);
     void jump(double target);
