@@ -15,8 +15,8 @@ namespace quillomar::app {
 struct HostAccessScope {
     struct ScopedHost {
         std::string host_id;
-        std::optional<std::string> display_id;
-        std::optional<std::string> label;
+        std::optional<std::string> display_id = {};
+        std::optional<std::string> label = {};
         bool operator==(const ScopedHost&) const = default;
     };
     bool all_hosts = false;

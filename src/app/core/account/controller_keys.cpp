@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 
+#include "app/core/common/app_logger.h"
 #include "client/bridge/calls.h"
 
 namespace quillomar::app {
@@ -13,6 +14,7 @@ constexpr int kExitForKeySafety = 70;
 
 [[noreturn]] void exit_for_key_safety(const std::string& why) {
     fmt::print(stderr, "{}\n", why);
+    log_error("trust", why);
     std::_Exit(kExitForKeySafety);
 }
 

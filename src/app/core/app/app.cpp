@@ -2,7 +2,7 @@
 
 namespace quillomar::app {
 
-App::App(Library& library_) : library(library_), account(library), start(library, account, stage) {
+App::App(Library& library_) : library(library_), start(library, account, stage) {
     stage.show(Page::Start);
     connect(&account, &AccountSessionManager::signed_out, this, [this] { stage.show(Page::SignIn); });
 }

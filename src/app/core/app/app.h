@@ -1,6 +1,9 @@
 #pragma once
 
+#include "app/core/account/account_questions.h"
 #include "app/core/account/account_session_manager.h"
+#include "app/core/account/controller_capability_store.h"
+#include "app/core/account/registration.h"
 #include "app/core/app/start.h"
 #include "app/core/common/stage.h"
 
@@ -14,7 +17,10 @@ class App : public QObject {
 
     Library& library;
     Stage stage;
-    AccountSessionManager account;
+    AccountSessionManager account{library};
+    AccountQuestions account_questions{account, stage};
+    Registration registration{library, account};
+    ControllerCapabilityStore controller_capability{library};
     Start start;
 };
 

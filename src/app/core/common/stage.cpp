@@ -28,7 +28,7 @@ QFuture<std::optional<QString>> Stage::ask_for_text(Question question) {
     Asked& asked = asked_.emplace_back(Asked{std::move(question), {}});
     asked.promise.start();
     auto answer = asked.promise.future();
-    if (asked_.size() == 1) Q_EMIT changed();
+    if (asked_.size() == 1) show_question();
     return answer;
 }
 
@@ -38,11 +38,17 @@ QFuture<bool> Stage::ask(Question question) {
     });
 }
 
+void Stage::show_question() {
+    if (!asked_.empty()) asked_.front().shown.start();
+    Q_EMIT changed();
+}
+
 void Stage::answer(bool yes, const QString& text) {
     if (asked_.empty()) return;
+    if (yes && asked_.front().shown.elapsed() < asked_.front().question.deaf_for.count()) return;
     Asked answered = std::move(asked_.front());
     asked_.pop_front();
-    Q_EMIT changed();  // before the answer, which may ask the next question
+    show_question();  // before the answer, which may ask the next one
     answered.promise.addResult(yes ? std::optional(text) : std::nullopt);
     answered.promise.finish();
 }

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QFuture>
 #include <QObject>
 #include <QPromise>
 #include <chrono>
 #include <deque>
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -36,6 +38,8 @@ struct Question {
     bool destructive = false;
     bool dismissible = true;              ///< by Escape and by a click beside the dialog
     bool enter_activates_primary = true;  ///< false for what can't be taken back
+    /// A yes that comes so soon was meant for the question before, and doesn't count.
+    std::chrono::milliseconds deaf_for{0};
     /// With a field the person answers by a text.
     struct Field {
         Words label;
@@ -78,6 +82,8 @@ class Stage : public QObject {
     void tell(Words text) { tell(Notice{std::move(text)}); }
     void tell(Notice notice);
     const std::optional<Notice>& notice() const { return notice_; }
+    /// So many have been told so far: a new number is a new notice.
+    int notices() const { return notices_; }
     void dismiss_notice();
 
  Q_SIGNALS:
@@ -87,12 +93,14 @@ class Stage : public QObject {
     struct Asked {
         Question question;
         QPromise<std::optional<QString>> promise;
+        QElapsedTimer shown = {};
     };
+    void show_question();
 
     std::vector<Page> pages_;
     std::deque<Asked> asked_;
     std::optional<Notice> notice_;
-    int notices_ = 0;  // so far
+    int notices_ = 0;
 };
 
 }  // namespace quillomar::app

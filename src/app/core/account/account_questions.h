@@ -1,0 +1,34 @@
+#pragma once
+
+#include <QFuture>
+#include <QObject>
+
+#include "app/core/common/stage.h"
+
+namespace quillomar::app {
+
+class AccountSessionManager;
+struct SignOutResult;
+
+/// What people are asked and told when they leave their account, or should change something about it.
+class AccountQuestions : public QObject {
+    Q_OBJECT
+ public:
+    AccountQuestions(AccountSessionManager& account, Stage& stage) : account_(account), stage_(stage) {}
+
+    /// The account menu: shows who is signed in, and signs them out everywhere if they want it.
+    QFuture<void> confirm_and_sign_out();
+
+    /// Signs out on this computer, and doesn't give in until the saved login has gone. The sign-in page says
+    /// the notice.
+    QFuture<void> sign_out_here(Words notice = {});
+
+    /// Where AccountSessionManager::totp_rebind_required().
+    QFuture<void> show_totp_rebind_notice();
+
+ private:
+    AccountSessionManager& account_;
+    Stage& stage_;
+};
+
+}  // namespace quillomar::app

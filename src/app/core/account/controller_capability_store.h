@@ -1,0 +1,44 @@
+#pragma once
+
+#include <QFuture>
+#include <QObject>
+#include <optional>
+#include <string>
+
+#include "app/core/common/library.h"
+#include "app/core/common/words.h"
+
+namespace quillomar::app {
+
+struct ControllerHardwareCheck {
+    bool available = false;
+    std::string reason;  ///< a code for controller_hardware_reason_text()
+    std::string detail;
+};
+
+/// Whether this computer can keep a controller key. The library is asked once; who wants to know again starts
+/// the app again.
+class ControllerCapabilityStore : public QObject {
+    Q_OBJECT
+ public:
+    explicit ControllerCapabilityStore(Library& library) : library_(library) {}
+
+    QFuture<ControllerHardwareCheck> controller_hardware_status_cached();
+    /// Nothing until the answer is there.
+    const std::optional<ControllerHardwareCheck>& check() const { return check_; }
+
+ Q_SIGNALS:
+    void changed();
+
+ private:
+    QFuture<ControllerHardwareCheck> query();
+
+    Library& library_;
+    std::optional<ControllerHardwareCheck> check_;
+    std::optional<QFuture<ControllerHardwareCheck>> asked_;
+};
+
+/// Why controller functions are off.
+Words controller_hardware_reason_text(std::string_view reason);
+
+}  // namespace quillomar::app

@@ -1,0 +1,209 @@
+#include "app/core/account/registration.h"
+
+#include <fmt/format.h>
+
+#include <QSysInfo>
+#include <algorithm>
+
+#include "app/core/account/account_session_manager.h"
+#include "app/core/common/app_logger.h"
+#include "app/core/common/coroutine.h"
+#include "base/environment.h"
+#include "base/stored_file.h"
+#include "client/bridge/calls.h"
+#include "platform/identity.h"
+
+namespace quillomar::app {
+namespace {
+
+using State = DeviceRegistrationResult::State;
+
+std::string name_of(State state) {
+    switch (state) {
+        case State::Registered: return "registered";
+        case State::PendingApproval: return "pendingApproval";
+        case State::OwnershipConflict: return "ownershipConflict";
+        case State::QuotaExceeded: return "quotaExceeded";
+        case State::NetworkError: return "networkError";
+        case State::Failed: return "failed";
+    }
+    return "";
+}
+
+State state_of(bridge::AccountErrorKind kind) {
+    switch (kind) {
+        case bridge::AccountErrorKind::OwnershipConflict: return State::OwnershipConflict;
+        case bridge::AccountErrorKind::QuotaExceeded: return State::QuotaExceeded;
+        case bridge::AccountErrorKind::NetworkError: return State::NetworkError;
+        default: return State::Failed;
+    }
+}
+
+std::filesystem::path key_file(std::string_view name) { return base::state_folder().value_or(".") / name; }
+std::filesystem::path migration_marker() {
+    return base::application_support_folder() / "se-session-custody-migrated-v2505";
+}
+bool is_there(const std::filesystem::path& file) {
+    std::error_code error;
+    return std::filesystem::exists(file, error);
+}
+
+/// Leaves the id where other programs of the system look for it.
+std::expected<std::string, std::string> persist_device_id(std::string id) {
+    if (id.size() != 32 || id.find_first_not_of("0123456789abcdef") != std::string::npos)
+        return fail("invalid device id: " + id);
+    const auto stored =
+        base::store_note(base::application_support_folder() / "palvenor-id", bytes_of(id + "\n"));
+    if (!stored) return fail(stored.error().message());
+    return id;
+}
+
+std::string local_host_name() { return QSysInfo::machineHostName().toStdString(); }
+std::string local_device_label() {
+    const std::string name = local_host_name();
+    return name.empty() ? "Quillomar Device" : name;
+}
+
+}  // namespace
+
+Registration::Registration(Library& library, AccountSessionManager& account)
+    : library_(library), account_(account) {
+    connect(&account_, &AccountSessionManager::session_installed, this, &Registration::register_all);
+    connect(&account_, &AccountSessionManager::signed_out, this, [this] { set_host({}); });
+}
+
+QFuture<void> Registration::register_all() {
+    const std::int64_t generation = account_.session_generation();
+    co_await register_device_once();
+    if (generation == account_.session_generation()) run_trust_startup_once();
+}
+
+// As a device
+
+QFuture<Registration::Result> Registration::register_device_once() {
+    const auto& session = account_.session();
+    if (!session || !session->access_token) return QtFuture::makeReadyFuture(Result());
+    return device_registration_.run(account_.session_generation(),
+                                    [&] { return register_local_device(*session); });
+}
+
+QFuture<Registration::Result> Registration::register_local_device(bridge::AccountSession session) {
+    const std::int64_t generation = account_.session_generation();
+    log_info("device", "registerLocalDevice: start");
+    DeviceRegistrationResult result;
+    const auto id = co_await resolve_local_device_id();
+    if (!id) {
+        log_error("device", "registerLocalDevice: failed", id.error());
+        result.state = State::NetworkError;
+        result.message = id.error();
+    } else {
+        const auto answer = co_await library_.ask<call::account_register_device>(
+            std::move(session), *id, local_host_name(), std::string(platform::kPlatformKey),
+            QSysInfo::prettyProductName().toStdString(), app_version());
+        account_.handle_account_bridge_error(answer.error, generation);
+        account_.note_client_version_unsupported(answer.error);
+        result.device_id = *id;
+        if (answer.error) {
+            result.state = state_of(answer.error->kind);
+            result.message = answer.error->message.empty() ? answer.error->code : answer.error->message;
+            log_warn("device", "registerLocalDevice: rejected state=" + name_of(result.state) +
+                                   " code=" + answer.error->code);
+        } else {
+            const bool pending = answer.device && answer.device->status == bridge::DeviceStatus::Pending;
+            result.state = pending ? State::PendingApproval : State::Registered;
+            log_info("device", "registerLocalDevice: " + name_of(result.state));
+        }
+    }
+    if (generation != account_.session_generation()) co_return std::nullopt;
+    this_device_id_ = result.device_id;
+    Q_EMIT changed();
+    co_return result;
+}
+
+/// The host's id, if this computer can be controlled: people know it under one id.
+QFuture<std::expected<std::string, std::string>> Registration::resolve_local_device_id() {
+    const bool is_host = is_there(key_file("host.key"));
+    const auto loaded =
+        is_host
+            ? co_await library_.ask<call::client_identity_load>(key_file("host.key").string())
+            : co_await library_.ask<call::client_identity_load_or_create>(key_file("device.key").string());
+    if (loaded.identity) co_return persist_device_id(loaded.identity->device_id);
+    if (loaded.error && !loaded.error->message.empty()) co_return fail(loaded.error->message);
+    if (loaded.error && !loaded.error->code.empty()) co_return fail(loaded.error->code);
+    co_return fail(std::string(is_host ? "host_identity_load_failed" : "identity_load_failed"));
+}
+
+std::string Registration::app_version() const {
+    const std::string version = library_.ask<call::client_product_version>().value_or("");
+    return version.empty() ? "unknown" : version;
+}
+
+// As a host
+
+QFuture<void> Registration::run_trust_startup_once() {
+    const auto& session = account_.session();
+    if (!session || !session->access_token) return QtFuture::makeReadyFuture();
+    return trust_startup_.run(account_.session_generation(), [&] { return run_trust_startup(*session); });
+}
+
+QFuture<void> Registration::run_trust_startup(bridge::AccountSession session) {
+    const std::int64_t generation = account_.session_generation();
+    const auto status = co_await library_.ask<call::trust_local_status>();
+    if (status.error) {
+        fmt::print(stderr, "[trust] local controller status failed: {}\n", status.error->code);
+    } else if (status.status && status.status->has_controller_key) {
+        co_await migrate_to_session_custody();
+    }
+    if (generation != account_.session_generation()) co_return;
+
+    if (!is_there(key_file("host.key"))) {
+        set_host({.state = HostRegistration::State::Unavailable, .needs_totp = host_.needs_totp});
+        co_return;
+    }
+    set_host({.state = HostRegistration::State::InProgress, .needs_totp = host_.needs_totp});
+    const std::string error = co_await register_host(std::move(session));
+    if (generation != account_.session_generation()) co_return;
+    HostRegistration host{.state = HostRegistration::State::Registered};
+    if (!error.empty()) {
+        host.state = HostRegistration::State::Failed;
+        host.error = error;
+        host.needs_totp = error == "host_registration_totp_required";
+    }
+    set_host(std::move(host));
+}
+
+/// Gives the code of what failed.
+QFuture<std::string> Registration::register_host(bridge::AccountSession session) {
+    const std::int64_t generation = account_.session_generation();
+    const auto loaded = co_await library_.ask<call::client_identity_load>(key_file("host.key").string());
+    if (!loaded.identity) co_return loaded.error ? loaded.error->code : "host_key_unreadable";
+    const auto answer = co_await library_.ask<call::account_register_host>(
+        std::move(session), *loaded.identity, local_device_label(), true);
+    if (!answer.error) co_return std::string();
+    account_.note_client_version_unsupported(answer.error);
+    account_.handle_account_bridge_error(answer.error, generation);
+    fmt::print(stderr, "[trust] host register skipped: {}\n", answer.error->code);
+    co_return answer.error->code;
+}
+
+void Registration::set_host(HostRegistration host) {
+    host_ = std::move(host);
+    Q_EMIT changed();
+}
+
+/// Once for each installation: what has succeeded leaves a mark.
+QFuture<void> Registration::migrate_to_session_custody() {
+    if (is_there(migration_marker())) co_return;
+    const auto answer = co_await library_.ask<call::trust_migrate_controller_key_to_session_custody>();
+    if (answer.error) {
+        fmt::print(stderr, "[trust] controller key migration deferred: {}\n", answer.error->code);
+        co_return;
+    }
+    if (const auto stored = base::store_note(migration_marker(), {}); !stored) {
+        fmt::print(stderr, "[trust] controller key migration error: {}\n", stored.error().message());
+        co_return;
+    }
+    fmt::print(stderr, "[trust] controller key migrated to session custody\n");
+}
+
+}  // namespace quillomar::app
