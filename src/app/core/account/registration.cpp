@@ -123,10 +123,10 @@ QFuture<Registration::Result> Registration::register_local_device(bridge::Accoun
 /// The host's id, if this computer can be controlled: people know it under one id.
 QFuture<std::expected<std::string, std::string>> Registration::resolve_local_device_id() {
     const bool is_host = is_there(key_file("host.key"));
-    const auto loaded =
-        is_host
-            ? co_await library_.ask<call::client_identity_load>(key_file("host.key").string())
-            : co_await library_.ask<call::client_identity_load_or_create>(key_file("device.key").string());
+    const auto asked =
+        is_host ? library_.ask<call::client_identity_load>(key_file("host.key").string())
+                : library_.ask<call::client_identity_load_or_create>(key_file("device.key").string());
+    const auto loaded = co_await asked;
     if (loaded.identity) co_return persist_device_id(loaded.identity->device_id);
     if (loaded.error && !loaded.error->message.empty()) co_return fail(loaded.error->message);
     if (loaded.error && !loaded.error->code.empty()) co_return fail(loaded.error->code);

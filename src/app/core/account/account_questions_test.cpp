@@ -1,0 +1,108 @@
+#include "app/core/account/account_questions.h"
+
+#include <gtest/gtest.h>
+
+#include "app/core/account/account_session_manager.h"
+#include "app/core/account/controller_capability_store.h"
+#include "app/core/testing/fake_library.h"
+#include "app/core/testing/result.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+class AccountQuestionsTest : public ::testing::Test {
+ protected:
+    AccountQuestionsTest() {
+        set_language(Language::English);
+        library.answer<call::account_save_session>({});
+        const bridge::AccountSession session{
+            .base_url = "http://127.0.0.1:1",
+            .access_token = "token",
+            .user = {{.id = "ada", .email = "ada@example.com", .display_name = " Ada "}}};
+        result(account.set_account_session(session, 0));
+    }
+    QString question() { return stage.question() ? stage.question()->title.now() : QString(); }
+    bool asks(const char* title) {
+        return wait_until([&] { return question() == title; });
+    }
+
+    FakeLibrary library;
+    AccountSessionManager account{library};
+    Stage stage;
+    AccountQuestions questions{account, stage};
+};
+
+TEST_F(AccountQuestionsTest, SignOutEverywhereOnlyOnPurpose) {
+    questions.confirm_and_sign_out();
+    ASSERT_TRUE(asks("Account"));
+    EXPECT_EQ(stage.question()->text.now(), "Signed in as Ada · ada@example.com");
+    stage.answer(true);
+    ASSERT_TRUE(asks("Sign out?"));
+    stage.answer(true);  // the second half of a double click
+    EXPECT_EQ(question(), "Sign out?");
+    QThread::msleep(600);
+
+    library.answer<call::account_save_session>({.error = {{{}, "local_logout_residual", "/left"}}});
+    library.answer<call::account_logout>({.error = {{{}, "network_error", "offline"}}});
+    stage.answer(true);
+    ASSERT_TRUE(asks("Sign-out not fully completed"));
+    EXPECT_FALSE(account.session());
+    const QString text = stage.question()->text.now();
+    EXPECT_TRUE(text.startsWith("The server could not confirm")) << text.toStdString();
+    EXPECT_TRUE(text.endsWith("delete them: /left")) << text.toStdString();
+}
+
+TEST_F(AccountQuestionsTest, InsistOnRemovingTheSavedLogin) {
+    for (int i = 0; i < 2; ++i)
+        library.answer<call::account_save_session>({.error = {{{}, "local_logout_incomplete", "/login"}}});
+    auto done = questions.sign_out_here(Words("Your session has expired."));
+    ASSERT_TRUE(asks("Signed out"));
+    EXPECT_EQ(account.take_pending_sign_in_notice().now(), "Your session has expired.");
+    stage.answer(true);
+    ASSERT_TRUE(asks("Signed out"));
+    library.answer<call::account_save_session>({});
+    stage.answer(true);
+    result(done);
+    EXPECT_FALSE(stage.question());
+}
+
+TEST(RequiredUpdateTest, AsksOnceForEachVersion) {
+    FakeLibrary library;
+    AccountSessionManager account(library);
+    RequiredUpdate& update = account.required_update;
+    const bridge::AccountErrorInfo refused{{}, "server_error", "server error 426: upgrade"};
+    EXPECT_TRUE(account.note_client_version_unsupported(refused));
+    EXPECT_TRUE(account.note_client_version_unsupported(refused));
+    EXPECT_TRUE(update.upgrade_required());
+    EXPECT_EQ(library.asked<call::account_check_for_update>().size(), 1);
+    library.fail_call<call::account_check_for_update>("offline");
+    ASSERT_TRUE(wait_until([&] { return update.prompt().has_value(); }));
+    EXPECT_FALSE(update.prompt()->result) << "it is shown all the same";
+    EXPECT_TRUE(update.prompt()->back_to_sign_in);
+
+    const RequiredUpdate::Prompt found{.result = {{.status = "below_minimum", .latest_version = "5.0.0"}}};
+    update.offer(found);
+    EXPECT_FALSE(update.prompt()->result) << "one dialog at a time";
+    update.close();
+    update.offer(found);
+    EXPECT_EQ(update.prompt()->result, found.result);
+    update.close();
+    update.offer(found);
+    EXPECT_FALSE(update.prompt());
+}
+
+TEST(ControllerCapabilityStoreTest, AsksTheLibraryOnce) {
+    FakeLibrary library;
+    ControllerCapabilityStore store(library);
+    auto first = store.controller_hardware_status_cached();
+    auto second = store.controller_hardware_status_cached();
+    library.answer<call::controller_hardware_status>(
+        {.available = true, .reason = "available", .backend = "", .detail = "x"});
+    EXPECT_FALSE(result(first).available);
+    EXPECT_EQ(result(second).detail, "incoherent answer: reason=available backend=");
+    EXPECT_EQ(result(store.controller_hardware_status_cached()).reason, "check_failed");
+    EXPECT_EQ(library.asked<call::controller_hardware_status>().size(), 1);
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing
