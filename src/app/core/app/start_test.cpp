@@ -14,10 +14,10 @@ TEST(StartTest, LeadsToTheConnectPageOrSaysWhyNot) {
     App app(library);
     EXPECT_EQ(app.stage.pages(), std::vector{Page::Start});
 
-    library.fail_call<call::account_load_session>("Quillomar is running already");
+    library.fail_call<call::account_load_session>("no such library");
     app.start.run();
     EXPECT_TRUE(wait_until([&] { return app.start.phase() == Start::Phase::Error; }));
-    EXPECT_EQ(app.start.failure(), "Quillomar is running already");
+    EXPECT_EQ(app.start.failure(), "no such library");
 
     library.answer<call::account_load_session>({});
     app.start.run();

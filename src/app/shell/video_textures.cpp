@@ -1,0 +1,66 @@
+#include "app/shell/video_textures.h"
+
+#include <map>
+#include <utility>
+
+#include "base/guarded.h"
+#include "base/immortal.h"
+
+namespace quillomar::shell {
+namespace {
+
+using platform::PixelBuffer;
+
+struct Texture {
+    std::function<void()> tell;
+    PixelBuffer newest = {};
+    bool told = false;
+};
+struct Textures {
+    std::map<std::int64_t, Texture> by_id;
+    std::int64_t last_id = 0;
+};
+auto& textures = base::immortal<base::Guarded<Textures>>();
+
+std::int32_t present(std::int64_t id, PixelBuffer picture) {
+    // The picture before this one leaves through `picture`, and is freed outside the lock.
+    return textures.change([&](Textures& all) -> std::int32_t {
+        const auto found = all.by_id.find(id);
+        if (found == all.by_id.end()) return kTextureUnknown;
+        Texture& texture = found->second;
+        std::swap(texture.newest, picture);
+        if (!std::exchange(texture.told, true)) texture.tell();
+        return kTexturePresented;
+    });
+}
+
+}  // namespace
+
+std::int64_t create_texture(std::function<void()> tell) {
+    return textures.change([&](Textures& all) {
+        all.by_id.emplace(++all.last_id, Texture{.tell = std::move(tell)});
+        return all.last_id;
+    });
+}
+
+void dispose_texture(std::int64_t id) {
+    textures.change([id](Textures& all) { return all.by_id.extract(id); });
+}
+
+PixelBuffer take_newest(std::int64_t id) {
+    return textures.change([id](Textures& all) {
+        const auto found = all.by_id.find(id);
+        if (found == all.by_id.end()) return PixelBuffer();
+        found->second.told = false;
+        return found->second.newest;
+    });
+}
+
+}  // namespace quillomar::shell
+
+std::int32_t zq_vtex_present(std::int64_t texture_id, const quillomar::platform::PixelBuffer* picture) {
+    if (!picture) return kTextureWithoutPicture;
+    const bool fits =
+        picture->bgra && picture->bgra->size() == std::size_t{4} * picture->width * picture->height;
+    return fits ? quillomar::shell::present(texture_id, *picture) : kTexturePictureUnfit;
+}

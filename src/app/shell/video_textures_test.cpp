@@ -1,0 +1,40 @@
+#include "app/shell/video_textures.h"
+
+#include <gtest/gtest.h>
+
+namespace quillomar::shell {
+namespace {
+
+platform::PixelBuffer picture(std::uint8_t grey) {
+    return {.bgra = std::make_shared<const Bytes>(Bytes(16, grey)), .width = 2, .height = 2};
+}
+
+TEST(VideoTexturesTest, KeepTheNewestPictureAndTellOnceUntilItIsTaken) {
+    int told = 0;
+    const auto id = create_texture([&] { ++told; });
+    EXPECT_EQ(take_newest(id).bgra, nullptr);
+
+    const auto first = picture(1), second = picture(2);
+    EXPECT_EQ(zq_vtex_present(id, &first), kTexturePresented);
+    EXPECT_EQ(zq_vtex_present(id, &second), kTexturePresented);
+    EXPECT_EQ(told, 1);
+    EXPECT_EQ(take_newest(id).bgra, second.bgra);
+    EXPECT_EQ(take_newest(id).bgra, second.bgra) << "it stays for whoever draws it again";
+
+    EXPECT_EQ(zq_vtex_present(id, &first), kTexturePresented);
+    EXPECT_EQ(told, 2);
+
+    dispose_texture(id);
+    EXPECT_EQ(zq_vtex_present(id, &first), kTextureUnknown);
+    EXPECT_EQ(first.bgra.use_count(), 1);
+}
+
+TEST(VideoTexturesTest, RefuseWhatIsNoPicture) {
+    auto odd = picture(1);
+    odd.width = 3;
+    EXPECT_EQ(zq_vtex_present(-1, nullptr), kTextureWithoutPicture);
+    EXPECT_EQ(zq_vtex_present(-1, &odd), kTexturePictureUnfit);
+}
+
+}  // namespace
+}  // namespace quillomar::shell

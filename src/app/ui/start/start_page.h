@@ -1,0 +1,25 @@
+#pragma once
+
+#include "app/core/app/app.h"
+#include "app/ui/controls/label.h"
+#include "app/ui/controls/mac_button.h"
+
+namespace quillomar::app {
+
+/// The app's first picture, until one can sign in or is at home.
+class StartPage : public QWidget {
+    Q_OBJECT
+ public:
+    explicit StartPage(App& app);
+
+ private:
+    void refresh();
+
+    App& app_;
+    Label* const phase_;
+    Label* const details_;
+    MacButton* const retry_;
+    Label* const version_;
+};
+
+}  // namespace quillomar::app

@@ -1,0 +1,25 @@
+#include "app/ui/start/start_page.h"
+
+#include "app/ui/testing/test_window.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+TEST(StartPageTest, SaysWhatFailedAndTriesAgain) {
+    TestWindow test;
+    EXPECT_FALSE(test.shows("start-retry"));
+
+    test.library.answer<call::account_load_session>(
+        {.error = {{{}, "bridge_call_failed", "no such library"}}});
+    test.app.start.run();
+    test.find("start-retry");
+    EXPECT_EQ(test.find<Label>("start-details")->text(), "no such library");
+    test.save_pictures("start-failed");
+
+    test.library.answer<call::account_load_session>({});
+    test.click("start-retry");
+    EXPECT_TRUE(wait_until([&] { return test.app.stage.pages() == std::vector{Page::Connect}; }));
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing

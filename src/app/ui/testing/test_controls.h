@@ -1,0 +1,53 @@
+#pragma once
+
+#include <QApplication>
+#include <QTest>
+
+#include "app/core/testing/result.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/look/drawing.h"
+#include "app/ui/look/glide.h"
+
+namespace quillomar::app::testing {
+
+/// A window with nothing but some controls.
+class TestControls : public QWidget {
+ public:
+    explicit TestControls(const std::vector<Item>& controls, QSize size = {1000, 700}) {
+        Glide::set_instant(true);
+        set_language(Language::English);
+        setLayout(column(controls, {20, 20, 20, 20}));
+        static_cast<QBoxLayout*>(layout())->addStretch(1);
+        setFocus();  // or the first control has it
+        resize(size);
+        show();
+        activateWindow();
+        wait_until([&] { return isActiveWindow(); });
+        settle();
+    }
+
+    void settle() {
+        for (int round = 0; round < 5; ++round) {
+            QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+            QCoreApplication::processEvents();
+        }
+    }
+    /// Presses a key where the focus is.
+    void press(Qt::Key key) {
+        QTest::keyClick(focusWidget() ? focusWidget() : this, key);
+        settle();
+    }
+    void click(const char* name) {
+        QWidget* const widget = findChild<QWidget*>(name);
+        if (!widget) qFatal("Nothing is called %s", name);
+        QTest::mouseClick(widget, Qt::LeftButton);
+        settle();
+    }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter(this).fillRect(rect(), app_palette().window_background);
+    }
+};
+
+}  // namespace quillomar::app::testing

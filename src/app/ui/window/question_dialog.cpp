@@ -1,0 +1,50 @@
+#include "app/ui/window/question_dialog.h"
+
+#include "app/ui/controls/dialog.h"
+#include "app/ui/controls/label.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/text_field.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kSixDigits{u"Enter the six digits", u"请输入六位数字", u"請輸入六位數字"};
+
+bool is_six_digits(const QString& text) {
+    return text.size() == 6 && std::ranges::all_of(text, [](QChar c) { return c >= u'0' && c <= u'9'; });
+}
+
+}  // namespace
+
+void show_question_dialog(QWidget* window, Stage& stage) {
+    const Question question = *stage.question();
+    auto* const content = new QWidget;
+    auto* const text = new Label("question-text", question.text);
+    MacTextField* field = nullptr;
+    if (question.field) {
+        field = question.field->secret ? new PasswordField("question-field", question.field->placeholder)
+                                       : new MacTextField("question-field", question.field->placeholder);
+        field->set_error(question.trouble);
+        content->setLayout(column({text, 12, new FormFieldFrame(field, question.field->label)}));
+        content->setFocusProxy(field);
+    } else {
+        content->setLayout(column({text}));
+    }
+
+    const auto accept = [content, field, six_digits = question.field && question.field->six_digits] {
+        if (six_digits && !is_six_digits(field->text())) return field->set_error(kSixDigits);
+        close_layer(content, field ? QVariant(field->text()) : QVariant(true));
+    };
+    AppDialog dialog{.title = question.title,
+                     .content = content,
+                     .primary = {.label = question.yes, .run = accept, .destructive = question.destructive},
+                     .enter_activates_primary = question.enter_activates_primary,
+                     .dismissible = question.dismissible};
+    if (!question.no.empty())
+        dialog.secondary = DialogAction{.label = question.no, .run = [content] { close_layer(content); }};
+    show_app_dialog(window, std::move(dialog)).then(&stage, [&stage](const QVariant& answer) {
+        stage.answer(answer.isValid(), answer.toString());
+    });
+}
+
+}  // namespace quillomar::app
