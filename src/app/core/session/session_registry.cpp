@@ -1,0 +1,139 @@
+#include "app/core/session/session_registry.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "app/core/common/app_logger.h"
+#include "app/core/common/coroutine.h"
+#include "app/core/common/within.h"
+#include "client/bridge/calls.h"
+
+namespace quillomar::app {
+namespace {
+
+template <typename Is>
+int index_where(const std::vector<SessionTab>& tabs, Is is) {
+    const auto found = std::ranges::find_if(tabs, is);
+    return found == tabs.end() ? -1 : static_cast<int>(found - tabs.begin());
+}
+
+}  // namespace
+
+int SessionRegistry::index_of(std::int64_t id) const {
+    return index_where(tabs_, [id](const SessionTab& tab) { return tab.id == id; });
+}
+
+int SessionRegistry::index_of_target(const QString& target) const {
+    return index_where(tabs_, [&](const SessionTab& tab) { return tab.target == target; });
+}
+
+SessionOpenResult SessionRegistry::open_session_tab(SessionTab tab) {
+    if (const int open = index_of_target(tab.target); open >= 0) {
+        select_session_index(open);
+        return SessionOpenResult::SelectedExisting;
+    }
+    if (is_cap_reached()) return SessionOpenResult::CapReached;
+    tab.id = tab.session;
+    tabs_.push_back(std::move(tab));
+    active_ = static_cast<int>(tabs_.size()) - 1;
+    Q_EMIT changed();
+    return SessionOpenResult::Opened;
+}
+
+void SessionRegistry::select_session_index(int index) {
+    if (index < 0 || index >= std::ssize(tabs_) || index == active_) return;
+    active_ = index;
+    Q_EMIT changed();
+}
+
+void SessionRegistry::reorder_session_tabs(int from, int to) {
+    const auto count = std::ssize(tabs_);
+    if (from < 0 || from >= count || to < 0 || to >= count || from == to) return;
+    const std::int64_t active = tabs_[active_].id;
+    const auto first = tabs_.begin();
+    if (from < to) {
+        std::rotate(first + from, first + from + 1, first + to + 1);
+    } else {
+        std::rotate(first + to, first + from, first + from + 1);
+    }
+    active_ = index_of(active);
+    Q_EMIT changed();
+}
+
+QFuture<void> SessionRegistry::close_session_tab(std::int64_t id) {
+    const int open = index_of(id);
+    if (open < 0 || !closing_.insert(id).second) co_return;
+    Q_EMIT changed();
+    co_await library_.ask<call::session_disconnect>(tabs_[open].session);
+    if (const int index = index_of(id); index >= 0) remove(index);
+    closing_.erase(id);
+    Q_EMIT changed();
+}
+
+/// The neighbour that moves into the place of the active tab becomes active.
+void SessionRegistry::remove(int index) {
+    tabs_.erase(tabs_.begin() + index);
+    if (index < active_ || active_ == std::ssize(tabs_)) --active_;
+}
+
+bool SessionRegistry::renew_session(std::int64_t id, std::int64_t session) {
+    const int index = index_of(id);
+    if (index < 0 || is_closing(id)) return false;
+    tabs_[index].session = session;
+    Q_EMIT changed();
+    return true;
+}
+
+void SessionRegistry::set_texture(std::int64_t id, std::optional<std::int64_t> texture) {
+    const int index = index_of(id);
+    if (index < 0 || tabs_[index].texture == texture) return;
+    tabs_[index].texture = texture;
+    Q_EMIT changed();
+}
+
+void SessionRegistry::set_session_cap(std::optional<std::int64_t> cap) {
+    cap_ = cap && *cap > 0 ? std::min(static_cast<std::size_t>(*cap), kMostTabs) : kMostTabs;
+}
+
+bool SessionRegistry::begin_connecting(const QString& target) {
+    if (!connecting_.insert(target).second) return false;
+    Q_EMIT changed();
+    return true;
+}
+
+void SessionRegistry::end_connecting(const QString& target) {
+    if (connecting_.erase(target) > 0) Q_EMIT changed();
+}
+
+QFuture<void> SessionRegistry::end_all() {
+    ++detach_generation_;
+    closing_.clear();
+    connecting_.clear();
+    active_ = -1;
+    std::vector<QFuture<void>> ends;
+    for (const SessionTab& tab : std::exchange(tabs_, {}))
+        ends.push_back(disconnect_detached_session(tab.session));
+    Q_EMIT changed();
+    for (const auto& end : ends) co_await end;
+}
+
+bool SessionRegistry::is_current_detach_generation(int generation, std::int64_t session) {
+    if (generation == detach_generation_) return true;
+    disconnect_detached_session(session);
+    return false;
+}
+
+QFuture<void> SessionRegistry::disconnect_detached_session(std::int64_t session) {
+    const auto ended = library_.ask<call::session_disconnect>(session);
+    const auto answer = co_await within(detached_session_timeout, ended);
+    if (answer && !answer->error) co_return;
+    const std::string why = answer ? answer->error->message : "the time is up";
+    log_warn("session",
+             fmt::format("native disconnect of detached session {} did not finish (signed out; the transport "
+                         "may stay open until Quillomar exits)",
+                         session),
+             why);
+}
+
+}  // namespace quillomar::app

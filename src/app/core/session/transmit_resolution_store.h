@@ -1,0 +1,35 @@
+#pragma once
+
+#include <QObject>
+
+#include "app/core/common/settings_file.h"
+
+namespace quillomar::app {
+
+/// Whether the stream is sized to the view, or has the remote display's full size.
+enum class TransmitResolutionMode { Auto, Native };
+constexpr auto json_texts(TransmitResolutionMode) {
+    return std::to_array<base::JsonText<TransmitResolutionMode>>(
+        {{"auto", TransmitResolutionMode::Auto}, {"native", TransmitResolutionMode::Native}});
+}
+
+/// What the person has chosen for all sessions.
+class TransmitResolutionStore : public QObject {
+    Q_OBJECT
+ public:
+    TransmitResolutionMode mode() const { return file_.get().mode; }
+    void set_transmit_resolution_mode(TransmitResolutionMode mode);
+
+ Q_SIGNALS:
+    void changed();
+
+ private:
+    struct TransmitResolutionFile {
+        TransmitResolutionMode mode = TransmitResolutionMode::Auto;
+        JSON_RECORD(TransmitResolutionFile, or_default(mode))
+    };
+
+    SettingsFile<TransmitResolutionFile> file_{"transmit_resolution.json"};
+};
+
+}  // namespace quillomar::app

@@ -1,0 +1,24 @@
+#include "app/core/session/transmit_resolution_store.h"
+
+#include <gtest/gtest.h>
+
+#include "base/files.h"
+#include "base/stored_file.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+using enum TransmitResolutionMode;
+
+TEST(TransmitResolutionStore, KeepsTheMode) {
+    const auto path = base::application_support_folder() / "transmit_resolution.json";
+    EXPECT_TRUE(base::store_file(path, bytes_of(R"({"mode":"Native"})")));
+    TransmitResolutionStore store;
+    EXPECT_EQ(store.mode(), Auto);
+    store.set_transmit_resolution_mode(Native);
+    EXPECT_EQ(base::read_text_file(path, 100).value_or(""), R"({"mode":"native"})");
+    EXPECT_EQ(TransmitResolutionStore().mode(), Native);
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing
