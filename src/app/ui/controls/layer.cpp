@@ -114,6 +114,8 @@ void Layer::mousePressEvent(QMouseEvent* event) {
 
 void Layer::keyPressEvent(QKeyEvent* event) {
     if (event->key() == Qt::Key_Escape) dismiss();
+    if (event->key() == Qt::Key_Up || event->key() == Qt::Key_Down)
+        focusNextPrevChild(event->key() == Qt::Key_Down);
     event->accept();  // nothing reaches what lies below
 }
 

@@ -1,0 +1,147 @@
+#include <gtest/gtest.h>
+
+#include <QClipboard>
+#include <QSignalSpy>
+
+#include "app/ui/controls/app_switch.h"
+#include "app/ui/controls/containers.h"
+#include "app/ui/controls/copy_button.h"
+#include "app/ui/controls/list_row.h"
+#include "app/ui/controls/mac_button.h"
+#include "app/ui/controls/segmented_control.h"
+#include "app/ui/controls/text_field.h"
+#include "app/ui/testing/test_controls.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+constexpr Text kConnect{u"Connect", u"连接", u"連線"};
+
+TEST(MacButtonTest, CannotBePressedWhileItIsBusy) {
+    auto* const button = new MacButton("button", kConnect);
+    TestControls page({button});
+    QSignalSpy clicks(button, &MacButton::clicked);
+    page.click("button");
+    EXPECT_EQ(clicks.size(), 1);
+
+    button->set_busy(true);
+    page.click("button");
+    EXPECT_EQ(clicks.size(), 1);
+    EXPECT_EQ(button->cursor().shape(), Qt::ArrowCursor);
+
+    button->set_ready(false);
+    button->set_busy(false);
+    EXPECT_FALSE(button->isEnabled()) << "it wasn't ready before it was busy either";
+}
+
+TEST(MacButtonTest, SpeaksTheLanguageOfTheMoment) {
+    auto* const button = new MacButton("button", kConnect);
+    TestControls page({button});
+    set_language(Language::TraditionalChinese);
+    QEvent changed(QEvent::LanguageChange);
+    QCoreApplication::sendEvent(&page, &changed);
+    EXPECT_EQ(button->text(), "連線");
+}
+
+TEST(MacButtonTest, IsPressedByKeysAndGlowsOnlyForThem) {
+    auto* const button = new MacButton("button", kConnect);
+    TestControls page({button});
+    QSignalSpy clicks(button, &MacButton::clicked);
+    const int children = static_cast<int>(page.children().size());
+    page.click("button");
+    EXPECT_EQ(page.children().size(), children);
+    page.press(Qt::Key_Tab);
+    EXPECT_EQ(page.children().size(), children + 1) << "the glow lies beside the button";
+    page.press(Qt::Key_Return);
+    page.press(Qt::Key_Space);
+    EXPECT_EQ(clicks.size(), 3);
+    page.setFocus();
+    page.settle();
+    EXPECT_EQ(page.children().size(), children);
+}
+
+TEST(AppSwitchTest, OnlyAsks) {
+    auto* const control = new AppSwitch("switch", kConnect);
+    TestControls page({control});
+    QSignalSpy wanted(control, &AppSwitch::wanted);
+    page.click("switch");
+    ASSERT_EQ(wanted.size(), 1);
+    EXPECT_EQ(wanted[0][0], true);
+    EXPECT_FALSE(control->on());
+    control->set_on(true);
+    page.click("switch");
+    EXPECT_EQ(wanted[1][0], false);
+    EXPECT_TRUE(control->on());
+}
+
+TEST(SegmentedControlTest, IsChosenFromByPointerAndArrows) {
+    auto* const control =
+        new SegmentedControl("tabs", {{10, Text(u"All")}, {20, Text(u"Mine")}, {30, Text(u"Favourites")}});
+    TestControls page({control});
+    std::vector<int> chosen;
+    QObject::connect(control, &SegmentedControl::chosen, control,
+                     [&](const QVariant& value) { chosen.push_back(value.value<int>()); });
+    control->setFocus();
+    page.press(Qt::Key_Right);
+    EXPECT_TRUE(chosen.empty()) << "no option is the current one";
+
+    control->set_current(20);
+    page.press(Qt::Key_Right);
+    page.press(Qt::Key_Left);
+    page.click("tabs-1");
+    EXPECT_EQ(chosen, (std::vector{30, 10, 20})) << "also the one that is chosen already";
+
+    control->set_current(30);
+    page.press(Qt::Key_Right);
+    control->set_current(10);
+    page.press(Qt::Key_Left);
+    EXPECT_EQ(chosen.size(), 3) << "there is nothing beyond the ends";
+}
+
+TEST(PasswordFieldTest, ShowsTheTextWhenItsEyeIsPressed) {
+    auto* const field = new PasswordField("password");
+    TestControls page({field});
+    EXPECT_EQ(field->echoMode(), QLineEdit::Password);
+    page.click("password-eye");
+    EXPECT_EQ(field->echoMode(), QLineEdit::Normal);
+    page.click("password-eye");
+    EXPECT_EQ(field->echoMode(), QLineEdit::Password);
+}
+
+TEST(FormFieldFrameTest, ShowsWhatIsWrong) {
+    auto* const field = new MacTextField("name");
+    field->set_error(Text(u"This name is taken"));
+    auto* const frame = new FormFieldFrame(field, Text(u"Name"));
+    TestControls page({frame});
+    const int with_error = frame->height();
+    EXPECT_EQ(field->accessibleDescription(), "This name is taken");
+    field->set_error({});
+    page.settle();
+    EXPECT_LT(frame->height(), with_error);
+}
+
+TEST(CopyableValueRowTest, CopiesAndSaysSoForAWhile) {
+    TestControls page({new CopyableValueRow("key", "9c1b20fe")});
+    auto* const button = page.findChild<CopyIconButton*>("key-copy");
+    page.click("key-copy");
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "9c1b20fe");
+    EXPECT_EQ(button->text(), "Copied");
+    EXPECT_FALSE(button->isEnabled());
+    EXPECT_TRUE(wait_until([&] { return button->isEnabled(); }));
+    EXPECT_EQ(button->text(), "Copy");
+}
+
+TEST(MacListRowTest, IsPressedOnlyIfItDoesSomething) {
+    auto* const quiet = new MacListRow("quiet", kConnect);
+    auto* const row = new MacListRow("row", kConnect, nullptr, nullptr, MacListRow::Does::Press);
+    TestControls page({new GroupedSection(Text(u"Account"), {quiet, row})});
+    QSignalSpy quiet_clicks(quiet, &MacListRow::clicked);
+    QSignalSpy clicks(row, &MacListRow::clicked);
+    page.click("quiet");
+    page.click("row");
+    EXPECT_EQ(quiet_clicks.size(), 0);
+    EXPECT_EQ(clicks.size(), 1);
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing

@@ -1,0 +1,181 @@
+#include <gtest/gtest.h>
+
+#include "app/ui/controls/dialog.h"
+#include "app/ui/controls/label.h"
+#include "app/ui/controls/mac_button.h"
+#include "app/ui/controls/popover.h"
+#include "app/ui/controls/popover_menu.h"
+#include "app/ui/controls/text_field.h"
+#include "app/ui/testing/test_controls.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+constexpr Text kYes{u"Sign out"};
+constexpr Text kNo{u"Cancel"};
+
+TEST(PopoverTest, StandsWhereThereIsRoom) {
+    constexpr QSize kWindow(1000, 700);
+    // 180 pixels below the gap aren't enough, 181 are.
+    EXPECT_FALSE(popover_place(kWindow, {400, 490, 100, 22}, 200).below);
+    EXPECT_TRUE(popover_place(kWindow, {400, 489, 100, 22}, 200).below);
+
+    struct Case {
+        int anchor;
+        int left;
+        int arrow;
+    };
+    for (const auto& [anchor, left, arrow] : {Case{400, 350, 100}, Case{940, 790, 185}, Case{-40, 10, 15}}) {
+        const PopoverPlace place = popover_place(kWindow, {anchor, 100, 100, 22}, 200);
+        EXPECT_EQ(place.left, left) << anchor;
+        EXPECT_EQ(place.arrow, arrow) << anchor;
+    }
+}
+
+class PopoverMenuTest : public ::testing::Test {
+ protected:
+    PopoverMenuTest() {
+        QObject::connect(button_, &PopoverMenuButton::chosen, button_,
+                         [this](const QVariant& value) { chosen_.push_back(value.value<int>()); });
+    }
+
+    PopoverMenuButton* const button_ =
+        new PopoverMenuButton("language", {{10, Text(u"English")}, {20, Text(u"简体中文")}}, 200);
+    TestControls page_{{button_}};
+    std::vector<int> chosen_;
+};
+
+TEST_F(PopoverMenuTest, TellsAChoiceThatChangesSomething) {
+    EXPECT_EQ(button_->text(), "") << "no option is the current one";
+    button_->set_current(10);
+    EXPECT_EQ(button_->text(), "English");
+    page_.click("language");
+    page_.click("menu-0");
+    EXPECT_TRUE(chosen_.empty());
+    page_.click("language");
+    page_.click("menu-1");
+    EXPECT_EQ(chosen_, std::vector{20});
+    EXPECT_EQ(button_->text(), "English") << "until somebody says that it is so";
+    EXPECT_FALSE(page_.findChild<QWidget*>("popover"));
+}
+
+TEST_F(PopoverMenuTest, WorksByKeysAndGivesTheFocusBack) {
+    button_->setFocus();
+    page_.press(Qt::Key_Space);
+    page_.press(Qt::Key_Down);
+    page_.press(Qt::Key_Down);
+    page_.press(Qt::Key_Return);
+    EXPECT_EQ(chosen_, std::vector{20});
+    EXPECT_TRUE(button_->hasFocus());
+    page_.press(Qt::Key_Space);
+    page_.press(Qt::Key_Escape);
+    EXPECT_FALSE(page_.findChild<QWidget*>("popover"));
+    EXPECT_EQ(chosen_.size(), 1);
+}
+
+TEST_F(PopoverMenuTest, AClickBesideItClosesIt) {
+    page_.click("language");
+    ASSERT_TRUE(page_.findChild<QWidget*>("popover"));
+    QTest::mouseClick(page_.findChild<QWidget*>("popover"), Qt::LeftButton, {}, {900, 600});
+    page_.settle();
+    EXPECT_FALSE(page_.findChild<QWidget*>("popover"));
+    EXPECT_TRUE(chosen_.empty());
+}
+
+class DialogTest : public ::testing::Test {
+ protected:
+    QFuture<QVariant> show(AppDialog dialog) {
+        dialog.title = Text(u"Sign out of Quillomar?");
+        dialog.primary.label = kYes;
+        const QFuture<QVariant> answer = show_app_dialog(&page_, std::move(dialog));
+        page_.settle();
+        return answer;
+    }
+    void click_beside() {
+        QTest::mouseClick(page_.findChild<QWidget*>("dialog"), Qt::LeftButton, {}, {5, 5});
+        page_.settle();
+    }
+
+    TestControls page_{{new MacButton("below", kYes)}};
+};
+
+TEST_F(DialogTest, AnswersByItsButtons) {
+    auto answer = show({.secondary = DialogAction{.label = kNo}});
+    page_.click("dialog-primary");
+    EXPECT_EQ(result(answer), true);
+    answer = show({.secondary = DialogAction{.label = kNo}});
+    page_.click("dialog-secondary");
+    EXPECT_EQ(result(answer), false);
+    EXPECT_FALSE(page_.findChild<QWidget*>("dialog"));
+}
+
+TEST_F(DialogTest, ReturnConfirmsOnlyWhatCanBeTakenBack) {
+    auto answer = show({});
+    page_.press(Qt::Key_Return);
+    EXPECT_EQ(result(answer), true);
+
+    answer = show({.secondary = DialogAction{.label = kNo}, .enter_activates_primary = false});
+    page_.press(Qt::Key_Enter);
+    page_.press(Qt::Key_Tab);
+    page_.press(Qt::Key_Tab);
+    EXPECT_TRUE(page_.findChild<QWidget*>("dialog-primary")->hasFocus());
+    page_.press(Qt::Key_Return);
+    EXPECT_FALSE(answer.isFinished());
+    page_.press(Qt::Key_Escape);
+    EXPECT_EQ(result(answer), false);
+}
+
+TEST_F(DialogTest, IsDismissedOnlyIfItMayBe) {
+    auto answer = show({});
+    EXPECT_FALSE(page_.findChild<QWidget*>("dialog-secondary"));
+    page_.press(Qt::Key_Escape);
+    EXPECT_FALSE(result(answer).isValid());
+
+    answer = show({.secondary = DialogAction{.label = kNo}});
+    click_beside();
+    EXPECT_FALSE(result(answer).isValid());
+
+    answer = show({.dismissible = false});
+    page_.press(Qt::Key_Escape);
+    click_beside();
+    EXPECT_FALSE(answer.isFinished());
+}
+
+TEST_F(DialogTest, AHandlerMayLeaveItOpen) {
+    auto* const field = new MacTextField("name");
+    const auto run = [field] {
+        if (!field->text().isEmpty()) close_layer(field, field->text());
+    };
+    const auto answer = show({.content = field, .primary = {.run = run}});
+    EXPECT_TRUE(field->hasFocus());
+    page_.press(Qt::Key_Return);
+    EXPECT_FALSE(answer.isFinished());
+    QTest::keyClicks(field, "Ada");
+    page_.press(Qt::Key_Return);
+    EXPECT_EQ(result(answer), "Ada");
+}
+
+TEST_F(DialogTest, KeepsTheFocusInside) {
+    page_.findChild<QWidget*>("below")->setFocus();
+    show({.secondary = DialogAction{.label = kNo}});
+    for (const char* const name : {"dialog-secondary", "dialog-primary", "dialog-secondary"}) {
+        page_.press(Qt::Key_Tab);
+        EXPECT_EQ(page_.focusWidget()->objectName(), name);
+    }
+    page_.press(Qt::Key_Escape);
+    EXPECT_EQ(page_.focusWidget()->objectName(), "below");
+}
+
+TEST_F(DialogTest, GrowsWithItsContent) {
+    auto* const text = new Label("text");
+    show({.content = text});
+    const int empty = text->window()->findChild<QWidget*>("dialog-primary")->parentWidget()->height();
+    text->say(Text(
+        u"Open remote sessions end, and this computer forgets the login. Your devices stay registered."));
+    page_.settle();
+    EXPECT_GE(text->window()->findChild<QWidget*>("dialog-primary")->parentWidget()->height(), empty + 30);
+    EXPECT_EQ(text->visibleRegion().boundingRect().height(), text->height()) << "nothing of it is cut off";
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing
