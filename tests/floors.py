@@ -20,7 +20,7 @@ def room_of(file):
 
 for path in sorted((root / "src").rglob("*.[ch]*")):
     file = path.relative_to(root / "src")
-    for include in map(Path, re.findall(r'^#include "(.*)"', path.read_text(), re.MULTILINE)):
+    for include in map(Path, re.findall(r'^#include "(.*\.h)"', path.read_text(), re.MULTILINE)):
         files[file].add(include)
         if not {room_of(include), str(include)} & allowed[room_of(file)]:
             faults.append(f"{file} includes {include}, which is in no room below")

@@ -1,10 +1,61 @@
 #include "app/core/app/app.h"
 
+#include <QCoreApplication>
+#include <QTimer>
+
+#include "app/core/common/app_logger.h"
+#include "app/core/common/coroutine.h"
+#include "client/bridge/calls.h"
+
 namespace quillomar::app {
 
-App::App(Library& library_) : library(library_), start(library, account, stage) {
+constexpr std::chrono::seconds kLongestEnd{3};
+constexpr std::chrono::milliseconds kLastWords{100};  // for what the library has yet to send
+
+App::App(Library& library_) : library(library_) {
     stage.show(Page::Start);
-    connect(&account, &AccountSessionManager::signed_out, this, [this] { stage.show(Page::SignIn); });
+    connect(&account, &AccountSessionManager::signed_out, this, [this] {
+        sessions.end_all();
+        stage.show(Page::SignIn);
+    });
+    connect(&account, &AccountSessionManager::changed, this, [this] {
+        const auto* const profile = account.profile();
+        sessions.set_session_cap(profile ? profile->max_concurrent_remote_sessions : std::nullopt);
+    });
+}
+
+void App::close_requested() {
+    if (sessions.tabs().empty()) return end();
+    sessions.end_all();
+    stage.show(stage.pages().front());
+}
+
+void App::end() {
+    if (std::exchange(ending_, true)) return;
+    QTimer::singleShot(kLongestEnd, qApp, [] {
+        log_error("trust", "controller key exit wipe failed: it took longer than three seconds");
+        QCoreApplication::exit();
+    });
+    end_in_order();
+}
+
+QFuture<void> App::end_in_order() {
+    const auto sessions_ended = sessions.end_all();
+    const auto keys_wiped = wipe_controller_keys_on_exit();
+    co_await sessions_ended;
+    co_await keys_wiped;
+    QTimer::singleShot(kLastWords, qApp, [] { QCoreApplication::exit(); });
+}
+
+QFuture<void> App::wipe_controller_keys_on_exit() {
+    const auto wiped = co_await library.ask<call::trust_shutdown_controller_keys>();
+    if (!wiped) {
+        log_error("trust", "controller key exit wipe failed: " + wiped.error().toStdString());
+    } else if (!*wiped) {
+        log_error("trust",
+                  "controller key exit wipe: an operation was still running at the deadline; its seed is not "
+                  "confirmed wiped");
+    }
 }
 
 }  // namespace quillomar::app

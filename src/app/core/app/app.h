@@ -6,12 +6,17 @@
 #include "app/core/account/registration.h"
 #include "app/core/app/start.h"
 #include "app/core/common/stage.h"
+#include "app/core/session/codec_preference_store.h"
+#include "app/core/session/hardware_decode_support.h"
+#include "app/core/session/session_registry.h"
+#include "app/core/session/transmit_resolution_store.h"
 
 namespace quillomar::app {
 
 /// All that the app knows and does, in parts that live as long as it does. What follows in one part from a
 /// change in another stands in the constructor.
 class App : public QObject {
+    Q_OBJECT
  public:
     explicit App(Library& library_);
 
@@ -21,7 +26,23 @@ class App : public QObject {
     AccountQuestions account_questions{account, stage};
     Registration registration{library, account};
     ControllerCapabilityStore controller_capability{library};
-    Start start;
+    HardwareDecodeSupport hardware_decode{library};
+    CodecPreferenceStore codec_preference{library, hardware_decode};
+    TransmitResolutionStore transmit_resolution;
+    SessionRegistry sessions{library};
+    Start start{*this};
+
+    /// The person closes the window: that ends the open sessions, or the app when there are none.
+    void close_requested();
+    /// Ends all sessions and wipes the controller keys, and then the process; after three seconds whatever
+    /// hangs. Hosts that don't hear of the end refuse everybody else for half a minute.
+    void end();
+
+ private:
+    QFuture<void> wipe_controller_keys_on_exit();
+    QFuture<void> end_in_order();
+
+    bool ending_ = false;
 };
 
 }  // namespace quillomar::app

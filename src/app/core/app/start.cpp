@@ -1,37 +1,57 @@
 #include "app/core/app/start.h"
 
+#include <fmt/format.h>
+
 #include <QTimer>
 
+#include "app/core/app/app.h"
+#include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
+#include "client/bridge/calls.h"
 
 namespace quillomar::app {
 
 constexpr std::chrono::seconds kSlowAfter{5};
 
 void Start::run() {
-    const int number = ++runs_;
+    const int run = ++runs_;
     failure_.clear();
     slow_ = false;
     enter(Phase::InitBridge);
-    QTimer::singleShot(kSlowAfter, this, [this, number] {
-        if (number != runs_ || phase_ == Phase::Navigating) return;
+    QTimer::singleShot(kSlowAfter, this, [this, run] {
+        if (run != runs_ || phase_ == Phase::Navigating || phase_ == Phase::Error) return;
         slow_ = true;
         Q_EMIT changed();
     });
-    one_run(number);
+    run_startup_sequence(run);
 }
 
-QFuture<void> Start::one_run(int number) {
+QFuture<void> Start::run_startup_sequence(int run) {
+    if (run == 1) init_bridge_and_settings();
     enter(Phase::RestoreSession);
-    const auto restored = co_await account_.restore_account_session_once();
-    if (number != runs_ || phase_ == Phase::Navigating) co_return;
+    const auto restored = co_await app_.account.restore_account_session_once();
+    if (run != runs_ || phase_ == Phase::Navigating) co_return;
     if (!restored) {
         failure_ = restored.error();
         enter(Phase::Error);
         co_return;
     }
     enter(Phase::Navigating);
-    stage_.show(account_.session() ? Page::Home : Page::Connect);
+    if (app_.account.totp_rebind_required()) co_await app_.account_questions.show_totp_rebind_notice();
+    app_.stage.show(app_.account.session() ? Page::Home : Page::Connect);
+}
+
+/// What the first call needs, since that opens the library, and what is ready by the time somebody asks.
+void Start::init_bridge_and_settings() {
+    const auto version = app_.library.ask<call::client_product_version>();
+    if (version && !version->empty()) app_version_ = QString::fromStdString(*version).trimmed();
+    init_app_logger(app_version_.toStdString());
+    if (const auto source = app_.library.ask<call::client_source_commit>())
+        log_info("app", fmt::format("build · version={} · source={}", app_version_.toStdString(), *source));
+
+    app_.codec_preference.load_codec_preference();
+    app_.hardware_decode.probe_hardware_decode_once();
+    app_.controller_capability.controller_hardware_status_cached();
 }
 
 void Start::enter(Phase phase) {

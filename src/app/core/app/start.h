@@ -1,11 +1,11 @@
 #pragma once
 
+#include <QFuture>
 #include <QObject>
 
-#include "app/core/account/account_session_manager.h"
-#include "app/core/common/stage.h"
-
 namespace quillomar::app {
+
+class App;
 
 /// From the first picture to the connect page, or the home page of whoever is signed in.
 class Start : public QObject {
@@ -13,8 +13,7 @@ class Start : public QObject {
  public:
     enum class Phase { InitBridge, RestoreSession, Navigating, Error };
 
-    Start(Library& library, AccountSessionManager& account, Stage& stage)
-        : library_(library), account_(account), stage_(stage) {}
+    explicit Start(App& app) : app_(app) {}
 
     /// Also once more, after a failure or when it takes long.
     void run();
@@ -24,19 +23,21 @@ class Start : public QObject {
     const QString& failure() const { return failure_; }
     /// It takes longer than 5 seconds.
     bool slow() const { return slow_; }
+    /// "unknown" until the client library has told it.
+    const QString& app_version() const { return app_version_; }
 
  Q_SIGNALS:
     void changed();
 
  private:
-    QFuture<void> one_run(int number);
+    QFuture<void> run_startup_sequence(int run);
+    void init_bridge_and_settings();
     void enter(Phase phase);
 
-    Library& library_;
-    AccountSessionManager& account_;
-    Stage& stage_;
+    App& app_;
     Phase phase_ = Phase::InitBridge;
     QString failure_;
+    QString app_version_ = QStringLiteral("unknown");
     bool slow_ = false;
     int runs_ = 0;
 };

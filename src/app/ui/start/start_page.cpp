@@ -51,6 +51,7 @@ void StartPage::refresh() {
         details_->say(start.slow() ? Words(kSlow) : Words());
     }
     retry_->setVisible(failed || start.slow());
+    version_->say(Words("Quillomar v" + start.app_version()));
 }
 
 }  // namespace quillomar::app

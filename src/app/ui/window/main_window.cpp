@@ -1,6 +1,9 @@
 #include "app/ui/window/main_window.h"
 
+#include <QCloseEvent>
+#include <QGuiApplication>
 #include <QPainter>
+#include <QScreen>
 
 #include "app/ui/controls/notice_bar.h"
 #include "app/ui/look/palette.h"
@@ -9,13 +12,52 @@
 
 namespace quillomar::app {
 
+constexpr std::chrono::milliseconds kPlaceSettles{500};
+
 MainWindow::MainWindow(App& app) : app_(app) {
     setObjectName("main-window");
     setWindowTitle("Quillomar");
     setFocusPolicy(Qt::ClickFocus);  // so that no control has it when the window opens
     setAttribute(Qt::WA_OpaquePaintEvent);
+    place_settles_.setSingleShot(true);
+    connect(&place_settles_, &QTimer::timeout, this, &MainWindow::remember_place);
     connect(&app.stage, &Stage::changed, this, &MainWindow::refresh);
     refresh();
+}
+
+void MainWindow::show_in_place() {
+    const WindowPlace place = place_.get();
+    std::vector<QRect> screens;
+    for (const QScreen* const screen : QGuiApplication::screens())
+        screens.push_back(screen->availableGeometry());
+    const auto& frame = place.frame;
+    const QRect kept = frame.size() == 4 ? QRect(frame[0], frame[1], frame[2], frame[3]) : QRect();
+    if (is_usable_window_frame(kept, screens)) {
+        setGeometry(kept);
+    } else if (const QScreen* const main = QGuiApplication::primaryScreen()) {
+        setGeometry(default_large_window_frame(main->availableGeometry()));
+    }
+    if (place.is_zoomed) setWindowState(Qt::WindowMaximized);
+    if (place.is_fullscreen) setWindowState(windowState() | Qt::WindowFullScreen);
+    show();
+}
+
+void MainWindow::remember_place() {
+    WindowPlace place = place_.get();
+    place.is_fullscreen = isFullScreen();
+    if (!place.is_fullscreen) {
+        const QRect frame = normalGeometry();
+        place.is_zoomed = isMaximized();
+        place.frame = {frame.x(), frame.y(), frame.width(), frame.height()};
+    }
+    if (place != place_.get()) place_.set(std::move(place));
+}
+
+void MainWindow::come_forward() {
+    setWindowState(windowState() & ~Qt::WindowMinimized);
+    show();
+    raise();
+    activateWindow();
 }
 
 void MainWindow::refresh() {
@@ -69,10 +111,26 @@ void MainWindow::show_notice() {
 
 void MainWindow::paintEvent(QPaintEvent*) {
     QPainter(this).fillRect(rect(), app_palette().window_background);
+    Q_EMIT painted();
 }
 
 void MainWindow::resizeEvent(QResizeEvent*) {
     for (const auto& [page, widget] : pages_) widget->setGeometry(rect());
+    place_settles_.start(kPlaceSettles);
+}
+
+void MainWindow::moveEvent(QMoveEvent*) { place_settles_.start(kPlaceSettles); }
+
+void MainWindow::changeEvent(QEvent* event) {
+    if (event->type() == QEvent::WindowStateChange) place_settles_.start(kPlaceSettles);
+    QWidget::changeEvent(event);
+}
+
+/// The window stays until the app has ended in order.
+void MainWindow::closeEvent(QCloseEvent* event) {
+    event->ignore();
+    remember_place();
+    app_.close_requested();
 }
 
 }  // namespace quillomar::app

@@ -1,10 +1,13 @@
 #pragma once
 
 #include <QPointer>
+#include <QTimer>
 #include <QWidget>
 #include <map>
 
 #include "app/core/app/app.h"
+#include "app/core/common/settings_file.h"
+#include "app/ui/window/window_place.h"
 
 namespace quillomar::app {
 
@@ -16,17 +19,31 @@ class MainWindow : public QWidget {
  public:
     explicit MainWindow(App& app);
 
+    /// Where it stood when the app ran last, if that can be seen.
+    void show_in_place();
+    void come_forward();
+
+ Q_SIGNALS:
+    void painted();
+
  protected:
     void paintEvent(QPaintEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
+    void moveEvent(QMoveEvent* event) override;
+    void changeEvent(QEvent* event) override;
+    void closeEvent(QCloseEvent* event) override;
 
  private:
+    void remember_place();
+
     void refresh();
     void show_pages();
     void show_question();
     void show_notice();
 
     App& app_;
+    SettingsFile<WindowPlace> place_{"window.json"};
+    QTimer place_settles_;
     std::map<Page, QWidget*> pages_;
     const Question* question_ = nullptr;  // the one that is shown
     int notice_shown_ = 0;
