@@ -15,11 +15,20 @@ constexpr Duration kClientSilence = 30s;      // after which its place is free
 constexpr Duration kHandshakeTime = 2s;       // for which a controller has the place before it is accepted
 constexpr Duration kHostPause = 1500ms;       // a host speaks twice a second while a session runs,
 constexpr Duration kClientPause = 3s;         // and its controller answers once a second
+constexpr Duration kLastWords = 500ms;        // what is still on its way after a goodbye
 constexpr Duration kCandidateLifetime = 30s;  // from the first ClientHello
 constexpr std::size_t kMostCandidates = 8;
 constexpr std::uint8_t kMostMoves = 4;
 constexpr std::uint8_t kMostInASecond = 8;  // ClientHellos of a candidate, and cookies for it
 constexpr std::size_t kMostEvents = 65536;
+
+bool is_encrypted(const RelayedFrame& frame) {
+    return (frame.header.flags & protocol::Frame::kFlagEncrypted) != 0;
+}
+
+bool says_goodbye(const RelayedFrame& frame) {
+    return frame.header.is(PayloadType::ControlClose) && is_encrypted(frame);
+}
 
 /// Whether a frame of the host answers the attempt that this nonce names.
 bool answers(const RelayedFrame& frame, const protocol::CandidateNonce& nonce) {
@@ -139,7 +148,12 @@ RelayDecision RelayTable::route(const RelayedFrame& frame, const base::SocketAdd
     if (!entry.client || source != entry.client->address) {
         return from_stranger(entry, frame, source, verified_client, now);
     }
+    return from_client(entry, frame, now);
+}
+
+RelayDecision RelayTable::from_client(Entry& entry, const RelayedFrame& frame, Instant now) {
     entry.client->heard = now;
+    if (says_goodbye(frame)) entry.client->parted = now;
     entry.client->bytes_to_host += frame.datagram.size();
     return {RelayOutcome::Forwarded, entry.host};
 }
@@ -157,11 +171,19 @@ RelayDecision RelayTable::from_host(std::uint64_t connection_id, Entry& entry, c
             return {passes ? RelayOutcome::Forwarded : RelayOutcome::NoRoute, destination, true};
         }
         confirm(connection_id, entry, destination, now);
+        entry.has_shaken_hands = true;
+        if (!entry.turns) entry.turns = std::make_unique<HandshakeTurns>();
+        entry.turns->take(destination.ip, now);
     }
-    if (!entry.client) return {RelayOutcome::NoRoute, {}};
+    if (!entry.client) {
+        if (is_encrypted(frame)) entry.spoke_to_nobody = now;
+        return {RelayOutcome::NoRoute, {}};
+    }
+    if (says_goodbye(frame)) entry.client->parted = now;
     if (frame.header.is(PayloadType::HsHostAuth) || frame.header.is(PayloadType::HsFinished)) {
         entry.client->accepted = true;
         entry.candidates = {};  // too late
+        entry.turns.reset();
     }
     entry.client->told = now;
     entry.client->bytes_to_client += frame.datagram.size();
@@ -170,13 +192,26 @@ RelayDecision RelayTable::from_host(std::uint64_t connection_id, Entry& entry, c
 
 RelayDecision RelayTable::from_stranger(Entry& entry, const RelayedFrame& frame,
                                         const base::SocketAddress& source, bool verified, Instant now) {
-    if (!frame.header.is(PayloadType::HsClientHello)) return {RelayOutcome::ThirdEndpoint, {}};
+    if (!frame.header.is(PayloadType::HsClientHello)) {
+        if (!goes_on(entry, frame, now)) return {RelayOutcome::ThirdEndpoint, {}};
+        confirm(frame.header.connection_id, entry, source, now);
+        return from_client(entry, frame, now);
+    }
     const auto nonce = client_hello_nonce(frame.payload());
     if (!nonce) return {RelayOutcome::NoCandidateNonce, {}};
+    if (entry.turns && verified) entry.turns->wait(source.ip, now);
     const bool taken = entry.client && entry.client->keeps_place(source.ip, now);
-    Candidate* const candidate = taken ? nullptr : stage(entry, *nonce, source, verified, now);
+    const bool gives_way = entry.turns && entry.turns->gives_way(source.ip, now);
+    Candidate* const candidate = taken || gives_way ? nullptr : stage(entry, *nonce, source, verified, now);
     if (!candidate || !candidate->hellos.take(now)) return {RelayOutcome::ThirdEndpoint, {}};
     return {RelayOutcome::Forwarded, entry.host, true};
+}
+
+bool RelayTable::goes_on(const Entry& entry, const RelayedFrame& frame, Instant now) {
+    if (entry.has_shaken_hands || !is_encrypted(frame)) return false;
+    if (!entry.client) return now - entry.spoke_to_nobody < kHostPause;
+    // Somebody else said that it was his session, and fell silent.
+    return now - entry.client->heard >= kClientPause && now - entry.client->told < kHostPause;
 }
 
 bool RelayTable::Rate::take(Instant now) {
@@ -226,6 +261,7 @@ bool RelayTable::make_room(std::vector<Candidate>& candidates, bool verified) {
 // Sessions
 
 bool RelayTable::Client::keeps_place(const base::IpAddress& other, Instant now) const {
+    if (heard - parted < kLastWords) return false;
     if (other != address.ip)
         return now - (accepted ? heard : confirmed) < (accepted ? kClientSilence : kHandshakeTime);
     // It may be the controller itself that begins again, or another one behind the same NAT. Only the first
@@ -241,7 +277,7 @@ void RelayTable::confirm(std::uint64_t connection_id, Entry& entry, const base::
         end_session(connection_id, entry,
                     same_ip ? RelayEventKind::ClientRebind : RelayEventKind::ClientSlotReclaimed);
     }
-    entry.client = Client{client, now, now, now};
+    entry.client = Client{.address = client, .confirmed = now, .heard = now, .told = now, .parted = {}};
     ++sessions_;
     // An earlier look will find the time of the next one.
     if (entry.check > now + kClientSilence) check_at(connection_id, entry, now + kClientSilence);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <queue>
 #include <unordered_map>
@@ -10,6 +11,7 @@
 #include "base/debug_form.h"
 #include "base/socket_address.h"
 #include "pop/keyed_hash.h"
+#include "pop/serve/handshake_turns.h"
 #include "pop/serve/relayed_frame.h"
 #include "protocol/handshake/handshake_records.h"
 
@@ -57,6 +59,9 @@ std::string_view close_reason(RelayEventKind kind);
 /// and takes the one place beside the host when the host's answer carries that nonce: the relay can't tell
 /// who is who, so the host decides. Until the host has authenticated itself to the controller, the place is
 /// only lent.
+///
+/// When a host speaks to a controller before anybody has shaken hands with it here, this relay was restarted
+/// in the middle of a session: whoever speaks to the host too gets the place back.
 class RelayTable {
  public:
     explicit RelayTable(std::size_t capacity) : capacity_(capacity) {}
@@ -113,6 +118,7 @@ class RelayTable {
         Instant confirmed;
         Instant heard;
         Instant told;           ///< when the host spoke to it last
+        Instant parted;         ///< when one of the two said goodbye
         bool accepted = false;  ///< the host has authenticated itself to it
         std::uint64_t bytes_to_client = 0;
         std::uint64_t bytes_to_host = 0;
@@ -127,6 +133,9 @@ class RelayTable {
         Instant check;  ///< when prune_expired() looks at it again
         std::optional<Client> client;
         std::vector<Candidate> candidates;
+        std::unique_ptr<HandshakeTurns> turns;  ///< while none of several controllers is accepted
+        bool has_shaken_hands = false;
+        Instant spoke_to_nobody;  ///< within a session
     };
     struct Check {
         Instant when;
@@ -139,6 +148,9 @@ class RelayTable {
                             Instant now);
     RelayDecision from_stranger(Entry& entry, const RelayedFrame& frame, const base::SocketAddress& source,
                                 bool verified, Instant now);
+    RelayDecision from_client(Entry& entry, const RelayedFrame& frame, Instant now);
+    /// Whether the sender's session has been running since before a restart.
+    static bool goes_on(const Entry& entry, const RelayedFrame& frame, Instant now);
     /// The candidate that this ClientHello belongs to; none when there is no place for it.
     static Candidate* stage(Entry& entry, const protocol::CandidateNonce& nonce,
                             const base::SocketAddress& source, bool verified, Instant now);

@@ -36,14 +36,19 @@ Bytes host_hello(std::uint8_t fill) {
 class RelayTableTest : public ::testing::Test {
  protected:
     RelayDecision send(const base::SocketAddress& source, PayloadType type, Bytes payload = {},
-                       bool verified = false, std::uint64_t cid = kCid) {
+                       bool verified = false, std::uint64_t cid = kCid, std::uint16_t flags = 0) {
         Frame frame;
         frame.connection_id = cid;
         frame.payload_type = type;
+        frame.flags = flags;
         frame.payload = std::move(payload);
         const Bytes datagram = frame.encode().value();
         return table_.route({protocol::FrameHeader::decode(datagram).value(), datagram}, source, verified,
                             now_);
+    }
+    /// A frame of a running session.
+    RelayDecision speak(const base::SocketAddress& source, PayloadType type = PayloadType::VideoChunk) {
+        return send(source, type, {}, false, kCid, Frame::kFlagEncrypted);
     }
     /// Says "dropped" or where the frame goes.
     std::string goes(const RelayDecision& decision) {
@@ -162,6 +167,65 @@ TEST_F(RelayTableTest, WhoDoesntCompleteTheHandshakeLosesThePlace) {
     EXPECT_EQ(send(other, PayloadType::HsClientHello, hello(2)).outcome, RelayOutcome::ThirdEndpoint);
     now_ += 2s;
     connect(other, 2);
+}
+
+TEST_F(RelayTableTest, WhoHasSaidGoodbyeLeavesThePlace) {
+    table_.enter_host(kCid, kHost, now_);
+    const base::SocketAddress other = address("203.0.113.9:5000");
+    connect(kClient, 1);
+    now_ += 5s;
+    speak(kHost, PayloadType::ControlClose);
+    now_ += 200ms;
+    send(kClient, PayloadType::InputEvent);  // was on its way
+    connect(other, 2);
+    speak(other, PayloadType::ControlClose);
+    now_ += 1s;
+    send(other, PayloadType::InputEvent);  // so the goodbye was a forged one
+    EXPECT_EQ(send(kClient, PayloadType::HsClientHello, hello(3)).outcome, RelayOutcome::ThirdEndpoint);
+}
+
+TEST_F(RelayTableTest, ASessionGoesOnAfterARestart) {
+    const base::SocketAddress stranger = address("203.0.113.9:5000");
+    table_.enter_host(kCid, kHost, now_);
+    EXPECT_EQ(goes(speak(kClient)), "dropped") << "the host has no session";
+    EXPECT_EQ(goes(speak(kHost)), "dropped");
+    EXPECT_EQ(goes(send(kClient, PayloadType::HsClientAuth)), "dropped") << "that isn't part of one";
+    EXPECT_EQ(goes(speak(stranger)), kHost.text());
+    EXPECT_EQ(goes(speak(kClient)), "dropped");
+    for (int i = 0; i < 3; ++i) {
+        now_ += 1s;
+        EXPECT_EQ(goes(speak(kHost)), stranger.text());
+    }
+    EXPECT_EQ(goes(speak(kClient)), kHost.text()) << "the stranger has fallen silent";
+    EXPECT_EQ(goes(speak(kHost)), kClient.text());
+
+    now_ += 2s;
+    connect(stranger, 1);
+    now_ += 10s;
+    speak(kHost);
+    EXPECT_EQ(goes(speak(kClient)), "dropped") << "that session began here";
+}
+
+TEST_F(RelayTableTest, OneStrangerAfterTheOtherShakesHands) {
+    table_.enter_host(kCid, kHost, now_);
+    const base::SocketAddress stranger = address("203.0.113.9:5000");
+    std::uint8_t number = 10;
+    const auto begin = [&](const base::SocketAddress& who) {  // says where the host's answer goes
+        send(who, PayloadType::HsClientHello, hello(++number), true);
+        return goes(send(kHost, PayloadType::HsHostHello, host_hello(number)));
+    };
+    EXPECT_EQ(begin(stranger), stranger.text());
+    for (int i = 0; i < 5; ++i) {  // the stranger never ends a handshake, and begins again in time
+        now_ += 300ms;
+        EXPECT_EQ(begin(kClient), stranger.text());
+        EXPECT_EQ(begin(stranger), stranger.text());
+    }
+    now_ += 500ms;
+    EXPECT_EQ(begin(stranger), stranger.text());
+    EXPECT_EQ(begin(kClient), kClient.text());
+
+    now_ += 2s;  // nobody else waits now, so whoever lost his turn to a bad road gets another one
+    EXPECT_EQ(begin(kClient), kClient.text());
 }
 
 TEST_F(RelayTableTest, ForgedHellosDontKeepAControllerOut) {
