@@ -1,5 +1,7 @@
 #include "pop/federation/fed_demux.h"
 
+#include <algorithm>
+
 #include "pop/peer_log.h"
 #include "protocol/relay/federated_reply.h"
 #include "protocol/relay/relay_texts.h"
@@ -16,6 +18,8 @@ template <typename... Handlers>
 struct Overloaded : Handlers... {
     using Handlers::operator()...;
 };
+template <typename... Handlers>
+Overloaded(Handlers...) -> Overloaded<Handlers...>;
 
 }  // namespace
 
@@ -65,10 +69,40 @@ void FedDemux::handle(tunnel_command::OpenAttempt& command, Instant now) {
         {request.connection_id, request.host_id, request.controller_public_key, request.candidate_nonce,
          tables_.hosts.home().region, command.attempt.source});
     if (!message) return;
-    const auto stream = streams_.open(request.connection_id, now);
+    auto stream = streams_.open(request.connection_id, now);
+    if (!stream) {
+        make_room(command.attempt, now);
+        stream = streams_.open(request.connection_id, now);
+    }
     if (!stream) return;  // the controller asks again
     streams_.send(*stream, *std::move(message));
     handshakes_.emplace(stream->generation, Handshake{*stream, Asked{std::move(command.attempt)}});
+}
+
+/// Controllers that haven't proved who they are make room for others: one of those with the most attempts
+/// loses its oldest.
+void FedDemux::make_room(const EntryAttempt& attempt, Instant now) {
+    const std::uint64_t connection_id = attempt.request.connection_id;
+    const bool host_is_crowded = streams_.is_crowded(connection_id);
+    std::map<base::IpAddress, std::vector<std::uint64_t>> attempts;  // of each subscriber, the oldest first
+    for (const auto& [generation, handshake] : handshakes_) {
+        const auto* asked = std::get_if<Asked>(&handshake.state);
+        const auto* awaited = std::get_if<Awaited>(&handshake.state);
+        if (!asked && !awaited) continue;
+        const std::uint64_t host =
+            asked ? asked->attempt.request.connection_id : awaited->terms.connection_id;
+        if (host_is_crowded && host != connection_id) continue;
+        const base::IpAddress& source = asked ? asked->attempt.source.ip : awaited->source;
+        attempts[source.subscriber()].push_back(generation);
+    }
+    const auto most =
+        std::ranges::max_element(attempts, {}, [](const auto& entry) { return entry.second.size(); });
+    if (most == attempts.end()) return;
+    const auto goes = handshakes_.find(most->second.front());
+    if (const auto* awaited = std::get_if<Awaited>(&goes->second.state))
+        tables_.entry.remove(awaited->terms, tunnel_, goes->second.stream);
+    streams_.drop(goes->second.stream, CloseReason::Refused, now);
+    handshakes_.erase(goes);
 }
 
 void FedDemux::handle(tunnel_command::JoinController& command, Instant now) {
@@ -147,7 +181,7 @@ void FedDemux::home_answered(StreamRef stream, const EntryAttempt& attempt, Byte
                               home->challenge};
     tables_.entry.add({terms, tunnel_, stream, now});
     answer_controller(attempt, *home);
-    handshakes_.at(stream.generation).state = Awaited{terms};
+    handshakes_.at(stream.generation).state = Awaited{terms, attempt.source.ip};
 }
 
 void FedDemux::answer_controller(const EntryAttempt& attempt, const protocol::FedHomeReply& home) {

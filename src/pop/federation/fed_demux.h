@@ -48,6 +48,7 @@ class FedDemux {
     /// The home relay has answered; the rest is in EntryAttempts until the controller comes.
     struct Awaited {
         FedProofTerms terms;
+        base::IpAddress source;
     };
     /// The peer opened the stream and hasn't said for what.
     struct Unasked {};
@@ -66,6 +67,7 @@ class FedDemux {
     void handle(tunnel_event::StreamClosed& event, Instant now);
     void handle(tunnel_event::MessageReceived& event, Instant now);
 
+    void make_room(const EntryAttempt& attempt, Instant now);
     void home_answered(StreamRef stream, const EntryAttempt& attempt, ByteView answer, Instant now);
     void answer_controller(const EntryAttempt& attempt, const protocol::FedHomeReply& home);
     Outcome<std::string_view> attempt_opened(StreamRef stream, ByteView message, Instant now);

@@ -40,13 +40,15 @@ class FedDemuxTest : public ::testing::Test {
     }
 
     /// A controller's request goes out; gives the stream that it takes.
-    std::uint32_t ask() {
-        EntryAttempt attempt{{1, host.device_id, controller.public_key, {}, {}, {}},
-                             std::nullopt,
-                             client.local_address().value(),
-                             now};
+    std::uint32_t ask() { return ask_from(client.local_address().value(), 1).value(); }
+    std::optional<std::uint32_t> ask_from(const base::SocketAddress& source, std::uint64_t host_number) {
+        EntryAttempt attempt{
+            {host_number, host.device_id, controller.public_key, {}, {}, {}}, std::nullopt, source, now};
         demux.handle(tunnel_command::OpenAttempt{attempt}, now);
-        return std::get<Open>(sent().front()).stream_id;
+        for (const auto& frame : sent()) {
+            if (const auto* open = std::get_if<Open>(&frame)) return open->stream_id;
+        }
+        return std::nullopt;
     }
     bool client_heard() const {
         std::array<std::uint8_t, 1500> buffer;
@@ -103,6 +105,18 @@ TEST_F(FedDemuxTest, TakesAnAnswerOnlyForTheRegionOfTheTunnel) {
     EXPECT_TRUE(client_heard());
     after(Data{stream, answer_of("HK")});
     EXPECT_FALSE(client_heard());
+}
+
+TEST_F(FedDemuxTest, OneAddressKeepsNobodyElseOut) {
+    const base::SocketAddress greedy{base::IpAddress::v4(203, 0, 113, 9), 1};
+    const std::uint32_t first = ask();
+    for (std::uint64_t number = 0; number < 200; ++number) EXPECT_TRUE(ask_from(greedy, 10 + number / 8));
+    for (int i = 0; i < 20; ++i) EXPECT_TRUE(ask_from(greedy, 1));  // all of them for the same host
+    EXPECT_TRUE(ask_from(client.local_address().value(), 1));
+    EXPECT_TRUE(ask_from(client.local_address().value(), 2));
+    after(Credit{first, 1000});
+    after(Data{first, answer_of("HK")});
+    EXPECT_TRUE(client_heard());
 }
 
 TEST_F(FedDemuxTest, GivesAnAttemptUpThatNobodyAnswers) {

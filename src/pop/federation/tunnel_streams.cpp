@@ -92,6 +92,16 @@ void TunnelStreams::finish(StreamRef ref, CloseReason reason, Instant now) {
     if (stream->outbound.empty()) close(ref.id, *stream, reason, now);
 }
 
+void TunnelStreams::drop(StreamRef ref, CloseReason reason, Instant now) {
+    TunnelStream* stream = find(ref);
+    if (stream != nullptr && !stream->closing) close(ref.id, *stream, reason, now);
+}
+
+bool TunnelStreams::is_crowded(std::uint64_t key) const {
+    const auto of_key = streams_of_key_.find(key);
+    return of_key != streams_of_key_.end() && of_key->second >= kMostStreamsOfKey;
+}
+
 void TunnelStreams::send_message(Bytes message) { control_.push_back(Message{std::move(message)}); }
 
 std::optional<TunnelEvent> TunnelStreams::next_event(Instant now) {
@@ -166,9 +176,8 @@ TunnelStreams::TunnelStream* TunnelStreams::find(StreamRef ref) {
 
 std::optional<StreamRef> TunnelStreams::add_stream(std::uint32_t id, std::uint64_t key, bool pending,
                                                    Instant now) {
-    const auto of_key = streams_of_key_.find(key);
     if (streams_.size() >= StreamMemory::kMostStreams || (pending && pending_ >= kMostPending) ||
-        (of_key != streams_of_key_.end() && of_key->second >= kMostStreamsOfKey))
+        is_crowded(key))
         return std::nullopt;
     TunnelStream stream;
     stream.generation = ++last_generation_;
@@ -186,17 +195,24 @@ void TunnelStreams::stop_pending(TunnelStream& stream) {
     if (std::exchange(stream.pending, false)) --pending_;
 }
 
+/// The peer hears of the end before it hears of a stream that takes the place.
+void TunnelStreams::make_room_of(TunnelStream& stream) {
+    stop_pending(stream);
+    if (stream.closing) return;  // it had none any more
+    if (auto of_key = streams_of_key_.find(stream.key); --of_key->second == 0) streams_of_key_.erase(of_key);
+}
+
 void TunnelStreams::remove(std::uint32_t id) {
     auto found = streams_.find(id);
     TunnelStream& stream = found->second;
-    stop_pending(stream);
+    make_room_of(stream);
     inbound_.change(stream.buffered + stream.outstanding, 0);
     outbound_.change(stream.outbound_size, 0);
-    if (auto of_key = streams_of_key_.find(stream.key); --of_key->second == 0) streams_of_key_.erase(of_key);
     streams_.erase(found);
 }
 
 void TunnelStreams::close(std::uint32_t id, TunnelStream& stream, CloseReason reason, Instant now) {
+    make_room_of(stream);
     stream.closing = true;
     stream.deadline = now + kTimeToAcknowledge;
     outbound_.change(std::exchange(stream.outbound_size, 0), 0);

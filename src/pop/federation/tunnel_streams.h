@@ -86,6 +86,10 @@ class TunnelStreams {
     void took(StreamRef stream, std::size_t bytes);
     /// Closes the stream once all that was sent on it is on its way.
     void finish(StreamRef stream, CloseReason reason, Instant now);
+    /// Closes it at once, so that there is room for another one.
+    void drop(StreamRef stream, CloseReason reason, Instant now);
+    /// Whether there are as many streams with this key as there may be.
+    bool is_crowded(std::uint64_t key) const;
     /// At most 1024 bytes.
     void send_message(Bytes message);
 
@@ -136,6 +140,7 @@ class TunnelStreams {
     const TunnelStream* find(StreamRef stream) const;
     std::optional<StreamRef> add_stream(std::uint32_t id, std::uint64_t key, bool pending, Instant now);
     void stop_pending(TunnelStream& stream);
+    void make_room_of(TunnelStream& stream);
     void remove(std::uint32_t id);
     void close(std::uint32_t id, TunnelStream& stream, CloseReason reason, Instant now);
     void give_up(std::uint32_t id, TunnelStream& stream, CloseReason reason, Instant now);
