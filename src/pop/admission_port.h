@@ -49,7 +49,10 @@ class Admission {
     virtual ~Admission() = default;
 
     virtual bool enabled() const { return false; }
-    virtual std::optional<QueryRefusal> ask(AdmissionRequest&&, Instant) { return QueryRefusal::RateLimited; }
+    /// The answer comes with apply_verdicts(), unless it is known already.
+    virtual std::optional<QueryRefusal> ask(AdmissionRequest&&, HostPublisher&, Instant) {
+        return QueryRefusal::RateLimited;
+    }
     /// Applies what has been answered, and depublishes whom nobody admitted for too long. Called at least
     /// once a second.
     virtual void apply_verdicts(HostPublisher&, Instant) {}
@@ -70,7 +73,7 @@ class MaterialIntake {
     };
     struct Answer {
         bool cached = false;
-        std::string summary;  ///< for the log
+        std::string summary;  ///< for the log; empty when the host has only brought the newest again
     };
 
     virtual ~MaterialIntake() = default;

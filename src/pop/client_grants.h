@@ -13,6 +13,7 @@ class ClientGrants {
  public:
     static constexpr Duration kLifetime = 15s;
     static constexpr std::size_t kMost = 8192;
+    static constexpr std::uint64_t kAnyHost = 0;  ///< for controllers that haven't asked for one yet
 
     /// A full table forgets what has run out; when it is still full, the controller gets no grant.
     void record(std::uint64_t connection_id, const base::IpAddress& client, Instant now);

@@ -28,6 +28,7 @@ class TokenBucket {
     }
     Instant refilled() const { return refilled_; }
     bool full(Instant now) const { return level(now) >= rate_.capacity; }
+    bool low(Instant now) const { return level(now) < rate_.capacity / 2; }
 
  private:
     double level(Instant now) const {

@@ -3,10 +3,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cctype>
 
-#include "base/words.h"
 #include "protocol/frame.h"
+#include "protocol/relay/address_challenge.h"
 
 namespace quillomar::client {
 namespace {
@@ -36,12 +35,9 @@ Outcome<ConnectError> send(const base::UdpSocket& socket, const base::SocketAddr
 std::optional<std::string> challenge_token(ByteView datagram) {
     const auto frame = Frame::decode(datagram);
     if (!frame || frame->payload_type != PayloadType::StunMsg) return std::nullopt;
-    const auto words = base::split_whitespace(text_of(frame->payload));
-    if (words.size() < 3 || words[0] != "ZQ-POP-CHC1" || words[1] != "challenge") return std::nullopt;
-    const std::string_view token = words[2];
-    const bool hexadecimal =
-        std::ranges::all_of(token, [](unsigned char digit) { return std::isxdigit(digit) != 0; });
-    return token.size() == 32 && hexadecimal ? std::optional(std::string(token)) : std::nullopt;
+    return protocol::parse_address_challenge(frame->payload).transform([](auto token) {
+        return std::string(token);
+    });
 }
 
 }  // namespace
@@ -57,9 +53,9 @@ bool CandidateCookieEcho::answer(ByteView datagram, const base::SocketAddress& s
     if (source != relay_) return false;
     const auto token = challenge_token(datagram);
     if (!token) return false;
-    completed_ |= send(*socket_, relay_, connection_id_, PayloadType::StunMsg,
-                       fmt::format("ZQ-POP-CHC1 echo {}\n", *token))
-                      .has_value();
+    completed_ |=
+        send(*socket_, relay_, connection_id_, PayloadType::StunMsg, protocol::build_address_echo(*token))
+            .has_value();
     return true;
 }
 

@@ -38,7 +38,7 @@ struct OutcomeBody {
     std::uint64_t expires_at_ms;
 };
 
-AdmissionOutcome unsettled(std::string reason) { return {AdmissionClass::Unsettled, std::move(reason)}; }
+AdmissionOutcome unsettled(std::string reason) { return {AdmissionClass::Unsettled, std::move(reason), 0}; }
 
 std::optional<OutcomeBody> parse_outcome(ByteView bytes) {
     const auto document = canonical::decode_canonical_limited(bytes);
@@ -115,8 +115,8 @@ AdmissionOutcome verify_admission_outcome(ByteView body, const crypto::Signature
         return unsettled("unverified:signature");
     const std::string_view fault = fault_of(*outcome, request, now_ms);
     if (!fault.empty()) return unsettled(fmt::format("unverified:{}", fault));
-    if (outcome->denial) return {AdmissionClass::Denied, "denied:" + *outcome->denial};
-    return {AdmissionClass::Admitted, "admitted"};
+    if (outcome->denial) return {AdmissionClass::Denied, "denied:" + *outcome->denial, 0};
+    return {AdmissionClass::Admitted, "admitted", outcome->expires_at_ms};
 }
 
 }  // namespace quillomar::pop

@@ -13,7 +13,8 @@ enum class AdmissionClass {
 
 struct AdmissionOutcome {
     AdmissionClass verdict = AdmissionClass::Unsettled;
-    std::string reason;  ///< for the log: "admitted", "denied:revoked", "transport:timeout"
+    std::string reason;               ///< for the log: "admitted", "denied:revoked", "transport:timeout"
+    std::uint64_t expires_at_ms = 0;  ///< of an admission: until then it needn't be asked for again
 };
 
 /// What an outcome must answer.

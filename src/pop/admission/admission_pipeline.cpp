@@ -1,6 +1,11 @@
 #include "pop/admission/admission_pipeline.h"
 
 namespace quillomar::pop {
+namespace {
+
+constexpr Duration kLongestWait = 1h;  // a change ends it
+
+}  // namespace
 
 AdmissionPipeline::AdmissionPipeline(const TrustReaderSettings& settings, std::string region, double growth,
                                      std::function<void()> answered)
@@ -16,7 +21,7 @@ std::expected<std::unique_ptr<AdmissionPipeline>, base::IoError> AdmissionPipeli
     const TrustReaderSettings& settings, std::string region, double growth, std::function<void()> answered) {
     std::unique_ptr<AdmissionPipeline> pipeline(
         new AdmissionPipeline(settings, std::move(region), growth, std::move(answered)));
-    for (int i = 0; i < kWorkers; ++i) {
+    for (std::size_t i = 0; i < AdmissionQueries::kAnsweredAtOnce; ++i) {
         TRY(pipeline->workers_.emplace_back(),
             base::Thread::start("quillomar-pop-admission",
                                 [own = pipeline.get()](const std::stop_token& stop) { own->work(stop); }));
@@ -24,15 +29,47 @@ std::expected<std::unique_ptr<AdmissionPipeline>, base::IoError> AdmissionPipeli
     return pipeline;
 }
 
+std::optional<QueryRefusal> AdmissionPipeline::ask(AdmissionRequest&& request, HostPublisher& hosts,
+                                                   Instant now) {
+    const std::uint64_t connection_id = request.connection_id;
+    // Whom the account has just vouched for leaves the trust reader to the others.
+    if (queries_.busy(now) && verdicts_.renew(request, hosts, now)) {
+        queries_.withdraw(connection_id);
+        return std::nullopt;
+    }
+    return queries_.start(std::move(request), hosts.published(connection_id), now);
+}
+
 bool AdmissionPipeline::submit(const AdmissionQueries::Query& query) {
     const protocol::HostRegistration& host = query.request.host();
-    return jobs_.try_send({query.number, host.host_id, host.host_public_key, query.deadline}) ==
-           base::Sent::Ok;
+    AdmissionJob job{query.number, host.host_id, host.host_public_key, query.deadline};
+    return jobs_.change([&](std::deque<AdmissionJob>& jobs) {
+        while (!jobs.empty() && jobs.front().deadline <= base::monotonic_now()) jobs.pop_front();
+        if (jobs.size() >= kMostJobs) return false;
+        jobs.push_back(std::move(job));
+        return true;
+    });
+}
+
+/// The newest, which has the most time left. In an overload the oldest are out of time before anybody could
+/// answer them, and whoever took them in turn would answer nobody in time.
+std::optional<AdmissionPipeline::AdmissionJob> AdmissionPipeline::next_job(const std::stop_token& stop) {
+    std::optional<AdmissionJob> newest;
+    const std::stop_callback wake(stop, [&] { jobs_.change([](const auto&) {}); });
+    while (!newest && !stop.stop_requested()) {
+        jobs_.wait_until(base::monotonic_now() + kLongestWait, [&](std::deque<AdmissionJob>& jobs) {
+            if (jobs.empty()) return stop.stop_requested();
+            newest = std::move(jobs.back());
+            jobs.pop_back();
+            return true;
+        });
+    }
+    return newest;
 }
 
 void AdmissionPipeline::work(const std::stop_token& stop) {
-    while (const auto job = jobs_.recv(stop)) {
-        if (base::monotonic_now() >= job->deadline) continue;  // there are others who still wait
+    while (const auto job = next_job(stop)) {
+        if (base::monotonic_now() >= job->deadline) continue;
         results_.send(ask_reader(*job, stop));
         answered_();
     }

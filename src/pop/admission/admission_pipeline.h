@@ -1,5 +1,7 @@
 #pragma once
 
+#include <deque>
+
 #include "base/channel.h"
 #include "base/thread.h"
 #include "pop/admission/admission_verdicts.h"
@@ -16,9 +18,7 @@ class AdmissionPipeline final : public Admission {
         std::function<void()> answered);
 
     bool enabled() const override { return true; }
-    std::optional<QueryRefusal> ask(AdmissionRequest&& request, Instant now) override {
-        return queries_.start(std::move(request), now);
-    }
+    std::optional<QueryRefusal> ask(AdmissionRequest&& request, HostPublisher& hosts, Instant now) override;
     void apply_verdicts(HostPublisher& hosts, Instant now) override;
     bool take_denial(std::uint64_t connection_id, Instant now) override {
         return verdicts_.take_denial(connection_id, now);
@@ -26,7 +26,6 @@ class AdmissionPipeline final : public Admission {
 
  private:
     static constexpr std::size_t kMostJobs = 512;
-    static constexpr int kWorkers = 4;
 
     struct AdmissionJob {
         std::uint64_t number;
@@ -39,6 +38,7 @@ class AdmissionPipeline final : public Admission {
                       std::function<void()> answered);
     bool submit(const AdmissionQueries::Query& query);
     void work(const std::stop_token& stop);
+    std::optional<AdmissionJob> next_job(const std::stop_token& stop);
     AdmissionResult ask_reader(const AdmissionJob& job, const std::stop_token& stop);
 
     TrustReader reader_;
@@ -46,7 +46,7 @@ class AdmissionPipeline final : public Admission {
     const std::string region_;
     const std::function<void()> answered_;
 
-    base::Channel<AdmissionJob> jobs_{kMostJobs};
+    base::Guarded<std::deque<AdmissionJob>> jobs_;  // the oldest first
     base::Channel<AdmissionResult> results_;
     AdmissionQueries queries_;
     AdmissionVerdicts verdicts_;

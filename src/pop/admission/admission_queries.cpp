@@ -19,9 +19,10 @@ constexpr Duration kDenialLifetime = 300s;
 AdmissionQueries::AdmissionQueries(Submit submit, Instant now, double growth)
     : submit_(std::move(submit)), all_(kTotalRate * growth, now) {}
 
-std::optional<QueryRefusal> AdmissionQueries::start(AdmissionRequest request, Instant now) {
+std::optional<QueryRefusal> AdmissionQueries::start(AdmissionRequest request, bool published, Instant now) {
     const std::uint64_t connection_id = request.connection_id;
-    if (!within_rate(request.source.ip, now)) return QueryRefusal::RateLimited;
+    if (!published && !within_rate(request.source.ip, now)) return QueryRefusal::RateLimited;
+    if (!all_.take(now)) return QueryRefusal::RateLimited;
     if (pending_.size() >= kMostPending && !current_.contains(connection_id))
         return QueryRefusal::PendingFull;
     drop_current(connection_id);
@@ -41,7 +42,7 @@ bool AdmissionQueries::within_rate(const base::IpAddress& source, Instant now) {
             return a.second.refilled() < b.second.refilled();
         }));
     }
-    return sources_.try_emplace(source, kSourceRate, now).first->second.take(now) && all_.take(now);
+    return sources_.try_emplace(source, kSourceRate, now).first->second.take(now);
 }
 
 std::optional<AdmissionQueries::Query> AdmissionQueries::settle(std::uint64_t number) {

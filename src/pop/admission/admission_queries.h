@@ -16,6 +16,8 @@ namespace quillomar::pop {
 /// an admission that comes later for one of them publishes nobody.
 class AdmissionQueries {
  public:
+    static constexpr std::size_t kAnsweredAtOnce = 4;
+
     struct Query {
         std::uint64_t number = 0;
         AdmissionRequest request;
@@ -27,8 +29,13 @@ class AdmissionQueries {
     /// `growth`: how many times the usual number of hosts the relay takes.
     AdmissionQueries(Submit submit, Instant now, double growth = 1);
 
-    /// Takes the place of an older question about the same host.
-    std::optional<QueryRefusal> start(AdmissionRequest request, Instant now);
+    /// Takes the place of an older question about the same host. Hosts that are `published` don't share what
+    /// their address may ask: a whole office can have one.
+    std::optional<QueryRefusal> start(AdmissionRequest request, bool published, Instant now);
+    /// There are more questions than the trust reader answers at a time, or soon more than it may be asked.
+    bool busy(Instant now) const { return pending_.size() >= kAnsweredAtOnce || all_.low(now); }
+    /// Nobody needs an answer about this host any more.
+    void withdraw(std::uint64_t connection_id) { drop_current(connection_id); }
     /// Ends a question with its answer; nothing when it has been replaced, denied or forgotten.
     std::optional<Query> settle(std::uint64_t number);
     /// Drops the questions whose time is over.

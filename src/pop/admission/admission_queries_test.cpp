@@ -7,12 +7,13 @@ namespace {
 
 class AdmissionQueriesTest : public ::testing::Test {
  protected:
-    std::optional<QueryRefusal> start(std::uint64_t connection_id, std::uint32_t source) {
+    std::optional<QueryRefusal> start(std::uint64_t connection_id, std::uint32_t source,
+                                      bool published = false) {
         AdmissionRequest request;
         request.connection_id = connection_id;
         request.source.ip = base::IpAddress::v4(10, static_cast<std::uint8_t>(source >> 8),
                                                 static_cast<std::uint8_t>(source), 1);
-        return queries_.start(std::move(request), now_);
+        return queries_.start(std::move(request), published, now_);
     }
 
     Instant now_ = Instant() + 1h;
@@ -28,6 +29,7 @@ class AdmissionQueriesTest : public ::testing::Test {
 TEST_F(AdmissionQueriesTest, LimitsEachSourceAndAllTogether) {
     for (std::uint64_t i = 0; i < 8; ++i) EXPECT_FALSE(start(i, 1));
     EXPECT_EQ(start(8, 1), QueryRefusal::RateLimited);
+    EXPECT_FALSE(start(8, 1, true)) << "its account vouches for it, and there may be many in its office";
     now_ += 250ms;
     EXPECT_FALSE(start(8, 1));
     EXPECT_EQ(start(9, 1), QueryRefusal::RateLimited);

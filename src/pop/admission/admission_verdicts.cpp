@@ -15,9 +15,12 @@ constexpr Duration kBetweenSweeps = 1s;
 constexpr Duration kBetweenFetchFailures = 60s;
 constexpr std::string_view kStale = "no fresh admission within the staleness window";
 
-const protocol::AdmissionMaterial& material_of(const AdmissionRequest& request) {
+std::expected<AdmittedSnapshot, TrustGateError> check(const AdmissionRequest& request,
+                                                      const RawTrustStatus& status) {
     const auto* version_4 = std::get_if<protocol::RelayRegistrationV4>(&request.registration);
-    return version_4 ? version_4->material : *request.material;
+    const protocol::HostRegistration& host = request.host();
+    return check_registration_v4(version_4 ? version_4->material : *request.material, host.host_id,
+                                 host.host_public_key, status, base::unix_time_ms());
 }
 
 }  // namespace
@@ -70,7 +73,7 @@ void AdmissionVerdicts::apply(const AdmissionResult& result, AdmissionQueries& q
         refused_log.line("admission cid={} from {} admitted but trust facts unavailable; nothing published\n",
                          cid, from);
     } else {
-        publish(request, *result.trust_status, hosts, now);
+        publish(request, {*result.trust_status, result.outcome.expires_at_ms}, hosts, now);
     }
 }
 
@@ -92,12 +95,17 @@ void AdmissionVerdicts::apply_late_denial(const AdmissionResult& result, Admissi
     depublish(*connection_id, hosts);
 }
 
-void AdmissionVerdicts::publish(const AdmissionRequest& request, const RawTrustStatus& status,
-                                HostPublisher& hosts, Instant now) {
+bool AdmissionVerdicts::renew(const AdmissionRequest& request, HostPublisher& hosts, Instant now) {
+    const auto answer = answers_.find(request.connection_id);
+    if (answer == answers_.end() || answer->second.expires_at_ms <= base::unix_time_ms()) return false;
+    auto snapshot = check(request, answer->second.trust_status);
+    return snapshot && hosts.publish(request, *std::move(snapshot), now);
+}
+
+void AdmissionVerdicts::publish(const AdmissionRequest& request, Answer&& answer, HostPublisher& hosts,
+                                Instant now) {
     const std::uint64_t connection_id = request.connection_id;
-    const protocol::HostRegistration& host = request.host();
-    auto snapshot = check_registration_v4(material_of(request), host.host_id, host.host_public_key, status,
-                                          base::unix_time_ms());
+    auto snapshot = check(request, answer.trust_status);
     if (!snapshot) {
         refused_log.line("{} admission cid={} from {} denied: {}\n", request.version(),
                          cid_text(connection_id), request.source.text(), base::debug(snapshot.error()));
@@ -106,11 +114,13 @@ void AdmissionVerdicts::publish(const AdmissionRequest& request, const RawTrustS
     }
     if (!hosts.publish(request, *std::move(snapshot), now)) return;
     admitted_[connection_id] = now;
+    answers_.insert_or_assign(connection_id, std::move(answer));
     denials_.forget(connection_id);
 }
 
 void AdmissionVerdicts::depublish(std::uint64_t connection_id, HostPublisher& hosts) {
     admitted_.erase(connection_id);
+    answers_.erase(connection_id);
     hosts.depublish(connection_id);
 }
 
@@ -122,6 +132,9 @@ bool AdmissionVerdicts::admitted_lately(std::uint64_t connection_id, Instant now
 void AdmissionVerdicts::sweep(HostPublisher& hosts, Instant now) {
     if (now - swept_ < kBetweenSweeps) return;
     swept_ = now;
+    std::erase_if(answers_, [now_ms = base::unix_time_ms()](const auto& answer) {
+        return answer.second.expires_at_ms <= now_ms;
+    });
     std::vector<std::uint64_t> stale;
     for (const auto& [connection_id, admitted] : admitted_) {
         if (now - admitted >= kStaleness) stale.push_back(connection_id);

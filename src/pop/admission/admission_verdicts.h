@@ -22,24 +22,31 @@ class AdmissionVerdicts {
     explicit AdmissionVerdicts(Instant now) : swept_(now) {}
 
     void apply(const AdmissionResult& result, AdmissionQueries& queries, HostPublisher& hosts, Instant now);
+    /// Publishes a host that registers again by the last answer about it, while that still holds; false when
+    /// the trust reader must be asked.
+    bool renew(const AdmissionRequest& request, HostPublisher& hosts, Instant now);
     /// Removes whom nobody admitted for too long; looks once a second.
     void sweep(HostPublisher& hosts, Instant now);
     bool take_denial(std::uint64_t connection_id, Instant now) { return denials_.take(connection_id, now); }
 
  private:
     using Times = std::unordered_map<std::uint64_t, Instant, KeyedHash>;
+    struct Answer {
+        RawTrustStatus trust_status;
+        std::uint64_t expires_at_ms;
+    };
 
     void apply_late_denial(const AdmissionResult& result, AdmissionQueries& queries, HostPublisher& hosts,
                            Instant now);
-    void publish(const AdmissionRequest& request, const RawTrustStatus& status, HostPublisher& hosts,
-                 Instant now);
+    void publish(const AdmissionRequest& request, Answer&& answer, HostPublisher& hosts, Instant now);
     void depublish(std::uint64_t connection_id, HostPublisher& hosts);
     void log_failed_fetch(const AdmissionRequest& request, const TrustReaderError& error, Instant now);
     bool admitted_lately(std::uint64_t connection_id, Instant now) const;
 
     RecentDenials denials_;
-    Times admitted_;        // the last admission of each published host
-    Times fetch_failures_;  // the last line about each host
+    Times admitted_;  // the last admission of each published host
+    std::unordered_map<std::uint64_t, Answer, KeyedHash> answers_;  // by which they were admitted
+    Times fetch_failures_;                                          // the last line about each host
     Instant swept_;
 };
 

@@ -24,8 +24,7 @@ struct Hosts final : HostPublisher {
 
 class AdmissionVerdictsTest : public ::testing::Test {
  protected:
-    /// The number of the question.
-    std::uint64_t ask() {
+    AdmissionRequest request(const KeyHolder& account) const {
         AdmissionRequest request;
         request.connection_id = kHost;
         protocol::RegistrationV5 registration;
@@ -33,8 +32,12 @@ class AdmissionVerdictsTest : public ::testing::Test {
         registration.host_public_key = host_.key;
         request.registration = registration;
         request.material = std::make_shared<const protocol::AdmissionMaterial>(
-            testing::AccountMaterial(host_.key, KeyHolder(3), base::unix_time_ms()).signed_by(account_));
-        EXPECT_FALSE(queries_.start(std::move(request), now_));
+            testing::AccountMaterial(host_.key, KeyHolder(3), base::unix_time_ms()).signed_by(account));
+        return request;
+    }
+    /// The number of the question.
+    std::uint64_t ask() {
+        EXPECT_FALSE(queries_.start(request(account_), false, now_));
         return last_;
     }
     void answer(std::uint64_t number, AdmissionClass verdict) {
@@ -44,9 +47,11 @@ class AdmissionVerdictsTest : public ::testing::Test {
             {"ak-1", base::to_hex(crypto::default_suite().transcript_hash(account_.canonical()))},
             5,
             {5}};
-        verdicts_.apply(
-            {number, crypto::derive_device_id_hex(host_.key), {verdict, "as the test says"}, status},
-            queries_, hosts_, now_);
+        verdicts_.apply({number,
+                         crypto::derive_device_id_hex(host_.key),
+                         {verdict, "as the test says", base::unix_time_ms() + lifetime_ms_},
+                         status},
+                        queries_, hosts_, now_);
     }
     void admit() {
         answer(ask(), AdmissionClass::Admitted);
@@ -58,6 +63,7 @@ class AdmissionVerdictsTest : public ::testing::Test {
     const std::uint64_t kHost = *crypto::derive_connection_id(crypto::derive_device_id_hex(host_.key));
     Instant now_ = Instant() + 1h;
     std::uint64_t last_ = 0;
+    std::uint64_t lifetime_ms_ = 60'000;  // of admissions
     AdmissionQueries queries_{[this](const AdmissionQueries::Query& query) {
                                   last_ = query.number;
                                   return true;
@@ -109,6 +115,24 @@ TEST_F(AdmissionVerdictsTest, NobodyIsPublishedTooLateOrWithoutRoom) {
     hosts_.has_room = false;
     answer(ask(), AdmissionClass::Admitted);
     EXPECT_FALSE(published());
+}
+
+TEST_F(AdmissionVerdictsTest, AnAdmissionCountsAgainForAsLongAsItIsSignedFor) {
+    EXPECT_FALSE(verdicts_.renew(request(account_), hosts_, now_));
+    admit();
+    hosts_.ids.clear();
+    EXPECT_TRUE(verdicts_.renew(request(account_), hosts_, now_));
+    EXPECT_TRUE(published());
+    EXPECT_FALSE(verdicts_.renew(request(KeyHolder(5)), hosts_, now_)) << "the account's key is a new one";
+    EXPECT_FALSE(verdicts_.take_denial(kHost, now_)) << "which only the trust reader can know";
+
+    lifetime_ms_ = 0;
+    admit();
+    EXPECT_FALSE(verdicts_.renew(request(account_), hosts_, now_));
+    lifetime_ms_ = 60'000;
+    admit();
+    answer(ask(), AdmissionClass::Denied);
+    EXPECT_FALSE(verdicts_.renew(request(account_), hosts_, now_));
 }
 
 }  // namespace

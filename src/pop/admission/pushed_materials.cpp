@@ -69,7 +69,7 @@ std::expected<MaterialIntake::Answer, std::string> PushedMaterials::take(
 
     auto kept = std::make_shared<const protocol::AdmissionMaterial>(std::move(material));
     cache_.change([&](auto& cache) { cache.insert(leg.host_key, actual, std::move(kept), now); });
-    return Answer{true, fmt::format("cached kind={} digest={}", kind, digest)};
+    return Answer{true, known ? "" : fmt::format("cached kind={} digest={}", kind, digest)};
 }
 
 }  // namespace quillomar::pop

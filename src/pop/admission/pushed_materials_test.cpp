@@ -25,7 +25,7 @@ struct Push {
         if (!forged) header.signature = host.sign(admission_material_push_preimage(header));
         const auto answer = materials.take(leg, header, protocol::AdmissionMaterial(material), now);
         if (!answer) return answer.error();
-        EXPECT_EQ(answer->cached, answer->summary.starts_with("cached"));
+        EXPECT_EQ(answer->cached, !answer->summary.starts_with("refused"));
         return answer->summary;
     }
 
@@ -44,7 +44,7 @@ TEST(PushedMaterialsTest, WhatAHostPushesIsThereWhenItRegisters) {
     const crypto::Hash digest = push.header.material_digest;
     EXPECT_FALSE(materials.held(push.host.key, digest, push.now));
     EXPECT_EQ(push.shown_to(materials), "cached kind=Recovery digest=" + base::to_hex(digest));
-    EXPECT_EQ(push.shown_to(materials), "cached kind=Refresh digest=" + base::to_hex(digest));
+    EXPECT_EQ(push.shown_to(materials), "") << "that is no news";
     ASSERT_TRUE(materials.held(push.host.key, digest, push.now));
     EXPECT_EQ(*materials.held(push.host.key, digest, push.now), push.material);
     for (int i = 0; i < 4; ++i) push.shown_to(materials);

@@ -186,18 +186,22 @@ bool RelayFederation::bind_host(const crypto::Ed25519PublicKey& host_key, const 
 
 void RelayFederation::host_published(std::uint64_t connection_id, const protocol::PeerRecord& record,
                                      Instant now) {
+    const protocol::PeerRecord* known = registry_.get(connection_id);
+    const bool is_news = known == nullptr || known->pop_region != settings_.region;
     const auto applied = registry_.apply(record, now);
-    if (applied && *applied) snapshot_.add(connection_id);
-    PeerLog& log = applied && *applied ? granted_log : refused_log;
-    log.line("local federation registration peer_id={} {} {}\n", record.peer_id, verdict(applied),
-             describe(record));
+    const bool accepted = applied && *applied;
+    if (accepted) snapshot_.add(connection_id);
+    PeerLog& log = accepted ? granted_log : refused_log;
+    if (is_news || !accepted)
+        log.line("local federation registration peer_id={} {} {}\n", record.peer_id, verdict(applied),
+                 describe(record));
 
     const std::string host_id = crypto::derive_device_id_hex(record.host_public_key);
     if (producer_) {
         producer_->update(host_id, connection_id, record.generation);
         connections_.tell_home_status();
     }
-    log_readiness(host_id, connection_id);
+    if (is_news) log_readiness(host_id, connection_id);
 }
 
 void RelayFederation::log_readiness(const std::string& host_id, std::uint64_t connection_id) const {

@@ -11,7 +11,8 @@ struct Limits {
     std::size_t waiting;
     std::size_t taken;
 };
-constexpr std::array<Limits, 3> kLimits = {{{16384, 16384}, {16384, 256}, {2048, 32}}};
+constexpr std::array<Limits, 5> kLimits = {
+    {{16384, 16384}, {16384, 256}, {2048, 256}, {2048, 256}, {2048, 32}}};
 
 }  // namespace
 

@@ -17,10 +17,12 @@ struct ControlDatagram {
 
 /// Who sent it, as far as the address tells.
 enum class Sender {
-    Host,
-    Relay,
+    Host,      ///< a registered one
+    Relay,     ///< of another region
+    Guest,     ///< has shown that he receives at this address
+    Knocking,  ///< is about to
     Stranger
-};  ///< a registered host, the relay of another region, anybody else
+};
 
 /// The way from the receive loop to the control loop. It never holds the receive loop up: when the control
 /// loop can't follow, datagrams are lost, those of strangers first.
@@ -32,12 +34,12 @@ class ControlInbox {
     void wake();
 
     /// Waits for datagrams until the deadline or wake(). All of registered hosts come first, then some of
-    /// other relays, and a few of strangers.
+    /// the others, and a few of strangers.
     std::deque<ControlDatagram> take(Instant deadline);
 
  private:
     struct Queues {
-        std::array<std::deque<ControlDatagram>, 3> of;  // each Sender
+        std::array<std::deque<ControlDatagram>, 5> of;  // each Sender
         bool woken = false;
     };
     base::Guarded<Queues> queues_;

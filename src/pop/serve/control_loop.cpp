@@ -15,7 +15,8 @@ constexpr Duration kHousekeepingInterval = 1s;
 ControlLoop::ControlLoop(const ControlContext& context, const TcpCounters& tcp_counters,
                          const TrafficCounters& traffic, Instant now)
     : context_(context),
-      hosts_(context_, now),
+      hosts_(context_),
+      address_proofs_(context_),
       registrations_(context_, hosts_),
       keepalives_(context_, hosts_),
       rendezvous_(context_, hosts_),
@@ -97,6 +98,7 @@ void ControlLoop::handle_federated_request(const ControlDatagram& datagram, Inst
 void ControlLoop::handle_frame(const ControlDatagram& datagram, Instant now) {
     const auto frame = RelayedFrame::read(datagram.bytes);
     if (!frame) return;
+    if (AddressProofs::concerns(*frame)) return address_proofs_.handle(*frame, datagram.source, now);
     const HostMessage message{
         frame->header.connection_id, frame->header.seq, frame->payload(), datagram.source, now,
         base::unix_time_us()};

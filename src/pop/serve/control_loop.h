@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/thread.h"
+#include "pop/serve/address_proofs.h"
 #include "pop/serve/control_inbox.h"
 #include "pop/serve/federated_frames.h"
 #include "pop/serve/keepalives.h"
@@ -32,6 +33,7 @@ class ControlLoop {
 
     const ControlContext context_;
     RegisteredHosts hosts_;
+    AddressProofs address_proofs_;
     Registrations registrations_;
     Keepalives keepalives_;
     Rendezvous rendezvous_;

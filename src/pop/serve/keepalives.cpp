@@ -89,12 +89,16 @@ std::string Keepalives::accept(const HostMessage& message, const protocol::Relay
     if (!refreshed) return ": no authenticated grant";
 
     host->keepalive_us = keepalive.timestamp_us;
-    if (version_3) host->lan = keepalive.lan_addr;
-    if (host->lan && !base::is_private_lan_ip(host->lan->ip)) {
+    auto lan = version_3 ? keepalive.lan_addr : host->lan;
+    if (lan && !base::is_private_lan_ip(lan->ip)) {
         refused_log.line("relay keepalive v3 cid={}: lan_addr {} not a private candidate, ignored\n",
-                         cid_text(connection_id), host->lan->text());
-        host->lan.reset();
+                         cid_text(connection_id), lan->text());
+        lan.reset();
     }
+    const bool is_news = host->live != live || host->lan != lan;
+    host->live = live;
+    host->lan = lan;
+    if (!is_news) return "";
     granted_log.line("relay keepalive v{} accepted cid={} region={} live_host={}{} source={} grant_host={}\n",
                      version_3 ? 3 : 2, cid_text(connection_id), region, live.text(),
                      version_3 ? " lan=" + base::debug(host->lan) : "", message.source.text(),

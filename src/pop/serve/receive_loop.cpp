@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "pop/peer_log.h"
+#include "pop/serve/address_proofs.h"
 #include "pop/serve/nat_probe.h"
 #include "protocol/relay/peer_record.h"
 #include "protocol/relay/relay_texts.h"
@@ -98,6 +99,11 @@ void ReceiveLoop::sort(Item& item, Instant now) {
         return;
     }
     item.frame = *frame;
+    if (AddressProofs::concerns(*frame)) {
+        item.road = Road::Question;
+        item.sender = Sender::Knocking;
+        return;
+    }
     item.road = text_of(frame->payload()).starts_with("ZQRELAY-") ? Road::HostMessage : Road::Session;
     if (frame->header.is(protocol::PayloadType::HsClientHello)) {
         item.verified = parts_.grants.has(frame->header.connection_id, item.source.ip, now);
@@ -135,8 +141,12 @@ void ReceiveLoop::pass_on(const Item& item, Instant now) {
     bool allowed = true;  // what only relays send, the federation bounds
     if (item.sender == Sender::Host)
         allowed = shares_.take_host(item.frame.header.connection_id, item.source.ip, now);
-    if (item.sender == Sender::Stranger) allowed = shares_.take_stranger(item.source.ip, now);
-    if (allowed) parts_.control.put(item.datagram, item.source, item.sender);
+    if (item.sender == Sender::Stranger || item.sender == Sender::Knocking)
+        allowed = shares_.take_stranger(item.source.ip, now);
+    if (!allowed) return;
+    const bool proven =
+        item.sender == Sender::Stranger && parts_.grants.has(ClientGrants::kAnyHost, item.source.ip, now);
+    parts_.control.put(item.datagram, item.source, proven ? Sender::Guest : item.sender);
 }
 
 bool ReceiveLoop::is_peer(const base::SocketAddress& source) const {

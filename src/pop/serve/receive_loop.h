@@ -34,6 +34,7 @@
 ///   - Rendezvous: a controller asks for a host by its id. The answer tells where the host is and where this
 ///     relay is; the host is told to open its NAT. A host of another region is asked for there (Federation).
 ///   - NAT probes and the messages of other relays.
+///   - AddressProofs: whoever has shown its address isn't drowned by forged questions.
 ///
 /// The first frame of a controller that comes over UDP is its ClientHello; RelayTable tells how it gets its
 /// place beside the host. Controllers that come over TCP never pass here.

@@ -109,10 +109,10 @@ void RegisteredHosts::note_unproven(std::uint64_t connection_id) {
 
 // Hosts that can only be looked for
 
-std::optional<RendezvousRefusal> RegisteredHosts::enter_for_rendezvous(
-    std::uint64_t connection_id, const protocol::HostRegistration& registration,
-    const base::SocketAddress& source, Instant now) {
-    if (const auto refusal = rendezvous_.admit(connection_id, source, now)) return refusal;
+void RegisteredHosts::enter_for_rendezvous(std::uint64_t connection_id,
+                                           const protocol::HostRegistration& registration,
+                                           const base::SocketAddress& source, Instant now) {
+    if (const auto gone = rendezvous_.enter(connection_id, source, now)) depublish(*gone);
     record(connection_id, registration);
     context_.federation.bind_host(registration.host_public_key, [&] {
         const bool changed =
@@ -123,7 +123,6 @@ std::optional<RendezvousRefusal> RegisteredHosts::enter_for_rendezvous(
         }
         return changed;
     });
-    return std::nullopt;
 }
 
 // Admitted hosts
@@ -131,6 +130,8 @@ std::optional<RendezvousRefusal> RegisteredHosts::enter_for_rendezvous(
 bool RegisteredHosts::publish(const AdmissionRequest& request, AdmittedSnapshot snapshot, Instant now) {
     const std::uint64_t connection_id = request.connection_id;
     const protocol::HostRegistration& registration = request.host();
+    const RegisteredHost* known = find(connection_id);
+    const bool is_news = !known || known->is_news(request.source);
     const auto refusal = enter(connection_id, registration, std::move(snapshot), request.source, now);
     if (refusal == Refusal::RelayFull) {
         refused_log.line("v4 admission cid={} rejected: relay capacity full\n", cid_text(connection_id));
@@ -142,6 +143,7 @@ bool RegisteredHosts::publish(const AdmissionRequest& request, AdmittedSnapshot 
         return false;
     }
     if (send_echo(connection_id, request.source, 1)) find(connection_id)->echoed = request.source;
+    if (!is_news) return true;
     granted_log.line("{} relay authorize cid={} host_id={} region={} host_endpoint={}\n", request.version(),
                      cid_text(connection_id), registration.host_id, context_.settings.region,
                      request.source.text());

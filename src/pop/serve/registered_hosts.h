@@ -12,9 +12,14 @@ struct RegisteredHost {
     std::string host_id;
     crypto::Ed25519PublicKey key{};
     std::optional<base::SocketAddress> echoed;  ///< what the host was told of its address
+    std::optional<base::SocketAddress> live;    ///< where it has received that
     std::optional<base::SocketAddress> lan;     ///< how others in its network reach it
     std::uint64_t keepalive_us = 0;             ///< the time of its last keepalive
     std::optional<std::uint64_t> prefix;        ///< of its network, when it has a route
+
+    /// Whether the log has yet to say that the host is registered from here: it registers three times a
+    /// minute.
+    bool is_news(const base::SocketAddress& source) const { return !prefix || echoed != source; }
 
     // What the log has said of a host without a route, and needn't repeat.
     bool told_of_keepalives = false;
@@ -26,8 +31,8 @@ struct RegisteredHost {
 /// A host is in all tables of the server that concern it, or in none.
 class RegisteredHosts : public HostPublisher {
  public:
-    RegisteredHosts(const ControlContext& context, Instant now)
-        : context_(context), rendezvous_(now, context.settings.growth()) {}
+    explicit RegisteredHosts(const ControlContext& context)
+        : context_(context), rendezvous_(context.settings.growth()) {}
 
     RegisteredHost* find(std::uint64_t connection_id);
     /// Where the host registered from, whichever kind it is.
@@ -38,9 +43,8 @@ class RegisteredHosts : public HostPublisher {
     std::optional<Refusal> enter(std::uint64_t connection_id, const protocol::HostRegistration& registration,
                                  AttachRegime regime, const base::SocketAddress& source, Instant now);
     /// Lets controllers look for a host that nobody vouches for yet.
-    std::optional<RendezvousRefusal> enter_for_rendezvous(std::uint64_t connection_id,
-                                                          const protocol::HostRegistration& registration,
-                                                          const base::SocketAddress& source, Instant now);
+    void enter_for_rendezvous(std::uint64_t connection_id, const protocol::HostRegistration& registration,
+                              const base::SocketAddress& source, Instant now);
     /// Tells a host which address the relay sees, in a frame with this sequence number.
     bool send_echo(std::uint64_t connection_id, const base::SocketAddress& observed, std::uint64_t sequence);
 

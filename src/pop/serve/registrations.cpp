@@ -95,6 +95,8 @@ void Registrations::handle_v2_v3(const HostMessage& message) {
     }
     const auto anchors = context_.settings.strict ? check_trust_anchors(*registration) : "";
     if (!anchors.empty()) return reject(fmt::format(": trust_admission reason={}", anchors));
+    const RegisteredHost* known = hosts_.find(message.connection_id);
+    const bool is_news = !known || known->is_news(message.source);
     const auto refusal = hosts_.enter(message.connection_id, *registration,
                                       TrustedControllers{std::move(registration->trusted_controller_keys)},
                                       message.source, message.now);
@@ -105,9 +107,11 @@ void Registrations::handle_v2_v3(const HostMessage& message) {
 
     if (hosts_.send_echo(message.connection_id, message.source, message.sequence + 1)) {
         hosts_.find(message.connection_id)->echoed = message.source;
-        granted_log.line("pop observed_addr echo cid={} region={} observed={}\n",
-                         cid_text(message.connection_id), region, from);
+        if (is_news)
+            granted_log.line("pop observed_addr echo cid={} region={} observed={}\n",
+                             cid_text(message.connection_id), region, from);
     }
+    if (!is_news) return;
     const auto& relay = context_.settings.advertised_relay;
     granted_log.line(
         "relay authorize cid={} host_id={} region={} host_endpoint={} relay_addr={} public_ip={}\n",
@@ -151,7 +155,7 @@ void Registrations::handle_v4(const HostMessage& message) {
         return reject(fmt::format(" (replay): {}", replay));
     }
     const auto refusal = context_.admission.ask(
-        {message.connection_id, message.source, *std::move(registration), nullptr}, message.now);
+        {message.connection_id, message.source, *std::move(registration), nullptr}, hosts_, message.now);
     if (refusal) {
         refused_log.line("v4 registration cid={} from {} query not started: {}\n",
                          cid_text(message.connection_id), from, base::debug(*refusal));
@@ -192,20 +196,15 @@ void Registrations::handle_v5(const HostMessage& message) {
         !replay.empty()) {
         return deny(fmt::format("replay {}", replay));
     }
-    if (const auto status = admit_v5(message, *registration)) send_status(message, *registration, *status);
+    send_status(message, *registration, admit_v5(message, *registration));
 }
 
-std::optional<RegStatusCode> Registrations::admit_v5(const HostMessage& message,
-                                                     const protocol::RegistrationV5& registration) {
+RegStatusCode Registrations::admit_v5(const HostMessage& message,
+                                      const protocol::RegistrationV5& registration) {
     const std::uint64_t connection_id = message.connection_id;
     const std::string from = message.source.text();
     if (!hosts_.published(connection_id)) {
-        const auto refusal =
-            hosts_.enter_for_rendezvous(connection_id, registration, message.source, message.now);
-        if (refusal) {
-            refused_log.line("v5 rendezvous for {} refused: {}\n", from, base::debug(*refusal));
-            return std::nullopt;
-        }
+        hosts_.enter_for_rendezvous(connection_id, registration, message.source, message.now);
     }
     hosts_.send_echo(connection_id, message.source, 0);
 
@@ -231,7 +230,8 @@ std::optional<RegStatusCode> Registrations::admit_v5(const HostMessage& message,
         }
         return RegStatusCode::RendezvousOk;
     }
-    const auto refusal = admission.ask({connection_id, message.source, registration, material}, message.now);
+    const auto refusal =
+        admission.ask({connection_id, message.source, registration, material}, hosts_, message.now);
     if (refusal) {
         refused_log.line("v5 admission cid={} from {} query not started: {}\n", cid_text(connection_id), from,
                          base::debug(*refusal));

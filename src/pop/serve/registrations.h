@@ -29,8 +29,8 @@ class Registrations {
     void handle_v4(const HostMessage& message);
     void handle_v5(const HostMessage& message);
     /// What a version 5 host whose address and signature are proven is told.
-    std::optional<protocol::RegStatusCode> admit_v5(const HostMessage& message,
-                                                    const protocol::RegistrationV5& registration);
+    protocol::RegStatusCode admit_v5(const HostMessage& message,
+                                     const protocol::RegistrationV5& registration);
     bool knows_cookie(const HostMessage& message, const protocol::RegistrationV5& registration) const;
     void send_status(const HostMessage& message, const protocol::RegistrationV5& registration,
                      protocol::RegStatusCode status) const;

@@ -4,10 +4,6 @@ namespace quillomar::pop {
 namespace {
 
 constexpr double kMostHosts = 1024;
-/// After a restart all hosts come at once, and leave as fast as they are admitted. Forged ones stay.
-constexpr double kAtEase = 128;
-constexpr TokenRate kNewcomers{128, 4};
-constexpr std::size_t kMostOfAPrefix = 64;
 constexpr Duration kLifetime = 180s;
 
 }  // namespace
@@ -29,25 +25,28 @@ std::size_t PrefixCounts::of(std::uint64_t prefix) const {
     return found == counts_.end() ? 0 : found->second;
 }
 
-RendezvousTable::RendezvousTable(Instant now, double growth)
-    : most_hosts_(static_cast<std::size_t>(kMostHosts * growth)),
-      at_ease_(static_cast<std::size_t>(kAtEase * growth)),
-      newcomers_(kNewcomers * growth, now) {}
+RendezvousTable::RendezvousTable(double growth)
+    : most_hosts_(static_cast<std::size_t>(kMostHosts * growth)) {}
 
-std::optional<RendezvousRefusal> RendezvousTable::admit(std::uint64_t connection_id,
-                                                        const base::SocketAddress& source, Instant now) {
-    const std::uint64_t prefix = source_prefix(source.ip);
-    if (const auto known = hosts_.find(connection_id); known != hosts_.end()) {
-        prefixes_.remove(source_prefix(known->second.source.ip));
-        known->second = {source, now + kLifetime};
-    } else {
-        if (hosts_.size() >= most_hosts_) return RendezvousRefusal::TableFull;
-        if (prefixes_.of(prefix) >= kMostOfAPrefix) return RendezvousRefusal::PrefixFull;
-        if (hosts_.size() >= at_ease_ && !newcomers_.take(now)) return RendezvousRefusal::RateLimited;
-        hosts_.emplace(connection_id, Entry{source, now + kLifetime});
+std::optional<std::uint64_t> RendezvousTable::enter(std::uint64_t connection_id,
+                                                    const base::SocketAddress& source, Instant now) {
+    remove(connection_id);
+    std::optional<std::uint64_t> gone;
+    if (hosts_.size() >= most_hosts_) {
+        gone = networks_.at(by_size_.rbegin()->second).front();
+        remove(*gone);
     }
-    prefixes_.add(prefix);
-    return std::nullopt;
+    const std::uint64_t prefix = source_prefix(source.ip);
+    Network& network = networks_[prefix];
+    resize(prefix, network.size(), network.size() + 1);
+    hosts_.emplace(connection_id,
+                   Entry{source, now + kLifetime, network.insert(network.end(), connection_id)});
+    return gone;
+}
+
+void RendezvousTable::resize(std::uint64_t prefix, std::size_t before, std::size_t now) {
+    by_size_.erase({before, prefix});
+    if (now > 0) by_size_.insert({now, prefix});
 }
 
 std::optional<base::SocketAddress> RendezvousTable::find(std::uint64_t connection_id) const {
@@ -58,7 +57,11 @@ std::optional<base::SocketAddress> RendezvousTable::find(std::uint64_t connectio
 void RendezvousTable::remove(std::uint64_t connection_id) {
     const auto found = hosts_.find(connection_id);
     if (found == hosts_.end()) return;
-    prefixes_.remove(source_prefix(found->second.source.ip));
+    const std::uint64_t prefix = source_prefix(found->second.source.ip);
+    Network& network = networks_.at(prefix);
+    resize(prefix, network.size(), network.size() - 1);
+    network.erase(found->second.place);
+    if (network.empty()) networks_.erase(prefix);
     hosts_.erase(found);
 }
 

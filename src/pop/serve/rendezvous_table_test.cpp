@@ -5,63 +5,58 @@
 namespace quillomar::pop {
 namespace {
 
-base::SocketAddress from(const char* ip) { return {*base::IpAddress::parse(ip), 1}; }
+constexpr std::uint64_t kMost = 1024;
 
-TEST(RendezvousTable, OneNetworkCannotTakeItAll) {
-    Instant now = Instant() + 1h;
-    RendezvousTable table(now);
-    for (std::uint64_t cid = 0; cid < 64; ++cid) {
-        EXPECT_FALSE(table.admit(cid, from(cid % 2 ? "192.0.2.1" : "::ffff:192.0.2.2"), now));
+class RendezvousTableTest : public ::testing::Test {
+ protected:
+    std::optional<std::uint64_t> enter(std::uint64_t cid, std::uint64_t network) {
+        const auto high = static_cast<std::uint8_t>(network >> 8), low = static_cast<std::uint8_t>(network);
+        return table_.enter(cid, {base::IpAddress::v4(10, high, low, static_cast<std::uint8_t>(cid)), 1},
+                            now_);
     }
-    EXPECT_EQ(table.admit(100, from("192.0.2.77"), now), RendezvousRefusal::PrefixFull);
-    EXPECT_FALSE(table.admit(5, from("192.0.2.77"), now)) << "who is in stays in";
-    EXPECT_FALSE(table.admit(100, from("192.0.3.1"), now));
-    EXPECT_FALSE(table.admit(5, from("192.0.3.2"), now)) << "and makes room where it was";
-    EXPECT_FALSE(table.admit(101, from("192.0.2.77"), now));
-}
 
-TEST(RendezvousTable, NewHostsComeSlowlyAndLeaveAfterThreeMinutes) {
-    Instant now = Instant() + 1h;
-    RendezvousTable table(now);
-    std::uint64_t cid = 0;
-    const auto admit = [&] {
-        ++cid;
-        return table.admit(cid, {base::IpAddress::v4(10, 0, static_cast<std::uint8_t>(cid), 1), 1}, now);
+    Instant now_ = Instant() + 1h;
+    RendezvousTable table_;
+};
+
+TEST_F(RendezvousTableTest, NobodyWhoMakesHostsUpKeepsOthersOutOrDrivesThemAway) {
+    std::uint64_t made_up = 10'000;
+    const auto flood = [&] {
+        made_up += 2 * kMost;
+        for (std::uint64_t i = 0; i < 2 * kMost; ++i) enter(made_up + i, i % 16);
     };
-    for (int i = 0; i < 256; ++i) EXPECT_FALSE(admit());
-    EXPECT_EQ(admit(), RendezvousRefusal::RateLimited);
-    now += 250ms;
-    EXPECT_FALSE(admit());
-    EXPECT_TRUE(table.find(1));
-
-    now += 179800ms;
-    EXPECT_EQ(table.prune_expired(now).size(), 256u);
-    EXPECT_FALSE(table.find(1));
-    EXPECT_TRUE(table.find(cid));
+    flood();
+    for (std::uint64_t cid = 0; cid < 30; ++cid) {  // an office
+        EXPECT_TRUE(enter(cid, 100));
+        flood();
+    }
+    for (std::uint64_t cid = 0; cid < 30; ++cid) EXPECT_TRUE(table_.find(cid));
 }
 
-TEST(RendezvousTable, HostsThatAreAdmittedMakeWayForTheNext) {
-    const Instant now = Instant() + 1h;
-    RendezvousTable table(now);
-    for (std::uint64_t cid = 0; cid < 4096; ++cid) {
-        const base::IpAddress ip =
-            base::IpAddress::v4(10, static_cast<std::uint8_t>(cid >> 8), static_cast<std::uint8_t>(cid), 1);
-        ASSERT_FALSE(table.admit(cid, {ip, 1}, now)) << cid;
-        if (cid >= 100) table.remove(cid - 100);
-    }
+TEST_F(RendezvousTableTest, WhoHasBeenSilentForLongestMakesRoom) {
+    for (std::uint64_t cid = 0; cid < kMost; ++cid) EXPECT_FALSE(enter(cid, 1));
+    EXPECT_FALSE(enter(0, 1)) << "who is in needs no room";
+    EXPECT_EQ(enter(kMost, 2), 1u);
+    EXPECT_FALSE(table_.find(1));
+    EXPECT_FALSE(enter(2, 2)) << "it has moved to another network";
+    table_.remove(3);
+    EXPECT_FALSE(enter(kMost + 1, 2));
+    EXPECT_EQ(enter(kMost + 2, 2), 4u);
+}
+
+TEST_F(RendezvousTableTest, HostsLeaveAfterThreeMinutes) {
+    enter(1, 1);
+    now_ += 1s;
+    enter(2, 1);
+    now_ += 179s;
+    EXPECT_EQ(table_.prune_expired(now_), std::vector<std::uint64_t>{1});
+    EXPECT_TRUE(table_.find(2));
 }
 
 TEST(RendezvousTable, GrowsWithTheRelay) {
-    const Instant now = Instant() + 1h;
-    RendezvousTable table(now, 10);
-    const auto admit = [&](std::uint64_t cid, Instant at) {
-        const base::IpAddress ip =
-            base::IpAddress::v4(10, static_cast<std::uint8_t>(cid >> 8), static_cast<std::uint8_t>(cid), 1);
-        return table.admit(cid, {ip, 1}, at);
-    };
-    for (std::uint64_t cid = 0; cid < 2560; ++cid) EXPECT_FALSE(admit(cid, now));
-    EXPECT_EQ(admit(2560, now), RendezvousRefusal::RateLimited);
-    EXPECT_FALSE(admit(2560, now + 25ms));
+    RendezvousTable table(10);
+    for (std::uint64_t cid = 0; cid < 10 * kMost; ++cid) EXPECT_FALSE(table.enter(cid, {}, Instant()));
+    EXPECT_TRUE(table.enter(10 * kMost, {}, Instant()));
 }
 
 }  // namespace

@@ -20,7 +20,7 @@ std::expected<T, std::string> named(std::string_view step, std::expected<T, base
     return *std::move(result);
 }
 
-/// Registrations that the relay isn't set up for get no answer and no log line.
+/// Whoever finds the relay not set up for him gets no answer and no log line, or hardly one.
 void warn_of_missing_settings(const ServeSettings& settings) {
     if (!settings.advertised_relay) {
         fmt::print(stderr,
@@ -30,6 +30,11 @@ void warn_of_missing_settings(const ServeSettings& settings) {
         fmt::print(stderr,
                    "WARN only old hosts can register here: QUILLOMAR_POP_RENDEZVOUS_COOKIE_KEY_HEX is not "
                    "set\n");
+    } else if (!settings.trust_reader) {
+        fmt::print(
+            stderr,
+            "WARN only old hosts are reached through this relay: QUILLOMAR_POP_TRUST_READER_URL is not "
+            "set\n");
     }
 }
 

@@ -7,6 +7,7 @@
 #include "pop/peer_log.h"
 #include "pop/serve/testing/running_relay.h"
 #include "pop/testing/fake_host.h"
+#include "protocol/relay/address_challenge.h"
 #include "protocol/relay/punch_instruction.h"
 
 namespace quillomar::pop {
@@ -17,7 +18,6 @@ using protocol::PayloadType;
 using protocol::RegStatusCode;
 using testing::FakeHost;
 using ::testing::HasSubstr;
-using ::testing::Not;
 using testing::Peer;
 using ::testing::StartsWith;
 
@@ -105,7 +105,7 @@ TEST_F(ServeTest, SaysWhatKeepsHostsFromRegistering) {
         (void)RelayServer::start(settings_).value();
         return ::testing::internal::GetCapturedStderr();
     };
-    EXPECT_THAT(said(), Not(HasSubstr("WARN")));
+    EXPECT_THAT(said(), HasSubstr("QUILLOMAR_POP_TRUST_READER_URL is not set"));
     settings_.cookie_keys.clear();
     EXPECT_THAT(said(), HasSubstr("QUILLOMAR_POP_RENDEZVOUS_COOKIE_KEY_HEX is not set"));
     settings_.advertised_relay.reset();
@@ -189,6 +189,24 @@ TEST_F(ServeTest, TheLogTellsOnceThatAHostIsNotAdmitted) {
     EXPECT_THAT(log, HasSubstr("does not match prior POP echo"));
 }
 
+TEST_F(ServeTest, AHostThatStaysWhereItIsIsNoNews) {
+    start();
+    const FakeHost host(1);
+    const Peer at_host = peer();
+    while (!granted_log.allows_line()) std::this_thread::sleep_for(10ms);  // after the flood of another test
+    ::testing::internal::CaptureStderr();
+    for (int i = 0; i < 5; ++i) {
+        enter(at_host, host);
+        at_host.send(host.keepalive("TEST", at_host.address()));
+    }
+    at_host.ask("ZQ-RV1 REQUEST host_id=ffff");
+    const std::string log = ::testing::internal::GetCapturedStderr();
+    for (const char* line : {"relay authorize", "relay keepalive v3 accepted", "observed_addr echo"}) {
+        EXPECT_NE(log.find(line), std::string::npos) << line;
+        EXPECT_EQ(log.find(line), log.rfind(line)) << log;
+    }
+}
+
 TEST_F(ServeTest, RefusesWhatIsForgedReplayedOrMeantForAnotherRelay) {
     start();
     const FakeHost host(1);
@@ -267,6 +285,40 @@ TEST_F(ServeTest, TheAddressOfAnotherRelayGivesNobodyMore) {
     while (answered(100ms)) ++answers;
     const auto seconds = (base::monotonic_now() - begun) / 1s + 2;  // begun ones count as well
     EXPECT_LE(answers, seconds * ControlShares::kOfStranger);
+}
+
+TEST_F(ServeTest, ForgedQuestionsDontDrownAControllerThatHasShownItsAddress) {
+    start();
+    const FakeHost host(1);
+    const Peer at_host = peer(), client(server_->address(), "127.8.0.1");
+    enter(at_host, host);
+    const std::string question = "ZQ-RV1 REQUEST host_id=" + host.id;
+    const auto flood = base::Thread::start("flood", [&](const std::stop_token& stop) {
+        std::vector<Peer> forged;  // none asks more than one address may
+        for (int i = 0; i < 250; ++i)
+            forged.emplace_back(server_->address(), fmt::format("127.7.0.{}", i + 1).c_str());
+        while (!stop.stop_requested()) {
+            for (const Peer& each : forged) each.send(bytes_of(question));
+        }
+    });
+
+    const auto answered = [&](const auto& ask) {
+        for (int tries = 0; tries < 3; ++tries) {
+            ask();
+            if (Bytes answer = client.receive(300ms); !answer.empty()) return answer;
+        }
+        return Bytes();
+    };
+    const auto challenge =
+        Frame::decode(answered([&] { client.send(PayloadType::HsClientHello, host.connection_id, {}); }));
+    ASSERT_TRUE(challenge);
+    const auto token = protocol::parse_address_challenge(challenge->payload);
+    ASSERT_TRUE(token);
+    const std::string echo = protocol::build_address_echo(*token);
+    client.send(PayloadType::StunMsg, host.connection_id, to_bytes(bytes_of(echo)));
+    for (int i = 0; i < 10; ++i) {
+        EXPECT_FALSE(answered([&] { client.send(bytes_of(question)); }).empty()) << i;
+    }
 }
 
 TEST_F(ServeTest, FloodsDontStopSessionsNorKeepNewcomersOut) {

@@ -17,7 +17,7 @@ using protocol::Frame;
 constexpr std::string_view kFederatedTag = "ZQ-RV1-FED-ATTACH-v1";
 constexpr std::string_view kChallengeRequestTag = "ZQTCP-ATTACH-CHREQ-v1";
 
-constexpr std::size_t kMostAttaching = 512, kMostAttachingEach = 8;
+constexpr std::size_t kMostAttaching = 512;
 constexpr std::size_t kMostLegsEach = 64;
 constexpr std::size_t kMostInRendezvousStage = 128, kMostInRendezvousStageEach = 8;
 
@@ -61,7 +61,7 @@ AttachLoop::AttachLoop(base::TcpListener listener, AttachChecks checks, std::siz
       checks_(std::move(checks)),
       neighbours_(std::move(neighbours)),
       tunnel_enabled_(fed_tunnel_enabled()),
-      attaching_slots_(kMostAttaching, kMostAttachingEach),
+      attaching_slots_(kMostAttaching),
       leg_slots_(most_legs, kMostLegsEach),
       rendezvous_slots_(kMostInRendezvousStage, kMostInRendezvousStageEach),
       next_token_(kFirstToken) {
@@ -105,10 +105,9 @@ void AttachLoop::accept(Instant now) {
 void AttachLoop::add(base::TcpListener::Accepted accepted, Instant now) {
     const base::IpAddress source = accepted.peer.ip;
     TcpConnSlot slot = attaching_slots_.acquire(source);
-    if (!slot) slot = make_room(source);
     if (!slot) {
-        refused_log.line("tcp relay accept rejected from {}: attach connection limit\n", source.text());
-        return;
+        make_room();
+        slot = attaching_slots_.acquire(source);
     }
     (void)accepted.stream.set_no_delay(true);  // these only make things better
     (void)accepted.stream.set_keepalive(kKeepaliveIdle, kKeepaliveInterval);
@@ -118,14 +117,15 @@ void AttachLoop::add(base::TcpListener::Accepted accepted, Instant now) {
         token, Attaching{std::move(accepted.stream), source, std::move(slot), now, now + kTimeToAttach});
 }
 
-TcpConnSlot AttachLoop::make_room(const base::IpAddress& source) {
-    const auto crowding = attaching_slots_.who_makes_room_for(source);
-    if (!crowding) return nullptr;
-    const auto oldest = std::ranges::find_if(attaching_, [&](const auto& connection) {
-        return ConnectionPool::holder(connection.second.source) == *crowding;
-    });
-    if (oldest != attaching_.end()) remove(oldest->first);
-    return attaching_slots_.acquire(source);
+/// Somebody goes who has asked for nothing yet, from where most of those come; and of them the one that has
+/// taken the longest.
+void AttachLoop::make_room() {
+    const auto rank = [&](const auto& entry) {
+        const Attaching& connection = entry.second;
+        return std::pair(!connection.challenge, attaching_slots_.count(connection.source));
+    };
+    const auto goes = std::ranges::max_element(attaching_, {}, rank);
+    if (goes != attaching_.end()) remove(goes->first);
 }
 
 void AttachLoop::read(std::uint64_t token, Instant now) {
@@ -247,18 +247,20 @@ AttachLoop::Advance AttachLoop::take_material(Attaching& connection, Instant now
         connection.stream,
         frame_now(attach.connection_id, protocol::encode_admission_material_ack(ack), base::unix_time_us()));
     if (!answered) return refuse(fmt::format("ack {}: {}", answered.error().step, answered.error().reason));
-    granted_log.line("tcp relay cid={} admission material {}\n", cid_text(attach.connection_id),
-                     taken->summary);
+    if (!taken->summary.empty()) {
+        granted_log.line("tcp relay cid={} admission material {}\n", cid_text(attach.connection_id),
+                         taken->summary);
+    }
     return enter_leg(connection, *connection.host, now);
 }
 
 // Where they go
 
-TcpConnSlot AttachLoop::leg_slot(ConnectionPool& pool, const base::IpAddress& source) {
-    if (TcpConnSlot slot = pool.acquire(source)) return slot;
+TcpConnSlot AttachLoop::leg_slot(ConnectionPool& pool, const base::IpAddress& source, bool vouched_for) {
+    if (TcpConnSlot slot = pool.acquire(source, vouched_for)) return slot;
     const auto crowding = pool.who_makes_room_for(source);
     if (!crowding || !neighbours_.pending.drop_oldest(*crowding, &pool == &rendezvous_slots_)) return nullptr;
-    return pool.acquire(source);
+    return pool.acquire(source, vouched_for);
 }
 
 AttachLoop::Advance AttachLoop::enter_leg(Attaching& connection, const AcceptedAttach& accepted,
@@ -267,13 +269,14 @@ AttachLoop::Advance AttachLoop::enter_leg(Attaching& connection, const AcceptedA
     AttachedLeg leg{std::move(connection.stream),          {}, connection.source, accepted.attach.nonce,
                     accepted.binding.authorization_serial, now};
     poller_.forget(leg.stream.fd());
+    leg.vouched_for = accepted.is_host() ? accepted.binding.published() : accepted.controller.has_value();
     leg.in_rendezvous_stage = std::holds_alternative<RendezvousOnly>(*accepted.binding.regime);
     if (leg.in_rendezvous_stage) {
-        leg.slots.push_back(leg_slot(rendezvous_slots_, leg.source));
+        leg.slots.push_back(leg_slot(rendezvous_slots_, leg.source, false));
         if (!leg.slots.back())
             return fail(fmt::format(" cid={}: rendezvous stage connection limit", cid_text(cid)));
     }
-    leg.slots.push_back(leg_slot(leg_slots_, leg.source));
+    leg.slots.push_back(leg_slot(leg_slots_, leg.source, leg.vouched_for));
     if (!leg.slots.back()) return fail(fmt::format(" cid={}: active connection limit", cid_text(cid)));
 
     auto pair = accepted.is_host()
@@ -293,7 +296,7 @@ void AttachLoop::enter_federated(Attaching& connection, const Frame& frame) {
     };
     const auto leg = neighbours_.federation.redeem(*attach);
     if (!leg) return refuse("no live awaiting stream (unknown/expired/reconnected)");
-    TcpConnSlot slot = leg_slot(leg_slots_, connection.source);
+    TcpConnSlot slot = leg_slot(leg_slots_, connection.source, true);
     if (!slot) return refuse("active connection limit");
     poller_.forget(connection.stream.fd());
     leg->carry(std::move(connection.stream), [slot = std::move(slot)] {});

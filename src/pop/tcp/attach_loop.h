@@ -44,7 +44,7 @@ class AttachLoop {
 
     void accept(Instant now);
     void add(base::TcpListener::Accepted accepted, Instant now);
-    TcpConnSlot make_room(const base::IpAddress& source);
+    void make_room();
     void read(std::uint64_t token, Instant now);
     void remove(std::uint64_t token);
     void check_timers(Instant now);
@@ -55,7 +55,7 @@ class AttachLoop {
     Advance take_material(Attaching& connection, Instant now);
     Advance enter_leg(Attaching& connection, const AcceptedAttach& accepted, Instant now);
     void enter_federated(Attaching& connection, const protocol::Frame& frame);
-    TcpConnSlot leg_slot(ConnectionPool& pool, const base::IpAddress& source);
+    TcpConnSlot leg_slot(ConnectionPool& pool, const base::IpAddress& source, bool vouched_for);
 
     const base::TcpListener listener_;
     AttachChecks checks_;

@@ -4,45 +4,46 @@
 
 namespace quillomar::pop {
 
-bool ConnectionPool::Counts::add(const base::IpAddress& source, std::size_t most, std::size_t most_each) {
-    const auto known = each.find(source);
-    if (all >= most || (known != each.end() && known->second >= most_each)) return false;
-    ++all;
-    ++each[source];
-    return true;
+std::size_t ConnectionPool::Counts::of(const base::IpAddress& subscriber) const {
+    const auto known = each.find(subscriber);
+    return known == each.end() ? 0 : known->second;
 }
 
-void ConnectionPool::Counts::remove(const base::IpAddress& source) {
-    --all;
-    const auto known = each.find(source);
+void ConnectionPool::Counts::remove(const base::IpAddress& subscriber) {
+    const auto known = each.find(subscriber);
     if (--known->second == 0) each.erase(known);
 }
 
-TcpConnSlot ConnectionPool::acquire(const base::IpAddress& source) {
-    const base::IpAddress own = holder(source);
-    if (!counts_->change([&](Counts& counts) { return counts.add(own, most_, most_each_); })) return nullptr;
-    return {counts_.get(),
-            [counts = counts_, own](const void*) { counts->change([&](Counts& all) { all.remove(own); }); }};
+TcpConnSlot ConnectionPool::acquire(const base::IpAddress& source, bool vouched_for) {
+    const base::IpAddress own = source.subscriber();
+    const bool added = counts_->change([&](Counts& counts) {
+        if (counts.all >= most_ || (!vouched_for && counts.of(own) >= most_each_)) return false;
+        ++counts.all;
+        if (!vouched_for) ++counts.each[own];
+        return true;
+    });
+    if (!added) return nullptr;
+    return {counts_.get(), [counts = counts_, own, vouched_for](const void*) {
+                counts->change([&](Counts& all) {
+                    --all.all;
+                    if (!vouched_for) all.remove(own);
+                });
+            }};
 }
 
 std::optional<base::IpAddress> ConnectionPool::who_makes_room_for(const base::IpAddress& source) const {
+    const base::IpAddress own = source.subscriber();
     return counts_->read([&](const Counts& counts) -> std::optional<base::IpAddress> {
-        if (counts.all < most_) return std::nullopt;
-        const auto own = counts.each.find(holder(source));
-        const std::size_t has = own == counts.each.end() ? 0 : own->second;
-        const auto most = std::max_element(counts.each.begin(), counts.each.end(),
-                                           [](const auto& a, const auto& b) { return a.second < b.second; });
-        if (most->second <= has + 1) return std::nullopt;
-        return most->first;
+        if (counts.all < most_) return own;
+        const auto most = std::ranges::max_element(counts.each, {},
+                                                   [](const auto& subscriber) { return subscriber.second; });
+        if (most == counts.each.end()) return std::nullopt;
+        return counts.of(own) == most->second ? own : most->first;
     });
 }
 
-base::IpAddress ConnectionPool::holder(const base::IpAddress& source) {
-    const base::IpAddress ip = source.unmapped();
-    if (ip.is_v4()) return ip;
-    std::array<std::uint8_t, 16> network{};
-    std::copy_n(ip.octets().begin(), 8, network.begin());
-    return base::IpAddress::v6(network);
+std::size_t ConnectionPool::count(const base::IpAddress& source) const {
+    return counts_->read([&](const Counts& counts) { return counts.of(source.subscriber()); });
 }
 
 }  // namespace quillomar::pop

@@ -12,27 +12,27 @@ namespace quillomar::pop {
 /// Counts a connection until its last owner is gone.
 using TcpConnSlot = std::shared_ptr<const void>;
 
-/// The connections that are in one stage: so many in all, and so many from one address. Whoever has an IPv6
-/// address has 2^64 of them, which count as one.
+/// The connections that are in one stage: so many in all, and so many from one subscriber of those that
+/// nobody vouches for. A whole office may have one address, and its hosts are known by their keys.
 class ConnectionPool {
  public:
+    explicit ConnectionPool(std::size_t most) : ConnectionPool(most, most) {}
     ConnectionPool(std::size_t most, std::size_t most_each) : most_(most), most_each_(most_each) {}
 
     /// Null when there is no room.
-    TcpConnSlot acquire(const base::IpAddress& source);
-    /// Whoever has the most connections in a full pool, if `source` should have one of them.
+    TcpConnSlot acquire(const base::IpAddress& source, bool vouched_for = false);
+    /// Then one of this subscriber's makes room: it has the most that nobody vouches for.
     std::optional<base::IpAddress> who_makes_room_for(const base::IpAddress& source) const;
-
-    /// The address by which the pool knows a source.
-    static base::IpAddress holder(const base::IpAddress& source);
+    /// How many there are from this subscriber that nobody vouches for.
+    std::size_t count(const base::IpAddress& source) const;
 
  private:
     struct Counts {
         std::size_t all = 0;
-        std::unordered_map<base::IpAddress, std::size_t, KeyedHash> each;
+        std::unordered_map<base::IpAddress, std::size_t, KeyedHash> each;  // by subscriber
 
-        bool add(const base::IpAddress& source, std::size_t most, std::size_t most_each);
-        void remove(const base::IpAddress& source);
+        std::size_t of(const base::IpAddress& subscriber) const;
+        void remove(const base::IpAddress& subscriber);
     };
 
     const std::size_t most_;

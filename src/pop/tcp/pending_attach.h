@@ -17,6 +17,7 @@ struct AttachedLeg {
     std::uint64_t authorization_serial = 0;  ///< of the host's binding when the leg came
     Instant arrived = {};
     bool in_rendezvous_stage = false;  ///< of a host that nobody vouches for yet
+    bool vouched_for = false;          ///< by the host's account: a host of it, or a controller that may come
 };
 struct HostLeg : AttachedLeg {};
 struct ClientCandidate : AttachedLeg {

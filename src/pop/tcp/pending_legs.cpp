@@ -18,11 +18,9 @@ std::optional<PendingPair> PendingLegs::add_host(std::uint64_t connection_id, Ho
         replaced = std::exchange(entry->second.host, std::move(host));
         return take_if_paired(table, entry);
     });
-    if (replaced) {
-        granted_log.line("tcp relay attach cid={}: replacing stale host attach with fresh reconnect\n",
-                         cid_text(connection_id));
-    }
-    if (!pair) granted_log.line("tcp relay attach pending cid={} role=host\n", cid_text(connection_id));
+    // A host that nobody comes for brings a new leg every few seconds.
+    if (!pair && !replaced)
+        granted_log.line("tcp relay attach pending cid={} role=host\n", cid_text(connection_id));
     return pair;
 }
 
@@ -108,15 +106,15 @@ std::optional<HostLeg> PendingLegs::take_host(std::uint64_t connection_id, std::
     });
 }
 
-bool PendingLegs::drop_oldest(const base::IpAddress& holder, bool in_rendezvous_stage) {
+bool PendingLegs::drop_oldest(const base::IpAddress& subscriber, bool in_rendezvous_stage) {
     const auto dropped = table_.change([&](Table& table) -> std::optional<AttachedLeg> {
         const AttachedLeg* oldest = nullptr;
         auto entry_of_oldest = table.end();
         for (auto entry = table.begin(); entry != table.end(); ++entry) {
             entry->second.for_each_leg([&](const AttachedLeg& leg) {
-                if (in_rendezvous_stage && !leg.in_rendezvous_stage) return;
+                if (leg.vouched_for || (in_rendezvous_stage && !leg.in_rendezvous_stage)) return;
                 if (oldest && leg.arrived >= oldest->arrived) return;
-                if (ConnectionPool::holder(leg.source) != holder) return;
+                if (leg.source.subscriber() != subscriber) return;
                 oldest = &leg;
                 entry_of_oldest = entry;
             });

@@ -19,8 +19,9 @@ class PendingLegs {
     std::optional<std::uint64_t> waiting_host(std::uint64_t connection_id) const;
     std::optional<HostLeg> take_host(std::uint64_t connection_id, std::uint64_t attach_nonce);
 
-    /// Closes the leg of this holder that has waited longest; false when it has none.
-    bool drop_oldest(const base::IpAddress& holder, bool in_rendezvous_stage);
+    /// Closes the leg of this subscriber that has waited longest of those that nobody vouches for; false when
+    /// it has none.
+    bool drop_oldest(const base::IpAddress& subscriber, bool in_rendezvous_stage);
     void purge(std::uint64_t connection_id);
     /// Closes what has waited for 60 seconds.
     void expire(Instant now);

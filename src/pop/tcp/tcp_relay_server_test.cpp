@@ -288,13 +288,26 @@ TEST_F(TcpRelayServerTest, TakesAdmissionMaterialBeforeTheLegWaits) {
     EXPECT_TRUE(push(false).ends());
 }
 
+TEST_F(TcpRelayServerTest, AnOfficeOfHostsHasOneAddress) {
+    std::vector<FakeHost> office;
+    std::vector<TcpPeer> legs;
+    for (std::uint64_t i = 0; i < 100; ++i) {
+        const FakeHost& host = office.emplace_back(100 + i);
+        bindings_.bind(host.connection_id, host.key, AdmittedSnapshot{});
+        legs.emplace_back(relay_->address()).send(host.tcp_attach(kRegion, kAdvertised));
+    }
+    for (const FakeHost& host : office) {
+        EXPECT_TRUE(soon([&] { return relay_->waiting_host(host.connection_id).has_value(); }));
+    }
+}
+
 TEST_F(TcpRelayServerTest, FloodsKeepNobodyOut) {
     const TcpPeer client = attach_client(), host = attach_host();
     ASSERT_TRUE(shake_hands(host, client));
 
     std::vector<TcpPeer> silent;  // more than the relay listens to at once, each sends a part of a record
-    for (int i = 0; i < 70 * 8; ++i) {
-        silent.emplace_back(relay_->address(), fmt::format("127.1.{}.1", i / 8).c_str());
+    for (int i = 0; i < 600; ++i) {
+        silent.emplace_back(relay_->address(), fmt::format("127.1.{}.{}", i / 200, 1 + i % 200).c_str());
         silent.back().write(Bytes{0, 0, 1});
     }
     std::vector<FakeHost> made_up;

@@ -16,9 +16,9 @@ crypto::Secret32 hmac(const crypto::Secret32& key, ByteView message) {
 
 std::string source_cookie(const crypto::Secret32& signing_key, const base::SocketAddress& source,
                           std::string_view host_id) {
-    std::string text =
-        fmt::format("quillomar-pop-source-cookie-v1\nsource={}\nhost_id={}\n", source.text(), host_id);
-    return base::to_hex(crypto::default_suite().ed25519_sign(signing_key, bytes_of(text)));
+    const std::string text =
+        fmt::format("quillomar-pop-source-cookie-v2\nsource={}\nhost_id={}\n", source.text(), host_id);
+    return base::to_hex(hmac(signing_key, bytes_of(text)).view().first<16>());
 }
 
 RegistrationCookie rendezvous_cookie(const crypto::Secret32& cookie_key, const base::SocketAddress& source,

@@ -7,7 +7,7 @@
 /// cookie again when it comes back. Compare them in constant time.
 namespace quillomar::protocol {
 
-/// For controllers that look for a host: text.
+/// For controllers that look for a host: 32 hexadecimal digits.
 std::string source_cookie(const crypto::Secret32& signing_key, const base::SocketAddress& source,
                           std::string_view host_id);
 

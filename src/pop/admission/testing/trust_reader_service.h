@@ -39,6 +39,9 @@ class TrustReaderService {
     /// Answers everything with this from now on, whatever is asked.
     void misbehave(const std::optional<HttpServer::Answer>& answer) { misbehaviour_.set(answer); }
 
+    /// For each answer from now on.
+    void take_time(Duration time) { time_.set(time); }
+
     std::size_t requests() const { return http_.requests().size(); }
 
  private:
@@ -49,6 +52,7 @@ class TrustReaderService {
     }
 
     Answer answer(const HttpServer::Request& request) const {
+        base::sleep_until(base::monotonic_now() + time_.get(), {});
         if (const auto misbehaviour = misbehaviour_.get()) return *misbehaviour;
         if (request.target == "/reader/internal/v1/host-admission-outcomes") return outcome(request);
         const bool asks_for_status = request.target.starts_with("/reader/internal/v1/hosts/") &&
@@ -97,6 +101,7 @@ class TrustReaderService {
     const TemporaryFolder folder_;
     base::Guarded<std::string> denial_;
     base::Guarded<std::optional<Answer>> misbehaviour_;
+    base::Guarded<Duration> time_;
     HttpServer http_{[this](const auto& request) { return answer(request); },
                      HttpServer::Tls{authority_.issue("IP:127.0.0.1"), authority_.certificate()}};
 };
