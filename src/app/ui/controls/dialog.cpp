@@ -1,24 +1,23 @@
 #include "app/ui/controls/dialog.h"
 
 #include <QKeyEvent>
-#include <QPainter>
-#include <QPainterPath>
 
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/mac_button.h"
 #include "app/ui/controls/scroll_page.h"
-#include "app/ui/look/drawing.h"
 
 namespace quillomar::app {
 namespace {
 
 constexpr int kWidest = 420;
 constexpr int kWindowEdge = 24;
+constexpr Glass kGlass{kDialogRadius, kDialogShadow, &AppPalette::window_background, 0.96, 20};
 
 class DialogLayer : public Layer {
  public:
-    DialogLayer(QWidget* context, AppDialog dialog) : Layer(context, 140, 0.98), dialog_(std::move(dialog)) {
+    DialogLayer(QWidget* context, AppDialog dialog)
+        : Layer(context, kGlass, 140, 0.98), dialog_(std::move(dialog)) {
         setObjectName("dialog");
         setAccessibleName(dialog_.title.now());
         QHBoxLayout* const buttons = row({kStretch});
@@ -37,7 +36,7 @@ class DialogLayer : public Layer {
         QVBoxLayout* const all = column({new Label(dialog_.title, kHeading)}, {20, 20, 20, 20});
         if (dialog_.content) add(*all, {12, stretched(new ScrollArea(dialog_.content))});
         add(*all, {20, buttons});
-        open(all, 20);
+        open(all);
     }
 
  protected:
@@ -48,18 +47,6 @@ class DialogLayer : public Layer {
     }
 
     QColor barrier() const override { return {0, 0, 0, 0x33}; }
-
-    void paint_panel(QPainter& painter, const QRectF& panel, const QPixmap& backdrop) override {
-        const AppPalette& look = app_palette();
-        draw_shadow(painter, panel, kDialogRadius, kDialogShadow);
-        QPainterPath shape;
-        shape.addRoundedRect(panel, kDialogRadius, kDialogRadius);
-        painter.save();
-        painter.setClipPath(shape);
-        painter.drawPixmap(panel, backdrop, backdrop.rect());
-        painter.restore();
-        draw_box(painter, panel, kDialogRadius, faded(look.window_background, 0.96), look.separator);
-    }
 
     void dismiss() override {
         if (dialog_.dismissible) close_with();

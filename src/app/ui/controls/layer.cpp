@@ -4,9 +4,7 @@
 #include <QKeyEvent>
 #include <QLayout>
 #include <QLineEdit>
-#include <QPainter>
-
-#include "app/ui/look/drawing.h"
+#include <QPainterPath>
 
 namespace quillomar::app {
 
@@ -34,9 +32,10 @@ class Layer::Appearing : public QGraphicsEffect {
     const Layer* const layer_;
 };
 
-Layer::Layer(QWidget* context, int milliseconds, double smallest)
+Layer::Layer(QWidget* context, const Glass& glass, int milliseconds, double smallest)
     : QWidget(context->window()),
       focus_before_(context->window()->focusWidget()),
+      glass_(glass),
       panel_(new QWidget(this)),
       shown_(this, milliseconds, cubic(0.215, 0.61, 0.355, 1)),
       smallest_(smallest) {
@@ -49,10 +48,10 @@ Layer::Layer(QWidget* context, int milliseconds, double smallest)
     });
 }
 
-void Layer::open(QLayout* content, double softness) {
+void Layer::open(QLayout* content) {
     panel_->setLayout(content);
     place();
-    backdrop_ = softened(window()->grab(panel_->geometry()), softness);
+    backdrop_ = window_behind();
     show();
     raise();
     const QLineEdit* const field = panel_->findChild<QLineEdit*>();
@@ -105,7 +104,27 @@ void Layer::paintEvent(QPaintEvent*) {
     painter.translate(centre);
     painter.scale(scale, scale);
     painter.translate(-centre);
-    paint_panel(painter, panel_->geometry(), backdrop_);
+    paint_panel(painter, panel_->geometry());
+}
+
+void Layer::paint_panel(QPainter& painter, const QRectF& panel) {
+    const AppPalette& look = app_palette();
+    draw_shadow(painter, panel, glass_.radius, glass_.shadow);
+    painter.drawPixmap(panel.toRect(), backdrop_);
+    draw_box(painter, panel, glass_.radius, faded(look.*glass_.fill, glass_.alpha), look.separator);
+}
+
+QPixmap Layer::window_behind() const {
+    const QPixmap soft = softened(window()->grab(panel_->geometry()), glass_.softness);
+    QPixmap rounded(soft.size());
+    rounded.setDevicePixelRatio(soft.devicePixelRatio());
+    rounded.fill(Qt::transparent);
+    QPainter painter(&rounded);
+    QPainterPath shape;
+    shape.addRoundedRect(panel_->rect(), glass_.radius, glass_.radius);
+    painter.setClipPath(shape);
+    painter.drawPixmap(0, 0, soft);
+    return rounded;
 }
 
 void Layer::mousePressEvent(QMouseEvent* event) {

@@ -6,9 +6,19 @@
 #include <QVariant>
 #include <QWidget>
 
+#include "app/ui/look/drawing.h"
 #include "app/ui/look/glide.h"
 
 namespace quillomar::app {
+
+/// A panel that lets a little of the blurred page through.
+struct Glass {
+    double radius;
+    Shadow shadow;
+    QColor AppPalette::*fill;
+    double alpha;
+    double softness;  ///< sigma of the blur
+};
 
 /// What lies above the page, such as a dialog or a popover: a panel on a child that covers the window. It
 /// works without a window manager and keeps the focus inside. It is made anew each time and goes when it is
@@ -21,13 +31,13 @@ class Layer : public QWidget {
     void close_with(const QVariant& value = {});
 
  protected:
-    Layer(QWidget* context, int milliseconds, double smallest = 1);
+    /// It grows from `smallest` to its size while it appears.
+    Layer(QWidget* context, const Glass& glass, int milliseconds, double smallest = 1);
 
     /// Shows the panel, with its content, and gives it the focus.
-    void open(QLayout* content, double softness);
+    void open(QLayout* content);
     virtual QRect panel_place(QSize window) const = 0;
-    /// What lies under the panel's content, with `backdrop` as it was made of the window.
-    virtual void paint_panel(QPainter& painter, const QRectF& panel, const QPixmap& backdrop) = 0;
+    virtual void paint_panel(QPainter& painter, const QRectF& panel);
     virtual QColor barrier() const { return Qt::transparent; }
     virtual void dismiss() { close_with(); }
     QWidget* panel() const { return panel_; }
@@ -42,9 +52,11 @@ class Layer : public QWidget {
  private:
     class Appearing;
     void place();
+    QPixmap window_behind() const;
 
     QPromise<QVariant> closed_;
     QPointer<QWidget> focus_before_;
+    const Glass glass_;
     QWidget* const panel_;
     QPixmap backdrop_;
     Glide shown_;

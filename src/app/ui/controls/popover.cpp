@@ -1,7 +1,6 @@
 #include "app/ui/controls/popover.h"
 
 #include <QPainter>
-#include <QPainterPath>
 
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/scroll_page.h"
@@ -14,14 +13,15 @@ namespace {
 constexpr int kArrowWidth = 18;
 constexpr int kArrowHeight = 9;
 constexpr int kWindowEdge = 10;
+constexpr Glass kGlass{kCardRadius, kPopoverShadow, &AppPalette::surface, 0.94, 24};
 
 class Popover : public Layer {
  public:
     Popover(QWidget* context, const QRect& anchor, int width, QWidget* content)
-        : Layer(context, 120), anchor_(anchor), width_(width) {
+        : Layer(context, kGlass, 120), anchor_(anchor), width_(width) {
         setObjectName("popover");
         setAccessibleName("popover");
-        open(column({new ScrollArea(content)}), 24);
+        open(column({new ScrollArea(content)}));
     }
 
  protected:
@@ -38,27 +38,19 @@ class Popover : public Layer {
         return {place.left, bottom - height, width_, height};
     }
 
-    void paint_panel(QPainter& painter, const QRectF& panel, const QPixmap& backdrop) override {
+    void paint_panel(QPainter& painter, const QRectF& panel) override {
+        Layer::paint_panel(painter, panel);
         const AppPalette& look = app_palette();
         const PopoverPlace place = popover_place(size(), anchor_, width_);
-        draw_shadow(painter, panel, kCardRadius, kPopoverShadow);
-        QPainterPath shape;
-        shape.addRoundedRect(panel, kCardRadius, kCardRadius);
-        painter.save();
-        painter.setClipPath(shape);
-        painter.drawPixmap(panel.topLeft(), backdrop);
-        painter.restore();
-        const QColor fill = faded(look.surface, 0.94);
-        draw_box(painter, panel, kCardRadius, fill, look.separator);
+        const QColor fill = faded(look.surface, kGlass.alpha);
         const QRectF arrow(panel.left() + place.arrow - kArrowWidth / 2.0,
                            place.below ? panel.top() - kArrowHeight : panel.bottom(), kArrowWidth,
                            kArrowHeight);
         draw_popover_arrow(painter, arrow, place.below, fill, look.separator);
         // The panel has no edge where the arrow begins.
         const double line = hairline(painter);
-        painter.fillRect(QRectF(arrow.left() + 1, place.below ? panel.top() : panel.bottom() - line,
-                                kArrowWidth - 2, line),
-                         fill);
+        const double edge = place.below ? panel.top() : panel.bottom() - line;
+        painter.fillRect(QRectF(arrow.left() + 1, edge, kArrowWidth - 2, line), fill);
     }
 
  private:

@@ -34,7 +34,7 @@ class ScrollArea::Handle : public QWidget {
     QRectF handle() const {
         const double all = bar_->maximum() + bar_->pageStep();
         const double length = std::max(24.0, height() * bar_->pageStep() / all);
-        return {2, (height() - length) * bar_->value() / std::max(1, bar_->maximum()), 6, length};
+        return {0, (height() - length) * bar_->value() / std::max(1, bar_->maximum()), 6, length};
     }
 
     QScrollBar* const bar_;

@@ -48,7 +48,7 @@ void PlatformLogo::paintEvent(QPaintEvent*) {
 
 namespace {
 
-constexpr QColor kAlarm{0xB9, 0x1C, 0x1C};
+const Ink kAlarm(QColor(0xB9, 0x1C, 0x1C), QColor(0xFF, 0x6B, 0x62));
 
 }  // namespace
 
@@ -59,7 +59,8 @@ AlertPill::AlertPill(const char* name, Words words) : Label(name, std::move(word
 void AlertPill::paintEvent(QPaintEvent* event) {
     {
         QPainter painter(this);
-        draw_box(painter, rect(), kControlRadius, faded(kAlarm, 20 / 255.0), faded(kAlarm, 70 / 255.0), 1);
+        draw_box(painter, rect(), kControlRadius, faded(kAlarm.now(), 20 / 255.0),
+                 faded(kAlarm.now(), 70 / 255.0), 1);
     }
     Label::paintEvent(event);
 }

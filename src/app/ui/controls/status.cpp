@@ -52,19 +52,27 @@ void StatusStrip::paintEvent(QPaintEvent*) {
     painter.fillRect(rect(), is_dark() ? QColor(0x1B, 0x1B, 0x1D) : QColor(0xE3, 0xE3, 0xE5));
     painter.fillRect(QRectF(0, 0, width(), hairline(painter)), look.separator);
 
+    // Where they don't fit, no text takes more than its share.
+    const double count = static_cast<double>(items_.size());
+    const double others = count * (kDot + kDotGap) + (count - 1) * (2 * kGap + between_width);
+    const double room = width() - 2 * kEdge - others;
+    double wanted = 0;
+    for (const StatusStripItem& item : items_) wanted += text_width(item.text.now(), kCaption);
+    const double most = wanted <= room ? room : std::max(0.0, room / count);
+
     double x = kEdge;
     for (const StatusStripItem& item : items_) {
         if (x > kEdge) {
-            draw_text(painter, {x + kGap, 0, between_width + 1, 28}, between, kCaption, look.label_tertiary);
+            draw_text(painter, QRectF(x + kGap, 0, between_width, height()), between, kCaption,
+                      look.label_tertiary);
             x += kGap + between_width + kGap;
         }
-        draw_status_dot(painter, {x, (28 - kDot) / 2, kDot, kDot}, status_dot_style(item.kind));
+        draw_status_dot(painter, {x, (height() - kDot) / 2, kDot, kDot}, status_dot_style(item.kind));
         x += kDot + kDotGap;
         const QString text = item.text.now();
-        const double room = std::min(text_width(text, kCaption), width() - kEdge - x);
-        if (room <= 0) break;
-        draw_text(painter, {x, 0, room, 28}, text, kCaption, look.label_secondary);
-        x += room;
+        const double taken = std::min(text_width(text, kCaption), most);
+        draw_text(painter, QRectF(x, 0, taken, height()), text, kCaption, look.label_secondary);
+        x += taken;
     }
 }
 

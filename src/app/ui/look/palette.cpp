@@ -87,6 +87,12 @@ const PanelColors& panel_colors() {
     return is_dark() ? dark : light;
 }
 
+QColor Ink::now() const {
+    if (app_) return app_palette().*app_;
+    if (panel_) return panel_colors().*panel_;
+    return is_dark() ? dark_ : light_;
+}
+
 QColor mixed(const QColor& from, const QColor& to, double place) {
     const double alpha = from.alphaF() + (to.alphaF() - from.alphaF()) * place;
     if (alpha <= 0) return Qt::transparent;

@@ -47,20 +47,22 @@ bool is_dark();
 
 inline constexpr QColor kFocusGlow{0x14, 0x7A, 0x86, 0x66};
 
-/// By which colour something is drawn: a member of the palettes, asked for anew each time, or one for good.
+/// By which colour something is drawn: a member of the palettes, or a colour for each theme.
 class Ink {
  public:
     Ink(QColor AppPalette::*member) : app_(member) {}
     Ink(QColor PanelColors::*member) : panel_(member) {}
-    Ink(QColor always) : always_(always) {}
+    Ink(QColor always) : Ink(always, always) {}
+    Ink(QColor light, QColor dark) : light_(light), dark_(dark) {}
 
-    QColor now() const { return app_ ? app_palette().*app_ : panel_ ? panel_colors().*panel_ : always_; }
+    QColor now() const;
     bool operator==(const Ink&) const = default;
 
  private:
     QColor AppPalette::*app_ = nullptr;
     QColor PanelColors::*panel_ = nullptr;
-    QColor always_;
+    QColor light_;
+    QColor dark_;
 };
 
 /// Between two colours: `from` at 0, `to` at 1.
