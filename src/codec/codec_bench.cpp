@@ -98,6 +98,7 @@ const int registered = [] {
     constexpr std::pair<const char*, Activity> activities[] = {{"still", Activity::Still},
                                                                {"typing", Activity::Typing},
                                                                {"scrolling", Activity::Scrolling},
+                                                               {"scrolling-fast", Activity::FastScrolling},
                                                                {"video", Activity::Video}};
     for (auto [direction, run] : {std::pair("encode_", &encode), std::pair("decode_", &decode)}) {
         for (auto [codec_name, codec] : codecs) {

@@ -50,6 +50,10 @@ EncoderSettings for_codec(Codec codec, EncoderSettings settings) {
     return settings;
 }
 
+/// Text that a wheel scrolls moves by dozens of pixels from picture to picture: what isn't found again takes
+/// as much as in a keyframe. And letters are to be no coarser than the empty paper around them.
+constexpr const char* kForScreens = "me=umh:merange=96:aq-mode=1:aq-strength=0.2";
+
 /// One frame out for each one in, at once: no frame looks ahead, and keyframes come only when asked for.
 void set_options(AVCodecContext& context, const EncoderConfig& config) {
     context.width = static_cast<int>(config.width);
@@ -72,14 +76,13 @@ void set_options(AVCodecContext& context, const EncoderConfig& config) {
     option("forced-idr", "1");
     if (config.codec == Codec::H264) {
         context.thread_count = static_cast<int>(threads);
-        option("x264-params", "keyint=infinite:scenecut=0:qcomp=1:aq-mode=1");
+        option("x264-params", fmt::format("keyint=infinite:scenecut=0:qcomp=1:{}", kForScreens));
     } else {
         context.thread_count = 1;  // more would work on several frames at a time
         // Without SAO each encoder would leave some 200 KB behind.
         option("x265-params",
-               fmt::format("keyint=-1:scenecut=0:qcomp=1:aq-mode=1:aq-strength=1:sao=1:limit-sao=1:info=0:"
-                           "log-level=none:pools={}",
-                           threads));
+               fmt::format("keyint=-1:scenecut=0:qcomp=1:{}:sao=1:limit-sao=1:info=0:log-level=none:pools={}",
+                           kForScreens, threads));
     }
 }
 

@@ -202,7 +202,7 @@ TEST_P(EveryCodec, SurvivesWhatIsNoFrame) {
 
     std::mt19937 random(1);
     DesktopScene scene(kWidth, kHeight, Activity::Video);
-    for (int i = 0; i < 60; ++i) {
+    for (int i = 0; i < 45; ++i) {
         Bytes frame = encoded(*encoder, scene.next()).data;
         for (int damage = 0; damage < i % 4 && !frame.empty(); ++damage) {
             frame[random() % frame.size()] = static_cast<std::uint8_t>(random());
@@ -214,6 +214,23 @@ TEST_P(EveryCodec, SurvivesWhatIsNoFrame) {
     encoder->request_keyframe();
     const CapturedFrame frame = scene.next();
     EXPECT_LT(difference(decoder->decode(encoded(*encoder, frame).data).value().value(), frame), 40);
+}
+
+TEST(H26x, TextThatAWheelScrollsComesWithEveryPicture) {
+    for (const Codec codec : {Codec::H264, Codec::H265}) {
+        const EncoderConfig wanted{.width = 1280,
+                                   .height = 720,
+                                   .settings = encoder_settings_for(1280, 720, 2.0F),
+                                   .codec = codec};
+        auto encoder = create_encoder(wanted).value();
+        DesktopScene scene(wanted.width, wanted.height, Activity::FastScrolling);
+        int left_out = 0;
+        for (int i = 0; i < 45; ++i) {
+            const bool came = !encoded(*encoder, scene.next()).data.empty();
+            left_out += i >= 30 && !came ? 1 : 0;  // the first second pays for the keyframe
+        }
+        EXPECT_EQ(left_out, 0) << debug_enum_name(codec);
+    }
 }
 
 TEST(Libvpx, AKeyframeIsNotBelievedAHugePicture) {

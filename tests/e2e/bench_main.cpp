@@ -43,9 +43,13 @@ struct Scene {
     Activity activity;
     std::uint32_t pictures_per_second = 30;
 };
-constexpr Scene kScenes[] = {{"still", Activity::Still},         {"typing", Activity::Typing},
-                             {"scrolling", Activity::Scrolling}, {"scrolling-60", Activity::Scrolling, 60},
-                             {"video", Activity::Video},         {"video-60", Activity::Video, 60}};
+constexpr Scene kScenes[] = {{"still", Activity::Still},
+                             {"typing", Activity::Typing},
+                             {"scrolling", Activity::Scrolling},
+                             {"scrolling-60", Activity::Scrolling, 60},
+                             {"scrolling-fast", Activity::FastScrolling},
+                             {"video", Activity::Video},
+                             {"video-60", Activity::Video, 60}};
 constexpr Scene kPages{"pages", Activity::Pages};  // for the roads
 
 double milliseconds(Duration duration) { return std::chrono::duration<double, std::milli>(duration).count(); }

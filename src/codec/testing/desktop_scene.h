@@ -10,7 +10,7 @@
 namespace quillomar::testing {
 
 /// What happens on the screen between two frames.
-enum class Activity { Still, Typing, Scrolling, Video, Pages };
+enum class Activity { Still, Typing, Scrolling, FastScrolling, Video, Pages };
 
 /// Pictures of a made-up desktop: a coloured background with two windows full of small text.
 class DesktopScene {
@@ -56,6 +56,7 @@ class DesktopScene {
     void change(std::uint32_t frame) {
         const Window window = right_window();
         if (activity_ == Activity::Scrolling) return write(window, frame * 3);
+        if (activity_ == Activity::FastScrolling) return write(window, frame * 60);  // as with a wheel
         if (activity_ == Activity::Video) return play(window, frame);
         if (activity_ == Activity::Pages) {
             if (frame % 120 == 0) write(window, frame * 1000);  // another text every four seconds
