@@ -131,8 +131,7 @@ QFuture<void> AccountQuestions::sign_out_here(Words notice) {
 }
 
 QFuture<void> AccountQuestions::show_totp_rebind_notice() {
-    const auto support =
-        QString::fromUtf8(platform::kSupportAddress.data(), platform::kSupportAddress.size());
+    const auto support = QString::fromStdString(std::string(platform::kSupportAddress));
     Question notice{.title = kReplaceKey,
                     .text = Words(kWhyReplaceKey, {support}),
                     .yes = kUnderstood,

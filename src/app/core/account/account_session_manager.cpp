@@ -25,6 +25,10 @@ AccountSessionManager::AccountSessionManager(Library& library)
     connect(&required_update, &RequiredUpdate::changed, this, &AccountSessionManager::changed);
 }
 
+std::filesystem::path AccountSessionManager::session_file() {
+    return base::application_support_folder() / "account-session.json";
+}
+
 const bridge::UserProfile* AccountSessionManager::profile() const {
     return session_ && session_->user ? &*session_->user : nullptr;
 }
@@ -73,18 +77,14 @@ QFuture<SetSessionResult> AccountSessionManager::set_account_session(bridge::Acc
     co_return result;
 }
 
-/// The keys stay only for new tokens of the same person.
-void AccountSessionManager::install(bridge::AccountSession session) {
-    if (!same_user(session_, session)) controller_keys.forget_unlocked("account transition");
-    session_ = std::move(session);
-    Q_EMIT changed();
-}
-
 QFuture<SetSessionResult> AccountSessionManager::install_and_save(bridge::AccountSession session) {
     const std::int64_t generation = generation_;
     session.spare.reset();
     required_update.version_accepted();
-    install(session);
+    // The keys stay only for new tokens of the same person.
+    if (!same_user(session_, session)) controller_keys.forget_unlocked("account transition");
+    session_ = session;
+    Q_EMIT changed();
     probe_active_pop();
     const auto save_error = co_await persist_session(std::move(session));
     SetSessionResult result;
@@ -122,8 +122,8 @@ QFuture<std::optional<bridge::AccountErrorInfo>> AccountSessionManager::store_in
     co_await before;
     std::optional<bridge::AccountErrorInfo> error;
     if (!generation || generation == generation_) {
-        const auto path = base::application_support_folder() / "account-session.json";
-        const auto answer = co_await library_.ask<call::account_save_session>(session, path.string());
+        const auto answer =
+            co_await library_.ask<call::account_save_session>(session, session_file().string());
         error = answer.error;
     }
     done.finish();

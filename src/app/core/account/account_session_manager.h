@@ -3,6 +3,7 @@
 #include <QFuture>
 #include <QObject>
 #include <expected>
+#include <filesystem>
 #include <optional>
 
 #include "app/core/account/account_service.h"
@@ -120,6 +121,9 @@ class AccountSessionManager : public QObject {
  private:
     using Restored = std::expected<void, QString>;
 
+    /// Where the library keeps the login, encrypted.
+    static std::filesystem::path session_file();
+
     QFuture<ApiResult<std::string>> request_as(bridge::AccountSession session, std::string method,
                                                std::string path, std::string body);
     void wipe_keys_on_api_error(const AccountApiError& error, std::int64_t generation, bool retried);
@@ -129,7 +133,6 @@ class AccountSessionManager : public QObject {
     QFuture<ApiResult<bridge::AccountSession>> refresh_tokens(bridge::AccountSession session,
                                                               std::int64_t generation);
 
-    void install(bridge::AccountSession session);
     QFuture<SetSessionResult> install_and_save(bridge::AccountSession session);
     QFuture<std::optional<QString>> persist_session(bridge::AccountSession session);
     /// Saves the login, or removes the saved one if the session has no tokens, after all that was asked

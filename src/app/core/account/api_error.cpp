@@ -70,7 +70,7 @@ bool is_token_expiry_word(std::string_view code) {
 }
 
 AccountApiError parse_api_error(std::string_view body, int status) {
-    const AccountApiError unknown{.error = "http_" + std::to_string(status), .status = status};
+    AccountApiError unknown{.error = "http_" + std::to_string(status), .status = status};
     const auto json = base::parse_json(body);
     const auto* object = json ? as<JsonValue::Object>(*json) : nullptr;
     if (!object) return unknown;

@@ -4,7 +4,6 @@
 
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/coroutine.h"
-#include "base/environment.h"
 #include "base/words.h"
 #include "client/bridge/calls.h"
 #include "platform/deployment.h"
@@ -27,15 +26,9 @@ constexpr Text kLegacySeedNotRemovable{
     u"Quillomar,再点击重试;如仍失败,请手动删除以下文件(及同名 .key 文件)后点击重试: "
     u"%1。该密钥此前可能已被读取,请尽快更换两步验证:团队成员请联系账号管理员重置,账号所有者请发邮件至 %2。"};
 
-std::filesystem::path session_file() { return base::application_support_folder() / "account-session.json"; }
-std::filesystem::path totp_rebind_marker() { return session_file() += ".totp-rebind-required"; }
-
-bool totp_rebind_is_marked() {
-    std::error_code error;
-    return std::filesystem::exists(totp_rebind_marker(), error);
-}
-QString text_of(std::string_view text) {
-    return QString::fromUtf8(text.data(), static_cast<qsizetype>(text.size()));
+/// An older version may have left it beside the saved login.
+std::filesystem::path totp_rebind_marker(std::filesystem::path session_file) {
+    return session_file += ".totp-rebind-required";
 }
 
 std::string without_seed_mark(std::string text) {
@@ -45,18 +38,19 @@ std::string without_seed_mark(std::string text) {
 }
 
 /// Why the app can't go on with what the library has said about the saved login; nothing when it can.
-std::optional<QString> restore_failure(const bridge::AccountErrorInfo& outcome) {
-    const QString path = text_of(session_file().string());
+std::optional<QString> restore_failure(const bridge::AccountErrorInfo& outcome, const QString& path) {
     const std::string& code = outcome.code;
-    if (code == "legacy_session_seed_not_removed" || code == "session_file_not_removed")
-        return Words(kLegacySeedNotRemovable, {path, text_of(platform::kSupportAddress)}).now();
+    if (code == "legacy_session_seed_not_removed" || code == "session_file_not_removed") {
+        const auto support = QString::fromStdString(std::string(platform::kSupportAddress));
+        return Words(kLegacySeedNotRemovable, {path, support}).now();
+    }
     if (code == "session_lock_unavailable") return Words(kSessionFileLocked, {path}).now();
     if (code == "another_instance_running") return Words(kAnotherInstanceRunning).now();
     if (code == "session_store_inaccessible") {
-        const QString detail = text_of(without_seed_mark(outcome.message));
+        const QString detail = QString::fromStdString(without_seed_mark(outcome.message));
         return Words(kSessionStoreInaccessible, {path, detail}).now();
     }
-    if (code == "bridge_call_failed") return text_of(outcome.message);
+    if (code == "bridge_call_failed") return QString::fromStdString(outcome.message);
     return std::nullopt;
 }
 
@@ -78,12 +72,15 @@ QFuture<AccountSessionManager::Restored> AccountSessionManager::restore_account_
 
 QFuture<AccountSessionManager::Restored> AccountSessionManager::restore_account_session() {
     const std::int64_t generation = generation_;
-    const auto loaded = co_await library_.ask<call::account_load_session>(session_file().string());
-    const std::string code = loaded.error ? loaded.error->code : "";
-    if (totp_rebind_is_marked() || (loaded.error && seed_was_found(*loaded.error)))
+    const std::string path = session_file().string();
+    const auto loaded = co_await library_.ask<call::account_load_session>(path);
+    const bridge::AccountErrorInfo outcome = loaded.error.value_or(bridge::AccountErrorInfo());
+    const std::string& code = outcome.code;
+    std::error_code ignored;
+    if (seed_was_found(outcome) || std::filesystem::exists(totp_rebind_marker(path), ignored))
         totp_rebind_required_ = true;
     if (generation != generation_) co_return {};
-    if (const auto failure = loaded.error ? restore_failure(*loaded.error) : std::nullopt) {
+    if (const auto failure = restore_failure(outcome, QString::fromStdString(path))) {
         if (session_) end_session("start-up");
         co_return fail(*failure);
     }
@@ -129,7 +126,7 @@ QFuture<void> AccountSessionManager::install_stored_session(bridge::AccountSessi
 void AccountSessionManager::acknowledge_totp_rebind() {
     totp_rebind_required_ = false;
     std::error_code error;
-    std::filesystem::remove(totp_rebind_marker(), error);
+    std::filesystem::remove(totp_rebind_marker(session_file()), error);
     if (error) fmt::print(stderr, "acknowledgeTotpRebind: marker not removed: {}\n", error.message());
     Q_EMIT changed();
 }

@@ -1,15 +1,12 @@
 #include "app/core/account/user_profile.h"
 
+#include <map>
+
 namespace quillomar::app {
 namespace {
 
 using client::bridge::Role;
 using client::bridge::UserProfile;
-
-struct Reply {
-    std::optional<base::JsonValue> user;
-    JSON_RECORD(Reply, user)
-};
 
 /// All of it may be missing.
 struct Profile {
@@ -32,9 +29,12 @@ Role role_of(const std::string& text) {
 }  // namespace
 
 ApiResult<UserProfile> parse_user_profile(const std::string& body) {
-    TRY(const Reply reply, read_reply<Reply>(body));
-    const bool wrapped = reply.user && std::holds_alternative<base::JsonValue::Object>(reply.user->content);
-    TRY(const Profile profile, read_reply<Profile>(wrapped ? base::json_text(*reply.user) : body));
+    using Members = std::map<std::string, base::JsonValue>;
+    TRY(const Members reply, read_reply<Members>(body));
+    const auto user = reply.find("user");
+    const bool wrapped =
+        user != reply.end() && std::holds_alternative<base::JsonValue::Object>(user->second.content);
+    TRY(const Profile profile, read_reply<Profile>(wrapped ? base::json_text(user->second) : body));
     return UserProfile{.id = profile.id.value_or(""),
                        .email = profile.email.value_or(""),
                        .display_name = profile.display_name.value_or(""),
