@@ -80,7 +80,10 @@ EnrollmentStatus verify_enrollment_binding(const SignedBinding& binding, const B
     if (body->host_id != expected.host.host_id) return refuse("enrollment_binding_host_mismatch");
     if (body->host_pubkey_sha256 != crypto::default_suite().transcript_hash(expected.host.public_key))
         return refuse("enrollment_binding_host_key_mismatch");
-    if (expected.now_ms < body->not_before_ms) return refuse("enrollment_binding_not_yet_valid");
+    // One that counts from its issue on does so too for a host whose clock is a little behind the issuer's.
+    const bool counts_later = body->not_before_ms > body->issued_at_ms;
+    if (counts_later && expected.now_ms < body->not_before_ms)
+        return refuse("enrollment_binding_not_yet_valid");
     if (body->issued_at_ms > saturating_sum(expected.now_ms, kMaxIssuedAheadMs))
         return refuse("enrollment_binding_future_issued");
     std::uint64_t expires_at_ms = std::min(body->not_after_ms, saturating_sum(body->issued_at_ms, kMaxAgeMs));

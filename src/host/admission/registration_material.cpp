@@ -76,10 +76,12 @@ AdmissionBlockReason AdmissionBlockReason::diagnostic_off() {
 
 AdmissionBlockReason AdmissionBlockReason::fetch_failed(HostDocumentKind kind,
                                                         const BackendFetchError& error) {
+    const auto* backend = std::get_if<Backend>(&error);
     return {std::visit(FailureCode{kind}, error),
             fmt::format("{} fetch: {}",
                         kind == HostDocumentKind::TrustSnapshot ? "trust-snapshot" : "enrollment-binding",
-                        message(error))};
+                        message(error)),
+            backend != nullptr && is_unanswered(backend->error)};
 }
 
 std::expected<protocol::AdmissionMaterial, AdmissionBlockReason> fetch_admission_material(

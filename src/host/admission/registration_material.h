@@ -9,6 +9,7 @@ namespace quillomar::host {
 struct AdmissionBlockReason {
     std::string code;
     std::string detail;
+    bool unanswered = false;  ///< the account hasn't refused anything
     DEBUG_FIELDS(AdmissionBlockReason, code, detail)
 
     static AdmissionBlockReason diagnostic_off();

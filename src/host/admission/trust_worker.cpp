@@ -17,6 +17,10 @@ constexpr Duration kRefusalNotice = 600s;
 constexpr std::string_view kNotRegistered = "host_not_registered";
 constexpr std::string_view kNotEnrolled = "host_not_enrolled";
 
+bool disowns_host(const std::optional<std::string_view>& refusal) {
+    return refusal == kNotRegistered || refusal == kNotEnrolled;
+}
+
 std::optional<std::string_view> refusal_in(const std::string& reply) {
     const auto body = base::read_json<ErrorBody>(reply);
     if (!body || !body->error) return std::nullopt;
@@ -30,20 +34,25 @@ std::optional<std::string_view> refusal_in(const std::string& reply) {
 std::expected<base::Thread, base::IoError> TrustWorker::start(TrustWorker worker, Duration interval) {
     return base::Thread::start("quillomar-host-trust-sync",
                                [worker = std::move(worker), interval](const std::stop_token& stop) mutable {
+                                   std::uint32_t unanswered = 0;
+                                   Duration wait;
                                    do {
-                                       worker.sync(stop);
-                                   } while (base::sleep_through(interval, stop));
+                                       unanswered = worker.sync(stop) ? 0 : unanswered + 1;
+                                       wait = unanswered ? kUnansweredBackoff.after(unanswered) : interval;
+                                   } while (base::sleep_through(wait, stop));
                                });
 }
 
-void TrustWorker::sync(const std::stop_token& stop) {
+bool TrustWorker::sync(const std::stop_token& stop) {
     const SnapshotNews snapshot = sync_snapshot(stop);
-    const Reason binding_refusal = sync_binding(stop);
-    if (stop.stop_requested()) return;
+    if (snapshot.refusal) remove_enrollment_binding();  // or it would let controllers in until it is old
+    const Reason binding_refusal = snapshot.refusal ? std::nullopt : sync_binding(stop);
+    if (stop.stop_requested()) return snapshot.answered;
     publish(snapshot.refusal, binding_refusal);
     // Only on the account's own word: a service that can't be reached ends no session.
-    const bool disowned = binding_refusal == kNotRegistered || binding_refusal == kNotEnrolled;
+    const bool disowned = snapshot.refusal || disowns_host(binding_refusal);
     if (disowned || (snapshot.verified && !binding_refusal)) end_withdrawn_session();
+    return snapshot.answered;
 }
 
 TrustWorker::SnapshotNews TrustWorker::sync_snapshot(const std::stop_token& stop) {
@@ -51,13 +60,13 @@ TrustWorker::SnapshotNews TrustWorker::sync_snapshot(const std::stop_token& stop
     if (!reply) {
         fmt::print(stderr, "[trust-sync] fetch failed for host_id={}: {}\n", service_->host_id(),
                    message(reply.error()));
-        return {};
+        return {.answered = false};
     }
     if (!reply->ok()) {
         const Reason refusal = refusal_in(reply->body);
         fmt::print(stderr, "[trust-sync] backend status={} error={} for host_id={}\n", reply->status,
                    refusal.value_or("-"), service_->host_id());
-        return {refusal};
+        return {.refusal = refusal, .answered = reply->status < 500};
     }
     const std::uint64_t now_ms = base::unix_time_ms();
     const SyncOutcome outcome = sync_trust_snapshot(reply->body, account_, now_ms);
@@ -82,20 +91,19 @@ TrustWorker::Reason TrustWorker::sync_binding(const std::stop_token& stop) {
     if (!account_number) return "account_number_not_configured";
     const auto host = loaded_host_identity();
     if (!host) return "host_identity_unavailable";
-    const BindingExpectation expected{account_.keys, *account_number, *host, base::unix_time_ms()};
+    BindingExpectation expected{account_.keys, *account_number, *host, base::unix_time_ms()};
     const EnrollmentStatus stored = load_enrollment_binding(expected);
     if (!stored || expected.now_ms >= stored->fetched_at_ms + kBindingLifetimeMs) {
         const Reason refusal = fetch_binding(expected, stop);
-        const bool disowned = refusal == kNotRegistered || refusal == kNotEnrolled;
-        if (refusal && (disowned || !stored)) return refusal;
+        if (refusal && (disowns_host(refusal) || !stored)) return refusal;
+        expected.now_ms = base::unix_time_ms();
     }
     const EnrollmentStatus status = load_enrollment_binding(expected);
     return status ? std::nullopt : Reason(status.error());
 }
 
 /// Why the service's answer speaks against the host. Without any answer nothing does.
-TrustWorker::Reason TrustWorker::fetch_binding(const BindingExpectation& expected,
-                                               const std::stop_token& stop) {
+TrustWorker::Reason TrustWorker::fetch_binding(BindingExpectation expected, const std::stop_token& stop) {
     const auto unavailable = [](const std::string& why) -> Reason {
         fmt::print(stderr, "[trust-sync] enrollment binding fetch unavailable: {}\n", why);
         return std::nullopt;
@@ -105,6 +113,7 @@ TrustWorker::Reason TrustWorker::fetch_binding(const BindingExpectation& expecte
         return reason;
     };
     const auto reply = service_->fetch_host_document(HostDocumentKind::EnrollmentBinding, stop);
+    expected.now_ms = base::unix_time_ms();  // the answer may have been signed a moment ago
     if (!reply) return unavailable(message(reply.error()));
     if (reply->status == 403 || reply->status == 404) {
         remove_enrollment_binding();

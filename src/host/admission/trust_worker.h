@@ -20,10 +20,10 @@ class TrustWorker {
                 std::shared_ptr<HostAdmission> admission)
         : service_(std::move(service)), account_(std::move(account)), admission_(std::move(admission)) {}
 
-    /// Asks once, and records what came of it (trust_state.h).
-    void sync(const std::stop_token& stop = {});
+    /// Asks once, and records what came of it (trust_state.h). False when the service didn't answer.
+    bool sync(const std::stop_token& stop = {});
 
-    /// Does so again and again on a thread of its own.
+    /// Does so again and again on a thread of its own, and soon when there was no answer.
     static std::expected<base::Thread, base::IoError> start(TrustWorker worker, Duration interval);
 
  private:
@@ -31,11 +31,12 @@ class TrustWorker {
     struct SnapshotNews {
         Reason refusal = {};
         bool verified = false;  ///< the service has just shown whom the account trusts
+        bool answered = true;
     };
 
     SnapshotNews sync_snapshot(const std::stop_token& stop);
     Reason sync_binding(const std::stop_token& stop);
-    Reason fetch_binding(const BindingExpectation& expected, const std::stop_token& stop);
+    Reason fetch_binding(BindingExpectation expected, const std::stop_token& stop);
     void publish(Reason snapshot_refusal, Reason binding_refusal);
     void end_withdrawn_session();
 

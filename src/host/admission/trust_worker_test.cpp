@@ -36,9 +36,9 @@ class TrustWorkerTest : public ::testing::Test {
         }
         return testing::signed_snapshot(body, account_);
     }
-    std::string binding() const {
+    std::string binding(std::uint64_t issued_at_ms = base::unix_time_ms()) const {
         return testing::signed_binding(
-            testing::binding_body(host_->device_id, host_->public_key, base::unix_time_ms()), account_);
+            testing::binding_body(host_->device_id, host_->public_key, issued_at_ms), account_);
     }
     void answer(const std::string& document, const Answer& answer) {
         answers_.change([&](auto& answers) { answers[document] = answer; });
@@ -103,21 +103,43 @@ TEST_F(TrustWorkerTest, AFullDiskShutsNobodyOut) {
     EXPECT_EQ(trusted(), 0u);
 }
 
+TEST_F(TrustWorkerTest, TakesAnEnrollmentThatWasSignedThisVeryMoment) {
+    answer("enrollment-binding", {.body = binding(base::unix_time_ms() + 2000)});  // by a clock that is ahead
+    sync();
+    EXPECT_EQ(issue(), "");
+    EXPECT_EQ(trusted(), 1u);
+}
+
 TEST_F(TrustWorkerTest, AHostThatTheAccountDisownsAdmitsNobody) {
     sync();
+    const auto ticket = HostAdmission::begin(admission_, base::monotonic_now(),
+                                             AdmissionIdentity::controller(controller_.key))
+                            .value();
     answer("trust-snapshot", {.status = 403, .body = R"({"error":"host_trust_fetch_forbidden"})"});
     EXPECT_THAT(sync(), HasSubstr("THIS HOST ADMITS NO CONTROLLER: host_not_registered (host_id="));
     EXPECT_EQ(issue(), "host_not_registered");
     EXPECT_FALSE(trust_status().verified);
+    EXPECT_EQ(trusted(), 0u);
+    EXPECT_FALSE(admission_->is_current(ticket));
     EXPECT_THAT(sync(), Not(HasSubstr("ADMITS NO"))) << "not every 30 seconds";
 
-    remove_enrollment_binding();
     answer("trust-snapshot", {.body = snapshot(5, {controller_})});
     answer("enrollment-binding", {.status = 404});
     EXPECT_THAT(sync(), HasSubstr("host_not_enrolled"));
     EXPECT_EQ(trusted(), 0u);
     answer("enrollment-binding", {.body = binding()});
     EXPECT_THAT(sync(), HasSubstr("enrollment verified for host_id="));
+    EXPECT_EQ(trusted(), 1u);
+}
+
+TEST_F(TrustWorkerTest, AsksAgainSoonWhenThereWasNoAnswer) {
+    answer("trust-snapshot", {.status = 503});
+    const auto thread = TrustWorker::start(std::move(worker_), 1h).value();
+    const auto asked = [&] { return server_.requests().size(); };
+    const Instant deadline = base::monotonic_now() + 10s;
+    while (asked() < 2 && base::monotonic_now() < deadline) std::this_thread::sleep_for(10ms);
+    answer("trust-snapshot", {.body = snapshot(5, {controller_})});
+    while (trusted() == 0 && base::monotonic_now() < deadline) std::this_thread::sleep_for(10ms);
     EXPECT_EQ(trusted(), 1u);
 }
 

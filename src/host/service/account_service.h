@@ -5,11 +5,15 @@
 #include <memory>
 
 #include "base/http.h"
+#include "base/rate_limits.h"
 #include "base/thread.h"
 #include "host/service/backend_error.h"
 #include "transport/identity.h"
 
 namespace quillomar::host {
+
+/// How soon a request that the service hasn't answered is repeated.
+constexpr base::Backoff kUnansweredBackoff{2s, 8s};
 
 /// What the account has signed for this host.
 enum class HostDocumentKind { TrustSnapshot, EnrollmentBinding };

@@ -31,6 +31,11 @@ struct Message {
 
 }  // namespace
 
+bool is_unanswered(const BackendCallError& error) {
+    if (const auto* refused = std::get_if<Status>(&error)) return refused->status >= 500;
+    return !std::holds_alternative<ClientSetup>(error);
+}
+
 std::string message(const BackendCallError& error) { return std::visit(Message{}, error); }
 std::string message(const BackendFetchError& error) { return std::visit(Message{}, error); }
 

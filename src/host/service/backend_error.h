@@ -61,6 +61,9 @@ using BackendFetchError =
     std::variant<backend_fetch_error::Backend, backend_fetch_error::NotV4Schema,
                  backend_fetch_error::MalformedResponse, backend_fetch_error::NoPinnedAnchor>;
 
+/// Whether the service just couldn't answer. What it said last counts on then.
+bool is_unanswered(const BackendCallError& error);
+
 /// These two are shown as sentences, in log lines too. What the service sent is escaped in them.
 std::string message(const BackendCallError& error);
 std::string message(const BackendFetchError& error);
