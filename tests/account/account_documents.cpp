@@ -88,8 +88,7 @@ AccountService::Answer AccountService::trust_snapshot(const Call& call) {
 AccountService::Answer AccountService::enrollment_binding(const Call& call) {
     const auto host = asking_host(call, "ZQ-host-binding-fetch-v2");
     if (!host) return host.error();
-    // Made a moment ago: the host reads its clock before it asks.
-    const auto body = binding_body(call.id, key_of(**host, "hostPubkey"), base::unix_time_ms() - 1000);
+    const auto body = binding_body(call.id, key_of(**host, "hostPubkey"), base::unix_time_ms());
     return {.body = signed_binding(body, signer)};
 }
 
