@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <atomic>
-
 #include "base/hex.h"
 #include "protocol/relay/relay_attach.h"
 #include "protocol/relay/relay_frame.h"
@@ -19,14 +17,6 @@ constexpr auto kKeepalive = 5s;
 
 std::string text(const base::IoError& error) { return error.message(); }
 
-/// A number that no message of this kind had before, in any thread.
-std::uint64_t next_nonce(std::atomic<std::uint64_t>& last, std::uint64_t now_us) {
-    std::uint64_t before = last;
-    while (!last.compare_exchange_weak(before, std::max(before, now_us) + 1)) {
-    }
-    return std::max(before, now_us) + 1;
-}
-
 class Setup {
  public:
     Setup(const PopEntry& pop, const AttachContext& context, std::shared_ptr<AttachStream> stream)
@@ -38,7 +28,7 @@ class Setup {
     Outcome<std::string> attach() {
         const std::uint64_t now_us = base::unix_time_us();
         attach_.timestamp_us = now_us;
-        attach_.nonce = next_nonce(last_attach, now_us);
+        attach_.nonce = context_.nonces->next(now_us);
         attach_.signature = sign(protocol::tcp_attach_preimage(attach_, attach_.timestamp_us, attach_.nonce));
         TRY(Bytes message, protocol::encode_tcp_attach_v1(attach_));
         TRY_DO(send(std::move(message), now_us));
@@ -74,14 +64,12 @@ class Setup {
     }
 
  private:
-    static inline std::atomic<std::uint64_t> last_attach = 0, last_push = 0;
-
     Outcome<std::string> send_header(const HeldMaterial& material, const protocol::Nonce32& challenge) {
         const std::uint64_t now_us = base::unix_time_us();
         protocol::AdmissionMaterialPush push{context_.host->device_id,
                                              context_.host->public_key,
                                              now_us,
-                                             next_nonce(last_push, now_us),
+                                             context_.nonces->next(now_us),
                                              challenge,
                                              material.digest,
                                              {}};

@@ -4,6 +4,7 @@
 
 #include "base/testing/loopback.h"
 #include "crypto/identifiers.h"
+#include "host/admission/testing/account.h"
 #include "host/desktop/mock_backend.h"
 #include "protocol/relay/relay_attach.h"
 #include "protocol/relay/relay_frame.h"
@@ -44,10 +45,11 @@ class AttachWorkerTest : public ::testing::Test {
         auto accepted = relay_.accept(base::monotonic_now() + 20s);
         return {std::make_shared<base::TcpStream>(std::move(accepted.value().stream))};
     }
-    Leg accept_attached() const {
+    Leg accept_attached(std::uint64_t nonces_before = 0) const {
         Leg leg = accept();
         const auto attach = protocol::decode_tcp_attach(leg.read().payload).value();
         EXPECT_EQ(attach.region, "SG");
+        EXPECT_GT(attach.nonce, nonces_before);
         EXPECT_EQ(attach.relay_addr, address_);
         EXPECT_TRUE(crypto::default_suite().ed25519_verify(
             host_->public_key, protocol::tcp_attach_preimage(attach, attach.timestamp_us, attach.nonce),
@@ -70,6 +72,7 @@ class AttachWorkerTest : public ::testing::Test {
     void SetUp() override { workers_.attach_to({pop_}); }
     void TearDown() override { workers_.end(base::monotonic_now() + 10s); }
 
+    const testing::HostState state_;
     const base::TcpListener relay_ = base::TcpListener::bind(testing::kLoopback).value();
     const base::SocketAddress address_ = relay_.local_address().value();
     const PopEntry pop_{"SG", "", address_, address_, {"tcp_relay", "registration_v5"}, {}};
@@ -93,6 +96,17 @@ TEST_F(AttachWorkerTest, ControllersComeByWayOfTheRelay) {
     workers_.end(base::monotonic_now() + 10s);
     while (leg.read().payload_type != PayloadType::ControlClose) {
     }
+}
+
+TEST_F(AttachWorkerTest, ARestartedHostGoesOnCountingThoughItsClockWasSetBack) {
+    const std::uint64_t ahead = base::unix_time_us() + 3'600'000'000;
+    state_.write(KeptNonce::kAttaches, std::to_string(ahead));
+    AttachWorkers restarted(context());
+    restarted.attach_to({pop_});
+    restarted.set_registered(true);
+    (void)accept_attached(ahead);
+    (void)accept_attached(ahead + 1);
+    restarted.end(base::monotonic_now() + 10s);
 }
 
 TEST_F(AttachWorkerTest, TriesAgainWithoutFillingTheLog) {

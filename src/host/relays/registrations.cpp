@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "host/relays/relay_state_files.h"
 #include "protocol/relay/peer_record.h"
 
 namespace quillomar::host {
@@ -34,9 +33,6 @@ StatusTexts texts_of(RegStatusCode status) {
 
 }  // namespace
 
-Registrations::Registrations(HostVoice& voice, MaterialTable& materials)
-    : voice_(voice), materials_(materials), last_nonce_(load_registration_nonce()) {}
-
 void Registrations::register_with(const std::vector<PopEntry>& pops, const HeldMaterial& material,
                                   PopAddresses addresses, Instant now) {
     addresses_ = std::move(addresses);
@@ -49,18 +45,14 @@ void Registrations::register_again(const std::vector<PopEntry>& pops, const Held
         (void)materials_.take_reregistration(pop.name);  // this is it
         send_registration(pop, material, now);
     }
-    save_registration_nonce(last_nonce_);
 }
 
 void Registrations::repeat_where_due(const std::vector<PopEntry>& pops, const HeldMaterial& material,
                                      Instant now) {
-    bool sent = false;
     for (const PopEntry& pop : pops) {
-        if (!materials_.take_reregistration(pop.name) && !slots_[pop.name].exchange.resend_due(now)) continue;
-        send_registration(pop, material, now);
-        sent = true;
+        if (materials_.take_reregistration(pop.name) || slots_[pop.name].exchange.resend_due(now))
+            send_registration(pop, material, now);
     }
-    if (sent) save_registration_nonce(last_nonce_);
 }
 
 void Registrations::send_registration(const PopEntry& pop, const HeldMaterial& material, Instant now) {
@@ -133,7 +125,6 @@ Outcome<std::string> Registrations::on_status(const ReceivedFrame& received,
     if (!new_cookie || !registered) return {};
     if (const auto sent = send_v5(*pop, exchange.cookie(), now); !sent)
         record(*pop, "v5_bound_send_failed", "v5 bound 发送失败: " + sent.error());
-    save_registration_nonce(last_nonce_);
     return {};
 }
 
@@ -183,9 +174,7 @@ void Registrations::fill(protocol::HostRegistration& registration, const PopEntr
     registration.host_id = voice_.host_id();
     registration.host_public_key = voice_.public_key();
     registration.timestamp_us = base::unix_time_us();
-    // Relays take only nonces that grow, also when the file with the last one was lost.
-    last_nonce_ = std::max(last_nonce_, registration.timestamp_us) + 1;
-    registration.nonce = last_nonce_;
+    registration.nonce = nonces_.next(registration.timestamp_us);
     registration.region = pop.name;
     const protocol::PeerRecord record{protocol::peer_id_of(voice_.connection_id()),
                                       voice_.public_key(),

@@ -6,6 +6,7 @@
 #include "host/relays/material_table.h"
 #include "host/relays/pop_entry.h"
 #include "host/relays/registration_exchange.h"
+#include "host/relays/relay_state_files.h"
 
 namespace quillomar::host {
 
@@ -15,7 +16,7 @@ using PopAddresses = std::map<std::string, std::expected<base::SocketAddress, st
 /// Registers the host with its relays, and hears what they say to it. Belongs to the daemon's receive loop.
 class Registrations {
  public:
-    Registrations(HostVoice& voice, MaterialTable& materials);
+    Registrations(HostVoice& voice, MaterialTable& materials) : voice_(voice), materials_(materials) {}
 
     /// A full round: every relay gets a registration, unless it has yet to answer the last one.
     void register_with(const std::vector<PopEntry>& pops, const HeldMaterial& material,
@@ -57,7 +58,7 @@ class Registrations {
     MaterialTable& materials_;
     PopAddresses addresses_;
     std::unordered_map<std::string, Slot> slots_;  // by the relay's name
-    std::uint64_t last_nonce_;
+    KeptNonce nonces_{KeptNonce::kRegistrations};
 };
 
 }  // namespace quillomar::host

@@ -10,7 +10,7 @@ constexpr Duration kKeepaliveEvery = 15s;
 constexpr Duration kLookEvery = 1s;
 constexpr Duration kSameReason = 600s;
 constexpr Duration kLongSuspension = 10s;
-constexpr base::Backoff kBackoff{10s, 300s};
+constexpr base::Backoff kRefusedBackoff{10s, 300s};
 
 }  // namespace
 
@@ -40,15 +40,16 @@ RelayLink::RelayLink(Setup setup, const HostSocket& listener)
 
 bool RelayLink::take_frame(const ReceivedFrame& received, Instant now) {
     const ByteView payload = received.frame.payload;
+    const auto sender = [&] { return registrations_.find_pop_by_address(pops_, received.source); };
     Outcome<std::string> taken;
     if (protocol::has_tag(payload, "ZQRELAY-REGSTATUS-v1")) {
         taken = registrations_.on_status(received, pops_, gate_ == Gate::V4, now);
     } else if (protocol::has_tag(payload, "ZQRELAY-OBSERVEDADDR-ECHO-v1")) {
-        taken = presence_.on_echo(received, pops_, now);
+        taken = presence_.on_echo(received, sender(), now);
         if (taken && gate_ == Gate::V4) presence_.send_keepalives(pops_, now);
         news_ |= taken.has_value();
     } else if (protocol::has_tag(payload, "ZQ-PUNCH1")) {
-        taken = on_punch(received);
+        taken = on_punch(received, sender());
     } else {
         return false;
     }
@@ -56,9 +57,8 @@ bool RelayLink::take_frame(const ReceivedFrame& received, Instant now) {
     return true;
 }
 
-Outcome<std::string> RelayLink::on_punch(const ReceivedFrame& received) {
+Outcome<std::string> RelayLink::on_punch(const ReceivedFrame& received, const PopEntry* pop) {
     const std::string from = received.source.text();
-    const PopEntry* pop = registrations_.find_pop_by_address(pops_, received.source);
     if (!pop)
         return fail(fmt::format("[daemon] ZQ-PUNCH1 from {} rejected: source is not a configured POP", from));
     const auto client = check_punch_frame(received.frame, voice_.connection_id(), *pop, base::unix_time_us());
@@ -134,9 +134,9 @@ void RelayLink::notice_suspension(Instant now) {
 }
 
 void RelayLink::register_anew(RoundPreparation::Prepared prepared, Instant now) {
-    news_ |= gate_ != Gate::V4 || !prepared.material;
-    if (!prepared.material) return block(std::move(prepared.material).error(), now);
+    if (!prepared.material) return go_on_without_account(std::move(prepared.material).error(), now);
     const bool first = gate_ != Gate::V4;
+    news_ |= first;
     unblock();
     material_ = std::make_shared<const HeldMaterial>(*std::move(prepared.material));
     if (!material_->is_fresh(base::unix_time_ms())) {
@@ -147,15 +147,29 @@ void RelayLink::register_anew(RoundPreparation::Prepared prepared, Instant now) 
             "it is not pushed or named\n");
     }
     materials_->set(material_);
+    registered_at_ = now;
     registrations_.register_with(pops_, *material_, std::move(prepared.addresses), now);
     if (first) send_keepalives(now);
 }
 
+/// What the account has signed counts until it expires, unless the account itself takes it back.
+void RelayLink::go_on_without_account(AdmissionBlockReason reason, Instant now) {
+    const bool papers_hold = gate_ == Gate::V4 && material_->expires_at_ms > base::unix_time_ms();
+    if (!reason.unanswered || !papers_hold) return block(std::move(reason), now);
+    next_round_ = now + kUnansweredBackoff.after(++failures_);
+    if (now - registered_at_ < kRoundEvery) return;
+    registered_at_ = now;
+    registrations_.register_again(pops_, *material_, now);
+}
+
 void RelayLink::block(AdmissionBlockReason reason, Instant now) {
+    news_ = true;
+    if (gate_ != Gate::Blocked || reason_->unanswered != reason.unanswered) failures_ = 0;
     gate_ = Gate::Blocked;
     attaches_.set_registered(false);
     materials_->set(nullptr);
-    const Duration wait = kBackoff.after(++failures_);
+    const base::Backoff& backoff = reason.unanswered ? kUnansweredBackoff : kRefusedBackoff;
+    const Duration wait = backoff.after(++failures_);
     next_round_ = now + wait;
     if (reason.code != logged_code_ || now - logged_at_ >= kSameReason) {
         logged_code_ = reason.code;
@@ -166,14 +180,14 @@ void RelayLink::block(AdmissionBlockReason reason, Instant now) {
             "v2/v3 "
             "fallback), controllers cannot reach this host through a POP. Attempt {}, next in {}s (backoff "
             "{}s..{}s; this reason is logged again at most every {}s)\n",
-            reason.code, reason.detail, failures_, wait / 1s, kBackoff.first / 1s, kBackoff.most / 1s,
+            reason.code, reason.detail, failures_, wait / 1s, backoff.first / 1s, backoff.most / 1s,
             kSameReason / 1s);
     }
     reason_ = std::move(reason);
 }
 
 void RelayLink::unblock() {
-    if (failures_ > 0) {
+    if (gate_ == Gate::Blocked) {
         fmt::print(
             stderr,
             "[register] v4 admission artifacts available again after {} failed attempt(s) (last reason: {}); "

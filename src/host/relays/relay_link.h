@@ -43,12 +43,13 @@ class RelayLink {
  private:
     enum class Gate { Starting, V4, Blocked, DiagnosticOff };
 
-    Outcome<std::string> on_punch(const ReceivedFrame& received);
+    Outcome<std::string> on_punch(const ReceivedFrame& received, const PopEntry* pop);
     void follow_nearest(Instant now);
     void notice_move(Instant now);
     void notice_suspension(Instant now);
     void register_anew(RoundPreparation::Prepared prepared, Instant now);
     void send_keepalives(Instant now);
+    void go_on_without_account(AdmissionBlockReason reason, Instant now);
     void block(AdmissionBlockReason reason, Instant now);
     void unblock();
 
@@ -68,10 +69,11 @@ class RelayLink {
 
     Gate gate_;
     std::optional<AdmissionBlockReason> reason_;  // of a gate that is blocked, or was a moment ago
-    std::uint32_t failures_ = 0;
+    std::uint32_t failures_ = 0;                  // in a row, to get papers for the relays
     std::string logged_code_;
     Instant logged_at_;
     Instant next_round_;
+    Instant registered_at_;
     Instant next_keepalive_;
     std::optional<base::IpAddress> own_ip_;  // as it was at the last look
     Instant next_look_;

@@ -143,6 +143,17 @@ TEST_F(RelayLinkTest, TellsTheRelayWhereItWasSeen) {
     EXPECT_THAT(state_.read("pop_echo_replay.json"), HasSubstr(R"("nonce":5)"));
 }
 
+TEST_F(RelayLinkTest, EchoesInTheRelaysNameCostItLittleTime) {
+    (void)hear();
+    protocol::ObservedAddrEcho echo{relay_addr_, connection_id_, "SG", 5, base::unix_time_us(), {}};
+    const Bytes forged = protocol::encode_observed_addr_echo(echo).value();
+    EXPECT_THAT(say(forged, testing::kLoopback), HasSubstr("not a configured POP"));
+    EXPECT_THAT(say(forged), HasSubstr("bad pop echo signature"));
+    EXPECT_THAT(say(echo), HasSubstr("a forged one has just come"));
+    now_ += 1s;
+    EXPECT_THAT(say(echo), HasSubstr("relay keepalive"));
+}
+
 TEST_F(RelayLinkTest, WithoutTheAccountItRegistersNowhere) {
     material_.set(fail(AdmissionBlockReason{"snapshot_http_503", "trust-snapshot fetch: HTTP 503"}));
     const auto blocked = [&](Duration later) {
@@ -169,6 +180,34 @@ TEST_F(RelayLinkTest, WithoutTheAccountItRegistersNowhere) {
     EXPECT_THAT(::testing::internal::GetCapturedStderr(),
                 HasSubstr("available again after 2 failed attempt(s)"));
     EXPECT_EQ(link_.registration_status().state, "v4");
+}
+
+TEST_F(RelayLinkTest, StaysAtItsRelaysWhileTheAccountsWordIsGood) {
+    const auto next_round = [&](Duration later, const RoundPreparation::Material& material) {
+        material_.set(material);
+        now_ += later;
+        for (int passes = 0; passes < 100; ++passes) {
+            link_.tick(now_);
+            std::this_thread::sleep_for(1ms);
+        }
+        return link_.registration_status().state;
+    };
+    protocol::AdmissionMaterial papers;
+    papers.snapshot = testing::SignedDocument("ZQ-trust-snapshot-v4",
+                                              testing::snapshot_body(4, base::unix_time_ms()), relay_)
+                          .body;
+    const AdmissionBlockReason silence{"snapshot_network_error", "", true};
+    EXPECT_EQ(next_round(0s, papers), "v4");
+    const std::uint64_t first = hear_registration().nonce;
+    say(status(RegStatusCode::RendezvousOk, first));
+    EXPECT_EQ(next_round(20s, fail(silence)), "v4");
+    EXPECT_GT(hear_registration().nonce, first);
+    EXPECT_EQ(next_round(2s, fail(AdmissionBlockReason{"snapshot_http_403", ""})), "blocked");
+
+    EXPECT_EQ(next_round(10s, protocol::AdmissionMaterial()), "v4");
+    EXPECT_EQ(next_round(20s, fail(silence)), "blocked") << "those had expired";
+    EXPECT_EQ(next_round(2s, fail(silence)), "blocked");
+    EXPECT_EQ(next_round(4s, papers), "v4") << "asked again soon";
 }
 
 TEST_F(RelayLinkTest, OpensTheWayForControllersThatTheRelayNames) {

@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
-
 #include "base/address_class.h"
 #include "host/relays/relay_state_files.h"
 #include "protocol/relay/relay_texts.h"
@@ -15,6 +13,7 @@ constexpr Duration kEchoLifetime = 90s;
 constexpr Duration kKeepaliveLifetime = 45s;
 constexpr Duration kKeepaliveEvery = 15s;
 constexpr Duration kSameLine = 600s;
+constexpr Duration kBetweenForgeries = 1s;  // anyone can write a relay's address, and checking takes time
 
 }  // namespace
 
@@ -35,14 +34,12 @@ std::optional<base::SocketAddress> local_outbound_addr(const base::SocketAddress
 RelayPresence::RelayPresence(HostVoice& voice, std::uint16_t local_port)
     : voice_(voice), local_port_(local_port), watermarks_(load_pop_echo_watermark()) {}
 
-Outcome<std::string> RelayPresence::on_echo(const ReceivedFrame& received, const std::vector<PopEntry>& pops,
-                                            Instant now) {
+Outcome<std::string> RelayPresence::on_echo(const ReceivedFrame& received, const PopEntry* pop, Instant now) {
     const std::string from = received.source.text();
+    if (!pop) return fail(fmt::format("[daemon] POP echo from {} rejected: not a configured POP", from));
     const auto echo = protocol::parse_observed_addr_echo(received.frame.payload);
     if (!echo) return fail(fmt::format("[daemon] malformed POP echo from {}: {}", from, echo.error().words));
-    const auto pop = std::find_if(pops.begin(), pops.end(),
-                                  [&](const PopEntry& each) { return each.name == echo->region; });
-    if (const auto checked = check_pop_echo(*echo, pop == pops.end() ? nullptr : &*pop); !checked) {
+    if (const auto checked = check_pop_echo(*echo, *pop, now); !checked) {
         return fail(fmt::format("[daemon] POP echo from {} rejected region={}: {}", from,
                                 base::printable(echo->region), checked.error()));
     }
@@ -55,8 +52,8 @@ Outcome<std::string> RelayPresence::on_echo(const ReceivedFrame& received, const
 }
 
 Outcome<std::string> RelayPresence::check_pop_echo(const protocol::ObservedAddrEcho& echo,
-                                                   const PopEntry* pop) const {
-    if (!pop || !pop->key) return fail(std::string("no pinned ed25519_pubkey"));
+                                                   const PopEntry& pop, Instant now) {
+    if (echo.region != pop.name || !pop.key) return fail(std::string("no pinned ed25519_pubkey"));
     if (echo.connection_id != voice_.connection_id()) return fail(std::string("cid mismatch"));
     if (const auto late = check_message_time(echo.timestamp_us, base::unix_time_us()); !late.empty())
         return fail(std::string(late));
@@ -65,9 +62,13 @@ Outcome<std::string> RelayPresence::check_pop_echo(const protocol::ObservedAddrE
         if (echo.timestamp_us == last->second.timestamp_us && echo.nonce <= last->second.nonce)
             return fail(std::string("nonce replay"));
     }
+    Instant& forged_at = forged_at_.try_emplace(pop.name, now - kBetweenForgeries).first->second;
+    if (now - forged_at < kBetweenForgeries) return fail(std::string("a forged one has just come"));
     const auto genuine = crypto::default_suite().ed25519_verify(
-        *pop->key, protocol::observed_addr_echo_preimage_v1(echo), echo.signature);
-    return genuine ? Outcome<std::string>() : fail(std::string("bad pop echo signature"));
+        *pop.key, protocol::observed_addr_echo_preimage_v1(echo), echo.signature);
+    if (genuine) return {};
+    forged_at = now;
+    return fail(std::string("bad pop echo signature"));
 }
 
 void RelayPresence::send_keepalives(const std::vector<PopEntry>& pops, Instant now) {

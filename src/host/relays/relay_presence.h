@@ -23,8 +23,7 @@ class RelayPresence {
 
     /// A relay's signed word about where it sees the host. The error, a line for the log, says why it doesn't
     /// count.
-    Outcome<std::string> on_echo(const ReceivedFrame& received, const std::vector<PopEntry>& pops,
-                                 Instant now);
+    Outcome<std::string> on_echo(const ReceivedFrame& received, const PopEntry* pop, Instant now);
 
     /// Sends a keepalive to all relays that have seen the host.
     void send_keepalives(const std::vector<PopEntry>& pops, Instant now);
@@ -41,12 +40,14 @@ class RelayPresence {
         Instant echoed_at;
         std::optional<Instant> keepalive_at = {};
     };
-    Outcome<std::string> check_pop_echo(const protocol::ObservedAddrEcho& echo, const PopEntry* pop) const;
+    Outcome<std::string> check_pop_echo(const protocol::ObservedAddrEcho& echo, const PopEntry& pop,
+                                        Instant now);
     void send_keepalive(const PopEntry& pop, Relay& relay, Instant now);
 
     HostVoice& voice_;
     const std::uint16_t local_port_;
     std::map<std::string, Relay> relays_;
+    std::map<std::string, Instant> forged_at_;  // when somebody else last spoke in the relay's name
     PopEchoReplayFile watermarks_;
     RepeatedLine log_;
 };

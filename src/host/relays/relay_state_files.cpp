@@ -1,5 +1,7 @@
 #include "host/relays/relay_state_files.h"
 
+#include <algorithm>
+
 #include "base/environment.h"
 #include "base/stored_file.h"
 #include "base/words.h"
@@ -7,7 +9,6 @@
 namespace quillomar::host {
 namespace {
 
-constexpr const char* kNonceFile = "host_reg_nonce";
 constexpr const char* kEchoFile = "pop_echo_replay.json";
 constexpr std::size_t kMaxFileLen = 1 << 16;
 
@@ -23,8 +24,16 @@ void write(const char* name, const std::string& text) {
 
 }  // namespace
 
-std::uint64_t load_registration_nonce() { return base::parse_u64(base::trim(read(kNonceFile))).value_or(0); }
-void save_registration_nonce(std::uint64_t nonce) { write(kNonceFile, std::to_string(nonce)); }
+KeptNonce::KeptNonce(const char* file)
+    : file_(file), last_(base::parse_u64(base::trim(read(file))).value_or(0)) {}
+
+std::uint64_t KeptNonce::next(std::uint64_t now_us) {
+    return last_.change([&](std::uint64_t& last) {
+        last = std::max(last, now_us) + 1;  // also when the file was lost
+        write(file_, std::to_string(last));
+        return last;
+    });
+}
 
 PopEchoReplayFile load_pop_echo_watermark() {
     return base::read_json<PopEchoReplayFile>(read(kEchoFile)).value_or(PopEchoReplayFile());

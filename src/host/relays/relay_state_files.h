@@ -1,16 +1,30 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
+#include "base/guarded.h"
 #include "host/records.h"
 
 /// What the host must remember of its talks with relays, across restarts. Losing it costs little: a file that
 /// can't be read or written is passed over.
 namespace quillomar::host {
 
-/// The nonce of the last registration; 0 when there is none.
-std::uint64_t load_registration_nonce();
-void save_registration_nonce(std::uint64_t nonce);
+/// The nonces of one kind of message. Relays take only those that grow, also when the clock has been set back
+/// since the last start. Any thread may ask.
+class KeptNonce {
+ public:
+    static constexpr const char* kRegistrations = "host_reg_nonce";
+    static constexpr const char* kAttaches = "host_attach_nonce";
+
+    /// `file`: its name in the state folder.
+    explicit KeptNonce(const char* file);
+    std::uint64_t next(std::uint64_t now_us);
+
+ private:
+    const char* const file_;
+    base::Guarded<std::uint64_t> last_;
+};
 
 /// The last echo that each relay was believed.
 PopEchoReplayFile load_pop_echo_watermark();
