@@ -3,6 +3,7 @@
 namespace quillomar::host {
 
 bool is_desktop_loss(const std::optional<platform::CaptureError>& error) {
+    if (error && std::holds_alternative<platform::capture_error::DeviceUnavailable>(*error)) return true;
     const auto* os_error = error ? std::get_if<platform::capture_error::OsError>(&*error) : nullptr;
     if (!os_error) return false;
     switch (static_cast<std::uint32_t>(os_error->code)) {

@@ -7,7 +7,8 @@
 
 namespace quillomar::host {
 
-/// True when the desktop was taken away for a moment, as by a lock screen: a new capture may find it again.
+/// True when a new capture may find something to film again: the desktop was taken away for a moment, as by a
+/// lock screen, or its display was unplugged and another is left.
 bool is_desktop_loss(const std::optional<platform::CaptureError>& error);
 
 /// Counts the restarts of a session's capture that did not hold.

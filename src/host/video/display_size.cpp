@@ -30,6 +30,7 @@ std::optional<PrimaryDisplayGeometry> primary_display_geometry(PlatformBackend& 
     const DisplayInfo* primary = displays ? primary_display(*displays) : nullptr;
     if (!primary) return std::nullopt;
     return PrimaryDisplayGeometry{
+        .id = primary->id,
         .encode = {encodable(primary->pixel_width), encodable(primary->pixel_height)},
         .area = {static_cast<std::uint32_t>(std::max(primary->x, 0)),
                  static_cast<std::uint32_t>(std::max(primary->y, 0)), std::max(primary->width, 1U),

@@ -15,6 +15,7 @@ namespace quillomar::host {
 const DisplayInfo* primary_display(const std::vector<DisplayInfo>& displays);
 
 struct PrimaryDisplayGeometry {
+    DisplayId id;
     codec::Size encode;          ///< in pixels, within what can be encoded
     protocol::DisplayRect area;  ///< of the whole desktop, in points: there the controller aims its pointer
     bool operator==(const PrimaryDisplayGeometry&) const = default;

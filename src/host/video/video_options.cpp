@@ -44,11 +44,11 @@ VideoCodec usable_codec(VideoCodec wanted, VideoCodec live) {
 
 /// Whatever the quality.
 bool same_picture(const RebuildTarget& a, const RebuildTarget& b) {
-    return a.size == b.size && a.codec == b.codec && a.full_chroma == b.full_chroma;
+    return a.display == b.display && a.size == b.size && a.codec == b.codec && a.full_chroma == b.full_chroma;
 }
 
 RebuildTarget running(const VideoPipeline& pipeline, float ratio) {
-    return {pipeline.size, ratio, pipeline.codec, pipeline.full_chroma};
+    return {pipeline.capture.display, pipeline.size, ratio, pipeline.codec, pipeline.full_chroma};
 }
 
 std::string keyframe_text(const SessionVideo& video) {
@@ -98,7 +98,7 @@ StreamStep VideoOptions::on_video_options(ByteView payload, Instant now) {
     const VideoCodec codec = usable_codec(options->codec, video_.pipeline.codec);
     const bool full_chroma =
         (options->flags & VideoOptionsBody::kFullChroma) != 0 && codec == VideoCodec::Vp9;
-    const RebuildTarget target{wanted_size(), ratio, codec, full_chroma};
+    const RebuildTarget target{goal_.display, wanted_size(), ratio, codec, full_chroma};
     const std::string picture = fmt::format("target_codec={} target_dims={}x{}", base::debug(codec),
                                             target.size.width, target.size.height);
     const std::string limits =
@@ -159,7 +159,7 @@ bool VideoOptions::change_picture(const RebuildTarget& target, RebuildReason rea
 }
 
 void VideoOptions::prepare(const Change& change) {
-    video_.rebuild.request(change.target, change.reason, video_.pipeline.capture.size);
+    video_.rebuild.request(change.target, change.reason, video_.pipeline.capture);
 }
 
 void VideoOptions::request_keyframe(Instant now) {
@@ -228,14 +228,15 @@ Size VideoOptions::show_whole_display(Instant now) {
     return goal_.size;
 }
 
-/// Whoever has changed the display's mode: the picture gets its proportions, and the controller learns where
-/// its pointer is now.
+/// Whoever has changed the display's mode, or made another one the primary: the picture shows that one with
+/// its proportions, and the controller learns where its pointer is now.
 void VideoOptions::follow_display(Instant now) {
     next_display_look_ = now + kDisplayLookEvery;
     const auto display = primary_display_geometry(*video_.source.backend);
     if (!display || display == display_) return;
     display_ = display;
     RebuildTarget target = goal_;
+    target.display = display->id;
     target.size = wanted_size();
     if (!same_picture(target, goal_)) change_picture(target, RebuildReason::OsResolutionChange, now);
     const auto sent = send_display_capability_ack(link_, {}, target.size, AckResult::AcceptedExact,
@@ -263,7 +264,7 @@ StreamStep VideoOptions::housekeeping(Instant now) {
         fmt::print(stderr, "    [video-options] coalesced keyframe request applied {}\n",
                    keyframe_text(video_));
     }
-    auto result = video_.rebuild.poll_ready(video_.pipeline.capture.size);
+    auto result = video_.rebuild.poll_ready(video_.pipeline.capture);
     if (!result) return {};
     return take_prepared(*std::move(result), now);
 }

@@ -13,17 +13,33 @@ using codec::Size;
 
 constexpr Size kDisplay{640, 384};
 
-std::shared_ptr<PlatformBackend> small_desktop() {
-    return std::make_shared<MockBackend>(MockBackend::State{.displays = {{.id = {"small"},
-                                                                          .name = "Small",
-                                                                          .width = 320,
-                                                                          .height = 192,
-                                                                          .pixel_width = kDisplay.width,
-                                                                          .pixel_height = kDisplay.height,
-                                                                          .primary = true}},
-                                                            .audio_inputs = {},
-                                                            .granted = {CaptureResource::Screen}});
-}
+/// Two displays of the same size, side by side.
+class SmallDesktop : public MockBackend {
+ public:
+    SmallDesktop()
+        : MockBackend({.displays = {display("left", 0), display("right", 320)},
+                       .audio_inputs = {},
+                       .granted = {CaptureResource::Screen}}) {}
+
+    std::expected<std::vector<DisplayInfo>, CaptureError> list_displays() override {
+        std::vector<DisplayInfo> displays = state().displays;
+        for (DisplayInfo& display : displays) display.primary = display.id.text == primary;
+        return displays;
+    }
+
+    std::string primary = "left";
+
+ private:
+    static DisplayInfo display(const char* id, std::int32_t x) {
+        return {.id = {id},
+                .name = id,
+                .x = x,
+                .width = 320,
+                .height = 192,
+                .pixel_width = kDisplay.width,
+                .pixel_height = kDisplay.height};
+    }
+};
 
 class VideoOptionsTest : public ::testing::Test {
  protected:
@@ -59,7 +75,8 @@ class VideoOptionsTest : public ::testing::Test {
     Instant now = base::monotonic_now();
     testing::ScopedEnvironment environment;
     testing::MemorySession session;
-    CaptureSource source{small_desktop()};
+    std::shared_ptr<SmallDesktop> desktop = std::make_shared<SmallDesktop>();
+    CaptureSource source{desktop};
     SessionVideo video = testing::session_video(source, kDisplay, now);
     VideoOptions options{session.link, video};
     DisplaySizeChangedBody announced;
@@ -141,6 +158,18 @@ TEST_F(VideoOptionsTest, ThePictureFollowsTheControllersWindowWhereItMay) {
     ASSERT_TRUE(swaps());
     EXPECT_EQ(video.pipeline.size, (Size{320, 192}));
     EXPECT_EQ(announced.reason, DisplaySizeReason::CoalescedResize);
+}
+
+TEST_F(VideoOptionsTest, ThePictureShowsThePrimaryDisplayThoughBothHaveTheSameSize) {
+    EXPECT_TRUE(options.housekeeping(now));
+    desktop->primary = "right";
+    now += 1s;
+    EXPECT_TRUE(options.housekeeping(now));
+    const AckBody news = AckBody::decode(session.sent_one(PayloadType::DisplayCapabilityAck)).value();
+    EXPECT_EQ(news.rect->x, 320U) << "there the controller aims its pointer";
+    ASSERT_TRUE(swaps());
+    EXPECT_EQ(video.pipeline.capture.display.text, "right");
+    EXPECT_EQ(video.pipeline.size, kDisplay);
 }
 
 TEST_F(VideoOptionsTest, AControllerThatConnectsAnewFindsThePictureAsItIs) {

@@ -46,11 +46,12 @@ std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> build_video_enc
 
 /// What a pipeline is to produce.
 struct RebuildTarget {
+    DisplayId display;
     codec::Size size;
     float quality_ratio = codec::kInitialQualityRatio;
     protocol::VideoCodec codec = protocol::VideoCodec::Vp9;
     bool full_chroma = false;
-    DEBUG_FIELDS(RebuildTarget, size, quality_ratio, codec, full_chroma)
+    DEBUG_FIELDS(RebuildTarget, display, size, quality_ratio, codec, full_chroma)
 };
 
 /// A pipeline that is ready to take over from the running one.

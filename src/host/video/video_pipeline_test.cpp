@@ -90,8 +90,8 @@ TEST(VideoPipeline, ChangesAsAWholeAndGoesOnCounting) {
     EXPECT_FALSE(second.keyframe);
     ASSERT_TRUE(live.packer.packetize_frame(Bytes(10), true, 1));
 
-    const RebuildTarget target{kSmaller, 3.0F, VideoCodec::Vp8};
-    auto prepared = prepare_pipeline(target, RebuildReason::VideoOptions, from, kSmall).value();
+    const RebuildTarget target{{}, kSmaller, 3.0F, VideoCodec::Vp8};
+    auto prepared = prepare_pipeline(target, RebuildReason::VideoOptions, from, true).value();
     const auto old = commit_prepared_pipeline(live, qos, std::move(prepared));
     ASSERT_TRUE(old);
     EXPECT_EQ(old->size, kSmall);
@@ -102,7 +102,7 @@ TEST(VideoPipeline, ChangesAsAWholeAndGoesOnCounting) {
     EXPECT_EQ(qos.ratio(), 2.0F);
     EXPECT_EQ(qos.settings(), codec::encoder_settings_for(kSmaller.width, kSmaller.height, 2.0F));
 
-    auto same_size = prepare_pipeline({kSmaller}, RebuildReason::EncoderFallback, from, kSmaller).value();
+    auto same_size = prepare_pipeline({{}, kSmaller}, RebuildReason::EncoderFallback, from, false).value();
     EXPECT_FALSE(commit_prepared_pipeline(live, qos, std::move(same_size)));
     EXPECT_EQ(live.codec, VideoCodec::Vp9);
     EXPECT_TRUE(encode(live).keyframe);

@@ -39,7 +39,7 @@ protocol::DisplaySizeReason display_size_reason(RebuildReason reason) {
 std::expected<PreparedPipeline, std::string> prepare_pipeline(const RebuildTarget& target,
                                                               RebuildReason reason,
                                                               const CaptureSource& source,
-                                                              codec::Size running_capture) {
+                                                              bool capture_needed) {
     const std::string_view label = rebuild_reason_text(reason);
     const auto [width, height] = target.size;
     PreparedPipeline prepared{.target = target};
@@ -53,7 +53,7 @@ std::expected<PreparedPipeline, std::string> prepare_pipeline(const RebuildTarge
     if (auto applied = prepared.encoder->set_rate_control(prepared.settings); !applied) {
         return fail(fmt::format("{} quality: {}", label, base::debug(applied.error())));
     }
-    if (target.size == running_capture) return prepared;
+    if (!capture_needed) return prepared;
 
     auto capture = start_capture(source, target.size);
     if (!capture) return fail(std::move(capture).error().text);
@@ -68,19 +68,20 @@ std::expected<PreparedPipeline, std::string> prepare_pipeline(const RebuildTarge
     return prepared;
 }
 
-void VideoRebuild::request(const RebuildTarget& target, RebuildReason reason, codec::Size running_capture) {
+void VideoRebuild::request(const RebuildTarget& target, RebuildReason reason, const CaptureSession& running) {
     if (in_flight_) {
         pending_ = {target, reason};
     } else {
-        spawn(target, reason, running_capture);
+        spawn(target, reason, running);
     }
 }
 
-void VideoRebuild::spawn(const RebuildTarget& target, RebuildReason reason, codec::Size running_capture) {
+void VideoRebuild::spawn(const RebuildTarget& target, RebuildReason reason, const CaptureSession& running) {
     if (++generation_ == 0) generation_ = 1;
     in_flight_ = true;
+    const bool capture_needed = target.size != running.size || target.display != running.display;
     auto job = [=, source = source_, results = results_, generation = generation_] {
-        auto pipeline = prepare_pipeline(target, reason, source, running_capture);
+        auto pipeline = prepare_pipeline(target, reason, source, capture_needed);
         results->send(Message{generation, {reason, std::move(pipeline), target}});
     };
     auto thread = base::Thread::start("video-rebuild", std::move(job));
@@ -89,7 +90,7 @@ void VideoRebuild::spawn(const RebuildTarget& target, RebuildReason reason, code
     results_->send(Message{generation_, {reason, fail(std::move(error)), target}});
 }
 
-std::optional<RebuildResult> VideoRebuild::poll_ready(codec::Size running_capture) {
+std::optional<RebuildResult> VideoRebuild::poll_ready(const CaptureSession& running) {
     std::optional<RebuildResult> newest;
     while (auto message = results_->try_recv()) {
         auto& [generation, result] = *message;
@@ -100,7 +101,7 @@ std::optional<RebuildResult> VideoRebuild::poll_ready(codec::Size running_captur
             continue;
         }
         const auto [target, reason] = *std::exchange(pending_, std::nullopt);
-        spawn(target, reason, running_capture);
+        spawn(target, reason, running);
         // A pipeline that a newer request has overtaken is of no use; an error is still worth a line in the
         // log.
         if (result.pipeline) {

@@ -32,12 +32,12 @@ struct RebuildResult {
     RebuildTarget target = {};  ///< as it was requested
 };
 
-/// Builds an encoder, and for another size a capture that has delivered its first frame. Takes its time: the
-/// first frame alone may take seconds.
+/// Builds an encoder, and where a capture is needed one that has delivered its first frame. Takes its time:
+/// that frame alone may take seconds.
 std::expected<PreparedPipeline, std::string> prepare_pipeline(const RebuildTarget& target,
                                                               RebuildReason reason,
                                                               const CaptureSource& source,
-                                                              codec::Size running_capture);
+                                                              bool capture_needed);
 
 /// Prepares new pipelines on threads of their own while the session streams on. Only the newest request
 /// counts. Belongs to the stream loop.
@@ -51,10 +51,10 @@ class VideoRebuild {
     /// Each result wakes the session's thread.
     void wakes(std::shared_ptr<const base::Waker> waker) { results_->wakes(std::move(waker)); }
 
-    /// `running_capture`: the size of the capture that the session has now.
-    void request(const RebuildTarget& target, RebuildReason reason, codec::Size running_capture);
+    /// `running`: the capture that the session has now. It goes on where it films what is wanted.
+    void request(const RebuildTarget& target, RebuildReason reason, const CaptureSession& running);
     /// The newest request's result, once there is one. Never waits.
-    std::optional<RebuildResult> poll_ready(codec::Size running_capture);
+    std::optional<RebuildResult> poll_ready(const CaptureSession& running);
 
  private:
     struct Message {
@@ -63,7 +63,7 @@ class VideoRebuild {
     };
     using Results = base::Channel<Message>;
 
-    void spawn(const RebuildTarget& target, RebuildReason reason, codec::Size running_capture);
+    void spawn(const RebuildTarget& target, RebuildReason reason, const CaptureSession& running);
 
     CaptureSource source_;
     std::shared_ptr<Results> results_ = std::make_shared<Results>();

@@ -12,7 +12,7 @@ namespace {
 
 using platform::capture_error::OsError;
 
-constexpr codec::Size kRunning{64, 48};
+constexpr codec::Size kSize{64, 48};
 
 /// Counts its running captures, spoils their frames and can make their end last.
 class FaultyDesktop : public MockBackend {
@@ -54,13 +54,14 @@ class FaultyDesktop : public MockBackend {
 struct Rebuild : testing::Test {
     std::shared_ptr<FaultyDesktop> desktop = std::make_shared<FaultyDesktop>();
     VideoRebuild rebuild{CaptureSource{desktop}};
+    const CaptureSession running{{"mock-display-0"}, kSize, nullptr};
 
     void request(codec::Size size, RebuildReason reason = RebuildReason::DisplayResize) {
-        rebuild.request({size}, reason, kRunning);
+        rebuild.request({.display = running.display, .size = size}, reason, running);
     }
     RebuildResult wait_for_result() {
         while (true) {
-            if (auto result = rebuild.poll_ready(kRunning)) return *std::move(result);
+            if (auto result = rebuild.poll_ready(running)) return *std::move(result);
             std::this_thread::sleep_for(1ms);
         }
     }
@@ -74,14 +75,14 @@ TEST_F(VideoRebuildTest, GivesThePipelineOfTheNewestRequest) {
     ASSERT_TRUE(result.pipeline) << result.pipeline.error();
     EXPECT_EQ(result.pipeline->target.size.width, 96u);
     EXPECT_EQ(result.pipeline->first_frame->height, 96u);
-    EXPECT_FALSE(rebuild.poll_ready(kRunning));
+    EXPECT_FALSE(rebuild.poll_ready(running));
     EXPECT_EQ(desktop->running, 2) << "nobody has waited for the first one to end";
     desktop->ends_slowly = false;
     while (desktop->running > 1) std::this_thread::sleep_for(1ms);
 }
 
 TEST_F(VideoRebuildTest, NeedsNoCaptureForTheSameSize) {
-    request(kRunning);
+    request(kSize);
     const RebuildResult result = wait_for_result();
     ASSERT_TRUE(result.pipeline);
     EXPECT_FALSE(result.pipeline->capture);
@@ -120,7 +121,7 @@ TEST_F(VideoRebuildTest, DoesNotWaitForeverForAFrame) {
 TEST(VideoRebuild, ASessionMayEndMeanwhile) {
     auto desktop = std::make_shared<FaultyDesktop>();
     auto rebuild = std::make_unique<VideoRebuild>(CaptureSource{desktop});
-    rebuild->request({{32, 32}}, RebuildReason::DisplayResize, kRunning);
+    rebuild->request({.display = {}, .size = {32, 32}}, RebuildReason::DisplayResize, {{}, kSize, nullptr});
     rebuild.reset();
     while (desktop.use_count() > 1) std::this_thread::sleep_for(1ms);
     EXPECT_EQ(desktop->running, 0);

@@ -97,6 +97,16 @@ TEST_F(VideoStepTest, AKeyframeDoesNotWaitForTheNextChange) {
     EXPECT_TRUE(step.dynamic());
 }
 
+TEST_F(VideoStepTest, WhenADisplayIsUnpluggedTheOneThatIsLeftIsShown) {
+    const FrameBroadcast* before = video.pipeline.capture.frames.get();
+    desktop->fail_captures(platform::capture_error::DeviceUnavailable{"the display is gone"});
+    for (int i = 0; i < 500 && video.pipeline.capture.frames.get() == before; ++i) {
+        std::this_thread::sleep_for(1ms);
+        pass(Duration::zero());
+    }
+    EXPECT_NE(video.pipeline.capture.frames.get(), before);
+}
+
 TEST_F(VideoStepTest, ADisplayThatBecameSmallerThanThePictureIsGivenThreeSeconds) {
     video.pipeline.size = {640, 384};
     const std::uint64_t before = frames_sent();
