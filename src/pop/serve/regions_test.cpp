@@ -51,8 +51,10 @@ class RegionsTest : public ::testing::Test {
     }
 
     std::string ask(ByteView question, Duration patience) const {
-        EXPECT_TRUE(client_.send_to(question, sg_.as_peer().address));
         std::array<std::uint8_t, 1500> buffer;
+        while (client_.try_receive_from(buffer)) {  // what an earlier question was answered, too late
+        }
+        EXPECT_TRUE(client_.send_to(question, sg_.as_peer().address));
         const auto answer = client_.receive_from(buffer, base::monotonic_now() + patience);
         return answer ? std::string(text_of(ByteView(buffer).first(answer->size))) : "";
     }
@@ -69,6 +71,11 @@ class RegionsTest : public ::testing::Test {
         return ask_until("ZQ-RV1 FEDERATED",
                          [&] { return ask(bytes_of("ZQ-RV1 REQUEST host_id=" + host_.id), 100ms); });
     }
+    auto read(const std::string& federated_reply) const {
+        const auto pop_key = crypto::default_suite().ed25519_public_from_secret(kSigningKey);
+        return protocol::parse_fed_reply(bytes_of(federated_reply),
+                                         {pop_key, base::unix_time_us(), binding_});
+    }
     /// What the home relay lets the entry relay answer to a controller that has shown its address.
     std::string federated_rendezvous() {
         protocol::ZqRv1FedRequestV2 request;
@@ -82,9 +89,10 @@ class RegionsTest : public ::testing::Test {
             request.cookie.clear();
             std::string challenge = ask(protocol::encode_zq_rv1_fed_request_v2(request).value(), 100ms);
             const auto fields = protocol::fed_reply_kv(bytes_of(challenge), "FED-COOKIE");
-            if (!fields) return challenge;
+            if (!fields) return std::string();
             request.cookie = base::from_hex(fields->get("cookie").value()).value();
-            return ask(protocol::encode_zq_rv1_fed_request_v2(request).value(), 3s);
+            const std::string reply = ask(protocol::encode_zq_rv1_fed_request_v2(request).value(), 3s);
+            return read(reply) ? reply : "";
         });
     }
 
@@ -92,13 +100,18 @@ class RegionsTest : public ::testing::Test {
     struct Session {
         TcpPeer host, controller;
     };
-    Session join() {
+    /// The host's leg, once its relay knows of it: nobody is let through to a host that isn't there.
+    TcpPeer attach_host() const {
+        const TcpPeer replaced(home_->tcp_address());
+        replaced.send(host_.tcp_attach(hk_.name(), kAdvertised));
         TcpPeer host(home_->tcp_address());
         host.send(host_.tcp_attach(hk_.name(), kAdvertised));
-        const auto pop_key = crypto::default_suite().ed25519_public_from_secret(kSigningKey);
-        const std::string text = federated_rendezvous();
-        const auto reply =
-            protocol::parse_fed_reply(bytes_of(text), {pop_key, base::unix_time_us(), binding_});
+        EXPECT_TRUE(replaced.ends());
+        return host;
+    }
+    Session join() {
+        TcpPeer host = attach_host();
+        const auto reply = read(federated_rendezvous());
         TcpPeer controller(entry_->tcp_address());
         controller.send(prove(reply.value()));
         return {std::move(host), std::move(controller)};
