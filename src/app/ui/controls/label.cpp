@@ -42,8 +42,7 @@ QSize Label::sizeHint() const {
 }
 
 QSize Label::minimumSizeHint() const {
-    return {std::min(sizeHint().width(), 40),
-            text().isEmpty() ? 0 : static_cast<int>(type_.size * kLineHeight)};
+    return {std::min(sizeHint().width(), 40), text().isEmpty() ? 0 : line_height(type_)};
 }
 
 int Label::heightForWidth(int width) const {

@@ -4,7 +4,6 @@
 #include <QKeyEvent>
 #include <QLayout>
 #include <QLineEdit>
-#include <QPainterPath>
 
 namespace quillomar::app {
 
@@ -120,9 +119,8 @@ QPixmap Layer::window_behind() const {
     rounded.setDevicePixelRatio(soft.devicePixelRatio());
     rounded.fill(Qt::transparent);
     QPainter painter(&rounded);
-    QPainterPath shape;
-    shape.addRoundedRect(panel_->rect(), glass_.radius, glass_.radius);
-    painter.setClipPath(shape);
+    draw_box(painter, panel_->rect(), glass_.radius, Qt::black);
+    painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
     painter.drawPixmap(0, 0, soft);
     return rounded;
 }

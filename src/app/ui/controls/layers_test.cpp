@@ -87,7 +87,7 @@ class DialogTest : public ::testing::Test {
     QFuture<QVariant> show(AppDialog dialog) {
         dialog.title = Text(u"Sign out of Quillomar?");
         dialog.primary.label = kYes;
-        const QFuture<QVariant> answer = show_app_dialog(&page_, std::move(dialog));
+        QFuture<QVariant> answer = show_app_dialog(&page_, std::move(dialog));
         page_.settle();
         return answer;
     }

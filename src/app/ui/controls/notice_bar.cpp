@@ -36,9 +36,8 @@ class NoticeBar::Shade : public QWidget {
     explicit Shade(QWidget* window) : QWidget(window) { setAttribute(Qt::WA_TransparentForMouseEvents); }
 
     void lie_under(NoticeBar* bar) {
-        constexpr int kBlur = static_cast<int>(kPopoverShadow.blur);
-        setGeometry(
-            bar->geometry().adjusted(-kBlur, 0, kBlur, kBlur + static_cast<int>(kPopoverShadow.down)));
+        constexpr int kReach = 46;  // of the shadow, below the bar
+        setGeometry(bar->geometry().adjusted(-kReach, -kReach, kReach, kReach));
         bar_ = bar->geometry().translated(-pos());
         show();
         stackUnder(bar);

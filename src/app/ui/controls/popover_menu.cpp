@@ -38,7 +38,7 @@ class MenuRow : public Pressable {
 
 }  // namespace
 
-QFuture<QVariant> open_popover_menu(QWidget* anchor, std::vector<PopoverMenuOption> options,
+QFuture<QVariant> open_popover_menu(QWidget* anchor, const std::vector<PopoverMenuOption>& options,
                                     const QVariant& current, int width) {
     QVBoxLayout* const rows = column({}, {5, 5, 5, 5});
     QWidget* const menu = box(rows, "popover-menu");

@@ -20,7 +20,7 @@ struct PopoverMenuOption {
 
 /// Opens a menu at a widget. The option that is `current` has a check mark. The future has the value that is
 /// chosen, an invalid one when the menu is dismissed.
-QFuture<QVariant> open_popover_menu(QWidget* anchor, std::vector<PopoverMenuOption> options,
+QFuture<QVariant> open_popover_menu(QWidget* anchor, const std::vector<PopoverMenuOption>& options,
                                     const QVariant& current = {}, int width = 200);
 
 /// A select box: shows the current option and opens the menu of all. It shows a truth that lies elsewhere:

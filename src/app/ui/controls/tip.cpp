@@ -42,7 +42,6 @@ class Tip : public QWidget {
 };
 
 class TipSource : public QObject {
-    Q_OBJECT
  public:
     explicit TipSource(QWidget* widget) : QObject(widget), widget_(widget) {
         widget->installEventFilter(this);
@@ -83,11 +82,13 @@ class TipSource : public QObject {
 }  // namespace
 
 void set_tip(QWidget* widget, Words words) {
-    auto* source = widget->findChild<TipSource*>(QString(), Qt::FindDirectChildrenOnly);
-    if (!source) source = new TipSource(widget);
-    source->say(std::move(words));
+    static constexpr const char* kName = "tip-source";
+    QObject* source = widget->findChild<QObject*>(kName, Qt::FindDirectChildrenOnly);
+    if (!source) {
+        source = new TipSource(widget);
+        source->setObjectName(kName);
+    }
+    static_cast<TipSource*>(source)->say(std::move(words));
 }
 
 }  // namespace quillomar::app
-
-#include "tip.moc"

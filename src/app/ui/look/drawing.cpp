@@ -46,22 +46,21 @@ QImage softened(QImage image, int radius) {
     return image;
 }
 
+/// How far a shadow reaches beyond its box.
+double reach(const Shadow& shadow) { return 1.5 * shadow.blur; }
+
 QPixmap shadow_picture(double radius, const Shadow& shadow, double ratio) {
-    const double edge = shadow.blur + radius + shadow.blur;
+    const double edge = 2 * reach(shadow) + radius;
     const int side = static_cast<int>(std::ceil(2 * edge * ratio));
     QImage image(side, side, QImage::Format_ARGB32_Premultiplied);
     image.fill(Qt::transparent);
-    {
-        QPainter painter(&image);
-        painter.setRenderHint(QPainter::Antialiasing);
-        painter.scale(ratio, ratio);
-        painter.setPen(Qt::NoPen);
-        painter.setBrush(shadow.colour);
-        const double inset = shadow.blur;
-        painter.drawRoundedRect(
-            QRectF(0, 0, side / ratio, side / ratio).adjusted(inset, inset, -inset, -inset), radius, radius);
-    }
-    return QPixmap::fromImage(softened(std::move(image), qRound(shadow.blur * ratio / 3)));
+    QPainter painter(&image);
+    painter.scale(ratio, ratio);
+    const double inset = reach(shadow);
+    draw_box(painter, QRectF(0, 0, side / ratio, side / ratio).adjusted(inset, inset, -inset, -inset), radius,
+             shadow.colour);
+    painter.end();
+    return QPixmap::fromImage(softened(std::move(image), qRound(shadow.blur * ratio / 2)));
 }
 
 struct Lines {
@@ -117,7 +116,8 @@ void draw_box(QPainter& painter, const QRectF& box, double radius, const QColor&
 }
 
 void draw_shadow(QPainter& painter, const QRectF& box, double radius, const Shadow& shadow) {
-    const double ratio = pixels_per_point(painter);
+    constexpr double kSoft = 8;  // from here on nobody sees how fine the picture is
+    const double ratio = shadow.blur < kSoft ? pixels_per_point(painter) : 1;
     const QString key =
         QString("shadow %1 %2 %3 %4").arg(radius).arg(shadow.blur).arg(shadow.colour.rgba()).arg(ratio);
     QPixmap picture;
@@ -126,9 +126,9 @@ void draw_shadow(QPainter& painter, const QRectF& box, double radius, const Shad
         QPixmapCache::insert(key, picture);
     }
     // The corners as they are, what lies between them stretched.
-    const QRectF outside =
-        box.translated(0, shadow.down).adjusted(-shadow.blur, -shadow.blur, shadow.blur, shadow.blur);
-    const double edge = std::min({shadow.blur * 2 + radius, outside.width() / 2, outside.height() / 2});
+    const double out = reach(shadow);
+    const QRectF outside = box.translated(0, shadow.down).adjusted(-out, -out, out, out);
+    const double edge = std::min({2 * out + radius, outside.width() / 2, outside.height() / 2});
     const double side = picture.width();
     const double cut = std::min(edge * ratio, side / 2 - 1);
     const double xs[] = {outside.left(), outside.left() + edge, outside.right() - edge, outside.right()};
@@ -139,7 +139,7 @@ void draw_shadow(QPainter& painter, const QRectF& box, double radius, const Shad
     for (int x = 0; x < 3; ++x)
         for (int y = 0; y < 3; ++y) {
             const QRectF part(QPointF(xs[x], ys[y]), QPointF(xs[x + 1], ys[y + 1]));
-            if (part.isEmpty()) continue;
+            if (part.isEmpty() || (x == 1 && y == 1)) continue;  // the box hides the middle
             painter.drawPixmap(part, picture,
                                QRectF(QPointF(from[x], from[y]), QPointF(from[x + 1], from[y + 1])));
         }
@@ -171,7 +171,7 @@ void draw_paragraph(QPainter& painter, const QRectF& box, const QString& text, c
                     const QColor& colour, Qt::Alignment alignment, int most) {
     Lines lines;
     set_lines(lines, text, type, box.width(), most);
-    const double height = type.size * kLineHeight;
+    const double height = line_height(type);
     const QFontMetricsF metrics(face(type));
     const double baseline = (height + metrics.ascent() - metrics.descent()) / 2;
     painter.setFont(face(type));
@@ -195,7 +195,7 @@ void draw_paragraph(QPainter& painter, const QRectF& box, const QString& text, c
 QSizeF paragraph_size(const QString& text, const Type& type, double width, int most) {
     Lines lines;
     set_lines(lines, text, type, width, most);
-    return {lines.width, std::round(lines.count * type.size * kLineHeight)};
+    return {lines.width, static_cast<double>(lines.count * line_height(type))};
 }
 
 void draw_icon(QPainter& painter, const QRectF& box, const char* icon, double size, const QColor& colour) {

@@ -6,6 +6,8 @@
 
 namespace quillomar::app {
 
+int line_height(const Type& type) { return qRound(type.size * 1.35); }
+
 const QFont& face(const Type& type) {
     struct Kept {
         Type type;

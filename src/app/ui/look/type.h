@@ -23,7 +23,8 @@ inline constexpr Type kTitle{15, kSemibold};
 inline constexpr Type kHeading{17, kSemibold};
 inline constexpr Type kMono{12.5, 500, true, 0.2};
 
-inline constexpr double kLineHeight = 1.35;  ///< of the size
+/// From one line to the next, in whole pixels.
+int line_height(const Type& type);
 
 /// The font for it in the language of the moment. It is kept, since looking a family up costs more than
 /// drawing.
