@@ -1,5 +1,7 @@
 #include "pop/client_grants.h"
 
+#include <algorithm>
+
 namespace quillomar::pop {
 
 void ClientGrants::record(std::uint64_t connection_id, const base::IpAddress& client, Instant now) {
@@ -7,7 +9,10 @@ void ClientGrants::record(std::uint64_t connection_id, const base::IpAddress& cl
     grants_.change([&](auto& grants) {
         if (grants.size() >= kMost && !grants.contains(key)) {
             std::erase_if(grants, [&](const auto& grant) { return now - grant.second > kLifetime; });
-            if (grants.size() >= kMost) return;
+            if (grants.size() >= kMost) {
+                grants.erase(
+                    std::ranges::min_element(grants, {}, [](const auto& grant) { return grant.second; }));
+            }
         }
         grants[key] = now;
     });

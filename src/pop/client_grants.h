@@ -15,7 +15,7 @@ class ClientGrants {
     static constexpr std::size_t kMost = 8192;
     static constexpr std::uint64_t kAnyHost = 0;  ///< for controllers that haven't asked for one yet
 
-    /// A full table forgets what has run out; when it is still full, the controller gets no grant.
+    /// A full table forgets what has run out, or at least the oldest.
     void record(std::uint64_t connection_id, const base::IpAddress& client, Instant now);
     bool has(std::uint64_t connection_id, const base::IpAddress& client, Instant now) const;
 

@@ -12,7 +12,9 @@ using protocol::PayloadType;
 
 constexpr std::size_t kMostRoutes = 16384;
 constexpr Duration kRouteLifetime = 300s;
-constexpr Duration kPlaceKept = 2s;  // since its last use, against a ClientHello from elsewhere
+/// Against a ClientHello from elsewhere: since the last use once the host has accepted the controller, before
+/// that for one handshake.
+constexpr Duration kPlaceKept = 2s;
 /// The same against every other ClientHello once the session runs: its controller speaks once a second.
 constexpr Duration kSessionKept = 3s;
 
@@ -65,6 +67,7 @@ void FederatedFrames::forward(const RelayedFrame& frame, const base::SocketAddre
         if (routes_.size() >= kMostRoutes) return drop("route_table_full");
     }
     Route& route = routes_[key];
+    if (route.client.ip != source.ip) route.begun = now;
     if (route.client != source) route.accepted = false;
     route.client = source;
     route.used = route.heard = now;
@@ -80,7 +83,8 @@ void FederatedFrames::forward(const RelayedFrame& frame, const base::SocketAddre
 bool FederatedFrames::may_send(const RelayedFrame& frame, const base::SocketAddress& source,
                                const Route* route, Instant now) const {
     if (route && route->client == source) return true;
-    if (route && now - route->used < kPlaceKept && route->client.ip != source.ip) return false;
+    const bool elsewhere = route && route->client.ip != source.ip;
+    if (elsewhere && now - (route->accepted ? route->used : route->begun) < kPlaceKept) return false;
     if (route && route->accepted && now - route->heard < kSessionKept) return false;
     return frame.header.is(PayloadType::HsClientHello) && client_hello_nonce(frame.payload()).has_value();
 }

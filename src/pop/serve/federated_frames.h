@@ -18,6 +18,7 @@ class FederatedFrames {
  private:
     struct Route {
         base::SocketAddress client;
+        Instant begun;          ///< when this controller's address got it
         Instant used;           ///< by either side
         Instant heard;          ///< from the controller
         bool accepted = false;  ///< the host has authenticated itself to it

@@ -108,6 +108,17 @@ TEST_F(FederatedFramesTest, ARunningSessionKeepsItsWayFromANeighbourBehindItsAdd
     EXPECT_TRUE(carries(hello(), neighbour, home)) << "the controller begins again";
 }
 
+TEST_F(FederatedFramesTest, WhoBeginsAllTheTimeKeepsNobodyElseOut) {
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_TRUE(carries(hello(), client_at(3), home));  // each time from another port
+        EXPECT_FALSE(carries(hello(), client, home));
+        now += 900ms;
+    }
+    EXPECT_TRUE(carries(hello(), client, home));
+    EXPECT_FALSE(carries(hello(), stranger, home));
+    EXPECT_TRUE(carries(frame(PayloadType::HsHostAuth), home, client));
+}
+
 TEST_F(FederatedFramesTest, ATunnelTakesTheWayOverUdp) {
     EXPECT_TRUE(carries(hello(), client, home));
     federation.tunnel = true;
