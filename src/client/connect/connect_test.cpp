@@ -12,6 +12,8 @@
 #include "client/testing/key_store.h"
 #include "client/testing/scripted_relay.h"
 #include "protocol/control/control_close.h"
+#include "protocol/relay/relay_attach.h"
+#include "protocol/relay/relay_frame.h"
 #include "protocol/relay/rendezvous_reply.h"
 #include "protocol/relay/rendezvous_request.h"
 #include "transport/connection_diagnostics.h"
@@ -252,6 +254,37 @@ TEST_F(HostBehindRelay, IsReachedThroughTheRelayWhereItCantBeReachedItself) {
     offer_.tcp_relay = false;
     offer_.host_addr = host_.params().direct_address;
     EXPECT_EQ(connect(), "Relay");
+}
+
+TEST_F(HostBehindRelay, IsAskedOnceWhenItRefusesTheController) {
+    host_.host.trusted.clear();
+    host_.start();
+    offer_.host_addr = host_.params().direct_address;
+    const Instant start = base::monotonic_now();
+    EXPECT_EQ(connect(20s), "authorization denied: host_authorization_denied");
+    EXPECT_LT(base::monotonic_now() - start, 3s);
+}
+
+TEST_F(HostBehindRelay, SaysAtOnceThatItIsBusy) {
+    offer_.tcp_relay = true;
+    const auto relay = base::Thread::start("tcp relay", [&] {
+        auto accepted = tcp_relay_.accept(base::monotonic_now() + 10s);
+        ASSERT_TRUE(accepted);
+        transport::TcpFrameTransport leg(std::make_shared<base::TcpStream>(std::move(accepted->stream)));
+        const auto hear = [&] {
+            const auto heard = leg.recv_frame_for_handshake_drain(base::monotonic_now() + 10s);
+            return heard ? std::get<Frame>(*heard) : Frame();
+        };
+        EXPECT_TRUE(leg.send_frame(protocol::relay_frame(
+            hear().connection_id, protocol::encode_tcp_attach_challenge_v1({{}, base::unix_time_us()}))));
+        hear();  // the attach
+        EXPECT_EQ(hear().payload_type, PayloadType::HsClientHello);
+        EXPECT_TRUE(leg.send_frame(busy_notice()));
+        hear();  // nothing but the end
+    });
+    const Instant start = base::monotonic_now();
+    EXPECT_EQ(connect(20s), "rendezvous: host busy: another controller holds this host");
+    EXPECT_LT(base::monotonic_now() - start, 3s);
 }
 
 TEST_F(HostBehindRelay, IsntLongTriedWhereOnlySmallDatagramsGetThrough) {

@@ -18,6 +18,7 @@ struct Approach {
     std::shared_ptr<base::UdpSocket> socket = {};
     /// Then no other road is tried: it counts as one of few tries and may have been good only once.
     bool password_shown = false;
+    bool host_refused = false;  ///< it says so itself, as it would on any other road
 
     transport::ControllerHandshakeRequest handshake(const protocol::CandidateNonce& nonce) const {
         return {connection_id, params.host_id, params.password, nonce, params.timeout};
@@ -32,6 +33,10 @@ struct OpenRoad {
     base::SocketAddress peer;
 };
 using RoadResult = std::expected<OpenRoad, transport::ConnectError>;
+
+/// What the attempt comes to when the host says that it takes no controller now; nothing when the frame says
+/// something else.
+std::optional<transport::ConnectError> refusal_in(const protocol::Frame& frame);
 
 /// Whether another road may still lead to the host after this one has failed.
 bool may_try_another_road(const Approach& approach, const transport::ConnectError& error);

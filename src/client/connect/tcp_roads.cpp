@@ -37,6 +37,15 @@ class Leg : public transport::TcpFrameTransport {
         approach_.password_shown |= frame.payload_type == protocol::PayloadType::AuthPassword;
         return TcpFrameTransport::send_frame(frame);
     }
+    std::expected<transport::DrainedFrame, ConnectError> recv_frame_for_handshake_drain(
+        Instant deadline) override {
+        TRY(transport::DrainedFrame received, TcpFrameTransport::recv_frame_for_handshake_drain(deadline));
+        const auto* frame = std::get_if<Frame>(&received);
+        auto refusal = frame != nullptr ? refusal_in(*frame) : std::nullopt;
+        if (!refusal) return received;
+        approach_.host_refused = true;
+        return fail(*std::move(refusal));
+    }
     Outcome<ConnectError> send_record(Bytes record, std::uint64_t timestamp_us) {
         Frame frame = protocol::relay_frame(approach_.connection_id, std::move(record));
         frame.timestamp_us = timestamp_us;

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <thread>
 
-#include "protocol/control/control_close.h"
 #include "transport/connection_diagnostics.h"
 
 namespace quillomar::client {
@@ -25,11 +24,6 @@ constexpr int kTries = 4;  ///< for each message of an attempt
 /// A host has room for one stranger from an address, and takes an attempt that was given up for one.
 constexpr int kTriesWithPassword = 10;
 constexpr int kRefusals = 3;  ///< a host needs a moment to end its last session
-
-bool says_busy(const protocol::Frame& frame) {
-    return frame.payload_type == PayloadType::ControlClose &&
-           protocol::ControlCloseBody::decode(frame.payload).code == protocol::ControlCloseBody::kHostBusy;
-}
 
 /// The host is streaming already: its last message of the handshake got lost.
 bool belongs_to_session(const DrainedFrame& received) {
@@ -73,9 +67,9 @@ class Attempt : public transport::UdpFrameTransport {
         const auto* frame = std::get_if<protocol::Frame>(&received);
         if (frame == nullptr) return received;
         const PayloadType type = frame->payload_type;
-        if (says_busy(*frame) && !password_shown()) {
+        if (auto refusal = refusal_in(*frame); refusal && answered_ && !password_shown()) {
             // Anyone can say so: a genuine answer may still be on its way.
-            refused_ = true;
+            refusal_ = std::move(refusal);
             give_up_at_ = std::min(give_up_at_, base::monotonic_now() + limits_.host_thinks);
         }
         if (type == PayloadType::HsHelloRetryCookie) {
@@ -97,8 +91,8 @@ class Attempt : public transport::UdpFrameTransport {
 
     /// Then no other attempt may follow: it counts as one of few tries and may have been good only once.
     bool password_shown() const { return last_.payload_type == PayloadType::AuthPassword; }
-    /// Whether the host, or someone in its name, called it busy.
-    bool refused() const { return refused_; }
+    /// What the host, or someone in its name, has said against the controller.
+    const std::optional<ConnectError>& refusal() const { return refusal_; }
     /// Whether something came back at all.
     bool answered() const { return answered_; }
     /// Whether it ended because an answer didn't come.
@@ -133,7 +127,7 @@ class Attempt : public transport::UdpFrameTransport {
     Duration repeat_every_;
     Instant repeat_at_;
     Instant give_up_at_;
-    bool refused_ = false;
+    std::optional<ConnectError> refusal_;
     bool answered_ = false;
     bool timed_out_ = false;
     bool host_auth_came_ = false;
@@ -182,12 +176,15 @@ std::expected<transport::ControllerSessions, ConnectError> run_udp_handshake(App
         approach.password_shown |= attempt.password_shown();
         if (attempt.answered()) limit = std::min(deadline, start + 2 * first_answer);
         const Instant now = base::monotonic_now();
-        if (!attempt.timed_out() || attempt.password_shown() || now >= limit) return keys;
+        if (!attempt.timed_out() || attempt.password_shown()) return keys;
         // After an attempt that got lost the host may be busy with that one, which passes.
-        if (attempt.refused()) ++refusals;
-        if (refusals == number && refusals == kRefusals) {
-            return fail(connect_error::Rendezvous{"host busy: another controller holds this host"});
+        if (attempt.refusal()) ++refusals;
+        const bool time_is_up = now >= limit;
+        if (refusals == number && (refusals == kRefusals || time_is_up)) {
+            approach.host_refused = true;
+            return fail(*attempt.refusal());
         }
+        if (time_is_up) return keys;
         std::this_thread::sleep_until(std::min(now + kBetweenAttempts, limit));
     }
 }

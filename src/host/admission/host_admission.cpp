@@ -11,14 +11,15 @@ using Kind = AdmissionIdentity::Kind;
 
 constexpr Duration kUncommittedHold = 15s;
 constexpr Duration kRefusedAfterEnd = 600s;
+constexpr Duration kSilence = 5s;  // a controller answers the host's probes all the time
 
 bool keeps_others_out(const HostAdmission::Current& current, Instant now) {
     return current.committed || now - current.admitted_at < kUncommittedHold;
 }
 
 /// A controller that comes again takes its own place over.
-bool may_take_over(const AdmissionIdentity& candidate, const HostAdmission::Current& current) {
-    return candidate.kind == Kind::ControllerKey && candidate == current.identity;
+bool may_take_over(const AdmissionIdentity& candidate, const HostAdmission::Current& current, Instant now) {
+    return candidate.kind == Kind::ControllerKey && (candidate == current.identity || current.is_silent(now));
 }
 
 bool is_refused_with(const AdmissionIdentity& candidate, const AdmissionIdentity& refused) {
@@ -28,6 +29,8 @@ bool is_refused_with(const AdmissionIdentity& candidate, const AdmissionIdentity
 }
 
 }  // namespace
+
+bool HostAdmission::Current::is_silent(Instant now) const { return heard_at && now - *heard_at >= kSilence; }
 
 AdmissionTicket::~AdmissionTicket() {
     if (admission_) admission_->release(id_);
@@ -48,7 +51,7 @@ std::expected<AdmissionId, AdmissionRefusal> HostAdmission::admit(Instant now,
                     [&](const Refused& refused) { return is_refused_with(candidate, refused.identity); })) {
         return fail(AdmissionRefusal::LocallyEnded);
     }
-    if (current_ && keeps_others_out(*current_, now) && !may_take_over(candidate, *current_)) {
+    if (current_ && keeps_others_out(*current_, now) && !may_take_over(candidate, *current_, now)) {
         return fail(AdmissionRefusal::Busy);
     }
     live_.insert(++last_id_);
@@ -73,6 +76,11 @@ bool HostAdmission::commit_admission(const AdmissionTicket& ticket) {
 bool HostAdmission::is_current(const AdmissionTicket& ticket) const {
     std::lock_guard lock(place_lock_);
     return current_ && current_->id == ticket.id();
+}
+
+void HostAdmission::hear(const AdmissionTicket& ticket, Instant now) {
+    std::lock_guard lock(place_lock_);
+    if (current_ && current_->id == ticket.id()) current_->heard_at = now;
 }
 
 std::optional<HostAdmission::Current> HostAdmission::refuse_ended_admission(Instant now) {

@@ -78,6 +78,10 @@ class HostAdmission {
         AdmissionIdentity identity;
         Instant admitted_at;
         bool committed = false;
+        std::optional<Instant> heard_at = {};  ///< when the session last had word of its controller
+
+        /// The controller has probably crashed: it makes room for a device of the account.
+        bool is_silent(Instant now) const;
     };
 
     /// In diagnostic mode every controller is refused.
@@ -93,6 +97,8 @@ class HostAdmission {
     /// over.
     bool commit_admission(const AdmissionTicket& ticket);
     bool is_current(const AdmissionTicket& ticket) const;
+    /// The ticket's session has had word of its controller.
+    void hear(const AdmissionTicket& ticket, Instant now);
 
     /// Takes the place from whoever has it, and refuses that controller for 10 minutes; after a password
     /// session, everyone who comes with a password or a one-time code.

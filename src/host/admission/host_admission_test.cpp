@@ -60,6 +60,20 @@ TEST_F(HostAdmissionTest, AnAdmissionWithoutAuthorisationHoldsFor15Seconds) {
     EXPECT_FALSE(admission->commit_admission(ann));
 }
 
+TEST_F(HostAdmissionTest, ASilentControllerMakesRoomForATrustedOne) {
+    auto ann = begin(kAnn).value();
+    EXPECT_TRUE(admission->commit_admission(ann));
+    EXPECT_EQ(verdict(kBen, 10s), "Busy") << "its session is still being set up";
+    admission->hear(ann, start + 10s);
+    EXPECT_EQ(verdict(kBen, 14'999ms), "Busy");
+    EXPECT_EQ(verdict(kPassword, 15s), "Busy");
+    EXPECT_TRUE(admission->is_current(ann));
+    auto ben = begin(kBen, 15s).value();
+    EXPECT_FALSE(admission->is_current(ann));
+    admission->hear(ann, start + 16s);
+    EXPECT_TRUE(admission->is_current(ben));
+}
+
 TEST_F(HostAdmissionTest, WhoHasYetToShowAPasswordKeepsNobodyOut) {
     auto stranger = begin(kPassword).value();
     auto guest = begin(kPassword, 1s).value();

@@ -102,7 +102,7 @@ IntakeOutcome ControllerRouter::route_client_hello(const ClientHelloV3& hello,
         return intake::Drop{"cid/source-ip route budget exhausted"};
     }
     if (const auto* worker = session_of(hello, source)) return route_reconnect(hello, source, *worker, now);
-    if (!may_claim_host(hello, now)) {
+    if (!may_claim_host(hello, trusted, now)) {
         return refuse("host busy: another controller holds this host (N-05)");
     }
     if (!trusted && has_session_from(source.ip)) return refuse("source-ip pending worker cap reached");
@@ -148,9 +148,9 @@ bool ControllerRouter::is_trusted(const ClientHelloV3& hello) const {
 }
 
 /// Whether the host is free for the hello's sender.
-bool ControllerRouter::may_claim_host(const ClientHelloV3& hello, Instant now) const {
+bool ControllerRouter::may_claim_host(const ClientHelloV3& hello, bool trusted, Instant now) const {
     const auto holder = admission_->holder(now);
-    if (!holder) return true;
+    if (!holder || (trusted && holder->is_silent(now))) return true;
     return holder->identity.kind == Kind::ControllerKey && hello.is_signed_by(holder->identity.key);
 }
 

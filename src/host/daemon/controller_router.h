@@ -100,7 +100,7 @@ class ControllerRouter {
     IntakeOutcome route_reconnect(const protocol::ClientHelloV3& hello, const base::SocketAddress& source,
                                   const base::SocketAddress& worker, Instant now);
     bool is_trusted(const protocol::ClientHelloV3& hello) const;
-    bool may_claim_host(const protocol::ClientHelloV3& hello, Instant now) const;
+    bool may_claim_host(const protocol::ClientHelloV3& hello, bool trusted, Instant now) const;
     bool is_second_path(const protocol::ClientHelloV3& hello) const;
     bool has_session_from(const base::IpAddress& ip) const;
     void drop_old_aliases(Instant now);

@@ -125,6 +125,16 @@ TEST_F(ControllerRouterTest, KeepsOthersOutWhileAControllerHasTheHost) {
     EXPECT_EQ(take(refused, address(2)), "drop: replayed ClientHello (nonce already used)");
 }
 
+TEST_F(ControllerRouterTest, LetsATrustedControllerTryWhereTheLastOneHasGoneSilent) {
+    ASSERT_EQ(knock(owner, address(1)), "spawn");
+    stream(address(1), AdmissionIdentity::controller(owner.key));
+    admission->hear(tickets.back(), now);
+    EXPECT_EQ(knock(friend_, address(2)), kBusy);
+    now += 5s;
+    EXPECT_EQ(knock(stranger, address(3)), kBusy);
+    EXPECT_EQ(knock(friend_, address(2)), "spawn");
+}
+
 TEST_F(ControllerRouterTest, LetsOthersTryWhileAPasswordIsStillToCome) {
     ASSERT_EQ(knock(stranger, address(1)), "spawn");
     const auto ticket = HostAdmission::begin(admission, now, AdmissionIdentity::password());

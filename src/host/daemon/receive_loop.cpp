@@ -108,8 +108,8 @@ void ReceiveLoop::act(const intake::Retry& retry, ReceivedFrame& received, Insta
 
 void ReceiveLoop::act(const intake::Refuse& refuse, ReceivedFrame& received, Instant now) {
     if (refuse.notice) {
-        const Frame notice =
-            control_close_frame(received.frame.connection_id, protocol::ControlCloseBody::kHostBusy);
+        const Frame notice = control_close_frame(received.frame.connection_id,
+                                                 {protocol::ControlCloseBody::kHostBusy, std::nullopt});
         (void)listener_.send_frame(notice, received.source);
     }
     if (!stranger_log_.allows_line(now)) return;

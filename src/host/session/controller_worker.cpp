@@ -52,6 +52,7 @@ std::expected<std::unique_ptr<FileService>, std::string> start_files(AdmittedSes
 
 SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
                      const std::shared_ptr<PlatformBackend>& backend, const SessionStartContext& context) {
+    const auto awake = context.keep_awake ? context.keep_awake() : nullptr;
     const auto notice = context.announce ? context.announce(session.controller) : nullptr;
 
     // Asked again: who types a password takes his time.
@@ -100,8 +101,10 @@ SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
 
 SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext& context) {
     TRY(const std::shared_ptr<PlatformBackend> backend, context.create_backend());
-    context.encoders->prepare(usual_first_size(primary_display_geometry(*backend)), base::monotonic_now());
-    auto session = admit_controller(listener, context);
+    auto session = admit_controller(listener, context, [&] {
+        context.encoders->prepare(usual_first_size(primary_display_geometry(*backend)),
+                                  base::monotonic_now());
+    });
     if (!session) return fail(SessionFailure(std::move(session).error(), true));
     SessionOutcome outcome = serve(listener, *session, backend, context);
     if (!outcome) send_goodbye(session->link);  // or the controller would wait for ten seconds

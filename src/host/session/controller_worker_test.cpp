@@ -178,14 +178,18 @@ TEST_F(ControllerWorkerTest, TheHostsUserIsToldForAsLongAsTheSessionLasts) {
         told = identity;
         return shown;
     };
+    const auto awake = std::make_shared<int>();
+    daemon.start.keep_awake = [&] { return awake; };
     connect();
     ASSERT_TRUE(controller.sees(100));
+    EXPECT_EQ(awake.use_count(), 2) << "and the displays don't fall asleep";
     const auto shown = notice.lock();
     ASSERT_TRUE(shown);
     EXPECT_EQ(told, AdmissionIdentity::controller(controller.signer.public_key()));
     close(controller);
     end_reason();
     EXPECT_EQ(shown.use_count(), 1);
+    EXPECT_EQ(awake.use_count(), 1);
 }
 
 TEST_F(ControllerWorkerTest, TheFirstPictureHasTheSizeThatBothCanUse) {
@@ -219,8 +223,8 @@ TEST_F(ControllerWorkerTest, TheFirstPictureHasTheSizeThatBothCanUse) {
 }
 
 TEST_F(ControllerWorkerTest, TheFirstPictureShowsADisplayThatHasChangedDuringTheHandshake) {
-    daemon.start.trust = [&] {
-        daemon.desktop->resize({192, 320});
+    daemon.start.trust = [&, asked = 0]() mutable {
+        if (++asked == 2) daemon.desktop->resize({192, 320});
         return daemon.trust;
     };
     connect();
@@ -315,18 +319,20 @@ TEST_F(ControllerWorkerTest, AnswersThatGotLostAreGivenAgain) {
     }
 }
 
-/// Somebody who can write the controller's address sends a ClientAuth before each of its own.
+/// Somebody who can write the controller's address sends ClientAuths before each of its own.
 class ForgedRoad : public transport::UdpFrameTransport {
  public:
     using UdpFrameTransport::UdpFrameTransport;
     Outcome<ConnectError> send_frame(const protocol::Frame& frame) override {
-        if (frame.payload_type == PayloadType::HsClientAuth) {
+        for (int copy = 0; copy < forgeries && frame.payload_type == PayloadType::HsClientAuth; ++copy) {
             protocol::Frame forged = frame;
             forged.payload.back() ^= 1;
             (void)UdpFrameTransport::send_frame(forged);
         }
         return UdpFrameTransport::send_frame(frame);
     }
+
+    int forgeries = 3;
 };
 
 TEST_F(ControllerWorkerTest, AForgedClientAuthKeepsNoTrustedControllerOut) {
@@ -336,6 +342,42 @@ TEST_F(ControllerWorkerTest, AForgedClientAuthKeepsNoTrustedControllerOut) {
     const auto connected = controller.connect_over(road);
     ASSERT_TRUE(connected) << base::debug(connected.error());
     EXPECT_TRUE(controller.sees(100));
+}
+
+TEST_F(ControllerWorkerTest, AStrangerHearsThatItMayNotComeInOnceItHasInsisted) {
+    for (const int copies : {2, 3}) {
+        LoopbackDaemon host;
+        LoopbackController stranger(host, 3);
+        ForgedRoad road(stranger.socket, host.address());
+        road.forgeries = copies - 1;
+        host.run();
+        const auto connected = stranger.connect_over(road, {}, kRefused);
+        ASSERT_FALSE(connected);
+        const bool told =
+            std::holds_alternative<transport::connect_error::HostAuthorizationDenied>(connected.error());
+        EXPECT_EQ(told, copies == 3) << base::debug(connected.error());
+        EXPECT_EQ(end_reason(host), "error: ClientAuth signature not trusted");
+    }
+}
+
+TEST_F(ControllerWorkerTest, NoEncoderIsBuiltForAStranger) {
+    std::atomic<int> built = 0;
+    daemon.start.encoders = std::make_shared<SpareEncoder>([&](codec::Size size) {
+        ++built;
+        return build_first_encoder(size);
+    });
+    LoopbackDaemon host;
+    host.start.encoders = daemon.start.encoders;
+    LoopbackController stranger(host, 3);
+    host.run();
+    EXPECT_FALSE(stranger.connect({}, kRefused));
+    EXPECT_EQ(end_reason(host), "error: ClientAuth signature not trusted");
+    EXPECT_EQ(built, 0);
+    connect();
+    EXPECT_TRUE(controller.sees(100));
+    EXPECT_EQ(built, 1);
+    daemon.stop();
+    end_reason();
 }
 
 /// Hears cookies only.

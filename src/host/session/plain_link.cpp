@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "base/clock.h"
-#include "protocol/control/control_close.h"
 #include "transport/handshake_frames.h"
 
 namespace quillomar::host {
@@ -16,6 +15,7 @@ using protocol::PayloadType;
 namespace {
 
 constexpr std::size_t kMostSkipped = 255;
+constexpr int kMostRefusals = 3;  // the controller repeats its ClientAuth
 
 /// A message that comes twice within this time was doubled by the network. An answer to the copy would reach
 /// the controller while it waits for the next one, and some give up then.
@@ -23,11 +23,11 @@ constexpr Duration kSoonestRepeat = 50ms;
 
 }  // namespace
 
-Frame control_close_frame(std::uint64_t connection_id, std::uint16_t close_code) {
+Frame control_close_frame(std::uint64_t connection_id, const protocol::ControlCloseBody& body) {
     Frame frame;
     frame.connection_id = connection_id;
     frame.payload_type = PayloadType::ControlClose;
-    frame.payload = protocol::ControlCloseBody{close_code, std::nullopt}.encode();
+    frame.payload = body.encode();
     return frame;
 }
 
@@ -80,6 +80,7 @@ std::expected<Frame, std::string> PlainLink::await_client_auth(const transport::
     const Instant deadline = answered_at + client_auth_wait;
     std::size_t skipped = 0;
     std::optional<std::string> refusal;
+    int refusals = 0;
     while (true) {
         auto received = listener.recv_frame(deadline);
         if (!received) {
@@ -92,8 +93,11 @@ std::expected<Frame, std::string> PlainLink::await_client_auth(const transport::
         if (from_peer && type == PayloadType::HsClientAuth) {
             auto checked = check(received->frame);
             if (checked) return std::move(received->frame);
-            refusal = std::move(checked).error();
-            if (listener.reliable_ordered()) return fail(*std::move(refusal));
+            refusal = std::move(checked.error().text);
+            const bool told =
+                checked.error().of_controller && (listener.reliable_ordered() || ++refusals == kMostRefusals);
+            if (told) (void)send(PayloadType::HsCandidateFailed, 4, bytes_of("candidate rejected"));
+            if (told || listener.reliable_ordered()) return fail(*std::move(refusal));
         }
         if (from_peer) ++skipped;
         const Instant now = base::monotonic_now();
@@ -133,9 +137,10 @@ std::expected<protocol::ClientHelloV3, std::string_view> PlainLink::pass_gate(Cl
     return *std::move(hello);
 }
 
-void PlainLink::refuse() const {
-    (void)listener.send_frame(control_close_frame(connection_id, protocol::ControlCloseBody::kHostBusy),
-                              peer);
+void PlainLink::refuse(AdmissionRefusal reason) const {
+    protocol::ControlCloseBody body{protocol::ControlCloseBody::kHostBusy, std::nullopt};
+    if (reason == AdmissionRefusal::LocallyEnded) body.detail = protocol::ControlCloseBody::kEndedByHostsUser;
+    (void)listener.send_frame(control_close_frame(connection_id, body), peer);
 }
 
 }  // namespace quillomar::host

@@ -163,7 +163,7 @@ void Replacement::drop_expired(Instant now) {
 
 void Replacement::refuse(const base::SocketAddress& source) const {
     if (std::ranges::find(peers_, source) != peers_.end()) return;
-    PlainLink{session_.link.listener, source, session_.link.connection_id}.refuse();
+    PlainLink{session_.link.listener, source, session_.link.connection_id}.refuse(AdmissionRefusal::Busy);
 }
 
 }  // namespace quillomar::host

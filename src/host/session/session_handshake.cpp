@@ -52,37 +52,37 @@ struct Introduction {
     AdmissionIdentity controller;
 };
 
-/// Whoever said its ClientHello with a trusted key must go on with it: no forged ClientAuth makes it a guest.
-bool may_be_guest(const protocol::ClientHelloV3& hello, const HostTrust& trust,
-                  std::span<const crypto::Ed25519PublicKey> keys) {
-    return trust.accepts_passwords() &&
-           std::ranges::none_of(keys, [&](const auto& key) { return hello.is_signed_by(key); });
+bool is_said_by_any(const protocol::ClientHelloV3& hello, std::span<const crypto::Ed25519PublicKey> keys) {
+    return std::ranges::any_of(keys, [&](const auto& key) { return hello.is_signed_by(key); });
 }
 
-std::expected<Introduction, std::string> judge_client_auth(const PlainLink& link,
-                                                           const protocol::ClientHelloV3& hello,
-                                                           const HostHandshake& handshake,
-                                                           const Frame& client_auth, HostTrust trust,
-                                                           std::string_view host_id, HeldLog& log) {
+std::expected<Introduction, ClientAuthRefusal> judge_client_auth(const PlainLink& link,
+                                                                 const protocol::ClientHelloV3& hello,
+                                                                 const HostHandshake& handshake,
+                                                                 const Frame& client_auth, HostTrust trust,
+                                                                 std::string_view host_id, HeldLog& log) {
     if (client_auth.connection_id != link.connection_id || client_auth.session_marker != Frame::kMarkerV2) {
         return fail(std::string("ClientAuth frame binding mismatch"));
     }
     const auto keys = trust.keys_for(host_id);
+    // Whoever said its ClientHello with a trusted key must go on with it: no forged ClientAuth makes it a
+    // guest, or turns it away.
+    const bool known = is_said_by_any(hello, keys);
     TRY(const HostHandshake::Judgement judgement,
-        handshake.judge(client_auth.payload, keys, may_be_guest(hello, trust, keys)));
+        handshake.judge(client_auth.payload, keys, trust.accepts_passwords() && !known));
     log.print(stderr,
               "    [trust-debug] controller_worker ClientAuth: trusted_controllers={} allow_password={} "
               "verdict={} my_host_id={}\n",
               trust.controllers.size(), trust.accepts_passwords(), base::debug(judgement.verdict), host_id);
     if (judgement.verdict == ClientAuthVerdict::VerificationFailed) {
-        if (link.listener.reliable_ordered()) {
-            (void)link.send(PayloadType::HsCandidateFailed, 4, bytes_of("candidate rejected"));
+        std::string why = "ClientAuth signature not trusted";
+        if (trust.enrollment_refusal) {
+            why += fmt::format(
+                ": this host identity is not enrolled in the account ({}); no controller is admitted, "
+                "password / one-time code included",
+                *trust.enrollment_refusal);
         }
-        if (!trust.enrollment_refusal) return fail(std::string("ClientAuth signature not trusted"));
-        return fail(
-            fmt::format("ClientAuth signature not trusted: this host identity is not enrolled in the account "
-                        "({}); no controller is admitted, password / one-time code included",
-                        *trust.enrollment_refusal));
+        return fail(ClientAuthRefusal(std::move(why), !known || link.listener.reliable_ordered()));
     }
     const AdmissionIdentity controller = judgement.controller_key
                                              ? AdmissionIdentity::controller(*judgement.controller_key)
@@ -107,7 +107,7 @@ std::expected<AdmissionTicket, std::string> claim_host(const PlainLink& link,
                                                        const AdmissionIdentity& controller) {
     auto ticket = HostAdmission::begin(context.admission, base::monotonic_now(), controller);
     if (!ticket) {
-        link.refuse();
+        link.refuse(ticket.error());
         if (ticket.error() == AdmissionRefusal::DiagnosticModeRefusesAll) {
             return fail(
                 std::string("admission refused: diagnostic mode (QUILLOMAR_HOST_V4_REGISTRATION off): this "
@@ -177,15 +177,19 @@ std::expected<HandshakeEnd, std::string> receive_password(AdmittedSession sessio
 
 std::expected<HandshakeEnd, std::string> shake_hands(const PlainLink& plain, const Frame& hello_frame,
                                                      const transport::DeviceIdentity& identity,
-                                                     const SessionStartContext& context, HeldLog& log) {
+                                                     const SessionStartContext& context,
+                                                     const std::function<void()>& expect_session,
+                                                     HeldLog& log) {
     TRY(const protocol::ClientHelloV3 hello, read_client_hello(hello_frame, plain.connection_id));
     TRY(HostHandshake handshake, HostHandshake::answer(hello, plain.connection_id, identity));
     log.stage(3, "Send HostHello");
     TRY_DO(plain.send_host_hello(handshake));
+    const auto trusted = context.trust();
+    if (trusted && is_said_by_any(hello, trusted->keys_for(identity.device_id))) expect_session();
 
     log.stage(4, "Recv ClientAuth + decapsulate");
     std::optional<Introduction> introduction;
-    const auto introduce = [&](const Frame& client_auth) -> Outcome<std::string> {
+    const auto introduce = [&](const Frame& client_auth) -> Outcome<ClientAuthRefusal> {
         TRY(HostTrust trust, context.trust());
         TRY(introduction, judge_client_auth(plain, hello, handshake, client_auth, std::move(trust),
                                             identity.device_id, log));
@@ -224,7 +228,8 @@ void AdmittedSession::answer_host_info_request(Frame& request, std::string_view 
 }
 
 std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listener,
-                                                             const SessionStartContext& context) {
+                                                             const SessionStartContext& context,
+                                                             const std::function<void()>& expect_session) {
     auto received = listener.recv_frame();
     if (!received) return fail("recv ClientHello: " + base::debug(received.error()));
     const PlainLink plain{listener, received->source, context.connection_id, context.client_auth_wait};
@@ -240,7 +245,7 @@ std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listene
                   relay ? "relay_tcp" : "udp", relay);
         log.stage(2, "Load persistent host identity + generate ephemeral session keys");
         log.print(stdout, "    device_id={} (key: {})\n", identity->device_id, identity->key_path.string());
-        TRY(HandshakeEnd end, shake_hands(plain, hello, *identity, context, log));
+        TRY(HandshakeEnd end, shake_hands(plain, hello, *identity, context, expect_session, log));
         if (auto* session = std::get_if<AdmittedSession>(&end)) {
             log.release();
             return std::move(*session);

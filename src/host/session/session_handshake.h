@@ -25,9 +25,11 @@ struct AdmittedSession {
 };
 
 /// Receives the ClientHello and goes on until the controller is admitted, by its key or by a password. The
-/// error is a text for the log; where the controller ought to know, it was told.
+/// error is a text for the log; where the controller ought to know, it was told. Calls `expect_session` when
+/// the ClientHello is a trusted controller's: others get nothing of the host before they are let in.
 std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listener,
-                                                             const SessionStartContext& context);
+                                                             const SessionStartContext& context,
+                                                             const std::function<void()>& expect_session);
 
 /// Answers a password that comes from a controller which is in already: by its key, or by this very password
 /// and the first answer got lost. False when the frame isn't the controller's.

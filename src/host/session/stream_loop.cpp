@@ -55,6 +55,7 @@ StreamLoop::StreamLoop(AdmittedSession& session, SessionVideo& video, std::uniqu
 }
 
 SessionOutcome StreamLoop::run() {
+    context_.admission->hear(session_.ticket, last_authenticated_);
     while (true) {
         StreamStep step = cycle();
         if (step) continue;
@@ -124,17 +125,23 @@ void StreamLoop::wait_for_work() {
 void StreamLoop::send_probe(Instant now) {
     const Burst burst = sender_.pacer().take_burst().value_or(Burst());
     const auto probe = video_.qos.next_probe(now, link_.listener.sent_bytes(), burst);
-    sender_.pacer().set_pace(video_.qos.road().pace());
+    set_pace();
     if (!probe) return;
     if (auto sent = send_test_delay_probe(link_, *probe); !sent) {
         fmt::print(stderr, "    [qos] test-delay probe send failed: {}\n", sent.error());
     }
 }
 
+void StreamLoop::set_pace() {
+    const RoadEstimate& road = video_.qos.road();
+    sender_.pacer().set_pace(road.pace(), road.known());
+}
+
 StreamStep StreamLoop::check_alive(Instant now) {
     if (std::exchange(authenticated_frames_, link_.receive.accepted_frames()) !=
         link_.receive.accepted_frames()) {
         last_authenticated_ = now;
+        context_.admission->hear(session_.ticket, now);
     }
     if (now - last_authenticated_ >= context_.inactivity_limit) {
         return fail(SessionEnd::because(fmt::format("controller inactive (no authenticated frame) for {}ms",
@@ -207,6 +214,7 @@ StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
 StreamStep StreamLoop::on_close(Frame& frame) {
     if (!link_.open(frame, "    [session] ignoring undecryptable ControlClose")) return {};
     const auto code = protocol::ControlCloseBody::decode(frame.payload).code.value_or(0xFFFF);
+    input_.finish();
     return fail(SessionEnd::because(fmt::format("controller sent ControlClose code={}", code)));
 }
 
@@ -226,6 +234,7 @@ void StreamLoop::on_test_delay(Frame& frame, Instant now) {
     const auto reply = protocol::TestDelayBody::decode(frame.payload);
     if (reply) {
         video_.qos.on_probe_reply(*reply, now);
+        set_pace();
     } else {
         fmt::print(stderr, "    [qos] ignoring bad TestDelay: {}\n", base::debug(reply.error()));
     }

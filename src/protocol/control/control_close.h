@@ -27,9 +27,11 @@ struct ControlCloseBody {
     static constexpr std::uint16_t kHostBelowVersionFloor = 6;
     static constexpr std::uint16_t kHostScreenUnavailable = 7;
     static constexpr std::uint16_t kHostBusy = 0xE007;
+    static constexpr std::uint16_t kEndedByHostsUser = 1;  ///< the detail of a host that isn't busy after all
 
-    std::optional<std::uint16_t> code;    ///< missing only in a body cut short
-    std::optional<std::uint16_t> detail;  ///< with kHostScreenUnavailable: a CaptureUnavailableKind
+    std::optional<std::uint16_t> code;  ///< missing only in a body cut short
+    /// With kHostScreenUnavailable a CaptureUnavailableKind, with kHostBusy perhaps kEndedByHostsUser.
+    std::optional<std::uint16_t> detail;
 
     /// The kind in `detail`; Unspecified when it is missing or unknown.
     CaptureUnavailableKind capture_unavailable_kind() const;
