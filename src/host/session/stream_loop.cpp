@@ -125,16 +125,11 @@ void StreamLoop::wait_for_work() {
 void StreamLoop::send_probe(Instant now) {
     const Burst burst = sender_.pacer().take_burst().value_or(Burst());
     const auto probe = video_.qos.next_probe(now, link_.listener.sent_bytes(), burst);
-    set_pace();
+    sender_.pacer().set_pace(video_.qos.road().pace());
     if (!probe) return;
     if (auto sent = send_test_delay_probe(link_, *probe); !sent) {
         fmt::print(stderr, "    [qos] test-delay probe send failed: {}\n", sent.error());
     }
-}
-
-void StreamLoop::set_pace() {
-    const RoadEstimate& road = video_.qos.road();
-    sender_.pacer().set_pace(road.pace(), road.known());
 }
 
 StreamStep StreamLoop::check_alive(Instant now) {
@@ -214,7 +209,6 @@ StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
 StreamStep StreamLoop::on_close(Frame& frame) {
     if (!link_.open(frame, "    [session] ignoring undecryptable ControlClose")) return {};
     const auto code = protocol::ControlCloseBody::decode(frame.payload).code.value_or(0xFFFF);
-    input_.finish();
     return fail(SessionEnd::because(fmt::format("controller sent ControlClose code={}", code)));
 }
 
@@ -234,7 +228,6 @@ void StreamLoop::on_test_delay(Frame& frame, Instant now) {
     const auto reply = protocol::TestDelayBody::decode(frame.payload);
     if (reply) {
         video_.qos.on_probe_reply(*reply, now);
-        set_pace();
     } else {
         fmt::print(stderr, "    [qos] ignoring bad TestDelay: {}\n", base::debug(reply.error()));
     }
