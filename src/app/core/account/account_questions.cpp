@@ -119,6 +119,7 @@ QFuture<void> AccountQuestions::confirm_and_sign_out() {
 }
 
 QFuture<void> AccountQuestions::sign_out_here(Words notice) {
+    if (!account_.session()) stage_.show(Page::SignIn);  // else it comes because of the sign-out
     SignOutResult result = co_await account_.local_sign_out(std::move(notice));
     while (result.removal_error) {
         Question retry{.title = kSignedOut,

@@ -64,6 +64,10 @@ TEST_F(AccountQuestionsTest, InsistOnRemovingTheSavedLogin) {
     stage.answer(true);
     result(done);
     EXPECT_FALSE(stage.question());
+
+    stage.show(Page::Connect);
+    questions.sign_out_here();
+    EXPECT_EQ(stage.pages(), std::vector{Page::SignIn}) << "also when nobody is signed in";
 }
 
 TEST(RequiredUpdateTest, AsksOnceForEachVersion) {
@@ -89,6 +93,13 @@ TEST(RequiredUpdateTest, AsksOnceForEachVersion) {
     update.close();
     update.offer(found);
     EXPECT_FALSE(update.prompt());
+
+    update.prompt_required_update({});
+    account.local_sign_out();
+    library.answer<call::account_check_for_update>({.status = "below_minimum", .latest_version = "6.0.0"});
+    result(account.begin_sign_in());
+    EXPECT_FALSE(update.prompt()) << "the page that asked has gone";
+    EXPECT_FALSE(update.upgrade_required());
 }
 
 TEST(ControllerCapabilityStoreTest, AsksTheLibraryOnce) {

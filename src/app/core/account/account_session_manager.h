@@ -33,10 +33,9 @@ struct SetSessionResult {
 
 /// What a sign-out has left behind. Without any of these it is complete.
 struct SignOutResult {
-    std::optional<QString> residue = {};  ///< files that stay although the saved login is gone
-    std::optional<QString> server_error =
-        {};  ///< the service hasn't confirmed: the login stays good elsewhere
-    std::optional<QString> removal_error = {};  ///< the saved login is still there
+    std::optional<QString> residue = {};        ///< files that stay although the saved login is gone
+    std::optional<QString> server_error = {};   ///< why the login may stay good elsewhere
+    std::optional<QString> removal_error = {};  ///< why the saved login is still there
 };
 
 /// Who is signed in: the one owner of the account's session.

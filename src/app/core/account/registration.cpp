@@ -99,7 +99,8 @@ QFuture<Registration::Result> Registration::register_local_device(bridge::Accoun
     } else {
         const auto answer = co_await library_.ask<call::account_register_device>(
             std::move(session), *id, local_host_name(), std::string(platform::kPlatformKey),
-            QSysInfo::prettyProductName().toStdString(), app_version());
+            QSysInfo::prettyProductName().toStdString(),
+            library_.ask<call::client_product_version>().value_or("unknown"));
         account_.handle_account_bridge_error(answer.error, generation);
         account_.note_client_version_unsupported(answer.error);
         result.device_id = *id;
@@ -131,11 +132,6 @@ QFuture<std::expected<std::string, std::string>> Registration::resolve_local_dev
     if (loaded.error && !loaded.error->message.empty()) co_return fail(loaded.error->message);
     if (loaded.error && !loaded.error->code.empty()) co_return fail(loaded.error->code);
     co_return fail(std::string(is_host ? "host_identity_load_failed" : "identity_load_failed"));
-}
-
-std::string Registration::app_version() const {
-    const std::string version = library_.ask<call::client_product_version>().value_or("");
-    return version.empty() ? "unknown" : version;
 }
 
 // As a host

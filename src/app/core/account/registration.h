@@ -56,7 +56,6 @@ class Registration : public QObject {
     QFuture<void> run_trust_startup(bridge::AccountSession session);
     QFuture<std::string> register_host(bridge::AccountSession session);
     QFuture<void> migrate_to_session_custody();
-    std::string app_version() const;
     void set_host(HostRegistration host);
 
     Library& library_;
