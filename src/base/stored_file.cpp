@@ -25,8 +25,12 @@ Outcome<IoError> outcome(int result) {
     return {};
 }
 
+constexpr std::string_view kTemporary = ".tmp-";
+
 /// What the names of all temporary files for this one begin with.
-std::string temporary_prefix(const fs::path& target) { return "." + target.filename().string() + ".tmp-"; }
+std::string temporary_prefix(const fs::path& target) {
+    return "." + target.filename().string() + std::string(kTemporary);
+}
 
 fs::path temporary_name(const fs::path& target) {
     std::array<std::uint8_t, 8> random;
@@ -68,6 +72,21 @@ bool is_older(const fs::path& path, Duration age) {
     return !failed && fs::file_time_type::clock::now() - written > age;
 }
 
+template <typename Test>
+std::vector<std::string> remove_stale(const fs::path& folder, Duration age, Test is_temporary) {
+    std::vector<std::string> kept;
+    std::error_code failed;
+    fs::directory_iterator entries(folder, failed);
+    for (; !failed && entries != fs::directory_iterator(); entries.increment(failed)) {
+        const fs::path& entry = entries->path();
+        if (!is_temporary(entry.filename().string())) continue;
+        if (age > 0s && !is_older(entry, age)) continue;
+        if (::unlink(entry.c_str()) != 0 && errno != ENOENT) kept.push_back(entry.string());
+    }
+    if (failed) kept.push_back(fmt::format("cannot list {} ({})", folder.string(), failed.message()));
+    return kept;
+}
+
 }  // namespace
 
 Outcome<StoreError> store_file(const fs::path& path, ByteView bytes, mode_t mode) {
@@ -98,19 +117,16 @@ Outcome<StoreError> store_new_secret(const fs::path& path, ByteView bytes,
 }
 
 std::vector<std::string> remove_stale_temporaries(const fs::path& path, Duration age) {
-    const fs::path folder = folder_of(path);
-    const std::string prefix = temporary_prefix(path);
-    std::vector<std::string> kept;
-    std::error_code failed;
-    fs::directory_iterator entries(folder, failed);
-    for (; !failed && entries != fs::directory_iterator(); entries.increment(failed)) {
-        const fs::path& entry = entries->path();
-        if (!entry.filename().string().starts_with(prefix)) continue;
-        if (age > 0s && !is_older(entry, age)) continue;
-        if (::unlink(entry.c_str()) != 0 && errno != ENOENT) kept.push_back(entry.string());
-    }
-    if (failed) kept.push_back(fmt::format("cannot list {} ({})", folder.string(), failed.message()));
-    return kept;
+    const auto is_temporary = [prefix = temporary_prefix(path)](const std::string& name) {
+        return name.starts_with(prefix);
+    };
+    return remove_stale(folder_of(path), age, is_temporary);
+}
+
+std::vector<std::string> remove_all_stale_temporaries(const fs::path& folder, Duration age) {
+    return remove_stale(folder, age, [](const std::string& name) {
+        return name.starts_with('.') && name.find(kTemporary) != std::string::npos;
+    });
 }
 
 std::expected<PendingFile, IoError> PendingFile::create(const fs::path& target, mode_t mode) {

@@ -40,6 +40,9 @@ Outcome<StoreError> store_new_secret(const std::filesystem::path& path, ByteView
 /// file's lock may take the newest too. Gives a text for each one that stays.
 std::vector<std::string> remove_stale_temporaries(const std::filesystem::path& path, Duration age);
 
+/// The same for every file in the folder.
+std::vector<std::string> remove_all_stale_temporaries(const std::filesystem::path& folder, Duration age);
+
 /// A file that is written under a temporary name and then takes its place, or goes without a trace.
 class PendingFile {
  public:

@@ -57,6 +57,9 @@ TEST(StoredFile, WhatAnInterruptedWriterLeftIsRemoved) {
     EXPECT_EQ(remove_stale_temporaries(file, 0s), std::vector{old.string()});
     EXPECT_FALSE(fs::exists(young));
     EXPECT_EQ(files_in(folder.path()), 3u);
+    ASSERT_TRUE(store_file(young, {}));
+    EXPECT_EQ(remove_all_stale_temporaries(folder.path(), 0s), std::vector{old.string()});
+    EXPECT_EQ(files_in(folder.path()), 2u);
     EXPECT_EQ(remove_stale_temporaries(folder / "none" / "state", 0s),
               std::vector{"cannot list " + (folder / "none").string() + " (No such file or directory)"});
 }

@@ -155,6 +155,7 @@ int version_detail(Arguments) {
 struct Subcommand {
     std::string_view name;
     int (*run)(Arguments);
+    bool takes_any_word = false;  ///< also "--help"
 };
 constexpr Subcommand kSubcommands[] = {
     {"run", run},
@@ -164,12 +165,12 @@ constexpr Subcommand kSubcommands[] = {
     {"request-permissions", request_permissions},
     {"install", install},
     {"uninstall", uninstall},
-    {"end-session", run_end_session},
+    {"end-session", run_end_session, true},
     {"display-report", report_displays},
     {"encoder-report", run_encoder_report},
     {"capture-watch", capture_watch},
     {"notice-test", notice_test},
-    {"notice-post", run_notice_post},
+    {"notice-post", run_notice_post, true},
     {"version", version},
     {"--version", version},
     {"-V", version},
@@ -252,7 +253,11 @@ BackendKind parse_backend_kind(Arguments arguments) {
 int run_command_line(Arguments arguments) {
     const std::string name = arguments.empty() ? "probe" : arguments.front();
     if (const Subcommand* subcommand = find(kSubcommands, name)) {
-        return subcommand->run(arguments.empty() ? arguments : arguments.subspan(1));
+        const Arguments rest = arguments.empty() ? arguments : arguments.subspan(1);
+        if (subcommand->takes_any_word || !(has(rest, "--help") || has(rest, "-h")))
+            return subcommand->run(rest);
+        fmt::print("{}\n", kUsage);
+        return kSuccess;
     }
     if (const Refusal* refusal = find(kRefusals, name)) {
         fmt::print(stderr, "{}\n", fmt::format(fmt::runtime(refusal->text), name));

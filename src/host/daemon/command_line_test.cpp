@@ -59,6 +59,7 @@ TEST(CommandLine, SubcommandsAnswerOnTheRightStream) {
         {{"capture-watch", "0"}, 1, "  displays visible from here: 2\n", ""},
         {{"encoder-report", "--bench=64x64:1"}, 0, "== quillomar-host encoder-report ==\n", ""},
         {{"encoder-report", "--bench=axb"}, 2, "== ", "encoder-report: --bench=WxH[:frames]\n"},
+        {{"install", "--help"}, 0, "usage: quillomar-host [", ""},
         {{"install", "nowhere"}, 1, "", "install FAIL: install: 监听地址 'nowhere' 不是合法 SocketAddr"},
         {{"notice-post", "alone"}, 2, "usage: quillomar-host notice-post <title> <body>\n", ""},
         {{"run", "nowhere"}, 1, "", "[host] start quillomar-host 4.1.36 source="},

@@ -74,7 +74,9 @@ Outcome<std::string> write_message(const fs::path& staging, const fs::path& targ
     base::PendingFile message(*std::move(file), staging, target);
     auto written = base::write_all(message.file(), bytes_of(text + "\n"));
     if (written) written = base::flush_to_disk(message.file());
-    if (!written) return explained("write", staging, written.error());
+    // A full disk still takes an empty file, whose name says what matters.
+    if (!written && ::ftruncate(message.file().get(), 0) != 0)
+        return explained("write", staging, written.error());
     const auto published = message.publish();
     return published ? Outcome<std::string>() : explained("publish", target, published.error());
 }
@@ -120,6 +122,7 @@ std::optional<EndSessionFolder::Answer> EndSessionFolder::take_answer(const std:
     if (!text) return std::nullopt;
     std::error_code ignored;
     fs::remove(file, ignored);
+    if (text->empty()) return Answer{"ending", "the daemon has taken the request; its answer found no room"};
     const std::size_t space = std::min(text->find(' '), text->size());
     return Answer{text->substr(0, space), text->substr(std::min(space + 1, text->size()))};
 }
@@ -159,7 +162,7 @@ std::vector<std::string> EndSessionFolder::poll_end_session_requests() const {
                 continue;
             const auto text = read_message(claimed, kFresh);
             ::unlink(claimed.c_str());
-            if (text == request_text(request)) requests.push_back(request);
+            if (text == "" || text == request_text(request)) requests.push_back(request);
             continue;
         }
         struct stat status {};

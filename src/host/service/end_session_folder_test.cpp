@@ -8,6 +8,7 @@
 #include <fstream>
 
 #include "base/clock.h"
+#include "base/testing/full_disk.h"
 #include "base/testing/temporary_folder.h"
 
 namespace quillomar::host {
@@ -52,6 +53,14 @@ TEST_F(EndSessionFolderTest, CarriesARequestAndItsAnswer) {
     const std::string unheard = folder.ask().value();
     EXPECT_TRUE(folder.take_back(unheard));
     EXPECT_THAT(folder.poll_end_session_requests(), IsEmpty());
+}
+
+TEST_F(EndSessionFolderTest, NeedsNoRoomOnTheDisk) {
+    const testing::FullDisk full;
+    const std::string request = folder.ask().value();
+    EXPECT_THAT(folder.poll_end_session_requests(), ElementsAre(request));
+    folder.publish_end_session_ack(request, {"ended", "ended the session"});
+    EXPECT_EQ(folder.take_answer(request)->status, "ending") << "nobody knows";
 }
 
 TEST_F(EndSessionFolderTest, IgnoresWhatNoSubcommandWrites) {

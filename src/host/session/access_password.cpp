@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <sodium.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <mutex>
@@ -98,7 +99,9 @@ std::expected<Judgement, std::string> consume_one_time_code(const PasswordExchan
     }
     judgement.committed = exchange.commit_admission();
     if (!judgement.committed) return judgement;
-    if (auto saved = save_one_time_codes(path, codes); !saved)
+    const auto saved = save_one_time_codes(path, codes);
+    // On a full disk all codes go rather than that one could be used twice.
+    if (!saved && ::unlink(path.c_str()) != 0)
         return fail("一次性码消费后落盘失败, 拒绝授权防重放: " + saved.error());
     return judgement;
 }

@@ -1,6 +1,7 @@
 #include "host/session/access_password.h"
 
 #include "base/clock.h"
+#include "base/testing/full_disk.h"
 #include "base/testing/loopback.h"
 #include "host/admission/one_time_codes.h"
 #include "host/admission/password_hash.h"
@@ -125,6 +126,16 @@ TEST_F(AccessPassword, AOneTimeCodeAdmitsOnce) {
     EXPECT_EQ(submit("first", 1), "admitted");
     EXPECT_EQ(load_one_time_codes(path)->size(), 0U);
     EXPECT_FALSE(std::filesystem::exists(state.file(".one_time_codes.json.lock")));
+}
+
+TEST_F(AccessPassword, AOneTimeCodeAdmitsOnceThoughTheDiskIsFull) {
+    config.mode = HostAuthMode::OneTime;
+    const std::string phc = hash_password_argon2id(bytes_of("code")).value();
+    const auto path = one_time_codes_path().value();
+    ASSERT_TRUE(save_one_time_codes(path, {{phc, base::unix_time_ms() + 60'000}}));
+    const testing::FullDisk full;
+    EXPECT_EQ(submit("code", 1), "admitted");
+    EXPECT_EQ(submit("code", 1), "authorization password denied");
 }
 
 TEST_F(AccessPassword, GuessesCountByAddressOverAllSessions) {
