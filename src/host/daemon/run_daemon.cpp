@@ -4,8 +4,10 @@
 
 #include <csignal>
 
+#include "base/environment.h"
 #include "base/heap.h"
 #include "base/log_streams.h"
+#include "base/stored_file.h"
 #include "codec/video_encoder.h"
 #include "crypto/identifiers.h"
 #include "host/build_info.h"
@@ -68,6 +70,13 @@ class EndSignals {
     sigset_t held_;
 };
 
+/// A daemon or an `auth-config` that was killed may have left a password's hash behind.
+void remove_left_temporaries() {
+    constexpr Duration kLongestWrite = 60s;
+    if (const auto folder = base::state_folder())
+        (void)base::remove_all_stale_temporaries(*folder, kLongestWrite);
+}
+
 std::expected<HostSocket, std::string> listen(const base::SocketAddress& address) {
     auto listener = HostSocket::bind(address);
     if (!listener) return fail("bind: " + base::debug(listener.error()));
@@ -128,6 +137,7 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
     TRY_DO(create_backend(backend));                     // shows that this machine has one
     (void)codec::encoder_available(codec::Codec::H264);  // its library is loaded now, not in a session
     request_permissions();
+    remove_left_temporaries();
     static const auto awake = prevent_display_sleep();
     const auto display_modes = std::make_shared<DisplayModeSwitch>(platform::own_desktop().modes);
     display_modes->restore_display_modes_from_disk();
