@@ -9,6 +9,8 @@ enum class PointerEvent {
     LeftUp,
     RightDown,
     RightUp,
+    MiddleDown,
+    MiddleUp,
     Moved,
     LeftDragged,
     RightDragged,

@@ -17,6 +17,7 @@ using platform::PointerEvent;
 
 constexpr std::uint8_t kPrimary = MouseInjection::kPrimary;
 constexpr std::uint8_t kSecondary = MouseInjection::kSecondary;
+constexpr std::uint8_t kMiddle = MouseInjection::kMiddle;
 
 bool is_scalar_value(std::uint32_t code_point) {
     return code_point <= 0x10FFFF && (code_point < 0xD800 || code_point > 0xDFFF);
@@ -29,8 +30,10 @@ std::vector<PointerEvent> pointer_events(std::uint8_t before, std::uint8_t now) 
     std::vector<PointerEvent> events;
     if (released & kPrimary) events.push_back(PointerEvent::LeftUp);
     if (released & kSecondary) events.push_back(PointerEvent::RightUp);
+    if (released & kMiddle) events.push_back(PointerEvent::MiddleUp);
     if (pressed & kPrimary) events.push_back(PointerEvent::LeftDown);
     if (pressed & kSecondary) events.push_back(PointerEvent::RightDown);
+    if (pressed & kMiddle) events.push_back(PointerEvent::MiddleDown);
     if (!events.empty()) return events;
 
     if (now & kPrimary) return {PointerEvent::LeftDragged};

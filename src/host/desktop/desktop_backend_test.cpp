@@ -70,7 +70,8 @@ class FakeDesktop : public platform::Screens, public platform::Pointer, public p
         return true;
     }
     bool pointer(PointerEvent event, std::int32_t x, std::int32_t y) override {
-        constexpr const char* names[] = {"left down", "left up",      "right down",   "right up",
+        constexpr const char* names[] = {"left down", "left up",      "right down",
+                                         "right up",  "middle down",  "middle up",
                                          "moved",     "left dragged", "right dragged"};
         posted.push_back(fmt::format("{} at {},{}", names[static_cast<int>(event)], x, y));
         return true;
@@ -101,7 +102,7 @@ TEST_F(DesktopBackendTest, PostsKeysByCodeOrUsage) {
 
     const std::string unmapped =
         "CapabilityUnsupported { what: \"key event requires vk or mapped USB HID usage\" }";
-    for (const std::uint16_t usage : {0, 3, 50, 70, 73, 83, 100, 223, 232, 65535}) {
+    for (const std::uint16_t usage : {0, 3, 102, 223, 232, 65535}) {
         EXPECT_EQ(error(backend.keyboard({.usage = usage, .down = true})), unmapped) << usage;
     }
     EXPECT_EQ(error(backend.keyboard({.unicode = 0xDC00})),
@@ -125,6 +126,8 @@ TEST_F(DesktopBackendTest, TurnsButtonStatesIntoEvents) {
         {0, {"left up", "right up"}},
         {3, {"left down", "right down"}},
         {1, {"right up"}},
+        {5, {"middle down"}},
+        {1, {"middle up"}},
     };
     for (const auto& [buttons, events] : steps) {
         ASSERT_TRUE(backend.mouse({.x = 3, .y = 4, .buttons = buttons}));

@@ -132,7 +132,7 @@ struct KeyInjection {
 };
 
 struct MouseInjection {
-    static constexpr std::uint8_t kPrimary = 1, kSecondary = 2;
+    static constexpr std::uint8_t kPrimary = 1, kSecondary = 2, kMiddle = 4;
 
     std::int32_t x = 0;  ///< of the whole desktop, in points
     std::int32_t y = 0;

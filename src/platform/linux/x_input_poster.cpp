@@ -48,6 +48,8 @@ bool XInputPoster::pointer(PointerEvent event, std::int32_t x, std::int32_t y) {
         case PointerEvent::LeftUp: XTestFakeButtonEvent(display, 1, False, CurrentTime); break;
         case PointerEvent::RightDown: XTestFakeButtonEvent(display, 3, True, CurrentTime); break;
         case PointerEvent::RightUp: XTestFakeButtonEvent(display, 3, False, CurrentTime); break;
+        case PointerEvent::MiddleDown: XTestFakeButtonEvent(display, 2, True, CurrentTime); break;
+        case PointerEvent::MiddleUp: XTestFakeButtonEvent(display, 2, False, CurrentTime); break;
         case PointerEvent::Moved:
         case PointerEvent::LeftDragged:
         case PointerEvent::RightDragged: break;

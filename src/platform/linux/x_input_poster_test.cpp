@@ -77,6 +77,36 @@ TEST_F(XInput, AKeyComesWithItsModifiers) {
     EXPECT_EQ(window.typed(8), "aAA1AA1q");
 }
 
+TEST_F(XInput, HasTheKeysBesideTheLetters) {
+    constexpr std::uint16_t kBesideShift = 10, kNumLock = 71, kPrint = 105, kScrollLock = 107, kMenu = 110,
+                            kPause = 113, kInsert = 114;
+    constexpr KeySym symbols[] = {XK_less, XK_Num_Lock, XK_Print, XK_Scroll_Lock,
+                                  XK_Menu, XK_Pause,    XK_Insert};
+    ASSERT_EQ(std::system("setxkbmap -layout de"), 0);
+    for (const std::uint16_t key : {kBesideShift, kNumLock, kPrint, kScrollLock, kMenu, kPause, kInsert}) {
+        tap(key);
+    }
+    std::vector<std::string> expected;
+    for (const KeySym symbol : symbols) {
+        const std::string key = std::to_string(XKeysymToKeycode(window.display(), symbol));
+        expected.insert(expected.end(), {"k+" + key, "k-" + key});
+    }
+    EXPECT_EQ(window.events(expected.size()), expected);
+}
+
+TEST_F(XInput, NumLockStaysOn) {
+    const auto locked = [&] {
+        XkbStateRec state{};
+        XkbGetState(window.display(), XkbUseCoreKbd, &state);
+        return state.locked_mods;
+    };
+    constexpr std::uint16_t kNumLock = 71;
+    tap(kNumLock, KeyModifier::kCapsLock);
+    EXPECT_NE(locked(), 0);
+    tap(kNumLock, KeyModifier::kCapsLock);
+    EXPECT_EQ(locked(), 0);
+}
+
 TEST_F(XInput, KeysAreThoseOfTheLayout) {
     ASSERT_EQ(std::system("setxkbmap -layout de"), 0);
     tap(kZ);
@@ -102,7 +132,9 @@ TEST_F(XInput, ClicksAndDragsWhereItIsTold) {
     ASSERT_TRUE(input.pointer(PointerEvent::LeftUp, 301, 201));
     ASSERT_TRUE(input.pointer(PointerEvent::RightDown, 301, 201));
     ASSERT_TRUE(input.pointer(PointerEvent::RightUp, 301, 201));
-    EXPECT_THAT(window.events(4), ElementsAre("+1", "-1", "+3", "-3"));
+    ASSERT_TRUE(input.pointer(PointerEvent::MiddleDown, 301, 201));
+    ASSERT_TRUE(input.pointer(PointerEvent::MiddleUp, 301, 201));
+    EXPECT_THAT(window.events(6), ElementsAre("+1", "-1", "+3", "-3", "+2", "-2"));
     EXPECT_EQ(std::pair(window.pointer_x(), window.pointer_y()), std::pair(301, 201));
 }
 

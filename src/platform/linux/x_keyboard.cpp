@@ -25,22 +25,26 @@ constexpr std::array<std::string_view, 127> kPlaces = [] {
     const auto put = [&](std::size_t first, std::initializer_list<std::string_view> names) {
         std::copy(names.begin(), names.end(), places.begin() + static_cast<std::ptrdiff_t>(first));
     };
-    put(0, {"AC01", "AC02", "AC03", "AC04", "AC06", "AC05", "AB01", "AB02", "AB03", "AB04"});
+    put(0, {"AC01", "AC02", "AC03", "AC04", "AC06", "AC05", "AB01", "AB02", "AB03", "AB04", "LSGT"});
     put(11, {"AB05", "AD01", "AD02", "AD03", "AD04", "AD06", "AD05"});
     put(18, {"AE01", "AE02", "AE03", "AE04", "AE06", "AE05", "AE12", "AE09", "AE07", "AE11", "AE08", "AE10"});
     put(30, {"AD12", "AD09", "AD07", "AD11", "AD08", "AD10", "RTRN", "AC09", "AC07", "AC11", "AC08", "AC10"});
     put(42, {"BKSL", "AB08", "AB10", "AB06", "AB07", "AB09", "TAB", "SPCE", "TLDE", "BKSP", "", "ESC"});
     put(54, {"RWIN", "LWIN", "LFSH", "CAPS", "LALT", "LCTL", "RTSH", "RALT", "RCTL"});
-    put(65, {"KPDL", "", "KPMU", "", "KPAD"});
+    put(65, {"KPDL", "", "KPMU", "", "KPAD", "", "NMLK"});
     put(75, {"KPDV", "KPEN", "", "KPSU"});
     put(82, {"KP0", "KP1", "KP2", "KP3", "KP4", "KP5", "KP6", "KP7", "", "KP8", "KP9"});
-    put(96, {"FK05", "FK06", "FK07", "FK03", "FK08", "FK09", "", "FK11", "", "", "", "", "", "FK10"});
-    put(111, {"FK12", "", "", "", "HOME", "PGUP", "DELE", "FK04", "END", "FK02", "PGDN", "FK01"});
+    put(96, {"FK05", "FK06", "FK07", "FK03", "FK08", "FK09", "", "FK11", "", "PRSC", "", "SCLK", "", "FK10",
+             "COMP"});
+    put(111, {"FK12", "", "PAUS", "INS", "HOME", "PGUP", "DELE", "FK04", "END", "FK02", "PGDN", "FK01"});
     put(123, {"LEFT", "RGHT", "DOWN", "UP"});
     return places;
 }();
 
-bool is_modifier(std::uint16_t key_code) { return key_code >= 54 && key_code <= 62; }
+constexpr std::uint16_t kNumLock = 71;
+bool is_modifier(std::uint16_t key_code) {
+    return (key_code >= 54 && key_code <= 62) || key_code == kNumLock;
+}
 bool is_keypad_digit(std::uint16_t key_code) { return key_code == 65 || (key_code >= 82 && key_code <= 92); }
 
 KeySym symbol_of(char32_t character) {
