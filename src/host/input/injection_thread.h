@@ -36,6 +36,10 @@ class InjectionThread {
     };
     Progress progress() const { return progress_.get(); }
     bool idle() const { return progress().tasks == given_; }
+    /// Waits until everything has happened, or the deadline has passed.
+    void finish(Instant deadline) {
+        progress_.wait_until(deadline, [&](const Progress& progress) { return progress.tasks == given_; });
+    }
 
  private:
     static constexpr std::size_t kMostTaken = 512;

@@ -30,6 +30,10 @@ class InputRouting {
     /// Whether all that has come has also happened.
     bool idle() const { return injection_->idle(); }
 
+    /// The controller has said goodbye: what it typed just before still happens, if that takes no more than a
+    /// second.
+    void finish() { injection_->finish(base::monotonic_now() + 1s); }
+
     /// The controller has connected anew: it counts its events from 1 again, and holds nothing down.
     void restart();
 

@@ -141,6 +141,23 @@ TEST_F(InputRoutingTest, TheSessionDoesNotWaitForALongText) {
     EXPECT_EQ(desktop.state().keys.size(), 600U);
 }
 
+TEST_F(InputRoutingTest, WhatWasTypedBeforeTheGoodbyeStillHappens) {
+    constexpr std::uint64_t kKeys = 100;
+    std::unique_lock slow(desktop.typing);
+    for (std::uint64_t id = 1; id <= kKeys; ++id) {
+        Frame frame = frame_of({.event_id = id, .body = KeyboardPayload{.hid_usage = 4}});
+        EXPECT_TRUE(routing.route(session.link, frame, now));
+    }
+    const Instant start = base::monotonic_now();
+    routing.finish();
+    EXPECT_GE(base::monotonic_now() - start, 1s);
+    EXPECT_LT(base::monotonic_now() - start, 3s) << "a desktop that hangs doesn't keep the session";
+    EXPECT_EQ(desktop.state().keys.size(), 0U);
+    slow.unlock();
+    routing.finish();
+    EXPECT_EQ(desktop.state().keys.size(), kKeys);
+}
+
 TEST_F(InputRoutingTest, MovementsAreNeitherAcknowledgedNorOvertaken) {
     const auto move = [&](std::uint32_t x) {
         return frame_of({.event_id = kUnsequenced, .body = MousePayload{.x = fixed(x)}});

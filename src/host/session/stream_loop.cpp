@@ -209,6 +209,7 @@ StreamStep StreamLoop::dispatch(ReceivedFrame& received, Instant now) {
 StreamStep StreamLoop::on_close(Frame& frame) {
     if (!link_.open(frame, "    [session] ignoring undecryptable ControlClose")) return {};
     const auto code = protocol::ControlCloseBody::decode(frame.payload).code.value_or(0xFFFF);
+    input_.finish();
     return fail(SessionEnd::because(fmt::format("controller sent ControlClose code={}", code)));
 }
 
