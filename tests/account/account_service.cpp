@@ -1,213 +1,228 @@
 #include "account_service.h"
 
-#include <fmt/format.h>
+#include <fnmatch.h>
 
 #include "base/end_process.h"
-#include "platform/deployment.h"
-#include "service_answers.h"
+#include "base/hex.h"
+#include "canonical/testing/account.h"
+#include "crypto/identifiers.h"
+#include "service_routes.h"
 #include "totp.h"
 
 namespace quillomar::testing {
+
+using namespace account;
+
 namespace {
 
-constexpr Duration kAccessTokenLife = 15min;
-constexpr Duration kTotpStepLife = 5min;
+struct Route {
+    std::string_view request;        ///< "*" stands for an id
+    std::optional<Purpose> purpose;  ///< of the token that must come with it
+    Handler* handler;
+};
+
+constexpr std::nullopt_t kAnyone = std::nullopt;
+constexpr Route kRoutes[] = {
+    {"POST /api/auth/login", kAnyone, login},
+    {"POST /api/auth/totp/verify", Purpose::TotpStep, verify_totp},
+    {"POST /api/auth/totp/enroll", Purpose::TotpStep, enroll_totp},
+    {"POST /api/auth/totp/activate", Purpose::TotpStep, activate_totp},
+    {"POST /api/auth/refresh", kAnyone, refresh},
+    {"POST /api/auth/logout", Purpose::Session, logout},
+    {"POST /api/auth/password", Purpose::Session, change_password},
+    {"GET /api/me", Purpose::Session, me},
+    {"GET /api/v1/version/latest", kAnyone, update_manifest},
+
+    {"GET /desktop-login", kAnyone, show_sign_in_page},
+    {"POST /desktop-login", kAnyone, sign_in_for_program},
+    {"POST /api/auth/desktop/exchange", kAnyone, exchange_browser_code},
+    {"GET /login", kAnyone, show_sign_in_page},
+    {"POST /login", kAnyone, enrol_in_browser},
+    {"POST /api/auth/passkey/login/options", kAnyone, passkey_login_options},
+    {"POST /api/auth/passkey/login/verify", kAnyone, passkey_login},
+    {"POST /api/auth/passkey/register/options", Purpose::PasskeySetup, passkey_setup_options},
+    {"POST /api/auth/passkey/register/verify", Purpose::PasskeySetup, set_up_passkey},
+    {"POST /api/auth/recovery-codes/acknowledge", Purpose::RecoveryCodes, acknowledge_recovery_codes},
+
+    {"GET /api/sub-accounts", Purpose::Session, sub_accounts},
+    {"POST /api/sub-accounts", Purpose::Session, add_sub_account},
+    {"PATCH /api/sub-accounts/*", Purpose::Session, change_sub_account},
+    {"DELETE /api/sub-accounts/*", Purpose::Session, disable_sub_account},
+
+    {"GET /api/me/devices", Purpose::Session, devices},
+    {"GET /api/acl/can_connect", Purpose::Session, can_connect},
+    {"POST /api/devices/register", Purpose::Session, register_device},
+    {"GET /api/me/hosts", Purpose::Session, hosts},
+    {"GET /api/me/hosts/by-display-id/*", Purpose::Session, host_by_display_id},
+    {"POST /api/me/hosts/challenge", Purpose::Session, challenge_host},
+    {"POST /api/me/hosts", Purpose::Session, register_host},
+    {"POST /api/me/hosts/*/presence", kAnyone, host_presence},
+    {"POST /api/me/hosts/*/trust-snapshot", kAnyone, trust_snapshot},
+    {"POST /api/me/hosts/*/enrollment-binding", kAnyone, enrollment_binding},
+
+    {"POST /api/me/controllers/challenge", Purpose::Session, challenge_controller},
+    {"POST /api/me/controllers", Purpose::Session, register_controller},
+    {"GET /api/me/controller-requests", Purpose::Session, controller_requests},
+    {"POST /api/me/controller-requests/challenge", Purpose::Session, challenge_controller},
+    {"POST /api/me/controller-requests", Purpose::Session, request_controller},
+    {"POST /api/me/controller-requests/*/approve", Purpose::Session, approve_controller},
+    {"GET /api/me/device-grants", Purpose::Session, device_grants},
+    {"POST /api/me/device-grants/challenge", Purpose::Session, challenge_device},
+    {"POST /api/me/device-grants", Purpose::Session, request_device_grant},
+    {"POST /api/me/device-grants/*/approve", Purpose::Session, approve_device_grant},
+    {"POST /api/me/device-grants/*/reject", Purpose::Session, reject_device_grant},
+};
+
+std::string_view path_of(const HttpServer::Request& request) {
+    return std::string_view(request.target).substr(0, request.target.find('?'));
+}
+
+/// The id that stands where the route has a "*"; empty when it has none, nothing when they differ.
+std::optional<std::string> match(std::string_view route, std::string_view request) {
+    const std::size_t star = route.find('*');
+    if (star == std::string_view::npos)
+        return route == request ? std::optional<std::string>("") : std::nullopt;
+    const std::string_view before = route.substr(0, star), after = route.substr(star + 1);
+    if (request.size() <= before.size() + after.size() || !request.starts_with(before) ||
+        !request.ends_with(after))
+        return std::nullopt;
+    const std::string_view id = request.substr(star, request.size() - before.size() - after.size());
+    return id.find('/') == std::string_view::npos ? std::optional(std::string(id)) : std::nullopt;
+}
+
+std::string bearer_token(const HttpServer::Request& request) {
+    const auto header = request.headers.find("authorization");
+    const bool has_one = header != request.headers.end() && header->second.starts_with("Bearer ");
+    return has_one ? header->second.substr(7) : "";
+}
+
+Person& somebody(State& state, const std::string& email) {
+    Person* const person = state.person_named(email);
+    if (!person) base::end_process("nobody here is called " + email);
+    return *person;
+}
 
 }  // namespace
 
-const AccountService::Route AccountService::kRoutes[] = {
-    {"POST", "/api/auth/login", Right::Anyone, &AccountService::login},
-    {"POST", "/api/auth/totp/verify", Right::TotpStep, &AccountService::verify_totp},
-    {"POST", "/api/auth/totp/enroll", Right::TotpStep, &AccountService::enroll_totp},
-    {"POST", "/api/auth/totp/activate", Right::TotpStep, &AccountService::activate_totp},
-    {"POST", "/api/auth/refresh", Right::Anyone, &AccountService::refresh},
-    {"POST", "/api/auth/logout", Right::SignedIn, &AccountService::logout},
-    {"POST", "/api/auth/password", Right::SignedIn, &AccountService::change_password},
-    {"GET", "/api/me", Right::SignedIn, &AccountService::me},
-    {"GET", "/api/v1/version/latest", Right::Anyone, &AccountService::manifest},
-    {"GET", "/api/me/devices", Right::SignedIn, &AccountService::devices},
-    {"GET", "/api/acl/can_connect", Right::SignedIn, &AccountService::can_connect},
-    {"POST", "/api/devices/register", Right::SignedIn, &AccountService::register_device},
-    {"POST", "/api/me/hosts/challenge", Right::SignedIn, &AccountService::challenge},
-    {"POST", "/api/me/hosts", Right::SignedIn, &AccountService::register_host},
-    {"POST", "/api/me/hosts/*/presence", Right::Anyone, &AccountService::host_presence},
-    {"POST", "/api/me/hosts/*/trust-snapshot", Right::Anyone, &AccountService::trust_snapshot},
-    {"POST", "/api/me/hosts/*/enrollment-binding", Right::Anyone, &AccountService::enrollment_binding},
-    {"POST", "/api/me/controllers/challenge", Right::SignedIn, &AccountService::challenge},
-    {"POST", "/api/me/controllers", Right::SignedIn, &AccountService::register_controller},
-    {"POST", "/api/me/controller-requests/challenge", Right::SignedIn, &AccountService::challenge},
-    {"POST", "/api/me/controller-requests", Right::SignedIn, &AccountService::request_controller},
-    {"GET", "/api/me/controller-requests", Right::SignedIn, &AccountService::controller_requests},
-    {"POST", "/api/me/controller-requests/*/approve", Right::SignedIn, &AccountService::approve_controller},
-};
+AccountService::AccountService(std::uint16_t port) : state_(std::make_unique<State>()) {
+    server_.emplace([this](const auto& request) { return answer(request); }, std::nullopt, port);
+}
 
-AccountService::AccountService(std::uint16_t port)
-    : server_([this](const Request& request) { return answer(request); }, std::nullopt, port) {}
+AccountService::~AccountService() = default;
+
+std::size_t AccountService::asked(std::string_view path) const {
+    const auto requests = server_->requests();
+    return static_cast<std::size_t>(
+        std::ranges::count_if(requests, [&](const auto& request) { return path_of(request) == path; }));
+}
 
 std::string AccountService::add_person(const std::string& email, const std::string& password) {
     std::lock_guard lock(state_lock_);
-    people_.push_back(std::make_unique<Person>(Person{random_text(), email, password, "", ""}));
-    return people_.back()->id;
+    return state_->add_person(email, password).id;
 }
 
 std::string AccountService::add_person_with_totp(const std::string& email, const std::string& password) {
-    add_person(email, password);
     std::lock_guard lock(state_lock_);
-    return people_.back()->totp_secret = new_totp_secret();
+    Person& person = state_->add_person(email, password);
+    person.bind_totp(new_totp_secret());
+    return person.totp_secret;
+}
+
+std::string AccountService::code(const std::string& email) const {
+    std::lock_guard lock(state_lock_);
+    const Person& person = somebody(*state_, email);
+    return totp_code(person.mfa_enabled ? person.totp_secret : person.totp_offer);
+}
+
+void AccountService::require_passkey(const std::string& email) {
+    std::lock_guard lock(state_lock_);
+    somebody(*state_, email).needs_passkey = true;
+}
+
+std::map<std::string, std::string> AccountService::app_settings() {
+    return {{"QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX", KeyHolder(kSigner).hex()}};
+}
+
+std::map<std::string, std::string> AccountService::add_host(const std::string& email,
+                                                            const crypto::Ed25519PublicKey& key) {
+    std::lock_guard lock(state_lock_);
+    const Person& owner = somebody(*state_, email);
+    state_->add_host(owner, crypto::derive_device_id_hex(key), base::to_hex(key));
+    auto settings = app_settings();
+    settings["QUILLOMAR_BACKEND_API_BASE"] = url();
+    settings["QUILLOMAR_HOST_ACCOUNT_ID"] = email;
+    settings["QUILLOMAR_HOST_ACCOUNT_NUMBER"] = owner.account_number;
+    return settings;
+}
+
+void AccountService::trust(const std::string& email,
+                           const std::vector<crypto::Ed25519PublicKey>& controllers) {
+    std::lock_guard lock(state_lock_);
+    const std::string owner = somebody(*state_, email).id;
+    std::erase_if(state_->controllers, [&](const auto& known) { return known.account_id == owner; });
+    for (const auto& key : controllers) state_->add_controller(owner, base::to_hex(key));
+    ++state_->epoch;
+}
+
+void AccountService::issue_grants(bool issue) {
+    std::lock_guard lock(state_lock_);
+    state_->issues_grants = issue;
+}
+
+void AccountService::change_grants(const crypto::Ed25519PublicKey& device, const std::string& status,
+                                   base::UtcTime not_after) {
+    std::lock_guard lock(state_lock_);
+    for (DeviceGrant& grant : state_->grants) {
+        if (grant.device_pubkey != base::to_hex(device)) continue;
+        grant.status = status;
+        grant.not_after = not_after;
+    }
+    ++state_->epoch;
 }
 
 void AccountService::expire_access_tokens() {
     std::lock_guard lock(state_lock_);
-    for (auto& [token, access] : access_tokens_) access.expires = Instant();
+    for (auto& [text, token] : state_->tokens) {
+        if (token.purpose == Purpose::Session) token.expires = {};
+    }
 }
 
-std::size_t AccountService::asked(std::string_view path) const {
-    const auto requests = server_.requests();
-    return static_cast<std::size_t>(
-        std::ranges::count_if(requests, [&](const Request& request) { return path_of(request) == path; }));
+void AccountService::give_tokens_for(std::chrono::seconds life) {
+    std::lock_guard lock(state_lock_);
+    state_->session_life = life;
+}
+
+void AccountService::answer_instead(const std::string& requests,
+                                    const std::optional<HttpServer::Answer>& answer) {
+    std::lock_guard lock(state_lock_);
+    instead_.erase(requests);
+    if (answer) instead_.emplace(requests, *answer);
 }
 
 void AccountService::release(const std::string& version, const std::string& least_supported) {
     std::lock_guard lock(state_lock_);
-    latest_ = version;
-    least_supported_ = least_supported;
+    state_->latest = version;
+    state_->least_supported = least_supported;
 }
 
-AccountService::Answer AccountService::answer(const Request& request) {
+HttpServer::Answer AccountService::answer(const HttpServer::Request& request) {
     std::lock_guard lock(state_lock_);
+    const std::string asked = request.method + " " + std::string(path_of(request));
+    for (const auto& [requests, answer] : instead_) {
+        if (::fnmatch(requests.c_str(), asked.c_str(), 0) == 0) return answer;
+    }
     for (const Route& route : kRoutes) {
-        const auto id = match(route.path, path_of(request));
-        if (route.method != request.method || !id) continue;
-        Call call{.request = request, .body = Json::parse(request.body, nullptr, false), .id = *id};
-        if (route.right != Right::Anyone) call.person = person_with(request, route.right);
-        if (route.right != Right::Anyone && !call.person) return refusal(401, "token_expired");
-        try {
-            return (this->*route.answer)(call);
-        } catch (const Json::exception& wrong) {  // a missing key, or a value of another type
-            return refusal(400, wrong.what());
+        const auto id = match(route.request, asked);
+        if (!id) continue;
+        Call call{request, *id};
+        if (route.purpose) {
+            call.person = state_->owner_of(bearer_token(request), *route.purpose);
+            if (!call.person) return refusal(401, "token_expired");
         }
+        const Result result = route.handler(*state_, call);
+        return result ? *result : result.error();
     }
     return refusal(404, "not_found");
-}
-
-AccountService::Person* AccountService::person_with(const Request& request, Right right) {
-    const auto header = request.headers.find("authorization");
-    if (header == request.headers.end() || !header->second.starts_with("Bearer ")) return nullptr;
-    const auto token = access_tokens_.find(header->second.substr(7));
-    const bool is_good = token != access_tokens_.end() && base::monotonic_now() < token->second.expires &&
-                         token->second.is_for_totp == (right == Right::TotpStep);
-    if (!is_good) return nullptr;
-    const auto person = std::ranges::find(people_, token->second.person, &Person::id);
-    return person->get();
-}
-
-AccountService::Person* AccountService::person_named(std::string_view email) {
-    const auto person = std::ranges::find(people_, email, &Person::email);
-    return person == people_.end() ? nullptr : person->get();
-}
-
-std::string AccountService::id_of(const std::string& email) {
-    const Person* person = person_named(email);
-    if (!person) base::end_process("nobody here is called " + email);
-    return person->id;
-}
-
-AccountService::Json AccountService::profile(const Person& person) {
-    return {{"id", person.id},
-            {"email", person.email},
-            {"displayName", person.email.substr(0, person.email.find('@'))},
-            {"role", "OPERATOR"},
-            {"tenantRole", "OWNER"},
-            {"permissions", {{"canManageTenant", true}, {"canOperateTenant", true}, {"canViewTenant", true}}},
-            {"accountNumber", kAccountNumber},
-            {"mfaEnabled", !person.totp_secret.empty()}};
-}
-
-AccountService::Answer AccountService::signed_in(const Person& person) {
-    const std::string access = random_text(), refresh = random_text();
-    access_tokens_[access] = {person.id, false, base::monotonic_now() + kAccessTokenLife};
-    refresh_tokens_[refresh] = person.id;
-    return success({{"access_token", access}, {"refresh_token", refresh}, {"user", profile(person)}});
-}
-
-AccountService::Answer AccountService::login(const Call& call) {
-    (void)call.body.at("rememberMe").get<bool>();
-    if (call.text("clientVersion") != "4.1.36" || call.text("os") != "macos")
-        return refusal(409, "client_version_unsupported");
-    const Person* person = person_named(call.text("email"));
-    if (!person || person->password != call.text("password")) return refusal(401, "invalid_credentials");
-    const bool has_totp = !person->totp_secret.empty();
-    if (has_totp && call.body.contains("mfa_code")) {
-        if (!totp_matches(person->totp_secret, call.text("mfa_code"))) return refusal(401, "invalid_mfa");
-        return signed_in(*person);
-    }
-    const std::string token = random_text();
-    access_tokens_[token] = {person->id, true, base::monotonic_now() + kTotpStepLife};
-    return success({{"state", has_totp ? "pending-2fa" : "unbound"},
-                    {"token_type", "totp"},
-                    {"access_token", token},
-                    {"expires_in_seconds", 300},
-                    {"allowed", {has_totp ? "verify" : "enroll"}}});
-}
-
-AccountService::Answer AccountService::verify_totp(const Call& call) {
-    if (call.person->totp_secret.empty()) return refusal(409, "totp_needs_rebind");
-    if (!totp_matches(call.person->totp_secret, call.text("code"))) return refusal(401, "totp_invalid");
-    return signed_in(*call.person);
-}
-
-AccountService::Answer AccountService::enroll_totp(const Call& call) {
-    if (!call.person->totp_secret.empty()) return refusal(409, "already_registered");
-    const std::string& secret = call.person->totp_offer = new_totp_secret();
-    return success({{"secret", secret},
-                    {"otpauth_url", "otpauth://totp/Quillomar:" + call.person->email + "?secret=" + secret}});
-}
-
-AccountService::Answer AccountService::activate_totp(const Call& call) {
-    if (call.person->totp_offer.empty()) return refusal(409, "missing_secret_or_code");
-    if (!totp_matches(call.person->totp_offer, call.text("code"))) return refusal(401, "totp_invalid");
-    call.person->totp_secret = std::exchange(call.person->totp_offer, "");
-    return signed_in(*call.person);
-}
-
-AccountService::Answer AccountService::refresh(const Call& call) {
-    const auto old = refresh_tokens_.extract(call.text("refresh_token"));  // it is good once
-    if (old.empty()) return refusal(401, "invalid_refresh_token");
-    const std::string access = random_text(), refresh = random_text();
-    access_tokens_[access] = {old.mapped(), false, base::monotonic_now() + kAccessTokenLife};
-    refresh_tokens_[refresh] = old.mapped();
-    return success({{"access_token", access}, {"refresh_token", refresh}});
-}
-
-AccountService::Answer AccountService::logout(const Call& call) {
-    const auto token = refresh_tokens_.find(call.text("refresh_token"));
-    if (token == refresh_tokens_.end() || token->second != call.person->id)
-        return refusal(401, "session_invalidated");
-    refresh_tokens_.erase(token);
-    std::erase_if(access_tokens_, [&](const auto& entry) { return entry.second.person == call.person->id; });
-    return success({{"ok", true}});
-}
-
-AccountService::Answer AccountService::change_password(const Call& call) {
-    if (call.text("current_password") != call.person->password)
-        return refusal(401, "invalid_current_password");
-    call.person->password = call.text("new_password");
-    return success({{"ok", true}});
-}
-
-AccountService::Answer AccountService::me(const Call& call) {
-    return success({{"user", profile(*call.person)}});
-}
-
-AccountService::Answer AccountService::manifest(const Call& call) {
-    if (call.request.target.find("platform=macos&channel=stable") == std::string::npos)
-        return refusal(404, "not_found");
-    const std::string origin(platform::kAccountOrigin);
-    return success({{"latest", latest_},
-                    {"min_supported", least_supported_},
-                    {"download_url", origin + "/downloads/Quillomar-v" + latest_ + "-macos-arm64.dmg"},
-                    {"sha256", std::string(64, '0')},
-                    {"release_notes_url", origin + "/download"}});
 }
 
 }  // namespace quillomar::testing

@@ -1,34 +1,67 @@
 // An account service for a deployment on this machine alone.
 //
-//     quillomar-account-service PORT [EMAIL:PASSWORD[:totp] [host=KEYFILE|controller=KEYFILE]...]... [relay]
+//     quillomar-account-service PORT [PERSON [host=KEYFILE|controller=KEYFILE]...]... [app] [relay]
 //
-// It says where it is, then for each person the id, or the secret of the second factor if there is one. A
-// host belongs to the person before it and trusts that person's controllers; it gets a line with the settings
-// for its environment, and so does a relay. A key that is missing is made. The service ends with its input.
+// A person is EMAIL:PASSWORD, with ":totp" behind it when the second factor is there already, and ":passkey"
+// when nobody gets in without one. A host belongs to the person before it, and a controller may control that
+// person's hosts; a key that is missing is made.
+//
+// The service says where it is, then for each person the id or the secret of the second factor, and the
+// settings for the environment of each host, of the app and of a relay. It ends with its input. Until then
+// each line is an order:
+//
+//     code EMAIL                     prints the six digits that this person's authenticator shows now
+//     expire                         makes all access tokens too old, so that programs have to renew them
+//     hang REQUESTS                  leaves such requests without an answer: hang POST /api/me/*
+//     refuse STATUS ERROR REQUESTS   refuses them: refuse 409 quota_exceeded POST /api/me/device-grants
+//     answer REQUESTS                answers them again
 
 #include <fmt/format.h>
 
 #include <cstdio>
 #include <iostream>
+#include <sstream>
 
 #include "account_service.h"
 #include "base/words.h"
 #include "pop/admission/testing/trust_reader_service.h"
+#include "service_answers.h"
 #include "transport/identity.h"
 
 namespace quillomar::testing {
 namespace {
 
+void obey(AccountService& service, const std::string& line) {
+    std::istringstream words(line);
+    std::string order, error, rest;
+    int status = 0;
+    words >> order;
+    if (order == "refuse") words >> status >> error;
+    std::getline(words >> std::ws, rest);
+    if (order == "code") fmt::print("{}\n", service.code(rest));
+    if (order == "expire") service.expire_access_tokens();
+    if (order == "hang") service.answer_instead(rest, HttpServer::Answer{.never = true});
+    if (order == "refuse") service.answer_instead(rest, account::refusal(status, error));
+    if (order == "answer") service.answer_instead(rest, std::nullopt);
+    std::fflush(stdout);
+}
+
+/// Whether the text had this end, which it loses.
+bool take_end(std::string& text, std::string_view end) {
+    const bool had_it = text.ends_with(end);
+    if (had_it) text.resize(text.size() - end.size());
+    return had_it;
+}
+
 int run(int count, char** arguments) {
     const auto port = count > 1 ? base::parse_u64(arguments[1]) : std::nullopt;
     if (!port || *port > 65535) {
-        fmt::print(stderr,
-                   "usage: {} PORT [EMAIL:PASSWORD[:totp] [host=KEYFILE|controller=KEYFILE]...]... [relay]\n",
+        fmt::print(stderr, "usage: {} PORT [PERSON [host=KEYFILE|controller=KEYFILE]...]... [app] [relay]\n",
                    arguments[0]);
         return 2;
     }
     AccountService service(static_cast<std::uint16_t>(*port));
-    const TrustReaderService reader(KeyHolder(AccountService::kSigner));
+    const TrustReaderService reader{KeyHolder(AccountService::kSigner)};
     const auto print_settings = [](const std::map<std::string, std::string>& settings) {
         for (const auto& [name, value] : settings) fmt::print("{}={} ", name, value);
         fmt::print("\n");
@@ -38,8 +71,8 @@ int run(int count, char** arguments) {
     std::vector<crypto::Ed25519PublicKey> trusted;
     for (int i = 2; i < count; ++i) {
         const std::string argument = arguments[i];
-        if (argument == "relay") {
-            print_settings(reader.settings());
+        if (argument == "relay" || argument == "app") {
+            print_settings(argument == "app" ? AccountService::app_settings() : reader.settings());
             continue;
         }
         const bool is_host = argument.starts_with("host=");
@@ -50,8 +83,11 @@ int run(int count, char** arguments) {
                 fmt::print(stderr, "{}: {}\n", argument, transport::message(device.error()));
                 return 1;
             }
-            if (is_host) print_settings(service.add_host(email, device->public_key));
-            trusted.push_back(device->public_key);  // hosts believe no account that trusts nobody
+            if (is_host) {
+                print_settings(service.add_host(email, device->public_key));
+                continue;
+            }
+            trusted.push_back(device->public_key);
             service.trust(email, trusted);
             continue;
         }
@@ -59,16 +95,16 @@ int run(int count, char** arguments) {
         email = argument.substr(0, colon);
         trusted.clear();
         std::string password = argument.substr(std::min(colon + 1, argument.size()));
-        if (password.ends_with(":totp")) {
-            password.resize(password.size() - 5);
+        const bool needs_passkey = take_end(password, ":passkey");
+        if (take_end(password, ":totp")) {
             fmt::print("{} totp={}\n", email, service.add_person_with_totp(email, password));
         } else {
             fmt::print("{} id={}\n", email, service.add_person(email, password));
         }
+        if (needs_passkey) service.require_passkey(email);
     }
     std::fflush(stdout);
-    for (std::string line; std::getline(std::cin, line);) {
-    }
+    for (std::string line; std::getline(std::cin, line);) obey(service, line);
     return 0;
 }
 

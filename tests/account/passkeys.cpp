@@ -1,0 +1,152 @@
+#include "canonical/cbor_decoder.h"
+#include "canonical/map_entries.h"
+#include "canonical/testing/documents.h"
+#include "passkey_records.h"
+#include "service_routes.h"
+
+/// Passkeys that the program itself asks for, and the recovery codes that come with a new one.
+namespace quillomar::testing::account {
+namespace {
+
+constexpr std::size_t kRecoveryCodes = 10;
+
+struct SetUpPasskey {
+    bool ok = true;
+    Texts credential;
+    std::vector<std::string> recovery_codes;
+    std::string state = "recovery-codes-pending";
+    std::string token_type = "recovery_ack";
+    std::string access_token;
+    std::uint32_t expires_in_seconds = 660;
+    JSON_RECORD(SetUpPasskey, ok, credential, recovery_codes, state, token_type, access_token,
+                expires_in_seconds)
+};
+struct NewPasskey {
+    PasskeyAnswer response;
+    JSON_RECORD(NewPasskey, response)
+};
+struct RecoveryCode {
+    std::string recovery_code;
+    JSON_RECORD(RecoveryCode, recovery_code)
+};
+struct AcknowledgedSession {
+    Texts session;
+    JSON_RECORD(AcknowledgedSession, session)
+};
+
+std::string new_recovery_code() {
+    constexpr std::string_view kLetters = "ABCDEFGHJKLMNPQRSTUVWXYZ";
+    std::array<std::uint8_t, 12> random;
+    crypto::fill_random(random);
+    std::string code;
+    for (std::size_t i = 0; i < random.size(); ++i) {
+        if (i > 0 && i % 4 == 0) code += '-';
+        code += kLetters[random[i] % kLetters.size()];
+    }
+    return code;
+}
+
+/// Begins to ask an authenticator, for this person or for whoever comes.
+std::string new_challenge(State& state, const std::string& person) {
+    std::array<std::uint8_t, 32> random;
+    crypto::fill_random(random);
+    std::string challenge = to_url64(random);
+    state.ceremonies[challenge] = person;
+    return challenge;
+}
+
+/// Whether an authenticator was asked this for the person, and hasn't answered yet.
+bool answers(State& state, const PasskeyAnswer& answer, std::string_view type, const std::string& person) {
+    const Bytes document = from_url64(answer.response.client_data);
+    const auto client = base::read_json<PasskeyClientData>(text_of(document));
+    if (!client || client->type != type || !client->origin.starts_with("android:apk-key-hash:")) return false;
+    const auto asked = state.ceremonies.extract(client->challenge);
+    return !asked.empty() && asked.mapped() == person;
+}
+
+/// The key of a new passkey, if all that stands around it is right.
+std::optional<crypto::Ed25519PublicKey> attested_key(const PasskeyAnswer& answer) {
+    const auto document =
+        canonical::decode_canonical_limited(from_url64(answer.response.attestation.value_or("")));
+    const auto fields = document ? canonical::as_map_entries(*document) : fail(document.error());
+    const Bytes* data = fields ? fields->bytes_field("authData") : nullptr;
+    if (!data) return std::nullopt;
+    Bytes expected = new_authenticator_data(kNewPasskey);
+    const Bytes id = from_url64(answer.id);
+    const std::size_t id_at = expected.size() + 18, key_at = id_at + id.size() + kCoseKey.size();
+    crypto::Ed25519PublicKey key;
+    if (data->size() != key_at + key.size()) return std::nullopt;
+    const ByteView bytes = *data;
+    const bool is_right =
+        std::ranges::equal(bytes.first(expected.size()), expected) &&
+        std::ranges::equal(bytes.subspan(id_at, id.size()), id) &&
+        std::ranges::equal(bytes.subspan(key_at - kCoseKey.size(), kCoseKey.size()), kCoseKey);
+    if (!is_right) return std::nullopt;
+    std::ranges::copy(bytes.subspan(key_at), key.begin());
+    return key;
+}
+
+}  // namespace
+
+Result passkey_login_options(State& state, const Call&) {
+    return success(Texts{{"challenge", new_challenge(state, "")},
+                         {"rpId", std::string(platform::kPasskeyDomain)},
+                         {"userVerification", "required"}});
+}
+
+Result passkey_login(State& state, const Call& call) {
+    TRY_DO(check_client(state, call));
+    TRY(const NewPasskey used, call.read<NewPasskey>());
+    const PasskeyProof& proof = used.response.response;
+    const auto passkey = state.passkeys.find(used.response.id);
+    const Bytes data = from_url64(proof.authenticator_data.value_or(""));
+    const Bytes message = signed_by_passkey(data, from_url64(proof.client_data));
+    if (!answers(state, used.response, "webauthn.get", "") || passkey == state.passkeys.end() ||
+        data != new_authenticator_data() ||
+        !is_signed(passkey->second.key, from_url64(proof.signature.value_or("")), message))
+        return refusal(400, "invalid_passkey");
+    return ask_for_totp(state, state.person(passkey->second.person));
+}
+
+Result passkey_setup_options(State& state, const Call& call) {
+    const Person& person = *call.person;
+    const Json options = {
+        {"challenge", new_challenge(state, person.id)},
+        {"rp", {{"id", platform::kPasskeyDomain}, {"name", "Quillomar"}}},
+        {"user",
+         {{"id", to_url64(bytes_of(person.id))},
+          {"name", person.email},
+          {"displayName", person.display_name}}},
+        {"pubKeyCredParams", {{{"type", "public-key"}, {"alg", -8}}}},
+        {"attestation", "none"},
+        {"authenticatorSelection", {{"userVerification", "required"}, {"residentKey", "required"}}}};
+    return Answer{.body = options.dump()};
+}
+
+Result set_up_passkey(State& state, const Call& call) {
+    TRY(const NewPasskey made, call.read<NewPasskey>());
+    if (call.person->has_passkey) return refusal(409, "passkey_setup_no_longer_required");
+    const auto key = attested_key(made.response);
+    if (!answers(state, made.response, "webauthn.create", call.person->id) || !key)
+        return refusal(400, "invalid_passkey");
+    state.passkeys[made.response.id] = {call.person->id, *key};
+    call.person->has_passkey = true;
+    while (call.person->recovery_codes.size() < kRecoveryCodes)
+        call.person->recovery_codes.insert(new_recovery_code());
+    const auto& codes = call.person->recovery_codes;
+    return success(SetUpPasskey{.credential = {{"id", made.response.id}},
+                                .recovery_codes = {codes.begin(), codes.end()},
+                                .access_token = state.new_token(*call.person, Purpose::RecoveryCodes)});
+}
+
+/// Somebody who can type one of the codes has kept them. That doesn't use it up.
+Result acknowledge_recovery_codes(State& state, const Call& call) {
+    TRY_DO(check_client(state, call));
+    TRY(const RecoveryCode code, call.read<RecoveryCode>());
+    if (!call.person->recovery_codes.contains(code.recovery_code))
+        return refusal(400, "invalid_recovery_code");
+    return success(AcknowledgedSession{{{"access_token", state.new_token(*call.person, Purpose::Session)},
+                                        {"refresh_token", state.new_token(*call.person, Purpose::Refresh)}}});
+}
+
+}  // namespace quillomar::testing::account

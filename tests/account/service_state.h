@@ -1,0 +1,236 @@
+#pragma once
+
+#include <deque>
+#include <set>
+
+#include "crypto/suite.h"
+#include "service_answers.h"
+
+/// What the account service knows, and what it is asked.
+namespace quillomar::testing::account {
+
+using base::UtcTime;
+
+UtcTime now();
+/// Nobody guesses it.
+std::string random_text();
+
+/// Someone who can sign in: an account's owner, or a sub-account below somebody. What the record lists is all
+/// that others hear.
+struct Person {
+    std::string id;
+    std::string email;
+    std::string display_name;
+    std::string role;
+    std::string tenant_role;
+    std::string status = "ACTIVE";
+    std::optional<std::string> parent_user_id;
+    std::string tenant_root_id;  ///< the owner
+    std::string account_path;    ///< the ids from the owner down to this person, a "/" behind each
+    std::string account_number = "10000001";
+    std::uint32_t depth = 0;
+    std::uint32_t max_sub_accounts = 10;
+    bool mfa_enabled = false;
+    JSON_RECORD(Person, id, email, camel(display_name), role, camel(tenant_role), status,
+                camel(parent_user_id), camel(tenant_root_id), camel(account_path), camel(account_number),
+                depth, camel(max_sub_accounts), camel(mfa_enabled))
+
+    std::string password;
+    std::string totp_secret;  ///< empty before it is set up
+    std::string totp_offer;   ///< until a code shows that it has arrived
+    bool needs_passkey = false;
+    bool has_passkey = false;  ///< then the password is good in the browser alone
+    std::set<std::string> recovery_codes;
+
+    bool has_shown(std::string_view totp_code) const;
+    void bind_totp(const std::string& secret);
+    bool is_admin() const { return tenant_role == "OWNER" || tenant_role == "ADMIN"; }
+    /// Those below, and oneself.
+    bool looks_after(const Person& other) const { return other.account_path.starts_with(account_path); }
+};
+
+/// What a token is good for, and nothing else.
+enum class Purpose { Session, Refresh, TotpStep, PasskeySetup, RecoveryCodes };
+
+struct Token {
+    std::string person;
+    Purpose purpose;
+    UtcTime expires;
+};
+
+/// A text to sign, as a proof that one has a key.
+struct Challenge {
+    std::string path;
+    std::string person;
+    std::string public_key;
+    std::string message;
+};
+
+struct Device {
+    std::string id;
+    std::string palvenor_id;
+    std::string hostname;
+    std::string os;
+    std::string owner_user_id;
+    std::string public_key;  ///< in Base64
+    std::string status;
+    UtcTime last_seen_at;
+    JSON_RECORD(Device, id, camel(palvenor_id), hostname, os, camel(owner_user_id), camel(public_key), status,
+                camel(last_seen_at))
+};
+
+struct Host {
+    std::string id;
+    std::string account_id;
+    std::string host_id;
+    std::string display_id;  ///< eight digits, by which people name it
+    std::string host_pubkey;
+    std::optional<std::string> device_label = {};
+    bool online = false;
+    UtcTime last_seen_at;
+    UtcTime created_at;
+    UtcTime updated_at;
+    JSON_RECORD(Host, id, camel(account_id), camel(host_id), camel(display_id), camel(host_pubkey),
+                camel(device_label), online, camel(last_seen_at), camel(created_at), camel(updated_at))
+};
+
+struct Controller {
+    std::string id;
+    std::string account_id;
+    std::string controller_pubkey;
+    std::optional<std::string> device_label = {};
+    UtcTime last_seen_at;
+    UtcTime created_at;
+    UtcTime updated_at;
+    JSON_RECORD(Controller, id, camel(account_id), camel(controller_pubkey), camel(device_label),
+                camel(last_seen_at), camel(created_at), camel(updated_at))
+};
+
+struct ControllerRequest {
+    std::string request_id;
+    std::string account_id;
+    std::string controller_pubkey;
+    std::optional<std::string> device_label = {};
+    std::string status;
+    std::optional<std::string> acl_scope = {};
+    std::vector<std::string> acl_host_ids = {};
+    std::optional<UtcTime> approved_at = {};
+    std::optional<std::string> approved_by = {};
+    UtcTime created_at;
+    UtcTime expires_at;
+    JSON_RECORD(ControllerRequest, request_id, controller_pubkey, device_label, status, acl_scope,
+                acl_host_ids, approved_at, approved_by, created_at, expires_at)
+};
+
+/// A device's permission to control the hosts of an account, from its request on.
+struct DeviceGrant {
+    std::string request_id;
+    std::string device_pubkey;
+    std::optional<std::string> device_label = {};
+    std::string status;  ///< "PENDING", "APPROVED", "APPLIED", "REJECTED", "EXPIRED" or "REVOKED"
+    UtcTime created_at;
+    UtcTime expires_at;  ///< the request
+    std::optional<UtcTime> approved_at = {};
+    std::optional<UtcTime> granted_at = {};
+    std::optional<UtcTime> not_after = {};  ///< the permission
+    std::optional<bool> already_authorized = {};
+    JSON_RECORD(DeviceGrant, request_id, device_pubkey, device_label, status, created_at, expires_at,
+                approved_at, granted_at, not_after, already_authorized)
+
+    std::string tenant_root_id = {};
+};
+
+/// What the browser takes back to the program that has opened the sign-in page.
+struct BrowserCode {
+    std::string person;
+    std::string verifier_digest;
+    UtcTime expires;
+};
+
+struct Passkey {
+    std::string person;
+    crypto::Ed25519PublicKey key;
+};
+
+struct State {
+    std::deque<Person> people;  ///< nobody leaves: pointers to them stay good
+    std::map<std::string, Token> tokens;
+    std::map<std::string, BrowserCode> browser_codes;
+    std::map<std::string, Passkey> passkeys;  ///< by their ids
+    /// What authenticators are asked, and whose new passkey it is about; nobody's, when somebody signs in.
+    std::map<std::string, std::string> ceremonies;
+    std::map<std::string, Challenge> challenges;
+    std::set<std::string> nonces;
+    std::vector<Device> devices;
+    std::vector<Host> hosts;
+    std::vector<Controller> controllers;
+    std::vector<ControllerRequest> controller_requests;
+    std::vector<DeviceGrant> grants;
+    bool issues_grants = true;
+    /// Of what hosts are told. They believe no lower one, also when this service has begun anew.
+    std::uint64_t epoch = base::unix_time_ms() / 1000;
+    std::chrono::seconds session_life = 15min;
+    std::string latest = "4.1.36";
+    std::string least_supported = "4.0.0";
+
+    Person* person_named(std::string_view email);
+    Person& person(const std::string& id);
+    /// A sub-account when there is somebody above.
+    Person& add_person(const std::string& email, const std::string& password, const Person* above = nullptr);
+
+    std::string new_token(const Person& person, Purpose purpose);
+    /// Whose it is; nobody's when it isn't good for this.
+    Person* owner_of(const std::string& token, Purpose purpose);
+    void end_logins(const Person& person);
+
+    Host& add_host(const Person& owner, const std::string& host_id, const std::string& public_key);
+    Controller& add_controller(const std::string& owner, const std::string& public_key);
+    /// The controllers that the hosts of this owner trust by themselves.
+    std::vector<std::string> governance_keys(const std::string& owner);
+};
+
+/// A request with what is known about it.
+struct Call {
+    const HttpServer::Request& request;
+    std::string id = {};       ///< what stands where the route has a "*"
+    Person* person = nullptr;  ///< whose token came with it
+
+    template <typename Record>
+    std::expected<Record, Answer> read() const {
+        auto record = base::read_json<Record>(request.body);
+        if (!record) return fail(refusal(400, record.error()));
+        return *std::move(record);
+    }
+    std::string query(const std::string& name) const;
+};
+
+/// "a=1&b=x+y", as forms and queries are written.
+Texts read_form(std::string_view text);
+
+/// The record whose field has this value, if there is one.
+template <typename Records, typename Field, typename Value>
+auto* find(Records& records, Field field, const Value& value) {
+    const auto found = std::ranges::find(records, value, field);
+    return found == records.end() ? nullptr : &*found;
+}
+
+std::optional<crypto::Ed25519PublicKey> key_of(const std::optional<Bytes>& bytes);
+bool is_signed(const crypto::Ed25519PublicKey& key, const Bytes& signature, ByteView message);
+/// The same for texts: the key is in hexadecimal digits, the signature in Base64.
+bool is_signed(const std::string& key, const std::string& signature, const std::string& message);
+
+/// Gives a text to sign, which begins with this statement.
+Result ask_for_proof(State& state, const Call& call, const std::string& public_key,
+                     const std::string& statement);
+/// Refuses a request that doesn't bring the signature it was asked for.
+Outcome<Answer> check_proof(State& state, const Call& call, const std::string& public_key,
+                            const std::string& refusal_code);
+
+/// The sign-in's next step, once the password or what stands for it is right.
+Answer ask_for_totp(State& state, const Person& person);
+/// The end of a sign-in.
+Answer sign_in(State& state, const Person& person);
+/// Refuses programs that are too old, or don't say how old they are.
+Outcome<Answer> check_client(const State& state, const Call& call);
+
+}  // namespace quillomar::testing::account

@@ -1,0 +1,79 @@
+#include "service_routes.h"
+
+/// The accounts that somebody keeps for others.
+namespace quillomar::testing::account {
+namespace {
+
+constexpr std::size_t kShortestPassword = 12;
+constexpr std::array<std::string_view, 3> kRoles = {"VIEWER", "OPERATOR", "ADMIN"};  // the highest last
+
+struct NewSubAccount {
+    std::string email;
+    std::string display_name;
+    std::string password;
+    std::string tenant_role;
+    JSON_RECORD(NewSubAccount, email, camel(display_name), password, camel(tenant_role))
+};
+struct RoleChange {
+    std::string tenant_role;
+    JSON_RECORD(RoleChange, camel(tenant_role))
+};
+
+Outcome<Answer> check_role(const Person& giver, const std::string& role) {
+    const auto given = std::ranges::find(kRoles, role);
+    if (given == kRoles.end()) return fail(refusal(400, "invalid_role"));
+    if (!giver.is_admin()) return fail(refusal(403, "role_ceiling_exceeded"));
+    return {};
+}
+
+/// The one that the request is about, when it is below the person who asks.
+std::expected<Person*, Answer> sub_account(State& state, const Call& call) {
+    Person* const person = find(state.people, &Person::id, call.id);
+    if (!person) return fail(refusal(404, "not_found"));
+    if (person->tenant_root_id != call.person->tenant_root_id)
+        return fail(refusal(403, "cross_tenant_forbidden"));
+    if (person == call.person || !call.person->looks_after(*person))
+        return fail(refusal(403, "ancestor_scope_required"));
+    return person;
+}
+
+}  // namespace
+
+Result sub_accounts(State& state, const Call& call) {
+    List<Person> list;
+    std::ranges::copy_if(state.people, std::back_inserter(list.items), [&](const Person& person) {
+        return &person != call.person && call.person->looks_after(person);
+    });
+    return success(list);
+}
+
+Result add_sub_account(State& state, const Call& call) {
+    TRY(const NewSubAccount asked, call.read<NewSubAccount>());
+    TRY_DO(check_role(*call.person, asked.tenant_role));
+    if (asked.password.size() < kShortestPassword) return refusal(400, "weak_password");
+    if (state.person_named(asked.email)) return refusal(409, "user_exists");
+    if (std::ranges::count(state.people, call.person->id, &Person::parent_user_id) >=
+        call.person->max_sub_accounts)
+        return refusal(409, "quota_ceiling_exceeded");
+    Person& person = state.add_person(asked.email, asked.password, call.person);
+    person.display_name = asked.display_name;
+    person.role = person.tenant_role = asked.tenant_role;
+    return success(person, 201);
+}
+
+Result change_sub_account(State& state, const Call& call) {
+    TRY(const RoleChange change, call.read<RoleChange>());
+    TRY(Person* const person, sub_account(state, call));
+    TRY_DO(check_role(*call.person, change.tenant_role));
+    person->role = person->tenant_role = change.tenant_role;
+    return success(*person);
+}
+
+Result disable_sub_account(State& state, const Call& call) {
+    TRY(Person* const person, sub_account(state, call));
+    person->status = "DISABLED";
+    state.end_logins(*person);
+    return success(*person);
+}
+
+}  // namespace quillomar::testing::account
