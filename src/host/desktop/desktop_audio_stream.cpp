@@ -5,8 +5,10 @@
 #include <algorithm>
 #include <array>
 #include <thread>
+#include <utility>
 
 #include "base/clock.h"
+#include "base/thread.h"
 
 namespace quillomar::host {
 namespace {
@@ -27,21 +29,41 @@ std::expected<std::unique_ptr<AudioStream>, CaptureError> DesktopAudioStream::st
     if (config.channels < 1 || config.channels > 2) {
         return fail(CapabilityUnsupported{"ScreenCaptureKit supports mono or stereo audio capture"});
     }
-    std::unique_ptr<DesktopAudioStream> stream(new DesktopAudioStream(std::move(sound), config));
-    TRY_DO(stream->listen());
-    return stream;
+    return std::unique_ptr<AudioStream>(new DesktopAudioStream(std::move(sound), config));
 }
 
-Outcome<CaptureError> DesktopAudioStream::listen() {
-    TRY(capture_,
-        sound_->capture_played(
-            {.sample_rate = config_.sample_rate, .channels = config_.channels, .samples = config_.format}));
-    return {};
+/// Asks the sound server on a thread of its own: one that hangs takes seconds to say nothing, and a session
+/// that ends doesn't wait for it.
+bool DesktopAudioStream::listen(Instant deadline) {
+    if (!opening_) {
+        const platform::SoundFormat format{
+            .sample_rate = config_.sample_rate, .channels = config_.channels, .samples = config_.format};
+        opening_ = std::make_shared<Opened>();
+        auto open = [sound = sound_, format, opened = opening_] {
+            opened->send(sound->capture_played(format));
+        };
+        auto thread = base::Thread::start("sound-start", std::move(open));
+        if (thread) {
+            thread->detach();
+        } else {
+            opening_->send(fail(OsError{-1, thread.error().message()}));
+        }
+    }
+    auto opened = opening_->recv_until(deadline);
+    if (!opened) return false;
+    opening_.reset();
+    if (*opened) {
+        capture_ = **std::move(opened);
+    } else if (!std::exchange(complained_, true)) {
+        fmt::print(stderr, "    [audio] start_audio_capture failed (video unaffected): {}\n",
+                   base::debug(opened->error()));
+    }
+    return capture_ != nullptr;
 }
 
 std::expected<AudioChunk, CaptureError> DesktopAudioStream::next_chunk() {
     const Instant deadline = base::monotonic_now() + kLongestWait;
-    if (!capture_ && !listen()) {
+    if (!capture_ && !listen(deadline)) {
         std::this_thread::sleep_until(deadline);
         return fail(OsError{OsError::kTimedOut, "no sound server"});
     }

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "base/channel.h"
 #include "host/desktop/platform_backend.h"
 #include "platform/sound_inputs.h"
 
@@ -20,11 +21,15 @@ class DesktopAudioStream : public AudioStream {
  private:
     DesktopAudioStream(std::shared_ptr<platform::SoundInputs> sound, const AudioConfig& config)
         : sound_(std::move(sound)), config_(config) {}
-    Outcome<CaptureError> listen();
+    bool listen(Instant deadline);
+
+    using Opened = base::Channel<std::expected<std::unique_ptr<platform::SoundCapture>, CaptureError>>;
 
     const std::shared_ptr<platform::SoundInputs> sound_;
     const AudioConfig config_;
     std::unique_ptr<platform::SoundCapture> capture_;  ///< none while there is no server
+    std::shared_ptr<Opened> opening_;                  ///< will hold the next one
+    bool complained_ = false;
 };
 
 }  // namespace quillomar::host

@@ -3,6 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <mutex>
+
 #include "host/desktop/desktop_backend.h"
 
 namespace quillomar::host {
@@ -11,22 +14,25 @@ namespace {
 /// Plays one sample for each channel, and then nothing. It may go away.
 struct FakeSound : platform::SoundInputs {
     struct Capture : platform::SoundCapture {
-        Capture(std::size_t channels, const bool& server_gone) : next(channels, 0.5F), gone(server_gone) {}
+        Capture(std::size_t channels, const std::atomic<bool>& server_gone)
+            : next(channels, 0.5F), gone(server_gone) {}
         std::expected<platform::SoundSamples, CaptureError> read(Instant) override {
             if (gone) return fail(platform::capture_error::OsError{-1, "the sound server is gone"});
             if (next.empty()) return fail(platform::capture_error::OsError{-10002, "no sound came"});
             return std::exchange(next, {});
         }
         std::vector<float> next;
-        const bool& gone;
+        const std::atomic<bool>& gone;
     };
     std::expected<std::vector<platform::SoundInput>, CaptureError> list() override { return inputs; }
     std::expected<std::unique_ptr<platform::SoundCapture>, CaptureError> capture_played(
         const platform::SoundFormat& format) override {
+        std::lock_guard answer(answers);
         if (gone) return fail(platform::capture_error::OsError{-1, "Connection refused"});
         return std::make_unique<Capture>(format.channels, gone);
     }
-    bool gone = false;
+    std::atomic<bool> gone = false;
+    std::mutex answers;
     std::vector<platform::SoundInput> inputs = {{"a", "Studio Mic", true}, {"b", "Monitor", false}};
 };
 
@@ -58,6 +64,24 @@ TEST_F(DesktopSoundTest, ComesBackWithTheSoundServer) {
     EXPECT_TRUE(stream->next_chunk());
 }
 
+TEST_F(DesktopSoundTest, ComesAsSoonAsThereIsASoundServer) {
+    sound->gone = true;
+    const auto stream = backend.start_audio({}, {}).value();
+    EXPECT_TRUE(platform::is_time_out(stream->next_chunk().error()));
+    sound->gone = false;
+    EXPECT_TRUE(stream->next_chunk());
+}
+
+TEST_F(DesktopSoundTest, NobodyWaitsForAServerThatHangs) {
+    std::unique_lock hangs(sound->answers);
+    const Instant start = base::monotonic_now();
+    auto stream = backend.start_audio({}, {}).value();
+    EXPECT_TRUE(platform::is_time_out(stream->next_chunk().error()));
+    stream.reset();
+    EXPECT_LT(base::monotonic_now() - start, 2s);
+    hangs.unlock();
+}
+
 TEST_F(DesktopSoundTest, IsNeverAMicrophone) {
     EXPECT_EQ(error({"a"}, 48'000, 2),
               "CapabilityUnsupported { what: \"only what the computer plays can be captured\" }");
@@ -71,8 +95,8 @@ TEST_F(DesktopSoundTest, ComesInTheFormatsThatTheSystemHas) {
     EXPECT_EQ(error({}, 48'000, 6),
               "CapabilityUnsupported { what: \"ScreenCaptureKit supports mono or stereo audio capture\" }");
     EXPECT_EQ(error({}, 8'000, 1), "none");
-    sound->inputs.clear();
-    EXPECT_EQ(error({}, 48'000, 2), "PermissionDenied { resource: Audio }");
+    EXPECT_EQ(base::debug(DesktopBackend({}).start_audio({}, {}).error()),
+              "PermissionDenied { resource: Audio }");
 }
 
 TEST_F(DesktopSoundTest, ItsDevicesAreListedWithTheDefaultOne) {

@@ -103,7 +103,7 @@ std::expected<std::vector<AudioInputInfo>, CaptureError> DesktopBackend::list_au
 
 std::expected<std::unique_ptr<AudioStream>, CaptureError> DesktopBackend::start_audio(
     const AudioDeviceId& device, const AudioConfig& config) {
-    if (list_audio_inputs()->empty()) return fail(PermissionDenied{CaptureResource::Audio});
+    if (!desktop_.sound) return fail(PermissionDenied{CaptureResource::Audio});
     if (!device.text.empty()) {
         return fail(CapabilityUnsupported{"only what the computer plays can be captured"});
     }
