@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "platform/linux/x_screens.h"
+
 namespace quillomar::platform {
 namespace {
 
@@ -17,8 +19,10 @@ bool XInputPoster::connect() {
     devices_.reset();
     auto connection = XConnection::open();
     int events = 0, errors = 0, major = 0, minor = 0;
-    if (!connection || !XTestQueryExtension(connection->get(), &events, &errors, &major, &minor))
+    if (!connection || !x_has_desktop(*connection) ||
+        !XTestQueryExtension(connection->get(), &events, &errors, &major, &minor)) {
         return false;
+    }
     devices_ = std::make_unique<Devices>(*std::move(connection));
     return true;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <string>
 
 #include "base/crc32c.h"
 #include "base/result.h"
@@ -11,12 +12,16 @@
 namespace quillomar::platform {
 namespace {
 
-std::uint32_t number_of(const XConnection& connection, const XRRMonitorInfo& monitor) {
+std::string name_of(const XConnection& connection, const XRRMonitorInfo& monitor) {
     char* name = XGetAtomName(connection.get(), monitor.name);
-    if (!name) return 0;
-    const std::uint32_t number = x_display_number(name);
+    if (!name) return {};
+    std::string copy(name);
     XFree(name);
-    return number;
+    return copy;
+}
+
+std::uint32_t number_of(const XConnection& connection, const XRRMonitorInfo& monitor) {
+    return x_display_number(name_of(connection, monitor));
 }
 
 /// The monitors that show something, for as long as this lives.
@@ -63,6 +68,22 @@ std::optional<XID> x_output_of(const XConnection& connection, std::uint32_t disp
         if (number_of(connection, monitor) == display && monitor.noutput > 0) return monitor.outputs[0];
     }
     return std::nullopt;
+}
+
+/// Newer servers of that kind have an extension that says so, older ones call their monitors by it.
+bool x_has_desktop(const XConnection& connection) {
+    constexpr const char* kWayland = "XWAYLAND";
+    int opcode = 0, events = 0, errors = 0;
+    if (XQueryExtension(connection.get(), kWayland, &opcode, &events, &errors)) return false;
+    const Monitors monitors(connection);
+    return std::ranges::none_of(monitors.all(), [&](const XRRMonitorInfo& monitor) {
+        return name_of(connection, monitor).starts_with(kWayland);
+    });
+}
+
+bool XScreens::permitted() {
+    const auto connection = XConnection::open();
+    return connection && x_has_desktop(*connection);
 }
 
 std::expected<std::vector<Display>, CaptureError> XScreens::displays() {

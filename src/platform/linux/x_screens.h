@@ -16,9 +16,12 @@ std::vector<Display> x_displays(const XConnection& connection);
 /// The connector of a display; with several, as on a monitor made of two halves, the first.
 std::optional<XID> x_output_of(const XConnection& connection, std::uint32_t display);
 
+/// False on a Wayland desktop: its X server knows nothing but the windows of old programs, and shows black.
+bool x_has_desktop(const XConnection& connection);
+
 class XScreens : public Screens {
  public:
-    bool permitted() override { return XConnection::open().has_value(); }
+    bool permitted() override;
     std::expected<std::vector<Display>, CaptureError> displays() override;
     std::expected<std::unique_ptr<ScreenCapture>, CaptureError> capture(
         std::uint32_t display, const Settings& settings, std::shared_ptr<FrameQueue> frames) override;
