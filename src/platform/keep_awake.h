@@ -13,7 +13,7 @@ class KeepAwake {
     virtual std::uint32_t id() const = 0;
 };
 
-/// None when the system refuses, or has no display.
+/// Wakes them first. None when the system refuses, or has no display.
 std::unique_ptr<KeepAwake> keep_displays_awake();
 
 }  // namespace quillomar::platform

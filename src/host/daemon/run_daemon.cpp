@@ -126,6 +126,7 @@ SessionStartContext session_context(std::uint64_t connection_id, BackendKind bac
                                 std::make_shared<SessionNotices>()](const AdmissionIdentity& controller) {
             return notices->announce_session(controller.device());
         };
+        session.keep_awake = prevent_display_sleep;
     }
     session.open_clipboard = platform::open_clipboard;
     return session;
@@ -138,7 +139,6 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
     (void)codec::encoder_available(codec::Codec::H264);  // its library is loaded now, not in a session
     request_permissions();
     remove_left_temporaries();
-    static const auto awake = prevent_display_sleep();
     const auto display_modes = std::make_shared<DisplayModeSwitch>(platform::own_desktop().modes);
     display_modes->restore_display_modes_from_disk();
 

@@ -52,6 +52,7 @@ std::expected<std::unique_ptr<FileService>, std::string> start_files(AdmittedSes
 
 SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
                      const std::shared_ptr<PlatformBackend>& backend, const SessionStartContext& context) {
+    const auto awake = context.keep_awake ? context.keep_awake() : nullptr;
     const auto notice = context.announce ? context.announce(session.controller) : nullptr;
 
     // Asked again: who types a password takes his time.

@@ -178,14 +178,18 @@ TEST_F(ControllerWorkerTest, TheHostsUserIsToldForAsLongAsTheSessionLasts) {
         told = identity;
         return shown;
     };
+    const auto awake = std::make_shared<int>();
+    daemon.start.keep_awake = [&] { return awake; };
     connect();
     ASSERT_TRUE(controller.sees(100));
+    EXPECT_EQ(awake.use_count(), 2) << "and the displays don't fall asleep";
     const auto shown = notice.lock();
     ASSERT_TRUE(shown);
     EXPECT_EQ(told, AdmissionIdentity::controller(controller.signer.public_key()));
     close(controller);
     end_reason();
     EXPECT_EQ(shown.use_count(), 1);
+    EXPECT_EQ(awake.use_count(), 1);
 }
 
 TEST_F(ControllerWorkerTest, TheFirstPictureHasTheSizeThatBothCanUse) {

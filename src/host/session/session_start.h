@@ -44,6 +44,10 @@ struct SessionStartContext {
     /// sends sound, when that is noted there. Absent: nobody is told.
     std::function<std::shared_ptr<SoundStamp>(const AdmissionIdentity& controller)> announce = nullptr;
 
+    /// Wakes the displays, and keeps them awake for as long as the result is kept. Absent: they sleep as they
+    /// like.
+    std::function<std::shared_ptr<void>()> keep_awake = nullptr;
+
     /// What people copy and paste on the host. Absent: it isn't shared.
     std::function<std::expected<std::shared_ptr<platform::Clipboard>, CaptureError>()> open_clipboard =
         nullptr;

@@ -5,6 +5,7 @@
 #include "platform/notices.h"
 #include "platform/screen_lock.h"
 #include "platform/testing/message_bus.h"
+#include "platform/testing/screen_saver.h"
 #include "platform/testing/virtual_display.h"
 
 namespace quillomar::platform {
@@ -81,6 +82,15 @@ TEST(KeepAwake, NeedsADisplay) {
     EXPECT_TRUE(keep_displays_awake());
     server.end();
     EXPECT_FALSE(keep_displays_awake());
+}
+
+TEST(KeepAwake, WakesADisplayThatSleeps) {
+    const testing::VirtualDisplay server;
+    testing::ScreenSaver screen_saver;
+    screen_saver.start();
+    ASSERT_TRUE(screen_saver.runs());
+    const auto awake = keep_displays_awake();
+    EXPECT_FALSE(screen_saver.runs());
 }
 
 TEST(KeepAwake, HoldsOffDesktopsWithTimersOfTheirOwn) {

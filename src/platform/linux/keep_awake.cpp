@@ -1,5 +1,7 @@
 #include "platform/keep_awake.h"
 
+#include <X11/Xlib.h>
+#include <X11/extensions/dpms.h>
 #include <X11/extensions/scrnsaver.h>
 
 #include "base/poll.h"
@@ -43,11 +45,19 @@ void hold_off_idle_timers(std::optional<Bus>& bus) {
     }
 }
 
+void wake_displays(::Display* server) {
+    XForceScreenSaver(server, ScreenSaverReset);
+    int events = 0, errors = 0;
+    if (DPMSQueryExtension(server, &events, &errors) && DPMSCapable(server))
+        DPMSForceLevel(server, DPMSModeOn);
+}
+
 /// The server's own timer stands still until the connection closes.
 std::optional<XConnection> suspend_screen_saver() {
     auto connection = XConnection::open();
     int events = 0, errors = 0;
     if (!connection || !XScreenSaverQueryExtension(connection->get(), &events, &errors)) return std::nullopt;
+    wake_displays(connection->get());
     XScreenSaverSuspend(connection->get(), True);
     if (!connection->done()) return std::nullopt;
     return *std::move(connection);
