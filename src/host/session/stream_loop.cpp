@@ -125,11 +125,16 @@ void StreamLoop::wait_for_work() {
 void StreamLoop::send_probe(Instant now) {
     const Burst burst = sender_.pacer().take_burst().value_or(Burst());
     const auto probe = video_.qos.next_probe(now, link_.listener.sent_bytes(), burst);
-    sender_.pacer().set_pace(video_.qos.road().pace());
+    set_pace();
     if (!probe) return;
     if (auto sent = send_test_delay_probe(link_, *probe); !sent) {
         fmt::print(stderr, "    [qos] test-delay probe send failed: {}\n", sent.error());
     }
+}
+
+void StreamLoop::set_pace() {
+    const RoadEstimate& road = video_.qos.road();
+    sender_.pacer().set_pace(road.pace(), road.known());
 }
 
 StreamStep StreamLoop::check_alive(Instant now) {
@@ -229,6 +234,7 @@ void StreamLoop::on_test_delay(Frame& frame, Instant now) {
     const auto reply = protocol::TestDelayBody::decode(frame.payload);
     if (reply) {
         video_.qos.on_probe_reply(*reply, now);
+        set_pace();
     } else {
         fmt::print(stderr, "    [qos] ignoring bad TestDelay: {}\n", base::debug(reply.error()));
     }

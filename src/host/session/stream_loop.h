@@ -33,6 +33,7 @@ class StreamLoop {
     void wait_for_work();
     StreamStep check_alive(Instant now);
     void send_probe(Instant now);
+    void set_pace();
 
     // What the controller sends.
     StreamStep receive_all();

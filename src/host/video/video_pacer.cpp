@@ -6,6 +6,7 @@
 #include <array>
 #include <atomic>
 #include <utility>
+#include <variant>
 
 #include "base/channel.h"
 
@@ -13,6 +14,8 @@ namespace quillomar::host {
 namespace {
 
 constexpr std::size_t kMostAtOnce = 64;
+constexpr std::uint64_t kMostBlindly = 100'000;  // bytes, on a road of which nothing is known
+constexpr Duration kLongestAnswer = 500ms;       // then the next ones go out all the same
 
 }  // namespace
 
@@ -30,6 +33,9 @@ struct VideoPacer::Shared {
 
     std::atomic<std::uint64_t> bytes_per_second = RoadEstimate::kFirstBytesPerSecond;
 
+    std::atomic<bool> road_known = false;
+    base::Channel<std::monostate> road_answers{1};
+
     std::atomic<std::uint64_t> queued_bytes = 0;
     std::atomic<std::uint64_t> queued_repair_bytes = 0;
     std::atomic<std::uint64_t> queued_packets = 0;
@@ -45,8 +51,10 @@ struct VideoPacer::Shared {
     std::stop_token stop;
     std::uint32_t failures_in_a_row = 0;
     PacingSchedule schedule{base::monotonic_now()};
+    Burst blind;  ///< sent since the road was last waited for
 
     void sleep_until(Instant due);
+    void wait_for_road();
     bool send_run(std::span<const ByteView> packets, const base::SocketAddress& destination,
                   HostSender& sender);
     void send(const Job& job, HostSender& sender);
@@ -59,6 +67,14 @@ struct VideoPacer::Shared {
 void VideoPacer::Shared::sleep_until(Instant due) {
     const Instant started = base::monotonic_now();
     (void)base::sleep_until(due, stop);
+    slept_us += base::microseconds(base::monotonic_now() - started);
+}
+
+void VideoPacer::Shared::wait_for_road() {
+    if (road_known || blind.bytes < kMostBlindly) return;
+    bursts.try_send(std::exchange(blind, {}));  // has a probe sent
+    const Instant started = base::monotonic_now();
+    (void)road_answers.recv_until(started + kLongestAnswer, stop);
     slept_us += base::microseconds(base::monotonic_now() - started);
 }
 
@@ -98,6 +114,7 @@ void VideoPacer::Shared::send(const Job& job, HostSender& sender) {
     bool all_sent = true;
     for (std::size_t next = 0; next < job.batch.size();) {
         if (job.fresh) send_repairs(sender);
+        if (!failed) wait_for_road();
         if (!failed && schedule.must_wait(base::monotonic_now())) sleep_until(schedule.due());
         if (failed || stop.stop_requested()) {
             discard(job, next);
@@ -106,12 +123,14 @@ void VideoPacer::Shared::send(const Job& job, HostSender& sender) {
         }
         const Instant now = base::monotonic_now();
         const std::uint64_t pace = bytes_per_second;
+        if (blind.bytes == 0) blind.began = now;
         std::size_t count = 0, bytes = 0;
         do {
             run[count] = job.batch[next++];
             bytes += run[count].size();
             schedule.sent(run[count++].size(), now, pace);
         } while (count < run.size() && next < job.batch.size() && !schedule.must_wait(now));
+        blind.bytes += bytes;
         all_sent &= send_run(std::span(run).first(count), job.destination, sender);
         leave_queue(job, count, bytes);
     }
@@ -174,7 +193,10 @@ std::optional<Burst> VideoPacer::take_burst() { return shared_->bursts.try_recv(
 
 void VideoPacer::wakes(std::shared_ptr<const base::Waker> waker) { shared_->bursts.wakes(std::move(waker)); }
 
-void VideoPacer::set_pace(std::uint64_t bytes_per_second) { shared_->bytes_per_second = bytes_per_second; }
+void VideoPacer::set_pace(std::uint64_t bytes_per_second, bool road_known) {
+    shared_->bytes_per_second = bytes_per_second;
+    if (road_known && !shared_->road_known.exchange(true)) shared_->road_answers.try_send({});
+}
 
 bool VideoPacer::failed() const { return shared_->failed; }
 

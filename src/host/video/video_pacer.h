@@ -40,8 +40,9 @@ class VideoPacer {
     /// A large picture that has just left. Each wakes the waker.
     std::optional<Burst> take_burst();
     void wakes(std::shared_ptr<const base::Waker> waker);
-    /// How fast to send from now on.
-    void set_pace(std::uint64_t bytes_per_second);
+    /// How fast to send from now on. Until the road is known, a large picture waits half-way for the answer
+    /// to a probe: a slow road would lose most of it.
+    void set_pace(std::uint64_t bytes_per_second, bool road_known = true);
     /// How many bytes of repairs submit() would take now.
     std::uint64_t repair_budget() const;
 

@@ -67,6 +67,22 @@ TEST_F(VideoPacing, SendsEveryPacketInOrder) {
     EXPECT_EQ(pacer->submit(batch(1), controller.local_addr(), true), Submitted::Gone);
 }
 
+TEST_F(VideoPacing, ALargePictureWaitsForTheRoadsFirstAnswer) {
+    const auto packets_until_pause = [&] {
+        std::uint64_t count = 0;
+        while (controller.recv_frame(base::monotonic_now() + 100ms)) ++count;
+        return count;
+    };
+    ASSERT_EQ(pacer->submit(batch(200), controller.local_addr(), true), Submitted::Queued);
+    const std::uint64_t first = packets_until_pause();
+    EXPECT_NEAR(static_cast<double>(first * Frame::kMaxLen), 100'000, 10'000);
+    EXPECT_TRUE(pacer->take_burst()) << "which brings a probe about";
+    pacer->set_pace(6'000'000, false);
+    EXPECT_EQ(packets_until_pause(), 0U) << "nothing is known yet";
+    pacer->set_pace(6'000'000);
+    EXPECT_EQ(packets_until_pause(), 200 - first);
+}
+
 TEST_F(VideoPacing, RepairsOvertakeAFrameOnASlowRoad) {
     constexpr std::size_t kFrame = 20, kSmall = 100;
     pacer->set_pace(140'000);  // 10 ms for each packet
