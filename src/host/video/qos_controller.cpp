@@ -40,6 +40,7 @@ constexpr Duration kFrameTime = 100ms;           // that one may take on the roa
 constexpr Duration kSharpeningTime = 60ms;       // a letter that is typed may have to wait for it
 constexpr std::uint32_t kFirstPicture = 32'000;  // bytes; one full of text takes twice as many
 constexpr std::uint32_t kMostForStill_kbps = 20'000;
+constexpr std::uint32_t kTimesForScaled = 3;
 constexpr std::uint64_t kFastRoad = 5'000'000;       // bytes a second
 constexpr std::uint64_t kMostForVideo = 24'000'000;  // no encoder makes use of more
 
@@ -233,7 +234,7 @@ void QosController::restart_from(float ratio, const EncoderSettings& settings) {
     settings_ = settings;
 }
 
-EncoderSettings QosController::encoder_settings(bool still) const {
+EncoderSettings QosController::encoder_settings(bool still, bool scaled) const {
     EncoderSettings settings = settings_;
     if (!road_.known()) {
         settings.max_quantizer = kCoarsestQuantizer;
@@ -244,6 +245,7 @@ EncoderSettings QosController::encoder_settings(bool still) const {
     const std::uint64_t speed = std::min(road_.bytes_per_second(), kMostForVideo);
     const auto road_kbps = static_cast<std::uint32_t>((speed - speed % (std::bit_floor(speed) / 4)) / 125);
     const std::uint32_t for_video_kbps = road_kbps * 7 / 10;
+    if (scaled) settings.target_bitrate_kbps *= kTimesForScaled;
     settings.target_bitrate_kbps = std::min(settings.target_bitrate_kbps, for_video_kbps);
     if (still) {
         settings.target_bitrate_kbps =

@@ -51,8 +51,10 @@ class QosController {
     /// The controller asked for this quality: it holds at once.
     codec::EncoderSettings set_target_ratio(std::uint32_t width, std::uint32_t height, float ratio);
     /// What the encoder is to work with now: the settings, as far as the road carries them. A picture that
-    /// stays as it is (`still`) is sharpened with all that the road has left.
-    codec::EncoderSettings encoder_settings(bool still) const;
+    /// stays as it is (`still`) is sharpened with all that the road has left. In one that is smaller than the
+    /// display
+    /// (`scaled`), text moves by parts of a pixel and looks different each time, which takes more.
+    codec::EncoderSettings encoder_settings(bool still, bool scaled = false) const;
     /// A new pipeline runs with these settings already.
     void restart_from(float ratio, const codec::EncoderSettings& settings);
     void set_client_fps_cap(std::uint32_t cap);

@@ -163,6 +163,7 @@ TEST_F(QosQuality, IsWhatTheRoadCarries) {
     EXPECT_NEAR(slow.target_bitrate_kbps, 700, 150);
     EXPECT_GT(slow.max_quantizer, usual.max_quantizer);
     EXPECT_NEAR(slow.max_frame_bytes, 12'500, 2500);
+    EXPECT_EQ(qos.encoder_settings(false, true), slow) << "a scaled picture has no other road";
 
     qos.change_road(now, 100'000);
     now += 1s;
@@ -172,6 +173,7 @@ TEST_F(QosQuality, IsWhatTheRoadCarries) {
     EXPECT_EQ(qos.encoder_settings(false).target_bitrate_kbps, usual.target_bitrate_kbps);
     EXPECT_EQ(qos.encoder_settings(false).max_quantizer, usual.max_quantizer);
     EXPECT_GT(qos.encoder_settings(true).target_bitrate_kbps, 5 * usual.target_bitrate_kbps);
+    EXPECT_EQ(qos.encoder_settings(false, true).target_bitrate_kbps, 3 * usual.target_bitrate_kbps);
 }
 
 TEST_F(QosQuality, AsksWithinBounds) {
