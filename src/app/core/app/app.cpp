@@ -5,6 +5,7 @@
 
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/home/update_offer.h"
 #include "client/bridge/calls.h"
 
 namespace quillomar::app {
@@ -22,6 +23,8 @@ App::App(Library& library_) : library(library_) {
         const auto* const profile = account.profile();
         sessions.set_session_cap(profile ? profile->max_concurrent_remote_sessions : std::nullopt);
     });
+    connect(&account, &AccountSessionManager::session_installed, this,
+            [this] { check_for_update_on_start(library, account); });
 }
 
 void App::close_requested() {

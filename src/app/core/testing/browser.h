@@ -13,7 +13,7 @@ namespace quillomar::app::testing {
 class Browser {
  public:
     Browser() {
-        write_starter("echo \"$1\" >> " + list_.string());
+        take();
         environment_.set("PATH", folder_.path().string());
     }
 
@@ -24,7 +24,8 @@ class Browser {
         for (std::string line; std::getline(list, line);) all.push_back(line);
         return all;
     }
-    /// From now on it takes none.
+    /// From now on it takes every address, as at first, or none.
+    void take() { write_starter("echo \"$1\" >> " + list_.string()); }
     void refuse() { write_starter("exit 3"); }
     void uninstall() { std::filesystem::remove(starter_); }
 

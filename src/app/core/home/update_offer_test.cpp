@@ -1,0 +1,88 @@
+#include "app/core/home/update_offer.h"
+
+#include <gtest/gtest.h>
+
+#include "app/core/account/account_session_manager.h"
+#include "app/core/testing/fake_library.h"
+#include "app/core/testing/result.h"
+#include "platform/deployment.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+const std::string kOrigin(platform::kAccountOrigin);
+
+bridge::UpdateCheckResult newer(const std::string& status) {
+    return {.status = status,
+            .latest_version = "4.2.0",
+            .download_url = kOrigin + "/downloads/Quillomar-v4.2.0-macos-arm64.dmg",
+            .release_notes_url = kOrigin + "/download",
+            .current_version = "4.1.36"};
+}
+
+struct UpdateOfferTest : ::testing::Test {
+    UpdateOfferTest() {
+        set_language(Language::English);
+        library.answer_always<call::account_save_session>({});
+        result(account.set_account_session({.base_url = kOrigin}, result(account.begin_sign_in())));
+    }
+    /// The dialog that a check with this outcome opens.
+    const std::optional<RequiredUpdate::Prompt>& check(const bridge::UpdateCheckResult& outcome) {
+        library.answer<call::account_check_for_update>(outcome);
+        check_for_update_on_start(library, account);
+        QCoreApplication::processEvents();
+        return account.required_update.prompt();
+    }
+
+    FakeLibrary library;
+    AccountSessionManager account{library};
+};
+
+TEST_F(UpdateOfferTest, OffersWhatIsNewerAndOfficial) {
+    EXPECT_FALSE(check({.status = "up_to_date"}));
+    EXPECT_FALSE(check({.status = "unknown"}));
+    auto foreign = newer("update_available");
+    foreign.download_url.reset();
+    EXPECT_FALSE(check(foreign));
+
+    const auto& prompt = check(newer("update_available"));
+    ASSERT_TRUE(prompt);
+    EXPECT_FALSE(prompt->required);
+    EXPECT_EQ(update_message(*prompt).now(), "You are on 4.1.36; the latest version is 4.2.0.");
+    const auto link = choose_update_download_link(prompt->result);
+    EXPECT_EQ(link.url.toStdString(), newer("").download_url);
+    EXPECT_TRUE(link.verified);
+}
+
+TEST_F(UpdateOfferTest, RequiresWhatTheServiceRequires) {
+    const auto& prompt = check(newer("below_minimum"));
+    ASSERT_TRUE(prompt);
+    EXPECT_TRUE(prompt->required);
+    EXPECT_EQ(update_message(*prompt).now(),
+              "Version 4.1.36 is no longer supported. Upgrade to 4.2.0 to continue.");
+}
+
+TEST_F(UpdateOfferTest, OffersNothingAfterASignOut) {
+    check_for_update_on_start(library, account);
+    account.local_sign_out();
+    library.answer<call::account_check_for_update>(newer("below_minimum"));
+    QCoreApplication::processEvents();
+    EXPECT_FALSE(account.required_update.prompt());
+}
+
+TEST_F(UpdateOfferTest, SendsPeopleToTheDownloadPageWithoutALink) {
+    const RequiredUpdate::Prompt prompt;
+    EXPECT_TRUE(update_message(prompt).now().startsWith("This client version is no longer supported"));
+    auto link = choose_update_download_link(prompt.result);
+    EXPECT_EQ(link.url.toStdString(), kOrigin + "/download");
+    EXPECT_FALSE(link.verified);
+
+    auto without_file = newer("below_minimum");
+    without_file.download_url.reset();
+    link = choose_update_download_link(without_file);
+    EXPECT_EQ(link.url.toStdString(), kOrigin + "/download");
+    EXPECT_TRUE(link.verified);
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing
