@@ -22,7 +22,7 @@ std::expected<Bytes, ConnectError> ask(FileTransfers& transfers, const FileMessa
                                        PayloadType answer_type, const Texts& texts) {
     TRY(const FileTransferRegistration transfer, transfers.register_transfer(question.prefix.transfer_id));
     TRY_DO(transfers.send_file_message(question));
-    TRY(FilePayload payload, transfer.receive_file_payload_by(base::monotonic_now() + kFileAnswerTime));
+    TRY(FilePayload payload, transfer.receive_opening_answer(question));
     auto* answer = std::get_if<FileMessage>(&payload);
     if (answer != nullptr && is_refusal(*answer))
         return fail(file_message_error(texts.rejected, answer->body));
@@ -51,6 +51,9 @@ std::expected<protocol::FileListDirResult, ConnectError> FileChannelClient::list
             PayloadType::FileListDirResult, {"file list rejected by host", "expected file list result"}));
     auto listing = protocol::FileListDirResult::decode_body(answer);
     if (!listing) return fail(Protocol{"file list result decode failed"});
+    for (protocol::FileListEntry& entry : listing->entries) {
+        if (entry.path.empty()) entry.path = entry.name;
+    }
     return *std::move(listing);
 }
 

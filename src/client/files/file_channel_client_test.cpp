@@ -36,12 +36,25 @@ TEST_F(FileChannel, AsksWhatTheHostShares) {
     host.say(PayloadType::FileOpenAck, 5, grant.encode_body());
     EXPECT_EQ(granted.get(), base::debug(grant));
 
-    const FileListDirResult listing{.root = "shared", .path = "a", .entries = {{.name = "x", .path = "a/x"}}};
-    EXPECT_EQ(list(PayloadType::FileListDirResult, listing.encode_body().value()), base::debug(listing));
+    FileListDirResult listing{
+        .root = "shared", .path = "a", .entries = {{.name = "x", .path = "a/x"}, {.name = "y", .path = ""}}};
+    const Bytes listed = listing.encode_body().value();
+    listing.entries[1].path = "y";
+    EXPECT_EQ(list(PayloadType::FileListDirResult, listed), base::debug(listing));
     EXPECT_EQ(list(PayloadType::FileListDirResult, {1}), "protocol: file list result decode failed");
     EXPECT_EQ(list(PayloadType::FileOpenAck, {}), "protocol: expected file list result");
     EXPECT_EQ(list(PayloadType::FileError, {'q', 'u', 'o', 't', 'a', '\n'}), "protocol: quota");
     EXPECT_EQ(list(PayloadType::FileError, {'x'}), "protocol: file list rejected by host");
+}
+
+TEST_F(FileChannel, AsksAgainWhenTheQuestionGetsLost) {
+    auto listing = std::async(std::launch::async, [&] {
+        return text(client.list_file_directory({.root = "shared", .path = ""}, 7));
+    });
+    const auto lost = host.hear().value();
+    ASSERT_EQ(host.hear(), lost);
+    host.refuse(7, "path_denied");
+    EXPECT_EQ(listing.get(), "protocol: path_denied");
 }
 
 TEST_F(FileChannel, LeadsEachMessageToItsTransfer) {

@@ -109,6 +109,7 @@ TEST_F(FileDispatcherTest, SendsAFileWhateverTheRoadLoses) {
     FileReorderBuffer reorder;
     Bytes received;
     std::optional<FileDone> done;
+    const Instant outage = now + 50ms;
     for (int packets = 0; !done; now += 5ms) {
         ASSERT_LT(packets, 10'000);
         dispatcher.pump(16'384, now);
@@ -118,7 +119,8 @@ TEST_F(FileDispatcherTest, SendsAFileWhateverTheRoadLoses) {
                     FileDone::decode_body(FileMessage::decode(payload.type, payload.payload)->body).value();
                 break;
             }
-            if (++packets % 7 == 3) continue;  // lost
+            ASSERT_EQ(payload.type, PayloadType::FileBlock);
+            if (++packets % 7 == 3 || (now >= outage && now < outage + 3s)) continue;  // lost
             std::vector<FileBlock> released;
             reorder.accept(progress, FileBlock::decode(payload.payload).value(), released).value();
             for (const FileBlock& block : released)

@@ -75,6 +75,7 @@ const FileBlock* FileSendWindow::next_retransmission(Instant now) {
     to_retransmit_.pop_front();
     again.retransmitted = true;
     again.sent = now;
+    last_resent_ = now;
     ++statistics_.resent;
     return &again.block;
 }
@@ -150,7 +151,12 @@ Outcome<FileFlowError> FileSendWindow::tick(Instant now) {
     if (in_flight_.empty()) return {};
     Duration waiting = now - std::max(last_progress_, flight_start_);
     if (waiting >= kFlightStallLimit) return fail(Stalled{waiting, timeouts_in_a_row_, acked_bytes_});
-    if (!resends_ || !to_retransmit_.empty() || now - in_flight_.front().sent < timeout_) return {};
+    if (!resends_) return {};
+    // While blocks wait to be sent again, the oldest may not have had its turn. But they go out only as
+    // acknowledgements come, and those may all be lost.
+    const Instant last_sent =
+        to_retransmit_.empty() ? in_flight_.front().sent : std::max(in_flight_.front().sent, last_resent_);
+    if (now - last_sent < timeout_) return {};
 
     ++timeouts_in_a_row_;
     ++statistics_.timeouts;
@@ -159,6 +165,7 @@ Outcome<FileFlowError> FileSendWindow::tick(Instant now) {
     timeout_ = std::min(2 * timeout_, kMaxTimeout);
     duplicates_in_a_row_ = 0;
     recovery_end_ = sent_bytes_;
+    to_retransmit_.clear();
     for (std::size_t i = 0; i < in_flight_.size(); ++i) to_retransmit_.push_back(first_index_ + i);
     return {};
 }

@@ -108,6 +108,7 @@ class FileSendWindow {
     ProgressFloor progress_;
     Instant last_progress_;
     Instant flight_start_;
+    Instant last_resent_;
     Statistics statistics_;
 };
 

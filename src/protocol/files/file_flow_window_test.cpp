@@ -103,6 +103,23 @@ TEST(FileSendWindow, IgnoresImpossibleAcknowledgements) {
     EXPECT_EQ(sender.ack(4, kStart), Fate::Advanced);
 }
 
+TEST(FileSendWindow, TimesOutWhileBlocksStillWaitToBeSentAgain) {
+    Sender sender;
+    sender.send(8, kStart);
+    EXPECT_TRUE(sender.window.tick(kStart + 500ms));
+    EXPECT_EQ(sender.window.next_retransmission(kStart + 500ms)->block_index, 0u);
+    EXPECT_TRUE(sender.window.tick(kStart + 1499ms));
+    EXPECT_EQ(sender.window.statistics().timeouts, 1u);
+    EXPECT_TRUE(sender.window.tick(kStart + 1500ms));
+    EXPECT_EQ(sender.window.next_retransmission(kStart + 1500ms)->block_index, 0u) << "that one was lost too";
+
+    // The next block went out long ago, but its turn to go out again has only come now.
+    sender.ack(1, kStart + 1600ms);
+    EXPECT_TRUE(sender.window.tick(kStart + 1600ms));
+    EXPECT_EQ(sender.resent(kStart + 1600ms), (std::vector<std::uint64_t>{1, 2, 3, 4, 5, 6, 7}));
+    EXPECT_EQ(sender.window.statistics().timeouts, 2u);
+}
+
 TEST(FileSendWindow, GivesUpWithoutRealProgress) {
     Sender silent;
     silent.send(1, kStart);
