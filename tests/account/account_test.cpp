@@ -82,11 +82,11 @@ TEST_F(SignedIn, TokensAreRenewedOnceForAllWhoUseThem) {
     for (std::thread& call : calls) call.join();
     EXPECT_EQ(service.asked("/api/auth/refresh"), 1u);
 
+    service.expire_access_tokens();  // those that replaced what the UI still has
     Account late(held);
     EXPECT_TRUE(late.refresh());
-    EXPECT_NE(late.session(), held);
-    EXPECT_EQ(service.asked("/api/auth/refresh"), 1u);
-    EXPECT_TRUE(late.refresh());
+    EXPECT_EQ(service.asked("/api/auth/refresh"), 2u);
+    EXPECT_TRUE(late.list_devices());
     EXPECT_EQ(service.asked("/api/auth/refresh"), 2u);
     EXPECT_TRUE(Account(held).change_password(kPassword, "battery staple"));
     EXPECT_EQ(kind_of(Account(held).change_password(kPassword, "x")), Kind::InvalidCredentials);

@@ -62,8 +62,7 @@ constexpr const char* kActivate = "/api/auth/totp/activate";
 Account::Account(AccountSession session)
     : base_url_(normalize_base_url(session.base_url)),
       profile_(std::move(session.user)),
-      tokens_(SessionTokens::of({session.access_token, session.refresh_token})),
-      known_access_(std::move(session.access_token)) {}
+      tokens_(SessionTokens::of({session.access_token, session.refresh_token})) {}
 
 AccountSession Account::session() const {
     TokenPair tokens = tokens_->newest();
@@ -125,8 +124,8 @@ AccountResult<TokenPair> Account::renewed_after(const std::optional<std::string>
 }
 
 Outcome<AccountError> Account::refresh() {
-    TRY(const TokenPair tokens, renewed_after(known_access_));
-    known_access_ = tokens.access;
+    // The newest may be as old as the caller's own: a computer that slept for an hour has nothing new.
+    TRY(const TokenPair tokens, renewed_after(tokens_->newest().access));
     if (!needs_user_hydration(profile_)) return {};
     auto profile = fetch_current_user(base_url_, *tokens.access);
     if (profile) {

@@ -32,7 +32,7 @@ class Account {
     static AccountResult<Account> activate_totp(std::string_view base_url, const std::string& token,
                                                 std::string_view code);
 
-    /// Renews the tokens, unless that has happened since this account was made.
+    /// Renews the tokens. Who asks while another thread is at it gets what that one gets.
     Outcome<AccountError> refresh();
     Outcome<AccountError> change_password(std::string_view current_password, std::string_view new_password);
     /// Signs out at the service. What is saved on this computer stays.
@@ -59,7 +59,6 @@ class Account {
     std::string base_url_;
     std::optional<UserProfile> profile_;
     std::shared_ptr<SessionTokens> tokens_;
-    std::optional<std::string> known_access_;  ///< the token that whoever has this account knows of
 };
 
 }  // namespace quillomar::client
