@@ -87,7 +87,7 @@ std::expected<Session, ConnectErrorInfo> connect_v2(const ConnectParams& params,
 
 Outcome<ConnectErrorInfo> session_disconnect(std::int64_t session_id) {
     TRY(const auto session, OpenSessions::of_process().remove(session_id));
-    (void)session->close();
+    session->close();
     return {};
 }
 

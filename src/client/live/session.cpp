@@ -31,9 +31,12 @@ std::expected<std::unique_ptr<Session>, ConnectError> Session::start(
     return session;
 }
 
-Session::~Session() { (void)close(); }
+Session::~Session() { close(); }
 
-Outcome<ConnectError> Session::close() { return command_sender().send(session_command::Close{}); }
+void Session::close() {
+    (void)command_sender().send(session_command::Close{});
+    io_.join();
+}
 
 std::expected<std::optional<VideoFrame>, ConnectError> Session::receive_video_frame_bounded(Duration wait) {
     TRY_DO(check_host_verdict(*state_));

@@ -31,7 +31,7 @@ struct EstablishedConnection {
 
 /// One live remote session. Any thread may call it.
 ///
-/// Destroying it tells the host, and returns once the session's I/O loop has ended, some 50 ms later.
+/// Destroying it closes it.
 class Session {
  public:
     /// Starts the session's threads.
@@ -75,8 +75,9 @@ class Session {
     std::optional<protocol::DisplaySizeChangedBody> take_display_size_changed();
     std::optional<protocol::SupportedResolutionsBody> take_supported_resolutions();
 
-    /// Ends the session; the handle goes on answering questions.
-    Outcome<transport::ConnectError> close();
+    /// Ends the session, and returns once the host has been told, some 50 ms later. For one thread only; the
+    /// handle goes on answering the others.
+    void close();
 
  private:
     Session(std::string host_id, std::optional<transport::SelectedPop> selected_pop,

@@ -218,6 +218,13 @@ TEST_F(LiveSession, TellsWhyTheHostEndedIt) {
               LinkLossReason(link_loss::HostScreenUnavailable{CaptureUnavailableKind::DesktopInaccessible}));
 }
 
+TEST_F(LiveSession, HasToldTheHostOnceItIsClosed) {
+    const auto user = session->command_sender();  // another call that isn't over yet
+    session->close();
+    EXPECT_EQ(send(session_command::Close{}), "protocol: outbound arbiter stopped");
+    EXPECT_TRUE(host.hear(PayloadType::ControlClose, 1ms));
+}
+
 TEST_F(LiveSession, SaysGoodbyeWhenItIsDropped) {
     session.reset();
     int goodbyes = 0;
