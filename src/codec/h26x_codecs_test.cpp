@@ -40,21 +40,27 @@ TEST(H26xCodecs, EveryFrameStartsWithTheParameterSets) {
     }
 }
 
-TEST(H26xCodecs, AStreamMayChangeItsParametersOnlySoOften) {
+TEST(H26xCodecs, OnlyAStreamThatShowsNothingMayNotChangeItsParametersOften) {
     for (Codec codec : {Codec::H264, Codec::H265}) {
         auto decoder = create_decoder(codec).value();
         int refused = 0;
-        for (std::uint32_t i = 0; i < 8; ++i) {
-            const std::uint32_t width = i % 2 == 0 ? 320 : 336;
+        for (std::uint32_t i = 0; i < 16; ++i) {
+            const std::uint32_t width = 320 + 16 * i;
             DesktopScene scene(width, 240, Activity::Video);
             auto encoder = codec::encoder(codec, width);
-            for (int frame = 0; frame < 2; ++frame) {  // the second has the same parameters
-                const auto shown = decoder->decode(encoded(*encoder, scene.next()));
-                EXPECT_TRUE(shown ? shown->value().width == width : is_bind_refusal(shown.error()));
-                refused += shown ? 0 : 1;
+            const Bytes frame = encoded(*encoder, scene.next());
+            if (i < 8) {
+                const auto shown = decoder->decode(frame);
+                ASSERT_TRUE(shown) << i;
+                EXPECT_EQ(shown->value().width, width);
+                continue;
             }
+            const auto last_set = AccessUnit::parse(codec, frame).parameter_sets.back();
+            const auto nothing = decoder->decode({frame.data(), last_set.data() + last_set.size()});
+            EXPECT_TRUE(nothing ? !nothing->has_value() : is_bind_refusal(nothing.error()));
+            refused += nothing ? 0 : 1;
         }
-        EXPECT_EQ(refused, 2);  // the eighth stream has the parameters of the sixth
+        EXPECT_EQ(refused, 2);
     }
 }
 

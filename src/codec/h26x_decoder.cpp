@@ -42,7 +42,8 @@ class H26xDecoder : public VideoDecoder {
     Codec codec_;
     std::shared_ptr<DecoderBindBudget> rebuilds_;
     H26xDiagnostics diagnostics_;
-    AvContext context_;  ///< absent until the stream's parameters are known
+    AvContext context_;   ///< absent until the stream's parameters are known
+    bool works_ = false;  ///< it has given a picture
     std::vector<Bytes> parameter_sets_;
     DecodedPictures pictures_;
 };
@@ -50,7 +51,8 @@ class H26xDecoder : public VideoDecoder {
 /// Other parameters begin another stream, with a new decoder.
 Outcome<CodecError> H26xDecoder::set_up_for(std::span<const ByteView> parameter_sets) {
     if (context_ && std::ranges::equal(parameter_sets, parameter_sets_, std::ranges::equal)) return {};
-    if (!rebuilds_->try_charge_at(base::monotonic_now())) {
+    // A stream that can be seen may change as often as it likes: each time somebody looks at another window.
+    if (!std::exchange(works_, false) && !rebuilds_->try_charge_at(base::monotonic_now())) {
         return fail(DecodeFailed{fmt::format("{}{}", kBindRefused, kTooManyRebuilds)});
     }
     const AVCodec* library = find_library(codec_);
@@ -92,7 +94,9 @@ std::expected<std::optional<DecodedFrame>, CodecError> H26xDecoder::decode(ByteV
     status = av().avcodec_receive_frame(context_.get(), decoded.get());
     if (status == AVERROR(EAGAIN)) return std::nullopt;
     if (status != 0) return fail(DecodeFailed{failed_call("avcodec_receive_frame", status)});
-    return picture(*decoded);
+    auto shown = picture(*decoded);
+    if (shown) works_ = true;
+    return shown;
 }
 
 std::expected<std::optional<DecodedFrame>, CodecError> H26xDecoder::picture(const AVFrame& frame) {
