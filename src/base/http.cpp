@@ -2,6 +2,9 @@
 
 #include <curl/curl.h>
 #include <fmt/format.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 #include <array>
@@ -127,6 +130,7 @@ class HttpClient::Connection {
     void set_body(const HttpRequest& request);
     /// Nothing when the stop came first.
     std::optional<CURLcode> perform(const std::stop_token& stop);
+    void doubt_open_connection();
 
     std::unique_ptr<CURLM, ReleaseMulti> multi_;
     std::unique_ptr<CURL, Release> easy_;
@@ -243,8 +247,19 @@ std::optional<CURLcode> HttpClient::Connection::perform(const std::stop_token& s
     const CURLMsg* done = curl_multi_info_read(multi_.get(), &left);
     std::optional<CURLcode> code;
     if (done) code = done->data.result;
+    if (code == CURLE_OK) doubt_open_connection();
     curl_multi_remove_handle(multi_.get(), easy_.get());
     return code;
+}
+
+/// When the next request comes, the network may be another, and nothing would answer on this connection. Then
+/// the request soon goes out again on a new one.
+void HttpClient::Connection::doubt_open_connection() {
+    constexpr unsigned kPatienceMs = 3000;
+    curl_socket_t socket = CURL_SOCKET_BAD;
+    curl_easy_getinfo(easy_.get(), CURLINFO_ACTIVESOCKET, &socket);
+    if (socket == CURL_SOCKET_BAD) return;
+    ::setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &kPatienceMs, sizeof kPatienceMs);
 }
 
 std::size_t HttpClient::Connection::take_body(char* bytes, std::size_t, std::size_t size, void* to) {

@@ -85,6 +85,20 @@ TEST(Http, TellsWhatWentWrong) {
     EXPECT_EQ(client.send({.url = "http://" + nobody.local_address()->text()}).error().kind, Kind::Connect);
 }
 
+TEST(Http, AConnectionThatDiedMeanwhileIsReplaced) {
+    HttpServer server([](const HttpServer::Request& request) -> HttpServer::Answer {
+        return {.body = request.body, .last = request.body == "first"};
+    });
+    HttpClient client;
+    EXPECT_EQ(client.send({.method = "POST", .url = server.url(), .body = "first"})->body, "first");
+    const Instant start = monotonic_now();
+    const auto reply = client.send({.method = "POST", .url = server.url(), .body = "second"});
+    ASSERT_TRUE(reply) << reply.error().message;
+    EXPECT_EQ(reply->body, "second");
+    EXPECT_LT(monotonic_now() - start, 10s);
+    EXPECT_EQ(server.connections(), 2u);
+}
+
 TEST(Http, AStopEndsARequest) {
     HttpServer server([](const HttpServer::Request&) { return HttpServer::Answer{.never = true}; });
     HttpClient client;

@@ -26,18 +26,36 @@ std::expected<bool, IoError> poll_until(std::span<pollfd> entries, std::optional
     }
 }
 
+/// The same, and false soon after the stop has come.
+std::expected<bool, IoError> poll_in_steps(std::span<pollfd> entries, std::optional<Instant> deadline,
+                                           const std::stop_token& stop) {
+    constexpr Duration kStep = 50ms;
+    while (!stop.stop_requested()) {
+        const Instant step = monotonic_now() + kStep;
+        const bool is_last = deadline && *deadline <= step;
+        TRY(const bool ready, poll_until(entries, is_last ? *deadline : step));
+        if (ready || is_last) return ready;
+    }
+    return false;
+}
+
 /// The same, and false as soon as the stop comes.
 std::expected<bool, IoError> poll_until(std::vector<pollfd> entries, std::optional<Instant> deadline,
                                         const std::stop_token& stop) {
     if (!stop.stop_possible()) return poll_until(entries, deadline);
-    thread_local const Waker waker;  // ends the waits of this thread only
-    entries.push_back({waker.fd(), POLLIN, 0});
+    thread_local std::optional<Waker> waker;  // ends the waits of this thread only
+    if (!waker) {
+        auto made = Waker::create();
+        if (!made) return poll_in_steps(entries, deadline, stop);
+        waker = *std::move(made);
+    }
+    entries.push_back({waker->fd(), POLLIN, 0});
     const auto ready = [&] {
-        const std::stop_callback wake(stop, [&waker = waker] { waker.wake(); });
+        const std::stop_callback wake(stop, [&waker = *waker] { waker.wake(); });
         return poll_until(entries, deadline);
     }();
     if (!stop.stop_requested()) return ready;
-    waker.clear();
+    waker->clear();
     return false;
 }
 
@@ -67,8 +85,16 @@ bool sleep_until(Instant deadline, const std::stop_token& stop) {
     return !stop.stop_requested();
 }
 
-Waker::Waker() : fd_(::eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {
-    if (!fd_) end_process("cannot create a waker: " + IoError::last().message());
+std::expected<Waker, IoError> Waker::create() {
+    FileDescriptor fd(::eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC));
+    if (!fd) return fail(IoError::last());
+    return Waker(std::move(fd));
+}
+
+Waker::Waker() {
+    auto made = create();
+    if (!made) end_process("cannot create a waker: " + made.error().message());
+    fd_ = std::move(made->fd_);
 }
 
 void Waker::wake() const noexcept {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <expected>
 #include <initializer_list>
 #include <optional>
 #include <stop_token>
@@ -32,13 +33,18 @@ bool sleep_until(Instant deadline, const std::stop_token& stop);
 /// channel and waits for both descriptors; then it calls clear() and takes everything that the channel holds.
 class Waker {
  public:
+    /// Ends the process when the system has no descriptor left.
     Waker();
+    /// The same for whoever can do without.
+    static std::expected<Waker, IoError> create();
     /// Safe from any thread and from a signal handler.
     void wake() const noexcept;
     void clear() const noexcept;
     int fd() const { return fd_.get(); }
 
  private:
+    explicit Waker(FileDescriptor fd) : fd_(std::move(fd)) {}
+
     FileDescriptor fd_;
 };
 

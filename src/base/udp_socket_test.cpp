@@ -5,6 +5,7 @@
 
 #include "base/channel.h"
 #include "base/testing/loopback.h"
+#include "base/testing/no_descriptors_left.h"
 #include "base/thread.h"
 
 namespace quillomar::base {
@@ -126,6 +127,21 @@ TEST(UdpSocket, EachTargetOfABatchGetsItsDatagramsInOrder) {
             EXPECT_EQ(to_bytes(ByteView(buffer).first(received->size)), datagram);
         }
     }
+}
+
+TEST(Waker, AWaitThatCanBeStoppedNeedsNoDescriptor) {
+    std::stop_source stop;
+    bool slept = true;
+    std::thread waiting([&] {  // which has waited for nothing yet
+        const testing::NoDescriptorsLeft none;
+        EXPECT_FALSE(Waker::create());
+        EXPECT_TRUE(sleep_until(monotonic_now() + 10ms, stop.get_token()));
+        slept = sleep_until(monotonic_now() + 10s, stop.get_token());
+    });
+    std::this_thread::sleep_for(100ms);
+    stop.request_stop();
+    waiting.join();
+    EXPECT_FALSE(slept);
 }
 
 TEST(Waker, EndsAWaitForASocketWhenAChannelHasSomething) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <linux/filter.h>
 #include <netinet/in.h>
 #include <openssl/ssl.h>
 #include <sys/socket.h>
@@ -32,6 +33,7 @@ class HttpServer {
         std::string headers = "Content-Type: application/json\r\n";
         std::string raw = {};  ///< sent instead of all that; then the connection ends
         bool never = false;    ///< no answer, until the client has enough
+        bool last = false;     ///< then the network is gone: nothing gets through on the connection any more
     };
     /// Runs on a thread for each connection.
     using Handler = std::function<Answer(const Request&)>;
@@ -104,6 +106,11 @@ class HttpServer::Wire {
     }
     void wait_for_end() {
         while (fill()) buffer_.clear();
+    }
+    void lose_network() {
+        sock_filter nothing{.code = BPF_RET | BPF_K, .jt = 0, .jf = 0, .k = 0};
+        const sock_fprog filter{.len = 1, .filter = &nothing};
+        EXPECT_EQ(::setsockopt(socket_.get(), SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter), 0);
     }
 
  private:
@@ -219,6 +226,7 @@ inline bool HttpServer::serve_one(Wire& wire) {
         wire.write(answer.raw);
         return false;
     }
+    if (answer.last) wire.lose_network();
     return wire.write("HTTP/1.1 " + std::to_string(answer.status) + " As asked\r\n" + answer.headers +
                       "Content-Length: " + std::to_string(answer.body.size()) + "\r\n\r\n" + answer.body);
 }
