@@ -16,6 +16,7 @@ using transport::diagnostic_event;
 constexpr Duration kTick = 25ms;
 constexpr Duration kWhatIsThere = 1ns;
 constexpr Duration kSuspendedAfter = 2s;
+constexpr Duration kHostsPatience = 30s;  // with a controller that says nothing
 constexpr Duration kKeepaliveEvery = 10s;
 constexpr Duration kFirstKeepaliveAfter = 1s;  // its echo tells how far away the host is
 constexpr Duration kStallEvery = 1s;
@@ -26,14 +27,17 @@ constexpr Duration kGoodbyeTime = 500ms;
 }  // namespace
 
 std::expected<base::Thread, transport::ConnectError> SessionIoOwner::spawn(Setup setup) {
-    std::unique_ptr<SessionIoOwner> owner(new SessionIoOwner(std::move(setup)));
+    auto decoded = base::Waker::create();
+    if (!decoded) return fail(transport::connect_error::Io{decoded.error()});
+    std::unique_ptr<SessionIoOwner> owner(new SessionIoOwner(std::move(setup), *std::move(decoded)));
     auto thread = base::Thread::start("quillomar-session-io", [owner = std::move(owner)] { owner->run(); });
     if (!thread) return fail(transport::connect_error::Io{thread.error()});
     return *std::move(thread);
 }
 
-SessionIoOwner::SessionIoOwner(Setup setup)
+SessionIoOwner::SessionIoOwner(Setup setup, base::Waker decoded)
     : at_(std::move(setup)),
+      decoded_(std::make_shared<base::Waker>(std::move(decoded))),
       control_(at_.state, at_.outbound, counters_),
       requests_(at_.state->video, at_.outbound, counters_),
       drain_(at_.state->video, counters_, requests_, at_.results),
@@ -73,10 +77,9 @@ void SessionIoOwner::run() {
 }
 
 void SessionIoOwner::tick(Instant now) {
-    if (now - last_tick_at_ >= kSuspendedAfter) {
-        last_downlink_at_ = now;
-        at_.state->input.change([&](InputPendingWindow& window) { window.resume(now); });
-    }
+    const Duration suspended = at_.time_suspended();
+    const Duration slept = now - last_tick_at_ + suspended - std::exchange(suspended_, suspended);
+    if (slept >= kSuspendedAfter) wake_up(slept, now);
     last_tick_at_ = now;
     retransmit_input(now);
     watch_downlink(now);
@@ -85,6 +88,13 @@ void SessionIoOwner::tick(Instant now) {
     at_.state->clipboard.tick(now);
     if (host_accepted()) at_.state->clipboard.ask_for_capabilities(now);
     publish_stats(now);
+}
+
+/// The process was stopped, or the whole computer.
+void SessionIoOwner::wake_up(Duration slept, Instant now) {
+    last_downlink_at_ = now;
+    at_.state->input.change([&](InputPendingWindow& window) { window.resume(now); });
+    if (slept >= kHostsPatience) end_session(link_loss::DownlinkSilent{slept});
 }
 
 void SessionIoOwner::retransmit_input(Instant now) {

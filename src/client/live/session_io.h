@@ -1,8 +1,10 @@
 #pragma once
 
 #include <expected>
+#include <functional>
 #include <memory>
 
+#include "base/suspension.h"
 #include "base/thread.h"
 #include "client/live/control_messages.h"
 #include "client/video/video_receive.h"
@@ -24,6 +26,7 @@ class SessionIoOwner {
 
         Duration downlink_silence_limit = 10s;
         Duration video_stall_after = 4s;
+        std::function<Duration()> time_suspended = base::time_suspended;
     };
 
     /// Runs the loop on a thread of its own until the session ends.
@@ -31,10 +34,11 @@ class SessionIoOwner {
     ~SessionIoOwner();
 
  private:
-    explicit SessionIoOwner(Setup setup);
+    SessionIoOwner(Setup setup, base::Waker decoded);
     void run();
 
     void tick(Instant now);
+    void wake_up(Duration slept, Instant now);
     void retransmit_input(Instant now);
     void watch_downlink(Instant now);
     void publish_stats(Instant now);
@@ -53,7 +57,7 @@ class SessionIoOwner {
 
     Setup at_;
     const std::stop_token closing_ = at_.state->closing.get_token();
-    const std::shared_ptr<base::Waker> decoded_ = std::make_shared<base::Waker>();  ///< tells of new pictures
+    const std::shared_ptr<base::Waker> decoded_;  ///< tells of new pictures
     const Instant started_at_ = base::monotonic_now();
     VideoRuntimeCounters counters_{started_at_};
     ControlMessages control_;
@@ -63,7 +67,8 @@ class SessionIoOwner {
 
     protocol::Frame frame_;  ///< its memory is used again for each one
     Instant last_tick_at_ = started_at_;
-    Instant last_downlink_at_ = started_at_;  ///< of a genuine frame
+    Duration suspended_ = at_.time_suspended();  ///< at the last tick
+    Instant last_downlink_at_ = started_at_;     ///< of a genuine frame
     Instant last_stall_at_ = started_at_;
 };
 

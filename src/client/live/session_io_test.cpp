@@ -1,5 +1,8 @@
 #include "client/live/session_io.h"
 
+#include <atomic>
+
+#include "base/testing/no_descriptors_left.h"
 #include "client/testing/live_host.h"
 
 namespace quillomar::client {
@@ -20,20 +23,30 @@ struct SessionIo : ::testing::Test {
     std::shared_ptr<DecodeJobs> jobs = std::make_shared<DecodeJobs>(kDecodeJobs);
     std::shared_ptr<DecodedFrameResults> results =
         std::make_shared<DecodedFrameResults>(kDecodedFrameResults);
+    std::atomic<Duration> suspended = Duration{};
     base::Thread loop;
 
-    void start(Duration silence_limit = 10s, Duration stall_after = 4s) {
-        loop = SessionIoOwner::spawn({.transport = std::move(connection.transport),
-                                      .to_controller = std::move(connection.keys.to_controller),
-                                      .outbound = outbound,
-                                      .state = state,
-                                      .jobs = jobs,
-                                      .results = results,
-                                      .downlink_silence_limit = silence_limit,
-                                      .video_stall_after = stall_after})
-                   .value();
+    SessionIoOwner::Setup setup(Duration silence_limit = 10s, Duration stall_after = 4s) {
+        return {.transport = std::move(connection.transport),
+                .to_controller = std::move(connection.keys.to_controller),
+                .outbound = outbound,
+                .state = state,
+                .jobs = jobs,
+                .results = results,
+                .downlink_silence_limit = silence_limit,
+                .video_stall_after = stall_after,
+                .time_suspended = [this] { return suspended.load(); }};
     }
-    ~SessionIo() override { state->closing.request_stop(); }
+    std::optional<LinkLossReason> end_reason() {
+        return state->inbound.read([](auto& inbound) { return inbound.end_reason; });
+    }
+    void start(Duration silence_limit = 10s, Duration stall_after = 4s) {
+        loop = SessionIoOwner::spawn(setup(silence_limit, stall_after)).value();
+    }
+    ~SessionIo() override {
+        state->closing.request_stop();
+        loop.join();
+    }
 
     Packer packer{VideoCodec::Vp9};
     VideoRepairHistory history;
@@ -125,6 +138,25 @@ TEST_F(SessionIo, HandsOutAPictureAsSoonAsItIsDecoded) {
     EXPECT_LT(best, 10ms);
 }
 
+TEST_F(SessionIo, DoesNotStartWithoutADescriptorLeft) {
+    const testing::NoDescriptorsLeft none;
+    const auto started = SessionIoOwner::spawn(setup());
+    ASSERT_FALSE(started);
+    EXPECT_TRUE(std::holds_alternative<transport::connect_error::Io>(started.error()));
+}
+
+TEST_F(SessionIo, EndsAtOnceAfterASleepThatTheHostDidNotWaitFor) {
+    start();
+    suspended = 29s;
+    std::this_thread::sleep_for(200ms);
+    EXPECT_FALSE(end_reason());
+    suspended = 29s + 31s;
+    const bool ended = state->inbound.wait_until(base::monotonic_now() + 5s,
+                                                 [](auto& inbound) { return inbound.session_ended; });
+    EXPECT_TRUE(ended);
+    EXPECT_EQ(base::debug(end_reason()).substr(0, 20), "Some(DownlinkSilent(");
+}
+
 TEST_F(SessionIo, EndsWhenOnlyForgeriesComeFromTheHost) {
     start(300ms);
     for (int i = 0; i < 50 && !state->inbound.read([](auto& inbound) { return inbound.session_ended; });
@@ -138,7 +170,7 @@ TEST_F(SessionIo, EndsWhenOnlyForgeriesComeFromTheHost) {
         std::this_thread::sleep_for(20ms);
     }
     loop.join();
-    const auto reason = state->inbound.read([](auto& inbound) { return inbound.end_reason; });
+    const auto reason = end_reason();
     ASSERT_TRUE(reason);
     EXPECT_TRUE(std::holds_alternative<link_loss::DownlinkSilent>(*reason));
     EXPECT_TRUE(jobs->closed());
