@@ -30,17 +30,22 @@ bool remove_if(const std::function<bool(const std::filesystem::path&)>& is_aband
 
 }  // namespace
 
-std::expected<FileLock, FileLock::Error> FileLock::acquire(const std::filesystem::path& path,
-                                                           std::optional<Duration> wait, mode_t mode) {
+std::expected<FileLock, FileLock::Error> FileLock::acquire(const std::filesystem::path& path, Duration wait,
+                                                           mode_t mode) {
     auto file = open_file(path, O_RDWR | O_CREAT, mode);
     if (!file) return fail(Error(OpenFailed{file.error()}));
-    std::optional<Instant> deadline = deadline_after(wait);
+    const Instant deadline = monotonic_now() + wait;
     while (true) {
-        TRY(bool locked, lock(*file, !deadline));
+        TRY(bool locked, lock(*file, false));
         if (locked) return FileLock(*std::move(file));
-        if (monotonic_now() >= *deadline) return fail(Error(Busy{}));
+        if (monotonic_now() >= deadline) return fail(Error(Busy{}));
         std::this_thread::sleep_for(kRetryAfter);
     }
+}
+
+std::expected<FileLock, FileLock::Error> FileLock::acquire_to_change(const std::filesystem::path& stored,
+                                                                     mode_t mode) {
+    return acquire(stored.string() + ".lock", 5s, mode);
 }
 
 std::expected<FileLock, FileLock::Error> FileLock::acquire_by_creating(

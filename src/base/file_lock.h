@@ -2,7 +2,6 @@
 
 #include <filesystem>
 #include <functional>
-#include <optional>
 #include <variant>
 
 #include "base/clock.h"
@@ -27,9 +26,13 @@ class FileLock {
     };
     using Error = std::variant<OpenFailed, Busy, LockFailed>;
 
-    /// Creates the file when it is missing, and leaves it there. Waits at most `wait`, or without end.
-    static std::expected<FileLock, Error> acquire(const std::filesystem::path& path,
-                                                  std::optional<Duration> wait, mode_t mode = 0600);
+    /// Creates the file when it is missing, and leaves it there.
+    static std::expected<FileLock, Error> acquire(const std::filesystem::path& path, Duration wait,
+                                                  mode_t mode = 0600);
+    /// For whoever reads a stored file to change and replace it: the lock `FILE.lock`. Whoever holds that for
+    /// 5 seconds has stopped.
+    static std::expected<FileLock, Error> acquire_to_change(const std::filesystem::path& stored,
+                                                            mode_t mode = 0600);
 
     /// The same for a file that is there only while the lock is held. One that nobody locks is taken for the
     /// lock of a program that only creates it, until `is_abandoned` says that it was left behind.

@@ -51,8 +51,7 @@ bool verified_absent(const path& file) {
 }
 
 SessionLock lock_session_file(const path& session_path) {
-    const auto lock_path = companion_of(session_path, ".lock");
-    if (lock_path) return FileLock::acquire(*lock_path, 5s);
+    if (companion_of(session_path, ".lock")) return FileLock::acquire_to_change(session_path);
     const auto no_name = base::IoError::fixed(base::IoErrorKind::InvalidInput, kNoName);
     return fail(FileLock::Error(FileLock::OpenFailed{no_name}));
 }

@@ -4,16 +4,17 @@
 
 #include <limits>
 #include <map>
-#include <mutex>
 
 #include "base/clock.h"
 #include "base/environment.h"
+#include "base/file_lock.h"
 #include "base/files.h"
 #include "base/hex.h"
 #include "base/secret_file.h"
 #include "base/stored_file.h"
 #include "base/words.h"
 #include "canonical/public_key.h"
+#include "client/account/session_companions.h"
 #include "client/bridge/call_errors.h"
 
 namespace quillomar::client::bridge {
@@ -23,9 +24,6 @@ using Error = TrustBridgeErrorInfo;
 
 constexpr std::size_t kLongestFile = 1 << 20;
 constexpr std::size_t kCanonicalLen = std::tuple_size_v<crypto::CanonicalPublicKey>;
-
-/// Held from reading the state until it is stored.
-std::mutex trust_state_lock;
 
 std::filesystem::path trust_state_path() {
     constexpr std::string_view kName = "trust-state-v1.txt";
@@ -209,41 +207,46 @@ Outcome<Error> store(const TrustState& state, const std::filesystem::path& path)
     base::remove_stale_temporaries(path, 600s);
     const auto stored = base::store_file(path, bytes_of(writer.text()));
     if (stored) return {};
-    switch (stored.error().step) {
-        case base::StoreError::Step::MakeFolder:
-            return persistence_error("failed to create trust state directory", stored.error().error);
-        case base::StoreError::Step::Publish:
-            return persistence_error("failed to commit trust state", stored.error().error);
-        default: return persistence_error("failed to write trust state", stored.error().error);
-    }
+    const bool written = stored.error().step == base::StoreError::Step::Publish;
+    return persistence_error(written ? "failed to commit trust state" : "failed to write trust state",
+                             stored.error().error);
 }
 
-std::expected<TrustState, Error> load(const std::filesystem::path& path) {
+struct Loaded {
+    TrustState state;
+    /// Older versions also kept their last verification. It isn't to stay on the disk.
+    bool has_verification = false;
+};
+
+std::expected<Loaded, Error> load(const std::filesystem::path& path) {
     const auto text = base::read_text_file(path, kLongestFile);
     if (!text) {
-        if (text.error().kind() == base::IoErrorKind::NotFound) return TrustState();
+        if (text.error().kind() == base::IoErrorKind::NotFound) return Loaded();
         return persistence_error("failed to read trust state", text.error());
     }
     base::repair_secret_file_on_load(path, "trust state");
-    auto state = parse(*text);
-    // Older versions also kept their last verification. It isn't to stay on the disk.
-    if (state && ("\n" + *text).find("\nlast_verify.") != std::string::npos) (void)store(*state, path);
-    return state;
+    TRY(TrustState state, parse(*text));
+    return Loaded{std::move(state), ("\n" + *text).find("\nlast_verify.") != std::string::npos};
 }
 
 }  // namespace
 
 std::expected<TrustState, Error> trust_state() {
-    std::lock_guard lock(trust_state_lock);
-    return load(trust_state_path());
+    TRY(Loaded loaded, load(trust_state_path()));
+    if (loaded.has_verification) (void)change_trust_state([](TrustState&) { return Outcome<Error>(); });
+    return std::move(loaded.state);
 }
 
 Outcome<Error> change_trust_state(const TrustStateChange& change) {
-    std::lock_guard lock(trust_state_lock);
     const std::filesystem::path path = trust_state_path();
-    TRY(TrustState state, load(path));
-    TRY_DO(change(state));
-    return store(state, path);
+    if (auto made = base::create_folders(path.parent_path()); !made)
+        return persistence_error("failed to create trust state directory", made.error());
+    const auto lock = base::FileLock::acquire_to_change(path);
+    if (!lock)
+        return trust_error("persistence_error", "failed to lock trust state: " + describe(lock.error()));
+    TRY(Loaded loaded, load(path));
+    TRY_DO(change(loaded.state));
+    return store(loaded.state, path);
 }
 
 std::expected<std::optional<std::string>, Error> back_up_trust_state() {

@@ -24,7 +24,7 @@ struct TrustState {
 
 std::expected<TrustState, TrustBridgeErrorInfo> trust_state();
 
-/// Changes the state while no other thread can. When the change fails, nothing is stored.
+/// Changes the state while no other thread or process can. When the change fails, nothing is stored.
 using TrustStateChange = std::function<Outcome<TrustBridgeErrorInfo>(TrustState&)>;
 Outcome<TrustBridgeErrorInfo> change_trust_state(const TrustStateChange& change);
 

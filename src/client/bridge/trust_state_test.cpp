@@ -1,6 +1,8 @@
 #include "client/bridge/trust_state.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <fstream>
 
@@ -87,6 +89,27 @@ TEST_F(TrustStateFile, AChangeThatFailsStoresNothing) {
     });
     EXPECT_EQ(changed.error().code, "refused");
     EXPECT_EQ(content(), kController);
+}
+
+TEST_F(TrustStateFile, ChangesOfTwoProcessesBothCount) {
+    constexpr std::size_t kChanges = 30;
+    const auto add_keys = [] {
+        for (std::size_t i = 0; i < kChanges; ++i) {
+            const auto added = change_trust_state([](TrustState& state) {
+                state.verified_controller_pubkeys.push_back(kKey);
+                return Outcome<TrustBridgeErrorInfo>();
+            });
+            if (!added) return false;
+        }
+        return true;
+    };
+    const pid_t other = ::fork();
+    if (other == 0) ::_exit(add_keys() ? 0 : 1);
+    EXPECT_TRUE(add_keys());
+    int status = -1;
+    ::waitpid(other, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(trust_state()->verified_controller_pubkeys.size(), 2 * kChanges);
 }
 
 TEST_F(TrustStateFile, WhatIsTooLongToBeReadAgainIsNotStored) {

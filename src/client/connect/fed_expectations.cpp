@@ -83,8 +83,7 @@ void FedExpectations::save(const fs::path& path, const crypto::Secret32& key) {
 
 Outcome<IoError> FedExpectations::try_to_save(const fs::path& path, const crypto::Secret32& key) {
     TRY_DO(base::create_folders(base::folder_of(path)));
-    const auto lock =
-        base::FileLock::acquire(fs::path(path).replace_extension("json.lock"), std::nullopt, 0666);
+    const auto lock = base::FileLock::acquire_to_change(path, 0666);
     if (!lock) {
         return fail(
             IoError::fixed(IoErrorKind::Other,

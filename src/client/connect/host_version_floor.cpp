@@ -132,8 +132,7 @@ HostFloorState load_floor_state_at(const fs::path& path) {
 std::expected<HostFloorState, base::IoError> record_floor_state_at(const fs::path& path,
                                                                    const HostFloorState& state) {
     TRY_DO(base::create_folders(base::folder_of(path)));
-    const auto lock =
-        base::FileLock::acquire(fs::path(path).replace_extension("json.lock"), std::nullopt, 0666);
+    const auto lock = base::FileLock::acquire_to_change(path, 0666);
     if (!lock) {
         return fail(base::IoError::fixed(base::IoErrorKind::Other, "host floor store lock unusable"));
     }

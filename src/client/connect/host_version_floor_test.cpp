@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
 #include <thread>
 
+#include "base/file_lock.h"
 #include "base/stored_file.h"
 #include "base/testing/environment.h"
 #include "base/testing/temporary_folder.h"
@@ -72,6 +74,18 @@ TEST(HostVersionFloor, TheFileOnlyRises) {
     const auto written = std::filesystem::last_write_time(path);
     EXPECT_EQ(record_floor_state_at(path, {version(29), false}), (HostFloorState{version(33), true}));
     EXPECT_EQ(std::filesystem::last_write_time(path), written);
+}
+
+TEST(HostVersionFloor, NobodyWaitsForAProcessThatHasStopped) {
+    const testing::TemporaryFolder folder;
+    const auto path = folder / "host_version_floor.json";
+    std::optional stopped = base::FileLock::acquire(folder / "host_version_floor.json.lock", 0s);
+    auto recording = std::async(std::launch::async, [&] {
+        return record_floor_state_at(path, {version(30), false});
+    });
+    EXPECT_EQ(recording.wait_for(10s), std::future_status::ready);
+    stopped.reset();
+    EXPECT_EQ(recording.get().error().message(), "host floor store lock unusable");
 }
 
 TEST(HostVersionFloor, ThePolicyFollowsManifestsUpOnly) {
