@@ -53,7 +53,6 @@ class Wait {
         if (const auto* unknown = std::get_if<UnknownType>(&received)) {
             return stale(fmt::format("unknown payload_type 0x{:x}", unknown->code));
         }
-        if (std::holds_alternative<Stray>(received)) return Skipped{kStray};
         Frame frame = std::get<Frame>(std::move(received));
         if (frame.payload_type == PayloadType::HsChunk) return join(std::move(frame));
         return judge_message(std::move(frame));
@@ -109,9 +108,10 @@ std::expected<Frame, ConnectError> recv_expect_draining_stale_with_nonce(Handsha
     const Instant deadline = base::monotonic_now() + kWait;
     Wait wait(link, expected, nonce);
     std::size_t skipped = 0;
+    std::size_t strays = 0;
     auto gave_up = [&](std::string_view reason) {
         return fail(connect_error::Rendezvous{
-            fmt::format("expected {}, skipped {} {}", base::debug(expected), skipped, reason)});
+            fmt::format("expected {}, skipped {} {}", base::debug(expected), skipped + strays, reason)});
     };
     while (base::monotonic_now() < deadline) {
         auto received = link.transport.recv_frame_for_handshake_drain(base::monotonic_now() + link.patience);
@@ -119,9 +119,13 @@ std::expected<Frame, ConnectError> recv_expect_draining_stale_with_nonce(Handsha
             if (is_timeout(received.error())) break;
             const auto* io = std::get_if<connect_error::Io>(&received.error());
             if (!io) return fail(received.error());
-            return fail(
-                connect_error::Rendezvous{fmt::format("waiting for {} after skipping {} stale frame(s): {}",
-                                                      base::debug(expected), skipped, io->error.message())});
+            return fail(connect_error::Rendezvous{
+                fmt::format("waiting for {} after skipping {} stale frame(s): {}", base::debug(expected),
+                            skipped + strays, io->error.message())});
+        }
+        if (std::holds_alternative<Stray>(*received)) {  // anyone can send them, and as many as he likes
+            ++strays;
+            continue;
         }
         TRY(Judged judged, wait.judge(*std::move(received)));
         if (auto* frame = std::get_if<Frame>(&judged)) return std::move(*frame);

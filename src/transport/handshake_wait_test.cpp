@@ -49,7 +49,6 @@ TEST(HandshakeWait, SkipsAtMost255Frames) {
     const std::pair<DrainedFrame, const char*> cases[] = {
         {ping, "stale frame(s), last got ControlPing"},
         {UnknownType{0x1eAB}, "stale frame(s), last got unknown payload_type 0x1eab"},
-        {Stray{}, "stray/undecodable frame(s), timed out"},
         {frame_of(PayloadType::HsChunk, Bytes(28)), "stray/undecodable frame(s), timed out"},
         {frame_of(PayloadType::HsCandidateFailed, {}, 8), "stale frame(s), last got HsCandidateFailed"},
         {frame_of(PayloadType::HsHelloRetryCookie, {1, 2}), "stale frame(s), last got HsHelloRetryCookie"},
@@ -65,6 +64,13 @@ TEST(HandshakeWait, SkipsAtMost255Frames) {
         EXPECT_EQ(wait_for_hello(script),
                   std::string("rendezvous: expected HsHostHello, skipped 256 ") + last);
     }
+}
+
+TEST(HandshakeWait, StrangersCannotEndIt) {
+    Script script;
+    script.frames.assign(1000, Stray{});
+    script.frames.push_back(frame_of(PayloadType::HsHostHello));
+    EXPECT_EQ(wait_for_hello(script), "HsHostHello");
 }
 
 TEST(HandshakeWait, EndsAtOnceForWhatCannotBeWaitedPast) {

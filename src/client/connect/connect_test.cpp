@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <deque>
 #include <set>
 #include <thread>
 
@@ -56,6 +57,7 @@ class UdpHost {
     testing::LoopbackHost host;
     int lost_datagram = -1;  ///< counted over both directions
     Duration password_takes{};
+    Duration round_trip{};
     std::atomic<int> passwords = 0;
 
  private:
@@ -64,8 +66,15 @@ class UdpHost {
     void serve() {
         std::array<std::uint8_t, Frame::kMaxLen> buffer;
         const auto received = socket_.receive_from(buffer, base::monotonic_now() + 10ms);
-        if (!received || loses()) return;
-        const Frame frame = Frame::decode(ByteView(buffer).first(received->size)).value();
+        const Instant now = base::monotonic_now();
+        if (received && !loses()) {
+            const ByteView datagram = ByteView(buffer).first(received->size);
+            on_the_road_.push_back({now + round_trip, Frame::decode(datagram).value(), received->source});
+        }
+        for (; !on_the_road_.empty() && on_the_road_.front().arrival <= now; on_the_road_.pop_front())
+            take(on_the_road_.front().frame, on_the_road_.front().source);
+    }
+    void take(const Frame& frame, const base::SocketAddress& source) {
         bool asks_for_cookie = false;
         if (frame.payload_type == PayloadType::HsClientHello) {
             const auto hello = protocol::parse_client_hello_v3(frame.payload).value();
@@ -81,11 +90,18 @@ class UdpHost {
         EXPECT_TRUE(host.send_frame(frame));
         for (; !host.arrived.empty(); host.arrived.pop_front()) {
             if (loses()) continue;
-            EXPECT_TRUE(socket_.send_to(host.arrived.front().encode().value(), received->source));
+            EXPECT_TRUE(socket_.send_to(host.arrived.front().encode().value(), source));
         }
     }
 
+    struct Underway {
+        Instant arrival;
+        Frame frame;
+        base::SocketAddress source;
+    };
+
     base::UdpSocket socket_;
+    std::deque<Underway> on_the_road_;
     std::set<PayloadType> taken_;
     protocol::CandidateNonce attempt_{};
     int datagrams_ = 0;
@@ -150,6 +166,13 @@ TEST(Connect, ShowsAPasswordOnceAndWaitsForTheVerdict) {
     params.password->password.assign(right.begin(), right.end());
     EXPECT_EQ(failure(params), "");
     EXPECT_EQ(host.passwords, 2);
+}
+
+TEST(Connect, ReachesAHostAtTheEndOfALongRoad) {
+    UdpHost host;
+    host.round_trip = 2s;
+    host.start();
+    EXPECT_EQ(failure(host.params(10s)), "");
 }
 
 TEST(Connect, GivesUpOnASilentHostWhenTheTimeIsOver) {

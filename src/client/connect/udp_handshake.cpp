@@ -39,6 +39,7 @@ class Attempt : public transport::UdpFrameTransport {
     struct Limits {
         int tries;  ///< for each message
         Duration host_thinks;
+        Instant start;  ///< of the first attempt
         Instant first_answer;
         Instant deadline;
     };
@@ -75,8 +76,14 @@ class Attempt : public transport::UdpFrameTransport {
         if (type == PayloadType::HsHelloRetryCookie) {
             // A host that hears the first hello twice sends two cookies.
             if (!is_first_hello()) return transport::Stray{};
-            answer_takes_ += base::monotonic_now() - sent_at_;
             answered_ = true;
+            const Instant now = base::monotonic_now();
+            const auto retry = protocol::parse_hello_retry_cookie(frame->payload);
+            if (retry && retry->candidate_nonce == nonce_) {
+                answer_takes_ += now - sent_at_;
+            } else {  // to an attempt that didn't wait for it: the road is that long
+                give_up_at_ = std::min(limits_.deadline, now + (now - limits_.start));
+            }
         }
         // What the host still had to say to an earlier attempt.
         if (type == PayloadType::HsHostAuth && !protocol::is_host_auth_v2(frame->payload, nonce_))
@@ -170,7 +177,7 @@ std::expected<transport::ControllerSessions, ConnectError> run_udp_handshake(App
         protocol::CandidateNonce nonce;
         crypto::fill_random(nonce);
         Attempt attempt(approach.socket, host, nonce,
-                        {tries, kHostThinks * (number + 1) / 2, limit, deadline});
+                        {tries, kHostThinks * (number + 1) / 2, start, limit, deadline});
         auto keys = transport::run_controller_handshake(attempt, approach.signer, approach.handshake(nonce));
         if (keys) return keys;
         approach.password_shown |= attempt.password_shown();
