@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "base/sip_hash.h"
@@ -13,6 +14,9 @@ namespace {
 using protocol::CursorPosition;
 using protocol::CursorShape;
 using protocol::CursorShapeChunk;
+
+constexpr Duration kFirstRepeat = 250ms;
+constexpr Duration kLongestRepeat = 8s;
 
 std::uint32_t scaled(std::int32_t position, std::uint32_t from, std::uint32_t to) {
     const std::int64_t result = from == 0 ? position : std::int64_t{position} * to / from;
@@ -68,21 +72,38 @@ bool CursorSender::send_shape(SessionLink& link, const platform::PointerPicture&
         complain(picture, "encode", encoded.error());
         return true;
     }
-    const auto chunks = CursorShape::split_into_chunks(id, *encoded);
+    auto chunks = CursorShape::split_into_chunks(id, *encoded);
     if (!chunks) {
         complain(picture, "chunk", chunks.error());
         return true;
     }
-    for (const CursorShapeChunk& chunk : *chunks) {
-        for (int copy = 0; copy < 2; ++copy) {  // nobody asks again for one that is lost
+    chunks_ = *std::move(chunks);
+    repeat_after_ = kFirstRepeat;
+    repeat_at_.reset();
+    if (!send_chunks(link, time_us)) return false;
+    sent_id_ = id;
+    return true;
+}
+
+bool CursorSender::send_chunks(SessionLink& link, std::uint64_t time_us) const {
+    for (const CursorShapeChunk& chunk : chunks_) {
+        for (int copy = 0; copy < 2; ++copy) {
             if (auto sent = send_cursor_shape_chunk(link, chunk, time_us); !sent) {
                 fmt::print(stderr, "    [cursor] chunk send failed: {}\n", sent.error());
                 return false;
             }
         }
     }
-    sent_id_ = id;
     return true;
+}
+
+void CursorSender::repeat_shape(SessionLink& link, Instant now) {
+    if (!sent_id_) return;
+    if (!repeat_at_) repeat_at_ = now + repeat_after_;
+    if (now < *repeat_at_) return;
+    send_chunks(link, base::unix_time_us());
+    repeat_after_ = std::min(2 * repeat_after_, kLongestRepeat);
+    repeat_at_ = now + repeat_after_;
 }
 
 void CursorSender::complain(const platform::PointerPicture& picture, std::string_view step,

@@ -4,6 +4,7 @@
 #include <expected>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "codec/size_fitting.h"
 #include "host/desktop/platform_backend.h"
@@ -23,15 +24,21 @@ class CursorSender {
                                             const CapturedFrame& frame, codec::Size encoded);
     /// The position may have got lost on its way: the next update() sends it again.
     void repeat_position() { sent_position_.reset(); }
+    /// So may the shape, and nobody asks for it: it goes out again now and then.
+    void repeat_shape(SessionLink& link, Instant now);
 
  private:
     /// False when it has to be tried again.
     bool send_shape(SessionLink& link, const platform::PointerPicture& picture, std::uint64_t time_us);
+    bool send_chunks(SessionLink& link, std::uint64_t time_us) const;
     void complain(const platform::PointerPicture& picture, std::string_view step,
                   const protocol::ProtocolError& error);
 
     std::shared_ptr<const platform::PointerPicture> last_picture_;
     std::optional<std::uint64_t> sent_id_;
+    std::vector<protocol::CursorShapeChunk> chunks_;  ///< of the shape that was sent last
+    Duration repeat_after_{};
+    std::optional<Instant> repeat_at_;
     std::optional<protocol::CursorPosition> sent_position_;
     bool complained_ = false;
 };

@@ -69,6 +69,7 @@ StreamStep VideoStep::take_newest(Instant now) {
             cursor_.update(link_, *video_.source.backend, *pipeline.frame, pipeline.size));
         pointer_changed_ |= changed;
     }
+    cursor_.repeat_shape(link_, now);
     if (!pipeline.capture.frames->ended()) return {};
     return restart_capture();
 }

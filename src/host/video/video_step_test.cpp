@@ -86,6 +86,24 @@ TEST_F(VideoStepTest, TheControllerSeesAtOnceThatThePointerHasChanged) {
     EXPECT_EQ(frames_sent(), before + 1);
 }
 
+TEST_F(VideoStepTest, APointerThatGotLostOnItsWayComesAgain) {
+    const auto pieces_sent = [&] {
+        return std::ranges::count(session.sent(), protocol::PayloadType::ControlCursorShapeChunk,
+                                  &protocol::Frame::payload_type);
+    };
+    desktop->pointer =
+        std::make_shared<platform::PointerPicture>(platform::PointerPicture{1, 1, 0, 0, Bytes(4)});
+    desktop->show(100);
+    for (int i = 0; i < 500 && pieces_sent() == 0; ++i) {
+        std::this_thread::sleep_for(1ms);  // it is captured in its own time
+        pass(Duration::zero());
+    }
+    for (int i = 0; i < 60; ++i) pass(100ms);
+    EXPECT_GE(pieces_sent(), 6);
+    for (int i = 0; i < 600; ++i) pass(100ms);
+    EXPECT_LE(pieces_sent(), 20) << "but rarely";
+}
+
 TEST_F(VideoStepTest, AKeyframeDoesNotWaitForTheNextChange) {
     video.qos.set_client_fps_cap(1);
     for (int i = 0; i < 300; ++i) pass(10ms);
