@@ -75,8 +75,8 @@ TEST(AppSwitchTest, OnlyAsks) {
 }
 
 TEST(SegmentedControlTest, IsChosenFromByPointerAndArrows) {
-    auto* const control =
-        new SegmentedControl("tabs", {{10, Text(u"All")}, {20, Text(u"Mine")}, {30, Text(u"Favourites")}});
+    auto* const control = new SegmentedControl(
+        "tabs", Text(u"Devices"), {{10, Text(u"All")}, {20, Text(u"Mine")}, {30, Text(u"Favourites")}});
     TestControls page({control});
     std::vector<int> chosen;
     QObject::connect(control, &SegmentedControl::chosen, control,

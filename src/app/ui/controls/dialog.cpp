@@ -37,6 +37,10 @@ class DialogLayer : public Layer {
         if (dialog_.content) add(*all, {12, stretched(new ScrollArea(dialog_.content))});
         add(*all, {20, buttons});
         open(all);
+        // A screen reader tells the title, then what is written below.
+        QStringList texts;
+        for (const QLabel* const label : panel()->findChildren<QLabel*>()) texts += label->text();
+        setAccessibleDescription(texts.mid(1).join(u' '));
     }
 
  protected:

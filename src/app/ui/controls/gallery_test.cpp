@@ -45,9 +45,10 @@ QLayout* buttons() {
 }
 
 QLayout* choices() {
-    auto* const tabs = new SegmentedControl("", {{1, Text(u"All devices")}, {2, Text(u"My devices")}});
+    auto* const tabs =
+        new SegmentedControl("", kConnect, {{1, Text(u"All devices")}, {2, Text(u"My devices")}});
     tabs->set_current(1);
-    auto* const language = new PopoverMenuButton("", {{1, Text(u"English")}}, 200);
+    auto* const language = new PopoverMenuButton("", kConnect, {{1, Text(u"English")}}, 200);
     language->set_current(1);
     auto* const on = new AppSwitch("", kConnect);
     on->set_on(true);

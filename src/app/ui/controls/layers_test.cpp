@@ -39,8 +39,8 @@ class PopoverMenuTest : public ::testing::Test {
                          [this](const QVariant& value) { chosen_.push_back(value.value<int>()); });
     }
 
-    PopoverMenuButton* const button_ =
-        new PopoverMenuButton("language", {{10, Text(u"English")}, {20, Text(u"简体中文")}}, 200);
+    PopoverMenuButton* const button_ = new PopoverMenuButton(
+        "language", Text(u"Language"), {{10, Text(u"English")}, {20, Text(u"简体中文")}}, 200);
     TestControls page_{{button_}};
     std::vector<int> chosen_;
 };

@@ -1,5 +1,6 @@
 #include "app/ui/controls/popover_menu.h"
 
+#include <QEvent>
 #include <QPainter>
 
 #include "app/core/common/coroutine.h"
@@ -51,8 +52,9 @@ QFuture<QVariant> open_popover_menu(QWidget* anchor, const std::vector<PopoverMe
     return show_popover(anchor, width, menu);
 }
 
-PopoverMenuButton::PopoverMenuButton(const char* name, std::vector<PopoverMenuOption> options, int width)
-    : Pressable(name, {}), options_(std::move(options)), width_(width) {
+PopoverMenuButton::PopoverMenuButton(const char* name, Words label, std::vector<PopoverMenuOption> options,
+                                     int width)
+    : Pressable(name, {}), label_(std::move(label)), options_(std::move(options)), width_(width) {
     setSizePolicy(width > 0 ? QSizePolicy::Fixed : QSizePolicy::Preferred, QSizePolicy::Fixed);
     connect(this, &QAbstractButton::clicked, this, &PopoverMenuButton::open);
 }
@@ -68,9 +70,15 @@ void PopoverMenuButton::show_current(QVariant value) {
 }
 
 void PopoverMenuButton::refresh() {
-    for (const PopoverMenuOption& option : options_)
-        if (option.value == current_) return say(option.label);
-    say({});
+    const auto current =
+        std::ranges::find_if(options_, [&](const auto& option) { return option.value == current_; });
+    say(current == options_.end() ? Words() : current->label);
+    setAccessibleName(label_.now() + " " + text());
+}
+
+void PopoverMenuButton::changeEvent(QEvent* event) {
+    Pressable::changeEvent(event);
+    if (event->type() == QEvent::LanguageChange) refresh();
 }
 
 QFuture<void> PopoverMenuButton::open() {

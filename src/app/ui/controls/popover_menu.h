@@ -24,12 +24,13 @@ QFuture<QVariant> open_popover_menu(QWidget* anchor, const std::vector<PopoverMe
                                     const QVariant& current = {}, int width = 200);
 
 /// A select box: shows the current option and opens the menu of all. It shows a truth that lies elsewhere:
-/// `chosen()` tells what is wanted, `set_current()` shows what is so.
+/// `chosen()` tells what is wanted, `set_current()` shows what is so. Its label is for screen readers.
 class PopoverMenuButton : public Pressable {
     Q_OBJECT
  public:
     /// Without a width it is as wide as its layout makes it.
-    explicit PopoverMenuButton(const char* name, std::vector<PopoverMenuOption> options = {}, int width = 0);
+    PopoverMenuButton(const char* name, Words label, std::vector<PopoverMenuOption> options = {},
+                      int width = 0);
 
     void set_options(std::vector<PopoverMenuOption> options);
     template <typename Value>
@@ -45,12 +46,14 @@ class PopoverMenuButton : public Pressable {
 
  protected:
     void paintEvent(QPaintEvent* event) override;
+    void changeEvent(QEvent* event) override;
 
  private:
     void show_current(QVariant value);
     void refresh();
     QFuture<void> open();
 
+    const Words label_;
     std::vector<PopoverMenuOption> options_;
     QVariant current_;
     const int width_;

@@ -46,8 +46,9 @@ class SegmentedControl::Segment : public Pressable {
     Glide chosen_;
 };
 
-SegmentedControl::SegmentedControl(const char* name, std::vector<PopoverMenuOption> options, Ground ground)
-    : ground_(ground) {
+SegmentedControl::SegmentedControl(const char* name, Words label, std::vector<PopoverMenuOption> options,
+                                   Ground ground)
+    : label_(std::move(label)), ground_(ground) {
     setObjectName(name);
     setFocusPolicy(Qt::TabFocus);
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
@@ -73,8 +74,18 @@ void SegmentedControl::set_options(std::vector<PopoverMenuOption> options) {
 
 void SegmentedControl::show_current(QVariant value) {
     current_ = std::move(value);
-    for (std::size_t i = 0; i < segments_.size(); ++i)
-        segments_[i]->set_chosen(options_[i].value == current_);
+    QString name = label_.now();
+    for (std::size_t i = 0; i < segments_.size(); ++i) {
+        const bool chosen = options_[i].value == current_;
+        segments_[i]->set_chosen(chosen);
+        if (chosen) name += " " + options_[i].label.now();
+    }
+    setAccessibleName(name);
+}
+
+void SegmentedControl::changeEvent(QEvent* event) {
+    QWidget::changeEvent(event);
+    if (event->type() == QEvent::LanguageChange) show_current(current_);
 }
 
 void SegmentedControl::paintEvent(QPaintEvent*) {

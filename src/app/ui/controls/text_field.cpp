@@ -38,9 +38,8 @@ MacTextField::MacTextField(const char* name, Words placeholder, const Type& type
     setStyle(style);
     setObjectName(name);
     setFrame(false);
-    setFont(face(type_));
     setTextMargins(kEdge, 0, kEdge, 0);
-    setPlaceholderText(placeholder_.now());
+    speak();
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     setAttribute(Qt::WA_MacShowFocusRect, false);
     new FocusGlow(this, kControlRadius, FocusGlow::When::AnyFocus);
@@ -49,9 +48,21 @@ MacTextField::MacTextField(const char* name, Words placeholder, const Type& type
     connect(this, &QLineEdit::textEdited, this, &MacTextField::show_caret);
 }
 
+void MacTextField::speak() {
+    setFont(face(type_));
+    setPlaceholderText(placeholder_.now());
+    setAccessibleName(label_.empty() ? placeholder_.now() : label_.now());
+    setAccessibleDescription(error_.now());
+}
+
+void MacTextField::set_label(Words label) {
+    label_ = std::move(label);
+    speak();
+}
+
 void MacTextField::set_error(Words error) {
     error_ = std::move(error);
-    setAccessibleDescription(error_.now());
+    speak();
     update();
     Q_EMIT error_changed();
 }
@@ -105,8 +116,7 @@ void MacTextField::changeEvent(QEvent* event) {
     QLineEdit::changeEvent(event);
     if (event->type() == QEvent::PaletteChange) take_colours();
     if (event->type() != QEvent::LanguageChange) return;
-    setFont(face(type_));
-    setPlaceholderText(placeholder_.now());
+    speak();
 }
 
 void MacTextField::resizeEvent(QResizeEvent* event) {
@@ -164,8 +174,8 @@ FormFieldFrame::FormFieldFrame(MacTextField* field, Words label, int label_width
         setLayout(beside);
         return;
     }
+    field->set_label(label);
     auto* const name = new Label(std::move(label), kBody, &AppPalette::label_secondary);
-    name->setBuddy(field);
     if (label_width > 0) name->setFixedWidth(label_width);
     setLayout(row({column({5, name, kStretch}), 10, stretched(beside)}));
 }

@@ -20,6 +20,9 @@ class MacTextField : public QLineEdit {
     /// What is wrong with the text; no words, nothing wrong. The FormFieldFrame around the field shows them.
     void set_error(Words error);
     const Words& error() const { return error_; }
+    /// What a screen reader calls it; without a label that is the placeholder. A FormFieldFrame's label does
+    /// it.
+    void set_label(Words label);
     /// What stands at the end of the field, inside of it.
     void set_trailing(QWidget* trailing);
 
@@ -41,7 +44,10 @@ class MacTextField : public QLineEdit {
     void take_colours();
     void show_caret();
 
+    void speak();
+
     Words placeholder_;
+    Words label_;
     const Type type_;
     Words error_;
     QWidget* trailing_ = nullptr;
