@@ -6,6 +6,7 @@
 #include <QScreen>
 
 #include "app/ui/controls/notice_bar.h"
+#include "app/ui/home/update_dialog.h"
 #include "app/ui/look/palette.h"
 #include "app/ui/window/pages.h"
 #include "app/ui/window/question_dialog.h"
@@ -22,6 +23,7 @@ MainWindow::MainWindow(App& app) : app_(app) {
     place_settles_.setSingleShot(true);
     connect(&place_settles_, &QTimer::timeout, this, &MainWindow::remember_place);
     connect(&app.stage, &Stage::changed, this, &MainWindow::refresh);
+    new UpdateDialog(this, app);
     refresh();
 }
 

@@ -1,0 +1,56 @@
+#include <QLineEdit>
+
+#include "app/core/testing/browser.h"
+#include "app/ui/controls/label.h"
+#include "app/ui/testing/test_window.h"
+#include "platform/deployment.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+const std::string kOrigin(platform::kAccountOrigin);
+const bridge::UpdateCheckResult kNewer{
+    .status = "update_available",
+    .latest_version = "4.2.0",
+    .download_url = kOrigin + "/downloads/Quillomar-v4.2.0-macos-arm64.dmg",
+    .release_notes_url = kOrigin + "/download",
+    .current_version = "4.1.36"};
+
+TEST(UpdateDialogTest, OpensTheDownloadOrGivesItsAddress) {
+    Browser browser;
+    TestWindow test;
+    browser.refuse();
+    RequiredUpdate& update = test.app.account.required_update;
+    update.offer({.result = kNewer, .required = false});
+    EXPECT_EQ(test.find<Label>("update-message")->text(), "You are on 4.1.36; the latest version is 4.2.0.");
+    EXPECT_FALSE(test.shows("update-address"));
+    test.save_pictures("update-available");
+
+    test.click("dialog-primary");
+    EXPECT_EQ(test.find<QLineEdit>("update-address")->text().toStdString(), kNewer.download_url);
+    test.save_pictures("update-no-browser");
+
+    browser.take();
+    test.click("dialog-primary");
+    EXPECT_TRUE(wait_until([&] { return !update.prompt(); }));
+    EXPECT_FALSE(test.shows("dialog"));
+    EXPECT_EQ(browser.opened(), std::vector{*kNewer.download_url});
+}
+
+TEST(UpdateDialogTest, StaysWhenTheUpdateIsRequired) {
+    const Browser browser;
+    TestWindow test;
+    RequiredUpdate& update = test.app.account.required_update;
+    update.offer({});
+    test.save_pictures("update-required");
+    test.click("dialog-primary");
+    EXPECT_TRUE(wait_until([&] { return !browser.opened().empty(); }));
+    test.settle();
+    EXPECT_TRUE(update.prompt());
+
+    test.click("dialog-secondary");
+    EXPECT_TRUE(wait_until([&] { return !update.prompt(); }));
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing
