@@ -2,6 +2,7 @@
 
 #include <fnmatch.h>
 
+#include "base/base64.h"
 #include "base/end_process.h"
 #include "base/hex.h"
 #include "canonical/testing/account.h"
@@ -144,10 +145,13 @@ std::map<std::string, std::string> AccountService::app_settings() {
 }
 
 std::map<std::string, std::string> AccountService::add_host(const std::string& email,
-                                                            const crypto::Ed25519PublicKey& key) {
+                                                            const crypto::Ed25519PublicKey& key,
+                                                            const std::string& name) {
     std::lock_guard lock(state_lock_);
     const Person& owner = somebody(*state_, email);
-    state_->add_host(owner, crypto::derive_device_id_hex(key), base::to_hex(key));
+    const std::string id = crypto::derive_device_id_hex(key);
+    state_->add_device(owner, id, name, "macos", base::to_base64(key));
+    state_->add_host(owner, id, base::to_hex(key)).device_label = name;
     auto settings = app_settings();
     settings["QUILLOMAR_BACKEND_API_BASE"] = url();
     settings["QUILLOMAR_HOST_ACCOUNT_ID"] = email;

@@ -37,9 +37,10 @@ class AccountService {
 
     /// What the app's environment needs, to make a host of this computer.
     static std::map<std::string, std::string> app_settings();
-    /// A host that belongs to the person with this address. Gives the settings for its environment.
-    std::map<std::string, std::string> add_host(const std::string& email,
-                                                const crypto::Ed25519PublicKey& key);
+    /// A computer of the person with this address, which can be controlled. Gives the settings for the
+    /// environment of its host.
+    std::map<std::string, std::string> add_host(const std::string& email, const crypto::Ed25519PublicKey& key,
+                                                const std::string& name = "office");
     /// Whom this person's hosts trust from now on, besides the devices that have a grant.
     void trust(const std::string& email, const std::vector<crypto::Ed25519PublicKey>& controllers);
     /// Whether approved grants come into force, or wait for being issued.

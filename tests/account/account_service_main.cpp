@@ -61,6 +61,10 @@ int run(int count, char** arguments) {
         return 2;
     }
     AccountService service(static_cast<std::uint16_t>(*port));
+    if (*port != 0 && !service.url().ends_with(fmt::format(":{}", *port))) {
+        fmt::print(stderr, "port {} isn't free\n", *port);
+        return 1;
+    }
     const TrustReaderService reader{KeyHolder(AccountService::kSigner)};
     const auto print_settings = [](const std::map<std::string, std::string>& settings) {
         for (const auto& [name, value] : settings) fmt::print("{}={} ", name, value);

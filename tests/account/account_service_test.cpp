@@ -130,6 +130,8 @@ TEST_F(ServiceTest, AComputerIsFoundByItsNumber) {
     EXPECT_THAT(number, ::testing::MatchesRegex("[1-9][0-9]{7}"));
     EXPECT_EQ(ask("GET /api/me/hosts/by-display-id/" + number).body["hostId"], host_id);
 
+    EXPECT_EQ(ask("GET /api/me/devices").body["items"][0]["connectableHostId"], host_id);
+
     service.add_person_with_totp("bob@example.com", kPassword);
     sign_in("bob@example.com");
     EXPECT_EQ(ask("GET /api/me/hosts/by-display-id/" + number).error(), "host_not_found");

@@ -89,6 +89,12 @@ std::string new_display_id(const State& state, const std::string& host_id) {
 
 }  // namespace
 
+Device& State::add_device(const Person& owner, const std::string& id, const std::string& hostname,
+                          const std::string& os, const std::string& public_key) {
+    return devices.emplace_back(
+        Device{random_text(), id, hostname, os, owner.id, public_key, "ACTIVE", now()});
+}
+
 Host& State::add_host(const Person& owner, const std::string& host_id, const std::string& public_key) {
     const UtcTime time = now();
     return hosts.emplace_back(Host{.id = random_text(),
@@ -118,9 +124,9 @@ Result register_device(State& state, const Call& call) {
 
     if (const Device* known = find(state.devices, &Device::palvenor_id, device.palvenor_id))
         return success(*known, 409);
-    state.devices.push_back({random_text(), device.palvenor_id, device.hostname, device.os, call.person->id,
-                             device.public_key, "ACTIVE", now()});
-    return success(RegisteredDevice{state.devices.back()}, 201);
+    return success(RegisteredDevice{state.add_device(*call.person, device.palvenor_id, device.hostname,
+                                                     device.os, device.public_key)},
+                   201);
 }
 
 Result devices(State& state, const Call& call) {

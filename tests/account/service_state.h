@@ -183,6 +183,8 @@ struct State {
     Person* owner_of(const std::string& token, Purpose purpose);
     void end_logins(const Person& person);
 
+    Device& add_device(const Person& owner, const std::string& id, const std::string& hostname,
+                       const std::string& os, const std::string& public_key);
     Host& add_host(const Person& owner, const std::string& host_id, const std::string& public_key);
     Controller& add_controller(const std::string& owner, const std::string& public_key);
     /// The controllers that the hosts of this owner trust by themselves.
