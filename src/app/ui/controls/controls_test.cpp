@@ -34,6 +34,17 @@ TEST(MacButtonTest, CannotBePressedWhileItIsBusy) {
     EXPECT_FALSE(button->isEnabled()) << "it wasn't ready before it was busy either";
 }
 
+TEST(MacButtonTest, TheFocusWaitsForABusyButton) {
+    auto* const button = new MacButton("button", kConnect);
+    TestControls page({button, new MacButton("next", kConnect)});
+    button->setFocus();
+    button->set_busy(true);
+    page.settle();
+    EXPECT_FALSE(page.findChild<QWidget*>("next")->hasFocus()) << "or the next Return would press that";
+    button->set_busy(false);
+    EXPECT_TRUE(button->hasFocus());
+}
+
 TEST(MacButtonTest, SpeaksTheLanguageOfTheMoment) {
     auto* const button = new MacButton("button", kConnect);
     TestControls page({button});

@@ -32,7 +32,7 @@ void CopyIconButton::copy(const QString& text) {
 
 void CopyIconButton::show_copied(bool copied) {
     say(copied ? kCopied : kCopy);
-    setEnabled(!copied);
+    set_usable(!copied);
 }
 
 void CopyIconButton::paintEvent(QPaintEvent*) {

@@ -21,12 +21,12 @@ MacButton::MacButton(const char* name, Words words, MacButtonVariant variant, Ma
 void MacButton::set_busy(bool busy) {
     busy_ = busy;
     wheel_.turn(busy);
-    setEnabled(ready_ && !busy_);
+    set_usable(ready_ && !busy_);
 }
 
 void MacButton::set_ready(bool ready) {
     ready_ = ready;
-    setEnabled(ready_ && !busy_);
+    set_usable(ready_ && !busy_);
 }
 
 void MacButton::set_variant(MacButtonVariant variant) {

@@ -27,6 +27,16 @@ void Pressable::say(Words words) {
     updateGeometry();
 }
 
+void Pressable::set_usable(bool usable) {
+    QWidget* const beside = parentWidget();
+    if (!usable && hasFocus() && beside) {
+        focus_waits_ = true;
+        beside->setFocus();
+    }
+    setEnabled(usable);
+    if (usable && std::exchange(focus_waits_, false) && beside->hasFocus()) setFocus(Qt::TabFocusReason);
+}
+
 bool Pressable::event(QEvent* event) {
     const bool result = QAbstractButton::event(event);
     switch (event->type()) {

@@ -18,6 +18,10 @@ class Pressable : public QAbstractButton {
  protected:
     Pressable(const char* name, Words words, double radius = 6, int glow = 3);
 
+    /// Like setEnabled(), for what is disabled only for a while: the focus waits beside it, where else it
+    /// would jump to the next control.
+    void set_usable(bool usable);
+
     bool hovered() const { return isEnabled() && underMouse(); }
     bool focus_shown() const { return glow_->shown(); }
     /// How far the pointer is on it, and how far it is pressed, from 0 to 1.
@@ -34,6 +38,7 @@ class Pressable : public QAbstractButton {
     FocusGlow* const glow_;
     Glide hover_;
     Glide press_;
+    bool focus_waits_ = false;
 };
 
 }  // namespace quillomar::app
