@@ -31,7 +31,8 @@ std::optional<std::string> unless_empty(std::string text) {
     return text;
 }
 
-/// Nothing when any of it is not as it should be: half a scope would say something else.
+}  // namespace
+
 std::optional<HostAccessScope> parse_host_access_scope(const JsonValue& value) {
     const auto* object = as<JsonValue::Object>(value);
     if (!object) return std::nullopt;
@@ -48,8 +49,6 @@ std::optional<HostAccessScope> parse_host_access_scope(const JsonValue& value) {
     }
     return scope;
 }
-
-}  // namespace
 
 bool AccountApiError::session_ended() const {
     constexpr std::array<std::string_view, 7> kCodes = {

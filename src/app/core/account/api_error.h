@@ -23,6 +23,8 @@ struct HostAccessScope {
     std::vector<ScopedHost> hosts = {};
     bool operator==(const HostAccessScope&) const = default;
 };
+/// Nothing when any of it is not as it should be: half a scope would say something else.
+std::optional<HostAccessScope> parse_host_access_scope(const base::JsonValue& value);
 
 /// Why a request brought nothing.
 struct AccountApiError {

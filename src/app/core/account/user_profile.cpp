@@ -52,4 +52,9 @@ ApiResult<UserProfile> parse_user_profile(const std::string& body) {
                        .mfa_enabled = profile.mfa_enabled.value_or(false)};
 }
 
+bool is_account_admin(const UserProfile* profile) {
+    return profile && (profile->platform_role == "PLATFORM_ADMIN" || profile->tenant_role == "OWNER" ||
+                       profile->tenant_role == "ADMIN");
+}
+
 }  // namespace quillomar::app

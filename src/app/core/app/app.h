@@ -10,6 +10,7 @@
 #include "app/core/session/hardware_decode_support.h"
 #include "app/core/session/session_registry.h"
 #include "app/core/session/transmit_resolution_store.h"
+#include "app/core/trust/trust_center.h"
 
 namespace quillomar::app {
 
@@ -26,6 +27,7 @@ class App : public QObject {
     AccountQuestions account_questions{account, stage};
     Registration registration{library, account};
     ControllerCapabilityStore controller_capability{library};
+    TrustCenter trust_center{library, account, controller_capability, stage};
     HardwareDecodeSupport hardware_decode{library};
     CodecPreferenceStore codec_preference{library, hardware_decode};
     TransmitResolutionStore transmit_resolution;

@@ -49,6 +49,8 @@ struct Question {
     };
     std::optional<Field> field = {};
     Words trouble = {};  ///< why the answer before this one was no good
+    /// For experts, to be read and copied: behind a button "Details", or all there is when there is no text.
+    QString details = {};
 };
 
 /// A bar at the window's edge that goes by itself.

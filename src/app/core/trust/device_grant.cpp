@@ -1,0 +1,100 @@
+#include "app/core/trust/device_grant.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/hex.h"
+#include "base/words.h"
+
+namespace quillomar::app {
+namespace {
+
+using namespace std::chrono_literals;
+using State = DeviceGrantState;
+
+constexpr auto kExpiringSoon = 7 * 24h;
+
+std::string in_capitals(std::string_view text) {
+    std::string capitals(base::trim(text));
+    std::ranges::transform(capitals, capitals.begin(), [](char c) {
+        return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
+    });
+    return capitals;
+}
+
+}  // namespace
+
+base::UtcTime utc_now() {
+    return std::chrono::floor<base::UtcTime::duration>(std::chrono::system_clock::now());
+}
+
+std::string normal_key(std::string_view key) {
+    std::string small(base::trim(key));
+    std::ranges::transform(small, small.begin(), [](char c) {
+        return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
+    });
+    return small;
+}
+
+bool is_device_key(std::string_view key) { return key.size() == 64 && base::from_hex(key).has_value(); }
+
+State grant_state_of_status(std::string_view status) {
+    constexpr std::array<std::pair<std::string_view, State>, 7> kStates = {{{"", State::None},
+                                                                            {"PENDING", State::Pending},
+                                                                            {"APPROVED", State::Approved},
+                                                                            {"APPLIED", State::Active},
+                                                                            {"REJECTED", State::Rejected},
+                                                                            {"EXPIRED", State::Expired},
+                                                                            {"REVOKED", State::Revoked}}};
+    const std::string word = in_capitals(status);
+    const auto* const known = std::ranges::find(kStates, word, &std::pair<std::string_view, State>::first);
+    return known == kStates.end() ? State::Unknown : known->second;
+}
+
+State grant_state_of(const DeviceGrant& grant, base::UtcTime now) {
+    const State state = grant_state_of_status(grant.status);
+    return state == State::Active && grant.not_after && *grant.not_after <= now ? State::Expired : state;
+}
+
+bool is_active_now(const DeviceGrant& grant, base::UtcTime now) {
+    return grant_state_of(grant, now) == State::Active && grant.not_after.has_value();
+}
+
+DeviceGrantRejectReason grant_reject_reason(const DeviceGrant& grant) {
+    const std::string code = in_capitals(grant.grant_result_code.value_or(""));
+    if (code == "REJECTED_GOVERNANCE_CONTROLLER") return DeviceGrantRejectReason::GovernanceController;
+    return code == "REJECTED_SIGNER" ? DeviceGrantRejectReason::Signer : DeviceGrantRejectReason::Owner;
+}
+
+GrantExpiry grant_expiry_of(const std::optional<DeviceGrant>& grant, base::UtcTime now) {
+    if (!grant || !grant->not_after || grant_state_of_status(grant->status) != State::Active) return {};
+    const base::UtcTime end = *grant->not_after;
+    if (end <= now) return {GrantExpiryKind::Lapsed, end};
+    if (end - now > kExpiringSoon) return {};
+    return {GrantExpiryKind::Expiring, end};
+}
+
+std::optional<DeviceGrant> best_device_grant(const std::vector<DeviceGrant>& grants,
+                                             std::string_view device_key, base::UtcTime now) {
+    const std::string key = normal_key(device_key);
+    std::vector<DeviceGrant> own;
+    if (!key.empty())
+        std::ranges::copy_if(grants, std::back_inserter(own),
+                             [&](const DeviceGrant& grant) { return grant.device_pubkey == key; });
+    if (own.empty()) return std::nullopt;
+    for (const State preferred : {State::Active, State::Approved, State::Pending}) {
+        const auto found = std::ranges::find(
+            own, preferred, [now](const DeviceGrant& grant) { return grant_state_of(grant, now); });
+        if (found != own.end()) return *found;
+    }
+    return std::ranges::max(own, {}, [](const DeviceGrant& grant) {
+        return std::chrono::floor<std::chrono::milliseconds>(grant.created_at.value_or(base::UtcTime()));
+    });
+}
+
+std::optional<bool> is_governance_controller_key(const DeviceGrantList& list, std::string_view device_key) {
+    if (!list.governance_controller_keys) return std::nullopt;
+    return std::ranges::count(*list.governance_controller_keys, normal_key(device_key)) > 0;
+}
+
+}  // namespace quillomar::app

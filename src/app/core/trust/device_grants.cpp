@@ -1,0 +1,164 @@
+#include "app/core/trust/device_grants.h"
+
+#include <fmt/format.h>
+
+#include <QSysInfo>
+#include <algorithm>
+
+#include "app/core/account/account_session_manager.h"
+#include "app/core/common/coroutine.h"
+#include "base/http.h"
+#include "base/words.h"
+#include "client/bridge/calls.h"
+#include "platform/identity.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr std::string_view kGrants = "/api/me/device-grants";
+
+struct ChallengeRequest {
+    std::string device_pubkey;
+    JSON_RECORD(ChallengeRequest, device_pubkey)
+};
+struct Challenge {
+    std::optional<std::string> challenge_id, challenge, signature_message;
+    JSON_RECORD(Challenge, challenge_id, challenge, signature_message)
+};
+struct GrantRequest {
+    std::string device_pubkey;
+    std::string challenge_id;
+    std::string signature;
+    std::optional<std::string> device_label;
+    JSON_RECORD(GrantRequest, device_pubkey, challenge_id, signature, device_label)
+};
+struct TotpCode {
+    std::string totp_code;
+    JSON_RECORD(TotpCode, totp_code)
+};
+struct DecisionReply {
+    std::optional<std::string> status;
+    JSON_RECORD(DecisionReply, status)
+};
+
+GrantActionResult failed(std::string code, std::string message = {}) {
+    return {.error = GrantActionError{.code = std::move(code), .message = std::move(message)}};
+}
+GrantActionResult failed(const AccountApiError& error) { return {.error = grant_action_error_of(error)}; }
+GrantActionResult nobody_signed_in() { return failed("token_expired", "当前账号会话不可用"); }
+
+bool is_six_digits(std::string_view code) {
+    return code.size() == 6 && std::ranges::all_of(code, [](char c) { return c >= '0' && c <= '9'; });
+}
+
+/// What a computer is called that nobody has named.
+bool says_nothing(const QString& host_name) {
+    const QString name = host_name.toLower();
+    return name.isEmpty() || name == u"localhost" || name == u"localhost.localdomain" || name == u"unknown";
+}
+
+}  // namespace
+
+GrantActionError grant_action_error_of(const AccountApiError& error) {
+    if (error.session_ended()) return {.code = "session_expired"};
+    if (error.kind != AccountApiError::Kind::Refused) return {.code = "unexpected", .message = error.text()};
+    return {.code = error.error, .message = error.message, .reason = error.reason_code, .scope = error.scope};
+}
+
+QFuture<ApiResult<DeviceGrantList>> DeviceGrants::fetch_device_grants(std::string device_key) {
+    const std::string key = normal_key(device_key);
+    std::string path(kGrants);
+    if (is_device_key(key)) path += "?device_pubkey=" + key;
+    co_return read_device_grants(co_await account_.authorized_request("GET", path));
+}
+
+QFuture<GrantActionResult> DeviceGrants::request_device_grant(std::string device_key,
+                                                              std::string device_label) {
+    const std::int64_t key_session = account_.controller_keys.session_or_none();
+    const std::int64_t generation = account_.session_generation();
+    const auto* const profile = account_.profile();
+    if (!profile || profile->id.empty()) co_return nobody_signed_in();
+    const std::string account_id = profile->id;
+    const std::string key = normal_key(device_key);
+    if (key.empty()) co_return failed("no_controller_key");
+
+    const auto list = co_await fetch_device_grants(key);
+    if (!list) co_return failed(list.error());
+    if (list->publisher_configured == false) co_return failed("missing_configuration");
+    if (is_governance_controller_key(*list, key) == true) {
+        GrantActionResult governs = failed("device_key_is_governance_controller");
+        governs.error->scope = list->scope;
+        co_return governs;
+    }
+    const base::UtcTime now = utc_now();
+    if (const auto grant = best_device_grant(list->items, key, now)) {
+        const DeviceGrantState state = grant_state_of(*grant, now);
+        GrantActionResult there{.grant = grant};
+        if (is_active_now(*grant, now)) there.error = GrantActionError{.code = "already_active"};
+        if (there.error || state == DeviceGrantState::Pending || state == DeviceGrantState::Approved)
+            co_return there;
+    }
+
+    const std::string asked = base::write_json(ChallengeRequest{key});
+    const auto challenge = read_reply<Challenge>(
+        co_await account_.authorized_request("POST", std::string(kGrants) + "/challenge", asked));
+    if (!challenge) co_return failed(challenge.error());
+    if (challenge->challenge_id.value_or("").empty() || challenge->challenge.value_or("").empty())
+        co_return failed("invalid_device_pop", "challenge missing");
+
+    const auto proof =
+        co_await library_.ask<call::trust_sign_device_pop>(account_id, *challenge->challenge, key_session);
+    if (proof.error) co_return failed(proof.error->code, proof.error->message);
+    if (!proof.pop) co_return failed("no_controller_key");
+    const std::string signs = challenge->signature_message.value_or("");
+    if (normal_key(proof.pop->controller_pubkey_digest) != key || signs.empty() ||
+        signs != proof.pop->message)
+        co_return failed("device_pop_mismatch");
+    if (generation != account_.session_generation()) co_return nobody_signed_in();
+
+    const std::string label(base::trim(device_label));
+    const std::string request =
+        base::write_json(GrantRequest{.device_pubkey = key,
+                                      .challenge_id = *challenge->challenge_id,
+                                      .signature = proof.pop->signature,
+                                      .device_label = label.empty() ? std::nullopt : std::optional(label)});
+    const auto reply =
+        read_grant_request_reply(co_await account_.authorized_request("POST", std::string(kGrants), request));
+    if (!reply) co_return failed(reply.error());
+    GrantActionResult result{.grant = reply->grant};
+    if (reply->already_authorized) {
+        result.error = GrantActionError{.code = "already_active"};
+    } else if (reply->pending_delivery) {
+        result.grant->status = "APPROVED";
+    }
+    co_return result;
+}
+
+QFuture<GrantActionResult> DeviceGrants::approve_device_grant(std::string request_id, GrantDecision decision,
+                                                              std::string totp_code) {
+    if (!account_.session()) co_return nobody_signed_in();
+    const std::string code(base::trim(totp_code));
+    if (!is_six_digits(code)) co_return failed("totp_invalid");
+    const std::string path = fmt::format("{}/{}/{}", kGrants, base::url_escaped(request_id),
+                                         decision == GrantDecision::Approve ? "approve" : "reject");
+    const std::string body = base::write_json(TotpCode{code});
+    const auto reply = read_reply<DecisionReply>(co_await account_.authorized_request("POST", path, body));
+    if (!reply) co_return failed(reply.error());
+    co_return GrantActionResult{.status = reply->status};
+}
+
+std::string grant_device_label(std::string_view device_key, const QString& host_name) {
+    constexpr qsizetype kLongest = 64;
+    constexpr std::size_t kShownOfKey = 8;
+    QString name = host_name.simplified();
+    if (name.endsWith(u".local", Qt::CaseInsensitive)) name = name.chopped(6).trimmed();
+    if (!says_nothing(name)) return name.left(kLongest).toStdString();
+    const std::string key = normal_key(device_key).substr(0, kShownOfKey);
+    return fmt::format("{} 设备{}{}", platform::kPlatformName, key.empty() ? "" : " · ", key);
+}
+
+std::string grant_device_label(std::string_view device_key) {
+    return grant_device_label(device_key, QSysInfo::machineHostName());
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,216 @@
+#include <fmt/format.h>
+
+#include "app/core/account/account_session_manager.h"
+#include "app/core/account/controller_capability_store.h"
+#include "app/core/common/app_logger.h"
+#include "app/core/common/coroutine.h"
+#include "app/core/trust/grant_texts.h"
+#include "app/core/trust/trust_center.h"
+#include "client/bridge/calls.h"
+
+/// How this device gets a new controller key when the old one is good for nothing any more.
+namespace quillomar::app {
+namespace {
+
+using Status = ControllerKeyRecoveryStatus;
+
+constexpr Text kCancel{u"Cancel", u"取消", u"取消"};
+constexpr Text kClose{u"Close", u"关闭", u"關閉"};
+
+// After a connection has failed
+
+constexpr Text kKeyUnusable{u"Controller key unusable", u"本机控制端密钥不可用", u"本機控制端金鑰不可用"};
+constexpr Text kRegenerateAndRequest{u"Regenerate this device's controller key and request authorization",
+                                     u"重新生成本机控制端密钥并申请授权",
+                                     u"重新產生本機控制端金鑰並申請授權"};
+constexpr Text kReallyRegenerate{u"Regenerate the controller key?", u"确认重新生成本机控制端密钥？",
+                                 u"確認重新產生本機控制端金鑰？"};
+constexpr Text kWhatRegenerateDoes{
+    u"This will:\n1. Move this device's old key record into a backup file next to it (nothing is "
+    u"deleted);\n2. Create a new controller key, sealed by this device's security hardware;\n3. Submit a "
+    u"device authorization request.\nUntil the account owner approves it on the Device Authorization page of "
+    u"the admin portal, this device cannot connect to any device.",
+    u"将执行：\n1. 把本机旧的密钥记录移到同目录的备份文件（不会删除）；\n2. "
+    u"生成新的控制端密钥，由本机安全硬件加密封存；\n3. "
+    u"提交设备授权申请。\n在账号所有者于管理后台「设备授权」页批准之前，本机无法连接任何设备。",
+    u"將執行：\n1. 把本機舊的金鑰記錄移到同目錄的備份檔（不會刪除）；\n2. "
+    u"產生新的控制端金鑰，由本機安全硬體加密封存；\n3. "
+    u"送出裝置授權申請。\n在帳號擁有者於管理後台「裝置授權」頁核准之前，本機無法連線任何裝置。"};
+constexpr Text kRegenerate{u"Regenerate", u"确认重新生成", u"確認重新產生"};
+constexpr Text kCreating{u"Creating the new key and submitting the request…",
+                         u"正在生成新密钥并提交授权申请…", u"正在產生新金鑰並送出授權申請…"};
+constexpr Text kConnectSubmitted{
+    u"New controller key created and authorization requested. Ask the account owner to approve this device "
+    u"on the Device Authorization page of the admin portal; after that you can connect.",
+    u"已生成新的控制端密钥并提交授权申请。请账号所有者在管理后台「设备授权」页批准本机，批准后即可连接。",
+    u"已產生新的控制端金鑰並送出授權申請。請帳號擁有者在管理後台「裝置授權」頁核准本機，核准後即可連線。"};
+
+// After the account has revoked the key
+
+constexpr Text kNewKeyAndRequest{u"Create a new key and request again", u"生成新密钥并重新申请",
+                                 u"產生新金鑰並重新申請"};
+constexpr Text kReallyNewKey{u"Create a new key and request again?", u"生成新密钥并重新申请？",
+                             u"產生新金鑰並重新申請？"};
+constexpr Text kWhatNewKeyDoes{
+    u"This will:\n1. Retire this device's old controller key; its record moves to a backup file next to it "
+    u"(nothing is deleted), and the revoked key is never used to request again;\n2. Create a new controller "
+    u"key, sealed by this device's security hardware;\n3. Request device permission for the new key.\nUntil "
+    u"an account owner or admin approves it (Device grants page of the portal at %1, or with the account's "
+    u"one-time code in the Quillomar trust center), this device cannot remote-control.",
+    u"将执行：\n1. "
+    u"本机旧的控制端密钥作废，旧记录移到同目录的备份文件（不会删除），已撤销的密钥不会再用于申请；\n2. "
+    u"生成新的控制端密钥，由本机安全硬件加密封存；\n3. "
+    u"为新密钥提交设备授权申请。\n账号所有者或管理员批准之前（门户 %1 的「设备授权」页，或在 Quillomar "
+    u"信任中心用账号动态码批准），本机不能远控。",
+    u"將執行：\n1. "
+    u"本機舊的控制端金鑰作廢，舊記錄移到同目錄的備份檔（不會刪除），已撤銷的金鑰不會再用於申請；\n2. "
+    u"產生新的控制端金鑰，由本機安全硬體加密封存；\n3. "
+    u"為新金鑰送出裝置授權申請。\n帳號擁有者或管理員核准之前（入口網站 %1 的「裝置授權」頁，或在 Quillomar "
+    u"信任中心以帳號動態碼核准），本機無法遠端控制。"};
+constexpr Text kCreateNewKey{u"Create new key", u"生成新密钥", u"產生新金鑰"};
+constexpr Text kNewKeySubmitted{
+    u"A new controller key was created and its permission requested; waiting for an account owner or admin "
+    u"to approve.",
+    u"已生成新的控制端密钥并提交授权申请，等待账号所有者或管理员批准。",
+    u"已產生新的控制端金鑰並送出授權申請，等待帳號擁有者或管理員核准。"};
+
+// What became of either
+
+constexpr Text kGrantFailed{
+    u"The new key was created (the old record is backed up), but submitting the authorization request "
+    u"failed: %1. You can request it again in the Trust Center.",
+    u"新密钥已生成（旧记录已备份），但提交授权申请失败：%1。可稍后在「信任中心」重新申请。",
+    u"新金鑰已產生（舊記錄已備份），但送出授權申請失敗：%1。可稍後在「信任中心」重新申請。"};
+constexpr Text kRegenerateFailed{u"Regeneration failed and this device's key record was not changed: %1",
+                                 u"重新生成失败，本机密钥记录未改动：%1",
+                                 u"重新產生失敗，本機金鑰記錄未變更：%1"};
+constexpr Text kBackedUp{u"The old record was backed up to: %1", u"旧记录已备份到：%1",
+                         u"舊記錄已備份到：%1"};
+
+Question result_question(const KeyRecoveryOutcome& outcome, const Text& title, const Text& submitted) {
+    const QString detail = QString::fromStdString(outcome.detail);
+    QStringList paragraphs;
+    if (outcome.status == Status::Submitted) paragraphs << Words(submitted).now();
+    if (outcome.status == Status::GrantFailed) paragraphs << Words(kGrantFailed, {detail}).now();
+    if (outcome.status == Status::RegenerateFailed) paragraphs << Words(kRegenerateFailed, {detail}).now();
+    if (outcome.backup_path)
+        paragraphs << Words(kBackedUp, {QString::fromStdString(*outcome.backup_path)}).now();
+    return {.title = title, .text = Words(paragraphs.join(u"\n\n")), .yes = kClose};
+}
+
+std::string text_of(const bridge::TrustBridgeErrorInfo& error) {
+    return error.message.empty() ? error.code : error.code + ": " + error.message;
+}
+
+}  // namespace
+
+QFuture<KeyRecoveryOutcome> TrustCenter::run_key_recovery(KeyRecoverySteps steps) {
+    const std::int64_t generation = generation_;
+    const bool confirmed = co_await stage_.ask(steps.confirm);
+    if (!confirmed || !is_of(generation)) co_return KeyRecoveryOutcome();
+    log_info("trust", "controller key recovery: confirmed, regenerating");
+    if (!steps.progress.empty()) stage_.tell(steps.progress);
+
+    bridge::ControllerKeyRecoveryResult made;
+    if (account_id().empty()) {
+        made.error = bridge::TrustBridgeErrorInfo{"not_logged_in", "no signed-in account"};
+    } else if (!steps.still_wanted()) {
+        made.error =
+            bridge::TrustBridgeErrorInfo{"state_changed", "the grant is no longer revoked; nothing changed"};
+    } else {
+        made = co_await library_.ask<call::trust_regenerate_unusable_controller_key>(account_id(),
+                                                                                     controller_label());
+    }
+    KeyRecoveryOutcome outcome{.backup_path = made.stale_backup_path};
+    if (made.error || !made.summary) {
+        outcome.status = Status::RegenerateFailed;
+        outcome.detail = made.error ? text_of(*made.error) : "no_controller_key";
+        log_error("trust", "controller key recovery: regenerate failed " + outcome.detail);
+        co_return outcome;
+    }
+    log_info("trust", fmt::format("controller key recovery: new key backend={} backup={}",
+                                  made.summary->key_storage_backend, outcome.backup_path.value_or("none")));
+
+    const std::string key = made.summary->controller_raw_pubkey_hex;
+    const auto request = co_await grants_.request_device_grant(key, grant_device_label(key));
+    if (request.error) {
+        outcome.status = Status::GrantFailed;
+        outcome.detail = request.error->text();
+        log_error("trust", "controller key recovery: grant request failed " + outcome.detail);
+        co_return outcome;
+    }
+    outcome.status = Status::Submitted;
+    log_info("trust", "controller key recovery: grant requested");
+    co_return outcome;
+}
+
+QFuture<std::optional<KeyRecoveryOutcome>> TrustCenter::recover_controller_key(Words failure,
+                                                                               QString details) {
+    if (state_.recovering) co_return std::nullopt;
+    const std::int64_t generation = generation_;
+    state_.recovering = true;
+    const Question offer{.title = kKeyUnusable,
+                         .text = failure,
+                         .yes = kRegenerateAndRequest,
+                         .no = kCancel,
+                         .details = details};
+    std::optional<KeyRecoveryOutcome> outcome;
+    if (co_await stage_.ask(offer)) {
+        const KeyRecoverySteps steps{.confirm = {.title = kReallyRegenerate,
+                                                 .text = kWhatRegenerateDoes,
+                                                 .yes = kRegenerate,
+                                                 .no = kCancel,
+                                                 .enter_activates_primary = false},
+                                     .progress = kCreating,
+                                     .still_wanted = [] { return true; }};
+        outcome = co_await run_key_recovery(steps);
+    }
+    if (!is_of(generation)) co_return outcome;
+    state_.recovering = false;
+    if (outcome && outcome->status != Status::Declined) {
+        stage_.dismiss_notice();
+        refresh_trust_center();
+        const Question result = result_question(*outcome, kKeyUnusable, kConnectSubmitted);
+        co_await stage_.ask(result);
+    }
+    co_return outcome;
+}
+
+bool TrustCenter::can_recover_revoked_key() const {
+    return panel_grant_state() == DeviceGrantState::Revoked && !device_key().empty() && state_.loaded &&
+           !state_.loading && !state_.load_error && !state_.missing_configuration;
+}
+
+QFuture<void> TrustCenter::recover_revoked_key() {
+    if (state_.recovering || state_.generating || !can_recover_revoked_key()) co_return;
+    const std::int64_t generation = generation_;
+    const std::string revoked = device_key();
+    state_.recovering = true;
+    Q_EMIT changed();
+
+    KeyRecoveryOutcome outcome;
+    const auto hardware = co_await hardware_.controller_hardware_status_cached();
+    if (hardware.available) {
+        const KeyRecoverySteps steps{
+            .confirm = {.title = kReallyNewKey,
+                        .text = {kWhatNewKeyDoes, {portal_host_name()}},
+                        .yes = kCreateNewKey,
+                        .no = kCancel,
+                        .dismissible = false,
+                        .enter_activates_primary = false},
+            .progress = {},
+            .still_wanted = [this, revoked] { return can_recover_revoked_key() && device_key() == revoked; }};
+        outcome = co_await run_key_recovery(steps);
+    }
+    if (!is_of(generation)) co_return;
+    if (outcome.status != Status::Declined) {
+        co_await refresh_trust_center();
+        const Question result = result_question(outcome, kNewKeyAndRequest, kNewKeySubmitted);
+        co_await stage_.ask(result);
+        if (!is_of(generation)) co_return;
+    }
+    state_.recovering = false;
+    Q_EMIT changed();
+}
+
+}  // namespace quillomar::app

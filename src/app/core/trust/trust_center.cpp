@@ -1,0 +1,253 @@
+#include "app/core/trust/trust_center.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "app/core/account/account_session_manager.h"
+#include "app/core/account/controller_capability_store.h"
+#include "app/core/common/app_logger.h"
+#include "app/core/common/coroutine.h"
+#include "client/bridge/calls.h"
+
+namespace quillomar::app {
+namespace {
+
+using State = DeviceGrantState;
+
+bool is_any(std::string_view code, std::initializer_list<std::string_view> codes) {
+    return std::ranges::find(codes, code) != codes.end();
+}
+
+bool is_about(const GrantActionError& error, std::string_view code) {
+    return error.code == code || error.reason == code;
+}
+
+/// The account has approved; only the key's way into the signed snapshot is blocked.
+bool waits_for_issuance(const GrantActionError& error) {
+    return is_any(error.code,
+                  {"delivery_unavailable", "signer_unavailable", "service_unavailable", "http_503"});
+}
+
+}  // namespace
+
+TrustCenter::TrustCenter(Library& library, AccountSessionManager& account,
+                         ControllerCapabilityStore& hardware, Stage& stage)
+    : library_(library),
+      account_(account),
+      hardware_(hardware),
+      stage_(stage),
+      grants_(library, account),
+      generation_(account.session_generation()) {
+    connect(&account, &AccountSessionManager::changed, this, [this] {
+        if (!is_of(generation_)) begin_anew();
+    });
+}
+
+bool TrustCenter::is_of(std::int64_t generation) const { return generation == account_.session_generation(); }
+
+void TrustCenter::begin_anew() {
+    generation_ = account_.session_generation();
+    state_ = {};
+    Q_EMIT changed();
+}
+
+std::string TrustCenter::device_key() const {
+    return state_.controller_key ? state_.controller_key->controller_raw_pubkey_hex : "";
+}
+
+std::string TrustCenter::account_id() const {
+    const auto* const profile = account_.profile();
+    return profile ? profile->id : "";
+}
+
+std::string TrustCenter::controller_label() const {
+    const auto* const profile = account_.profile();
+    if (!profile) return "Quillomar Controller";
+    return profile->display_name.empty() ? profile->email : profile->display_name;
+}
+
+State TrustCenter::panel_grant_state() const {
+    if (state_.governance) return State::Governance;
+    return state_.grant ? grant_state_of(*state_.grant, utc_now()) : State::None;
+}
+
+bool TrustCenter::can_approve_here() const {
+    const auto* const profile = account_.profile();
+    return profile && profile->mfa_enabled && !state_.tenant_admin_required;
+}
+
+void TrustCenter::take_key(const std::optional<bridge::ControllerKeySummary>& key) {
+    const std::string before = device_key();
+    state_.controller_key = key;
+    if (device_key() == before) return;
+    // What is known of the permission was about the other key.
+    state_.grant.reset();
+    state_.governance = false;
+    state_.scope.reset();
+    state_.loaded = false;
+}
+
+QFuture<void> TrustCenter::open() {
+    state_.load_error.reset();
+    state_.generate_error.reset();
+    state_.action_error.reset();
+    state_.approval_status.reset();
+    hardware_.controller_hardware_status_cached();
+    return refresh_trust_center();
+}
+
+QFuture<void> TrustCenter::refresh_trust_center() {
+    const std::int64_t generation = generation_;
+    const auto local = co_await library_.ask<call::trust_local_status>();
+    if (!is_of(generation)) co_return;
+    state_.key_known = true;
+    if (local.status && local.status->controller_key) take_key(local.status->controller_key);
+    Q_EMIT changed();
+    co_await refresh_grants();
+}
+
+QFuture<void> TrustCenter::refresh_grants() {
+    const std::string key = device_key();
+    if (state_.loading || key.empty()) co_return;
+    const std::int64_t generation = generation_;
+    state_.loading = true;
+    state_.load_error.reset();
+    Q_EMIT changed();
+
+    const auto list = co_await grants_.fetch_device_grants(key);
+    if (!is_of(generation)) co_return;
+    state_.loading = false;
+    if (key != device_key()) {  // there is a new one since
+        co_await refresh_grants();
+        co_return;
+    }
+    state_.loaded = list.has_value();
+    state_.scope.reset();
+    if (list) {
+        state_.grant = best_device_grant(list->items, key, utc_now());
+        if (list->publisher_configured) state_.missing_configuration = !*list->publisher_configured;
+        state_.governance = is_governance_controller_key(*list, key).value_or(state_.governance);
+        if (state_.governance) state_.scope = list->scope;
+    } else {
+        state_.load_error = grant_action_error_of(list.error());
+    }
+    Q_EMIT changed();
+}
+
+QFuture<void> TrustCenter::generate_from_page() {
+    const std::int64_t generation = generation_;
+    const auto hardware = co_await hardware_.controller_hardware_status_cached();
+    // A second key would take the place of the first.
+    if (!hardware.available || !is_of(generation) || state_.generating || !state_.key_known ||
+        state_.controller_key)
+        co_return;
+    state_.generating = true;
+    state_.generate_error.reset();
+    Q_EMIT changed();
+
+    log_info("trust", "generateControllerKey: start");
+    const auto made =
+        co_await library_.ask<call::trust_generate_controller_key>(account_id(), controller_label());
+    if (made.error) {
+        log_error("trust",
+                  fmt::format("generateControllerKey: failed code={} field={} message={}", made.error->code,
+                              made.error->field.value_or(""), made.error->message));
+    } else if (made.summary) {
+        log_info("trust", "generateControllerKey: ok backend=" + made.summary->key_storage_backend);
+    }
+    if (!is_of(generation)) co_return;
+    state_.generating = false;
+    state_.generate_error = made.error;
+    take_key(made.summary);
+    Q_EMIT changed();
+    co_await refresh_grants();
+}
+
+QFuture<void> TrustCenter::request_grant_from_page() {
+    const std::int64_t generation = generation_;
+    const std::string key = device_key();
+    const State state = panel_grant_state();
+    if (key.empty() || (state != State::None && state != State::Rejected && state != State::Expired))
+        co_return;
+    const auto hardware = co_await hardware_.controller_hardware_status_cached();
+    if (!hardware.available || !is_of(generation) || state_.requesting) co_return;
+    state_.requesting = true;
+    state_.action_error.reset();
+    state_.approval_status.reset();
+    Q_EMIT changed();
+
+    const auto result = co_await grants_.request_device_grant(key, grant_device_label(key));
+    if (!is_of(generation)) co_return;
+    state_.requesting = false;
+    if (result.grant) state_.grant = result.grant;
+    state_.action_error = result.error;
+    if (result.error) {
+        if (is_about(*result.error, "missing_configuration")) state_.missing_configuration = true;
+        if (result.error->code == "device_key_is_governance_controller") {
+            state_.governance = true;
+            state_.scope = result.error->scope;
+        }
+    }
+    Q_EMIT changed();
+}
+
+bool TrustCenter::approve_from_page(GrantDecision decision, const QString& totp_code) {
+    const QString code = totp_code.trimmed();
+    if (state_.approving || !state_.grant || code.size() != 6) return false;
+    decide(decision, code.toStdString());
+    return true;
+}
+
+QFuture<void> TrustCenter::decide(GrantDecision decision, std::string totp_code) {
+    const std::int64_t generation = generation_;
+    const bool approves_request = decision == GrantDecision::Approve && panel_grant_state() == State::Pending;
+    state_.approving = true;
+    state_.action_error.reset();
+    state_.approval_status.reset();
+    Q_EMIT changed();
+
+    const auto result =
+        co_await grants_.approve_device_grant(state_.grant->request_id, decision, std::move(totp_code));
+    if (!is_of(generation)) co_return;
+    state_.approving = false;
+    state_.action_error = result.error;
+    state_.approval_status = result.status;
+    if (state_.grant) {
+        std::string& status = state_.grant->status;
+        if (result.status == "APPROVED_SIGNER_APPLIED") status = "APPLIED";
+        if (result.status == "APPROVED_PENDING_APPLY") status = "APPROVED";
+        if (result.status == "REJECTED") status = "REJECTED";
+        if (result.error && result.error->code == "device_grant_request_expired") status = "EXPIRED";
+        if (result.error && approves_request && waits_for_issuance(*result.error)) status = "APPROVED";
+        if (result.error && result.error->code == "device_key_is_governance_controller") {
+            status = "REJECTED";
+            state_.grant->grant_result_code = "REJECTED_GOVERNANCE_CONTROLLER";
+            state_.governance = true;
+        }
+    }
+    if (!result.error) {
+        Q_EMIT changed();
+        co_return;
+    }
+    const std::string& code = result.error->code;
+    if (is_about(*result.error, "missing_configuration")) state_.missing_configuration = true;
+    if (code == "tenant_admin_required") state_.tenant_admin_required = true;
+    Q_EMIT changed();
+    // What the person did wrong changes nothing at the service.
+    if (code.find("totp") != std::string::npos || is_any(code, {"tenant_admin_required", "token_expired"}))
+        co_return;
+    co_await refresh_grants();
+}
+
+QFuture<void> TrustCenter::read_home_grant() {
+    co_await refresh_trust_center();
+    if (state_.load_error) log_info("trust", "home grant read failed: " + state_.load_error->text());
+}
+
+GrantExpiry TrustCenter::home_grant_expiry() const {
+    if (!state_.loaded || state_.governance) return {};
+    return grant_expiry_of(state_.grant, utc_now());
+}
+
+}  // namespace quillomar::app
