@@ -20,7 +20,7 @@ QFuture<void> RequiredUpdate::prompt_required_update(bridge::AccountSession sess
 
 void RequiredUpdate::offer(Prompt prompt) {
     const std::string version = prompt.result ? prompt.result->latest_version.value_or("") : "";
-    if (prompt_ || !asked_.insert(version).second) return;
+    if (prompt_ || !asked_.emplace(version, prompt.required).second) return;
     prompt_ = std::move(prompt);
     Q_EMIT changed();
 }

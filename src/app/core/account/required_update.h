@@ -11,7 +11,7 @@
 namespace quillomar::app {
 
 /// The dialog about a new version, while there is one: whoever finds the need for an update, one dialog asks
-/// for it, once for each version since the app started.
+/// for it, once for each version since the app started, and once more when that becomes required.
 class RequiredUpdate : public QObject {
     Q_OBJECT
  public:
@@ -44,7 +44,7 @@ class RequiredUpdate : public QObject {
     Library& library_;
     bool upgrade_required_ = false;
     std::optional<Prompt> prompt_;
-    std::set<std::string> asked_;  // by latest version
+    std::set<std::pair<std::string, bool>> asked_;  // by latest version, and whether it was required
     bool checking_ = false;
     int closed_ = 0;  // so many times
 };

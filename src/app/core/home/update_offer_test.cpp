@@ -62,6 +62,13 @@ TEST_F(UpdateOfferTest, RequiresWhatTheServiceRequires) {
               "Version 4.1.36 is no longer supported. Upgrade to 4.2.0 to continue.");
 }
 
+TEST_F(UpdateOfferTest, WhatWasPutOffComesBackOnlyWhenItIsRequired) {
+    EXPECT_TRUE(check(newer("update_available")));
+    account.required_update.close();
+    EXPECT_FALSE(check(newer("update_available")));
+    EXPECT_TRUE(check(newer("below_minimum")));
+}
+
 TEST_F(UpdateOfferTest, OffersNothingAfterASignOut) {
     check_for_update_on_start(library, account);
     account.local_sign_out();
