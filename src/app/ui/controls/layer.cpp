@@ -86,6 +86,7 @@ void Layer::place() {
 
 bool Layer::event(QEvent* event) {
     if (event->type() == QEvent::LayoutRequest) place();  // the content has grown or shrunk
+    if (event->type() == QEvent::PaletteChange) backdrop_ = {};  // it shows the window in the other theme
     return QWidget::event(event);
 }
 
@@ -109,7 +110,7 @@ void Layer::paintEvent(QPaintEvent*) {
 void Layer::paint_panel(QPainter& painter, const QRectF& panel) {
     const AppPalette& look = app_palette();
     draw_shadow(painter, panel, glass_.radius, glass_.shadow);
-    painter.drawPixmap(panel.toRect(), backdrop_);
+    painter.drawPixmap(panel, backdrop_, backdrop_.rect());
     draw_box(painter, panel, glass_.radius, faded(look.*glass_.fill, glass_.alpha), look.separator);
 }
 

@@ -62,8 +62,13 @@ void add(QBoxLayout& layout, const std::vector<Item>& items) {
             continue;
         }
         if (item.widget_) {
+            QSizePolicy policy = item.widget_->sizePolicy();
+            if (across && item.stretch_ > 0) {
+                policy.setHorizontalPolicy(QSizePolicy::Expanding);  // also a button
+                item.widget_->setSizePolicy(policy);
+            }
             // In a column, what has a width of its own stands at the left.
-            const bool fixed = item.widget_->sizePolicy().horizontalPolicy() == QSizePolicy::Fixed;
+            const bool fixed = policy.horizontalPolicy() == QSizePolicy::Fixed;
             const Qt::Alignment alignment =
                 item.alignment_ || across || !fixed ? item.alignment_ : Qt::AlignLeft;
             layout.addWidget(item.widget_, item.stretch_, alignment);

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "app/ui/controls/label.h"
+#include "app/ui/controls/mac_button.h"
 #include "app/ui/controls/window_class.h"
 #include "app/ui/testing/test_controls.h"
 
@@ -33,6 +34,14 @@ TEST(LayoutTest, AGapGoesWithWhatFollowsIt) {
     second->show();
     page.settle();
     EXPECT_EQ(third->y(), first->geometry().bottom() + 1 + 10 + second->height() + 30);
+}
+
+TEST(LayoutTest, AButtonIsAsWideAsItsWordsUnlessItIsStretched) {
+    auto* const button = new MacButton("button", Text(u"Connect"));
+    auto* const wide = new MacButton("wide", Text(u"Connect"));
+    const TestControls page({button, row({stretched(wide)})}, {300, 300});
+    EXPECT_EQ(button->geometry(), QRect(QPoint(20, 20), button->sizeHint()));
+    EXPECT_EQ(wide->width(), 260);
 }
 
 TEST(LayoutTest, ALongTextGetsTheLinesThatItNeeds) {
