@@ -1,12 +1,15 @@
 #include "app/ui/window/pages.h"
 
+#include "app/ui/sign_in/account_console_page.h"
 #include "app/ui/start/start_page.h"
+#include "app/ui/trust/trust_center_page.h"
 
 namespace quillomar::app {
 
 QWidget* make_page(Page page, App& app) {
     switch (page) {
         case Page::Start: return new StartPage(app);
+        case Page::TrustCenter: return new TrustCenterPage(app);
         default: return new QWidget;
     }
 }

@@ -1,0 +1,248 @@
+#include "app/core/sign_in/sign_in.h"
+
+#include <fmt/format.h>
+
+#include "app/core/account/account_errors.h"
+#include "app/core/account/account_session_manager.h"
+#include "app/core/common/coroutine.h"
+#include "app/core/common/open_external_url.h"
+#include "app/core/common/stage.h"
+#include "app/core/sign_in/account_error_text.h"
+#include "client/bridge/calls.h"
+#include "platform/deployment.h"
+#include "platform/identity.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr int kCodeDigits = 6;
+
+constexpr Text kNoCredentials{u"Please enter your email and password", u"请输入邮箱和密码",
+                              u"請輸入電子郵件和密碼"};
+constexpr Text kNoCode{u"Please enter the 6-digit verification code", u"请输入 6 位动态验证码",
+                       u"請輸入 6 位動態驗證碼"};
+constexpr Text kAttemptExpired{u"Your sign-in has expired. Please enter your password again.",
+                               u"登录状态已过期，请重新输入密码", u"登入狀態已過期，請重新輸入密碼"};
+constexpr Text kNoChallenge{u"Sign-in did not return a TOTP challenge", u"登录未返回 TOTP 挑战",
+                            u"登入未回傳 TOTP 挑戰"};
+constexpr Text kNoSecret{u"TOTP enrollment did not return a secret", u"TOTP 绑定未返回密钥",
+                         u"TOTP 綁定未回傳金鑰"};
+constexpr Text kPasswordless{u"This account uses passwordless sign-in. Please use your passkey.",
+                             u"此账号已启用无密码登录，请使用通行密钥",
+                             u"此帳號已啟用無密碼登入，請使用通行密鑰"};
+constexpr Text kCrossedLogout{
+    u"A sign-out finished while you were signing in, so that sign-in was cancelled. Please sign in again.",
+    u"登录过程中有一次退出登录刚刚完成，本次登录已取消，请重新登录。",
+    u"登入過程中有一次登出剛剛完成，本次登入已取消，請重新登入。"};
+constexpr Text kNotRemembered{u"Signed in, but not remembered", u"已登录,但未能保存登录状态",
+                              u"已登入,但未能儲存登入狀態"};
+constexpr Text kNotRememberedText{
+    u"You are signed in, but this login could not be saved on this device, so you will have to sign in again "
+    u"next time Quillomar starts. Details: %1",
+    u"您已登录，但此登录状态无法保存在本机，下次启动 Quillomar 时需要重新登录。详情：%1",
+    u"您已登入，但此登入狀態無法儲存在本機，下次啟動 Quillomar 時需要重新登入。詳情：%1"};
+constexpr Text kClose{u"Close", u"关闭", u"關閉"};
+constexpr Text kPortalIsOpen{
+    u"Your browser is open at the Quillomar portal. Sign in there with your password and one-time code, "
+    u"create the passkey and save the recovery codes — then come back here and sign in with your new "
+    u"passkey.",
+    u"浏览器已打开 Quillomar "
+    u"门户。请在那里用密码和动态验证码登录，创建通行密钥并保存恢复码，然后回到这里用新的通行"
+    u"密钥登录。",
+    u"瀏覽器已開啟 Quillomar "
+    u"門戶。請在那裡用密碼和動態驗證碼登入，建立通行密鑰並儲存復原碼，然後回到這裡用新的通行"
+    u"密鑰登入。"};
+constexpr Text kPortalIsShut{
+    u"Could not open your browser. Go to %1 manually, finish enrolling there, then sign in here with your "
+    u"new "
+    u"passkey.",
+    u"无法打开浏览器。请手动访问 %1 完成注册，然后回到这里用新的通行密钥登录。",
+    u"無法開啟瀏覽器。請手動前往 %1 完成註冊，然後回到這裡用新的通行密鑰登入。"};
+
+template <typename... Values>
+void log(fmt::format_string<Values...> format, Values&&... values) {
+    fmt::print(stderr, "[Quillomar][login] {}\n", fmt::format(format, std::forward<Values>(values)...));
+}
+
+struct FinishBody {
+    std::string code;
+    std::string client_version;
+    std::string os;
+    JSON_RECORD(FinishBody, code, camel(client_version), os)
+};
+
+}  // namespace
+
+SignIn::SignIn(Library& library, AccountSessionManager& account, Stage& stage)
+    : library_(library), account_(account), stage_(stage), message_(account.take_pending_sign_in_notice()) {}
+
+QFuture<void> SignIn::sign_in_with_totp(QString email, QString password) {
+    email = email.trimmed();
+    if (busy_) co_return;
+    if (email.isEmpty() || password.isEmpty()) {
+        say(kNoCredentials);
+        co_return;
+    }
+    email_ = email;
+    log("submit baseUrl={} email={} flow=start_totp", platform::kAccountOrigin,
+        mask_email(email.toStdString()));
+    co_await begin_attempt();
+    const auto answer = co_await library_.ask<call::account_start_totp_login>(
+        std::string(platform::kAccountOrigin), email.toStdString(), password.toStdString(), true);
+    if (answer.error) {
+        tell_account_error(*answer.error);
+    } else if (answer.challenge) {
+        co_await apply_totp_challenge(*answer.challenge);
+    } else {
+        log("accountStartTotpLogin returned no challenge");
+        say(kNoChallenge);
+    }
+    end_attempt();
+}
+
+void SignIn::tell_account_error(const bridge::AccountErrorInfo& error) {
+    log("accountStartTotpLogin error kind={} code={} message={}", base::json_text_of(error.kind), error.code,
+        error.message);
+    if (is_client_version_unsupported(error)) return tell_client_version_unsupported();
+    const bool server_error = error.kind == bridge::AccountErrorKind::ServerError;
+    constexpr std::string_view kDisabled = "password_login_disabled";
+    if (server_error && (error.code == kDisabled || error.message.find(kDisabled) != std::string::npos)) {
+        password_sign_in_disabled_ = true;
+        return say(kPasswordless);
+    }
+    say(account_error_text(error));
+}
+
+void SignIn::tell_client_version_unsupported() {
+    say(sign_in_text::kClientVersionUnsupported);
+    account_.required_update.prompt_required_update({.base_url = std::string(platform::kAccountOrigin)});
+}
+
+QFuture<void> SignIn::apply_totp_challenge(bridge::TotpLoginChallenge challenge) {
+    log("accountStartTotpLogin state={} tokenType={}", base::json_text_of(challenge.state),
+        challenge.token_type);
+    if (challenge.state == bridge::TotpLoginState::Unbound) {
+        const auto answer = co_await library_.ask<call::account_totp_enroll>(
+            std::string(platform::kAccountOrigin), challenge.access_token);
+        if (answer.error || !answer.setup) {
+            say(answer.error ? account_error_text(*answer.error) : Words(kNoSecret));
+            co_return;
+        }
+        totp_setup_ = answer.setup;
+    }
+    const bool bound = challenge.state == bridge::TotpLoginState::Pending2Fa;
+    challenge_ = std::move(challenge);
+    enter(bound ? LoginStep::Pending2Fa : LoginStep::Unbound);
+}
+
+QFuture<void> SignIn::finish_totp_sign_in(QString code) {
+    if (busy_) co_return;
+    if (!challenge_ || code.size() != kCodeDigits) {
+        say(challenge_ ? kNoCode : kAttemptExpired);
+        co_return;
+    }
+    busy_ = true;
+    say({});
+    const auto version = library_.ask<call::client_product_version>();
+    const FinishBody body{.code = code.toStdString(),
+                          .client_version = version.value_or("unknown"),
+                          .os = std::string(platform::kPlatformKey)};
+    const ServiceRequest request{
+        .method = "POST",
+        .path = step_ == LoginStep::Unbound ? "/api/auth/totp/activate" : "/api/auth/totp/verify",
+        .body = base::write_json(body),
+        .token = challenge_->access_token};
+    const auto reply = co_await account_.service.send(request);
+    auto result = read_totp_finish(reply);
+    if (!result) {
+        tell_finish_error(result.error());
+    } else if (const auto* const setup = std::get_if<PasskeySetupRequired>(&*result)) {
+        log("TOTP finish -> passkey-setup-required");
+        passkey_setup_token_ = setup->setup_token;
+        drop_challenge();
+        enter(LoginStep::PasskeySetupRequired);
+    } else {
+        auto session = std::get<bridge::AccountSession>(*std::move(result));
+        const auto profile = co_await account_.fetch_user_profile(session);
+        if (profile) session.user = *profile;
+        if (!profile) log("user hydrate failed (non-fatal): {}", profile.error().text());
+        log("TOTP finish success user={}", mask_email(profile ? profile->email : ""));
+        totp_setup_.reset();
+        co_await apply_signed_in_session(std::move(session));
+    }
+    end_attempt();
+}
+
+void SignIn::tell_finish_error(const TotpFinishError& error) {
+    log("TOTP finish failed: {}", error.detail);
+    if (error.kind == TotpFinishError::Kind::ClientVersionUnsupported)
+        return tell_client_version_unsupported();
+    if (error.kind == TotpFinishError::Kind::NeedsRebind) {
+        drop_challenge();
+        enter(LoginStep::Password);
+    }
+    say(totp_finish_error_text(error));
+}
+
+QFuture<void> SignIn::apply_signed_in_session(bridge::AccountSession session) {
+    const auto result = co_await account_.set_account_session(std::move(session), attempt_);
+    if (result.state == SetSessionResult::State::CrossedLogout) {
+        drop_challenge();
+        enter(LoginStep::Password);
+        say(kCrossedLogout);
+        co_return;
+    }
+    if (result.state == SetSessionResult::State::NotSaved) {
+        const Question question{
+            .title = kNotRemembered, .text = Words(kNotRememberedText, {result.why}), .yes = kClose};
+        co_await stage_.ask(question);
+    }
+    stage_.show(Page::Home);
+}
+
+QFuture<void> SignIn::open_portal_to_enrol() {
+    if (busy_) co_return;
+    const QString address = QString::fromUtf8(platform::kPortalOrigin.data(),
+                                              static_cast<qsizetype>(platform::kPortalOrigin.size())) +
+                            "/login";
+    busy_ = true;
+    say({});
+    const bool opened = co_await open_external_url(address);
+    busy_ = false;
+    say(opened ? Words(kPortalIsOpen) : Words(kPortalIsShut, {address}));
+}
+
+QFuture<void> SignIn::begin_attempt() {
+    busy_ = true;
+    say({});
+    attempt_ = co_await account_.begin_sign_in();
+}
+
+void SignIn::end_attempt() {
+    busy_ = false;
+    Q_EMIT changed();
+}
+
+void SignIn::say(Words message) {
+    message_ = std::move(message);
+    Q_EMIT changed();
+}
+
+void SignIn::enter(LoginStep step) {
+    step_ = step;
+    Q_EMIT changed();
+}
+
+void SignIn::drop_challenge() {
+    challenge_.reset();
+    totp_setup_.reset();
+    Q_EMIT code_spent();
+}
+
+std::string mask_email(std::string_view email) {
+    const std::size_t at = email.find('@');
+    if (at == std::string_view::npos || at < 2) return "<redacted>";
+    return fmt::format("{}***{}", email.substr(0, 2), email.substr(at));
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,109 @@
+#include "app/core/sign_in/totp_finish.h"
+
+#include <algorithm>
+
+#include "app/core/sign_in/account_error_text.h"
+#include "base/result.h"
+#include "platform/deployment.h"
+
+namespace quillomar::app {
+namespace {
+
+using Kind = TotpFinishError::Kind;
+
+constexpr std::pair<std::string_view, Kind> kKinds[] = {
+    {"invalid_mfa", Kind::InvalidCode},
+    {"invalid_code", Kind::InvalidCode},
+    {"missing_secret_or_code", Kind::InvalidCode},
+    {"totp_invalid", Kind::InvalidCode},
+    {"totp_required", Kind::InvalidCode},
+    {"totp_needs_rebind", Kind::NeedsRebind},
+    {"totp_locked", Kind::TotpLocked},
+    {"account_locked_or_disabled", Kind::AccountLocked},
+    {"session_invalidated", Kind::SessionInvalidated},
+    {"client_version_unsupported", Kind::ClientVersionUnsupported},
+    {"recovery_resume_locked", Kind::RecoveryEnded},
+    {"recovery_expired", Kind::RecoveryEnded},
+    {"recovery_ended", Kind::RecoveryEnded},
+    {"recovery_fallback_locked", Kind::RecoveryFallbackLocked},
+};
+
+Kind kind_of(std::string_view code, int status) {
+    const auto* const known = std::ranges::find(kKinds, code, &std::pair<std::string_view, Kind>::first);
+    if (known != std::end(kKinds)) return known->second;
+    switch (status) {
+        case 426: return Kind::ClientVersionUnsupported;
+        case 401: return Kind::TokenExpired;
+        case 423: return Kind::AccountLocked;
+        case 429: return Kind::RateLimited;
+        default: return status < 500 ? Kind::Rejected : Kind::Network;
+    }
+}
+
+constexpr Text kTotpLocked{
+    u"Too many incorrect codes. The account is temporarily locked; please try again later.",
+    u"验证码错误次数过多，账号已被暂时锁定，请稍后再试。",
+    u"驗證碼錯誤次數過多，帳號已暫時鎖定，請稍後再試。"};
+constexpr Text kRateLimited{u"Too many attempts. Please wait a moment and try again.",
+                            u"尝试次数过多，请稍等片刻再试。", u"嘗試次數過多，請稍候再試。"};
+
+std::string text_member(const base::JsonValue::Object& object, std::string_view key) {
+    const auto found = std::ranges::find(object, key, &base::JsonValue::Member::key);
+    const auto* const text =
+        found == object.end() ? nullptr : std::get_if<std::string>(&found->value.content);
+    return text ? *text : "";
+}
+
+}  // namespace
+
+Words totp_finish_error_text(const TotpFinishError& error) {
+    const QStringList detail{QString::fromStdString(error.detail)};
+    switch (error.kind) {
+        case Kind::InvalidCode: return sign_in_text::kInvalidMfa;
+        case Kind::NeedsRebind: return sign_in_text::kNeedsRebind;
+        case Kind::TotpLocked: return kTotpLocked;
+        case Kind::TokenExpired:
+        case Kind::SessionInvalidated: return sign_in_text::kSessionExpired;
+        case Kind::AccountLocked: return sign_in_text::kAccountLocked;
+        case Kind::RateLimited: return kRateLimited;
+        case Kind::RecoveryEnded: return sign_in_text::kRecoveryEnded;
+        case Kind::RecoveryFallbackLocked: return sign_in_text::kRecoveryFallbackLocked;
+        case Kind::Rejected: return {sign_in_text::kServerError, detail};
+        case Kind::ClientVersionUnsupported: return sign_in_text::kClientVersionUnsupported;
+        case Kind::InvalidServerResponse: return {sign_in_text::kDecodeError, detail};
+        case Kind::Network: return {sign_in_text::kNetworkError, detail};
+    }
+    return {};
+}
+
+std::expected<TotpFinishResult, TotpFinishError> read_totp_finish(const ApiResult<base::HttpReply>& reply) {
+    const auto refuse = [](Kind kind, std::string detail) {
+        return fail(TotpFinishError{kind, std::move(detail)});
+    };
+    if (!reply) return refuse(Kind::Network, reply.error().text());
+    const auto json = base::parse_json(reply->body);
+    const auto* const object = json ? std::get_if<base::JsonValue::Object>(&json->content) : nullptr;
+    if (!reply->ok()) {
+        std::string code = object ? text_member(*object, "error") : "";
+        if (code.empty()) code = "http_" + std::to_string(reply->status);
+        const Kind kind = kind_of(code, reply->status);
+        return refuse(kind, std::move(code));
+    }
+    if (!json) return refuse(Kind::InvalidServerResponse, "finish_not_json");
+    if (!object) return refuse(Kind::InvalidServerResponse, "finish_not_object");
+
+    const std::string access_token = text_member(*object, "access_token");
+    if (access_token.empty()) return refuse(Kind::InvalidServerResponse, "finish_no_access_token");
+    const bool setup_state = text_member(*object, "state") == "passkey-setup-required";
+    const bool setup_token = text_member(*object, "token_type") == "passkey_setup";
+    if (setup_state != setup_token) return refuse(Kind::InvalidServerResponse, "finish_setup_state_mismatch");
+    if (setup_state) return PasskeySetupRequired{access_token};
+
+    const std::string refresh_token = text_member(*object, "refresh_token");
+    if (refresh_token.empty()) return refuse(Kind::InvalidServerResponse, "finish_no_refresh_token");
+    return client::bridge::AccountSession{.base_url = std::string(platform::kAccountOrigin),
+                                          .access_token = access_token,
+                                          .refresh_token = refresh_token};
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <expected>
+#include <string>
+#include <variant>
+
+#include "app/core/account/api_error.h"
+#include "app/core/common/words.h"
+#include "base/http.h"
+#include "client/bridge/account_records.h"
+
+/// The last step of a sign-in: a code is exchanged for a session.
+namespace quillomar::app {
+
+/// Why it failed.
+struct TotpFinishError {
+    enum class Kind {
+        InvalidCode,
+        NeedsRebind,
+        TotpLocked,
+        AccountLocked,
+        SessionInvalidated,
+        TokenExpired,
+        ClientVersionUnsupported,
+        RecoveryEnded,
+        RecoveryFallbackLocked,
+        RateLimited,
+        Rejected,
+        Network,
+        InvalidServerResponse,
+    };
+    Kind kind{};
+    std::string detail = {};
+    bool operator==(const TotpFinishError&) const = default;
+};
+Words totp_finish_error_text(const TotpFinishError& error);
+
+/// The platform asks for a passkey before anybody can sign in to this account.
+struct PasskeySetupRequired {
+    std::string setup_token;
+};
+using TotpFinishResult = std::variant<client::bridge::AccountSession, PasskeySetupRequired>;
+
+std::expected<TotpFinishResult, TotpFinishError> read_totp_finish(const ApiResult<base::HttpReply>& reply);
+
+}  // namespace quillomar::app

@@ -1,0 +1,107 @@
+#include "app/ui/sign_in/account_console_page.h"
+
+#include <QPainter>
+#include <QUrl>
+
+#include "app/ui/controls/containers.h"
+#include "app/ui/controls/label.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/mac_button.h"
+#include "app/ui/controls/scroll_page.h"
+#include "app/ui/controls/small_parts.h"
+#include "app/ui/controls/window_class.h"
+#include "app/ui/look/drawing.h"
+#include "app/ui/sign_in/login_dialog.h"
+#include "platform/deployment.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr int kCardWidth = 440;
+
+constexpr Text kBack{u"Back to Connect", u"返回连接", u"返回連接"};
+constexpr Text kCaptionText{u"Quillomar Account"};
+constexpr Text kConsole{u"Quillomar Console"};
+constexpr Text kConsoleSubtitle{u"Account, team devices and MFA sessions", u"账号、团队设备与 MFA 会话",
+                                u"帳號、團隊裝置與 MFA 工作階段"};
+constexpr Text kIdService{u"ID service", u"身份服务", u"身分服務"};
+constexpr Text kPopRouting{u"POP routing", u"POP 路由", u"POP 路由"};
+constexpr Text kSyncs{u"Syncs after sign-in", u"账号登录后同步", u"帳號登入後同步"};
+constexpr Text kDeviceIdentity{u"Device identity", u"设备身份", u"裝置身分"};
+constexpr Text kBound{u"Bound in Settings", u"Settings 绑定", u"Settings 綁定"};
+constexpr Text kNote{
+    u"Account mode manages your cloud identity; the remote-connection entry stays in Connect mode.",
+    u"Account mode 管理云端身份；远程连接入口保留在 Connect mode。",
+    u"Account mode 管理雲端身分；遠端連線入口保留在 Connect mode。"};
+
+constexpr QColor kCardTop{0x16, 0x3A, 0x42}, kCardBottom{0x0B, 0x1D, 0x24};
+constexpr QColor kLight{255, 255, 255, 235}, kFaint{255, 255, 255, 150}, kDot{0x6F, 0xCF, 0xDB};
+
+class ConsoleCard : public QWidget {
+ public:
+    explicit ConsoleCard(bool compact) {
+        const QString host = QUrl(QString::fromUtf8(platform::kAccountOrigin.data(),
+                                                    static_cast<qsizetype>(platform::kAccountOrigin.size())))
+                                 .host();
+        auto* const head = row({new IconView("person-gear", 22, kDot), 12,
+                                stretched(column({new Label(kConsole, kTitle, kLight), 2,
+                                                  new Label(kConsoleSubtitle, kSmall, kFaint)}))});
+        auto* const body = column({head, compact ? 18 : 32, info(kIdService, Words(host)), 10,
+                                   info(kPopRouting, kSyncs), 10, info(kDeviceIdentity, kBound)},
+                                  {24, 24, 24, 24});
+        if (!compact) add(*body, {kStretch});
+        add(*body, {compact ? 18 : 24, new Label(kNote, kSmall, kFaint)});
+        setLayout(body);
+        if (!compact) setFixedWidth(kCardWidth);
+    }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        painter.setRenderHint(QPainter::Antialiasing);
+        QLinearGradient surface(0, 0, width(), height());
+        surface.setColorAt(0, kCardTop);
+        surface.setColorAt(1, kCardBottom);
+        painter.setPen(Qt::NoPen);
+        painter.setBrush(surface);
+        painter.drawRoundedRect(rect(), kDialogRadius, kDialogRadius);
+    }
+
+ private:
+    static QLayout* info(const Text& label, Words value) {
+        auto* const name = new Label(label, kSmall, kFaint);
+        name->setFixedWidth(112);
+        auto* const said = new Label(std::move(value), kSmall, kLight);
+        said->set_lines(1);
+        return row({new IconView("record-circle", 8, kDot), 8, name, stretched(said)});
+    }
+};
+
+}  // namespace
+
+AccountConsolePage::AccountConsolePage(App& app)
+    : wide_card_(new ConsoleCard(false)), narrow_card_(new ConsoleCard(true)) {
+    auto* const back = new MacButton("account-back-button", kBack, MacButtonVariant::Plain,
+                                     MacButtonSize::Small, "arrow-left");
+    auto* const login = new LoginDialog(app);
+    const auto leave = [&app] { app.stage.show(Page::Connect); };
+    connect(back, &MacButton::clicked, this, leave);
+    connect(login, &LoginDialog::closed, this, leave);
+
+    auto* const header = row({back, kStretch, new Label(kCaptionText, kSmall, &AppPalette::label_secondary)},
+                             {12, 12, 16, 12});
+    auto* const panel = column({narrow_card_, 16, row({kStretch, stretched(login, 8), kStretch}), kStretch});
+    auto* const version = new Label("account-version", Words("v" + app.start.app_version()),
+                                    Type{10, 400, true}, &AppPalette::label_tertiary);
+    setLayout(column({header, stretched(row({wide_card_, stretched(new ScrollPage(panel))}, {16, 0, 0, 16})),
+                      new Divider, box(row({version, kStretch}, {12, 7, 12, 7}))}));
+}
+
+void AccountConsolePage::resizeEvent(QResizeEvent* event) {
+    const bool wide = window_class_for_width(width()) == QuillomarWindowClass::Desktop;
+    wide_card_->setVisible(wide);
+    narrow_card_->setVisible(!wide);
+    QWidget::resizeEvent(event);
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,182 @@
+#include "app/ui/sign_in/login_dialog.h"
+
+#include <QRegularExpressionValidator>
+#include <algorithm>
+
+#include "app/ui/controls/containers.h"
+#include "app/ui/controls/copy_button.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/spinner.h"
+#include "app/ui/sign_in/qr_code.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr int kWidth = 420;
+
+constexpr Text kTitleText{u"Sign in", u"登录账号", u"登入帳號"};
+constexpr Text kClose{u"Close", u"关闭", u"關閉"};
+constexpr Text kEmail{u"Email", u"邮箱", u"電子郵件"};
+constexpr Text kPassword{u"Password", u"密码", u"密碼"};
+constexpr Text kCode{u"6-digit verification code", u"6 位动态验证码", u"6 位動態驗證碼"};
+constexpr Text kTrust{
+    u"Trust this device for 30 days. The address book, team devices, and MFA sessions require account "
+    u"sign-in.",
+    u"信任此设备 30 天。地址簿、团队设备与 MFA 会话需要登录账号后使用。",
+    u"信任此裝置 30 天。通訊錄、團隊裝置與 MFA 工作階段需要登入帳號後使用。"};
+constexpr Text kSignIn{u"Sign in to Quillomar", u"登录 Quillomar", u"登入 Quillomar"};
+constexpr Text kVerify{u"Verify & sign in", u"验证并登录", u"驗證並登入"};
+constexpr Text kActivate{u"Activate & sign in", u"激活并登录", u"啟用並登入"};
+constexpr Text kSignedInAs{u"Signed in as %1", u"已验证账号 %1", u"已驗證帳號 %1"};
+constexpr Text kByPasskey{u"Verified with a passkey", u"已通过通行密钥验证", u"已透過通行密鑰驗證"};
+constexpr Text kBindFirst{
+    u"First-time sign-in requires binding an Authenticator. Scan the code, then enter the 6-digit code it "
+    u"generates; the secret is kept for manual entry as a backup.",
+    u"首次登录需要绑定身份验证器。请扫描二维码，然后输入其生成的 6 位验证码；密钥可供手动输入备用。",
+    u"首次登入需要綁定驗證器。請掃描 QR 碼，然後輸入其產生的 6 位驗證碼；金鑰可供手動輸入備用。"};
+constexpr Text kSecret{u"TOTP secret", u"TOTP 密钥", u"TOTP 金鑰"};
+constexpr Text kOtpauthUrl{u"otpauth URL"};
+constexpr Text kPasskeyRequired{u"Passkey enrolment required", u"需要注册通行密钥", u"需要註冊通行密鑰"};
+constexpr Text kPasskeyRequiredText{
+    u"Your verification code was accepted, but this account has no passkey yet. Platform policy requires "
+    u"enrolling one before sign-in can finish. Once it is enrolled, password sign-in is turned off and you "
+    u"will "
+    u"sign in with your passkey plus a verification code.",
+    u"验证码已通过，但此账号尚无通行密钥。按照平台策略，需先注册通行密钥才能完成登录。注册后将停用密码登录，"
+    u"届时请使"
+    u"用通行密钥加验证码登录。",
+    u"驗證碼已通過，但此帳號尚無通行密鑰。依平台政策，需先註冊通行密鑰才能完成登入。註冊後將停用密碼登入，屆"
+    u"時請使"
+    u"用通行密鑰加驗證碼登入。"};
+constexpr Text kEnrolOnPortal{
+    u"Enrol on the Quillomar portal: the button below opens it in your browser, where you sign in with your "
+    u"password and one-time code and create the passkey. Come back here afterwards and sign in with it.",
+    u"请在 Quillomar "
+    u"门户注册：点击下方按钮在浏览器中打开门户，用密码和动态验证码登录并创建通行密钥，然后回到这里用"
+    u"它登录。",
+    u"請在 Quillomar "
+    u"門戶註冊：點選下方按鈕在瀏覽器中開啟門戶，用密碼和動態驗證碼登入並建立通行密鑰，然後回到這裡用"
+    u"它登入。"};
+constexpr Text kOpenPortal{u"Open the portal to enrol", u"打开门户完成注册", u"開啟門戶完成註冊"};
+constexpr Text kSigningOut{u"Signing out… Waiting for the server to confirm before you can sign in again.",
+                           u"正在退出登录… 需等待服务器确认后才能重新登录。",
+                           u"正在登出… 需等待伺服器確認後才能重新登入。"};
+constexpr Text kCopied{u"%1 copied", u"%1 已复制", u"%1 已複製"};
+
+/// Its label above the value, which can be selected and copied.
+QWidget* value_block(App& app, const Text& label, CopyableValueRow* value) {
+    auto* const copy = value->findChild<CopyIconButton*>();
+    QObject::connect(copy, &CopyIconButton::clicked, value,
+                     [&app, label] { app.stage.tell(Words(kCopied, {Words(label).now()})); });
+    return box(column({new Label(label, kSmall, &AppPalette::label_secondary), 4, value}));
+}
+
+}  // namespace
+
+LoginDialog::LoginDialog(App& app)
+    : app_(app),
+      sign_in_(app.library, app.account, app.stage),
+      close_(new MacButton("login-close-button", kClose, MacButtonVariant::Plain, MacButtonSize::Small)),
+      email_(new MacTextField("email-field", kEmail)),
+      password_(new PasswordField("password-field", kPassword)),
+      code_(new MacTextField("mfa-code-field", kCode, kMono)),
+      signed_in_line_(new Label("login-signed-in-line", {}, kBody, &AppPalette::label_secondary)),
+      qr_code_(new QrCode("login-totp-qr-code")),
+      secret_(new CopyableValueRow("login-totp-secret")),
+      otpauth_url_(new CopyableValueRow("login-otpauth-url")),
+      totp_setup_(
+          box(column({new Label(kBindFirst, kSmall, &AppPalette::label_secondary), 12, centred(qr_code_), 12,
+                      value_block(app, kSecret, secret_), 8, value_block(app, kOtpauthUrl, otpauth_url_)}))),
+      trust_(new Label(kTrust, kSmall, &AppPalette::label_secondary)),
+      submit_(
+          new MacButton("login-submit-button", kSignIn, MacButtonVariant::Accent, MacButtonSize::Prominent)),
+      message_(new Label("login-error", {}, kSmall, &AppPalette::danger)),
+      panel_(new QWidget),
+      signing_out_(new QWidget) {
+    code_->setValidator(new QRegularExpressionValidator(QRegularExpression("[0-9]{0,6}"), code_));
+    steps_ = {{{LoginStep::Password}, password_step()},
+              {{LoginStep::Pending2Fa, LoginStep::Unbound}, code_step()},
+              {{LoginStep::PasskeySetupRequired}, passkey_setup_step()},
+              {{LoginStep::Password, LoginStep::Pending2Fa, LoginStep::Unbound},
+               box(column({trust_, 16, submit_}))}};
+    auto* const body = column({row({new Label(kTitleText, kHeading), kStretch, close_}), 16});
+    for (const auto& [steps, widget] : steps_) add(*body, {widget});
+    add(*body, {12, message_});
+    panel_->setLayout(column({new Card(body, 24)}));
+    signing_out_->setLayout(column({new Card(
+        column({centred(new Spinner), 12, new Label("login-sheet-signing-out", kSigningOut)}), 24)}));
+    setLayout(column({panel_, signing_out_, kStretch}));
+    setMaximumWidth(kWidth);
+
+    connect(close_, &MacButton::clicked, this, &LoginDialog::closed);
+    connect(submit_, &MacButton::clicked, this, &LoginDialog::submit);
+    connect(email_, &QLineEdit::returnPressed, password_, qOverload<>(&QWidget::setFocus));
+    connect(password_, &QLineEdit::returnPressed, this, &LoginDialog::submit);
+    connect(code_, &QLineEdit::returnPressed, this, &LoginDialog::submit);
+    connect(&sign_in_, &SignIn::code_spent, code_, &QLineEdit::clear);
+    connect(&sign_in_, &SignIn::changed, this, &LoginDialog::refresh);
+    connect(&app.account, &AccountSessionManager::changed, this, &LoginDialog::refresh);
+    refresh();
+}
+
+QWidget* LoginDialog::password_step() {
+    return box(column({new Label(kEmail, kSmall, &AppPalette::label_secondary), 4, email_, 12,
+                       new Label(kPassword, kSmall, &AppPalette::label_secondary), 4, password_, 12}));
+}
+
+QWidget* LoginDialog::code_step() {
+    return box(column({signed_in_line_, 12, totp_setup_, 12,
+                       new Label(kCode, kSmall, &AppPalette::label_secondary), 4, code_, 12}));
+}
+
+QWidget* LoginDialog::passkey_setup_step() {
+    auto* const portal = new MacButton("login-passkey-setup-browser-button", kOpenPortal,
+                                       MacButtonVariant::Accent, MacButtonSize::Prominent);
+    connect(portal, &MacButton::clicked, &sign_in_, &SignIn::open_portal_to_enrol);
+    other_buttons_.push_back(portal);
+    return box(column({new Label("login-passkey-setup-title", kPasskeyRequired, kTitle), 8,
+                       new Label(kPasskeyRequiredText), 8, new Label(kEnrolOnPortal), 16, portal}));
+}
+
+void LoginDialog::submit() {
+    if (sign_in_.step() == LoginStep::Password) {
+        sign_in_.sign_in_with_totp(email_->text(), password_->text());
+    } else {
+        sign_in_.finish_totp_sign_in(code_->text());
+    }
+}
+
+void LoginDialog::refresh() {
+    const LoginStep step = sign_in_.step();
+    for (const auto& [shown_in, widget] : steps_) {
+        const bool shown = std::ranges::find(shown_in, step) != shown_in.end();
+        if (!shown || !widget->isHidden()) {
+            widget->setVisible(shown);
+            continue;
+        }
+        widget->show();
+        if (step == LoginStep::Pending2Fa || step == LoginStep::Unbound) code_->setFocus();
+    }
+    signed_in_line_->say(sign_in_.email().isEmpty() ? Words(kByPasskey)
+                                                    : Words(kSignedInAs, {sign_in_.email()}));
+    const auto& setup = sign_in_.totp_setup();
+    totp_setup_->setVisible(setup.has_value());
+    if (setup) {
+        const QString url = QString::fromStdString(setup->otpauth_url);
+        qr_code_->set_text(url);
+        secret_->set_value(QString::fromStdString(setup->secret));
+        otpauth_url_->set_value(url);
+    }
+
+    submit_->say(step == LoginStep::Unbound ? kActivate : step == LoginStep::Pending2Fa ? kVerify : kSignIn);
+    submit_->set_busy(sign_in_.busy());
+    close_->set_ready(!sign_in_.busy() && step != LoginStep::RecoveryCodes);
+    for (MacButton* const button : other_buttons_) button->set_ready(!sign_in_.busy());
+    message_->say(sign_in_.message());
+
+    const bool signing_out = app_.account.signing_out();
+    panel_->setVisible(!signing_out);
+    signing_out_->setVisible(signing_out);
+}
+
+}  // namespace quillomar::app

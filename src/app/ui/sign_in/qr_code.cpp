@@ -1,0 +1,33 @@
+#include "app/ui/sign_in/qr_code.h"
+
+#include <QPainter>
+#include <qrcodegen/qrcodegen.hpp>
+
+#include "app/ui/look/drawing.h"
+
+namespace quillomar::app {
+
+constexpr int kMargin = 12;
+
+QrCode::QrCode(const char* name, int side) {
+    setObjectName(name);
+    setFixedSize(side, side);
+}
+
+void QrCode::set_text(const QString& text) {
+    const auto code =
+        qrcodegen::QrCode::encodeText(text.toUtf8().constData(), qrcodegen::QrCode::Ecc::MEDIUM);
+    dots_ = QImage(code.getSize(), code.getSize(), QImage::Format_RGB32);
+    for (int y = 0; y < code.getSize(); ++y) {
+        for (int x = 0; x < code.getSize(); ++x) dots_.setPixel(x, y, code.getModule(x, y) ? 0 : 0xFFFFFF);
+    }
+    update();
+}
+
+void QrCode::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    draw_box(painter, rect(), kCardRadius, Qt::white);
+    if (!dots_.isNull()) painter.drawImage(rect().adjusted(kMargin, kMargin, -kMargin, -kMargin), dots_);
+}
+
+}  // namespace quillomar::app
