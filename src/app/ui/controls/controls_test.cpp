@@ -109,6 +109,25 @@ TEST(SegmentedControlTest, IsChosenFromByPointerAndArrows) {
     EXPECT_EQ(chosen.size(), 3) << "there is nothing beyond the ends";
 }
 
+TEST(MacTextFieldTest, HasAMenuToCopyAndPaste) {
+    auto* const field = new MacTextField("field");
+    TestControls page({field});
+    field->setText("384 192");
+    field->setFocus();
+    field->setSelection(0, 3);
+    const auto choose = [&](const char* entry) {
+        QContextMenuEvent asked(QContextMenuEvent::Mouse, {5, 5}, {5, 5});
+        QCoreApplication::sendEvent(field, &asked);
+        page.settle();
+        page.click(entry);
+    };
+    choose("menu-1");  // Copy
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "384");
+    field->setCursorPosition(7);
+    choose("menu-0");  // nothing is selected, so Paste comes first
+    EXPECT_EQ(field->text(), "384 192384");
+}
+
 TEST(PasswordFieldTest, ShowsTheTextWhenItsEyeIsPressed) {
     auto* const field = new PasswordField("password");
     TestControls page({field});

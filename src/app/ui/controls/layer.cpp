@@ -85,7 +85,7 @@ void Layer::place() {
 }
 
 bool Layer::event(QEvent* event) {
-    if (event->type() == QEvent::LayoutRequest) place();  // the content has grown or shrunk
+    if (event->type() == QEvent::LayoutRequest) place();         // the content has grown or shrunk
     if (event->type() == QEvent::PaletteChange) backdrop_ = {};  // it shows the window in the other theme
     return QWidget::event(event);
 }

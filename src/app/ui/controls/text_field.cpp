@@ -6,9 +6,11 @@
 #include <QStyleHints>
 #include <QTimerEvent>
 
+#include "app/core/common/coroutine.h"
 #include "app/ui/controls/focus_glow.h"
 #include "app/ui/controls/icon_button.h"
 #include "app/ui/controls/layout.h"
+#include "app/ui/controls/popover_menu.h"
 #include "app/ui/look/drawing.h"
 
 namespace quillomar::app {
@@ -141,6 +143,29 @@ void MacTextField::timerEvent(QTimerEvent* event) {
     if (event->timerId() != blink_.timerId()) return QLineEdit::timerEvent(event);
     caret_ = !caret_;
     update();
+}
+
+void MacTextField::contextMenuEvent(QContextMenuEvent*) { open_menu(); }
+
+QFuture<void> MacTextField::open_menu() {
+    static constexpr Text kCut{u"Cut", u"剪切", u"剪下"};
+    static constexpr Text kCopy{u"Copy", u"复制", u"複製"};
+    static constexpr Text kPaste{u"Paste", u"粘贴", u"貼上"};
+    static constexpr Text kSelectAll{u"Select all", u"全选", u"全選"};
+    enum class Edit { Cut, Copy, Paste, SelectAll };
+
+    std::vector<PopoverMenuOption> edits;
+    const bool can_copy = hasSelectedText() && echoMode() == Normal;
+    if (can_copy && !isReadOnly()) edits.emplace_back(Edit::Cut, kCut);
+    if (can_copy) edits.emplace_back(Edit::Copy, kCopy);
+    if (!isReadOnly()) edits.emplace_back(Edit::Paste, kPaste);
+    if (!text().isEmpty()) edits.emplace_back(Edit::SelectAll, kSelectAll);
+
+    const QVariant edit = co_await open_popover_menu(this, edits);
+    if (edit == QVariant::fromValue(Edit::Cut)) cut();
+    if (edit == QVariant::fromValue(Edit::Copy)) copy();
+    if (edit == QVariant::fromValue(Edit::Paste)) paste();
+    if (edit == QVariant::fromValue(Edit::SelectAll)) selectAll();
 }
 
 PasswordField::PasswordField(const char* name, Words placeholder)

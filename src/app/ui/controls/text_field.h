@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QBasicTimer>
+#include <QFuture>
 #include <QLineEdit>
 
 #include "app/core/common/words.h"
@@ -39,10 +40,12 @@ class MacTextField : public QLineEdit {
     void focusInEvent(QFocusEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;
     void timerEvent(QTimerEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
 
  private:
     void take_colours();
     void show_caret();
+    QFuture<void> open_menu();
 
     void speak();
 
