@@ -9,6 +9,7 @@ namespace quillomar::app {
 QWidget* make_page(Page page, App& app) {
     switch (page) {
         case Page::Start: return new StartPage(app);
+        case Page::SignIn: return new AccountConsolePage(app);
         case Page::TrustCenter: return new TrustCenterPage(app);
         default: return new QWidget;
     }
