@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <map>
+#include <thread>
 
 #include "base/child_process.h"
 #include "base/environment.h"
@@ -13,6 +14,7 @@
 #include "base/stored_file.h"
 #include "base/utf8.h"
 #include "host/service/agent_logs.h"
+#include "host/service/host_status.h"
 #include "platform/launchctl.h"
 
 namespace quillomar::host {
@@ -22,6 +24,7 @@ namespace fs = std::filesystem;
 using Environment = std::map<std::string, std::string>;
 
 constexpr std::string_view kLabel = "com.quillomar.host";
+constexpr std::size_t kMaxStatusLen = 1 << 20;
 constexpr std::string_view kBundle = "tech.tarnwick.quillomar.host";
 
 struct Places {
@@ -142,14 +145,35 @@ std::string property_list(const std::vector<std::string>& command, const Environ
 
 std::string domain() { return fmt::format("gui/{}", ::getuid()); }
 
-std::expected<base::ExitStatus, base::IoError> launchctl(std::vector<std::string> arguments) {
+std::expected<base::ExitStatus, base::IoError> launchctl(std::vector<std::string> arguments,
+                                                         const base::ChildStreams& streams = {}) {
     std::fflush(stdout);  // it writes there too
     arguments.insert(arguments.begin(), platform::launchctl_program());
-    TRY(auto running, base::ChildProcess::start(arguments));
+    TRY(auto running, base::ChildProcess::start(arguments, streams));
     return running.wait();
 }
 
-void unload() { (void)launchctl({"bootout", fmt::format("{}/{}", domain(), kLabel)}); }
+/// Says nothing of a service that isn't there.
+void unload() {
+    (void)launchctl({"bootout", fmt::format("{}/{}", domain(), kLabel)}, {.errors = "/dev/null"});
+}
+
+/// Of the status that the daemon writes as soon as it runs.
+struct DaemonStart {
+    std::uint64_t started_at_ms;
+    JSON_RECORD(DaemonStart, started_at_ms)
+};
+
+bool await_daemon(std::uint64_t since_ms, Duration patience) {
+    const auto path = host_status_path();
+    for (const Instant deadline = base::monotonic_now() + patience; path && base::monotonic_now() < deadline;
+         std::this_thread::sleep_for(50ms)) {
+        const auto text = base::read_text_file(*path, kMaxStatusLen);
+        const auto status = text ? base::read_json<DaemonStart>(*text) : fail(std::string());
+        if (status && status->started_at_ms >= since_ms) return true;
+    }
+    return false;
+}
 
 }  // namespace
 
@@ -189,10 +213,15 @@ Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options) {
         return fail(fmt::format("写入 plist {} 失败: {}", file, written.error().message()));
     }
     unload();
+    const std::uint64_t since_ms = base::unix_time_ms();
     const auto loaded = launchctl({"bootstrap", domain(), file});
     if (!loaded) return fail("调用 launchctl bootstrap 失败: " + loaded.error().message());
     if (!loaded->success()) {
         return fail(fmt::format("launchctl bootstrap 退出码 {} (plist 已写入 {})", loaded->text(), file));
+    }
+    if (!await_daemon(since_ms, options.patience)) {
+        return fail(fmt::format("LaunchAgent {} 已装载, 但守护进程未能启动, 详见 {}", kLabel,
+                                (place.logs / kErrorLog).string()));
     }
     fmt::print("已装载 LaunchAgent {} ({})\n", kLabel, file);
     return {};

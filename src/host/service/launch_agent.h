@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "base/clock.h"
 #include "base/result.h"
 
 /// The daemon as a service of the person who is logged in: it starts with the login, and again when it fails.
@@ -14,6 +15,7 @@ struct LaunchAgentOptions {
     bool real_desktop = false;
     bool print_only = false;                 ///< shows what would be done
     std::vector<std::string> settings = {};  ///< "KEY=VALUE", for the daemon's environment
+    Duration patience = 15s;                 ///< with a daemon that doesn't start
 };
 /// Makes a service of the program that runs this, in place of an earlier one.
 Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options);

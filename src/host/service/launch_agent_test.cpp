@@ -30,10 +30,14 @@ struct LaunchAgentInstallTest : ::testing::Test {
         std::filesystem::create_directory(home / "bin");
         answer_with(0);
     }
-    void answer_with(int status) {
+    /// Nobody starts a daemon: its status says that it starts some day.
+    void answer_with(int status, const std::string& daemon_start = "99999999999999") {
         const auto program = home / "bin/launchctl";
-        std::ofstream(program) << "#!/bin/sh\necho $* >> " << (home / "calls").string() << "\nexit " << status
-                               << "\n";
+        std::ofstream(program) << "#!/bin/sh\necho $* >> " << (home / "calls").string()
+                               << "\n[ $1 = bootout ] && echo Boot-out failed >&2 || echo Bootstrap "
+                                  "complains >&2\necho '{\"started_at_ms\":"
+                               << daemon_start << "}' > " << (home / ".quillomar/host_status.json").string()
+                               << "\nexit " << status << "\n";
         std::filesystem::permissions(program, std::filesystem::perms::owner_all);
     }
     std::string calls() const { return base::read_text_file(home / "calls", 1000).value_or(""); }
@@ -51,7 +55,10 @@ TEST_F(LaunchAgentInstallTest, WritesAndLoadsTheServiceAndRemovesIt) {
     const LaunchAgentOptions options{.listen_address = "0.0.0.0:21230",
                                      .real_desktop = true,
                                      .settings = {"A=b=c", "QUILLOMAR_HOST_ACCOUNT_ID=<x> & 'y'", "EMPTY="}};
+    ::testing::internal::CaptureStderr();
     const std::string done = output_of([&] { EXPECT_TRUE(install_launch_agent(options)); });
+    EXPECT_EQ(::testing::internal::GetCapturedStderr(), "Bootstrap complains\n")
+        << "that no service was there to end is nobody's business";
     EXPECT_EQ(done, "已装载 LaunchAgent com.quillomar.host (" + file.string() + ")\n");
     const std::string domain = "gui/" + std::to_string(::getuid());
     EXPECT_EQ(calls(),
@@ -102,6 +109,9 @@ TEST_F(LaunchAgentInstallTest, SaysWhatIsWrong) {
     EXPECT_EQ(error("0.0.0.0:1", {}),
               "launchctl bootstrap 退出码 exit status: 5 (plist 已写入 " + file.string() + ")");
     EXPECT_TRUE(std::filesystem::exists(file));
+    answer_with(0, "1");
+    EXPECT_THAT(install_launch_agent({.listen_address = "0.0.0.0:1", .patience = 100ms}).error(),
+                HasSubstr("守护进程未能启动, 详见 " + (home / ".quillomar/logs/host.err.log").string()));
     environment.unset("HOME");
     EXPECT_EQ(error("0.0.0.0:1", {}), "未设置 HOME 环境变量");
 }
