@@ -36,7 +36,7 @@ class AdmissionTest : public HostTest {
 
 TEST_F(AdmissionTest, TrustedKeysGetIn) {
     EXPECT_EQ(greeting(key(1)), "ok");
-    EXPECT_THAT(greeting(key(3)), HasSubstr("timed out"));
+    EXPECT_THAT(greeting(key(3)), HasSubstr("authorization denied"));
     EXPECT_TRUE(host->line_with("ClientAuth signature not trusted"));
 }
 
@@ -103,9 +103,10 @@ TEST_F(AdmissionTest, AControllerThatIsGoneMakesRoomForTheNext) {
     EXPECT_TRUE(anything_held());
     first.kill();
 
-    EXPECT_TRUE(host->line_with("session ended", 35s));
-    EXPECT_FALSE(anything_held());
+    EXPECT_THAT(greeting(key(2)), HasSubstr("host busy"));
+    std::this_thread::sleep_for(5s);
     EXPECT_EQ(greeting(key(2)), "ok");
+    EXPECT_FALSE(anything_held());
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "host/admission/one_time_codes.h"
 #include "host/admission/password_hash.h"
 #include "host/admission/state_files.h"
+#include "host/link/control_messages.h"
 #include "protocol/handshake/auth_password.h"
 
 namespace quillomar::host {
@@ -70,8 +71,10 @@ std::expected<Frame, std::string> receive_sealed_frame(const PasswordExchange& e
 
 std::expected<AuthPasswordSubmit, std::string> receive_submission(const PasswordExchange& exchange) {
     TRY(Frame frame, receive_sealed_frame(exchange));
-    if (frame.payload_type != PayloadType::AuthPassword)
+    if (frame.payload_type != PayloadType::AuthPassword) {
+        send_goodbye(exchange.link);  // it has no password, and takes itself for admitted
         return fail("expected AuthPassword, got " + base::debug(frame.payload_type));
+    }
     auto submission = protocol::parse_auth_password_submit(frame.payload);
     sodium_memzero(frame.payload.data(), frame.payload.size());
     if (!submission) return fail(fmt::format("parse authorization password: {}", submission.error()));

@@ -98,6 +98,23 @@ TEST_F(AccessPassword, NoSecretAdmitsWhenOnlyTrustedKeysDo) {
     for (int i = 0; i < 6; ++i) EXPECT_EQ(submit("any"), "authorization password denied");
 }
 
+TEST_F(AccessPassword, WhoHasNoneHearsThatTheSessionIsOver) {
+    Frame ping;
+    ping.connection_id = kConnection;
+    ping.session_marker = Frame::kMarkerV2;
+    ping.seq = to_host.next_send_seq(protocol::Channel::Control);
+    ping.payload_type = protocol::PayloadType::ControlPing;
+    ASSERT_TRUE(to_host.encrypt_frame(ping));
+    send(ping);
+    EXPECT_EQ(outcome(), "expected AuthPassword, got ControlPing");
+    std::array<std::uint8_t, 1400> buffer;
+    const auto received = controller.try_receive_from(buffer);
+    ASSERT_TRUE(received);
+    Frame frame = Frame::decode(ByteView(buffer).first(received->size)).value();
+    EXPECT_TRUE(to_controller.decrypt_frame(frame));
+    EXPECT_EQ(frame.payload_type, protocol::PayloadType::ControlClose);
+}
+
 TEST_F(AccessPassword, ARefusalArrivesThoughDatagramsGetLost) {
     EXPECT_EQ(submit("any"), "authorization password denied");
     std::array<std::uint8_t, 1400> lost;
