@@ -54,6 +54,13 @@ class ServiceTest : public DesktopTest, public ::testing::WithParamInterface<boo
         return {};
     }
 
+    void log_in() const {
+        const std::string entry = base::read_text_file(autostart_, 10'000).value();
+        const std::size_t command = entry.find("Exec=") + 5;
+        // What the entry quotes, a shell reads in the same way.
+        Program({"sh", "-c", entry.substr(command, entry.find('\n', command) - command)}).finish();
+    }
+
     /// As an update does, while it runs.
     static void replace_service_manager() {
         const std::string fresh = kLaunchctl.string() + "." + std::to_string(::getpid());
@@ -126,6 +133,20 @@ TEST_P(ServiceTest, ComesBackWhenItIsKilledAndGoesWhenItIsRemoved) {
     EXPECT_FALSE(std::filesystem::exists(autostart_));
 }
 
+TEST_P(ServiceTest, MovesToAnotherDesktopOfThePersonWhenItsOwnCloses) {
+    ask_host({"install", "127.0.0.1:0", "--real"});
+    const pid_t daemon = status_after(0).at("pid");
+    const testing::VirtualDisplay second;
+    log_in();
+    EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(daemon) + "\n"));
+    const std::string now = std::getenv("DISPLAY");
+    display_.end();
+    environment_.set("DISPLAY", now);
+    const pid_t next = status_after(daemon).at("pid");
+    EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(next) + "\n"));
+    ask_host({"uninstall"});
+}
+
 TEST_P(ServiceTest, EndsWithTheDesktopAndStartsWithTheNextLogin) {
     ask_host({"install", "127.0.0.1:0", "--real"});
     const pid_t daemon = status_after(0).at("pid");
@@ -138,10 +159,7 @@ TEST_P(ServiceTest, EndsWithTheDesktopAndStartsWithTheNextLogin) {
     EXPECT_EQ(::kill(daemon, 0), -1);
 
     const testing::VirtualDisplay next_login;
-    const std::string entry = base::read_text_file(autostart_, 10'000).value();
-    const std::size_t command = entry.find("Exec=") + 5;
-    // What the entry quotes, a shell reads in the same way.
-    Program({"sh", "-c", entry.substr(command, entry.find('\n', command) - command)}).finish();
+    log_in();
     const pid_t next = status_after(daemon).at("pid");
     EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(next) + "\n"));
     ask_host({"uninstall"});

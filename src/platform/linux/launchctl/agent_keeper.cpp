@@ -19,6 +19,7 @@ namespace {
 constexpr base::Backoff kRestartWait{.first = 1s, .most = 10s};
 constexpr Duration kLastsWell = 10s;  ///< a program that ran so long is started again at once
 constexpr Duration kLongestEnd = 20s;
+constexpr Duration kBetweenLooks = 1s;  ///< whether another keeper has ended
 constexpr int kCannotRun = 127;
 
 /// Has something to read once this process should end.
@@ -33,6 +34,7 @@ base::FileDescriptor hold_end_signals() {
 /// The desktop that the person is logged in to; its X server ends with it.
 class DesktopSession {
  public:
+    bool exists() const { return server_.has_value(); }
     int descriptor() const { return server_ ? server_->descriptor() : -1; }
     bool over() {
         if (!server_) return false;
@@ -117,6 +119,7 @@ class Keeper {
                                         agent_.program_arguments.front(), ::getpid());
         state += program_ ? fmt::format("\tstate = running\n\tpid = {}\n}}\n", program_->id())
                           : "\tstate = not running\n}\n";
+        if (!desktop_.exists()) state.insert(state.size() - 2, kNoDesktop);
         (void)base::store_file(files_.state, bytes_of(state));
     }
 
@@ -139,6 +142,16 @@ int run_bound(pid_t keeper, std::span<const std::string> command) {
     arguments.push_back(nullptr);
     ::execvp(arguments[0], arguments.data());
     return kCannotRun;
+}
+
+std::optional<base::FileLock> await_turn(const AgentFiles& files, const std::function<bool()>& wanted) {
+    DesktopSession desktop;
+    while (wanted() && !desktop.over()) {
+        auto lock = base::FileLock::acquire(files.lock, 0s);
+        if (lock) return wanted() ? std::optional(*std::move(lock)) : std::nullopt;
+        (void)base::wait_for_input({desktop.descriptor()}, base::monotonic_now() + kBetweenLooks);
+    }
+    return std::nullopt;
 }
 
 void keep_agent(const LaunchAgent& agent, const AgentFiles& files, const std::function<void()>& started) {

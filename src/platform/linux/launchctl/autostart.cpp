@@ -45,4 +45,9 @@ void forget_at_login(const std::string& label) {
     std::filesystem::remove(entry_of(label), ignored);
 }
 
+bool runs_at_login(const std::string& label) {
+    std::error_code ignored;
+    return std::filesystem::exists(entry_of(label), ignored);
+}
+
 }  // namespace quillomar::platform

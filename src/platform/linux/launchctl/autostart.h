@@ -12,5 +12,6 @@ namespace quillomar::platform {
 
 Outcome<base::IoError> run_at_login(const std::string& label, const std::vector<std::string>& command);
 void forget_at_login(const std::string& label);
+bool runs_at_login(const std::string& label);
 
 }  // namespace quillomar::platform

@@ -18,7 +18,9 @@ TEST(Autostart, QuotesACommandAsDesktopsReadIt) {
               "[Desktop Entry]\nType=Application\nName=org.example\nNoDisplay=true\n"
               R"(Exec="/opt/My 程序/a" "100%% \\"\\$x\\" \\`y\\` \\\\z")"
               "\n");
+    EXPECT_TRUE(runs_at_login("org.example"));
     forget_at_login("org.example");
+    EXPECT_FALSE(runs_at_login("org.example"));
     EXPECT_TRUE(std::filesystem::is_empty(settings / "autostart"));
 }
 

@@ -29,6 +29,7 @@ constexpr Duration kLongestBootout = 30s;
 /// good.
 constexpr Duration kLongestQuestion = 100ms;
 constexpr std::string_view kReady = "ready";
+constexpr std::string_view kInTurn = "in-turn";
 
 using Arguments = std::span<const std::string>;
 
@@ -81,17 +82,20 @@ int fail_with(std::string_view what, int status, std::string_view reason) {
 }
 
 /// Starts the process that keeps the agent alive, and waits until it does.
-Outcome<std::string> start_keeper(const std::string& program, const std::string& property_list) {
+Outcome<std::string> start_keeper(const std::vector<std::string>& command) {
     auto keeper = base::ChildProcess::start(
-        {program, "keep", property_list}, {.input = "/dev/null", .errors = "/dev/null", .pipe_output = true});
+        command, {.input = "/dev/null", .errors = "/dev/null", .pipe_output = true});
     if (!keeper) return fail(keeper.error().message());
     const auto said = base::read_file(keeper->output(), 4096);
     if (said && text_of(*said) == kReady) return {};
     return fail(said ? std::string(text_of(*said)) : said.error().message());
 }
 
+/// At a login the agent may run already, on another desktop of the same person: then it comes here when that
+/// one closes. Otherwise the agent begins anew.
 int bootstrap(Arguments arguments) {
-    if (arguments.size() != 2 || arguments[0] != own_domain()) return kUsage;
+    const bool at_login = arguments.size() == 3 && arguments[2] == kInTurn;
+    if ((arguments.size() != 2 && !at_login) || arguments[0] != own_domain()) return kUsage;
     std::error_code error;
     const std::string property_list = std::filesystem::absolute(arguments[1], error).string();
     const std::string program = std::filesystem::read_symlink("/proc/self/exe", error).string();
@@ -100,11 +104,16 @@ int bootstrap(Arguments arguments) {
     const auto files = files_of(agent->label);
     if (!files) return fail_with("Bootstrap", kBootstrapFailed, "no folder for the agent's state");
 
-    end_agent(*files);  // one that is left from an earlier login has lost its desktop
-    if (const auto started = start_keeper(program, property_list); !started) {
+    const bool in_turn = at_login && state_of(*files).value_or("").find(kNoDesktop) == std::string::npos;
+    if (!in_turn) end_agent(*files);
+    std::vector<std::string> keep = {program, "keep", property_list};
+    if (in_turn) keep.emplace_back(kInTurn);
+    if (const auto started = start_keeper(keep); !started) {
         return fail_with("Bootstrap", kBootstrapFailed, started.error());
     }
-    const auto entered = run_at_login(agent->label, {program, "bootstrap", own_domain(), property_list});
+    if (at_login) return 0;
+    const auto entered =
+        run_at_login(agent->label, {program, "bootstrap", own_domain(), property_list, std::string(kInTurn)});
     return entered ? 0 : fail_with("Bootstrap", kBootstrapFailed, entered.error().message());
 }
 
@@ -129,24 +138,36 @@ int print(Arguments arguments) {
     return 0;
 }
 
-/// What bootstrap starts: lives on without its terminal, and says on its output when the agent runs.
+void say_ready() {
+    fmt::print("{}", kReady);
+    std::fflush(stdout);
+    const base::FileDescriptor silence(::open("/dev/null", O_WRONLY | O_CLOEXEC));
+    ::dup2(silence.get(), STDOUT_FILENO);
+}
+
+/// What bootstrap starts: lives on without its terminal, and says on its output when the agent runs, or will
+/// once it is its turn.
 int keep(Arguments arguments) {
-    const auto agent = arguments.size() == 1 ? LaunchAgent::read(arguments[0]) : fail(std::string("usage"));
+    const bool in_turn = arguments.size() == 2 && arguments[1] == kInTurn;
+    if (arguments.size() != 1 && !in_turn) return kUsage;
+    auto agent = LaunchAgent::read(arguments[0]);
     const auto files = agent ? files_of(agent->label) : std::nullopt;
     if (!files) return kUsage;
     const auto lock = base::FileLock::acquire(files->lock, 1s);  // whoever asks how it is takes it too
-    if (!lock) {
+    if (!lock && !in_turn) {
         fmt::print("the agent is already kept alive\n");
         return kBootstrapFailed;
     }
     ::setsid();
     if (::chdir("/") != 0) return kBootstrapFailed;
-    keep_agent(*agent, *files, [] {
-        fmt::print("{}", kReady);
-        std::fflush(stdout);
-        const base::FileDescriptor silence(::open("/dev/null", O_WRONLY | O_CLOEXEC));
-        ::dup2(silence.get(), STDOUT_FILENO);
-    });
+    if (lock) {
+        keep_agent(*agent, *files, say_ready);
+        return 0;
+    }
+    say_ready();
+    const auto turn = await_turn(*files, [&] { return runs_at_login(agent->label); });
+    agent = LaunchAgent::read(arguments[0]);  // it may have been installed anew
+    if (turn && agent) keep_agent(*agent, *files, [] {});
     return 0;
 }
 
