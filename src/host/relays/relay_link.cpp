@@ -203,6 +203,7 @@ void RelayLink::unblock() {
 
 std::vector<HostStatus::Pop> RelayLink::pop_status(Instant now) const {
     std::vector<HostStatus::Pop> status;
+    status.reserve(pops_.size());
     for (const PopEntry& pop : pops_) {
         status.push_back({pop.name, presence_.relay_live(pop.name, now), presence_.last_echo_at_ms(pop.name),
                           materials_->stale_fetches(pop.name)});
