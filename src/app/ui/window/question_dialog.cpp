@@ -3,12 +3,15 @@
 #include "app/ui/controls/dialog.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
+#include "app/ui/controls/mac_button.h"
 #include "app/ui/controls/text_field.h"
+#include "app/ui/window/failure_details_dialog.h"
 
 namespace quillomar::app {
 namespace {
 
 constexpr Text kSixDigits{u"Enter the six digits", u"请输入六位数字", u"請輸入六位數字"};
+constexpr Text kDetails{u"Details", u"详情", u"詳情"};
 
 bool is_six_digits(const QString& text) {
     return text.size() == 6 && std::ranges::all_of(text, [](QChar c) { return c >= u'0' && c <= u'9'; });
@@ -18,6 +21,11 @@ bool is_six_digits(const QString& text) {
 
 void show_question_dialog(QWidget* window, Stage& stage) {
     const Question question = *stage.question();
+    const auto answer = [&stage](const QVariant& given) { stage.answer(given.isValid(), given.toString()); };
+    if (question.text.empty() && !question.details.isEmpty()) {
+        show_failure_details_dialog(window, question.details).then(&stage, answer);
+        return;
+    }
     auto* const content = new QWidget;
     auto* const text = new Label("question-text", question.text);
     MacTextField* field = nullptr;
@@ -29,6 +37,12 @@ void show_question_dialog(QWidget* window, Stage& stage) {
         content->setFocusProxy(field);
     } else {
         content->setLayout(column({text}));
+    }
+    if (!question.details.isEmpty()) {
+        auto* const details = new MacButton("question-details", kDetails);
+        QObject::connect(details, &MacButton::clicked, content,
+                         [window, text = question.details] { show_failure_details_dialog(window, text); });
+        add(*static_cast<QBoxLayout*>(content->layout()), {12, details});
     }
 
     const auto accept = [content, field, six_digits = question.field && question.field->six_digits] {
@@ -42,9 +56,7 @@ void show_question_dialog(QWidget* window, Stage& stage) {
                      .dismissible = question.dismissible};
     if (!question.no.empty())
         dialog.secondary = DialogAction{.label = question.no, .run = [content] { close_layer(content); }};
-    show_app_dialog(window, std::move(dialog)).then(&stage, [&stage](const QVariant& answer) {
-        stage.answer(answer.isValid(), answer.toString());
-    });
+    show_app_dialog(window, std::move(dialog)).then(&stage, answer);
 }
 
 }  // namespace quillomar::app

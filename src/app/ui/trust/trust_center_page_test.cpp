@@ -1,0 +1,149 @@
+#include <QApplication>
+#include <QClipboard>
+
+#include "app/ui/testing/test_window.h"
+#include "app/ui/trust/trust_parts.h"
+#include "base/testing/http_server.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+using quillomar::testing::HttpServer;
+using namespace std::chrono_literals;
+
+const std::string kKey(64, 'a');
+const bridge::ControllerKeySummary kSummary{
+    .account_id = "ada",
+    .controller_key_id = "ctl-3f9a51c07be24d18a6c2",
+    .canonical_controller_pubkey = "",
+    .controller_raw_pubkey_hex = kKey,
+    .controller_pubkey_digest = "5b1e97c04fd2a86317c9e0b54fa82d6e90317bc58ad4f26e1c07b93fa5d8e642",
+    .key_storage_backend = "macos_secure_enclave_sealed",
+    .created_at_ms = 0,
+    .non_exportable_private_key_ref = ""};
+
+/// The Trust Center of somebody who is signed in, before an account service that has the grants of the test.
+class TrustCenterPageTest : public ::testing::Test {
+ protected:
+    void open(const std::string& grant = "", bool hardware = true) {
+        if (!grant.empty()) items = grant;
+        test.library.answer_always<call::account_save_session>({});
+        test.library.answer_always<call::controller_hardware_status>(
+            {.available = hardware,
+             .reason = hardware ? "" : "no_hardware_backend",
+             .backend = "",
+             .detail = ""});
+        const bridge::AccountSession session{.base_url = server.url(),
+                                             .access_token = "token",
+                                             .user = {{.id = "ada",
+                                                       .email = "ada@example.com",
+                                                       .display_name = "Ada",
+                                                       .tenant_role = "OWNER",
+                                                       .mfa_enabled = true}}};
+        result(test.app.account.set_account_session(session, result(test.app.account.begin_sign_in())));
+        test.app.stage.show(Page::Home);
+        test.app.stage.show(Page::TrustCenter);
+        test.settle();
+    }
+    void have_key() {
+        test.library.answer<call::trust_local_status>(
+            {.status = {{.has_controller_key = true, .controller_key = kSummary}}});
+        ASSERT_TRUE(wait_until([&] { return test.app.trust_center.state().loaded; }));
+        test.settle();
+    }
+    static std::string grant(const std::string& status, const std::string& more = "") {
+        return R"({"request_id":"r 1","device_label":"lena-workstation","created_at":"2026-12-30T08:15:00Z",)"
+               R"("expires_at":"2027-01-02T08:15:00Z","status":")" +
+               status + "\",\"device_pubkey\":\"" + kKey + "\"" + more + "}";
+    }
+    QString text(const char* name) { return test.find<Label>(name)->text(); }
+
+    std::string items;
+    std::string decision = R"({"status":"APPROVED_SIGNER_APPLIED"})";
+    HttpServer server{[this](const HttpServer::Request& request) -> HttpServer::Answer {
+        if (request.method == "POST") return {.body = decision};
+        return {.body = R"({"publisher_configured":true,"items":[)" + items + "]}"};
+    }};
+    TestWindow test;
+};
+
+TEST_F(TrustCenterPageTest, MakesAKey) {
+    open();
+    EXPECT_FALSE(test.find("trust-generate-key")->isEnabled()) << "there may be one already";
+    test.library.answer<call::trust_local_status>({.status = {{}}});
+    test.settle();
+    test.save_pictures("trust-no-key");
+    test.click("trust-generate-key");
+    test.library.answer<call::trust_generate_controller_key>(
+        {.error = {{"backend_unavailable", "the key store is locked", {}}}});
+    test.settle();
+    EXPECT_EQ(text("trust-generate-error-message"), "the key store is locked");
+    test.save_pictures("trust-key-failed");
+    test.click("trust-generate-error-message-copy");
+    EXPECT_EQ(QApplication::clipboard()->text(), "the key store is locked");
+
+    test.click("trust-generate-key");
+    test.library.answer<call::trust_generate_controller_key>({.summary = kSummary});
+    EXPECT_EQ(text("trust-key-id"), "ctl-3f9a51c07be24d18a6c2");
+    test.click("trust-key-fingerprint-copy");
+    EXPECT_EQ(QApplication::clipboard()->text().toStdString(), kSummary.controller_pubkey_digest);
+    EXPECT_TRUE(test.find("trust-grant-request")->isEnabled());
+    test.save_pictures("trust-no-grant");
+}
+
+TEST_F(TrustCenterPageTest, ApprovesWithTheCode) {
+    open(grant("PENDING"));
+    have_key();
+    test.save_pictures("trust-pending");
+    test.type("trust-approval-code", "12345");
+    test.click("trust-approve");
+    EXPECT_EQ(server.requests().size(), 1) << "that was no code";
+    test.type("trust-approval-code", "123 456");
+    test.click("trust-approve");
+    ASSERT_TRUE(wait_until([&] { return !test.app.trust_center.state().approving; }));
+    EXPECT_EQ(server.requests().back().target, "/api/me/device-grants/r%201/approve");
+    EXPECT_EQ(server.requests().back().body, R"({"totp_code":"123456"})");
+    EXPECT_EQ(text("trust-grant-state"), "已授权");
+    EXPECT_FALSE(test.shows("trust-approve"));
+    test.save_pictures("trust-approved");
+}
+
+TEST_F(TrustCenterPageTest, SaysWhatIsWrong) {
+    open(grant("REVOKED"));
+    have_key();
+    test.save_pictures("trust-revoked");
+    EXPECT_TRUE(test.shows("trust-grant-new-key"));
+    EXPECT_FALSE(test.shows("trust-grant-request"));
+}
+
+TEST_F(TrustCenterPageTest, OffersNothingWithoutHardware) {
+    open("", false);
+    test.library.answer<call::trust_local_status>({.status = {{}}});
+    EXPECT_TRUE(test.shows("trust-hardware-warning"));
+    EXPECT_FALSE(test.shows("trust-generate-key"));
+    test.save_pictures("trust-no-hardware");
+    test.click("trust-back");
+    EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Home});
+}
+
+TEST_F(TrustCenterPageTest, HelpsAfterAFailedConnection) {
+    open();
+    test.app.trust_center.recover_controller_key(
+        Words("This device's controller key cannot be used here (this often happens when the app's data was "
+              "copied from another computer). Regenerate this device's controller key and request "
+              "authorization."),
+        "crypto/controller_key_unusable: controller custody sign failed: DecryptAuthFailed in "
+        "/home/ada/Library/Application Support/Quillomar/trust-state-v1.json");
+    test.settle();
+    test.save_pictures("trust-key-unusable");
+    test.click("question-details");
+    test.save_pictures("trust-details");
+    test.click("details-copy");
+    EXPECT_TRUE(QApplication::clipboard()->text().startsWith("crypto/"));
+    test.press(Qt::Key_Escape);
+    test.click("dialog-primary");
+    test.save_pictures("trust-regenerate");
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing
