@@ -94,4 +94,10 @@ QFuture<QVariant> show_app_dialog(QWidget* context, AppDialog dialog) {
     return (new DialogLayer(context, std::move(dialog)))->closed();
 }
 
+void set_dialog_busy(QWidget* inside, bool busy) {
+    for (QWidget* widget = inside; widget; widget = widget->parentWidget())
+        if (auto* const primary = widget->findChild<MacButton*>("dialog-primary"))
+            return primary->set_busy(busy);
+}
+
 }  // namespace quillomar::app

@@ -30,4 +30,8 @@ struct AppDialog {
 /// the value that it is closed with, an invalid one, thus false, when it is dismissed.
 QFuture<QVariant> show_app_dialog(QWidget* context, AppDialog dialog);
 
+/// While what the primary action has begun is under way, its button turns a wheel. `inside` is what the
+/// dialog shows.
+void set_dialog_busy(QWidget* inside, bool busy);
+
 }  // namespace quillomar::app

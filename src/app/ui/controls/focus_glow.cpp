@@ -1,6 +1,7 @@
 #include "app/ui/controls/focus_glow.h"
 
 #include <QFocusEvent>
+#include <QLineEdit>
 #include <QPainter>
 
 #include "app/ui/look/drawing.h"
@@ -31,6 +32,8 @@ FocusGlow::~FocusGlow() { delete glow_; }
 bool FocusGlow::eventFilter(QObject* watched, QEvent* event) {
     switch (event->type()) {
         case QEvent::FocusIn: {
+            const auto* const field = qobject_cast<QLineEdit*>(control_);
+            if (field && field->isReadOnly()) break;
             const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
             const bool by_keyboard = reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason ||
                                      reason == Qt::ShortcutFocusReason;

@@ -34,11 +34,10 @@ void Label::set_lines(int lines) {
 }
 
 QSize Label::sizeHint() const {
-    const QMargins edges = contentsMargins();
+    if (text().isEmpty()) return {0, 0};
     const QSizeF size = paragraph_size(text(), type_, QWIDGETSIZE_MAX, lines_);
-    return QSize(static_cast<int>(std::ceil(size.width())),
-                 text().isEmpty() ? 0 : static_cast<int>(std::ceil(size.height())))
-        .grownBy(edges);
+    return QSize(static_cast<int>(std::ceil(size.width())), static_cast<int>(size.height()))
+        .grownBy(contentsMargins());
 }
 
 QSize Label::minimumSizeHint() const {

@@ -53,12 +53,16 @@ void Layer::open(QLayout* content) {
     backdrop_ = window_behind();
     show();
     raise();
-    const QLineEdit* const field = panel_->findChild<QLineEdit*>();
-    (field && field->isEnabled() ? const_cast<QLineEdit*>(field) : static_cast<QWidget*>(this))
-        ->setFocus(Qt::PopupFocusReason);
+    first_to_focus()->setFocus(Qt::PopupFocusReason);
     panel_->setGraphicsEffect(new Appearing(this));
     shown_.to(1);
     if (shown_ == 1) panel_->setGraphicsEffect(nullptr);
+}
+
+QWidget* Layer::first_to_focus() {
+    for (QLineEdit* const field : panel_->findChildren<QLineEdit*>())
+        if (field->isVisible() && field->isEnabled() && !field->isReadOnly()) return field;
+    return this;
 }
 
 void Layer::close_with(const QVariant& value) {

@@ -52,6 +52,7 @@ class Layer : public QWidget {
  private:
     class Appearing;
     void place();
+    QWidget* first_to_focus();
     QPixmap window_behind() const;
 
     QPromise<QVariant> closed_;

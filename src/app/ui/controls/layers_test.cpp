@@ -155,6 +155,15 @@ TEST_F(DialogTest, AHandlerMayLeaveItOpen) {
     EXPECT_EQ(result(answer), "Ada");
 }
 
+TEST_F(DialogTest, HearsKeysAlsoWhenItHidesAField) {
+    auto* const content = new QWidget;
+    content->setLayout(column({new MacTextField("hidden")}));
+    content->findChild<QWidget*>("hidden")->hide();
+    const auto answer = show({.content = content});
+    page_.press(Qt::Key_Return);
+    EXPECT_EQ(result(answer), true);
+}
+
 TEST_F(DialogTest, KeepsTheFocusInside) {
     page_.findChild<QWidget*>("below")->setFocus();
     show({.secondary = DialogAction{.label = kNo}});

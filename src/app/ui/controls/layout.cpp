@@ -12,7 +12,10 @@ class Gap : public QSpacerItem {
 
     void belong_to(const QLayoutItem* item) { item_ = item; }
 
-    QSize sizeHint() const override { return item_ && item_->isEmpty() ? QSize(0, 0) : size_; }
+    QSize sizeHint() const override {
+        const bool gone = item_ && (item_->isEmpty() || item_->sizeHint() == QSize(0, 0));
+        return gone ? QSize(0, 0) : size_;
+    }
     QSize minimumSize() const override { return sizeHint(); }
     QSize maximumSize() const override {
         return size_.width() > 0 ? QSize(sizeHint().width(), QLAYOUTSIZE_MAX)

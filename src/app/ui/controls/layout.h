@@ -5,7 +5,7 @@
 #include <vector>
 
 /// Pages are columns and rows, written as they are seen. A number is a gap in pixels; it belongs to what
-/// follows it and goes when that is hidden:
+/// follows it and goes when that is hidden or empty:
 ///
 ///     column({title_, 4, subtitle_, 16, row({email_, 8, send_}), kStretch})
 namespace quillomar::app {

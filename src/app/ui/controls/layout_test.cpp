@@ -30,8 +30,10 @@ TEST(LayoutTest, AGapGoesWithWhatFollowsIt) {
     second->hide();
     page.settle();
     EXPECT_EQ(third->y(), first->geometry().bottom() + 1 + 30);
-    second->say(Text(u"second"));
     second->show();
+    page.settle();
+    EXPECT_EQ(third->y(), first->geometry().bottom() + 1 + 30) << "it has nothing to say yet";
+    second->say(Text(u"second"));
     page.settle();
     EXPECT_EQ(third->y(), first->geometry().bottom() + 1 + 10 + second->height() + 30);
 }

@@ -80,7 +80,7 @@ void NoticeBar::place() {
 }
 
 bool NoticeBar::event(QEvent* event) {
-    if (event->type() == QEvent::LanguageChange) place();
+    if (event->type() == QEvent::LayoutRequest) place();  // it says something else
     return QWidget::event(event);
 }
 

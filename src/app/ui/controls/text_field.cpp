@@ -96,17 +96,12 @@ void MacTextField::show_caret() {
 
 void MacTextField::paintEvent(QPaintEvent* event) {
     const AppPalette& look = app_palette();
-    {
+    if (!isReadOnly()) {  // else it is a value to look at
+        const bool wrong = !error_.empty();
+        const QColor edge = wrong ? look.danger : hasFocus() ? look.accent : look.separator;
         QPainter painter(this);
         painter.setOpacity(isEnabled() ? 1 : 0.4);
-        if (isReadOnly())
-            ;  // a value to look at, without a box
-        else if (!error_.empty())
-            draw_box(painter, rect(), kControlRadius, look.control_fill, look.danger, 2);
-        else if (hasFocus())
-            draw_box(painter, rect(), kControlRadius, look.control_fill, look.accent, 2);
-        else
-            draw_box(painter, rect(), kControlRadius, look.control_fill, look.separator);
+        draw_box(painter, rect(), kControlRadius, look.control_fill, edge, wrong || hasFocus() ? 2 : 0);
     }
     QLineEdit::paintEvent(event);
     if (!caret_) return;
@@ -117,8 +112,7 @@ void MacTextField::paintEvent(QPaintEvent* event) {
 void MacTextField::changeEvent(QEvent* event) {
     QLineEdit::changeEvent(event);
     if (event->type() == QEvent::PaletteChange) take_colours();
-    if (event->type() != QEvent::LanguageChange) return;
-    speak();
+    if (event->type() == QEvent::LanguageChange) speak();
 }
 
 void MacTextField::resizeEvent(QResizeEvent* event) {
@@ -188,12 +182,8 @@ PasswordField::PasswordField(const char* name, Words placeholder)
 FormFieldFrame::FormFieldFrame(MacTextField* field, Words label, int label_width) {
     auto* const error = new Label({}, kCaption, &AppPalette::danger);
     error->setContentsMargins(2, 5, 0, 0);
-    const auto refresh = [=] {
-        error->say(field->error());
-        error->setVisible(!field->error().empty());
-    };
-    connect(field, &MacTextField::error_changed, error, refresh);
-    refresh();
+    error->say(field->error());
+    connect(field, &MacTextField::error_changed, error, [=] { error->say(field->error()); });
     QVBoxLayout* const beside = column({field, error});
     if (label.empty()) {
         setLayout(beside);
