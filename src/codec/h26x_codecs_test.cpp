@@ -90,6 +90,13 @@ TEST(H26xRateControl, SharpensAPictureAtRestAndThenLeavesItAlone) {
     EXPECT_EQ(stream.next(Stream::kBlocks, 60'000), 29) << "another window";
 }
 
+TEST(H26xRateControl, GetsCoarserBeforeItLeavesPicturesOut) {
+    Stream stream;
+    stream.next(0, 80'000, H26xRateControl::Need::Keyframe);
+    EXPECT_EQ(stream.next(Stream::kBlocks, 60'000), 29);
+    EXPECT_EQ(stream.next(Stream::kBlocks, 60'000), 34) << "half a second's bytes are ahead";
+}
+
 TEST(H26xRateControl, KeepsToTheBitrateButNeverHoldsBackALetter) {
     Stream stream;
     stream.next(0, 400'000, H26xRateControl::Need::Keyframe);

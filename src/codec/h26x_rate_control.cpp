@@ -59,7 +59,9 @@ std::optional<int> H26xRateControl::plan(std::int64_t now_ms, std::size_t change
     const bool affordable =
         backlog_ < bytes_per_second_ || static_cast<double>(last_bytes_) < bytes_per_second_ / kSmallFrame;
     if (need == Need::Optional && (!adds_something || !affordable)) return std::nullopt;
-    const int quantizer = std::max(std::min(affordable_quantizer(), coarsest_), finest_now);
+    // Better coarse than left out: what moves on meanwhile is all the harder to find again.
+    const int coarsest_now = backlog_ < bytes_per_second_ / 2 ? coarsest_ : coarsest_ + kCoarserInNeed;
+    const int quantizer = std::max(std::min(affordable_quantizer(), coarsest_now), finest_now);
     band_ = next_band(quantizer);
     return quantizer;
 }
