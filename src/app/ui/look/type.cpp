@@ -23,6 +23,7 @@ const QFont& face(const Type& type) {
                       language() == Language::TraditionalChinese ? "Noto Sans CJK TC" : "Noto Sans CJK SC"});
     font.setPointSizeF(type.size * 0.75);  // setPixelSize() takes whole pixels only
     font.setWeight(static_cast<QFont::Weight>(type.weight));
+    if (type.monospaced) font.setStyleStrategy(QFont::PreferNoShaping);  // else "://" becomes one sign
     if (type.spacing != 0) font.setLetterSpacing(QFont::AbsoluteSpacing, type.spacing);
     return kept.emplace_back(type, language(), std::move(font)).font;
 }
