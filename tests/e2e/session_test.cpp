@@ -56,6 +56,18 @@ TEST_F(SessionTest, ShowsTheScreenWithItsPointer) {
     EXPECT_LE(difference_from_screen(controller), kSharp);
 }
 
+TEST_F(SessionTest, WhatWasTypedBeforeTheControllerLeavesArrives) {
+    ASSERT_EQ(controller.greeting, "ok");
+    std::string text;
+    for (int line = 1; line <= 15; ++line) {
+        const std::string next = fmt::format("Line {:2}. ", line);
+        ASSERT_EQ(controller.does("text " + next), "ok");
+        text += next;
+    }
+    controller.finish();
+    EXPECT_EQ(window->typed(text.size()), text);
+}
+
 TEST_F(SessionTest, FollowsWhatMovesOnTheScreen) {
     ASSERT_EQ(controller.greeting, "ok");
     Display* display = window->display();

@@ -42,8 +42,8 @@ class InjectionThread {
     }
 
  private:
-    static constexpr std::size_t kMostTaken = 512;
-    static constexpr std::size_t kMostWaiting = 1024;  // an event may let hundreds go that waited for it
+    static constexpr std::size_t kMostTaken = 2048;    // what happens within the second after a goodbye
+    static constexpr std::size_t kMostWaiting = 2560;  // an event may let hundreds go that waited for it
 
     void run(const std::stop_token& stop);
 

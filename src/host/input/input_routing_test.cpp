@@ -126,19 +126,19 @@ TEST_F(InputRoutingTest, TheSessionDoesNotWaitForALongText) {
     };
     {
         std::lock_guard slow(desktop.typing);
-        for (std::uint64_t id = 1; id <= 600; ++id) type(id);
+        for (std::uint64_t id = 1; id <= 2200; ++id) type(id);
         EXPECT_TRUE(routing.acknowledge_news(session.link));
         EXPECT_EQ(ack(), std::nullopt) << "nothing has happened yet";
     }
     while (!routing.idle()) std::this_thread::yield();
     EXPECT_TRUE(routing.acknowledge_news(session.link));
     const std::uint64_t taken = ack().value().last_event_id;
-    EXPECT_LT(taken, 600U) << "what comes too fast is left to be sent again";
-    for (std::uint64_t id = taken + 1; id <= 600; ++id) type(id);
+    EXPECT_LT(taken, 2200U) << "what comes too fast is left to be sent again";
+    for (std::uint64_t id = taken + 1; id <= 2200; ++id) type(id);
     while (!routing.idle()) std::this_thread::yield();
     EXPECT_TRUE(routing.acknowledge_news(session.link));
-    EXPECT_EQ(ack(), covers(600));
-    EXPECT_EQ(desktop.state().keys.size(), 600U);
+    EXPECT_EQ(ack(), covers(2200));
+    EXPECT_EQ(desktop.state().keys.size(), 2200U);
 }
 
 TEST_F(InputRoutingTest, WhatWasTypedBeforeTheGoodbyeStillHappens) {

@@ -152,7 +152,7 @@ void VideoPacer::run(Shared& shared, HostSender sender, std::stop_token stop) {
         shared.send(*job, sender);
         shared.send_repairs(sender);
         if (shared.queued_bytes > 0) continue;
-        if (burst.bytes >= Burst::kLarge) shared.bursts.try_send(std::move(burst));
+        if (burst.bytes >= Burst::kLarge) shared.bursts.try_send(Burst(burst));
         burst = {};
     }
 }
