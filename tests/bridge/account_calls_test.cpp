@@ -59,7 +59,9 @@ TEST_F(AccountCalls, APersonSignsInAndStaysSignedIn) {
     const auto restored = ask<call::account_load_session>(saved);
     EXPECT_FALSE(restored.error);
     EXPECT_NE(restored.session->access_token, session.access_token);
-    EXPECT_EQ(ask<call::account_refresh>(session).session, restored.session);
+    const auto renewed = ask<call::account_refresh>(session).session;
+    EXPECT_NE(renewed->access_token, restored.session->access_token) << "which may be old as well";
+    EXPECT_EQ(ask<call::account_load_session>(saved).session, renewed);
     EXPECT_FALSE(ask<call::account_change_password>(session, kPassword, "battery staple").error);
 
     // Another client has to wait for its turn.
