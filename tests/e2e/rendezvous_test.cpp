@@ -92,12 +92,12 @@ class RendezvousTest : public ::testing::Test {
         account_->add_person("owner@example.com", "correct horse");
         for (const auto& [name, value] : account_->add_host("owner@example.com", host_key_.public_key))
             environment_.set(name, value);
-        account_->trust("owner@example.com", {testing::KeyHolder(1).key});
+        account_->trust("owner@example.com", {testing::KeyHolder(1).key, testing::KeyHolder(2).key});
         host_.emplace(std::vector<std::string>{HOST_PROGRAM, "run", "0.0.0.0:21230", "--backend=mock"});
     }
-    std::unique_ptr<RemoteControl> connect_from(const Home& home) const {
+    std::unique_ptr<RemoteControl> connect_from(const Home& home, std::uint8_t key = 1) const {
         const Network::Visit visit(home.computer());
-        return std::make_unique<RemoteControl>(host_key_.device_id, "--key=" + base::to_hex(Bytes(32, 1)));
+        return std::make_unique<RemoteControl>(host_key_.device_id, "--key=" + base::to_hex(Bytes(32, key)));
     }
     /// The same as soon as the host knows its account and the relays know the host.
     std::unique_ptr<RemoteControl> connect_in_time_from(const Home& home) const {
@@ -166,6 +166,20 @@ TEST_F(RendezvousTest, WhereDatagramsAreBlockedTheSessionTakesTcp) {
     EXPECT_FALSE(runs(*controller));
     singapore_->start();
     EXPECT_EQ(path_of(connect_in_time_from(other)), "relay_tcp");
+}
+
+TEST_F(RendezvousTest, WhoCantComeInHearsWhyThroughTheRelayToo) {
+    const Home one(*internet_, 1), other(*internet_, 2), third(*internet_, 3);
+    environment_.set("QUILLOMAR_CONNECT_FORCE_RELAY", "1");
+    singapore_->start();
+    start_host(one);
+    auto controller = connect_in_time_from(other);
+    ASSERT_TRUE(runs(*controller));
+    const Instant start = base::monotonic_now();
+    EXPECT_THAT(connect_from(third, 2)->greeting, HasSubstr("host busy"));
+    EXPECT_EQ(path_of(std::move(controller)), "relay_tcp");
+    EXPECT_THAT(connect_from(third, 3)->greeting, HasSubstr("authorization denied"));
+    EXPECT_LT(base::monotonic_now() - start, 10s) << "at once, and on one road only";
 }
 
 TEST_F(RendezvousTest, AHostOfAnotherRegionIsReachedThroughBothRelays) {
