@@ -11,6 +11,7 @@ namespace quillomar::app {
 namespace {
 
 constexpr int kWidest = 420;
+constexpr int kPadding = 20;
 constexpr int kWindowEdge = 24;
 constexpr Glass kGlass{kDialogRadius, kDialogShadow, &AppPalette::window_background, 0.96, 20};
 
@@ -20,22 +21,22 @@ class DialogLayer : public Layer {
         : Layer(context, kGlass, 140, 0.98), dialog_(std::move(dialog)) {
         setObjectName("dialog");
         setAccessibleName(dialog_.title.now());
-        QHBoxLayout* const buttons = row({kStretch});
         if (dialog_.secondary) {
             auto* const secondary = new MacButton("dialog-secondary", dialog_.secondary->label);
             connect(secondary, &QAbstractButton::clicked, this, &DialogLayer::run_secondary);
-            add(*buttons, {secondary, 10});
+            add(*buttons_, {secondary, 10});
         }
         auto* const primary = new MacButton(
             "dialog-primary", dialog_.primary.label,
             dialog_.primary.destructive ? MacButtonVariant::Destructive : MacButtonVariant::Accent);
         connect(primary, &QAbstractButton::clicked, this, &DialogLayer::run_primary);
         if (!dialog_.enter_activates_primary) primary->installEventFilter(this);
-        add(*buttons, {primary});
+        add(*buttons_, {primary});
 
-        QVBoxLayout* const all = column({new Label(dialog_.title, kHeading)}, {20, 20, 20, 20});
+        QVBoxLayout* const all =
+            column({new Label(dialog_.title, kHeading)}, {kPadding, kPadding, kPadding, kPadding});
         if (dialog_.content) add(*all, {12, stretched(new ScrollArea(dialog_.content))});
-        add(*all, {20, buttons});
+        add(*all, {20, buttons_});
         open(all);
         // A screen reader tells the title, then what is written below.
         QStringList texts;
@@ -45,7 +46,9 @@ class DialogLayer : public Layer {
 
  protected:
     QRect panel_place(QSize window) const override {
-        const int width = std::min(kWidest, window.width() - 2 * kWindowEdge);
+        // Wider than usual only where a button's words would be cut.
+        const int wanted = std::max(kWidest, buttons_->sizeHint().width() + 2 * kPadding);
+        const int width = std::min(wanted, window.width() - 2 * kWindowEdge);
         const int height = std::min(panel()->heightForWidth(width), window.height() - 2 * kWindowEdge);
         return {(window.width() - width) / 2, (window.height() - height) / 2, width, height};
     }
@@ -86,6 +89,7 @@ class DialogLayer : public Layer {
     }
 
     const AppDialog dialog_;
+    QHBoxLayout* const buttons_ = row({kStretch});
 };
 
 }  // namespace

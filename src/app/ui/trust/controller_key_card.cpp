@@ -1,6 +1,5 @@
 #include "app/ui/trust/controller_key_card.h"
 
-#include "app/ui/controls/containers.h"
 #include "app/ui/controls/layout.h"
 
 namespace quillomar::app {
@@ -20,10 +19,9 @@ ControllerKeyCard::ControllerKeyCard()
       fingerprint_(new CopyableText("trust-key-fingerprint")) {
     id_->set_lines(2);
     auto* const sealed = new StatusPill("trust-key-sealed", kSealed, Tone::Positive);
-    setLayout(column({new Card(column({detail_row(kKeyId, id_), new Divider,
-                                       detail_row(kStorage, box(row({backend_, 8, sealed, kStretch}))),
-                                       new Divider, detail_row(kFingerprint, fingerprint_, kPublicOnly)}),
-                               16)}));
+    setLayout(
+        column({detail_row(kKeyId, id_), detail_row(kStorage, box(row({backend_, 8, sealed, kStretch}))),
+                detail_row(kFingerprint, fingerprint_, kPublicOnly)}));
 }
 
 void ControllerKeyCard::show_key(const client::bridge::ControllerKeySummary& key) {

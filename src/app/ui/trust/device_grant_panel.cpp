@@ -89,8 +89,8 @@ DeviceGrantPanel::DeviceGrantPanel(App& app)
     header_->addLayout(row({new Label(kPermission, kTitle), 10, pill_, kStretch}), 1);
     header_->addWidget(refresh_);
     setLayout(column({new Card(column(
-        {header_,         8,  description_,  12, governance_note_, 8,  make_details(), 12, load_error_,   12,
-         not_configured_, 16, recover_,      16, request_,         16, approval_,      12, who_approves_, 12,
+        {header_,         8,  description_,  12, governance_note_, 8, make_details(), 12, load_error_,   12,
+         not_configured_, 16, recover_,      16, request_,         0, approval_,      12, who_approves_, 12,
          how_to_revoke_,  12, action_error_, 12, approval_status_}))}));
 
     TrustCenter& trust = app.trust_center;
@@ -121,9 +121,12 @@ QWidget* DeviceGrantPanel::make_details() {
 }
 
 QWidget* DeviceGrantPanel::make_approval() {
+    constexpr int kWidest = 320;
+    auto* const code = new FormFieldFrame(code_, kCode);
+    code->setMaximumWidth(kWidest);
     return box(column({new Divider, 16, approval_title_, 4,
-                       new Label(kWhichCode, kSmall, &AppPalette::label_secondary), 12,
-                       new FormFieldFrame(code_, kCode), 12, row({approve_, 8, reject_, kStretch})}),
+                       new Label(kWhichCode, kSmall, &AppPalette::label_secondary), 12, code, 12,
+                       row({approve_, 8, reject_, kStretch})}),
                "trust-approval");
 }
 

@@ -47,19 +47,18 @@ TrustCenterPage::TrustCenterPage(App& app)
       grant_(new DeviceGrantPanel(app)),
       failure_title_(new Label("trust-generate-error", {}, kStrong, &AppPalette::danger)),
       failure_message_(new CopyableText("trust-generate-error-message")),
-      failure_(new Card(column({failure_title_, 8, failure_message_, 8,
-                                new Label(kNoSoftwareKey, kSmall, &AppPalette::label_secondary)}),
-                        16)) {
+      failure_(box(column({new Divider, 12, failure_title_, 4, failure_message_, 4,
+                           new Label(kNoSoftwareKey, kSmall, &AppPalette::label_secondary)}))) {
     auto* const bar = new TopBar("trust", kTrustCenter);
-    auto* const number = new Label(kFirst, kMono, &AppPalette::accent);
+    auto* const how_keys_are_kept =
+        new NoticeBox("trust-how-keys-are-kept", "shield-check", Tone::Accent, kHowKeysAreKept);
+    auto* const registration = new Card(column(
+        {row({new Label(kFirst, kMono, &AppPalette::accent), 8, new Label(kRegister, kTitle), kStretch}), 12,
+         how_keys_are_kept, 12, hardware_warning_, 16, generate_, 8, key_, 16, failure_}));
     setLayout(column(
-        {bar,
-         stretched(new ScrollPage(
-             column({new Label(kIntroduction, kBody, &AppPalette::label_secondary), 24,
-                     row({number, 8, new Label(kRegister, kTitle), kStretch}), 12,
-                     new NoticeBox("trust-how-keys-are-kept", "shield-check", Tone::Accent, kHowKeysAreKept),
-                     12, hardware_warning_, 16, generate_, 12, key_, 12, grant_, 12, failure_, kStretch}),
-             kWidest))}));
+        {bar, stretched(new ScrollPage(column({new Label(kIntroduction, kBody, &AppPalette::label_secondary),
+                                               16, registration, 14, grant_, kStretch}),
+                                       kWidest))}));
 
     connect(bar, &TopBar::back, this, [this] { app_.stage.leave(Page::TrustCenter); });
     connect(generate_, &MacButton::clicked, &app.trust_center, &TrustCenter::generate_from_page);

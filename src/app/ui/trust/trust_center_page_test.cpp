@@ -28,11 +28,11 @@ class TrustCenterPageTest : public ::testing::Test {
     void open(const std::string& grant = "", bool hardware = true) {
         if (!grant.empty()) items = grant;
         test.library.answer_always<call::account_save_session>({});
-        test.library.answer_always<call::controller_hardware_status>(
-            {.available = hardware,
-             .reason = hardware ? "" : "no_hardware_backend",
-             .backend = "",
-             .detail = ""});
+        const bridge::ControllerHardwareStatus usable{
+            .available = true, .reason = "available", .backend = "secure_enclave", .detail = ""};
+        const bridge::ControllerHardwareStatus missing{
+            .available = false, .reason = "no_hardware_backend", .backend = "", .detail = ""};
+        test.library.answer_always<call::controller_hardware_status>(hardware ? usable : missing);
         const bridge::AccountSession session{.base_url = server.url(),
                                              .access_token = "token",
                                              .user = {{.id = "ada",
@@ -58,11 +58,12 @@ class TrustCenterPageTest : public ::testing::Test {
     }
     QString text(const char* name) { return test.find<Label>(name)->text(); }
 
+    std::atomic<int> status = 200;
     std::string items;
     std::string decision = R"({"status":"APPROVED_SIGNER_APPLIED"})";
     HttpServer server{[this](const HttpServer::Request& request) -> HttpServer::Answer {
         if (request.method == "POST") return {.body = decision};
-        return {.body = R"({"publisher_configured":true,"items":[)" + items + "]}"};
+        return {.status = status, .body = R"({"publisher_configured":true,"items":[)" + items + "]}"};
     }};
     TestWindow test;
 };
@@ -114,6 +115,14 @@ TEST_F(TrustCenterPageTest, SaysWhatIsWrong) {
     test.save_pictures("trust-revoked");
     EXPECT_TRUE(test.shows("trust-grant-new-key"));
     EXPECT_FALSE(test.shows("trust-grant-request"));
+
+    status = 503;
+    test.click("trust-grant-refresh");
+    ASSERT_TRUE(wait_until([&] { return !test.app.trust_center.state().loading; }));
+    EXPECT_EQ(text("trust-load-error"), "授权状态读取失败：签发服务暂不可用，请稍后重试。");
+    EXPECT_FALSE(test.shows("trust-grant-new-key")) << "perhaps it isn't revoked any more";
+    test.window.resize(400, 900);
+    test.save_pictures("trust-narrow");
 }
 
 TEST_F(TrustCenterPageTest, OffersNothingWithoutHardware) {

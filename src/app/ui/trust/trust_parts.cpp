@@ -2,6 +2,7 @@
 
 #include <QPainter>
 
+#include "app/ui/controls/containers.h"
 #include "app/ui/controls/copy_button.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/look/drawing.h"
@@ -10,20 +11,21 @@ namespace quillomar::app {
 namespace {
 
 constexpr Type kPillType{11, kSemibold};
+constexpr Type kSmallMono{11, 500, true};
 
-QColor colour_of(Tone tone) {
-    const AppPalette& look = app_palette();
+Ink ink_of(Tone tone) {
     switch (tone) {
-        case Tone::Caution: return look.warning;
-        case Tone::Accent: return look.accent;
-        case Tone::Positive: return look.success;
-        case Tone::Negative: return look.danger;
-        default: return look.neutral;
+        case Tone::Caution: return &AppPalette::warning;
+        case Tone::Accent: return &AppPalette::accent;
+        case Tone::Positive: return &AppPalette::success;
+        case Tone::Negative: return &AppPalette::danger;
+        default: return &AppPalette::neutral;
     }
 }
+QColor colour_of(Tone tone) { return ink_of(tone).now(); }
 
-/// The tone as text can be read in it.
-QColor ink_of(Tone tone) {
+/// A text in the tone that can be read.
+QColor text_colour_of(Tone tone) {
     return is_dark() ? mixed(colour_of(tone), Qt::white, 0.4) : mixed(colour_of(tone), Qt::black, 0.45);
 }
 
@@ -45,12 +47,12 @@ void StatusPill::show_state(Words words, Tone tone) {
 void StatusPill::paintEvent(QPaintEvent*) {
     QPainter painter(this);
     draw_box(painter, rect(), height() / 2.0, faded(colour_of(tone_), 0.16));
-    draw_text(painter, contentsRect(), text(), kPillType, ink_of(tone_), Qt::AlignHCenter);
+    draw_text(painter, contentsRect(), text(), kPillType, text_colour_of(tone_), Qt::AlignHCenter);
 }
 
 NoticeBox::NoticeBox(const char* name, const char* icon, Tone tone, Words words)
     : tone_(tone), text_(new Label(name, std::move(words))) {
-    auto* const mark = new IconView(icon, 16);
+    auto* const mark = new IconView(icon, 16, ink_of(tone));
     setLayout(row({Item(mark).aligned(Qt::AlignTop), 10, stretched(text_)}, {12, 10, 12, 10}));
 }
 
@@ -64,7 +66,7 @@ void NoticeBox::paintEvent(QPaintEvent*) {
     draw_box(painter, rect(), kCardRadius, faded(colour_of(tone_), 0.1), faded(colour_of(tone_), 0.35), 1);
 }
 
-CopyableText::CopyableText(const char* name) : shown_(new Label(name, {}, kMono)) {
+CopyableText::CopyableText(const char* name) : shown_(new Label(name, {}, kSmallMono)) {
     auto* const copy = new CopyIconButton("");
     copy->setObjectName(QString("%1-copy").arg(name));
     connect(copy, &QAbstractButton::clicked, this, [this, copy] { copy->copy(text_); });
@@ -79,11 +81,12 @@ void CopyableText::set_text(const QString& text, int group) {
 }
 
 QWidget* detail_row(Words name, QWidget* value, Words remark) {
-    constexpr int kNameWidth = 150;
-    QWidget* const title = box(column({new Label(std::move(name), kBody, &AppPalette::label_secondary),
-                                       new Label(std::move(remark), kCaption, &AppPalette::label_tertiary)}));
+    constexpr int kNameWidth = 116;
+    QWidget* const title =
+        box(column({new Label(std::move(name), kBody, &AppPalette::label_secondary),
+                    new Label(std::move(remark), kCaption, &AppPalette::label_tertiary), kStretch}));
     title->setFixedWidth(kNameWidth);
-    return box(row({title, 12, stretched(value)}, {0, 8, 0, 8}));
+    return box(column({new Divider, row({title, 12, stretched(value)}, {0, 8, 0, 8})}));
 }
 
 }  // namespace quillomar::app

@@ -52,7 +52,7 @@ class CopyableText : public QWidget {
     QString text_;
 };
 
-/// What something is called, and to the right of it what it is. Below the name there may be a remark.
+/// Below a line, what something is called, and to the right of it what it is. The name may have a remark.
 QWidget* detail_row(Words name, QWidget* value, Words remark = {});
 
 }  // namespace quillomar::app

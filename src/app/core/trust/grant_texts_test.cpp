@@ -1,0 +1,51 @@
+#include "app/core/trust/grant_texts.h"
+
+#include <gtest/gtest.h>
+
+#include "base/clock.h"
+
+namespace quillomar::app {
+namespace {
+
+using State = DeviceGrantState;
+
+const base::UtcTime kNow = *base::parse_rfc3339("2027-01-01T08:00:00Z");
+
+std::string said(const GrantActionError& error) { return grant_error_text(error).now().toStdString(); }
+
+TEST(GrantTextsTest, TellWhyItFailed) {
+    set_language(Language::English);
+    EXPECT_EQ(said({.code = "signer_unavailable"}), "签发服务暂不可用，请稍后重试。");
+    EXPECT_EQ(said({.code = "http_503", .message = "busy"}), "签发服务暂不可用，请稍后重试（原因：busy）。");
+    EXPECT_EQ(said({.code = "signing_rejected"}), "密钥机拒绝了本次签发。");
+    EXPECT_EQ(said({.code = "signing_rejected", .message = "m", .reason = "r"}),
+              "密钥机拒绝了本次签发（r）。");
+    EXPECT_EQ(said({.code = "signing_rejected", .reason = "delivery_rejected"}),
+              "The signing service rejected this issuance. Refresh and try again, or contact your "
+              "administrator.");
+    EXPECT_EQ(said({.code = "busy", .reason = "missing_configuration"}),
+              said({.code = "missing_configuration"}));
+    EXPECT_EQ(said({.code = "odd"}), "操作失败：odd");
+    EXPECT_EQ(said({.code = "odd", .message = "100%1", .reason = "r"}), "操作失败：100%1（r）");
+}
+
+TEST(GrantTextsTest, TellHowAGrantStands) {
+    const DeviceGrant grant{.status = "APPLIED", .not_after = kNow + 24h};
+    const auto view = [&](State state, const std::optional<HostAccessScope>& scope = {}) {
+        return grant_status_view(state, grant, scope, false, kNow);
+    };
+    set_language(Language::English);
+    EXPECT_EQ(view(State::Active).pill.now(), "Expiring soon");
+    EXPECT_TRUE(view(State::Active).description.now().contains(format_local_date_time_minutes(kNow + 24h)));
+
+    const HostAccessScope two{.hosts = {{.host_id = "1", .display_id = "22", .label = "Studio"},
+                                        {.host_id = "3", .display_id = "44"}}};
+    EXPECT_TRUE(view(State::Governance, two).description.now().contains("only control: Studio, 44. "));
+    EXPECT_EQ(view(State::Governance, HostAccessScope{.all_hosts = true}).tone, Tone::Positive);
+    set_language(Language::TraditionalChinese);
+    EXPECT_TRUE(view(State::Governance, two).description.now().contains("只能控制：Studio、44。"));
+    set_language(Language::English);
+}
+
+}  // namespace
+}  // namespace quillomar::app
