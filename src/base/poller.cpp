@@ -4,12 +4,20 @@
 #include <array>
 
 #include "base/end_process.h"
-#include "base/io_error.h"
+#include "base/result.h"
 
 namespace quillomar::base {
 
-Poller::Poller() : epoll_(::epoll_create1(EPOLL_CLOEXEC)) {
-    if (!epoll_) end_process("cannot create a poller: " + IoError::last().message());
+std::expected<Poller, IoError> Poller::create() {
+    FileDescriptor epoll(::epoll_create1(EPOLL_CLOEXEC));
+    if (!epoll) return fail(IoError::last());
+    return Poller(std::move(epoll));
+}
+
+Poller::Poller() {
+    auto made = create();
+    if (!made) end_process("cannot create a poller: " + made.error().message());
+    epoll_ = std::move(made->epoll_);
 }
 
 void Poller::watch(int fd, std::uint64_t token, bool input, bool output) {

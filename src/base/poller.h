@@ -2,6 +2,7 @@
 
 #include <sys/epoll.h>
 
+#include <expected>
 #include <optional>
 #include <span>
 #include <unordered_map>
@@ -9,6 +10,7 @@
 
 #include "base/clock.h"
 #include "base/file_descriptor.h"
+#include "base/io_error.h"
 
 namespace quillomar::base {
 
@@ -21,7 +23,10 @@ class Poller {
         bool output;  ///< there is room to write
     };
 
+    /// Ends the process when the system has no descriptor left.
     Poller();
+    /// The same for whoever can do without.
+    static std::expected<Poller, IoError> create();
 
     /// Says what the descriptor is waited for from now on, under which token; nothing at all is fine too.
     void watch(int fd, std::uint64_t token, bool input, bool output);
@@ -32,6 +37,8 @@ class Poller {
     std::span<const Ready> wait(Instant deadline);
 
  private:
+    explicit Poller(FileDescriptor epoll) : epoll_(std::move(epoll)) {}
+
     FileDescriptor epoll_;
     std::unordered_map<int, std::uint32_t> watched_;
     std::vector<Ready> ready_;

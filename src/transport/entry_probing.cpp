@@ -48,8 +48,9 @@ struct Round {
 /// Sends the samples to one relay, each from a socket of its own: the answers don't say which they answer.
 class Sampling {
  public:
-    Sampling(Round& round, std::size_t relay, const base::SocketAddress& address, Instant start)
-        : round_(round), relay_(relay), samples_(round.samples) {
+    Sampling(Round& round, std::size_t relay, const base::SocketAddress& address, Instant start,
+             base::Poller poller)
+        : round_(round), relay_(relay), samples_(round.samples), poller_(std::move(poller)) {
         for (std::size_t i = 0; i < samples_.size(); ++i) {
             samples_[i].due = start + static_cast<std::int64_t>(i) * round.interval;
             auto socket = base::UdpSocket::bind(
@@ -123,12 +124,17 @@ void probe(Round& round, std::size_t relay, const std::string& probe_address) {
     const auto address = round.resolve(probe_address);
     const Instant resolved = base::monotonic_now();
     if (resolved >= round.deadline) return;
+    auto poller = base::Poller::create();
     round.relays.change([&](std::vector<Probed>& relays) {
         relays[relay].resolve_time = resolved - start;
         relays[relay].resolved = address.has_value();
-        if (!address) relays[relay].error = "resolve: " + address.error().message();
+        if (!address) {
+            relays[relay].error = "resolve: " + address.error().message();
+        } else if (!poller) {
+            relays[relay].error = "probe: " + poller.error().message();
+        }
     });
-    if (address) Sampling(round, relay, *address, resolved).run();
+    if (address && poller) Sampling(round, relay, *address, resolved, *std::move(poller)).run();
 }
 
 EntryProbeOutcome entry_outcome_at_close(const std::string& region, const Probed& probed, Instant deadline) {

@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <optional>
 #include <thread>
 
 #include "base/testing/loopback.h"
+#include "base/testing/no_descriptors_left.h"
 #include "base/thread.h"
 
 namespace quillomar::transport {
@@ -54,6 +56,21 @@ TEST(EntryProbing, MeasuresAllRelaysAtOnce) {
     EXPECT_EQ(outcomes[2].error, "no_reply");
     EXPECT_EQ(outcomes[2].loss, 1);
     EXPECT_EQ(outcomes[3].error, "resolve: no IPv4 address resolved for [::1]:9");
+}
+
+TEST(EntryProbing, SaysThatNoDescriptorIsLeft) {
+    const Answering relay(100);
+    const std::vector<protocol::PopEndpoint> entries = {relay.entry("near")};
+    ASSERT_FALSE(probe_entry_round(entries, {})[0].error);
+    const std::string why = "probe: " + base::IoError::os(EMFILE).message();
+    std::optional<testing::NoDescriptorsLeft> none;
+    const auto outcomes = probe_entry_round(entries, {}, {}, [&](const std::string& name) {
+        auto address = base::look_up_ipv4(name);
+        none.emplace();
+        return address;
+    });
+    none.reset();
+    EXPECT_EQ(outcomes[0].error, why);
 }
 
 TEST(EntryProbing, DoesNotWaitForNames) {
