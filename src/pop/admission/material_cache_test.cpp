@@ -73,12 +73,10 @@ TEST(PushRateLimiterTest, SixAtOnceTwoInNeedAndThenOneEachTenSeconds) {
     EXPECT_EQ(limiter.admit(host(1), false, kStart + 10s), PushRefusal::RateLimited);
 }
 
-TEST(PushRateLimiterTest, ForgetsHostsThatHaveBeenQuietWhenItNeedsRoom) {
+TEST(PushRateLimiterTest, ManyHostsKeepNobodyOut) {
     PushRateLimiter limiter;
-    for (std::uint64_t i = 0; i < PushRateLimiter::kMostHosts; ++i) limiter.admit(host(i), false, kStart);
-    EXPECT_EQ(limiter.admit(host(9999), false, kStart + 9s), PushRefusal::TableFull);
-    EXPECT_FALSE(limiter.admit(host(1), false, kStart + 9s));
-    EXPECT_FALSE(limiter.admit(host(9999), false, kStart + 11s));
+    for (std::uint64_t i = 0; i < 2 * PushRateLimiter::kMostHosts; ++i)
+        EXPECT_FALSE(limiter.admit(host(i), false, kStart));
 }
 
 }  // namespace

@@ -14,7 +14,7 @@ std::optional<PushRefusal> PushRateLimiter::admit(const crypto::Ed25519PublicKey
         std::erase_if(buckets_, [&](const auto& bucket) {
             return bucket.second.main.full(now) && bucket.second.reserve.full(now);
         });
-        if (buckets_.size() >= kMostHosts) return PushRefusal::TableFull;
+        if (buckets_.size() >= kMostHosts) buckets_.erase(buckets_.begin());
     }
     Bucket& bucket = buckets_.try_emplace(host_key, Bucket{{kMain, now}, {kReserve, now}}).first->second;
     if (bucket.main.take(now) || (may_use_reserve && bucket.reserve.take(now))) return std::nullopt;

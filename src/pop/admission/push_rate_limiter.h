@@ -9,10 +9,11 @@
 
 namespace quillomar::pop {
 
-enum class PushRefusal { RateLimited, TableFull };
-DEBUG_ENUM(PushRefusal, RateLimited, TableFull)
+enum class PushRefusal { RateLimited };
+DEBUG_ENUM(PushRefusal, RateLimited)
 
-/// How often a host may push its admission material: a few times at once, then every 10 seconds.
+/// How often a host may push its admission material: a few times at once, then every 10 seconds. Nobody is
+/// kept out by many others: one of them is forgotten, and may push as if it were new.
 class PushRateLimiter {
  public:
     static constexpr std::size_t kMostHosts = 4096;

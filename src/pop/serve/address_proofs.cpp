@@ -3,13 +3,10 @@
 #include <fmt/format.h>
 
 #include "base/hex.h"
-#include "protocol/relay/address_challenge.h"
 #include "protocol/relay/relay_frame.h"
 
 namespace quillomar::pop {
 namespace {
-
-using protocol::PayloadType;
 
 constexpr Duration kPeriod = 30s;  // a token is good in the one that it was made in, and in the next
 
@@ -17,11 +14,6 @@ constexpr Duration kPeriod = 30s;  // a token is good in the one that it was mad
 
 AddressProofs::AddressProofs(const ControlContext& context) : context_(context) {
     crypto::fill_random(key_.mutable_view());
-}
-
-bool AddressProofs::concerns(const RelayedFrame& frame) {
-    if (frame.header.is(PayloadType::HsClientHello)) return frame.header.payload_len == 0;
-    return frame.header.is(PayloadType::StunMsg) && protocol::parse_address_echo(frame.payload());
 }
 
 void AddressProofs::handle(const RelayedFrame& frame, const base::SocketAddress& source, Instant now) const {

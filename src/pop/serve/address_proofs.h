@@ -1,6 +1,7 @@
 #pragma once
 
 #include "pop/serve/control_context.h"
+#include "protocol/relay/address_challenge.h"
 
 namespace quillomar::pop {
 
@@ -10,8 +11,12 @@ class AddressProofs {
  public:
     explicit AddressProofs(const ControlContext& context);
 
-    /// Whether a controller's frame is about that.
-    static bool concerns(const RelayedFrame& frame);
+    /// Whether a controller's frame is about that. Asked for every frame.
+    static bool concerns(const RelayedFrame& frame) {
+        using protocol::PayloadType;
+        return (frame.header.is(PayloadType::HsClientHello) && frame.header.payload_len == 0) ||
+               (frame.header.is(PayloadType::StunMsg) && protocol::parse_address_echo(frame.payload()));
+    }
     /// One that concerns() it.
     void handle(const RelayedFrame& frame, const base::SocketAddress& source, Instant now) const;
 

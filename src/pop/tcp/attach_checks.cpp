@@ -43,7 +43,8 @@ std::expected<IssuedChallenge, std::string> AttachChecks::check_challenge_reques
     }
     if (!names_this_relay(*request)) return refuse(cid, "challenge request listener binding mismatch");
     if (!names_own_host(*request)) return refuse(cid, "challenge request host_id binding mismatch");
-    if (!check_challenge_request_rate(source, now)) return refuse(cid, "challenge request rate limited");
+    if (!check_challenge_request_rate(*request, source, now))
+        return refuse(cid, "challenge request rate limited");
     IssuedChallenge challenge{cid, {}, request->role == "host"};
     crypto::fill_random(challenge.nonce);
     return challenge;
@@ -108,9 +109,13 @@ bool AttachChecks::check_client_attach_rate(std::uint64_t connection_id, const b
            attaches_.count(source, now) <= kAttachesEach;
 }
 
-bool AttachChecks::check_challenge_request_rate(const base::IpAddress& source, Instant now) {
+/// Hosts ask all the time, and many may have one address.
+bool AttachChecks::check_challenge_request_rate(const protocol::TcpAttachChallengeRequest& request,
+                                                const base::IpAddress& source, Instant now) {
     if (challenge_requests_.size() >= kMostWindows) challenge_requests_.forget_old(now);
-    return challenge_requests_.count(source, now) <= kChallengeRequestsEach;
+    const bool is_known_host = request.role == "host" && bindings_.find(request.connection_id);
+    return challenge_requests_.count({is_known_host ? request.connection_id : 0, source}, now) <=
+           kChallengeRequestsEach;
 }
 
 }  // namespace quillomar::pop

@@ -52,7 +52,8 @@ class AttachChecks {
     Outcome<std::string> check_client(AcceptedAttach& client, const base::IpAddress& source,
                                       const std::optional<IssuedChallenge>& challenge, Instant now);
     bool check_client_attach_rate(std::uint64_t connection_id, const base::IpAddress& source, Instant now);
-    bool check_challenge_request_rate(const base::IpAddress& source, Instant now);
+    bool check_challenge_request_rate(const protocol::TcpAttachChallengeRequest& request,
+                                      const base::IpAddress& source, Instant now);
 
     const TcpRelayPlace place_;
     const HostBindings& bindings_;
@@ -62,7 +63,8 @@ class AttachChecks {
     ClientAuthzReplayCache client_authorizations_;
     WindowCounts<std::pair<std::uint64_t, base::IpAddress>> attaches_to_host_;
     WindowCounts<base::IpAddress> attaches_;
-    WindowCounts<base::IpAddress> challenge_requests_;
+    WindowCounts<std::pair<std::uint64_t, base::IpAddress>>
+        challenge_requests_;  // of a host, or of all others
 };
 
 }  // namespace quillomar::pop

@@ -291,11 +291,16 @@ TEST_F(TcpRelayServerTest, TakesAdmissionMaterialBeforeTheLegWaits) {
 TEST_F(TcpRelayServerTest, AnOfficeOfHostsHasOneAddress) {
     std::vector<FakeHost> office;
     std::vector<TcpPeer> legs;
+    int challenged = 0;
     for (std::uint64_t i = 0; i < 100; ++i) {
         const FakeHost& host = office.emplace_back(100 + i);
         bindings_.bind(host.connection_id, host.key, AdmittedSnapshot{});
         legs.emplace_back(relay_->address()).send(host.tcp_attach(kRegion, kAdvertised));
+        const TcpPeer brings_material(relay_->address());
+        brings_material.send(host.tcp_challenge_request(kRegion, kAdvertised));
+        challenged += !brings_material.receive().empty();
     }
+    EXPECT_EQ(challenged, 100);
     for (const FakeHost& host : office) {
         EXPECT_TRUE(soon([&] { return relay_->waiting_host(host.connection_id).has_value(); }));
     }
