@@ -152,6 +152,10 @@ TEST_F(RendezvousTest, TheRelayCarriesWhatNoRouterLetsThrough) {
     singapore_->start();
     start_host(one);
     auto controller = connect_in_time_from(other);
+    EXPECT_TRUE(runs(*controller));
+    singapore_->stop();
+    singapore_->start();
+    EXPECT_TRUE(runs(*controller)) << "the relay finds out whose session it is";
     EXPECT_EQ(path_of(std::move(controller)), "relay");
 }
 
