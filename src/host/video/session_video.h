@@ -29,6 +29,8 @@ struct SessionVideo {
     VideoRebuild rebuild{source};
     std::uint32_t default_long_edge;  ///< the longest side for as long as the controller sets none
 
+    bool scaled = false;  ///< the picture is smaller than the display
+
     /// What ran before the last swap.
     struct Retired {
         std::unique_ptr<codec::VideoEncoder> encoder;

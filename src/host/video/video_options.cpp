@@ -254,6 +254,7 @@ StreamStep VideoOptions::housekeeping(Instant now) {
             video_.pipeline.size.width, video_.pipeline.size.height);
     }
     if (now >= next_display_look_) follow_display(now);
+    video_.scaled = display_ && display_->encode != video_.pipeline.size;
     if (auto due = changes_.poll(now); due && same_picture(due->target, goal_)) {
         if (due->reason == RebuildReason::DisplayResize) due->reason = RebuildReason::CoalescedVideoRebuild;
         prepare(*due);

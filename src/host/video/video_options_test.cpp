@@ -107,6 +107,8 @@ TEST_F(VideoOptionsTest, AnotherCodecOrSizeTakesOverWhenItIsReady) {
     EXPECT_EQ(video.pipeline.size, (Size{360, 216}));
     EXPECT_EQ((Size{announced.width, announced.height}), video.pipeline.size);
     EXPECT_EQ(announced.reason, DisplaySizeReason::VideoOptions);
+    EXPECT_TRUE(options.housekeeping(now));
+    EXPECT_TRUE(video.scaled);
     EXPECT_FLOAT_EQ(video.qos.ratio(), 0.35F) << "the last wish counts, though the first one was prepared";
 
     now += 250ms;
@@ -114,6 +116,8 @@ TEST_F(VideoOptionsTest, AnotherCodecOrSizeTakesOverWhenItIsReady) {
     ASSERT_TRUE(swaps());
     EXPECT_EQ(video.pipeline.size, kDisplay) << "without a limit the picture is whole again";
     EXPECT_EQ(announced.change_id, 2U);
+    EXPECT_TRUE(options.housekeeping(now));
+    EXPECT_FALSE(video.scaled);
 }
 
 TEST_F(VideoOptionsTest, TheLastOfManyWishesIsCarriedOut) {

@@ -121,8 +121,7 @@ StreamStep VideoStep::update_quality(Instant now) {
     const codec::Size size = video_.pipeline.size;
     const auto settings = video_.qos.tick(now, size.width, size.height, dynamic_);
     const bool still = video_.pipeline.frame->pixels == encoded_pixels_;
-    const bool scaled = !fits(*video_.pipeline.frame, size);
-    if (auto outcome = video_.apply(video_.qos.encoder_settings(still, scaled)); !outcome) {
+    if (auto outcome = video_.apply(video_.qos.encoder_settings(still, video_.scaled)); !outcome) {
         return fail("encoder qos quality: " + outcome.error());
     }
     if (!settings) return {};
