@@ -22,6 +22,7 @@ enum class Page {
     Home,
     // All others lie on top.
     Account,
+    Sessions,
     TrustCenter,
     DeviceApprovals,
     SubAccounts,

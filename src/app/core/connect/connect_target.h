@@ -1,0 +1,44 @@
+#pragma once
+
+#include <QString>
+#include <optional>
+#include <vector>
+
+#include "client/bridge/account_records.h"
+
+/// How people name the computer that they want to reach: by its eight-digit access id, its 32-digit device
+/// id, or its address and port in the local network.
+namespace quillomar::app {
+
+namespace bridge = client::bridge;
+
+/// A host of the account, as the account service lists it.
+struct PortalHostRecord {
+    std::string host_id;
+    std::optional<std::string> display_id = {};  ///< the access id
+    std::optional<std::string> device_label = {};
+    JSON_RECORD(PortalHostRecord, or_default(camel(host_id)), camel(display_id), camel(device_label))
+};
+
+/// What the account's lists tell, as they were loaded last.
+struct KnownComputers {
+    std::vector<bridge::DeviceListItem> devices;
+    std::vector<PortalHostRecord> hosts;
+};
+
+/// Blanks and hyphens don't count.
+std::optional<QString> access_id_of(const QString& text);
+bool is_device_id(const QString& text);
+/// An IPv4 address with a port.
+bool is_direct_address(const QString& text);
+
+/// Where a connection to this device goes; empty when it can't be reached.
+QString target_of_device_item(const bridge::DeviceListItem& device);
+/// The device that has this host id.
+const bridge::DeviceListItem* find_device_item_by_target(const std::vector<bridge::DeviceListItem>& devices,
+                                                         const QString& host_id);
+/// Whose address a direct one is: the device's, else that of the only computer that is known. Empty when that
+/// can't be told.
+QString resolve_direct_host_id(const KnownComputers& known, const bridge::DeviceListItem* device);
+
+}  // namespace quillomar::app
