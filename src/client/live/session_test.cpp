@@ -219,7 +219,6 @@ TEST_F(LiveSession, TellsWhyTheHostEndedIt) {
 }
 
 TEST_F(LiveSession, HasToldTheHostOnceItIsClosed) {
-    const auto user = session->command_sender();  // another call that isn't over yet
     session->close();
     EXPECT_EQ(send(session_command::Close{}), "protocol: outbound arbiter stopped");
     EXPECT_TRUE(host.hear(PayloadType::ControlClose, 1ms));
