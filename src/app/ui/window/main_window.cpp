@@ -2,6 +2,7 @@
 
 #include <QCloseEvent>
 #include <QGuiApplication>
+#include <QIcon>
 #include <QPainter>
 #include <QScreen>
 
@@ -18,6 +19,7 @@ constexpr std::chrono::milliseconds kPlaceSettles{500};
 MainWindow::MainWindow(App& app) : app_(app) {
     setObjectName("main-window");
     setWindowTitle("Quillomar");
+    setWindowIcon(QIcon(":/app_icon_512.png"));
     setFocusPolicy(Qt::ClickFocus);  // so that no control has it when the window opens
     setAttribute(Qt::WA_OpaquePaintEvent);
     place_settles_.setSingleShot(true);
@@ -28,6 +30,7 @@ MainWindow::MainWindow(App& app) : app_(app) {
 }
 
 void MainWindow::show_in_place() {
+    setFocus();  // or the first button would have it
     const WindowPlace place = place_.get();
     std::vector<QRect> screens;
     for (const QScreen* const screen : QGuiApplication::screens())
