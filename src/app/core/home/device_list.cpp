@@ -1,0 +1,150 @@
+#include "app/core/home/device_list.h"
+
+#include "app/core/account/account_errors.h"
+#include "app/core/account/account_questions.h"
+#include "app/core/account/account_session_manager.h"
+#include "app/core/account/registration.h"
+#include "app/core/common/coroutine.h"
+#include "app/core/home/token_expiry.h"
+#include "base/environment.h"
+#include "client/bridge/calls.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kLoadFailed{u"Failed to load devices. Check your network and try again.",
+                           u"设备加载失败。请检查网络后重试。", u"裝置載入失敗。請檢查網路後再試一次。"};
+constexpr Text kVersionUnsupported{
+    u"This client version is no longer supported. Please upgrade and sign in again.",
+    u"当前客户端版本已不再受支持。请升级后重新登录。", u"目前的用戶端版本已不再受支援。請升級後重新登入。"};
+constexpr Text kSessionExpired{u"Your session has expired. Please sign in again.",
+                               u"登录已过期，请重新登录。", u"登入已過期，請重新登入。"};
+
+constexpr Text kPendingApproval{u"This machine is registered and awaiting administrator approval",
+                                u"本机已注册，正在等待管理员批准", u"本機已註冊，正在等待管理員核准"};
+constexpr Text kOwnershipConflict{
+    u"This device already belongs to another account and cannot be bound to the current one",
+    u"此设备已属于其他账号，无法绑定到当前账号", u"此裝置已屬於其他帳號，無法綁定至目前的帳號"};
+constexpr Text kQuotaExceeded{u"Device limit reached. Please contact your administrator.",
+                              u"设备数量已达上限，请联系管理员。", u"裝置數量已達上限，請聯絡管理員。"};
+constexpr Text kNotRegisteredNow{
+    u"Automatic registration of this machine failed for now; the device list still comes from the account",
+    u"本机暂时未能自动注册；设备列表仍来自当前账号", u"本機暫時未能自動註冊；裝置清單仍來自目前的帳號"};
+constexpr Text kNotRegistered{u"Automatic registration of this machine failed", u"本机自动注册失败",
+                              u"本機自動註冊失敗"};
+
+Words registration_notice_text(const std::optional<DeviceRegistrationResult>& registration) {
+    using State = DeviceRegistrationResult::State;
+    if (!registration) return {};
+    switch (registration->state) {
+        case State::Registered: return {};
+        case State::PendingApproval: return kPendingApproval;
+        case State::OwnershipConflict: return kOwnershipConflict;
+        case State::QuotaExceeded: return kQuotaExceeded;
+        case State::NetworkError: return kNotRegisteredNow;
+        case State::Failed: break;
+    }
+    if (registration->message.empty()) return kNotRegistered;
+    return Words(QString::fromStdString(registration->message));
+}
+
+struct HostsReply {
+    std::vector<PortalHostRecord> items;
+    JSON_RECORD(HostsReply, or_default(items))
+};
+
+bool has_expired(const AccountApiError& error) {
+    return error.session_ended() || is_session_expired_message(error.error);
+}
+
+}  // namespace
+
+DeviceList::DeviceList(Library& library, AccountSessionManager& account, AccountQuestions& questions,
+                       Registration& registration)
+    : library_(library), account_(account), questions_(questions), registration_(registration) {
+    connect(&account_, &AccountSessionManager::signed_out, this, &DeviceList::forget);
+}
+
+QFuture<void> DeviceList::load_device_list() {
+    if (!account_.session()) return QtFuture::makeReadyFuture();
+    return load_.run(account_.session_generation(), [this] { return load(); });
+}
+
+QFuture<void> DeviceList::load() {
+    const std::int64_t generation = account_.session_generation();
+    loading_ = true;
+    error_ = registration_notice_ = Words();
+    Q_EMIT changed();
+
+    const auto fresh = co_await session_with_fresh_token(account_);
+    if (generation != account_.session_generation()) co_return;
+    if (!fresh) {
+        if (has_expired(fresh.error())) {
+            questions_.sign_out_here(kSessionExpired);
+        } else {
+            end_load(account_.required_update.upgrade_required() ? kVersionUnsupported : kLoadFailed);
+        }
+        co_return;
+    }
+
+    // All at once: each of them is a way to the service and back.
+    const auto devices_asked = library_.ask<call::account_list_devices>(*fresh);
+    const auto hosts_asked = account_.authorized_request("GET", "/api/me/hosts");
+    const auto registration_asked = registration_.register_device_once();
+    const auto status_asked = library_.ask<call::trust_local_status>();
+    auto devices = co_await devices_asked;
+    const auto reply = co_await hosts_asked;
+    const auto registration = co_await registration_asked;
+    const auto status = co_await status_asked;
+    const auto own_ids = co_await ids_of_this_computer();
+    if (generation != account_.session_generation()) co_return;
+
+    auto hosts = read_reply<HostsReply>(reply);
+    account_.handle_account_bridge_error(devices.error, generation);
+    if (account_.note_client_version_unsupported(devices.error) ||
+        (!hosts && account_.required_update.upgrade_required())) {
+        end_load(kVersionUnsupported);
+    } else if ((devices.error && is_session_expired_error(*devices.error)) ||
+               (!hosts && has_expired(hosts.error()))) {
+        questions_.sign_out_here(kSessionExpired);
+    } else if (!hosts) {
+        end_load(kLoadFailed);
+    } else if (devices.error) {
+        const auto& error = *devices.error;
+        end_load(Words(QString::fromStdString(error.message.empty() ? error.code : error.message)));
+    } else {
+        std::erase_if(devices.devices,
+                      [&](const auto& device) { return own_ids.contains(device.palvenor_id); });
+        known_ = {.devices = std::move(devices.devices), .hosts = std::move(hosts->items)};
+        trust_status_ = status.error ? std::nullopt : status.status;
+        registration_notice_ = registration_notice_text(registration);
+        end_load({});
+        Q_EMIT loaded();
+    }
+}
+
+/// The account may list it twice: under the id that it had before it could be controlled, and under its
+/// host's.
+QFuture<std::set<std::string>> DeviceList::ids_of_this_computer() {
+    const auto key = base::state_folder().value_or(".") / "device.key";
+    const auto client = co_await library_.ask<call::client_identity_load>(key.string());
+    std::set<std::string> ids{registration_.this_device_id()};
+    if (client.identity) ids.insert(client.identity->device_id);
+    ids.erase("");
+    co_return ids;
+}
+
+void DeviceList::end_load(Words error) {
+    loading_ = false;
+    error_ = std::move(error);
+    Q_EMIT changed();
+}
+
+void DeviceList::forget() {
+    known_ = {};
+    trust_status_.reset();
+    registration_notice_ = {};
+    end_load({});
+}
+
+}  // namespace quillomar::app

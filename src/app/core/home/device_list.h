@@ -1,0 +1,62 @@
+#pragma once
+
+#include <QFuture>
+#include <QObject>
+#include <optional>
+#include <set>
+
+#include "app/core/account/shared_work.h"
+#include "app/core/common/library.h"
+#include "app/core/common/words.h"
+#include "app/core/connect/connect_target.h"
+#include "client/bridge/trust_records.h"
+
+namespace quillomar::app {
+
+class AccountQuestions;
+class AccountSessionManager;
+class Registration;
+
+/// The account's computers, as the account service listed them last. Empty while nobody is signed in.
+class DeviceList : public QObject {
+    Q_OBJECT
+ public:
+    DeviceList(Library& library, AccountSessionManager& account, AccountQuestions& questions,
+               Registration& registration);
+
+    /// The devices without this computer, and all hosts with their access ids, both in the service's order.
+    const KnownComputers& known() const { return known_; }
+    /// Whom this computer trusts; nothing when that can't be read.
+    const std::optional<bridge::TrustLocalStatus>& trust_status() const { return trust_status_; }
+
+    /// Asks for all of it anew. What is known stays until the answers are there.
+    QFuture<void> load_device_list();
+    bool loading() const { return loading_; }
+    /// Why the last load has failed.
+    const Words& error() const { return error_; }
+    /// Why others don't find this computer in their lists.
+    const Words& registration_notice() const { return registration_notice_; }
+
+ Q_SIGNALS:
+    void changed();
+    void loaded();
+
+ private:
+    QFuture<void> load();
+    QFuture<std::set<std::string>> ids_of_this_computer();
+    void end_load(Words error);
+    void forget();
+
+    Library& library_;
+    AccountSessionManager& account_;
+    AccountQuestions& questions_;
+    Registration& registration_;
+    KnownComputers known_;
+    std::optional<bridge::TrustLocalStatus> trust_status_;
+    bool loading_ = false;
+    Words error_;
+    Words registration_notice_;
+    SharedWork<void> load_;
+};
+
+}  // namespace quillomar::app
