@@ -25,14 +25,6 @@ App::App(Library& library_) : library(library_) {
     });
     connect(&account, &AccountSessionManager::session_installed, this,
             [this] { check_for_update_on_start(library, account); });
-    connect(&connector, &Connector::failed, this, [this](const ConnectFailure& failure) {
-        const QString detail = QString::fromStdString(failure.detail);
-        if (failure.kind == ConnectFailureKind::ControllerKeyUnusable) {
-            trust_center.recover_controller_key(connect_failure_text(failure), detail);
-        } else {
-            stage.tell_failure(connect_failure_text(failure), detail);
-        }
-    });
     connect(&device_list, &DeviceList::loaded, this, [this] { trust_center.read_home_grant(); });
 }
 
