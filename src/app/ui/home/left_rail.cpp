@@ -1,0 +1,169 @@
+#include "app/ui/home/left_rail.h"
+
+#include "app/ui/controls/small_parts.h"
+#include "app/ui/controls/tip.h"
+#include "app/ui/look/drawing.h"
+#include "app/ui/look/glyphs.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kConnect{u"Connect", u"连接", u"連線"};
+constexpr Text kHome{u"Home", u"主页", u"首頁"};
+constexpr Text kSessions{u"Sessions", u"会话", u"工作階段"};
+constexpr Text kDevices{u"Devices · Not enabled", u"设备 · 未启用", u"裝置 · 未啟用"};
+constexpr Text kTrustCenter{u"Trust Center", u"信任中心", u"信任中心"};
+constexpr Text kSettings{u"Settings", u"设置", u"設定"};
+constexpr Text kNotSignedIn{u"Not signed in", u"未登录", u"未登入"};
+
+constexpr int kGap = 6;
+
+/// How many there are, over the corner of an icon.
+class Badge : public QWidget {
+ public:
+    explicit Badge(QWidget* entry) : QWidget(entry) {
+        setObjectName("sessions-count-badge");
+        setAttribute(Qt::WA_TransparentForMouseEvents);
+    }
+    void set_count(std::size_t count) {
+        constexpr int kHeight = 16;
+        constexpr int kEdge = 4;
+        text_ = QString::number(count);
+        const int width = std::max(kHeight, qCeil(text_width(text_, kType)) + 2 * kEdge);
+        const QPoint corner = parentWidget()->rect().center() + QPoint(9, -9);  // of the icon
+        setGeometry(corner.x() - kOverlap, corner.y() - kHeight + kOverlap + 3, width, kHeight);
+        setVisible(count > 0);
+        update();
+    }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        draw_box(painter, rect(), height() / 2.0, app_palette().accent);
+        draw_text(painter, rect(), text_, kType, Qt::white, Qt::AlignHCenter);
+    }
+
+ private:
+    static constexpr Type kType{9, 700};
+    static constexpr int kOverlap = 3;
+
+    QString text_;
+};
+
+class Entry : public Pressable {
+ public:
+    Entry(const char* name, const char* icon, Words words, bool selected = false)
+        : Pressable(name, std::move(words), kCardRadius), icon_(icon), selected_(selected) {
+        setFixedSize(44, 40);
+        set_tip(this);
+        if (!selected) return;
+        setFocusPolicy(Qt::NoFocus);
+        unsetCursor();
+    }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        const AppPalette& look = app_palette();
+        QPainter painter(this);
+        painter.setOpacity(isEnabled() ? 1 : 0.45);
+        draw_box(painter, rect(), kCardRadius,
+                 selected_ ? faded(look.accent, 0.14) : faded(look.hover_fill, hover()));
+        draw_icon(painter, rect(), icon_, 18, selected_ ? look.accent : look.label_secondary);
+    }
+
+ private:
+    const char* const icon_;
+    const bool selected_;
+};
+
+/// Tells whether somebody is signed in, and who.
+class AccountPill : public Pressable {
+ public:
+    explicit AccountPill(const AccountSessionManager& account)
+        : Pressable("account-pill", kNotSignedIn, kCardRadius), account_(account) {
+        setFixedSize(34, 34);
+        set_tip(this);
+        connect(&account, &AccountSessionManager::changed, this, &AccountPill::refresh);
+        refresh();
+    }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        constexpr int kDot = 8;
+        const AppPalette& look = app_palette();
+        QPainter painter(this);
+        draw_box(painter, rect(), kCardRadius, look.control_fill, look.separator);
+        draw_box(painter, rect(), kCardRadius, faded(look.hover_fill, hover()));
+        QRectF dot(0, 0, kDot, kDot);
+        dot.moveCenter(QRectF(rect()).center());
+        draw_status_dot(painter, dot,
+                        status_dot_style(account_.session() ? MacStatusKind::Ok : MacStatusKind::Off));
+    }
+
+ private:
+    void refresh() {
+        const auto* const profile = account_.profile();
+        say(profile ? Words(QString::fromStdString(profile->email)) : Words(kNotSignedIn));
+        update();
+    }
+
+    const AccountSessionManager& account_;
+};
+
+}  // namespace
+
+LeftRail::LeftRail(App& app, LeftRailDest selected) : SideRail(upper(app, selected), lower(app, selected)) {}
+
+std::vector<Item> LeftRail::upper(App& app, LeftRailDest selected) {
+    auto* const brand = new BrandMark(24);
+    brand->setObjectName("brand-account-toggle");
+    set_tip(brand, Words("Quillomar"));
+    auto* const settings = new Entry("rail-settings", "sliders", kSettings);
+    connect(settings, &Entry::clicked, &app, [&app] { app.stage.show(Page::Settings); });
+    if (selected == LeftRailDest::Connect) {
+        auto* const devices = new Entry("rail-devices", "laptop", kDevices);
+        devices->setEnabled(false);
+        return {centred(brand),
+                22,
+                centred(new Entry("rail-connect", "pc-display", kConnect, true)),
+                kGap,
+                centred(devices),
+                kGap,
+                centred(settings)};
+    }
+
+    auto* const sessions = new Entry("rail-sessions", "window-stack", kSessions);
+    auto* const badge = new Badge(sessions);
+    const auto count = [&app, sessions, badge] {
+        sessions->setEnabled(!app.sessions.tabs().empty());
+        badge->set_count(app.sessions.tabs().size());
+    };
+    connect(&app.sessions, &SessionRegistry::changed, sessions, count);
+    count();
+    connect(sessions, &Entry::clicked, &app, [&app] { app.stage.show(Page::Sessions); });
+    auto* const trust = new Entry("rail-trust-center", "shield-check", kTrustCenter);
+    connect(trust, &Entry::clicked, &app, [&app] { app.stage.show(Page::TrustCenter); });
+    return {centred(brand),
+            22,
+            centred(new Entry("rail-home", "pc-display", kHome, true)),
+            kGap,
+            centred(sessions),
+            kGap,
+            centred(trust),
+            kGap,
+            centred(settings)};
+}
+
+std::vector<Item> LeftRail::lower(App& app, LeftRailDest selected) {
+    auto* const account = new AccountPill(app.account);
+    connect(account, &AccountPill::clicked, &app, [&app, selected] {
+        if (selected == LeftRailDest::Home) {
+            app.account_questions.confirm_and_sign_out();
+        } else {
+            app.stage.show(Page::SignIn);
+        }
+    });
+    return {centred(account)};
+}
+
+}  // namespace quillomar::app
