@@ -32,9 +32,9 @@ enum class Page {
 
 /// What a person is asked in a dialog.
 struct Question {
-    Words title;
-    Words text;
-    Words yes;
+    Words title = {};
+    Words text = {};
+    Words yes = {};
     Words no = {};  ///< without these words the dialog has one button
     bool destructive = false;
     bool dismissible = true;              ///< by Escape and by a click beside the dialog
@@ -84,6 +84,8 @@ class Stage : public QObject {
     /// Shows a text for some seconds, in place of the one before.
     void tell(Words text) { tell(Notice{std::move(text)}); }
     void tell(Notice notice);
+    /// For ten seconds, with a button "Details" for the text that experts want.
+    void tell_failure(Words text, QString details);
     const std::optional<Notice>& notice() const { return notice_; }
     /// So many have been told so far: a new number is a new notice.
     int notices() const { return notices_; }

@@ -4,6 +4,7 @@
 
 #include <QSysInfo>
 #include <algorithm>
+#include <map>
 
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/coroutine.h"
@@ -17,24 +18,12 @@ namespace {
 
 constexpr std::string_view kGrants = "/api/me/device-grants";
 
-struct ChallengeRequest {
-    std::string device_pubkey;
-    JSON_RECORD(ChallengeRequest, device_pubkey)
-};
+/// What is sent: a record whose values are all texts.
+using Texts = std::map<std::string, std::string>;
+
 struct Challenge {
     std::optional<std::string> challenge_id, challenge, signature_message;
     JSON_RECORD(Challenge, challenge_id, challenge, signature_message)
-};
-struct GrantRequest {
-    std::string device_pubkey;
-    std::string challenge_id;
-    std::string signature;
-    std::optional<std::string> device_label;
-    JSON_RECORD(GrantRequest, device_pubkey, challenge_id, signature, device_label)
-};
-struct TotpCode {
-    std::string totp_code;
-    JSON_RECORD(TotpCode, totp_code)
 };
 struct DecisionReply {
     std::optional<std::string> status;
@@ -75,7 +64,6 @@ QFuture<ApiResult<DeviceGrantList>> DeviceGrants::fetch_device_grants(std::strin
 QFuture<GrantActionResult> DeviceGrants::request_device_grant(std::string device_key,
                                                               std::string device_label) {
     const std::int64_t key_session = account_.controller_keys.session_or_none();
-    const std::int64_t generation = account_.session_generation();
     const auto* const profile = account_.profile();
     if (!profile || profile->id.empty()) co_return nobody_signed_in();
     const std::string account_id = profile->id;
@@ -99,7 +87,13 @@ QFuture<GrantActionResult> DeviceGrants::request_device_grant(std::string device
             co_return there;
     }
 
-    const std::string asked = base::write_json(ChallengeRequest{key});
+    co_return co_await submit_with_proof(account_id, key, std::string(base::trim(device_label)), key_session);
+}
+
+QFuture<GrantActionResult> DeviceGrants::submit_with_proof(std::string account_id, std::string key,
+                                                           std::string device_label,
+                                                           std::int64_t key_session) {
+    const std::string asked = base::write_json(Texts{{"device_pubkey", key}});
     const auto challenge = read_reply<Challenge>(
         co_await account_.authorized_request("POST", std::string(kGrants) + "/challenge", asked));
     if (!challenge) co_return failed(challenge.error());
@@ -110,20 +104,19 @@ QFuture<GrantActionResult> DeviceGrants::request_device_grant(std::string device
         co_await library_.ask<call::trust_sign_device_pop>(account_id, *challenge->challenge, key_session);
     if (proof.error) co_return failed(proof.error->code, proof.error->message);
     if (!proof.pop) co_return failed("no_controller_key");
+    // Nobody gets a signature of something that the service hasn't asked for.
     const std::string signs = challenge->signature_message.value_or("");
     if (normal_key(proof.pop->controller_pubkey_digest) != key || signs.empty() ||
         signs != proof.pop->message)
         co_return failed("device_pop_mismatch");
-    if (generation != account_.session_generation()) co_return nobody_signed_in();
 
-    const std::string label(base::trim(device_label));
-    const std::string request =
-        base::write_json(GrantRequest{.device_pubkey = key,
-                                      .challenge_id = *challenge->challenge_id,
-                                      .signature = proof.pop->signature,
-                                      .device_label = label.empty() ? std::nullopt : std::optional(label)});
+    Texts request{{"device_pubkey", key},
+                  {"challenge_id", *challenge->challenge_id},
+                  {"signature", proof.pop->signature}};
+    if (!device_label.empty()) request["device_label"] = device_label;
+    const std::string body = base::write_json(request);
     const auto reply =
-        read_grant_request_reply(co_await account_.authorized_request("POST", std::string(kGrants), request));
+        read_grant_request_reply(co_await account_.authorized_request("POST", std::string(kGrants), body));
     if (!reply) co_return failed(reply.error());
     GrantActionResult result{.grant = reply->grant};
     if (reply->already_authorized) {
@@ -141,7 +134,7 @@ QFuture<GrantActionResult> DeviceGrants::approve_device_grant(std::string reques
     if (!is_six_digits(code)) co_return failed("totp_invalid");
     const std::string path = fmt::format("{}/{}/{}", kGrants, base::url_escaped(request_id),
                                          decision == GrantDecision::Approve ? "approve" : "reject");
-    const std::string body = base::write_json(TotpCode{code});
+    const std::string body = base::write_json(Texts{{"totp_code", code}});
     const auto reply = read_reply<DecisionReply>(co_await account_.authorized_request("POST", path, body));
     if (!reply) co_return failed(reply.error());
     co_return GrantActionResult{.status = reply->status};

@@ -50,6 +50,9 @@ class DeviceGrants : public QObject {
                                                     std::string totp_code);
 
  private:
+    QFuture<GrantActionResult> submit_with_proof(std::string account_id, std::string key,
+                                                 std::string device_label, std::int64_t key_session);
+
     Library& library_;
     AccountSessionManager& account_;
 };

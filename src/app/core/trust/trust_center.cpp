@@ -118,7 +118,8 @@ QFuture<void> TrustCenter::refresh_grants() {
     const auto list = co_await grants_.fetch_device_grants(key);
     if (!is_of(generation)) co_return;
     state_.loading = false;
-    if (key != device_key()) {  // there is a new one since
+    if (key != device_key()) {
+        // There is a new one since.
         co_await refresh_grants();
         co_return;
     }

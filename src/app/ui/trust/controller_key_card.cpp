@@ -24,7 +24,7 @@ ControllerKeyCard::ControllerKeyCard()
                 detail_row(kFingerprint, fingerprint_, kPublicOnly)}));
 }
 
-void ControllerKeyCard::show_key(const client::bridge::ControllerKeySummary& key) {
+void ControllerKeyCard::show_key(const bridge::ControllerKeySummary& key) {
     constexpr int kGroup = 8;
     id_->say(Words(QString::fromStdString(key.controller_key_id)));
     backend_->say(Words(QString::fromStdString(key.key_storage_backend)));

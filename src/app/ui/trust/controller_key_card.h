@@ -1,7 +1,7 @@
 #pragma once
 
+#include "app/core/trust/trust_center.h"
 #include "app/ui/trust/trust_parts.h"
-#include "client/bridge/trust_records.h"
 
 namespace quillomar::app {
 
@@ -11,7 +11,7 @@ class ControllerKeyCard : public QWidget {
  public:
     ControllerKeyCard();
 
-    void show_key(const client::bridge::ControllerKeySummary& key);
+    void show_key(const bridge::ControllerKeySummary& key);
 
  private:
     Label* const id_;

@@ -152,6 +152,12 @@ TEST_F(TrustCenterPageTest, HelpsAfterAFailedConnection) {
     test.press(Qt::Key_Escape);
     test.click("dialog-primary");
     test.save_pictures("trust-regenerate");
+    test.press(Qt::Key_Escape);
+
+    test.app.stage.ask({.details = "session/link_lost: nothing for 15 s"});
+    EXPECT_TRUE(test.shows("connect-failure-technical"));
+    test.press(Qt::Key_Escape);
+    EXPECT_EQ(test.app.stage.question(), nullptr);
 }
 
 }  // namespace
