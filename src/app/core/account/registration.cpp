@@ -8,6 +8,7 @@
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/common/six_digits.h"
 #include "base/environment.h"
 #include "base/stored_file.h"
 #include "client/bridge/calls.h"
@@ -168,17 +169,43 @@ QFuture<void> Registration::run_trust_startup(bridge::AccountSession session) {
     set_host(std::move(host));
 }
 
+QFuture<std::string> Registration::register_host_with_code(QString totp_code) {
+    const QString code = totp_code.trimmed();
+    if (!account_.session() || !account_.session()->access_token) co_return "token_expired";
+    if (!is_six_digits(code)) co_return "invalid_totp_code";
+    const std::int64_t generation = account_.session_generation();
+    if (trust_startup_.running(generation)) co_await run_trust_startup_once();
+    if (generation != account_.session_generation()) co_return "token_expired";
+
+    set_host({.state = HostRegistration::State::InProgress, .needs_totp = host_.needs_totp});
+    const std::string error = co_await register_host(*account_.session(), code);
+    if (generation != account_.session_generation()) co_return error;
+    if (error.empty()) {
+        set_host({.state = HostRegistration::State::Registered});
+    } else {
+        set_host({.state = HostRegistration::State::Failed, .error = error, .needs_totp = true});
+    }
+    co_return error;
+}
+
 /// Gives the code of what failed.
-QFuture<std::string> Registration::register_host(bridge::AccountSession session) {
+QFuture<std::string> Registration::register_host(bridge::AccountSession session, QString totp_code) {
     const std::int64_t generation = account_.session_generation();
     const auto loaded = co_await library_.ask<call::client_identity_load>(key_file("host.key").string());
     if (!loaded.identity) co_return loaded.error ? loaded.error->code : "host_key_unreadable";
-    const auto answer = co_await library_.ask<call::account_register_host>(
-        std::move(session), *loaded.identity, local_device_label(), true);
+    const auto asked =
+        totp_code.isEmpty()
+            ? library_.ask<call::account_register_host>(std::move(session), *loaded.identity,
+                                                        local_device_label(), true)
+            : library_.ask<call::account_register_host_with_totp>(
+                  std::move(session), *loaded.identity, local_device_label(), true, totp_code.toStdString());
+    const auto answer = co_await asked;
     if (!answer.error) co_return std::string();
     account_.note_client_version_unsupported(answer.error);
     account_.handle_account_bridge_error(answer.error, generation);
-    fmt::print(stderr, "[trust] host register skipped: {}\n", answer.error->code);
+    fmt::print(stderr, "[trust] host {}: {}\n",
+               totp_code.isEmpty() ? "register skipped" : "registration with code failed",
+               answer.error->code);
     co_return answer.error->code;
 }
 

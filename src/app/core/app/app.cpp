@@ -25,7 +25,10 @@ App::App(Library& library_) : library(library_) {
     });
     connect(&account, &AccountSessionManager::session_installed, this,
             [this] { check_for_update_on_start(library, account); });
-    connect(&device_list, &DeviceList::loaded, this, [this] { trust_center.read_home_grant(); });
+    connect(&device_list, &DeviceList::loaded, this, [this] {
+        this_computer.take_account_hosts(device_list.known().hosts);
+        trust_center.read_home_grant();
+    });
 }
 
 void App::close_requested() {

@@ -7,6 +7,7 @@
 #include "app/core/app/start.h"
 #include "app/core/common/stage.h"
 #include "app/core/home/device_list.h"
+#include "app/core/hosting/this_computer.h"
 #include "app/core/session/codec_preference_store.h"
 #include "app/core/session/hardware_decode_support.h"
 #include "app/core/session/session_registry.h"
@@ -27,6 +28,7 @@ class App : public QObject {
     AccountSessionManager account{library};
     AccountQuestions account_questions{account, stage};
     Registration registration{library, account};
+    ThisComputer this_computer{library, account, registration};
     DeviceList device_list{library, account, account_questions, registration};
     ControllerCapabilityStore controller_capability{library};
     TrustCenter trust_center{library, account, controller_capability, stage};

@@ -27,6 +27,7 @@ enum class Page {
     DeviceApprovals,
     SubAccounts,
     RecoveryCodes,
+    HostSettings,
     Settings,
 };
 

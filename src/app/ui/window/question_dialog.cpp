@@ -1,5 +1,6 @@
 #include "app/ui/window/question_dialog.h"
 
+#include "app/core/common/six_digits.h"
 #include "app/ui/controls/dialog.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
@@ -12,10 +13,6 @@ namespace {
 
 constexpr Text kSixDigits{u"Enter the six digits", u"请输入六位数字", u"請輸入六位數字"};
 constexpr Text kDetails{u"Details", u"详情", u"詳情"};
-
-bool is_six_digits(const QString& text) {
-    return text.size() == 6 && std::ranges::all_of(text, [](QChar c) { return c >= u'0' && c <= u'9'; });
-}
 
 }  // namespace
 

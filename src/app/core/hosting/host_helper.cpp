@@ -1,0 +1,269 @@
+#include "app/core/hosting/host_helper.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+#include <unistd.h>
+
+#include <QCoreApplication>
+#include <QProcess>
+#include <QRegularExpression>
+#include <array>
+
+#include "app/core/account/account_session_manager.h"
+#include "app/core/common/app_logger.h"
+#include "app/core/common/coroutine.h"
+#include "app/core/hosting/host_launch_config.h"
+#include "base/environment.h"
+#include "base/utf8.h"
+#include "base/words.h"
+#include "platform/launchctl.h"
+
+namespace quillomar::app {
+
+constexpr Text kMoveToApplications{u"请将Quillomar拖到“应用程序”文件夹后重新打开"};
+
+namespace {
+
+constexpr Text kActionFailed{u"Action failed. Please try again.", u"操作失败，请重试。",
+                             u"操作失敗，請再試一次。"};
+
+constexpr qsizetype kShortestPassword = 8;
+const QString kListenAddress = QStringLiteral("0.0.0.0:21230");  // the port that controllers expect
+
+constexpr std::array<std::pair<std::string_view, HostAuthModeOption>, 3> kModes{
+    {{"account_trust", HostAuthModeOption::AccountTrust},
+     {"permanent_password", HostAuthModeOption::PermanentPassword},
+     {"one_time", HostAuthModeOption::OneTime}}};
+
+std::unexpected<HostHelperError> refused(std::string message) {
+    return fail(HostHelperError{.message = std::move(message)});
+}
+std::unexpected<HostHelperError> unforeseen(std::string detail) {
+    return fail(HostHelperError{.detail = std::move(detail)});
+}
+
+std::string first_line(std::string_view text) {
+    return std::string(base::trim(text.substr(0, text.find('\n'))));
+}
+
+bool knows_who(const std::optional<bridge::UserProfile>& user) {
+    return user && !base::trim(user->id).empty() && !base::trim(user->email).empty();
+}
+
+}  // namespace
+
+Words HostHelperError::text() const {
+    return message.empty() ? Words(kActionFailed) : Words(QString::fromStdString(message));
+}
+
+bool is_app_translocated() { return QCoreApplication::applicationFilePath().contains(u"/AppTranslocation/"); }
+
+QFuture<HostResult<HelperRunResult>> run_host_helper(QString program, QStringList arguments, QString input) {
+    using Result = HostResult<HelperRunResult>;
+    auto* const process = new QProcess;  // nobody's: what is half installed helps nobody
+    QObject::connect(process, &QProcess::finished, process, &QObject::deleteLater);
+    const auto ended =
+        QtFuture::connect(process, &QProcess::finished)
+            .then([process](const std::tuple<int, QProcess::ExitStatus>& end) -> Result {
+                const auto [code, how] = end;
+                HelperRunResult result{.exit_code = how == QProcess::NormalExit ? code : -1,
+                                       .output = process->readAllStandardOutput().toStdString(),
+                                       .errors = process->readAllStandardError().toStdString()};
+                if (!base::is_utf8(result.output) || !base::is_utf8(result.errors))
+                    return unforeseen("the program's output isn't UTF-8");
+                return result;
+            });
+    process->start(program, arguments);
+    if (!process->waitForStarted()) {
+        const std::string why = process->errorString().toStdString();
+        delete process;
+        return QtFuture::makeReadyFuture(Result(unforeseen(why)));
+    }
+    process->write(input.toUtf8());
+    process->closeWriteChannel();
+    return ended;
+}
+
+HostHelper::HostHelper(AccountSessionManager& account, Run run) : account_(account), run_(std::move(run)) {}
+
+HostResult<QString> HostHelper::locate_host_helper() {
+    if (!program_.isEmpty()) return program_;
+    const std::filesystem::path contents =
+        std::filesystem::path(QCoreApplication::applicationDirPath().toStdString()).parent_path();
+    const std::filesystem::path state = base::state_folder().value_or("./.quillomar");
+    const std::vector<std::string> places{
+        contents / "Resources/QuillomarHost.app/Contents/MacOS/quillomar-host",
+        contents / "Resources/quillomar-host",
+        state / "bin/quillomar-host",
+        "/usr/local/bin/quillomar-host",
+        state.parent_path() / ".local/bin/quillomar-host",
+    };
+    for (const std::string& place : places) {
+        std::error_code error;
+        if (std::filesystem::exists(place, error)) return program_ = QString::fromStdString(place);
+    }
+    return refused(fmt::format("找不到 quillomar-host 守护程序 (查找路径: {})", fmt::join(places, ", ")));
+}
+
+QFuture<HostResult<HelperRunResult>> HostHelper::run(QStringList arguments, QString input) {
+    const auto program = locate_host_helper();
+    if (!program) return QtFuture::makeReadyFuture(HostResult<HelperRunResult>(fail(program.error())));
+    return run_(*program, std::move(arguments), std::move(input));
+}
+
+// The service
+
+QFuture<HostResult<void>> HostHelper::enable_hosting() {
+    if (is_app_translocated()) co_return refused(Words(kMoveToApplications).now().toStdString());
+    if (const auto program = locate_host_helper(); !program) co_return fail(program.error());
+    const std::int64_t generation = account_.session_generation();
+    auto session = account_.session();
+    if (session && !knows_who(session->user)) {
+        const auto profile = co_await account_.fetch_user_profile(*session);
+        if (!profile) co_return unforeseen(profile.error().text());
+        if (!knows_who(*profile)) co_return refused("账号信任配置失败: 当前账号 id 或邮箱为空");
+        session->user = *profile;
+    }
+    if (!session || generation != account_.session_generation()) {
+        co_return refused(
+            "启用被控失败: 未检测到已登录账号; 账号受信被控需先登录账号 (fail-closed: "
+            "不安装无信任上下文的被控守护)");
+    }
+    const auto config = build_host_launch_config(*session);
+    if (!config) co_return fail(config.error());
+
+    QStringList arguments{"install", kListenAddress, "--real"};
+    for (const auto& [name, value] : *config)
+        arguments << QString::fromStdString(fmt::format("--env={}={}", name, value));
+    log_info("host", "enable: install addr=" + kListenAddress.toStdString() + " real=true");
+    const auto installed = co_await run(arguments);
+    if (!installed) co_return fail(installed.error());
+    if (installed->exit_code != 0) {
+        const std::string error = first_line(installed->errors);
+        log_error("host", fmt::format("enable: install failed exit={} err={}", installed->exit_code, error));
+        const std::string message = fmt::format("启用被控失败: {} {}", error, first_line(installed->output));
+        co_return refused(std::string(base::trim(message)));
+    }
+    log_info("host", "enable: installed");
+    co_return HostResult<void>();
+}
+
+QFuture<HostResult<void>> HostHelper::disable_hosting() {
+    log_info("host", "disable: uninstall");
+    const QStringList arguments{"uninstall"};
+    const auto removed = co_await run(arguments);
+    if (!removed) co_return fail(removed.error());
+    if (removed->exit_code != 0) {
+        const std::string error = first_line(removed->errors);
+        log_error("host", fmt::format("disable: uninstall failed exit={} err={}", removed->exit_code, error));
+        co_return refused("停用被控失败: " + error);
+    }
+    log_info("host", "disable: uninstalled");
+    co_return HostResult<void>();
+}
+
+QFuture<HostResult<HelperServiceStatus>> HostHelper::read_helper_service_status() {
+    const QString launchctl = QString::fromStdString(platform::launchctl_program());
+    const QStringList arguments{"print", QString("gui/%1/com.quillomar.host").arg(::getuid())};
+    const auto said = co_await run_(launchctl, arguments, QString());
+    if (!said) co_return fail(said.error());
+    if (said->exit_code != 0) co_return HelperServiceStatus();
+    HelperServiceStatus status{.installed = true};
+    bool has_pid = false;
+    for (const QString& each : QString::fromStdString(said->output).split(u'\n')) {
+        const QString line = each.trimmed();
+        if (line == u"state = running") status.running = true;
+        if (has_pid || !line.startsWith(u"pid =")) continue;
+        has_pid = true;
+        bool is_number = false;
+        const int pid = line.section(u'=', -1).trimmed().toInt(&is_number);
+        if (is_number) status.pid = pid;
+    }
+    co_return status;
+}
+
+QFuture<HostPermissionProbe> HostHelper::probe_host_permissions() {
+    const QStringList arguments{"probe", "--real"};
+    const auto said = co_await run(arguments);
+    if (!said || said->exit_code != 0) co_return HostPermissionProbe();
+    static const QRegularExpression kGranted(QStringLiteral(R"(granted_permissions:\s*\[([^\]]*)\])"));
+    const QString granted = kGranted.match(QString::fromStdString(said->output)).captured(1);
+    co_return HostPermissionProbe{.screen_granted = granted.contains(u"Screen"),
+                                  .input_granted = granted.contains(u"InputInject"),
+                                  .probed = true};
+}
+
+// How controllers are let in
+
+QFuture<HostResult<std::string>> HostHelper::run_auth_config(QStringList arguments, QString input) {
+    arguments.prepend("auth-config");
+    const auto said = co_await run(arguments, input);
+    if (!said) co_return fail(said.error());
+    if (said->exit_code != 0) co_return refused("授权配置操作失败: " + first_line(said->errors));
+    const std::string answer(base::trim(said->output));
+    const auto json = base::parse_json(answer);
+    if (!json || !std::holds_alternative<base::JsonValue::Object>(json->content))
+        co_return refused("守护输出无法解析: " + first_line(answer));
+    co_return answer;
+}
+
+namespace {
+
+struct ShownAuthConfig {
+    std::optional<std::string> mode, source;
+    base::JsonValue password_set;
+    std::optional<double> one_time_active;
+    JSON_RECORD(ShownAuthConfig, mode, source, password_set, one_time_active)
+};
+struct IssuedCode {
+    std::optional<std::string> code;
+    std::optional<double> expires_at_ms;
+    JSON_RECORD(IssuedCode, code, expires_at_ms)
+};
+
+}  // namespace
+
+QFuture<HostResult<HostAuthStatus>> HostHelper::read_host_auth_config() {
+    const QStringList arguments{"show"};
+    const auto answer = co_await run_auth_config(arguments);
+    if (!answer) co_return fail(answer.error());
+    const auto shown = base::read_json<ShownAuthConfig>(*answer);
+    if (!shown) co_return unforeseen(shown.error());
+    const std::string mode = shown->mode.value_or("");
+    for (const auto& [name, option] : kModes) {
+        if (name != mode) continue;
+        const bool* const password_set = std::get_if<bool>(&shown->password_set.content);
+        co_return HostAuthStatus{
+            .mode = option,
+            .password_set = password_set && *password_set,
+            .one_time_active = static_cast<std::int64_t>(shown->one_time_active.value_or(0)),
+            .source = shown->source.value_or("unknown")};
+    }
+    co_return refused("守护返回未知授权模式: " + mode);
+}
+
+QFuture<HostResult<void>> HostHelper::set_host_auth_mode(HostAuthModeOption mode, QString password) {
+    const bool with_password = mode == HostAuthModeOption::PermanentPassword;
+    if (with_password && password.size() < kShortestPassword) co_return refused("永久密码至少 8 个字符");
+    if (!with_password && !password.isEmpty()) co_return refused("非密码模式不接受密码参数");
+    const std::string_view name =
+        std::ranges::find(kModes, mode, [](const auto& each) { return each.second; })->first;
+    const QStringList arguments{"set-mode", QString::fromStdString(std::string(name))};
+    const QString input = with_password ? password + u'\n' : QString();
+    const auto answer = co_await run_auth_config(arguments, input);
+    if (!answer) co_return fail(answer.error());
+    co_return HostResult<void>();
+}
+
+QFuture<HostResult<IssuedOneTimeCode>> HostHelper::issue_one_time_code() {
+    const QStringList arguments{"issue-otc", "--ttl-secs=600"};
+    const auto answer = co_await run_auth_config(arguments);
+    if (!answer) co_return fail(answer.error());
+    const auto issued = base::read_json<IssuedCode>(*answer);
+    if (!issued) co_return unforeseen(issued.error());
+    if (!issued->code || !issued->expires_at_ms) co_return refused("守护返回的一次性码格式异常");
+    co_return IssuedOneTimeCode{.code = *issued->code,
+                                .expires_at_ms = static_cast<std::int64_t>(*issued->expires_at_ms)};
+}
+
+}  // namespace quillomar::app

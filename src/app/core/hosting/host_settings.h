@@ -1,0 +1,54 @@
+#pragma once
+
+#include <QTimer>
+
+#include "app/core/hosting/host_files.h"
+#include "app/core/hosting/this_computer.h"
+
+namespace quillomar::app {
+
+/// What the page about hosting adds to ThisComputer. As long as it lives it reads anew how the daemon does.
+class HostSettings : public QObject {
+    Q_OBJECT
+ public:
+    explicit HostSettings(ThisComputer& computer);
+
+    /// Why the last action has failed, or the last check.
+    Words error() const;
+    /// Reads all again and forgets what has failed.
+    QFuture<void> refresh_host_settings();
+
+    const std::optional<HostRuntimeStatus>& runtime() const { return runtime_; }
+    const std::optional<HostPermissionProbe>& permissions() const { return permissions_; }
+    QFuture<void> refresh_permissions();
+
+    /// The log is read while somebody looks at it.
+    void set_daemon_log_expanded(bool expanded);
+    bool daemon_log_expanded() const { return log_timer_.isActive(); }
+    const QStringList& log_lines() const { return log_lines_; }
+
+    /// Switched on, it is registered with the account, too.
+    QFuture<void> set_hosting_enabled(bool on);
+    QFuture<void> set_host_auth_mode(HostAuthModeOption mode, QString password = {});
+    QFuture<std::optional<IssuedOneTimeCode>> issue_one_time_code();
+
+ Q_SIGNALS:
+    void changed();
+
+ private:
+    QFuture<void> poll_host_runtime();
+    QFuture<void> refresh_daemon_log();
+    void set_error(Words error);
+
+    ThisComputer& computer_;
+    Words error_;
+    std::optional<HostRuntimeStatus> runtime_;
+    std::optional<HostPermissionProbe> permissions_;
+    QStringList log_lines_;
+    QTimer poll_timer_;
+    QTimer log_timer_;
+    QFuture<void> poll_;
+    QFuture<void> log_read_;
+};
+
+}  // namespace quillomar::app

@@ -1,0 +1,161 @@
+#include "app/core/hosting/this_computer.h"
+
+#include <QTimer>
+#include <algorithm>
+
+#include "app/core/account/account_session_manager.h"
+#include "app/core/common/coroutine.h"
+#include "app/core/hosting/host_files.h"
+#include "client/bridge/calls.h"
+
+namespace quillomar::app {
+namespace {
+
+struct AccountHosts {
+    std::optional<std::vector<PortalHostRecord>> items;
+    JSON_RECORD(AccountHosts, items)
+};
+
+}  // namespace
+
+ThisComputer::ThisComputer(Library& library, AccountSessionManager& account, Registration& registration,
+                           HostHelper::Run run_helper)
+    : library_(library),
+      account_(account),
+      registration_(registration),
+      helper_(account, std::move(run_helper)) {
+    connect(&account_, &AccountSessionManager::signed_out, this, [this] { take_account_hosts({}); });
+    connect(&registration_, &Registration::changed, this, &ThisComputer::registration_changed);
+}
+
+// What can be read
+
+QFuture<void> ThisComputer::refresh() {
+    const auto service_asked = helper_.read_helper_service_status();
+    const auto auth_asked = helper_.read_host_auth_config();
+    const auto identity_asked = read_identity();
+    const auto service = co_await service_asked;
+    const auto auth = co_await auth_asked;
+    co_await identity_asked;
+
+    read_error_.reset();
+    if (service) {
+        service_ = *service;
+    } else {
+        read_error_ = service.error();
+    }
+    auth_ = auth ? std::optional(*auth) : std::nullopt;
+    // Where there is no host program yet, there is nothing to choose, and nothing wrong.
+    if (!auth && auth.error().message.empty()) read_error_ = auth.error();
+    Q_EMIT changed();
+}
+
+QFuture<void> ThisComputer::refresh_service() {
+    const auto service = co_await helper_.read_helper_service_status();
+    if (!service || service_ == *service) co_return;
+    service_ = *service;
+    Q_EMIT changed();
+}
+
+QFuture<void> ThisComputer::read_identity() {
+    const auto loaded = co_await library_.ask<call::client_identity_load>(host_key_path().string());
+    identity_loading_ = false;
+    host_id_ = loaded.identity ? loaded.identity->device_id : "";
+    identity_error_ = loaded.error ? loaded.error->message : "";
+    Q_EMIT changed();
+}
+
+QFuture<void> ThisComputer::load_host_alias() {
+    if (host_id_.empty()) co_await read_identity();
+    if (host_id_.empty() || !account_.session()) co_return;
+    const auto asked =
+        asking_for_hosts_.run(account_.session_generation(), [this] { return ask_for_hosts(); });
+    co_await asked;
+}
+
+QFuture<void> ThisComputer::ask_for_hosts() {
+    const std::int64_t generation = account_.session_generation();
+    hosts_loading_ = true;
+    hosts_error_.clear();
+    Q_EMIT changed();
+    const auto reply = co_await account_.authorized_request("GET", "/api/me/hosts");
+    if (generation != account_.session_generation()) co_return;
+    auto hosts = read_reply<AccountHosts>(reply);
+    take_account_hosts(hosts && hosts->items ? *std::move(hosts->items) : std::vector<PortalHostRecord>());
+    if (hosts) co_return;
+    hosts_error_ = hosts.error().text();
+    Q_EMIT changed();
+}
+
+void ThisComputer::take_account_hosts(std::vector<PortalHostRecord> hosts) {
+    hosts_ = std::move(hosts);
+    hosts_loading_ = false;
+    hosts_error_.clear();
+    Q_EMIT changed();
+}
+
+const PortalHostRecord* ThisComputer::host_record() const {
+    if (host_id_.empty()) return nullptr;
+    // Where there are two, the later one counts.
+    const auto found = std::find_if(hosts_.rbegin(), hosts_.rend(),
+                                    [&](const auto& host) { return host.host_id == host_id_; });
+    return found == hosts_.rend() ? nullptr : &*found;
+}
+
+QString ThisComputer::access_id() const {
+    const PortalHostRecord* const record = host_record();
+    if (!record || !record->display_id) return {};
+    return access_id_of(QString::fromStdString(*record->display_id)).value_or(QString());
+}
+
+/// Once it is one of the account's hosts it has an access id.
+void ThisComputer::registration_changed() {
+    const bool registered = registration_.host().state == HostRegistration::State::Registered;
+    if (registered && !registered_ && !host_record()) load_host_alias();
+    registered_ = registered;
+}
+
+// What the person changes
+
+/// All shows what has come of it before the next thing can be changed.
+template <typename T>
+QFuture<T> ThisComputer::finish(QFuture<T> action) {
+    busy_ = true;
+    Q_EMIT changed();
+    const T result = co_await action;
+    co_await refresh();
+    busy_ = false;
+    Q_EMIT changed();
+    co_return result;
+}
+
+QFuture<HostResult<void>> ThisComputer::set_hosting_enabled(bool on) {
+    return finish(on ? helper_.enable_hosting() : helper_.disable_hosting());
+}
+
+QFuture<HostResult<void>> ThisComputer::enable_hosting_and_register() {
+    const auto enabled = co_await set_hosting_enabled(true);
+    if (enabled) register_with_key();
+    co_return enabled;
+}
+
+/// The daemon makes its key when it runs for the first time.
+QFuture<void> ThisComputer::register_with_key() {
+    constexpr int kChecks = 100;
+    QTimer check;
+    check.start(100ms);
+    std::error_code error;
+    for (int i = 0; i < kChecks && !std::filesystem::exists(host_key_path(), error); ++i)
+        co_await QtFuture::connect(&check, &QTimer::timeout);
+    co_await registration_.run_trust_startup_once();
+}
+
+QFuture<HostResult<void>> ThisComputer::set_host_auth_mode(HostAuthModeOption mode, QString password) {
+    return finish(helper_.set_host_auth_mode(mode, std::move(password)));
+}
+
+QFuture<HostResult<IssuedOneTimeCode>> ThisComputer::issue_one_time_code() {
+    return finish(helper_.issue_one_time_code());
+}
+
+}  // namespace quillomar::app
