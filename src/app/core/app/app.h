@@ -10,6 +10,7 @@
 #include "app/core/hosting/this_computer.h"
 #include "app/core/session/codec_preference_store.h"
 #include "app/core/session/hardware_decode_support.h"
+#include "app/core/session/remote_sessions.h"
 #include "app/core/session/session_registry.h"
 #include "app/core/session/transmit_resolution_store.h"
 #include "app/core/trust/trust_center.h"
@@ -36,6 +37,7 @@ class App : public QObject {
     CodecPreferenceStore codec_preference{library, hardware_decode};
     TransmitResolutionStore transmit_resolution;
     SessionRegistry sessions{library};
+    RemoteSessions remote_sessions{library, stage, sessions, transmit_resolution};
     Start start{*this};
 
     /// The person closes the window: that ends the open sessions, or the app when there are none.

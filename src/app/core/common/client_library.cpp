@@ -40,6 +40,7 @@ struct ClientLibrary::Functions {
     decltype(quillomar_call)* call = nullptr;
     decltype(quillomar_call_sync)* call_sync = nullptr;
     decltype(quillomar_free)* free = nullptr;
+    FrameLending lending;
 };
 
 const std::expected<ClientLibrary::Functions, QString>& ClientLibrary::functions() const {
@@ -63,6 +64,9 @@ const std::expected<ClientLibrary::Functions, QString>& ClientLibrary::functions
                             .arg(theirs));
         }
         set_poster(hand_over);
+        if (!find(library, "quillomar_frame_acquire", found.lending.acquire) ||
+            !find(library, "quillomar_frame_release", found.lending.release))
+            found.lending = {};
         return found;
     }();
     return opened;
@@ -83,6 +87,11 @@ void ClientLibrary::make(std::int32_t function, bool sync, crypto::SecretBuffer 
     const std::int64_t port = ++last_port;
     waiting.change([&](Waiting& all) { all.emplace(port, std::move(take)); });
     library->call(function, port, arguments.data(), arguments.size());
+}
+
+FrameLending ClientLibrary::frame_lending() {
+    const auto& library = functions();
+    return library ? library->lending : FrameLending();
 }
 
 QString client_library_path(const QString& program) {

@@ -11,6 +11,8 @@ class ClientLibrary : public Library {
  public:
     explicit ClientLibrary(QString path) : path_(std::move(path)) {}
 
+    FrameLending frame_lending() override;
+
  protected:
     void make(std::int32_t function, bool sync, crypto::SecretBuffer arguments, TakeAnswer take) override;
 

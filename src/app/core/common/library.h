@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "base/packed_values.h"
+#include "client/video/lent_frame.h"
 #include "crypto/secret_buffer.h"
 
 namespace quillomar::client::bridge {
@@ -18,6 +19,12 @@ namespace quillomar::app {
 
 namespace bridge = client::bridge;
 namespace call = client::bridge::call;
+
+/// By these the client library lends the newest picture of a session. An older one may lack them.
+struct FrameLending {
+    decltype(quillomar_frame_acquire)* acquire = nullptr;
+    decltype(quillomar_frame_release)* release = nullptr;
+};
 
 /// The client library, asked by its own list of calls:
 ///
@@ -33,6 +40,9 @@ class Library {
 
     template <typename Call, typename... Given>
     auto ask(Given&&... given);
+
+    /// Both or none.
+    virtual FrameLending frame_lending() { return {}; }
 
  protected:
     /// An answer as the library gives it: a byte 0 and the packed result, or a byte 1 and a text.

@@ -1,0 +1,236 @@
+#include "app/core/session/remote_session.h"
+
+#include <QtConcurrent>
+
+#include <fmt/format.h>
+
+#include "app/core/common/app_logger.h"
+#include "app/core/common/coroutine.h"
+#include "app/core/session/display_mode.h"
+#include "app/core/session/lent_frames.h"
+#include "app/shell/video_textures.h"
+#include "client/bridge/calls.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr std::chrono::milliseconds kPollShown{16}, kPollHidden{500};
+constexpr std::chrono::seconds kStatistics{1};
+constexpr std::chrono::seconds kBackground{2};  // until a hidden session asks for small pictures
+constexpr int kBackgroundDimension = 480;
+
+std::string_view path_name(DisplayPathKind kind) {
+    switch (kind) {
+        case DisplayPathKind::Texture: return "texture";
+        case DisplayPathKind::SharedBuffer: return "sharedBuffer";
+        default: return "none";
+    }
+}
+
+}  // namespace
+
+RemoteSession::RemoteSession(Library& library, Stage& stage, TransmitResolutionStore& transmit_resolution,
+                             const SessionTab& tab, Reconnect reconnect)
+    : library_(library),
+      stage_(stage),
+      reconnect_(std::move(reconnect)),
+      label_(tab.label),
+      session_(tab.session),
+      texture_(shell::create_texture(
+          [this] { QMetaObject::invokeMethod(this, &RemoteSession::pictured, Qt::QueuedConnection); })),
+      adaptive_resolution_(transmit_resolution.mode()),
+      sampler_([this](const std::string& line) { log_info("video", in_log(line)); },
+               [this](const std::string& line) { log_warn("video", in_log(line)); }) {
+    poll_timer_.setTimerType(Qt::PreciseTimer);
+    background_timer_.setSingleShot(true);
+    resume_check_timer_.setSingleShot(true);
+    connect(&poll_timer_, &QTimer::timeout, this, &RemoteSession::session_frame_poll);
+    connect(&statistics_timer_, &QTimer::timeout, this, &RemoteSession::sample_statistics);
+    connect(&background_timer_, &QTimer::timeout, this, [this] { set_background(true); });
+    connect(&resume_check_timer_, &QTimer::timeout, this, &RemoteSession::check_whether_frozen);
+    connect(&transmit_resolution, &TransmitResolutionStore::changed, this,
+            [this, &transmit_resolution] { adaptive_resolution_.set_mode(transmit_resolution.mode()); });
+    connect(&adaptive_resolution_, &AdaptiveResolution::changed, this, [this] {
+        if (!background_) Q_EMIT max_dimension_changed();
+        Q_EMIT changed();
+    });
+    attach_display_texture();
+    restart_session_timers();
+}
+
+RemoteSession::~RemoteSession() { shell::dispose_texture(texture_); }
+
+std::string RemoteSession::in_log(std::string_view line) const {
+    return fmt::format("{} active={} {}", label_.toStdString(), shown_, line);
+}
+
+QRect RemoteSession::remote_rect() const {
+    if (!frame_) return {};
+    const auto& shown = frame_->display_rect;
+    if (!shown || shown->width <= 0 || shown->height <= 0) return {QPoint(), frame_size()};
+    return {shown->x, shown->y, shown->width, shown->height};
+}
+
+void RemoteSession::set_view_mode(RemoteViewMode mode) {
+    view_mode_ = mode;
+    Q_EMIT changed();
+}
+
+int RemoteSession::max_dimension() const {
+    return background_ ? kBackgroundDimension : adaptive_resolution_.max_dimension();
+}
+
+void RemoteSession::set_background(bool background) {
+    if (std::exchange(background_, background) != background) Q_EMIT max_dimension_changed();
+}
+
+// Who looks at it
+
+void RemoteSession::set_shown(bool shown) {
+    if (shown == shown_) return;
+    shown_ = shown;
+    library_.ask<call::session_set_visible>(session_, shown);
+    restart_session_timers();
+    if (!shown) return;
+    set_background(false);
+    if (failure_) return stage_.tell_failure(failure_->text, failure_->details);
+    if (link_lost_) start_automatic_reconnect();
+}
+
+void RemoteSession::restart_session_timers() {
+    statistics_timer_.stop();
+    background_timer_.stop();
+    poll_timer_.stop();
+    if (ending_) return;
+    if (!link_lost_) poll_timer_.start(shown_ ? kPollShown : kPollHidden);
+    if (shown_) {
+        statistics_timer_.start(kStatistics);
+    } else {
+        background_timer_.start(kBackground);
+    }
+}
+
+void RemoteSession::set_session(std::int64_t session) {
+    if (session == session_) return;
+    session_ = session;
+    polling_ = reconnecting_ = link_lost_ = stall_logged_ = false;
+    failure_.reset();
+    last_frame_time_.reset();
+    size_guard_ = {};
+    last_resolutions_ = 0;
+    attach_display_texture();
+    if (!shown_) library_.ask<call::session_set_visible>(session_, false);
+    restart_session_timers();
+    Q_EMIT renewed();
+    Q_EMIT changed();
+}
+
+void RemoteSession::end() {
+    if (std::exchange(ending_, true)) return;
+    resume_check_timer_.stop();
+    restart_session_timers();
+    Q_EMIT changed();
+}
+
+// The picture
+
+QFuture<void> RemoteSession::attach_display_texture() {
+    const std::int64_t session = session_;
+    const auto answer = co_await library_.ask<call::session_attach_display_texture>(session, texture_);
+    if (session != session_) co_return;
+    if (!answer) {
+        display_path_.error = "texture refused: " + answer.error();
+    } else if (!answer->attached) {
+        display_path_.error = "texture refused: " + QString::fromStdString(answer->error_text);
+    }
+}
+
+QFuture<void> RemoteSession::session_frame_poll() {
+    if (polling_ || ending_ || link_lost_ || reconnecting_) co_return;
+    polling_ = true;
+    const std::int64_t session = session_;
+    const Instant began = base::monotonic_now();
+    const auto news = co_await library_.ask<call::session_receive_video_frame>(session);
+    if (session != session_) co_return;  // the new one is asked already
+    polling_ = false;
+    if (ending_) co_return;
+    log_video_stall(base::monotonic_now() - began, news.frame.has_value());
+    take_news(news);
+}
+
+void RemoteSession::take_news(const bridge::VideoFrameResult& news) {
+    if (news.link_lost) return handle_link_lost(*news.link_lost);
+    if (news.error && news.error->code == "invalid_session")
+        return handle_link_lost({.code = news.error->code, .message = news.error->message});
+    if (const auto& change = news.display_changed)
+        size_guard_.expect_display_size({change->width, change->height}, base::monotonic_now());
+    if (news.supported_resolutions) apply_supported_resolutions(*news.supported_resolutions);
+    if (news.clipboard_text && shown_)
+        Q_EMIT clipboard_text_came(QString::fromStdString(*news.clipboard_text));
+    if (news.frame) take_frame(*news.frame);
+    if (news.error) set_session_fault(SessionFault::Frame, QString::fromStdString(news.error->message));
+}
+
+void RemoteSession::take_frame(const bridge::VideoFrame& frame) {
+    const QSize size(frame.width, frame.height);
+    const bool is_first = !frame_;
+    if (!size_guard_.accept_frame_size(size, is_first, base::monotonic_now())) return;
+    const auto rect_before = remote_rect();
+    const QSize size_before = frame_size();
+    frame_ = frame;
+    ++frame_count_;
+    choose_display_path(frame);
+    const bool is_news = size != size_before || remote_rect() != rect_before || fault_ ||
+                         link_state_ != SessionLinkState::Connected;
+    if (is_news) set_link_state(SessionLinkState::Connected);
+    if (is_first) Q_EMIT first_pictured();
+}
+
+void RemoteSession::choose_display_path(const bridge::VideoFrame& frame) {
+    if (frame.display_path == bridge::DisplayPathDto::Texture) {
+        display_path_ = {.kind = DisplayPathKind::Texture, .texture_present_us = frame.route_us};
+        return;
+    }
+    display_path_.kind = DisplayPathKind::SharedBuffer;
+    if (!frame.route_note.empty()) display_path_.error = QString::fromStdString(frame.route_note);
+    if (frame.slot_frame_id == 0) return;
+    lent_frame_waits_ = true;
+    if (!pumping_) pump_lent_frames();
+}
+
+/// Pictures that come while one is copied cost one more copy, not one each.
+QFuture<void> RemoteSession::pump_lent_frames() {
+    pumping_ = true;
+    const FrameLending lending = library_.frame_lending();
+    if (!lending.acquire && display_path_.error.isEmpty())
+        display_path_.error = "shared buffer accessors missing";
+    while (lending.acquire && std::exchange(lent_frame_waits_, false)) {
+        const Instant began = base::monotonic_now();
+        const auto copying = QtConcurrent::run(copy_lent_frame, lending, session_);
+        const auto copy = co_await copying;
+        if (!copy.bgra) continue;
+        zq_vtex_present(texture_, &copy);
+        display_path_.last_copy_us = (base::monotonic_now() - began) / 1us;
+    }
+    pumping_ = false;
+}
+
+void RemoteSession::apply_supported_resolutions(const bridge::SupportedResolutions& report) {
+    if (!accept_supported_resolutions(report, last_resolutions_)) return;
+    resolutions_ = report;
+    Q_EMIT supported_resolutions_came();
+    const int longer = std::max(report.current_pixel_width, report.current_pixel_height);
+    adaptive_resolution_.set_host_pixel_limit(longer >= 1 ? std::optional(longer) : std::nullopt);
+    Q_EMIT changed();
+}
+
+QFuture<void> RemoteSession::sample_statistics() {
+    const std::int64_t session = session_;
+    const auto stats = co_await library_.ask<call::session_stats>(session);
+    if (!stats || session != session_) co_return;
+    rates_ = sampler_.sample_frame_statistics(*stats, base::monotonic_now(), path_name(display_path_.kind));
+    statistics_ = *stats;
+    if (shown_) Q_EMIT changed();
+}
+
+}  // namespace quillomar::app

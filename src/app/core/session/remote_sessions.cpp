@@ -1,0 +1,52 @@
+#include "app/core/session/remote_sessions.h"
+
+#include <algorithm>
+
+namespace quillomar::app {
+
+RemoteSessions::RemoteSessions(Library& library, Stage& stage, SessionRegistry& sessions,
+                               TransmitResolutionStore& transmit_resolution)
+    : library_(library), stage_(stage), sessions_(sessions), transmit_resolution_(transmit_resolution) {
+    connect(&sessions, &SessionRegistry::changed, this, &RemoteSessions::refresh);
+}
+
+void RemoteSessions::refresh() {
+    const auto& tabs = sessions_.tabs();
+    for (auto next = by_tab_.begin(); next != by_tab_.end();) {
+        const auto at = next++;
+        if (std::ranges::find(tabs, at->first, &SessionTab::id) != tabs.end()) continue;
+        if (at->first == active_) set_full_view(false);
+        // Its view may be about to go in this very moment
+        at->second->end();
+        by_tab_.extract(at).mapped().release()->deleteLater();
+    }
+    active_ = sessions_.active_index() < 0 ? 0 : tabs[static_cast<std::size_t>(sessions_.active_index())].id;
+
+    std::vector<std::int64_t> new_tabs;
+    for (const SessionTab& tab : tabs) {
+        if (const auto at = by_tab_.find(tab.id); at == by_tab_.end()) {
+            add(tab);
+            new_tabs.push_back(tab.id);
+        } else if (sessions_.is_closing(tab.id)) {
+            at->second->end();
+        } else {
+            at->second->set_session(tab.session);
+        }
+    }
+    for (const std::int64_t tab : new_tabs) sessions_.set_texture(tab, of(tab).texture());
+}
+
+void RemoteSessions::add(const SessionTab& tab) {
+    auto session = std::make_unique<RemoteSession>(library_, stage_, transmit_resolution_, tab,
+                                                   [this, id = tab.id] { return reconnect_session_tab(id); });
+    connect(session.get(), &RemoteSession::first_pictured, this, [this, id = tab.id] {
+        if (id == active_ && of(id).is_shown()) set_full_view(true);
+    });
+    by_tab_.emplace(tab.id, std::move(session));
+}
+
+void RemoteSessions::set_full_view(bool on) {
+    if (std::exchange(full_view_, on) != on) Q_EMIT full_view_changed();
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,139 @@
+#include "app/ui/session/remote_video_view.h"
+
+#include <libyuv.h>
+
+#include <QShowEvent>
+
+#include "app/shell/video_textures.h"
+#include "app/ui/look/drawing.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kWaiting{u"Waiting for remote screen…", u"正在等待远程画面…", u"正在等待遠端畫面…"};
+
+constexpr QColor kGround{0x10, 0x12, 0x16}, kInk{255, 255, 255, 130};
+constexpr QColor kVeil{0, 0, 0, 110};
+constexpr int kIcon = 34, kGap = 10;
+
+QSize size_of(const platform::PixelBuffer& picture) {
+    return {static_cast<int>(picture.width), static_cast<int>(picture.height)};
+}
+
+}  // namespace
+
+RemoteVideoView::RemoteVideoView(RemoteSession& session) : session_(session) {
+    setObjectName("remote-video");
+    setAccessibleName(session.label());
+    setAttribute(Qt::WA_OpaquePaintEvent);
+    setMouseTracking(true);
+    setFocusPolicy(Qt::StrongFocus);
+    setContextMenuPolicy(Qt::PreventContextMenu);
+    connect(&session, &RemoteSession::pictured, this, qOverload<>(&QWidget::update));
+    connect(&session, &RemoteSession::changed, this, &RemoteVideoView::refresh);
+}
+
+QRectF RemoteVideoView::placed_frame() const {
+    return place_remote_frame(size(), session_.frame_size(), session_.view_mode());
+}
+
+/// Tab belongs to the remote computer.
+bool RemoteVideoView::focusNextPrevChild(bool) { return false; }
+
+void RemoteVideoView::showEvent(QShowEvent* event) {
+    if (event->spontaneous()) return session_.set_away(false);
+    session_.set_shown(true);
+    setFocus();
+}
+
+void RemoteVideoView::hideEvent(QHideEvent* event) {
+    if (event->spontaneous()) return session_.set_away(true);
+    session_.set_shown(false);
+}
+
+void RemoteVideoView::resizeEvent(QResizeEvent*) { session_.update_view_size(size(), devicePixelRatioF()); }
+
+/// Much of what changes in a session can't be seen here, and to paint costs more than to compare.
+void RemoteVideoView::refresh() {
+    const auto picture_before = shown_.bgra;
+    const Look before = std::exchange(look_, Look{placed_frame(), notice()});
+    take_newest();
+    if (shown_.bgra != picture_before || look_ != before) update();
+}
+
+/// Pictures of a size that the session doesn't know yet, or no longer wants, aren't shown: points are mapped
+/// by the size that it knows.
+void RemoteVideoView::take_newest() {
+    const auto newest = shell::take_newest(session_.texture());
+    if (newest.bgra && size_of(newest) == session_.frame_size()) shown_ = newest;
+}
+
+/// Why the picture stands still.
+QString RemoteVideoView::notice() const {
+    const SessionLinkState state = session_.link_state();
+    const bool stands_still = state == SessionLinkState::Reconnecting || state == SessionLinkState::Lost;
+    return stands_still ? session_.session_status_text().now() : QString();
+}
+
+void RemoteVideoView::paintEvent(QPaintEvent*) {
+    take_newest();
+    QPainter painter(this);
+    if (shown_.bgra) {
+        paint_picture(painter);
+    } else {
+        paint_placeholder(painter);
+    }
+    if (const QString text = notice(); !text.isEmpty()) paint_notice(painter, text);
+}
+
+/// In whole device pixels: that is sharp, and takes half the time.
+void RemoteVideoView::paint_picture(QPainter& painter) {
+    const double ratio = devicePixelRatioF();
+    const QRectF placed = place_remote_frame(size(), size_of(shown_), session_.view_mode());
+    const QRect target = QRectF(placed.topLeft() * ratio, placed.size() * ratio).toRect();
+    painter.save();
+    painter.scale(1 / ratio, 1 / ratio);
+    painter.drawImage(target.topLeft(), picture_at(target.size()));
+    for (const QRect& beside : QRegion(QRect(QPoint(), size() * ratio)) - target)
+        painter.fillRect(beside, kGround);
+    painter.restore();
+}
+
+QImage RemoteVideoView::picture_at(QSize size) {
+    const QSize whole = size_of(shown_);
+    const QImage picture(shown_.bgra->data(), whole.width(), whole.height(), 4 * whole.width(),
+                         QImage::Format_RGB32);
+    if (size == whole) return picture;
+    if (scaled_.size() != size) {
+        scaled_ = QImage(size, QImage::Format_RGB32);
+        scaled_from_.reset();
+    }
+    if (std::exchange(scaled_from_, shown_.bgra) != shown_.bgra) {
+        libyuv::ARGBScale(picture.constBits(), static_cast<int>(picture.bytesPerLine()), whole.width(),
+                          whole.height(), scaled_.bits(), static_cast<int>(scaled_.bytesPerLine()),
+                          size.width(), size.height(), libyuv::kFilterBox);
+    }
+    return scaled_;
+}
+
+void RemoteVideoView::paint_placeholder(QPainter& painter) {
+    painter.fillRect(rect(), kGround);
+    const int text_height = line_height(kBody);
+    const double top = (height() - kIcon - kGap - text_height) / 2.0;
+    draw_icon(painter, QRectF(0, top, width(), kIcon), "display", kIcon, kInk);
+    draw_text(painter, QRectF(0, top + kIcon + kGap, width(), text_height), Words(kWaiting).now(), kBody,
+              kInk, Qt::AlignHCenter);
+}
+
+void RemoteVideoView::paint_notice(QPainter& painter, const QString& text) {
+    constexpr int kWidest = 420, kPadding = 14;
+    const QSizeF words = paragraph_size(text, kBody, std::min(kWidest, width() - 4 * kPadding));
+    QRectF box({}, words.grownBy({kPadding, kPadding, kPadding, kPadding}));
+    box.moveCenter(QRectF(rect()).center());
+    painter.fillRect(rect(), kVeil);
+    draw_box(painter, box, kCardRadius, kOverlayFill, kOverlayEdge);
+    draw_paragraph(painter, box.adjusted(kPadding, kPadding, -kPadding, -kPadding), text, kBody, Qt::white,
+                   Qt::AlignHCenter);
+}
+
+}  // namespace quillomar::app
