@@ -7,6 +7,7 @@
 #include "app/core/app/start.h"
 #include "app/core/common/stage.h"
 #include "app/core/home/device_list.h"
+#include "app/core/home/favourites_store.h"
 #include "app/core/hosting/this_computer.h"
 #include "app/core/session/codec_preference_store.h"
 #include "app/core/session/hardware_decode_support.h"
@@ -31,6 +32,7 @@ class App : public QObject {
     Registration registration{library, account};
     ThisComputer this_computer{library, account, registration};
     DeviceList device_list{library, account, account_questions, registration};
+    FavouritesStore favourites;
     ControllerCapabilityStore controller_capability{library};
     TrustCenter trust_center{library, account, controller_capability, stage};
     HardwareDecodeSupport hardware_decode{library};

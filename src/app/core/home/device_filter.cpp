@@ -1,0 +1,69 @@
+#include "app/core/home/device_filter.h"
+
+#include <algorithm>
+
+#include "app/core/connect/connect_target.h"
+
+namespace quillomar::app {
+namespace {
+
+using client::bridge::DeviceListItem;
+using Devices = std::vector<const DeviceListItem*>;
+
+DeviceOs platform_of(const DeviceListItem& device) {
+    return device_os_from_platform(QString::fromStdString(device.os));
+}
+
+/// Phones and tablets matter only when they can be controlled.
+bool is_listed_device(const DeviceListItem& device) {
+    const DeviceOs platform = platform_of(device);
+    const bool handheld = platform == DeviceOs::IOS || platform == DeviceOs::Android;
+    return !handheld || !target_of_device_item(device).isEmpty();
+}
+
+bool belongs_to(const DeviceListItem& device, const std::string& person) {
+    return device.owner_user_id == person || (device.owner && device.owner->id == person);
+}
+
+int count(const Devices& devices, DeviceOs platform) {
+    const auto is_it = [&](const DeviceListItem* device) {
+        return platform == DeviceOs::All || platform_of(*device) == platform;
+    };
+    return static_cast<int>(std::ranges::count_if(devices, is_it));
+}
+
+}  // namespace
+
+FilteredDevices filter_devices(const std::vector<DeviceListItem>& devices, const DeviceFilter& filter,
+                               const std::set<std::string>& favourites, const std::string& person) {
+    Devices listed;
+    for (const DeviceListItem& device : devices)
+        if (is_listed_device(device)) listed.push_back(&device);
+    const auto those = [&](auto&& wanted) {
+        Devices some;
+        std::ranges::copy_if(listed, std::back_inserter(some), wanted);
+        return some;
+    };
+    const Devices mine = those([&](const auto* device) { return belongs_to(*device, person); });
+
+    FilteredDevices result{.filter = filter, .offers_all = mine.size() < listed.size()};
+    HomeDeviceTab& group = result.filter.group;
+    if (group == HomeDeviceTab::All && !result.offers_all) group = HomeDeviceTab::Mine;
+    result.shown = group == HomeDeviceTab::All ? listed
+                   : group == HomeDeviceTab::Mine
+                       ? mine
+                       : those([&](const auto* device) { return favourites.contains(device->id); });
+
+    DeviceOs& platform = result.filter.platform;
+    if (count(listed, platform) == 0) platform = DeviceOs::All;
+    for (const DeviceOs each : {DeviceOs::All, DeviceOs::MacOS, DeviceOs::Windows, DeviceOs::Linux}) {
+        if (each == DeviceOs::All || count(listed, each) > 0)
+            result.platforms.push_back({each, count(result.shown, each)});
+    }
+    std::erase_if(result.shown, [&](const auto* device) {
+        return platform != DeviceOs::All && platform_of(*device) != platform;
+    });
+    return result;
+}
+
+}  // namespace quillomar::app

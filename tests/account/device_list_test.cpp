@@ -1,0 +1,123 @@
+#include "app/core/home/device_list.h"
+
+#include "app/core/account/account_questions.h"
+#include "app/core/account/registration.h"
+#include "app/core/testing/fake_library.h"
+#include "app_login.h"
+#include "service_answers.h"
+
+/// The account's computers, as the home page gets them.
+namespace quillomar::testing {
+namespace {
+
+using app::testing::result;
+using app::testing::wait_until;
+using Kind = app::bridge::AccountErrorKind;
+namespace call = app::call;
+namespace bridge = app::bridge;
+
+constexpr const char* kAda = "ada@example.com";
+constexpr const char* kPassword = "correct horse";
+
+const std::string kClientId(32, 'c');
+const std::string kHostId(32, 'a');
+
+bridge::DeviceListItem device(const char* id, const std::string& registered_as = "") {
+    bridge::DeviceListItem device;
+    device.id = id;
+    device.palvenor_id = registered_as;
+    return device;
+}
+
+class DeviceListTest : public ::testing::Test {
+ protected:
+    DeviceListTest() {
+        app::set_language(app::Language::English);
+        service.add_person_with_totp(kAda, kPassword);
+        library.answer_always<call::account_save_session>({});
+        library.answer_always<call::account_register_device>({});
+        library.answer_always<call::trust_local_status>({.status = {{.verified_controller_count = 3}}});
+        for_each_identity(kClientId);
+        result(account.set_account_session(log_in(service, account, kAda, kPassword), 0));
+    }
+    void for_each_identity(const std::string& id) {
+        const bridge::ClientIdentityResult identity{
+            .identity = {{.secret_key = {}, .public_key = {}, .device_id = id, .key_path = {}}}};
+        library.answer_always<call::client_identity_load>(identity);
+        library.answer_always<call::client_identity_load_or_create>(identity);
+    }
+    void load(const bridge::AccountDeviceListResult& answer) {
+        library.answer<call::account_list_devices>(answer);
+        result(devices.load_device_list());
+    }
+    std::vector<std::string> ids() const {
+        std::vector<std::string> ids;
+        for (const auto& device : devices.known().devices) ids.push_back(device.id);
+        return ids;
+    }
+
+    AccountService service;
+    app::testing::FakeLibrary library;
+    app::Stage stage;
+    app::AccountSessionManager account{library};
+    app::AccountQuestions questions{account, stage};
+    app::Registration registration{library, account};
+    app::DeviceList devices{library, account, questions, registration};
+};
+
+TEST_F(DeviceListTest, LeavesThisComputerOut) {
+    service.add_host(kAda, crypto::Ed25519PublicKey{1}, "office");
+    int loads = 0;
+    QObject::connect(&devices, &app::DeviceList::loaded, [&] { ++loads; });
+    load({.devices = {device("other", kHostId), device("this", kClientId)}});
+    EXPECT_EQ(ids(), std::vector<std::string>{"other"});
+    EXPECT_EQ(loads, 1);
+    ASSERT_EQ(devices.known().hosts.size(), 1);
+    EXPECT_EQ(devices.known().hosts[0].device_label, "office");
+    EXPECT_EQ(devices.known().hosts[0].display_id.value_or("").size(), 8);
+    EXPECT_EQ(devices.trust_status()->verified_controller_count, 3);
+
+    account.local_sign_out();
+    EXPECT_TRUE(devices.known().devices.empty() && devices.known().hosts.empty());
+}
+
+TEST_F(DeviceListTest, TellsWhyItIsOld) {
+    load({.devices = {device("other")}});
+    load({.error = {{Kind::ServerError, "busy", ""}}});
+    EXPECT_EQ(devices.error().now(), "busy");
+    EXPECT_EQ(ids(), std::vector<std::string>{"other"});
+
+    service.answer_instead("GET /api/me/hosts", account::refusal(503, "busy"));
+    load({});
+    EXPECT_EQ(devices.error().now(), "Failed to load devices. Check your network and try again.");
+    EXPECT_FALSE(devices.loading());
+
+    load({.error = {{Kind::ServerError, "client_version_unsupported", ""}}});
+    EXPECT_EQ(devices.error().now(),
+              "This client version is no longer supported. Please upgrade and sign in again.");
+    EXPECT_TRUE(account.required_update.upgrade_required());
+}
+
+TEST_F(DeviceListTest, EndsASessionThatHasExpired) {
+    load({.error = {{Kind::TokenExpired, "token_expired", ""}}});
+    EXPECT_FALSE(account.session());
+    EXPECT_FALSE(devices.loading());
+    EXPECT_EQ(account.take_pending_sign_in_notice().now(), "Your session has expired. Please sign in again.");
+}
+
+TEST_F(DeviceListTest, TellsWhyOthersDontFindThisComputer) {
+    const std::pair<bridge::AccountErrorInfo, const char*> cases[] = {
+        {{Kind::QuotaExceeded, "quota", "no"}, "Device limit reached. Please contact your administrator."},
+        {{Kind::ServerError, "broken", ""}, "broken"}};
+    result(registration.register_device_once());
+    for (const auto& [error, text] : cases) {
+        library.answer<call::account_register_device>({.error = error});
+        load({});
+        EXPECT_EQ(devices.registration_notice().now(), text);
+    }
+    load({});
+    EXPECT_TRUE(devices.registration_notice().empty());
+}
+
+}  // namespace
+}  // namespace quillomar::testing
