@@ -5,6 +5,10 @@
 
 namespace quillomar::app {
 
+constexpr Text kVersionNoLongerSupported{
+    u"This client version is no longer supported. Please upgrade and sign in again.",
+    u"当前客户端版本已不再受支持，请升级后重新登录。", u"目前的用戶端版本已不再受支援，請升級後重新登入。"};
+
 QFuture<void> RequiredUpdate::prompt_required_update(bridge::AccountSession session) {
     if (!std::exchange(upgrade_required_, true)) Q_EMIT changed();
     if (checking_ || prompt_) co_return;

@@ -6,9 +6,13 @@
 #include <set>
 
 #include "app/core/common/library.h"
+#include "app/core/common/words.h"
 #include "client/bridge/account_records.h"
 
 namespace quillomar::app {
+
+/// What people are told where this version of the app is refused.
+extern const Text kVersionNoLongerSupported;
 
 /// The dialog about a new version, while there is one: whoever finds the need for an update, one dialog asks
 /// for it, once for each version since the app started, and once more when that becomes required.

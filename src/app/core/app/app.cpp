@@ -23,9 +23,21 @@ App::App(Library& library_) : library(library_) {
         const auto* const profile = account.profile();
         sessions.set_session_cap(profile ? profile->max_concurrent_remote_sessions : std::nullopt);
     });
+    remote_sessions.reconnect_session_tab = [this](std::int64_t tab) {
+        return connector.reconnect_session_tab(tab);
+    };
     connect(&account, &AccountSessionManager::session_installed, this,
             [this] { check_for_update_on_start(library, account); });
+    connect(&connector, &Connector::failed, this, [this](const ConnectFailure& failure) {
+        const QString detail = QString::fromStdString(failure.detail);
+        if (failure.kind == ConnectFailureKind::ControllerKeyUnusable) {
+            trust_center.recover_controller_key(connect_failure_text(failure), detail);
+        } else {
+            stage.tell_failure(connect_failure_text(failure), detail);
+        }
+    });
     connect(&device_list, &DeviceList::loaded, this, [this] {
+        connector.known = device_list.known();
         this_computer.take_account_hosts(device_list.known().hosts);
         trust_center.read_home_grant();
     });

@@ -6,6 +6,7 @@
 #include "app/core/account/registration.h"
 #include "app/core/app/start.h"
 #include "app/core/common/stage.h"
+#include "app/core/connect/connector.h"
 #include "app/core/home/device_list.h"
 #include "app/core/home/favourites_store.h"
 #include "app/core/hosting/this_computer.h"
@@ -40,6 +41,7 @@ class App : public QObject {
     TransmitResolutionStore transmit_resolution;
     SessionRegistry sessions{library};
     RemoteSessions remote_sessions{library, stage, sessions, transmit_resolution};
+    Connector connector{library, account, controller_capability, sessions, stage};
     Start start{*this};
 
     /// The person closes the window: that ends the open sessions, or the app when there are none.

@@ -61,6 +61,14 @@ void Stage::tell(Notice notice) {
     Q_EMIT changed();
 }
 
+void Stage::tell_failure(Words text, QString details) {
+    static constexpr Text kDetails{u"Details", u"详情", u"詳情"};
+    tell({.text = std::move(text),
+          .time = std::chrono::seconds(10),
+          .action = kDetails,
+          .run = [this, details] { ask({.details = details}); }});
+}
+
 void Stage::dismiss_notice() {
     if (!notice_) return;
     notice_.reset();

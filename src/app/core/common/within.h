@@ -34,4 +34,12 @@ QFuture<std::optional<T>> within(std::chrono::milliseconds time, const QFuture<T
     return promise->future();
 }
 
+/// Ready when the time is over.
+inline QFuture<void> after(std::chrono::milliseconds time) {
+    auto promise = std::make_shared<QPromise<void>>();
+    promise->start();
+    QTimer::singleShot(time, [promise] { promise->finish(); });
+    return promise->future();
+}
+
 }  // namespace quillomar::app

@@ -26,6 +26,8 @@ struct KnownComputers {
     std::vector<PortalHostRecord> hosts;
 };
 
+/// A text as it names one computer: without blanks around it, and a device id in small letters.
+QString as_target(const QString& text);
 /// Blanks and hyphens don't count.
 std::optional<QString> access_id_of(const QString& text);
 bool is_device_id(const QString& text);
@@ -37,6 +39,9 @@ QString target_of_device_item(const bridge::DeviceListItem& device);
 /// The device that has this host id.
 const bridge::DeviceListItem* find_device_item_by_target(const std::vector<bridge::DeviceListItem>& devices,
                                                          const QString& host_id);
+/// The only device that is called so.
+const bridge::DeviceListItem* find_device_item_by_name(const std::vector<bridge::DeviceListItem>& devices,
+                                                       const QString& name);
 /// Whose address a direct one is: the device's, else that of the only computer that is known. Empty when that
 /// can't be told.
 QString resolve_direct_host_id(const KnownComputers& known, const bridge::DeviceListItem* device);

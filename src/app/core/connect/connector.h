@@ -7,8 +7,8 @@
 #include <chrono>
 #include <expected>
 
-#include "app/core/common/connect_failure.h"
 #include "app/core/common/library.h"
+#include "app/core/connect/connect_failure.h"
 #include "app/core/connect/connect_target.h"
 #include "app/core/connect/host_version.h"
 #include "app/core/connect/reconnect_limiter.h"
@@ -19,6 +19,7 @@ namespace quillomar::app {
 class AccountSessionManager;
 class ControllerCapabilityStore;
 class SessionRegistry;
+class Stage;
 
 enum class ConnectOutcome {
     Connected,  ///< a tab for the computer is open
@@ -41,7 +42,7 @@ class Connector : public QObject {
 
     /// Ends the tab's session and connects anew, in three attempts at most, while the tab stays where it is.
     /// If they fail, the tab closes and the person hears why. False, and nothing has changed, when the tab
-    /// has reconnected too often.
+    /// has reconnected too often. True at once when it is reconnecting already.
     QFuture<bool> reconnect_session_tab(std::int64_t tab);
 
     /// Whoever loads the account's lists puts them here. A sign-out empties it.
@@ -64,38 +65,40 @@ class Connector : public QObject {
         QString target;
         QString label;
         std::optional<bridge::DeviceListItem> device = {};
-        std::string direct_address = {};
+        QString direct_address = {};
         bool show_failure = true;
     };
-    /// Who asked, and when: a sign-out in the meantime ends it all.
+    /// Who asked, and when. A sign-out in the meantime ends it all.
     struct Start {
         bridge::AccountSession account;
         std::int64_t generation;
         int detach_generation;
-        std::int64_t key_session;
+        std::int64_t controller_key_session;
     };
+    /// A session of the library, or what is to be done without one.
     using Dialled = std::expected<std::int64_t, ConnectOutcome>;
 
     std::optional<Start> start() const;
     bool is_current(const Start& start) const;
 
-    // From what was asked for to one host
+    // From what was asked for to one host, and then to its tab
     QFuture<ConnectOutcome> connect_to(Wish wish);
     QFuture<ConnectOutcome> resolve_access_id(QString access_id, Start start);
-    QFuture<ConnectOutcome> open_tab(Wish wish, Start start);
+    QFuture<ConnectOutcome> connect_to_host(Wish wish, Start start);
+    ConnectOutcome open_tab(const Wish& wish, std::int64_t session);
+    void end_connecting(const QString& target, const Start& start);
 
-    // From a host to a session
+    // From a host to a session (dial.cpp)
     QFuture<Dialled> dial(Wish wish, Start start);
     QFuture<std::optional<ConnectOutcome>> refused_by_account(Wish wish, Start start);
-    QFuture<bridge::ConnectResult> connect_in_two_attempts(Wish wish, Start start,
-                                                           bridge::ConnectParams params);
-    QFuture<void> log_connect_attempt_failure(bridge::ConnectResult result, QString target,
-                                              std::int64_t began, std::string attempt);
-    QFuture<ConnectOutcome> tell_failure(Wish wish, bridge::ConnectResult result, std::int64_t began);
+    QFuture<std::optional<bridge::ClientIdentity>> load_identity(QString target);
+    QFuture<bridge::ConnectResult> connect_in_two_attempts(bridge::ConnectParams params, Start start);
+    std::int64_t controller_key_session(const Start& start) const;
+    QFuture<void> log_connect_attempt_failure(bridge::ConnectResult result, std::string target,
+                                              std::uint64_t began, std::string attempt);
+    QFuture<ConnectOutcome> tell_failure(Wish wish, ConnectFailure failure, std::uint64_t began);
     QFuture<void> show_not_authorized_dialog(QString label);
-    QFuture<void> warn_host_version_once_per_day(QString target, std::int64_t began);
-
-    QFuture<bool> run_reconnect_attempts(std::int64_t tab, Wish wish, Start start);
+    QFuture<void> warn_host_version_once_per_day(QString target, std::uint64_t began);
 
     Library& library_;
     AccountSessionManager& account_;

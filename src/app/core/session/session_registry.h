@@ -59,6 +59,7 @@ class SessionRegistry : public QObject {
     bool begin_connecting(const QString& target);
     void end_connecting(const QString& target);
     bool is_connecting(const QString& target) const { return connecting_.contains(target); }
+    bool is_connecting() const { return !connecting_.empty(); }
 
     /// Removes all tabs at once. The future tells when their sessions have ended or been given up.
     QFuture<void> end_all();

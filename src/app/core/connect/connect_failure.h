@@ -3,14 +3,15 @@
 #include <optional>
 #include <string>
 
-#include "app/core/common/stage.h"
+#include "app/core/common/words.h"
 #include "base/debug_form.h"
 
 namespace quillomar::client::bridge {
+enum class ConnectErrorKind : std::int32_t;
 struct ConnectErrorInfo;
-}
+}  // namespace quillomar::client::bridge
 
-/// Why there is no connection to a remote computer, or no longer one, and what a person is told about it.
+/// Why there is no connection to a remote computer, and what a person is told about it.
 namespace quillomar::app {
 
 enum class ConnectFailureKind {
@@ -25,18 +26,14 @@ enum class ConnectFailureKind {
     HostUpgradeRequired,
     HostBelowVersionFloor,
     Other,
-    // An open session ends with these
-    HostScreenUnavailable,
-    HostScreenPermissionDenied,
-    HostScreenFailed,
     // The host has answered, and doesn't want to now
     HostBusy,      ///< somebody else controls it
     HostDismissed  ///< its user has ended the session a moment ago
 };
 DEBUG_ENUM(ConnectFailureKind, ControllerHardwareUnavailable, ControllerKeyUnusable,
            ControllerKeyAuthCanceled, ControllerKeyUnavailable, HostAuthorizationDenied, HostUnreachable,
-           Network, PopUnavailable, HostUpgradeRequired, HostBelowVersionFloor, Other, HostScreenUnavailable,
-           HostScreenPermissionDenied, HostScreenFailed, HostBusy, HostDismissed)
+           Network, PopUnavailable, HostUpgradeRequired, HostBelowVersionFloor, Other, HostBusy,
+           HostDismissed)
 
 struct ConnectFailure {
     ConnectFailureKind kind = ConnectFailureKind::Other;
@@ -51,7 +48,9 @@ struct ConnectFailure {
 ConnectFailure classify_connect_failure(const std::optional<client::bridge::ConnectErrorInfo>& error);
 
 Words connect_failure_text(const ConnectFailure& failure);
-/// Tells it for ten seconds, with a button for the details.
-void show_connect_failure_notice(Stage& stage, const ConnectFailure& failure);
+
+// For the log
+std::string name_of(client::bridge::ConnectErrorKind kind);
+std::string name_of(ConnectFailureKind kind);
 
 }  // namespace quillomar::app

@@ -1,0 +1,315 @@
+#include "app/core/connect/connector.h"
+
+#include <gtest/gtest.h>
+
+#include "app/core/account/account_session_manager.h"
+#include "app/core/account/controller_capability_store.h"
+#include "app/core/common/stage.h"
+#include "app/core/session/session_registry.h"
+#include "app/core/testing/fake_library.h"
+#include "app/core/testing/result.h"
+#include "base/testing/http_server.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+using quillomar::testing::HttpServer;
+using namespace std::chrono_literals;
+using enum ConnectOutcome;
+
+const QString kOffice(32, u'a');
+const QString kHome(32, u'b');
+
+/// Somebody who is signed in, with a computer that connects.
+class ConnectorTest : public ::testing::Test {
+ protected:
+    ConnectorTest() {
+        set_language(Language::English);
+        library.answer_always<call::account_save_session>({});
+        library.answer_always<call::controller_hardware_status>(
+            {.available = true, .reason = "available", .backend = "enclave", .detail = ""});
+        library.answer_always<call::client_identity_load_or_create>(
+            {.identity = {{.secret_key = {}, .public_key = {}, .device_id = "me", .key_path = ""}}});
+        library.answer_always<call::pop_selector_config_dto_default>({.samples_per_pop = 5});
+        library.answer_always<call::connection_diagnostics_snapshot_json>("[]");
+        library.answer_always<call::session_disconnect>({});
+        library.answer_always<call::trust_controller_key_session>(77);
+        sign_in();
+        connector.view_size = {1280.6, 15.4};
+        connector.reconnect_pauses = {0ms, 1ms, 1ms};
+        QObject::connect(&connector, &Connector::failed,
+                         [this](const ConnectFailure& failure) { failures.push_back(failure.kind); });
+    }
+    void sign_in() {
+        const bridge::AccountSession session{
+            .base_url = server.url(),
+            .access_token = "token",
+            .user = {{.id = "ada", .email = "", .display_name = "", .connect_rv2_required = true}}};
+        result(account.set_account_session(session, result(account.begin_sign_in())));
+    }
+
+    /// The answer of the next attempt, or of the next two.
+    void accept(std::int64_t session) { library.answer<call::connect_v2>({.session = {{session}}}); }
+    void refuse(const std::string& code, const std::string& message = "", int times = 1) {
+        for (int i = 0; i < times; ++i)
+            library.answer<call::connect_v2>({.error = {{bridge::ConnectErrorKind::Session, code, message}}});
+    }
+    std::size_t attempts() const { return library.asked<call::connect_v2>().size(); }
+    std::vector<std::int64_t> ended() const {
+        std::vector<std::int64_t> numbers;
+        for (const auto& [session] : library.asked<call::session_disconnect>()) numbers.push_back(session);
+        return numbers;
+    }
+    std::string notice() { return stage.notice() ? stage.notice()->text.now().toStdString() : ""; }
+    ConnectOutcome connect(const QString& typed) { return result(connector.connect_to_target(typed)); }
+
+    std::string hosts_reply;
+    int hosts_status = 200;
+    HttpServer server{[this](const HttpServer::Request&) {
+        return HttpServer::Answer{.status = hosts_status, .body = hosts_reply};
+    }};
+    FakeLibrary library;
+    AccountSessionManager account{library};
+    ControllerCapabilityStore hardware{library};
+    SessionRegistry sessions{library};
+    Stage stage;
+    Connector connector{library, account, hardware, sessions, stage};
+    std::vector<ConnectFailureKind> failures;
+};
+
+TEST_F(ConnectorTest, OpenATab) {
+    bridge::DeviceListItem device;
+    device.hostname = "office";
+    device.os = "Ubuntu";
+    device.connectable_host_id = kOffice.toStdString();
+    auto connected = connector.connect_to_device(device);
+    ASSERT_TRUE(wait_until([&] { return attempts() == 1; }));
+    EXPECT_TRUE(connector.is_connecting_to(device));
+    EXPECT_EQ(result(connector.connect_to_device(device)), Stop) << "once is enough";
+    accept(5);
+    EXPECT_EQ(result(connected), Connected);
+    EXPECT_FALSE(connector.is_connecting_to(device));
+    ASSERT_EQ(sessions.tabs().size(), 1);
+    const SessionTab& tab = sessions.tabs()[0];
+    EXPECT_EQ(std::tuple(tab.session, tab.label, tab.target, tab.platform),
+              std::tuple(5, "office", kOffice, "Ubuntu"));
+    EXPECT_EQ(stage.pages().back(), Page::Sessions);
+
+    const auto [params, key_session] = library.asked<call::connect_v2>()[0];
+    EXPECT_EQ(params.host_id, kOffice.toStdString());
+    EXPECT_EQ(params.identity.device_id, "me");
+    EXPECT_EQ(params.pop_selector.samples_per_pop, 5);
+    EXPECT_EQ(params.preferred_width, 1280);
+    EXPECT_EQ(params.preferred_height, std::nullopt);
+    EXPECT_EQ(params.connect_rv2_required, true);
+    EXPECT_EQ(params.direct_addr, std::nullopt);
+    EXPECT_EQ(key_session, 77);
+
+    stage.leave(Page::Sessions);
+    EXPECT_EQ(connect(kOffice.toUpper()), Connected) << "shows the tab that is open";
+    EXPECT_EQ(stage.pages().back(), Page::Sessions);
+    EXPECT_EQ(attempts(), 1);
+}
+
+TEST_F(ConnectorTest, RefuseBeforeAnythingIsSent) {
+    EXPECT_EQ(connect("  "), Stop);
+    EXPECT_EQ(notice(), "Enter the peer device ID");
+
+    connector.known.hosts = {{.host_id = kOffice.toStdString()}, {.host_id = kHome.toStdString()}};
+    EXPECT_EQ(connect("10.0.0.5:21230"), Stop);
+    EXPECT_TRUE(notice().starts_with("Make sure the account has exactly one trusted host")) << notice();
+
+    sessions.set_session_cap(1);
+    sessions.open_session_tab({.session = 1, .label = "", .target = "elsewhere"});
+    EXPECT_EQ(connect(kOffice), Stop);
+    EXPECT_EQ(notice(), "You can keep up to 8 remote sessions open at once.");
+
+    account.local_sign_out();
+    EXPECT_TRUE(connector.known.hosts.empty());
+    EXPECT_EQ(connect(kOffice), Stop);
+    EXPECT_EQ(notice(), "Please sign in first");
+    EXPECT_EQ(stage.pages(), std::vector{Page::SignIn});
+    EXPECT_EQ(attempts(), 0);
+}
+
+TEST_F(ConnectorTest, AnAddressInTheLocalNetwork) {
+    connector.known.hosts = {{.host_id = kOffice.toStdString()}};
+    accept(5);
+    EXPECT_EQ(connect(" 10.0.0.5:21230 "), Connected);
+    const auto params = std::get<0>(library.asked<call::connect_v2>()[0]);
+    EXPECT_EQ(params.host_id, kOffice.toStdString());
+    EXPECT_EQ(params.direct_addr, "10.0.0.5:21230");
+    EXPECT_EQ(sessions.tabs()[0].label, "10.0.0.5:21230");
+}
+
+TEST_F(ConnectorTest, AnAccessId) {
+    connector.known.hosts = {
+        {.host_id = kOffice.toStdString(), .display_id = "12345678", .device_label = "Office"}};
+    accept(5);
+    EXPECT_EQ(connect("1234 5678"), Connected);
+    EXPECT_EQ(sessions.tabs()[0].label, "Office");
+    EXPECT_EQ(server.requests().size(), 0);
+
+    hosts_reply = R"({"hostId":")" + kHome.toStdString() + R"("})";
+    accept(6);
+    EXPECT_EQ(connect("22345678"), Connected);
+    EXPECT_EQ(sessions.tabs()[1].target, kHome);
+    EXPECT_EQ(sessions.tabs()[1].label, "22345678");
+    EXPECT_EQ(server.requests().back().target, "/api/me/hosts/by-display-id/22345678");
+
+    hosts_reply = R"({"hostId":"none"})";
+    EXPECT_EQ(connect("32345678"), Stop);
+    EXPECT_TRUE(notice().starts_with("No device with access ID 32345678 was found")) << notice();
+    hosts_status = 404;
+    EXPECT_EQ(connect("42345678"), Stop);
+    EXPECT_TRUE(notice().starts_with("No device with access ID 42345678 was found")) << notice();
+    hosts_status = 500;
+    hosts_reply = R"({"error":"internal","message":"no database"})";
+    EXPECT_EQ(connect("52345678"), Stop);
+    EXPECT_EQ(notice(), "Could not look up access ID 52345678: internal: no database");
+}
+
+TEST_F(ConnectorTest, TheAccountSaysWhoMayConnectToAName) {
+    library.answer<call::account_can_connect>({.value = false});
+    EXPECT_EQ(connect("office"), Stop);
+    EXPECT_EQ(failures, std::vector{ConnectFailureKind::HostAuthorizationDenied});
+    library.answer<call::account_can_connect>({.error = {{{}, "http_500", ""}}});
+    EXPECT_EQ(connect("office"), Failed);
+    EXPECT_EQ(notice(), "Connection error: http_500");
+    EXPECT_EQ(attempts(), 0);
+
+    bridge::DeviceListItem device;
+    device.hostname = "office";
+    device.host_id = kOffice.toStdString();
+    connector.known.devices = {device};
+    accept(5);
+    EXPECT_EQ(connect("office"), Connected) << "the name of one device that has an id";
+    EXPECT_EQ(sessions.tabs()[0].target, kOffice);
+}
+
+TEST_F(ConnectorTest, TryOnceMoreWhatFailedQuickly) {
+    refuse("session", "broken");
+    accept(5);
+    EXPECT_EQ(connect(kOffice), Connected);
+    EXPECT_TRUE(failures.empty());
+
+    refuse("session", "broken", 2);
+    EXPECT_EQ(connect(kHome), Failed);
+    EXPECT_EQ(failures, std::vector{ConnectFailureKind::Other});
+    EXPECT_EQ(attempts(), 4);
+
+    connector.quick_failure = 0ms;
+    refuse("session", "timeout");
+    EXPECT_EQ(connect(kHome), Failed);
+    EXPECT_EQ(attempts(), 5);
+
+    connector.quick_failure = 5s;
+    refuse("controller_key_unusable");
+    EXPECT_EQ(connect(kHome), Stop);
+    EXPECT_EQ(failures.back(), ConnectFailureKind::ControllerKeyUnusable);
+    EXPECT_EQ(attempts(), 6);
+    EXPECT_FALSE(sessions.is_connecting());
+}
+
+TEST_F(ConnectorTest, TheHostWantsAnApproval) {
+    refuse("host_authorization_denied");
+    EXPECT_EQ(connect(kOffice), Stop);
+    ASSERT_TRUE(stage.question());
+    EXPECT_EQ(stage.question()->title.now(), "This device is not authorized");
+    stage.answer(true);
+    EXPECT_TRUE(
+        wait_until([&] { return !stage.pages().empty() && stage.pages().back() == Page::TrustCenter; }));
+    EXPECT_TRUE(failures.empty());
+}
+
+TEST_F(ConnectorTest, AHostThatIsTooOld) {
+    const auto verdict = [](const char* decision) {
+        return R"([{"timestamp_us":99999999999999999,"event":"host_version_verdict","fields":[{"name":"host_id","value":")" +
+               kOffice.toStdString() +
+               R"("},{"name":"required","value":"4.2.0"},{"name":"reported","value":"4.1.0"},{"name":"decision","value":")" +
+               decision + "\"}]}]";
+    };
+    const std::string text = "The remote host's Quillomar is too old (4.1.0). Upgrade it to 4.2.0 or later.";
+    library.answer_always<call::connection_diagnostics_snapshot_json>(verdict("refuse"));
+    refuse("host_below_version_floor");
+    EXPECT_EQ(connect(kOffice), Stop);
+    EXPECT_EQ(notice(), text);
+
+    stage.dismiss_notice();
+    library.answer_always<call::connection_diagnostics_snapshot_json>(verdict("warn"));
+    accept(5);
+    EXPECT_EQ(connect(kOffice), Connected);
+    EXPECT_TRUE(wait_until([&] { return notice() == text; }));
+}
+
+TEST_F(ConnectorTest, ASessionBelongsToWhoeverAskedForIt) {
+    auto connected = connector.connect_to_target(kOffice);
+    ASSERT_TRUE(wait_until([&] { return attempts() == 1; }));
+    account.local_sign_out();
+    sign_in();
+    accept(5);
+    EXPECT_EQ(result(connected), Stop);
+    EXPECT_TRUE(sessions.tabs().empty());
+    EXPECT_EQ(ended(), std::vector<std::int64_t>{5});
+}
+
+TEST_F(ConnectorTest, ATabReconnectsWhereItIs) {
+    accept(5);
+    connect(kOffice);
+    accept(6);
+    connect(kHome);
+    sessions.select_session_index(0);
+
+    refuse("session", "host busy", 2);
+    refuse("session", "host busy", 2);
+    accept(7);
+    EXPECT_TRUE(result(connector.reconnect_session_tab(5)));
+    EXPECT_EQ(ended(), std::vector<std::int64_t>{5});
+    ASSERT_EQ(sessions.tabs().size(), 2);
+    EXPECT_EQ(sessions.tabs()[0].session, 7);
+    EXPECT_EQ(sessions.tabs()[0].id, 5);
+    EXPECT_TRUE(failures.empty());
+
+    accept(8);
+    accept(9);
+    EXPECT_TRUE(result(connector.reconnect_session_tab(5)));
+    EXPECT_TRUE(result(connector.reconnect_session_tab(5)));
+    EXPECT_FALSE(result(connector.reconnect_session_tab(5))) << "three times in five minutes";
+    EXPECT_EQ(sessions.tabs()[0].session, 9);
+
+    refuse("session", "broken", 6);
+    EXPECT_TRUE(result(connector.reconnect_session_tab(6)));
+    EXPECT_TRUE(wait_until([&] { return sessions.tabs().size() == 1; }));
+    EXPECT_EQ(failures, std::vector{ConnectFailureKind::Other}) << "told once";
+
+    connect(kOffice);
+    accept(10);
+    EXPECT_TRUE(result(connector.reconnect_session_tab(5))) << "who connects by hand starts the count anew";
+}
+
+TEST_F(ConnectorTest, ATabThatClosesDoesntReconnect) {
+    accept(5);
+    connect(kOffice);
+    auto reconnected = connector.reconnect_session_tab(5);
+    ASSERT_TRUE(wait_until([&] { return attempts() == 2; }));
+    result(sessions.close_session_tab(5));
+    accept(6);
+    result(reconnected);
+    EXPECT_TRUE(sessions.tabs().empty());
+    EXPECT_EQ(ended().back(), 6);
+}
+
+TEST(ReconnectLimiter, ThreeStartsInFiveMinutes) {
+    ReconnectLimiter limiter;
+    const ReconnectLimiter::Time now{};
+    for (const auto at : {0s, 10s, 20s}) EXPECT_TRUE(limiter.allow_reconnect_start("a", now + at));
+    EXPECT_FALSE(limiter.allow_reconnect_start("a", now + 299s));
+    EXPECT_TRUE(limiter.allow_reconnect_start("b", now + 299s));
+    EXPECT_TRUE(limiter.allow_reconnect_start("a", now + 300s));
+    EXPECT_FALSE(limiter.allow_reconnect_start("a", now + 301s));
+    limiter.clear_reconnect_history("a");
+    EXPECT_TRUE(limiter.allow_reconnect_start("a", now + 302s));
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing

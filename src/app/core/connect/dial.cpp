@@ -1,0 +1,226 @@
+#include <fmt/format.h>
+
+#include <QElapsedTimer>
+#include <cmath>
+
+#include "app/core/account/account_session_manager.h"
+#include "app/core/common/app_logger.h"
+#include "app/core/common/coroutine.h"
+#include "app/core/common/stage.h"
+#include "app/core/common/within.h"
+#include "app/core/connect/connect_diagnostics.h"
+#include "app/core/connect/connector.h"
+#include "app/core/session/session_registry.h"
+#include "base/clock.h"
+#include "base/environment.h"
+#include "client/bridge/calls.h"
+
+namespace quillomar::app {
+namespace {
+
+using Kind = ConnectFailureKind;
+
+constexpr Text kConnectionError{u"Connection error: %1", u"连接错误：%1", u"連線錯誤：%1"};
+constexpr Text kIdentityLoadFailed{u"Failed to load this machine's identity", u"无法加载本机身份",
+                                   u"無法載入本機身分"};
+constexpr Text kNotAuthorizedTitle{u"This device is not authorized", u"本机尚未获得授权",
+                                   u"本機尚未取得授權"};
+constexpr Text kNotAuthorized{
+    u"%1 refused this device: it is not yet authorized to connect to it. Ask the account owner to approve "
+    u"this device on the Device Authorization page of the admin portal, then connect again. The Trust Center "
+    u"shows this device's request status.",
+    u"%1 "
+    u"拒绝了本机：本机尚未获得连接授权。请账号所有者在管理门户的「设备授权」页批准本机，然后重新连接。「信任"
+    u"中"
+    u"心」会显示本机的申请状态。",
+    u"%1 "
+    u"拒絕了本機：本機尚未取得連線授權。請帳號擁有者在管理入口網站的「裝置授權」頁核准本機，然後重新連線。「"
+    u"信"
+    u"任中心」會顯示本機的申請狀態。"};
+constexpr Text kOpenTrustCenter{u"Open Trust Center", u"打开信任中心", u"開啟信任中心"};
+constexpr Text kCancel{u"Cancel", u"取消", u"取消"};
+
+constexpr std::size_t kShownOfTarget = 8;
+constexpr std::chrono::milliseconds kVerdictTime{4000};
+constexpr std::chrono::milliseconds kVerdictPause{250};
+
+/// Video has even sides.
+std::optional<std::int32_t> connect_view_size(double side) {
+    constexpr std::int32_t kSmallest = 16;
+    const auto pixels = static_cast<std::int32_t>(std::lround(side));
+    if (pixels < kSmallest) return std::nullopt;
+    return pixels & ~1;
+}
+
+/// Failures that a second attempt can't help.
+bool is_final(Kind kind) {
+    switch (kind) {
+        case Kind::HostAuthorizationDenied:
+        case Kind::HostUpgradeRequired:
+        case Kind::HostBelowVersionFloor:
+        case Kind::ControllerKeyUnusable:
+        case Kind::ControllerKeyAuthCanceled:
+        case Kind::ControllerHardwareUnavailable:
+        case Kind::HostBusy:
+        case Kind::HostDismissed: return true;
+        default: return false;
+    }
+}
+
+}  // namespace
+
+QFuture<Connector::Dialled> Connector::dial(Wish wish, Start start) {
+    if (!is_device_id(wish.target) && wish.direct_address.isEmpty()) {
+        const auto refused = co_await refused_by_account(wish, start);
+        if (refused) co_return fail(*refused);
+    }
+    const auto identity = co_await load_identity(wish.target);
+    if (!identity) co_return fail(ConnectOutcome::Stop);
+    const auto pop_selector = co_await library_.ask<call::pop_selector_config_dto_default>();
+    if (!is_current(start)) co_return fail(ConnectOutcome::Stop);
+
+    const std::uint64_t began = base::unix_time_us();
+    bridge::ConnectParams params;
+    params.host_id = wish.target.toStdString();
+    params.identity = *identity;
+    if (!wish.direct_address.isEmpty()) params.direct_addr = wish.direct_address.toStdString();
+    if (pop_selector) params.pop_selector = *pop_selector;
+    params.client_time_ms = static_cast<std::int64_t>(began / 1000);
+    params.preferred_width = connect_view_size(view_size.width());
+    params.preferred_height = connect_view_size(view_size.height());
+    if (start.account.user) params.connect_rv2_required = start.account.user->connect_rv2_required;
+
+    const auto result = co_await connect_in_two_attempts(params, start);
+    if (!result.session || result.error) {
+        if (!is_current(start)) co_return fail(ConnectOutcome::Stop);
+        const auto told = co_await tell_failure(wish, classify_connect_failure(result.error), began);
+        co_return fail(told);
+    }
+    const std::int64_t session = result.session->id;
+    if (!sessions_.is_current_detach_generation(start.detach_generation, session))
+        co_return fail(ConnectOutcome::Stop);
+    if (!is_current(start)) {
+        sessions_.disconnect_detached_session(session);
+        co_return fail(ConnectOutcome::Stop);
+    }
+    warn_host_version_once_per_day(wish.target, began);
+    co_return session;
+}
+
+/// The account service says whether somebody may connect to a device that has no id.
+QFuture<std::optional<ConnectOutcome>> Connector::refused_by_account(Wish wish, Start start) {
+    const auto allowed =
+        co_await library_.ask<call::account_can_connect>(start.account, wish.target.toStdString());
+    if (!is_current(start)) co_return ConnectOutcome::Stop;
+    if (allowed.value && !allowed.error) co_return std::nullopt;
+    account_.handle_account_bridge_error(allowed.error, start.generation);
+    if (account_.note_client_version_unsupported(allowed.error)) {
+        stage_.tell(kVersionNoLongerSupported);
+        co_return ConnectOutcome::Stop;
+    }
+    log_warn("connect", fmt::format("connect refused before dialing: account ACL code={} host={}",
+                                    allowed.error ? allowed.error->code : "acl_denied",
+                                    wish.target.left(kShownOfTarget).toStdString()));
+    if (allowed.error) {
+        if (wish.show_failure)
+            stage_.tell(Words(kConnectionError, {QString::fromStdString(allowed.error->code)}));
+        co_return ConnectOutcome::Failed;
+    }
+    Q_EMIT failed(classify_connect_failure(bridge::ConnectErrorInfo{
+        bridge::ConnectErrorKind::AuthorizationDenied, "acl_denied", "account ACL: can_connect=false"}));
+    co_return ConnectOutcome::Stop;
+}
+
+/// Tells the person when there is none.
+QFuture<std::optional<bridge::ClientIdentity>> Connector::load_identity(QString target) {
+    const std::filesystem::path file = base::state_folder().value_or(".") / "device.key";
+    const auto loaded = co_await library_.ask<call::client_identity_load_or_create>(file.string());
+    if (loaded.identity && !loaded.error) co_return loaded.identity;
+    const auto error = loaded.error.value_or(bridge::ConnectErrorInfo());
+    log_error("connect", fmt::format("connect failed before dialing: identity code={} message={} host={}",
+                                     error.code, error.message, target.left(kShownOfTarget).toStdString()));
+    stage_.tell(error.message.empty() ? Words(kIdentityLoadFailed)
+                                      : Words(kConnectionError, {QString::fromStdString(error.message)}));
+    co_return std::nullopt;
+}
+
+/// What fails quickly may have been bad luck. Who has waited for a computer that is off doesn't wait twice.
+QFuture<bridge::ConnectResult> Connector::connect_in_two_attempts(bridge::ConnectParams params, Start start) {
+    for (int attempt = 1;; ++attempt) {
+        const std::uint64_t began = base::unix_time_us();
+        QElapsedTimer time;
+        time.start();
+        const auto result = co_await library_.ask<call::connect_v2>(params, controller_key_session(start));
+        if (result.session && !result.error) co_return result;
+        const bool again = attempt == 1 && time.elapsed() < quick_failure.count() && is_current(start) &&
+                           !is_final(classify_connect_failure(result.error).kind);
+        log_connect_attempt_failure(result, params.host_id, began,
+                                    fmt::format("attempt={}{}", attempt, again ? " retrying" : ""));
+        if (!again) co_return result;
+    }
+}
+
+/// The keys as they were when the person asked, unless nothing may be signed any more.
+std::int64_t Connector::controller_key_session(const Start& start) const {
+    return account_.controller_keys.session_or_none() < 0 ? -1 : start.controller_key_session;
+}
+
+QFuture<void> Connector::log_connect_attempt_failure(bridge::ConnectResult result, std::string target,
+                                                     std::uint64_t began, std::string attempt) {
+    const auto snapshot = co_await library_.ask<call::connection_diagnostics_snapshot_json>();
+    const ConnectFailure failure = classify_connect_failure(result.error);
+    log_warn("connect", fmt::format("connect failed kind={} code={} class={} host={} message={} trace={} {}",
+                                    result.error ? name_of(result.error->kind) : "none", failure.code,
+                                    name_of(failure.kind), target.substr(0, kShownOfTarget),
+                                    result.error ? result.error->message : "",
+                                    connect_trace(snapshot.value_or(""), began), attempt));
+}
+
+QFuture<ConnectOutcome> Connector::tell_failure(Wish wish, ConnectFailure failure, std::uint64_t began) {
+    switch (failure.kind) {
+        case Kind::HostAuthorizationDenied: show_not_authorized_dialog(wish.label); break;
+        case Kind::HostUpgradeRequired: stage_.tell(connect_failure_text(failure)); break;
+        case Kind::HostBelowVersionFloor: {
+            const auto snapshot = co_await library_.ask<call::connection_diagnostics_snapshot_json>();
+            stage_.tell(host_version_too_old_text(
+                parse_host_version_verdict(snapshot.value_or(""), wish.target, began)));
+            break;
+        }
+        case Kind::ControllerKeyUnusable:
+        case Kind::ControllerKeyAuthCanceled:
+        case Kind::HostDismissed: Q_EMIT failed(failure); break;
+        default:
+            if (wish.show_failure) Q_EMIT failed(failure);
+            co_return ConnectOutcome::Failed;
+    }
+    co_return ConnectOutcome::Stop;
+}
+
+QFuture<void> Connector::show_not_authorized_dialog(QString label) {
+    const std::int64_t generation = account_.session_generation();
+    const Question question{.title = kNotAuthorizedTitle,
+                            .text = {kNotAuthorized, {label}},
+                            .yes = kOpenTrustCenter,
+                            .no = kCancel};
+    const bool open = co_await stage_.ask(question);
+    if (open && generation == account_.session_generation()) stage_.show(Page::TrustCenter);
+}
+
+/// The library finds a host's version out after the session has begun.
+QFuture<void> Connector::warn_host_version_once_per_day(QString target, std::uint64_t began) {
+    const std::int64_t generation = account_.session_generation();
+    std::optional<HostVersionVerdict> verdict;
+    QElapsedTimer time;
+    time.start();
+    while (!verdict) {
+        const auto snapshot = co_await library_.ask<call::connection_diagnostics_snapshot_json>();
+        verdict = parse_host_version_verdict(snapshot.value_or(""), target, began);
+        if (!verdict && time.hasExpired(kVerdictTime.count())) co_return;
+        if (!verdict) co_await after(kVerdictPause);
+    }
+    if (verdict->refused || generation != account_.session_generation()) co_return;
+    if (!host_versions_.mark_host_version_warned(target, QDate::currentDate())) co_return;
+    stage_.tell(Notice{.text = host_version_too_old_text(verdict), .time = std::chrono::seconds(10)});
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,26 @@
+#include "app/core/connect/typed_target.h"
+
+#include "app/core/connect/connect_target.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kNothingTyped{u"Enter the peer device ID or a direct IP:port",
+                             u"请输入对方设备 ID 或直连 IP:端口", u"請輸入對方裝置 ID 或直連 IP:連接埠"};
+constexpr Text kLeadingZero{u"An 8-digit access ID cannot start with 0", u"8 位访问 ID 不能以 0 开头",
+                            u"8 位數存取 ID 不能以 0 開頭"};
+constexpr Text kSignInForAccessId{u"Sign in before using an 8-digit access ID",
+                                  u"使用 8 位访问 ID 前请先登录", u"使用 8 位數存取 ID 前請先登入"};
+constexpr Text kSignInFirst{u"Please sign in first", u"请先登录", u"請先登入"};
+
+}  // namespace
+
+Words typed_target_problem(const QString& typed, bool signed_in) {
+    const QString target = as_target(typed);
+    if (target.isEmpty()) return kNothingTyped;
+    if (target.startsWith(u'0') && access_id_of(u'1' + target.mid(1))) return kLeadingZero;
+    if (signed_in) return {};
+    return access_id_of(target) ? kSignInForAccessId : kSignInFirst;
+}
+
+}  // namespace quillomar::app
