@@ -1,0 +1,101 @@
+#include "app/ui/window/run_app.h"
+
+#include <sys/socket.h>
+
+#include <QApplication>
+#include <QSocketNotifier>
+#include <QThreadPool>
+#include <QTimer>
+#include <csignal>
+
+#include "app/core/app/app.h"
+#include "app/core/app/single_instance.h"
+#include "app/core/common/app_logger.h"
+#include "app/core/common/client_library.h"
+#include "app/shell/key_store.h"
+#include "app/ui/controls/dialog.h"
+#include "app/ui/controls/label.h"
+#include "app/ui/window/main_window.h"
+#include "base/environment.h"
+#include "base/log_streams.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr int kMostThreads = 32;  // two slow requests mustn't hold up all others
+
+constexpr Text kRunning{u"Quillomar is already running", u"Quillomar 已在运行", u"Quillomar 已在執行"};
+constexpr Text kCantComeForward{
+    u"Another Quillomar window is open but could not be brought to the front. Switch to it, or quit it "
+    u"(including older versions) and start Quillomar again.",
+    u"另一个 Quillomar 窗口已打开，但无法切换到前台。请手动切换到该窗口，或将其退出（包括旧版本）后重新启动 "
+    u"Quillomar。",
+    u"另一個 Quillomar "
+    u"視窗已開啟，但無法切換到最上層。請手動切換到該視窗，或將其結束（包括舊版本）後重新啟動 "
+    u"Quillomar。"};
+constexpr Text kOk{u"OK", u"好", u"好"};
+
+/// What the toolkit says goes to the log as well.
+QtMessageHandler say_as_before = nullptr;
+void log_toolkit_message(QtMsgType type, const QMessageLogContext& context, const QString& message) {
+    if (type == QtCriticalMsg || type == QtFatalMsg) log_error("toolkit", message.toStdString());
+    if (say_as_before) say_as_before(type, context, message);
+}
+
+void tell_that_another_one_hangs() {
+    QWidget window;
+    window.setWindowTitle("Quillomar");
+    window.resize(480, 260);
+    window.show();
+    AppDialog dialog{.title = kRunning, .content = new Label(kCantComeForward), .primary = {.label = kOk}};
+    show_app_dialog(&window, std::move(dialog)).then(&window, [](const QVariant&) { QApplication::exit(); });
+    QApplication::exec();
+}
+
+/// Logging out of the desktop, `kill` and Ctrl+C end the app in order.
+int signal_pipe[2];
+void end_on_signals(App& app) {
+    if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0, signal_pipe) != 0) return;
+    auto* const notifier = new QSocketNotifier(signal_pipe[1], QSocketNotifier::Read, &app);
+    QObject::connect(notifier, &QSocketNotifier::activated, &app, [&app, notifier] {
+        notifier->setEnabled(false);
+        app.end();
+    });
+    for (const int number : {SIGTERM, SIGINT, SIGHUP})
+        std::signal(number, [](int) { std::ignore = ::write(signal_pipe[0], "", 1); });
+}
+
+}  // namespace
+
+int run_app(int count, char** arguments, const std::function<void(MainWindow&)>& watch) {
+    base::detach_from_log_readers();
+    QApplication::setDesktopFileName("quillomar");
+    QApplication application(count, arguments);
+    QApplication::setApplicationName("Quillomar");
+    QApplication::setQuitOnLastWindowClosed(false);
+    QThreadPool::globalInstance()->setMaxThreadCount(kMostThreads);
+    say_as_before = qInstallMessageHandler(log_toolkit_message);
+    restore_language();
+
+    SingleInstance instance;
+    switch (instance.take(base::environment("HOME").value_or("."))) {
+        case SingleInstance::Place::Mine: break;
+        case SingleInstance::Place::HandedOver: return 0;
+        case SingleInstance::Place::Unanswered: tell_that_another_one_hangs(); return 0;
+    }
+    shell::tell_how_keys_are_held();
+
+    ClientLibrary library(client_library_path(QCoreApplication::applicationFilePath()));
+    App app(library);
+    MainWindow window(app);
+    window.show_in_place();
+    QObject::connect(&instance, &SingleInstance::wanted, &window, &MainWindow::come_forward);
+    end_on_signals(app);
+    // The client library is opened by the first call, after the first picture.
+    QObject::connect(&window, &MainWindow::painted, &app.start, &Start::run,
+                     static_cast<Qt::ConnectionType>(Qt::QueuedConnection | Qt::SingleShotConnection));
+    if (watch) watch(window);
+    return QApplication::exec();
+}
+
+}  // namespace quillomar::app

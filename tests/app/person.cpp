@@ -1,0 +1,142 @@
+#include "person.h"
+
+#include <X11/XKBlib.h>
+#include <X11/extensions/XTest.h>
+#include <X11/keysym.h>
+#include <fmt/format.h>
+
+#include <cstdlib>
+#include <sstream>
+#include <thread>
+
+#include "screen.h"
+
+namespace quillomar::e2e {
+namespace {
+
+constexpr Duration kBlink = 50ms;  // between two looks, and between two movements
+
+void pause(Duration time = kBlink) { std::this_thread::sleep_for(time); }
+
+}  // namespace
+
+Person::Person() : app_({APP_PROGRAM}), display_(XOpenDisplay(nullptr)) {}
+
+Person::~Person() { XCloseDisplay(display_); }
+
+std::optional<Seen> Person::look(const std::string& name) {
+    app_.tell(name);
+    const auto line = app_.line_with("seen ");
+    if (!line || *line == "seen ") return std::nullopt;
+    std::istringstream words(line->substr(5));
+    Seen seen;
+    words >> seen.x >> seen.y >> seen.width >> seen.height;
+    words.get();
+    std::getline(words, seen.text);
+    return seen;
+}
+
+std::optional<Seen> Person::see(const std::string& name, Duration patience) {
+    const Instant end = base::monotonic_now() + patience;
+    while (true) {
+        if (auto seen = look(name)) return seen;
+        if (base::monotonic_now() > end) return std::nullopt;
+        pause();
+    }
+}
+
+bool Person::reads(const std::string& name, std::string_view text, Duration patience) {
+    const Instant end = base::monotonic_now() + patience;
+    while (base::monotonic_now() < end) {
+        const auto seen = look(name);
+        if (seen && seen->text.find(text) != std::string::npos) return true;
+        pause();
+    }
+    return false;
+}
+
+bool Person::click(const std::string& name, Duration patience) {
+    const auto first = see(name, patience);
+    if (!first) return false;
+    pause();  // it may still be on its way to its place
+    const Seen seen = look(name).value_or(*first);
+    click_at(seen.x + seen.width / 2, seen.y + seen.height / 2);
+    return true;
+}
+
+bool Person::double_click(const std::string& name) {
+    const auto seen = see(name);
+    if (!seen) return false;
+    for (int i = 0; i < 2; ++i) click_at(seen->x + seen->width / 2, seen->y + seen->height / 2);
+    return true;
+}
+
+void Person::click_at(int x, int y, unsigned button) {
+    XTestFakeMotionEvent(display_, -1, x, y, CurrentTime);
+    XTestFakeButtonEvent(display_, button, True, 10);
+    XTestFakeButtonEvent(display_, button, False, 30);
+    XSync(display_, False);
+    pause();
+}
+
+void Person::drag(int from_x, int from_y, int to_x, int to_y) {
+    XTestFakeMotionEvent(display_, -1, from_x, from_y, CurrentTime);
+    XTestFakeButtonEvent(display_, 1, True, 10);
+    constexpr int kSteps = 12;
+    for (int i = 1; i <= kSteps; ++i) {
+        XTestFakeMotionEvent(display_, -1, from_x + (to_x - from_x) * i / kSteps,
+                             from_y + (to_y - from_y) * i / kSteps, 16);
+    }
+    XTestFakeButtonEvent(display_, 1, False, 20);
+    XSync(display_, False);
+    pause();
+}
+
+void Person::turn_wheel(int x, int y, int clicks) {
+    const unsigned button = clicks > 0 ? 5 : 4;
+    for (int i = 0; i < std::abs(clicks); ++i) click_at(x, y, button);
+}
+
+void Person::key(unsigned long symbol, bool down) {
+    XTestFakeKeyEvent(display_, XKeysymToKeycode(display_, symbol), down, 5);
+}
+
+void Person::type(std::string_view text) {
+    for (const char letter : text) {
+        const auto symbol = static_cast<KeySym>(static_cast<unsigned char>(letter));
+        const KeyCode code = XKeysymToKeycode(display_, symbol);
+        const bool shifted = XkbKeycodeToKeysym(display_, code, 0, 0) != symbol;
+        if (shifted) key(XK_Shift_L, true);
+        key(symbol, true);
+        key(symbol, false);
+        if (shifted) key(XK_Shift_L, false);
+        XSync(display_, False);
+    }
+    pause();
+}
+
+void Person::press(const std::string& keys) {
+    std::vector<KeySym> held;
+    std::istringstream names(keys);
+    for (std::string name; std::getline(names, name, '+');)
+        held.push_back(XStringToKeysym(
+            name == "Control" || name == "Shift" || name == "Alt" ? (name + "_L").c_str() : name.c_str()));
+    for (const KeySym symbol : held) key(symbol, true);
+    for (auto symbol = held.rbegin(); symbol != held.rend(); ++symbol) key(*symbol, false);
+    XSync(display_, False);
+    pause();
+}
+
+bool Person::fill(const std::string& name, std::string_view text) {
+    if (!click(name)) return false;
+    press("Control+a");
+    type(text);
+    return true;
+}
+
+void Person::take_picture(const std::string& name) const {
+    const char* const folder = std::getenv("QUILLOMAR_PICTURES");
+    if (folder) write_png(fmt::format("{}/{}.png", folder, name), screenshot_with_pointer(display_));
+}
+
+}  // namespace quillomar::e2e

@@ -1,0 +1,55 @@
+#include <QAbstractButton>
+#include <QLabel>
+#include <QLineEdit>
+#include <iostream>
+#include <thread>
+
+#include "app/ui/window/main_window.h"
+#include "app/ui/window/run_app.h"
+
+/// The app, and somebody who looks at it: for each name on standard input it says on standard output where
+/// the control of that name can be seen, "X Y WIDTH HEIGHT TEXT" on the screen, or "" when it can't. Names
+/// may end with "*".
+namespace quillomar::app {
+namespace {
+
+QString text_of(const QWidget* widget) {
+    if (const auto* const label = qobject_cast<const QLabel*>(widget)) return label->text();
+    if (const auto* const field = qobject_cast<const QLineEdit*>(widget)) return field->text();
+    if (const auto* const button = qobject_cast<const QAbstractButton*>(widget)) return button->text();
+    return widget->accessibleName();
+}
+
+QString look_for(const MainWindow& window, const QString& name) {
+    const QRegularExpression wanted(QRegularExpression::wildcardToRegularExpression(name));
+    for (const QWidget* const widget : window.findChildren<QWidget*>(wanted)) {
+        const QRect seen = widget->visibleRegion().boundingRect();
+        if (!widget->isVisible() || !widget->isEnabled() || seen.isEmpty()) continue;
+        const QPoint corner = widget->mapToGlobal(seen.topLeft());
+        return QString("%1 %2 %3 %4 %5")
+            .arg(corner.x())
+            .arg(corner.y())
+            .arg(seen.width())
+            .arg(seen.height())
+            .arg(text_of(widget).replace(u'\n', u' '));
+    }
+    return {};
+}
+
+void answer_questions(MainWindow& window) {
+    std::thread([&window] {
+        for (std::string name; std::getline(std::cin, name);) {
+            QString seen;
+            const auto look = [&] { seen = look_for(window, QString::fromStdString(name)); };
+            QMetaObject::invokeMethod(&window, look, Qt::BlockingQueuedConnection);
+            std::cout << "seen " << seen.toStdString() << std::endl;
+        }
+    }).detach();
+}
+
+}  // namespace
+}  // namespace quillomar::app
+
+int main(int count, char** arguments) {
+    return quillomar::app::run_app(count, arguments, quillomar::app::answer_questions);
+}
