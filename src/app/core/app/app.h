@@ -4,6 +4,8 @@
 #include "app/core/account/account_session_manager.h"
 #include "app/core/account/controller_capability_store.h"
 #include "app/core/account/registration.h"
+#include "app/core/account/relay_nodes.h"
+#include "app/core/account/sub_accounts.h"
 #include "app/core/app/start.h"
 #include "app/core/common/stage.h"
 #include "app/core/connect/connector.h"
@@ -39,6 +41,8 @@ class App : public QObject {
     HardwareDecodeSupport hardware_decode{library};
     CodecPreferenceStore codec_preference{library, hardware_decode};
     TransmitResolutionStore transmit_resolution;
+    RelayNodes relay_nodes{library};
+    SubAccounts sub_accounts{account};
     SessionRegistry sessions{library};
     RemoteSessions remote_sessions{library, stage, sessions, transmit_resolution};
     Connector connector{library, account, controller_capability, sessions, stage};

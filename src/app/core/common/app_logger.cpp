@@ -101,6 +101,10 @@ fs::path log_directory() {
     return fs::path(base::trimmed_environment("HOME").value_or(".")) / "Library" / "Logs" / "Quillomar";
 }
 
+fs::path log_file_path() {
+    return log_file.read([](const fs::path& file) { return file; });
+}
+
 std::vector<fs::path> existing_log_files() {
     return log_file.read([](const fs::path& file) -> std::vector<fs::path> {
         if (file.empty()) return {};

@@ -22,6 +22,8 @@ void log_error(std::string_view tag, std::string_view message, std::string_view 
 
 /// QUILLOMAR_LOG_DIR, or Library/Logs/Quillomar in HOME.
 std::filesystem::path log_directory();
+/// Where the newest lines are; empty while there is no log.
+std::filesystem::path log_file_path();
 /// The files there are, the newest first.
 std::vector<std::filesystem::path> existing_log_files();
 

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <QFuture>
+#include <QObject>
+#include <optional>
+#include <vector>
+
+#include "app/core/common/library.h"
+
+namespace quillomar::app {
+
+struct RelayNode {
+    QString region;
+    QString address;
+    bool available = false;
+};
+
+/// The relays by which the client library reaches hosts. It picks the nearest one by itself.
+class RelayNodes : public QObject {
+    Q_OBJECT
+ public:
+    explicit RelayNodes(Library& library) : library_(library) {}
+
+    const std::vector<RelayNode>& nodes() const { return nodes_; }
+    /// Of the one in use, as far as the library tells.
+    const std::optional<QString>& current_region() const { return current_region_; }
+    bool loading() const { return loading_; }
+
+    /// What was known stays when the library doesn't answer.
+    QFuture<void> refresh_relay_nodes();
+
+ Q_SIGNALS:
+    void changed();
+
+ private:
+    Library& library_;
+    std::vector<RelayNode> nodes_;
+    std::optional<QString> current_region_;
+    bool loading_ = false;
+};
+
+}  // namespace quillomar::app
