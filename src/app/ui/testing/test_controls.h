@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QTest>
 
+#include "app/core/common/words.h"
 #include "app/core/testing/result.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/look/drawing.h"

@@ -1,0 +1,53 @@
+#include "app/ui/session/session_switcher_entries.h"
+
+#include <QPainter>
+
+#include "app/ui/controls/label.h"
+#include "app/ui/controls/layer.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/pressable.h"
+#include "app/ui/controls/small_parts.h"
+#include "app/ui/look/drawing.h"
+#include "app/ui/session/session_thumbnail.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr int kThumbnailHeight = 24;
+
+class Entry : public Pressable {
+ public:
+    Entry(const SessionRegistry& sessions, int index) : Pressable("", {}, kInnerRadius, 0) {
+        const SessionTab& tab = sessions.tabs()[static_cast<std::size_t>(index)];
+        setObjectName(QString("session-entry-%1").arg(index));
+        setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+        say(Words(tab.label));
+        auto* const label = new Label(Words(tab.label));
+        label->set_lines(1);
+        QHBoxLayout* const content = row(
+            {new SessionThumbnail(sessions, tab.id, kThumbnailHeight), 10, stretched(label)}, {8, 4, 8, 4});
+        if (index == sessions.active_index())
+            add(*content, {10, new IconView("check2", 14, &AppPalette::accent)});
+        setLayout(content);
+        connect(this, &QAbstractButton::clicked, this, [this, index] { close_layer(this, index); });
+    }
+
+    QSize sizeHint() const override { return layout()->sizeHint(); }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        if (!hovered() && !hasFocus()) return;
+        QPainter painter(this);
+        draw_box(painter, rect(), kInnerRadius, faded(app_palette().accent, 0.16));
+    }
+};
+
+}  // namespace
+
+std::vector<QWidget*> build_session_switcher_entries(const SessionRegistry& sessions) {
+    std::vector<QWidget*> entries(sessions.tabs().size());
+    std::ranges::generate(entries, [&, index = 0]() mutable { return new Entry(sessions, index++); });
+    return entries;
+}
+
+}  // namespace quillomar::app

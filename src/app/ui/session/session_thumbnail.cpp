@@ -1,0 +1,74 @@
+#include "app/ui/session/session_thumbnail.h"
+
+#include <QPainter>
+
+#include "app/core/common/device_os.h"
+#include "app/shell/video_textures.h"
+#include "app/ui/look/drawing.h"
+#include "app/ui/look/glyphs.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr int kLooksAgain = 500;  // milliseconds
+constexpr int kLogo = 14;
+constexpr QColor kGround{0x1E, 0x22, 0x2A}, kInk{255, 255, 255, 190};
+
+}  // namespace
+
+SessionThumbnail::SessionThumbnail(const SessionRegistry& sessions, std::int64_t tab, int height)
+    : sessions_(sessions), tab_(tab) {
+    setFixedSize(qRound(height * 16 / 9.0), height);
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+    connect(&sessions, &SessionRegistry::changed, this, &SessionThumbnail::take_picture);
+}
+
+void SessionThumbnail::showEvent(QShowEvent*) {
+    take_picture();
+    looks_again_.start(kLooksAgain, this);
+}
+
+void SessionThumbnail::hideEvent(QHideEvent*) { looks_again_.stop(); }
+
+void SessionThumbnail::timerEvent(QTimerEvent*) { take_picture(); }
+
+void SessionThumbnail::take_picture() {
+    const auto tab = std::ranges::find(sessions_.tabs(), tab_, &SessionTab::id);
+    if (tab == sessions_.tabs().end()) return;
+    const auto newest = tab->texture ? shell::take_newest(*tab->texture) : platform::PixelBuffer();
+    const QSize size = this->size() * devicePixelRatioF();
+    if (newest.bgra == from_ && (!from_ || picture_.size() == size)) return;
+    from_ = newest.bgra;
+    picture_ = {};
+    update();
+    if (!from_) return;
+
+    const QSize whole(static_cast<int>(newest.width), static_cast<int>(newest.height));
+    const QImage picture(newest.bgra->data(), whole.width(), whole.height(), 4 * whole.width(),
+                         QImage::Format_RGB32);
+    QRect seen({}, size.scaled(whole, Qt::KeepAspectRatio));
+    seen.moveCenter(picture.rect().center());
+    // Every pixel counts, or moving pictures flicker when they are this small.
+    picture_ = picture.copy(seen).scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+}
+
+void SessionThumbnail::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(Qt::NoPen);
+    if (picture_.isNull()) {
+        draw_box(painter, rect(), kInnerRadius, kGround);
+        const auto tab = std::ranges::find(sessions_.tabs(), tab_, &SessionTab::id);
+        const DeviceOs platform =
+            tab == sessions_.tabs().end() ? DeviceOs::Other : device_os_from_platform(tab->platform);
+        QRectF logo(0, 0, kLogo, kLogo);
+        logo.moveCenter(QRectF(rect()).center());
+        return draw_platform_logo(painter, logo, platform, kInk);
+    }
+    QBrush brush(picture_);
+    brush.setTransform(QTransform::fromScale(1 / devicePixelRatioF(), 1 / devicePixelRatioF()));
+    painter.setBrush(brush);
+    painter.drawRoundedRect(rect(), kInnerRadius, kInnerRadius);
+}
+
+}  // namespace quillomar::app

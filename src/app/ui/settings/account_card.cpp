@@ -1,0 +1,53 @@
+#include "app/ui/settings/account_card.h"
+
+#include <QEvent>
+
+#include "app/ui/controls/containers.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/settings/settings_row.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kAccount{u"Account", u"Account", u"帳號"};
+constexpr Text kEnabled{u"enabled", u"enabled", u"已啟用"};
+constexpr Text kDisabled{u"disabled", u"disabled", u"已停用"};
+
+QString name_of(bridge::Role role) {
+    switch (role) {
+        case bridge::Role::Superadmin: return "superadmin";
+        case bridge::Role::Admin: return "admin";
+        case bridge::Role::Operator: return "operator";
+        case bridge::Role::Viewer: break;
+    }
+    return "viewer";
+}
+
+}  // namespace
+
+AccountCard::AccountCard(AccountSessionManager& account)
+    : account_(account),
+      title_(new Label("account-card-title", {}, kTitle)),
+      subtitle_(new Label("account-card-subtitle", {}, kSmall, &AppPalette::label_secondary)) {
+    setLayout(column({new Card(settings_heading("person", title_, subtitle_), 16)}));
+    connect(&account, &AccountSessionManager::changed, this, &AccountCard::refresh);
+    refresh();
+}
+
+void AccountCard::refresh() {
+    const bridge::UserProfile* const profile = account_.profile();
+    title_->say(profile && !profile->display_name.empty()
+                    ? Words(QString::fromStdString(profile->display_name))
+                    : Words(kAccount));
+    const QStringList parts{profile ? QString::fromStdString(profile->email) : QString(),
+                            profile ? name_of(profile->role) : QString(),
+                            "MFA " + Words(profile && profile->mfa_enabled ? kEnabled : kDisabled).now()};
+    subtitle_->say(Words(parts.join(" · ")));
+}
+
+void AccountCard::changeEvent(QEvent* event) {
+    QWidget::changeEvent(event);
+    if (event->type() == QEvent::LanguageChange) refresh();
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "app/core/app/app.h"
+#include "app/core/sign_in/password_change.h"
+#include "app/ui/controls/label.h"
+#include "app/ui/controls/text_field.h"
+
+namespace quillomar::app {
+
+/// What the dialog holds in which the signed-in person changes the account's password. It stays open until
+/// that is done or given up.
+class ChangePasswordDialog : public QWidget {
+    Q_OBJECT
+ public:
+    static void open(QWidget* context, App& app);
+
+ private:
+    explicit ChangePasswordDialog(App& app);
+    QFuture<void> save();
+    void refresh();
+
+    PasswordChange change_;
+    MacTextField* const current_;
+    MacTextField* const new_;
+    Label* const message_;
+};
+
+}  // namespace quillomar::app

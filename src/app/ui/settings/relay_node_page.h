@@ -1,0 +1,26 @@
+#pragma once
+
+#include "app/core/account/relay_nodes.h"
+#include "app/ui/controls/small_parts.h"
+#include "app/ui/settings/settings_row.h"
+
+namespace quillomar::app {
+
+/// The section of the settings that tells which relays there are.
+class RelayNodePage : public QWidget {
+    Q_OBJECT
+ public:
+    explicit RelayNodePage(RelayNodes& relays);
+
+ private:
+    void refresh();
+    void show_nodes();
+
+    RelayNodes& relays_;
+    IconView* const chevron_;
+    SettingsRow* const head_;
+    QVBoxLayout* const nodes_;
+    QWidget* const body_;
+};
+
+}  // namespace quillomar::app

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <QWidget>
+
+#include "app/core/account/relay_nodes.h"
+
+namespace quillomar::app {
+
+/// A relay, for people to look at. The one in use is marked.
+class RelayNodeRow : public QWidget {
+    Q_OBJECT
+ public:
+    RelayNodeRow(const RelayNode& node, bool selected);
+
+ protected:
+    void paintEvent(QPaintEvent* event) override;
+
+ private:
+    const bool selected_;
+};
+
+}  // namespace quillomar::app

@@ -1,0 +1,60 @@
+#include "app/ui/settings/settings_row.h"
+
+#include <QPainter>
+
+#include "app/ui/controls/small_parts.h"
+#include "app/ui/look/drawing.h"
+
+namespace quillomar::app {
+
+constexpr int kTileSide = 36;
+
+IconTile::IconTile(const char* icon) : icon_(icon) { setFixedSize(kTileSide, kTileSide); }
+
+void IconTile::paintEvent(QPaintEvent*) {
+    const AppPalette& look = app_palette();
+    QPainter painter(this);
+    draw_box(painter, rect(), kCardRadius, faded(look.accent, is_dark() ? 0.22 : 0.12));
+    draw_icon(painter, rect(), icon_, 18, look.accent);
+}
+
+QHBoxLayout* settings_heading(const char* icon, Label* title, Label* subtitle, QWidget* trailing) {
+    QHBoxLayout* const heading =
+        row({new IconTile(icon), 12, stretched(column({kStretch, title, 2, subtitle, kStretch}))});
+    if (trailing) add(*heading, {12, trailing});
+    return heading;
+}
+
+SettingsRow::SettingsRow(const char* name, const char* icon, Words title, Words subtitle, Does does,
+                         QWidget* trailing)
+    : Pressable(name, title, kCardRadius),
+      does_(does),
+      subtitle_(new Label("", std::move(subtitle), kSmall, &AppPalette::label_secondary)) {
+    subtitle_->setObjectName(QString("%1-subtitle").arg(name));
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    if (does == Does::Nothing) {
+        setFocusPolicy(Qt::NoFocus);
+        unsetCursor();
+    } else if (!trailing) {
+        trailing = new IconView("chevron-right", 12, &AppPalette::label_tertiary);
+    }
+    QHBoxLayout* const heading =
+        settings_heading(icon, new Label(std::move(title), kStrong), subtitle_, trailing);
+    heading->setContentsMargins(16, 12, 16, 12);
+    setLayout(heading);
+}
+
+bool SettingsRow::hitButton(const QPoint& place) const {
+    return does_ == Does::Press && rect().contains(place);
+}
+
+void SettingsRow::paintEvent(QPaintEvent*) {
+    if (does_ == Does::Nothing) return;
+    // Its part of the card, so the corners stay round.
+    QPainter painter(this);
+    painter.setClipRect(rect());
+    draw_box(painter, QRectF(parentWidget()->rect()).translated(-pos()), kCardRadius,
+             faded(app_palette().hover_fill, hover()));
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,67 @@
+#include "app/ui/settings/video_codec_page.h"
+
+#include "app/ui/controls/containers.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/settings/settings_row.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kVideoCodec{u"Video Codec", u"视频编码", u"視訊編碼"};
+constexpr Text kChecking{u"Checking hardware decode…", u"正在检测硬件解码…", u"正在偵測硬體解碼…"};
+constexpr Text kAutomaticUses{u"Automatic will use %1 on this device, if the remote machine can send it",
+                              u"如果远程电脑支持，自动模式在本机将使用 %1",
+                              u"若遠端電腦支援，自動模式在本機將使用 %1"};
+constexpr Text kNoHardware{u"No hardware decoder here — Auto uses VP9",
+                           u"本机没有硬件解码器，自动模式使用 VP9", u"本機沒有硬體解碼器，自動模式使用 VP9"};
+
+constexpr Text kAutomatic{u"Automatic (recommended)", u"自动（推荐）", u"自動（建議）"};
+constexpr Text kH265{u"H.265 / HEVC (hardware, newer hosts)", u"H.265 / HEVC（硬件解码，需较新的主机）",
+                     u"H.265 / HEVC（硬體解碼，需較新的主機）"};
+constexpr Text kH264{u"H.264 (hardware)", u"H.264（硬件解码）", u"H.264（硬體解碼）"};
+constexpr Text kVp9{u"VP9 (software, works everywhere)", u"VP9（软件解码，处处可用）",
+                    u"VP9（軟體解碼，到處可用）"};
+constexpr Text kVp8{u"VP8 (software, most compatible)", u"VP8（软件解码，兼容性最好）",
+                    u"VP8（軟體解碼，相容性最佳）"};
+
+Words subtitle_for(const std::optional<HardwareDecodeResult>& hardware) {
+    if (!hardware) return kChecking;
+    if (hardware->h265_supported) return {kAutomaticUses, {"H.265"}};
+    if (hardware->h264_supported) return {kAutomaticUses, {"H.264"}};
+    return kNoHardware;
+}
+
+}  // namespace
+
+VideoCodecPage::VideoCodecPage(App& app)
+    : app_(app),
+      subtitle_(new Label("video-codec-subtitle", {}, kSmall, &AppPalette::label_secondary)),
+      codec_(new PopoverMenuButton("video-codec", kVideoCodec)) {
+    setLayout(column({new Card(
+        column({settings_heading("film", new Label(kVideoCodec, kStrong), subtitle_), 12, codec_}), 16)}));
+    connect(codec_, &PopoverMenuButton::chosen, this, [this](const QVariant& choice) {
+        app_.codec_preference.select_codec_choice(choice.value<CodecChoice>());
+    });
+    connect(&app.hardware_decode, &HardwareDecodeSupport::changed, this, &VideoCodecPage::refresh);
+    connect(&app.codec_preference, &CodecPreferenceStore::changed, this, &VideoCodecPage::refresh);
+    app.hardware_decode.probe_hardware_decode_once();
+    refresh();
+}
+
+void VideoCodecPage::refresh() {
+    const auto& hardware = app_.hardware_decode.result();
+    const CodecChoice current = app_.codec_preference.choice();
+    subtitle_->say(subtitle_for(hardware));
+    // What was chosen before stays to be seen until the hardware has had its say.
+    std::vector<PopoverMenuOption> options{{CodecChoice::Auto, kAutomatic}};
+    if ((hardware && hardware->h265_supported) || current == CodecChoice::H265)
+        options.emplace_back(CodecChoice::H265, kH265);
+    if ((hardware && hardware->h264_supported) || current == CodecChoice::H264)
+        options.emplace_back(CodecChoice::H264, kH264);
+    options.emplace_back(CodecChoice::Vp9, kVp9);
+    options.emplace_back(CodecChoice::Vp8, kVp8);
+    codec_->set_options(std::move(options));
+    codec_->set_current(current);
+}
+
+}  // namespace quillomar::app
