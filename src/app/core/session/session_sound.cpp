@@ -1,0 +1,33 @@
+#include "app/core/session/session_sound.h"
+
+#include "app/core/common/app_logger.h"
+#include "app/core/common/coroutine.h"
+#include "app/core/session/remote_session.h"
+#include "client/bridge/calls.h"
+
+namespace quillomar::app {
+
+SessionSound::SessionSound(Library& library, const RemoteSession& session)
+    : library_(library), session_(session) {
+    // A new session of the library plays everything
+    connect(&session, &RemoteSession::renewed, this, [this] {
+        if (std::exchange(muted_, false)) set_muted(true);
+    });
+}
+
+QFuture<void> SessionSound::toggle_session_mute() { return set_muted(!muted_); }
+
+QFuture<void> SessionSound::set_muted(bool muted) {
+    const std::int64_t session = session_.session();
+    const auto answer = co_await library_.ask<call::session_set_audio_muted>(session, muted);
+    if (session != session_.session()) co_return;
+    if (answer.error) {
+        log_warn("session", muted ? "the sound can't be muted" : "the sound can't be heard again",
+                 answer.error->message);
+    } else {
+        muted_ = muted;
+    }
+    Q_EMIT changed();
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <QFuture>
+#include <QObject>
+
+#include "app/core/common/library.h"
+
+namespace quillomar::app {
+
+class RemoteSession;
+
+/// Whether the sound of a remote desktop is played here.
+class SessionSound : public QObject {
+    Q_OBJECT
+ public:
+    SessionSound(Library& library, const RemoteSession& session);
+
+    bool muted() const { return muted_; }
+    QFuture<void> toggle_session_mute();
+
+ Q_SIGNALS:
+    void changed();
+
+ private:
+    /// Only what the library has done is so.
+    QFuture<void> set_muted(bool muted);
+
+    Library& library_;
+    const RemoteSession& session_;
+    bool muted_ = false;
+};
+
+}  // namespace quillomar::app
