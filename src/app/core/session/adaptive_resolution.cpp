@@ -6,7 +6,6 @@
 namespace quillomar::app {
 namespace {
 
-constexpr std::chrono::milliseconds kSettles{1500};
 constexpr int kLeast = 360, kLeastByItself = 1280, kMost = 7680;
 constexpr double kSignificant = 0.05;  // smaller changes aren't worth a new stream
 
@@ -26,7 +25,6 @@ std::optional<int> max_dimension_for(QSizeF size, double pixel_ratio) {
 
 AdaptiveResolution::AdaptiveResolution(TransmitResolutionMode mode) : mode_(mode), current_(kMost) {
     settles_.setSingleShot(true);
-    settles_.setInterval(kSettles);
     connect(&settles_, &QTimer::timeout, this, &AdaptiveResolution::step);
 }
 
@@ -58,7 +56,7 @@ void AdaptiveResolution::set_host_pixel_limit(std::optional<int> limit) {
 }
 
 void AdaptiveResolution::schedule() {
-    if (mode_ == TransmitResolutionMode::Auto) settles_.start();
+    if (mode_ == TransmitResolutionMode::Auto) settles_.start(settles_after);
 }
 
 void AdaptiveResolution::step() {

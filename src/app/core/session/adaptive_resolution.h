@@ -3,6 +3,7 @@
 #include <QObject>
 #include <QSizeF>
 #include <QTimer>
+#include <chrono>
 #include <optional>
 
 #include "app/core/session/transmit_resolution_store.h"
@@ -29,6 +30,9 @@ class AdaptiveResolution : public QObject {
     void update_view_size(QSizeF size, double pixel_ratio);
     /// The longer side of the remote display, when it is known.
     void set_host_pixel_limit(std::optional<int> limit);
+
+    /// How long a size has to last.
+    std::chrono::milliseconds settles_after{1500};
 
  Q_SIGNALS:
     void changed();

@@ -16,7 +16,6 @@ namespace {
 
 constexpr std::chrono::milliseconds kPollShown{16}, kPollHidden{500};
 constexpr std::chrono::seconds kStatistics{1};
-constexpr std::chrono::seconds kBackground{2};  // until a hidden session asks for small pictures
 constexpr int kBackgroundDimension = 480;
 
 std::string_view path_name(DisplayPathKind kind) {
@@ -31,7 +30,12 @@ std::string_view path_name(DisplayPathKind kind) {
 
 RemoteSession::RemoteSession(Library& library, Stage& stage, TransmitResolutionStore& transmit_resolution,
                              const SessionTab& tab, Reconnect reconnect)
-    : library_(library),
+    : input(library, *this),
+      clipboard_sync(library, stage, *this),
+      sound(library, *this),
+      video_options(library, *this),
+      display_resolution(library, *this),
+      library_(library),
       stage_(stage),
       reconnect_(std::move(reconnect)),
       label_(tab.label),
@@ -106,7 +110,7 @@ void RemoteSession::restart_session_timers() {
     if (shown_) {
         statistics_timer_.start(kStatistics);
     } else {
-        background_timer_.start(kBackground);
+        background_timer_.start(patience.small_pictures);
     }
 }
 

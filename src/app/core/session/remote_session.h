@@ -8,11 +8,16 @@
 #include "app/core/common/library.h"
 #include "app/core/common/stage.h"
 #include "app/core/session/adaptive_resolution.h"
+#include "app/core/session/clipboard_sync.h"
+#include "app/core/session/display_resolution_request.h"
 #include "app/core/session/frame_placement.h"
 #include "app/core/session/frame_size_guard.h"
 #include "app/core/session/frame_statistics.h"
 #include "app/core/session/link_state.h"
+#include "app/core/session/remote_input.h"
 #include "app/core/session/session_registry.h"
+#include "app/core/session/session_video_options.h"
+#include "app/core/session/session_sound.h"
 #include "client/bridge/session_records.h"
 
 namespace quillomar::app {
@@ -69,6 +74,14 @@ class RemoteSession : public QObject {
     /// The longer side of the pictures to ask for: little while nobody sees them.
     int max_dimension() const;
 
+    // Its parts
+
+    RemoteInput input;
+    ClipboardSync clipboard_sync;
+    SessionSound sound;
+    SessionVideoOptions video_options;
+    DisplayResolutionRequestTracker display_resolution;
+
     // By its view
 
     /// Only what is shown is asked for pictures all the time.
@@ -88,9 +101,12 @@ class RemoteSession : public QObject {
     void end();
     bool is_ending() const { return ending_; }
 
-    /// After that long a time the picture may be frozen, which is checked for so long.
-    std::chrono::milliseconds long_absence = std::chrono::seconds(5);
-    std::chrono::milliseconds resume_check = std::chrono::seconds(4);
+    /// Tests are less patient.
+    struct Patience {
+        std::chrono::milliseconds small_pictures = std::chrono::seconds(2);  ///< once it is hidden
+        std::chrono::milliseconds long_absence = std::chrono::seconds(5);    ///< the picture may be frozen
+        std::chrono::milliseconds resume_check = std::chrono::seconds(4);  ///< for a sign of life after that
+    } patience;
 
  Q_SIGNALS:
     void changed();
@@ -148,6 +164,7 @@ class RemoteSession : public QObject {
     struct Fault {
         SessionFault kind;
         QString detail;
+        bool operator==(const Fault&) const = default;
     };
     std::optional<Fault> fault_;
     bool link_lost_ = false;

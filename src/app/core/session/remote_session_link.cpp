@@ -46,8 +46,10 @@ void RemoteSession::set_link_state(SessionLinkState state) {
 }
 
 void RemoteSession::set_session_fault(SessionFault fault, const QString& detail) {
+    const Fault now{fault, detail};
+    if (fault_ == now) return;  // it is told with each poll
     link_state_ = SessionLinkState::Fault;
-    fault_ = {fault, detail};
+    fault_ = now;
     Q_EMIT changed();
 }
 
@@ -91,9 +93,9 @@ void RemoteSession::set_away(bool away) {
     away_since_.reset();
     if (!shown_ || ending_) return;
     Q_EMIT came_back();
-    if (absence < long_absence) return;
+    if (absence < patience.long_absence) return;
     frames_at_resume_ = frame_count_;
-    resume_check_timer_.start(resume_check);
+    resume_check_timer_.start(patience.resume_check);
 }
 
 /// A remote screen on which nothing moves sends no pictures, but the host is heard all the same.
@@ -105,7 +107,8 @@ QFuture<void> RemoteSession::check_whether_frozen() {
     const std::int64_t session = session_;
     const auto stats = co_await library_.ask<call::session_stats>(session);
     if (session != session_ || !is_in_doubt()) co_return;
-    const bool is_heard = stats && stats->last_heard_ms && *stats->last_heard_ms < resume_check.count();
+    const bool is_heard =
+        stats && stats->last_heard_ms && *stats->last_heard_ms < patience.resume_check.count();
     if (!is_heard) start_automatic_reconnect();
 }
 

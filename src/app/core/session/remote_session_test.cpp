@@ -1,0 +1,250 @@
+#include "app/core/session/remote_session.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "app/core/testing/fake_library.h"
+#include "app/core/testing/result.h"
+#include "app/shell/video_textures.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+using State = SessionLinkState;
+using Poll = call::session_receive_video_frame;
+
+class RemoteSessionTest : public ::testing::Test {
+ protected:
+    RemoteSessionTest() {
+        set_language(Language::English);
+        session.set_shown(true);
+    }
+
+    static bridge::VideoFrameResult frame(int width = 4, int height = 2) {
+        return {.frame = bridge::VideoFrame{
+                    .width = width, .height = height, .display_path = bridge::DisplayPathDto::Texture}};
+    }
+    static bridge::VideoFrameResult lost(const std::string& code, const std::string& message = "") {
+        return {.link_lost =
+                    bridge::SessionLinkLost{.code = code, .downlink_idle_ms = 0, .message = message}};
+    }
+    bool reaches(State state) {
+        return wait_until([&] { return session.link_state() == state; });
+    }
+    /// The texture and the session of the library that it was given to last.
+    std::pair<std::int64_t, std::int64_t> attached() const {
+        const auto [number, texture] = library.asked<call::session_attach_display_texture>().back();
+        return {texture, number};
+    }
+    QString status() const { return session.session_status_text().now(); }
+
+    FakeLibrary library;
+    Stage stage;
+    TransmitResolutionStore transmit_resolution;
+    int reconnects = 0;
+    QPromise<bool> reconnected;
+    RemoteSession session{
+        library, stage, transmit_resolution, {.session = 7, .label = "Studio", .target = ""}, [this] {
+            ++reconnects;
+            return reconnected.future();
+        }};
+};
+
+TEST_F(RemoteSessionTest, IsConnectedOnceThereIsAPicture) {
+    EXPECT_EQ(status(), "Connecting");
+    EXPECT_EQ(attached(), std::pair(session.texture(), std::int64_t{7}));
+
+    int first = 0;
+    QObject::connect(&session, &RemoteSession::first_pictured, &session, [&] { ++first; });
+    library.answer<Poll>({.error = bridge::ConnectErrorInfo{{}, "host_version", "not yet"}});
+    EXPECT_TRUE(reaches(State::Fault));
+    EXPECT_EQ(status(), "Frame error: not yet");
+    library.answer<Poll>(frame());
+    EXPECT_TRUE(reaches(State::Connected));
+    EXPECT_EQ(session.frame_size(), QSize(4, 2));
+    EXPECT_EQ(session.display_path().kind, DisplayPathKind::Texture);
+
+    library.answer<Poll>(frame(8, 4));
+    EXPECT_TRUE(wait_until([&] { return session.frame_size() == QSize(8, 4); }));
+    EXPECT_EQ(first, 1);
+}
+
+TEST_F(RemoteSessionTest, GoesOnWithANewSessionWhenTheLinkIsLost) {
+    library.answer<Poll>(frame());
+    EXPECT_TRUE(reaches(State::Connected));
+    library.answer<Poll>(lost("downlink_silent"));
+    EXPECT_TRUE(reaches(State::Reconnecting));
+    EXPECT_EQ(status(), "reconnecting…");
+    EXPECT_EQ(reconnects, 1);
+    EXPECT_EQ(session.frame_size(), QSize(4, 2)) << "the last picture stays";
+
+    int renewed = 0;
+    QObject::connect(&session, &RemoteSession::renewed, &session, [&] { ++renewed; });
+    session.set_session(8);
+    EXPECT_EQ(renewed, 1);
+    EXPECT_EQ(attached(), std::pair(session.texture(), std::int64_t{8}));
+    EXPECT_EQ(session.link_state(), State::Reconnecting) << "until it has a picture";
+    library.answer<Poll>(frame());
+    EXPECT_TRUE(reaches(State::Connected));
+    EXPECT_EQ(std::get<0>(library.asked<Poll>().back()), 8);
+
+    reconnected.start();
+    reconnected.addResult(true);
+    reconnected.finish();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(session.link_state(), State::Connected);
+}
+
+TEST_F(RemoteSessionTest, SaysWhenItMayNotReconnectAnyMore) {
+    library.answer<Poll>({.error = bridge::ConnectErrorInfo{{}, "invalid_session", ""}});
+    EXPECT_TRUE(reaches(State::Reconnecting));
+    reconnected.start();
+    reconnected.addResult(false);
+    reconnected.finish();
+    EXPECT_TRUE(reaches(State::Lost));
+    EXPECT_TRUE(status().startsWith("Disconnected. Reconnected automatically 3 times in 5 min"));
+    EXPECT_EQ(reconnects, 1);
+}
+
+TEST_F(RemoteSessionTest, AHiddenOneReconnectsWhenItIsShownAgain) {
+    session.set_shown(false);
+    library.answer<Poll>(lost("transport_closed"));
+    EXPECT_TRUE(reaches(State::Lost));
+    EXPECT_EQ(status(), "Disconnected");
+    EXPECT_EQ(reconnects, 0);
+    session.set_shown(true);
+    EXPECT_EQ(session.link_state(), State::Reconnecting);
+    EXPECT_EQ(reconnects, 1);
+}
+
+TEST_F(RemoteSessionTest, AHostThatCantShowItsScreenIsLeftAlone) {
+    const struct {
+        const char* message;
+        const char* text;
+    } cases[] = {
+        {"code=7 host_screen_unavailable kind=secure_desktop", "The remote computer's screen is locked"},
+        {"code=7 host_screen_unavailable kind=permission_denied", "The remote computer has not granted"},
+        {"code=7 host_screen_unavailable", "The remote computer could not capture"},
+    };
+    std::int64_t number = 7;
+    for (const auto& [message, text] : cases) {
+        library.answer<Poll>(lost("host_screen_unavailable", message));
+        EXPECT_TRUE(reaches(State::Lost));
+        EXPECT_TRUE(status().startsWith(text)) << status().toStdString();
+        ASSERT_TRUE(stage.notice());
+        EXPECT_EQ(stage.notice()->text.now(), status());
+        session.set_session(++number);
+        library.answer<Poll>(frame());
+        EXPECT_TRUE(reaches(State::Connected));
+    }
+    EXPECT_EQ(reconnects, 0);
+}
+
+TEST_F(RemoteSessionTest, AsksForSmallPicturesWhileNobodySeesThem) {
+    session.update_view_size({1600, 900}, 1);
+    EXPECT_EQ(session.max_dimension(), 1600);
+    int changes = 0;
+    QObject::connect(&session, &RemoteSession::max_dimension_changed, &session, [&] { ++changes; });
+    session.patience.small_pictures = std::chrono::milliseconds(1);
+    session.set_shown(false);
+    EXPECT_TRUE(wait_until([&] { return session.max_dimension() == 480; }));
+    session.set_shown(true);
+    EXPECT_EQ(session.max_dimension(), 1600);
+    EXPECT_EQ(changes, 2);
+    const auto told = library.asked<call::session_set_visible>();
+    EXPECT_EQ(std::get<1>(told.at(told.size() - 2)), false);
+    EXPECT_EQ(std::get<1>(told.back()), true);
+}
+
+TEST_F(RemoteSessionTest, AFrozenPictureIsFoundAfterALongAbsence) {
+    const auto come_back = [&](std::optional<std::int64_t> last_heard_ms) {
+        bridge::VideoReceiveStats stats;
+        stats.last_heard_ms = last_heard_ms;
+        library.answer_always<call::session_stats>(stats);
+        const auto asked = library.asked<call::session_stats>().size();
+        session.set_away(true);
+        session.set_away(false);
+        EXPECT_TRUE(wait_until([&] { return library.asked<call::session_stats>().size() > asked; }));
+        QCoreApplication::processEvents();
+    };
+    session.patience = {.long_absence = std::chrono::milliseconds(0),
+                        .resume_check = std::chrono::milliseconds(20)};
+    come_back(10);
+    EXPECT_EQ(reconnects, 0) << "nothing moves on the remote screen, that is all";
+    come_back(30'000);
+    EXPECT_TRUE(wait_until([&] { return reconnects == 1; }));
+}
+
+TEST_F(RemoteSessionTest, ATabThatClosesAsksNothingMore) {
+    EXPECT_TRUE(wait_until([&] { return !library.asked<Poll>().empty(); }));
+    session.end();
+    library.answer<Poll>(lost("remote_closed"));
+    QCoreApplication::processEvents();
+    EXPECT_EQ(reconnects, 0);
+    EXPECT_EQ(library.asked<Poll>().size(), 1U);
+}
+
+/// What the library lends to session 7: rows with a gap at their ends.
+struct Lending : FakeLibrary {
+    static inline Bytes pixels{1, 1, 1, 1, 2, 2, 2, 2, 9, 9, 9, 9, 3, 3, 3, 3, 4, 4, 4, 4, 9, 9, 9, 9};
+    static inline LentFrameInfo info{};
+    static inline std::atomic<int> loans = 0, on_loan = 0;
+
+    FrameLending frame_lending() override {
+        return {.acquire =
+                    [](std::int64_t, LentFrameInfo* frame) {
+                        *frame = info;
+                        ++on_loan;
+                        ++loans;
+                        return std::int32_t{kLoanDone};
+                    },
+                .release =
+                    [](std::int64_t, std::uint64_t) {
+                        --on_loan;
+                        return std::int32_t{kLoanDone};
+                    }};
+    }
+};
+
+TEST(LentFramesTest, ReachTheTextureThatTheLibraryCantFill) {
+    Lending library;
+    Stage stage;
+    TransmitResolutionStore transmit_resolution;
+    RemoteSession session(library, stage, transmit_resolution, {.session = 7, .label = "", .target = ""},
+                          nullptr);
+    const LentFrameInfo good{.data = Lending::pixels.data(),
+                             .length = 24,
+                             .width = 2,
+                             .height = 2,
+                             .stride = 12,
+                             .reserved = 0,
+                             .sequence = 1,
+                             .lease_key = 5};
+    session.set_shown(true);
+    int loans = 0;
+    const auto send = [&] {
+        library.answer<Poll>({.frame = bridge::VideoFrame{.width = 2,
+                                                          .height = 2,
+                                                          .slot_frame_id = 1,
+                                                          .display_path = bridge::DisplayPathDto::FrameSlot,
+                                                          .route_note = "no texture"}});
+        ++loans;
+        EXPECT_TRUE(wait_until([&] { return Lending::loans == loans && Lending::on_loan == 0; }));
+    };
+    Lending::info = good;
+    Lending::info.length = 25;
+    send();
+    EXPECT_EQ(shell::take_newest(session.texture()).bgra, nullptr) << "its length can't be right";
+
+    Lending::info = good;
+    send();
+    EXPECT_TRUE(wait_until([&] { return shell::take_newest(session.texture()).bgra != nullptr; }));
+    EXPECT_EQ(*shell::take_newest(session.texture()).bgra,
+              (Bytes{1, 1, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3, 4, 4, 4, 4}));
+    EXPECT_EQ(session.display_path().kind, DisplayPathKind::SharedBuffer);
+    EXPECT_EQ(session.display_path().error, "no texture");
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing
