@@ -1,0 +1,109 @@
+#include "app/core/session/clipboard_sync.h"
+
+#include "app/core/common/app_logger.h"
+#include "app/core/common/coroutine.h"
+#include "app/core/common/within.h"
+#include "app/core/session/remote_session.h"
+#include "base/immortal.h"
+#include "client/bridge/calls.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr std::chrono::milliseconds kCheck{600};
+constexpr std::chrono::seconds kSendLimit{3};
+constexpr std::size_t kMostBytes = 262'144;
+
+constexpr Text kTooLarge{u"Copied text is over 256 KB and was not sent to the remote computer.",
+                         u"复制的文本超过 256 KB，未发送到远程电脑。",
+                         u"複製的文字超過 256 KB，未傳送到遠端電腦。"};
+constexpr Text kPeerTooOld{
+    u"Copied text is too long for the remote computer. Update Quillomar there to sync long text.",
+    u"复制的文本对远程电脑来说过长。请更新远程电脑上的 Quillomar，以同步长文本。",
+    u"複製的文字對遠端電腦來說過長。請更新遠端電腦上的 Quillomar，以同步長文字。"};
+constexpr Text kHostCapsUnknown{
+    u"Clipboard sync is paused: the remote computer has not confirmed which clipboard format it supports. It "
+    u"resumes by itself once it does. If it stays paused, reconnect or update Quillomar on the remote "
+    u"computer.",
+    u"剪贴板同步已暂停：远程电脑尚未确认其支持的剪贴板格式。确认后会自动恢复。如果一直处于暂停状态，请重新连"
+    u"接，或更新远程电脑上的 Quillomar。",
+    u"剪貼簿同步已暫停：遠端電腦尚未確認其支援的剪貼簿格式。確認後會自動恢復。如果一直處於暫停狀態，請重新連"
+    u"線，或更新遠端電腦上的 Quillomar。"};
+
+/// One for all sessions: each takes a thread and a connection to the desktop.
+platform::Clipboard* open_clipboard_once() {
+    static const auto& clipboard = base::immortal<std::unique_ptr<platform::Clipboard>>([] {
+        auto opened = platform::open_clipboard();
+        if (opened) return *std::move(opened);
+        log_warn("clipboard", "nothing can be copied to remote computers or from them");
+        return std::unique_ptr<platform::Clipboard>();
+    }());
+    return clipboard.get();
+}
+
+}  // namespace
+
+ClipboardSync::ClipboardSync(Library& library, Stage& stage, RemoteSession& session)
+    : library_(library), stage_(stage), session_(session) {
+    connect(&timer_, &QTimer::timeout, this, &ClipboardSync::check_local_clipboard);
+    connect(&session, &RemoteSession::came_back, this, &ClipboardSync::check_local_clipboard);
+    connect(&session, &RemoteSession::clipboard_text_came, this,
+            [this](const QString& text) { apply_remote_clipboard_text(text.toStdString()); });
+    timer_.start(kCheck);
+}
+
+platform::Clipboard* ClipboardSync::local_clipboard() {
+    return clipboard ? clipboard : open_clipboard_once();
+}
+
+QFuture<void> ClipboardSync::check_local_clipboard() {
+    const bool is_watched = session_.is_shown() && !session_.is_away() && !session_.is_ending();
+    if (checking_ || !is_watched || !local_clipboard()) co_return;
+    const std::int64_t change = local_clipboard()->change_count();
+    if (change == settled_change_) co_return;
+    const std::string text = local_clipboard()->text().value_or("");
+    if (text.empty()) co_return;
+    settled_change_ = change;
+    if (text == last_notice_text_ || text == last_synced_text_) co_return;
+    if (text.size() > kMostBytes) {
+        last_notice_text_ = text;
+        stage_.tell(kTooLarge);
+        co_return;
+    }
+    checking_ = true;
+    const auto sent = library_.ask<call::session_send_clipboard_text>(session_.session(), text);
+    const auto answer = co_await within(kSendLimit, sent);
+    checking_ = false;
+    if (session_.is_ending()) co_return;
+    if (answer) {
+        take_answer(answer->error, text);
+    } else {
+        settled_change_ = -1;
+    }
+}
+
+/// Whatever else goes wrong is tried again with the next check.
+void ClipboardSync::take_answer(const std::optional<bridge::ConnectErrorInfo>& error,
+                                const std::string& text) {
+    if (!error) {
+        last_synced_text_ = text;
+        return;
+    }
+    const bool is_too_large = error->code == "clipboard_too_large";
+    if (is_too_large || error->code == "clipboard_peer_unsupported") {
+        last_notice_text_ = text;
+        if (session_.is_shown()) stage_.tell(is_too_large ? kTooLarge : kPeerTooOld);
+        return;
+    }
+    settled_change_ = -1;
+    const bool is_paused = error->code == "clipboard_host_caps_unknown" && session_.is_shown();
+    if (is_paused && !std::exchange(host_capabilities_notice_shown_, true)) stage_.tell(kHostCapsUnknown);
+}
+
+void ClipboardSync::apply_remote_clipboard_text(std::string text) {
+    if (session_.is_ending() || !local_clipboard()) return;
+    if (text.size() > kMostBytes || text == last_synced_text_) return;
+    if (local_clipboard()->set_text(text)) last_synced_text_ = std::move(text);
+}
+
+}  // namespace quillomar::app

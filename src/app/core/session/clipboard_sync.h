@@ -1,0 +1,42 @@
+#pragma once
+
+#include <QObject>
+#include <QTimer>
+
+#include "app/core/common/library.h"
+#include "app/core/common/stage.h"
+#include "client/bridge/session_records.h"
+#include "platform/clipboard.h"
+
+namespace quillomar::app {
+
+class RemoteSession;
+
+/// What is copied here can be pasted on the remote computer, and the other way round, while the session is
+/// shown.
+class ClipboardSync : public QObject {
+    Q_OBJECT
+ public:
+    ClipboardSync(Library& library, Stage& stage, RemoteSession& session);
+
+    /// Tests have their own; else it is this computer's.
+    platform::Clipboard* clipboard = nullptr;
+
+ private:
+    platform::Clipboard* local_clipboard();
+    QFuture<void> check_local_clipboard();
+    void take_answer(const std::optional<bridge::ConnectErrorInfo>& error, const std::string& text);
+    void apply_remote_clipboard_text(std::string text);
+
+    Library& library_;
+    Stage& stage_;
+    RemoteSession& session_;
+    QTimer timer_;
+    std::string last_synced_text_;      // both sides have it
+    std::string last_notice_text_;      // the person knows that it can't be sent
+    std::int64_t settled_change_ = -1;  // of the local clipboard: there is nothing more to do about it
+    bool host_capabilities_notice_shown_ = false;
+    bool checking_ = false;
+};
+
+}  // namespace quillomar::app

@@ -1,0 +1,67 @@
+#include "app/core/session/display_resolution_request.h"
+
+#include "app/core/common/coroutine.h"
+#include "app/core/session/remote_session.h"
+#include "client/bridge/calls.h"
+
+namespace quillomar::app {
+
+DisplayResolutionRequestTracker::DisplayResolutionRequestTracker(Library& library, RemoteSession& session)
+    : library_(library), session_(session) {
+    timer_.setSingleShot(true);
+    connect(this, &DisplayResolutionRequestTracker::changed, &session, &RemoteSession::changed);
+    connect(&session, &RemoteSession::supported_resolutions_came, this,
+            &DisplayResolutionRequestTracker::settle);
+    connect(&session, &RemoteSession::renewed, this, [this] {
+        if (is_pending()) finish(ResolutionOutcome::None);  // nobody will answer it
+    });
+    connect(&timer_, &QTimer::timeout, this, [this] {
+        outcome_ = ResolutionOutcome::Unconfirmed;
+        Q_EMIT changed();
+    });
+}
+
+/// Only hosts that tell variants apart tell which request they answer, too.
+DisplayModeRequest DisplayResolutionRequestTracker::numbered(const std::optional<ResolutionChoice>& choice) {
+    constexpr int kNumbers = 65'535;
+    const auto& report = session_.supported_resolutions();
+    const bool is_tracked = report && report->current_hidpi;
+    if (is_tracked) last_number_ = last_number_ % kNumbers + 1;
+    const int number = is_tracked ? last_number_ : 0;
+    if (!choice) return {.restore = true, .number = number};
+    return {.width = choice->width, .height = choice->height, .variant = choice->variant, .number = number};
+}
+
+QFuture<void> DisplayResolutionRequestTracker::request_display_resolution(
+    std::optional<ResolutionChoice> choice) {
+    if (session_.is_ending()) co_return;
+    const int count = ++requests_;
+    const DisplayModeRequest request = numbered(choice);
+    request_ = request;
+    outcome_ = ResolutionOutcome::None;
+    timer_.start(time_limit);
+    Q_EMIT changed();
+    session_.video_options.apply_video_options(true);
+
+    const auto& report = session_.supported_resolutions();
+    const int display = choice ? choice->display_index : report ? report->display_index : 0;
+    const bool hidpi = choice ? choice->request_hidpi : true;
+    const auto answer = co_await library_.ask<call::session_set_display_resolution>(
+        session_.session(), display, request.width, request.height, request.restore, hidpi, request.number);
+    if (answer.error && is_pending() && count == requests_) finish(ResolutionOutcome::Refused);
+}
+
+void DisplayResolutionRequestTracker::settle() {
+    if (!request_) return;
+    const auto outcome = settle_display_resolution_request(*request_, *session_.supported_resolutions());
+    if (outcome) finish(*outcome);
+}
+
+void DisplayResolutionRequestTracker::finish(ResolutionOutcome outcome) {
+    timer_.stop();
+    request_.reset();
+    outcome_ = outcome;
+    Q_EMIT changed();
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,105 @@
+#include "app/core/session/remote_input.h"
+
+#include <cmath>
+
+#include "app/core/session/remote_session.h"
+#include "base/clock.h"
+#include "client/bridge/calls.h"
+
+namespace quillomar::app {
+namespace {
+
+using bridge::KeyAction;
+using bridge::PointerActionDto;
+
+std::int32_t fixed_point(double value) { return static_cast<std::int32_t>(value * 65'536); }
+
+/// The right and the bottom edge lie outside.
+bool is_in_picture(const PointerPlace& place) {
+    const QRectF& picture = place.picture;
+    return place.pointer.x() >= picture.left() && place.pointer.x() < picture.right() &&
+           place.pointer.y() >= picture.top() && place.pointer.y() < picture.bottom();
+}
+
+}  // namespace
+
+RemoteInput::RemoteInput(Library& library, RemoteSession& session) : library_(library), session_(session) {
+    // A host releases everything itself when a session ends.
+    connect(&session, &RemoteSession::renewed, this, [this] {
+        held_keys_.clear();
+        held_buttons_ = 0;
+    });
+}
+
+void RemoteInput::press_key(int usage, int modifiers) {
+    const bool repeats = !held_keys_.insert(usage).second;
+    send_key(KeyAction::Down, usage, modifiers, repeats);
+}
+
+void RemoteInput::release_key(int usage, int modifiers) {
+    if (held_keys_.erase(usage) > 0) send_key(KeyAction::Up, usage, modifiers);
+}
+
+void RemoteInput::press_button(int button, const PointerPlace& place) {
+    if (!is_in_picture(place)) return;
+    held_buttons_ |= button;
+    send_pointer(PointerActionDto::ButtonDown, place);
+}
+
+void RemoteInput::release_button(int button, const PointerPlace& place) {
+    if (!(held_buttons_ & button)) return;
+    held_buttons_ &= ~button;
+    send_pointer(PointerActionDto::ButtonUp, place);
+}
+
+/// What is dragged beyond the picture stays at its edge until it is let go.
+void RemoteInput::move_pointer(const PointerPlace& place) {
+    if (is_in_picture(place) || held_buttons_ != 0) send_pointer(PointerActionDto::Move, place);
+}
+
+void RemoteInput::scroll(QPointF amount, const PointerPlace& place) {
+    const auto point = map_point_to_remote(place.picture, place.pointer, session_.remote_rect());
+    if (!point || amount.isNull()) return;
+    const bool sideways = std::abs(amount.x()) > std::abs(amount.y());
+    send({.kind = bridge::InputEventKind::Scroll,
+          .x = fixed_point(point->x()),
+          .y = fixed_point(point->y()),
+          .scroll_axis = sideways ? bridge::ScrollAxisDto::Horizontal : bridge::ScrollAxisDto::Vertical,
+          .scroll_phase = bridge::ScrollPhaseDto::Update,
+          .scroll_dx = fixed_point(amount.x()),
+          .scroll_dy = fixed_point(amount.y())});
+}
+
+/// Letters before the keys that change their meaning, which have the highest numbers.
+void RemoteInput::release_all() {
+    for (const int usage : std::exchange(held_keys_, {})) send_key(KeyAction::Up, usage, 0);
+    if (std::exchange(held_buttons_, 0) != 0) send_pointer(PointerActionDto::ButtonUp, {});
+}
+
+void RemoteInput::send_key(KeyAction action, int usage, int modifiers, bool repeat) {
+    send({.kind = bridge::InputEventKind::Keyboard,
+          .modifiers = modifiers,
+          .repeat = repeat,
+          .hid_usage = usage,
+          .key_action = action,
+          .key_extra_1 = repeat});
+}
+
+/// Without a place it happens where the pointer was last.
+void RemoteInput::send_pointer(PointerActionDto action, const PointerPlace& place) {
+    last_point_ =
+        map_point_to_remote(place.picture, place.pointer, session_.remote_rect()).value_or(last_point_);
+    send({.kind = bridge::InputEventKind::Mouse,
+          .pointer_action = action,
+          .buttons = held_buttons_,
+          .x = fixed_point(last_point_.x()),
+          .y = fixed_point(last_point_.y())});
+}
+
+/// Numbers and repetition are the library's business, and so is what fails.
+void RemoteInput::send(bridge::InputEvent event) {
+    event.client_time_us = static_cast<std::int64_t>(base::unix_time_us());
+    library_.ask<call::session_send_input_event>(session_.session(), event);
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,84 @@
+#include "app/core/session/session_video_options.h"
+
+#include <cmath>
+
+#include "app/core/common/coroutine.h"
+#include "app/core/session/remote_session.h"
+#include "client/bridge/calls.h"
+
+namespace quillomar::app {
+namespace {
+
+/// The host is told thousandths; the codec is another preference.
+bool video_options_equal(const bridge::VideoOptions& one, const bridge::VideoOptions& other) {
+    const auto thousandths = [](double ratio) { return std::lround(ratio * 1000); };
+    return one.quality_preset == other.quality_preset && one.max_long_edge == other.max_long_edge &&
+           thousandths(one.custom_ratio) == thousandths(other.custom_ratio);
+}
+
+}  // namespace
+
+SessionVideoOptions::SessionVideoOptions(Library& library, RemoteSession& session)
+    : library_(library), session_(session) {
+    connect(this, &SessionVideoOptions::changed, &session, &RemoteSession::changed);
+    connect(&session, &RemoteSession::max_dimension_changed, this, [this] { apply_video_options(); });
+    connect(&session, &RemoteSession::came_back, this, [this] { apply_video_options(true); });
+    connect(&session, &RemoteSession::renewed, this, &SessionVideoOptions::begin_anew);
+    // Once the view has its first layout, and with it the size to ask for
+    QMetaObject::invokeMethod(
+        this, [this] { apply_video_options(); }, Qt::QueuedConnection);
+}
+
+void SessionVideoOptions::set_quality_preset(bridge::QualityPresetDto preset) {
+    preset_ = preset;
+    Q_EMIT changed();
+    apply_video_options();
+}
+
+void SessionVideoOptions::set_bitrate_factor(double factor) {
+    preset_ = bridge::QualityPresetDto::Custom;
+    bitrate_factor_ = factor;
+    Q_EMIT changed();
+}
+
+bridge::VideoOptions SessionVideoOptions::wanted() const {
+    return {.quality_preset = preset_,
+            .custom_ratio = bitrate_factor_,
+            .max_long_edge = session_.max_dimension(),
+            .codec = bridge::VideoCodecDto::Vp9};
+}
+
+/// The new session knows nothing of what the old one was told.
+void SessionVideoOptions::begin_anew() {
+    acknowledged_.reset();
+    in_flight_ = reapply_pending_ = reapply_forced_ = false;
+    apply_video_options();
+}
+
+QFuture<void> SessionVideoOptions::apply_video_options(bool forced) {
+    if (session_.is_ending()) co_return;
+    if (in_flight_) {
+        reapply_pending_ = true;
+        reapply_forced_ |= forced;
+        co_return;
+    }
+    const bridge::VideoOptions request = wanted();
+    if (!forced && acknowledged_ && video_options_equal(request, *acknowledged_)) co_return;
+    in_flight_ = true;
+    const std::int64_t session = session_.session();
+    const auto answer = co_await library_.ask<call::session_apply_video_options>(session, request);
+    if (session != session_.session() || session_.is_ending()) co_return;
+    in_flight_ = false;
+    acknowledged_ = request;
+    if (answer.error) {
+        acknowledged_.reset();
+        const SessionLinkState link = session_.link_state();
+        const bool link_holds = link != SessionLinkState::Reconnecting && link != SessionLinkState::Lost;
+        if (session_.is_shown() && link_holds)
+            session_.set_session_fault(SessionFault::VideoOptions,
+                                       QString::fromStdString(answer.error->message));
+    }
+    if (std::exchange(reapply_pending_, false)) apply_video_options(std::exchange(reapply_forced_, false));
+}
+
+}  // namespace quillomar::app
