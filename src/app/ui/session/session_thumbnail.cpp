@@ -43,13 +43,15 @@ void SessionThumbnail::take_picture() {
     update();
     if (!from_) return;
 
+    // What covers the thumbnail, from the middle. Small pictures flicker unless each of their pixels is the
+    // mean of many; eight rows are enough for that.
     const QSize whole(static_cast<int>(newest.width), static_cast<int>(newest.height));
-    const QImage picture(newest.bgra->data(), whole.width(), whole.height(), 4 * whole.width(),
-                         QImage::Format_RGB32);
-    QRect seen({}, size.scaled(whole, Qt::KeepAspectRatio));
-    seen.moveCenter(picture.rect().center());
-    // Every pixel counts, or moving pictures flicker when they are this small.
-    picture_ = picture.copy(seen).scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    const QSize seen = size.scaled(whole, Qt::KeepAspectRatio);
+    const int left = (whole.width() - seen.width()) / 2, top = (whole.height() - seen.height()) / 2;
+    const int step = std::max(1, seen.height() / (8 * size.height()));
+    const QImage rows(from_->data() + std::ptrdiff_t{4} * (top * whole.width() + left), seen.width(),
+                      seen.height() / step, qsizetype{4} * whole.width() * step, QImage::Format_RGB32);
+    picture_ = rows.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
 }
 
 void SessionThumbnail::paintEvent(QPaintEvent*) {
