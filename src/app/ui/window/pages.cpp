@@ -1,5 +1,6 @@
 #include "app/ui/window/pages.h"
 
+#include "app/ui/settings/settings_page.h"
 #include "app/ui/sign_in/account_console_page.h"
 #include "app/ui/start/start_page.h"
 #include "app/ui/trust/trust_center_page.h"
@@ -11,6 +12,7 @@ QWidget* make_page(Page page, App& app) {
         case Page::Start: return new StartPage(app);
         case Page::SignIn: return new AccountConsolePage(app);
         case Page::TrustCenter: return new TrustCenterPage(app);
+        case Page::Settings: return new SettingsPage(app);
         default: return new QWidget;
     }
 }
