@@ -183,6 +183,7 @@ QFuture<std::string> Registration::register_host_with_code(QString totp_code) {
     if (error.empty()) {
         set_host({.state = HostRegistration::State::Registered});
     } else {
+        fmt::print(stderr, "[trust] host registration with code failed: {}\n", error);
         set_host({.state = HostRegistration::State::Failed, .error = error, .needs_totp = true});
     }
     co_return error;
@@ -203,9 +204,7 @@ QFuture<std::string> Registration::register_host(bridge::AccountSession session,
     if (!answer.error) co_return std::string();
     account_.note_client_version_unsupported(answer.error);
     account_.handle_account_bridge_error(answer.error, generation);
-    fmt::print(stderr, "[trust] host {}: {}\n",
-               totp_code.isEmpty() ? "register skipped" : "registration with code failed",
-               answer.error->code);
+    if (totp_code.isEmpty()) fmt::print(stderr, "[trust] host register skipped: {}\n", answer.error->code);
     co_return answer.error->code;
 }
 

@@ -17,7 +17,8 @@ constexpr Text kCopied{u"Copied", u"已复制", u"已複製"};
 
 }  // namespace
 
-CopyIconButton::CopyIconButton(const char* name) : Pressable(name, kCopy, kControlRadius, 2) {
+CopyIconButton::CopyIconButton(const char* name, Ink ink)
+    : Pressable(name, kCopy, kControlRadius, 2), ink_(ink) {
     set_tip(this);
     copied_.setSingleShot(true);
     copied_.setInterval(1200);
@@ -40,7 +41,7 @@ void CopyIconButton::paintEvent(QPaintEvent*) {
     const bool copied = copied_.isActive();
     QPainter painter(this);
     draw_box(painter, rect(), kControlRadius, faded(look.hover_fill, hover()));
-    draw_icon(painter, rect(), copied ? "check2" : "files", 14, copied ? look.success : look.label_secondary);
+    draw_icon(painter, rect(), copied ? "check2" : "files", 14, copied ? look.success : ink_.now());
 }
 
 CopyableValueRow::CopyableValueRow(const char* name, const QString& value)

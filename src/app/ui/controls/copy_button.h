@@ -3,6 +3,7 @@
 #include <QTimer>
 
 #include "app/ui/controls/pressable.h"
+#include "app/ui/look/palette.h"
 
 namespace quillomar::app {
 
@@ -14,7 +15,7 @@ class MacTextField;
 class CopyIconButton : public Pressable {
     Q_OBJECT
  public:
-    explicit CopyIconButton(const char* name);
+    explicit CopyIconButton(const char* name, Ink ink = &AppPalette::label_secondary);
 
     /// Puts the text on the clipboard.
     void copy(const QString& text);
@@ -27,6 +28,7 @@ class CopyIconButton : public Pressable {
  private:
     void show_copied(bool copied);
 
+    const Ink ink_;
     QTimer copied_;
 };
 

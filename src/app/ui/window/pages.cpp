@@ -1,5 +1,6 @@
 #include "app/ui/window/pages.h"
 
+#include "app/ui/hosting/host_settings_page.h"
 #include "app/ui/settings/settings_page.h"
 #include "app/ui/sign_in/account_console_page.h"
 #include "app/ui/start/start_page.h"
@@ -12,6 +13,7 @@ QWidget* make_page(Page page, App& app) {
         case Page::Start: return new StartPage(app);
         case Page::SignIn: return new AccountConsolePage(app);
         case Page::TrustCenter: return new TrustCenterPage(app);
+        case Page::HostSettings: return new HostSettingsPage(app);
         case Page::Settings: return new SettingsPage(app);
         default: return new QWidget;
     }

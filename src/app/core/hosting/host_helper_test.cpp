@@ -1,0 +1,178 @@
+#include "app/core/hosting/host_helper.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "app/core/account/account_session_manager.h"
+#include "app/core/hosting/host_launch_config.h"
+#include "app/core/testing/fake_library.h"
+#include "app/core/testing/result.h"
+#include "base/environment.h"
+#include "base/testing/environment.h"
+#include "base/testing/temporary_folder.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+using Mode = HostAuthModeOption;
+
+const std::string kKey(64, 'a');
+
+/// A host program that says what the test says.
+class HostHelperTest : public ::testing::Test {
+ protected:
+    HostHelperTest() {
+        base::set_data_home(home.path());
+        environment.set("QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX", kKey);
+        library.answer_always<call::account_save_session>({});
+        std::filesystem::create_directories(program.parent_path());
+        std::ofstream{program};
+    }
+    ~HostHelperTest() override { base::set_data_home(std::nullopt); }
+
+    void sign_in(const bridge::UserProfile& user) {
+        const bridge::AccountSession session{
+            .base_url = " http://127.0.0.1:1 ", .access_token = "token", .user = user};
+        result(account.set_account_session(session, result(account.begin_sign_in())));
+    }
+    template <typename T>
+    static std::string message(const HostResult<T>& answer) {
+        return answer ? "" : answer.error().text().now().toStdString();
+    }
+    HostResult<HostAuthStatus> auth_from(const std::string& output) {
+        says = {.output = output};
+        return result(helper.read_host_auth_config());
+    }
+
+    quillomar::testing::TemporaryFolder home;
+    quillomar::testing::ScopedEnvironment environment;
+    const std::filesystem::path program = home / ".quillomar/bin/quillomar-host";
+    FakeLibrary library;
+    AccountSessionManager account{library};
+    HelperRunResult says;
+    std::vector<QStringList> asked;
+    QString input;
+    HostHelper helper{account, [this](const QString&, const QStringList& arguments, const QString& given) {
+                          asked.push_back(arguments);
+                          input = given;
+                          return QtFuture::makeReadyFuture(HostResult<HelperRunResult>(says));
+                      }};
+};
+
+const bridge::UserProfile kAda{
+    .id = "0b7e", .email = " ada@example.com ", .display_name = "Ada", .account_number = "4711"};
+
+TEST_F(HostHelperTest, MakesAServiceThatTrustsTheAccount) {
+    EXPECT_EQ(message(result(helper.enable_hosting())),
+              "启用被控失败: 未检测到已登录账号; 账号受信被控需先登录账号 (fail-closed: "
+              "不安装无信任上下文的被控守护)");
+    sign_in({.id = "0b7e", .email = "ada@example.com", .display_name = "Ada"});
+    EXPECT_NE(message(result(helper.enable_hosting())).find("accountNumber"), std::string::npos);
+    EXPECT_TRUE(asked.empty()) << "nothing is installed without all that the daemon must know";
+
+    sign_in(kAda);
+    EXPECT_TRUE(result(helper.enable_hosting()));
+    const QString state = QString::fromStdString(home / ".quillomar/");
+    const QStringList expected{
+        "install",
+        "0.0.0.0:21230",
+        "--real",
+        "--env=QUILLOMAR_HOST_ACCOUNT_ID=ada@example.com",
+        "--env=QUILLOMAR_HOST_ACCOUNT_NUMBER=4711",
+        "--env=QUILLOMAR_HOST_PRESENCE_ACCOUNT_ID=0b7e",
+        "--env=QUILLOMAR_BACKEND_API_BASE=http://127.0.0.1:1",
+        "--env=QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX=" + QString::fromStdString(kKey),
+        "--env=QUILLOMAR_TRUSTED_CONTROLLERS_V2_SNAPSHOT_PATH=" + state + "trusted_controllers_v2",
+        "--env=QUILLOMAR_TRUSTED_CONTROLLERS_V3_SNAPSHOT_PATH=" + state + "trusted_controllers_v3",
+        "--env=QUILLOMAR_TRUSTED_CONTROLLERS_V4_SNAPSHOT_PATH=" + state + "trusted_controllers_v4",
+        "--env=QUILLOMAR_TRUST_SNAPSHOT_FLOOR_PATH=" + state + "trust_snapshot_floor"};
+    EXPECT_EQ(asked.back(), expected);
+
+    says = {.exit_code = 1, .errors = "install FAIL: no desktop\nsecond line\n"};
+    EXPECT_EQ(message(result(helper.enable_hosting())), "启用被控失败: install FAIL: no desktop");
+    EXPECT_EQ(message(result(helper.disable_hosting())), "停用被控失败: install FAIL: no desktop");
+    EXPECT_EQ(asked.back(), QStringList{"uninstall"});
+}
+
+TEST_F(HostHelperTest, TakesOnlyWholeKeys) {
+    EXPECT_EQ(snapshot_verify_keys(""), kKey);
+    EXPECT_EQ(snapshot_verify_keys(" " + kKey + " , " + kKey), kKey + "," + kKey);
+    for (const std::string& bad : {kKey + ",", kKey + "a", std::string(64, 'g')})
+        EXPECT_EQ(message(snapshot_verify_keys(bad)), "账号信任配置失败: 账号 v2 签名公钥格式无效") << bad;
+    environment.unset("QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX");
+    EXPECT_FALSE(snapshot_verify_keys(" "));
+}
+
+TEST_F(HostHelperTest, ReadsWhatTheServiceManagerSays) {
+    const auto status = [&] { return result(helper.read_helper_service_status()).value(); };
+    says = {.exit_code = 113};
+    EXPECT_EQ(status(), HelperServiceStatus());
+    says = {.output = "com.quillomar.host = {\n\tstate = running\n\tpid = 4242\n\tpid = 1\n}\n"};
+    EXPECT_EQ(status(), (HelperServiceStatus{.installed = true, .running = true, .pid = 4242}));
+    says = {.output = "\tstate = running soon\n\tpid = none\n\tpid = 7\n"};
+    EXPECT_EQ(status(), (HelperServiceStatus{.installed = true}));
+}
+
+TEST_F(HostHelperTest, ProbesPermissions) {
+    says = {.output = "  displays: 1\n  granted_permissions: [Screen, Audio]\n"};
+    EXPECT_EQ(result(helper.probe_host_permissions()),
+              (HostPermissionProbe{.screen_granted = true, .probed = true}));
+    says.exit_code = 1;
+    EXPECT_EQ(result(helper.probe_host_permissions()), HostPermissionProbe());
+}
+
+TEST_F(HostHelperTest, ReadsHowControllersAreLetIn) {
+    EXPECT_EQ(
+        auth_from(R"({"mode":"one_time","one_time_active":2.9,"password_set":true,"source":"env"})"),
+        (HostAuthStatus{.mode = Mode::OneTime, .password_set = true, .one_time_active = 2, .source = "env"}));
+    EXPECT_EQ(auth_from(R"({"mode":"account_trust","password_set":"yes"})"),
+              (HostAuthStatus{.mode = Mode::AccountTrust, .source = "unknown"}));
+    EXPECT_EQ(message(auth_from(R"({"mode":"owner"})")), "守护返回未知授权模式: owner");
+    EXPECT_EQ(message(auth_from("[1]\nmore")), "守护输出无法解析: [1]");
+    EXPECT_EQ(message(auth_from(R"({"mode":"one_time","one_time_active":"two"})")), "操作失败，请重试。");
+}
+
+TEST_F(HostHelperTest, SetsHowControllersAreLetIn) {
+    says = {.output = R"({"ok":true})"};
+    EXPECT_EQ(message(result(helper.set_host_auth_mode(Mode::PermanentPassword, "seven77"))),
+              "永久密码至少 8 个字符");
+    EXPECT_FALSE(result(helper.set_host_auth_mode(Mode::AccountTrust, "password")));
+    EXPECT_TRUE(asked.empty());
+    EXPECT_TRUE(result(helper.set_host_auth_mode(Mode::PermanentPassword, "eight888")));
+    EXPECT_EQ(asked.back(), (QStringList{"auth-config", "set-mode", "permanent_password"}));
+    EXPECT_EQ(input, "eight888\n") << "arguments can be seen by everybody";
+
+    says = {.output = R"({"code":"K7QF-9D2M","expires_at_ms":1767225600000})"};
+    EXPECT_EQ(result(helper.issue_one_time_code())->expires_at_ms, 1767225600000);
+    says = {.output = R"({"code":"K7QF-9D2M"})"};
+    EXPECT_EQ(message(result(helper.issue_one_time_code())), "守护返回的一次性码格式异常");
+}
+
+TEST_F(HostHelperTest, TellsWhereItHasLookedForTheProgram) {
+    std::filesystem::remove(program);
+    EXPECT_NE(message(result(helper.disable_hosting())).find(program.string()), std::string::npos);
+    std::ofstream{program};
+    EXPECT_TRUE(result(helper.disable_hosting()));
+    std::filesystem::remove(program);
+    EXPECT_TRUE(result(helper.disable_hosting())) << "it doesn't look again";
+}
+
+TEST(RunHostHelperTest, GivesAllThatTheProgramSays) {
+    const auto run = [](const QString& script, const QString& given = {}) {
+        return result(run_host_helper("sh", {"-c", script}, given));
+    };
+    // More than a pipe holds, so neither stream may wait for the other.
+    const auto much =
+        run("read word; head -c 300000 /dev/zero | tr '\\0' x >&2; echo $word; exit 3", "hello\n");
+    ASSERT_TRUE(much);
+    EXPECT_EQ(much->exit_code, 3);
+    EXPECT_EQ(much->output, "hello\n");
+    EXPECT_EQ(much->errors.size(), 300000);
+    EXPECT_FALSE(run("printf '\\377'")) << "not UTF-8";
+    EXPECT_EQ(run("kill -9 $$")->exit_code, -1);
+    EXPECT_FALSE(result(run_host_helper("/nowhere/program", {}, {})));
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing

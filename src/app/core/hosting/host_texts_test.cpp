@@ -1,0 +1,59 @@
+#include "app/core/hosting/host_texts.h"
+
+#include <gtest/gtest.h>
+
+namespace quillomar::app::testing {
+namespace {
+
+using namespace std::chrono_literals;
+
+TEST(HostTextsTest, CountsMissingPermissions) {
+    const auto state = [](bool screen, bool input, bool probed = true) {
+        const HostPermissionProbe probe{screen, input, probed};
+        return std::pair(host_perms_state_of(probe), missing_permissions(probe));
+    };
+    EXPECT_EQ(state(true, true), std::pair(HostPermsState::Ready, 0));
+    EXPECT_EQ(state(false, true), std::pair(HostPermsState::Missing, 1));
+    EXPECT_EQ(state(true, false), std::pair(HostPermsState::Missing, 2));
+    EXPECT_EQ(state(false, false), std::pair(HostPermsState::Missing, 3));
+    EXPECT_EQ(state(false, false, false), std::pair(HostPermsState::Unknown, 0));
+    EXPECT_EQ(host_perms_state_of({}), HostPermsState::Unknown);
+}
+
+TEST(HostTextsTest, BelievesAFreshHeartbeat) {
+    HostRuntimeStatus status;
+    status.written_at_ms = 100'000;
+    EXPECT_FALSE(is_heartbeat_stale(status, 160'000));
+    EXPECT_TRUE(is_heartbeat_stale(status, 160'001));
+    EXPECT_FALSE(is_heartbeat_stale(status, 95'000));
+    EXPECT_TRUE(is_heartbeat_stale(status, 94'999));
+}
+
+TEST(HostTextsTest, WritesTimesAndIds) {
+    EXPECT_EQ(format_uptime(3'725'000ms), "1h 2m");
+    EXPECT_EQ(format_uptime(125'000ms), "2m 5s");
+    EXPECT_EQ(short_technical_id(""), "—");
+    EXPECT_EQ(short_technical_id("0123456789abcdef"), "0123456789abcdef");
+    EXPECT_EQ(short_technical_id("c04f9a1722222222222222222222 3be2"), "c04f9a17…3be2");
+    EXPECT_EQ(group_access_id("384 19207"), (QStringList{"384", "192", "07"}));
+}
+
+TEST(HostTextsTest, SaysWhatIsWrongWithARegistration) {
+    set_language(Language::English);
+    EXPECT_EQ(host_registration_error_text("totp_locked").now(),
+              "Too many wrong codes. Verification is locked for a while; try again later.");
+    EXPECT_EQ(host_registration_error_text("http_503").now(), "Could not add this computer: http_503");
+    EXPECT_TRUE(host_registration_error_text("host_enrollment_delivery_rejected")
+                    .now()
+                    .contains("(host_enrollment_delivery_rejected)"));
+
+    client::bridge::TrustLocalStatus trust;
+    EXPECT_EQ(trust_strip_text(trust, 0).now(), "Authorized controllers: not read yet");
+    trust.latch.emplace().updated_at_ms = 5'000;
+    trust.verified_controller_count = 3;
+    EXPECT_EQ(trust_strip_text(trust, 17'900).now(), "3 authorized controllers · Snapshot refreshed 12s ago");
+    EXPECT_EQ(trust_strip_text(trust, 0).now(), "3 authorized controllers · Snapshot refreshed 0s ago");
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing

@@ -1,0 +1,104 @@
+#include "app/ui/hosting/host_identity_panel.h"
+
+#include <QSysInfo>
+
+#include "app/ui/controls/containers.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/status.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kThisDevice{u"This device", u"本设备", u"本裝置"};
+constexpr Text kHost{u"Host", u"主机", u"主機"};
+constexpr Text kAccessId{u"Access ID", u"访问 ID", u"存取 ID"};
+constexpr Text kLoading{u"Loading...", u"加载中...", u"載入中..."};
+constexpr Text kAliasFailed{u"Failed to load alias", u"别名加载失败", u"別名載入失敗"};
+constexpr Text kNoAlias{u"Alias not assigned · re-register this device", u"尚未分配别名 · 请重新注册本设备",
+                        u"尚未指派別名 · 請重新註冊本裝置"};
+constexpr Text kPassword{u"Access password", u"访问密码", u"存取密碼"};
+constexpr Text kNotEnabled{u"Not enabled", u"未启用", u"未啟用"};
+constexpr Text kAdvanced{u"Advanced", u"高级", u"進階"};
+constexpr Text kTechnicalId{u"Technical ID", u"技术标识", u"技術識別碼"};
+constexpr Text kUnavailable{u"Unavailable · %1", u"不可用 · %1", u"無法使用 · %1"};
+
+QWidget* identity_row(Words name, const std::vector<Item>& value) {
+    constexpr int kNameWidth = 116;
+    auto* const label = new Label(std::move(name), kBody, &AppPalette::label_secondary);
+    label->setFixedWidth(kNameWidth);
+    QHBoxLayout* const content = row({label, 12}, {12, 6, 8, 6});
+    add(*content, value);
+    QWidget* const line = box(content);
+    line->setMinimumHeight(40);
+    return line;
+}
+
+}  // namespace
+
+HostIdentityPanel::HostIdentityPanel(App& app)
+    : app_(app),
+      access_state_(new Label("identity-access-state")),
+      access_id_(new DisplayIdText({})),
+      copy_access_id_(new CopyIconButton("identity-copy-display-id")),
+      advanced_(new IconButton("identity-advanced-toggle", "chevron-down", kAdvanced)),
+      technical_state_(new Label("identity-technical-state")),
+      technical_id_(new CopyableValueRow("identity-technical-host-id")),
+      technical_row_(identity_row(kTechnicalId, {stretched(technical_state_), stretched(technical_id_)})) {
+    technical_state_->set_lines(4);
+    auto* const host = new Label("identity-hostname", Words(QSysInfo::machineHostName()));
+    host->set_lines(2);
+    setLayout(column({new GroupedSection(
+        kThisDevice,
+        {identity_row(kHost, {stretched(host)}),
+         identity_row(kAccessId, {stretched(access_state_), stretched(access_id_), 8, copy_access_id_}),
+         identity_row(kPassword,
+                      {new StatusDot("", MacStatusKind::Off), 8, stretched(new Label(kNotEnabled))}),
+         identity_row(kAdvanced, {kStretch, advanced_}), technical_row_})}));
+
+    connect(copy_access_id_, &CopyIconButton::clicked, this,
+            [this] { copy_access_id_->copy(app_.this_computer.access_id()); });
+    connect(advanced_, &IconButton::clicked, this, [this] {
+        advanced_open_ = !advanced_open_;
+        refresh();
+    });
+    connect(&app.this_computer, &ThisComputer::changed, this, &HostIdentityPanel::refresh);
+    connect(&app.account, &AccountSessionManager::session_installed, &app.this_computer,
+            &ThisComputer::load_host_alias);
+    app.this_computer.load_host_alias();
+    refresh();
+}
+
+void HostIdentityPanel::refresh() {
+    advanced_->set_icon(advanced_open_ ? "chevron-up" : "chevron-down");
+    technical_row_->setVisible(advanced_open_);
+    show_access_id();
+    show_technical_id();
+}
+
+void HostIdentityPanel::show_access_id() {
+    const ThisComputer& computer = app_.this_computer;
+    const QString id = computer.hosts_loading() ? QString() : computer.access_id();
+    access_id_->say(Words(id));
+    access_id_->setVisible(!id.isEmpty());
+    copy_access_id_->setVisible(!id.isEmpty());
+    access_state_->setVisible(id.isEmpty());
+    const bool unregistered = !computer.hosts_loading() && computer.hosts_error().empty();
+    access_state_->set_ink(unregistered ? &AppPalette::danger : &AppPalette::label_secondary);
+    access_state_->say(unregistered ? kNoAlias : computer.hosts_loading() ? kLoading : kAliasFailed);
+}
+
+void HostIdentityPanel::show_technical_id() {
+    const ThisComputer& computer = app_.this_computer;
+    const bool failed = !computer.identity_loading() && !computer.identity_error().empty();
+    const QString id = QString::fromStdString(computer.host_id());
+    technical_id_->set_value(id);
+    technical_id_->setVisible(!id.isEmpty());
+    technical_state_->setVisible(id.isEmpty());
+    technical_state_->set_ink(failed ? &AppPalette::danger : &AppPalette::label_secondary);
+    if (failed)
+        technical_state_->say({kUnavailable, {QString::fromStdString(computer.identity_error())}});
+    else
+        technical_state_->say(computer.identity_loading() ? Words(kLoading) : Words(QStringLiteral("—")));
+}
+
+}  // namespace quillomar::app

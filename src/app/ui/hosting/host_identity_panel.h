@@ -1,0 +1,33 @@
+#pragma once
+
+#include "app/core/app/app.h"
+#include "app/ui/controls/copy_button.h"
+#include "app/ui/controls/icon_button.h"
+#include "app/ui/controls/small_parts.h"
+
+namespace quillomar::app {
+
+/// By which name and numbers this computer is known to others, for the page that shows when nobody is signed
+/// in.
+class HostIdentityPanel : public QWidget {
+    Q_OBJECT
+ public:
+    explicit HostIdentityPanel(App& app);
+
+ private:
+    void refresh();
+    void show_access_id();
+    void show_technical_id();
+
+    App& app_;
+    Label* const access_state_;
+    DisplayIdText* const access_id_;
+    CopyIconButton* const copy_access_id_;
+    IconButton* const advanced_;
+    Label* const technical_state_;
+    CopyableValueRow* const technical_id_;
+    QWidget* const technical_row_;
+    bool advanced_open_ = false;
+};
+
+}  // namespace quillomar::app

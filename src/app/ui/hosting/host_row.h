@@ -1,0 +1,28 @@
+#pragma once
+
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/pressable.h"
+#include "app/ui/controls/small_parts.h"
+
+namespace quillomar::app {
+
+/// A line of the page about hosting that can be pressed: a sign, a title, and what it means in small.
+class HostRow : public Pressable {
+    Q_OBJECT
+ public:
+    HostRow(const char* name, const char* icon, Words title, Words subtitle = {});
+
+    void set_sign(const char* icon, Ink ink) { icon_->set_icon(icon, ink); }
+    void say_subtitle(Words words) { subtitle_->say(std::move(words)); }
+
+    QSize sizeHint() const override { return layout()->sizeHint(); }
+
+ protected:
+    void paintEvent(QPaintEvent* event) override;
+
+ private:
+    IconView* const icon_;
+    Label* const subtitle_;
+};
+
+}  // namespace quillomar::app

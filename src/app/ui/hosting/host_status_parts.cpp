@@ -1,0 +1,247 @@
+#include "app/ui/hosting/host_status_parts.h"
+
+#include <QPainter>
+#include <QScrollBar>
+#include <cmath>
+
+#include "app/ui/controls/containers.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/look/drawing.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kStopped{u"Stopped"};
+constexpr Text kRunning{u"Running"};
+constexpr Text kRunningAs{u"Running · %1"};
+constexpr Text kPermissionsUnknown{u"权限 未知"};
+constexpr Text kPermissionsMissing{u"权限缺 %1 项"};
+constexpr Text kPermissionsReady{u"权限 Ready"};
+constexpr Text kStartsAtLogin{u"开机自启 On"};
+constexpr Text kStaysOff{u"开机自启 Off"};
+
+constexpr Text kNoData{u"无运行数据"};
+constexpr Text kStaleData{u"无运行数据 (心跳陈旧)"};
+constexpr Text kRuntimeStatus{u"运行状态"};
+
+constexpr Text kLog{u"日志"};
+constexpr Text kNoLog{u"暂无日志"};
+
+constexpr Text kNotRegistered{u"Not registered", u"未注册", u"未註冊"};
+constexpr Text kRegistering{u"Registering…", u"正在注册…", u"正在註冊…"};
+constexpr Text kRegistered{u"Registered ✓", u"已注册 ✓", u"已註冊 ✓"};
+constexpr Text kRegistrationFailed{u"Registration failed", u"注册失败", u"註冊失敗"};
+
+constexpr Type kChipType{12.5, kSemibold};
+constexpr double kChipIcon = 14;
+constexpr double kDot = 8;
+
+constexpr QColor kLogFill{0x1C, 0x1C, 0x1E};
+constexpr QColor kLogText{255, 255, 255, 0xD8};
+constexpr QColor kLogFaint{255, 255, 255, 0x8A};
+
+}  // namespace
+
+// Chips
+
+StatusChipRow::StatusChipRow(const char* name) {
+    setObjectName(name);
+    QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Minimum);
+    policy.setHeightForWidth(true);
+    setSizePolicy(policy);
+}
+
+void StatusChipRow::set_chips(std::vector<StatusChip> chips) {
+    chips_ = std::move(chips);
+    QStringList texts;
+    for (const StatusChip& chip : chips_) texts << chip.text.now();
+    setAccessibleName(texts.join(u", "));
+    updateGeometry();
+    update();
+}
+
+std::vector<QRectF> StatusChipRow::places(double width) const {
+    constexpr double kBetween = 12, kBetweenLines = 8;
+    std::vector<QRectF> places;
+    double x = 0, y = 0;
+    for (const StatusChip& chip : chips_) {
+        const double text = std::ceil(text_width(chip.text.now(), kChipType)) + 1;
+        const QSizeF size =
+            chip.icon ? QSizeF(10 + kChipIcon + 6 + text + 10, 28) : QSizeF(kDot + 6 + text, 18);
+        if (x > 0 && x + size.width() > width) {
+            x = 0;
+            y += size.height() + kBetweenLines;
+        }
+        places.emplace_back(QPointF(x, y), size);
+        x += size.width() + kBetween;
+    }
+    return places;
+}
+
+QSize StatusChipRow::sizeHint() const {
+    const auto all = places(QWIDGETSIZE_MAX);
+    return all.empty() ? QSize(0, 0) : QSizeF(all.back().right(), all.back().bottom()).toSize();
+}
+
+int StatusChipRow::heightForWidth(int width) const {
+    const auto all = places(width);
+    return all.empty() ? 0 : qRound(all.back().bottom());
+}
+
+void StatusChipRow::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    const auto all = places(width());
+    for (std::size_t i = 0; i < all.size(); ++i) {
+        const auto& [icon, ink, text] = chips_[i];
+        const QRectF& place = all[i];
+        QRectF sign(place.topLeft(), QSizeF(kDot, place.height()));
+        if (icon) {
+            draw_box(painter, place, kControlRadius, faded(ink.now(), 0.08), faded(ink.now(), 0.4), 1);
+            sign = QRectF(place.left() + 10, place.top(), kChipIcon, place.height());
+            draw_icon(painter, sign, icon, kChipIcon, ink.now());
+        } else {
+            draw_box(painter, QRectF(sign.left(), sign.center().y() - kDot / 2, kDot, kDot), kDot / 2,
+                     ink.now());
+        }
+        draw_text(painter,
+                  QRectF(sign.right() + 6, place.top(), place.right() - sign.right() - 6, place.height()),
+                  text.now(), kChipType, app_palette().label_primary);
+    }
+}
+
+std::vector<StatusChip> host_status_chips(const HelperServiceStatus& service,
+                                          const std::optional<HostPermissionProbe>& permissions) {
+    const Ink good = &AppPalette::success, neutral = &AppPalette::neutral;
+    std::vector<StatusChip> chips;
+    if (!service.running) {
+        chips.push_back({"stop-circle", neutral, kStopped});
+    } else {
+        chips.push_back({"play-circle", good,
+                         service.pid ? Words(kRunningAs, {QString::number(*service.pid)}) : Words(kRunning)});
+    }
+    switch (host_perms_state_of(permissions)) {
+        case HostPermsState::Unknown:
+            chips.push_back({"question-circle", neutral, kPermissionsUnknown});
+            break;
+        case HostPermsState::Missing:
+            chips.push_back({"shield-exclamation",
+                             &AppPalette::warning,
+                             {kPermissionsMissing, {QString::number(missing_permissions(permissions))}}});
+            break;
+        case HostPermsState::Ready: chips.push_back({"shield-check", good, kPermissionsReady}); break;
+    }
+    chips.push_back(service.installed ? StatusChip{"power", good, kStartsAtLogin}
+                                      : StatusChip{"power", neutral, kStaysOff});
+    return chips;
+}
+
+// What the daemon tells
+
+RuntimeStatusCard::RuntimeStatusCard()
+    : no_data_text_(new Label("host-no-runtime-data", {}, kBody, &AppPalette::label_secondary)),
+      no_data_(box(row({new IconView("cloud-slash", 16), 10, stretched(no_data_text_)}))),
+      version_(new Label("host-version", {}, kSmall, &AppPalette::label_secondary)),
+      pops_(new StatusChipRow("host-pops")),
+      shield_(new IconView("shield-check", 14)),
+      verified_(new Label("host-verified", {}, kStrong)),
+      trust_(new Label("host-trust", {}, kBody, &AppPalette::label_secondary)),
+      uptime_(new Label("host-uptime", {}, kBody, &AppPalette::label_secondary)),
+      data_(box(column({row({new Label(kRuntimeStatus, kTitle), kStretch, version_}), 12, pops_, 12,
+                        row({shield_, 8, verified_, 6, stretched(trust_)}), 8,
+                        row({new IconView("clock", 14), 8, stretched(uptime_)})}))) {
+    setLayout(column({new Card(column({no_data_, data_}))}));
+}
+
+void RuntimeStatusCard::show_status(const std::optional<HostRuntimeStatus>& status, std::int64_t now_ms) {
+    const bool usable = status && !is_heartbeat_stale(*status, now_ms);
+    no_data_->setVisible(!usable);
+    data_->setVisible(usable);
+    no_data_text_->say(status ? kStaleData : kNoData);
+    if (!usable) return;
+
+    version_->say(Words("v" + QString::fromStdString(status->host_version)));
+    std::vector<StatusChip> pops;
+    for (const HostPopStatus& pop : status->pops) {
+        pops.push_back({nullptr, pop.relay_live ? &AppPalette::success : &AppPalette::danger,
+                        Words(QString::fromStdString(pop.region))});
+    }
+    pops_->set_chips(std::move(pops));
+
+    const auto& [verified, epoch, controllers] = status->trust;
+    const Ink ink = verified ? &AppPalette::success : &AppPalette::danger;
+    shield_->set_icon(verified ? "shield-check" : "shield-exclamation", ink);
+    verified_->set_ink(ink);
+    verified_->say(Words(QString(verified ? "Verified" : "Unverified")));
+    QString trust = QString("· epoch %1").arg(epoch);
+    if (controllers > 0) trust += QString(" · %1 controllers").arg(controllers);
+    trust_->say(Words(trust));
+    const std::chrono::milliseconds uptime(status->written_at_ms - status->started_at_ms);
+    uptime_->say(Words(QString("uptime %1 · %2")
+                           .arg(format_uptime(uptime),
+                                QString::fromStdString(status->lan_addr.value_or(status->bind_addr)))));
+}
+
+DaemonLogBox::DaemonLogBox()
+    : copy_(new CopyIconButton("host-log-copy", kLogFaint)),
+      text_(new Label("host-log-lines", {}, {11.5, 400, true}, kLogText)),
+      empty_(new Label("host-log-empty", kNoLog, kBody, kLogFaint)),
+      scroll_(new ScrollArea(text_)) {
+    constexpr int kHeight = 220;
+    text_->setAlignment(Qt::AlignTop);
+    scroll_->setFixedHeight(kHeight);
+    auto* const title = new Label(kLog, kStrong, kLogText);
+    setLayout(column({row({title, kStretch, copy_}), 8, scroll_, empty_}, {14, 8, 8, 12}));
+    QScrollBar* const bar = scroll_->verticalScrollBar();
+    connect(bar, &QScrollBar::rangeChanged, this, [this, bar] {
+        if (at_end_) bar->setValue(bar->maximum());
+    });
+    connect(copy_, &CopyIconButton::clicked, this, [this] { copy_->copy(lines_.join(u'\n')); });
+    set_lines({});
+}
+
+void DaemonLogBox::set_lines(const QStringList& lines) {
+    const QScrollBar* const bar = scroll_->verticalScrollBar();
+    at_end_ = bar->value() == bar->maximum();
+    lines_ = lines;
+    text_->say(Words(lines.join(u'\n')));
+    scroll_->setVisible(!lines.isEmpty());
+    empty_->setVisible(lines.isEmpty());
+    copy_->setEnabled(!lines.isEmpty());
+}
+
+void DaemonLogBox::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    draw_box(painter, rect(), kCardRadius, kLogFill, kOverlayEdge);
+    painter.fillRect(QRectF(0, copy_->geometry().bottom() + 4, width(), hairline(painter)), kOverlayEdge);
+}
+
+// The account
+
+RegistrationStatusRow::RegistrationStatusRow(Words label, Words hint)
+    : hint_(std::move(hint)),
+      state_(new Label("host-registration-state", {}, kStrong)),
+      error_(new Label("host-registration-error", {}, kSmall, &AppPalette::label_secondary)) {
+    constexpr int kLabelWidth = 92;
+    auto* const name = new Label(std::move(label), kBody, &AppPalette::label_secondary);
+    name->setFixedWidth(kLabelWidth);
+    setLayout(row({Item(name).aligned(Qt::AlignTop), 12, stretched(column({state_, 4, error_}))}));
+}
+
+void RegistrationStatusRow::show_registration(const HostRegistration& registration) {
+    using State = HostRegistration::State;
+    const auto show = [&](const Words& words, Ink ink = &AppPalette::label_secondary) {
+        state_->set_ink(ink);
+        state_->say(words);
+    };
+    switch (registration.state) {
+        case State::Idle: show(kNotRegistered); break;
+        case State::InProgress: show(kRegistering); break;
+        case State::Registered: show(kRegistered, &AppPalette::success); break;
+        case State::Failed: show(kRegistrationFailed, &AppPalette::danger); break;
+        case State::Unavailable: show(hint_); break;
+    }
+    const bool explained = registration.state == State::Failed && !registration.error.empty();
+    error_->say(explained ? host_registration_error_text(registration.error) : Words());
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,190 @@
+#include "app/ui/hosting/this_device_panel.h"
+
+#include <QPainter>
+#include <QSysInfo>
+
+#include "app/core/common/coroutine.h"
+#include "app/core/hosting/host_texts.h"
+#include "app/ui/controls/containers.h"
+#include "app/ui/controls/copy_button.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/mac_button.h"
+#include "app/ui/look/drawing.h"
+#include "base/clock.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kThisDevice{u"This device · How others connect", u"本设备 · 供他人连接",
+                           u"本裝置 · 供他人連線"};
+constexpr Text kNoAccessId{u"An access ID has not been assigned. Finish host setup to create one.",
+                           u"尚未分配访问 ID。完成被控设置后即可生成。",
+                           u"尚未指派存取 ID。完成被控設定後即可產生。"};
+constexpr Text kSetUp{u"Set up", u"去设置", u"前往設定"};
+
+constexpr Text kPassword{u"Access password", u"访问密码", u"存取密碼"};
+constexpr Text kNotSet{u"Not set", u"未设置", u"未設定"};
+constexpr Text kHidden{u"••••••••"};
+constexpr Text kConfigured{u"Configured", u"已设置", u"已設定"};
+constexpr Text kShowStatus{u"Show password status", u"显示密码状态", u"顯示密碼狀態"};
+constexpr Text kUpdatePassword{u"Update access password", u"更新访问密码", u"更新存取密碼"};
+constexpr Text kAllow{u"Allow remote control", u"允许远程控制", u"允許遠端控制"};
+constexpr Text kUnattended{u"Unattended access", u"无人值守访问", u"無人值守存取"};
+constexpr Text kHost{u"Host", u"主机", u"主機"};
+constexpr Text kTechnicalId{u"Technical ID", u"技术标识", u"技術識別碼"};
+constexpr Text kManage{u"Manage", u"管理", u"管理"};
+
+constexpr int kRowHeight = 42;
+
+/// What something is called, and at the right how it is, above a line.
+QWidget* panel_row(Words name, const std::vector<Item>& value) {
+    QHBoxLayout* const content = row({new Label(std::move(name), kBody, &AppPalette::label_secondary), 12});
+    add(*content, value);
+    QWidget* const line = box(column({stretched(content), new Divider}));
+    line->setMinimumHeight(kRowHeight);
+    return line;
+}
+
+Label* value_label(const char* name, const Type& type = kBody) {
+    auto* const label = new Label(name, {}, type);
+    label->setAlignment(Qt::AlignRight);
+    label->set_lines(1);
+    return label;
+}
+
+}  // namespace
+
+QWidget* make_this_device_panel(App& app) { return new ThisDevicePanel(app); }
+
+/// The id in large digits, smaller where there is little room.
+class ThisDevicePanel::AccessId : public QWidget {
+ public:
+    AccessId() {
+        setObjectName("home-access-id");
+        setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+        setFixedHeight(line_height(kDigits));
+    }
+    void set_id(const QString& id) {
+        groups_ = group_access_id(id);
+        setAccessibleName(groups_.join(u' '));
+        update();
+    }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        double width = 2 * kGap;
+        for (const QString& group : groups_) width += text_width(group, kDigits);
+        QPainter painter(this);
+        const double scale = std::min(1.0, this->width() / width);
+        painter.translate(0, height() * (1 - scale) / 2);
+        painter.scale(scale, scale);
+        double x = 0;
+        for (qsizetype i = 0; i < groups_.size(); ++i) {
+            const double group = text_width(groups_[i], kDigits);
+            const AppPalette& look = app_palette();
+            draw_text(painter, QRectF(x, 0, group + 1, height()), groups_[i], kDigits,
+                      i == 1 ? look.accent : look.label_primary);
+            x += group + kGap;
+        }
+    }
+
+ private:
+    static constexpr Type kDigits{40, kSemibold, true};
+    static constexpr double kGap = 18;
+
+    QStringList groups_;
+};
+
+ThisDevicePanel::ThisDevicePanel(App& app)
+    : app_(app),
+      grant_(new GrantExpiryBanner),
+      access_id_(new AccessId),
+      reach_(new QWidget),
+      no_reach_(new QWidget),
+      password_(value_label("home-password-status")),
+      eye_(new IconButton("home-password-eye", "eye", kShowStatus)),
+      allowed_(new AppSwitch("home-allow-remote-control", kAllow)),
+      unattended_(new AppSwitch("home-unattended-access", kUnattended)),
+      technical_id_(value_label("home-technical-id", kMono)),
+      trust_(new Label("home-trust-strip", {}, kCaption, &AppPalette::label_secondary)) {
+    auto* const copy = new CopyIconButton("home-access-id-copy");
+    reach_->setLayout(row({stretched(access_id_), 12, copy}));
+    auto* const set_up =
+        new MacButton("home-host-set-up", kSetUp, MacButtonVariant::Secondary, MacButtonSize::Small);
+    no_reach_->setLayout(
+        row({stretched(new Label("home-no-access-id", kNoAccessId, kBody, &AppPalette::label_secondary)), 12,
+             set_up}));
+    auto* const update_password = new IconButton("home-password-update", "arrow-clockwise", kUpdatePassword);
+    auto* const host = value_label("home-host-name");
+    host->say(Words(QSysInfo::machineHostName()));
+    auto* const manage =
+        new MacButton("home-trust-manage", kManage, MacButtonVariant::Plain, MacButtonSize::Small);
+
+    setLayout(column({new Card(column({
+        new Label("home-identity-title", kThisDevice, kTitle),
+        12,
+        grant_,
+        14,
+        reach_,
+        no_reach_,
+        10,
+        panel_row(kPassword, {stretched(password_), 8, eye_, 4, update_password}),
+        panel_row(kAllow, {kStretch, allowed_}),
+        panel_row(kUnattended, {kStretch, unattended_}),
+        panel_row(kHost, {stretched(host)}),
+        panel_row(kTechnicalId, {stretched(technical_id_)}),
+        10,
+        row({stretched(trust_), 12, manage}),
+    }))}));
+
+    connect(grant_, &Pressable::clicked, this, [this] { app_.stage.show(Page::TrustCenter); });
+    connect(manage, &MacButton::clicked, this, [this] { app_.stage.show(Page::TrustCenter); });
+    connect(copy, &CopyIconButton::clicked, this,
+            [this, copy] { copy->copy(app_.this_computer.access_id()); });
+    connect(set_up, &MacButton::clicked, this, &ThisDevicePanel::open_host_settings);
+    connect(update_password, &IconButton::clicked, this, &ThisDevicePanel::open_host_settings);
+    connect(unattended_, &AppSwitch::wanted, this, &ThisDevicePanel::open_host_settings);
+    connect(allowed_, &AppSwitch::wanted, this, &ThisDevicePanel::toggle_remote_control);
+    connect(eye_, &IconButton::clicked, this, [this] {
+        show_password_status_ = !show_password_status_;
+        refresh_password();
+    });
+    connect(&app.this_computer, &ThisComputer::changed, this, &ThisDevicePanel::refresh);
+    connect(&app.trust_center, &TrustCenter::changed, this, &ThisDevicePanel::refresh);
+    connect(&app.device_list, &DeviceList::loaded, &app.this_computer, &ThisComputer::refresh);
+    app.this_computer.refresh();
+    refresh();
+}
+
+void ThisDevicePanel::refresh() {
+    const ThisComputer& computer = app_.this_computer;
+    const auto& auth = computer.auth();
+    const QString id = computer.access_id();
+    grant_->show_expiry(app_.trust_center.home_grant_expiry());
+    access_id_->set_id(id);
+    reach_->setVisible(!id.isEmpty());
+    no_reach_->setVisible(id.isEmpty());
+    refresh_password();
+    allowed_->set_on(computer.service() && computer.service()->running);
+    allowed_->setEnabled(!computer.busy());
+    unattended_->set_on(auth && auth->mode == HostAuthModeOption::PermanentPassword);
+    technical_id_->say(Words(short_technical_id(QString::fromStdString(computer.host_id()))));
+    trust_->say(
+        trust_strip_text(app_.device_list.trust_status(), static_cast<std::int64_t>(base::unix_time_ms())));
+}
+
+void ThisDevicePanel::refresh_password() {
+    const auto& auth = app_.this_computer.auth();
+    const bool is_set = auth && auth->password_set;
+    password_->say(!is_set ? kNotSet : show_password_status_ ? kConfigured : kHidden);
+    eye_->setEnabled(is_set);
+    eye_->set_icon(show_password_status_ ? "eye-slash" : "eye");
+}
+
+QFuture<void> ThisDevicePanel::toggle_remote_control(bool on) {
+    const auto done = co_await app_.this_computer.set_hosting_enabled(on);
+    if (done) co_return;
+    app_.stage.tell(Notice{.text = done.error().text(), .time = std::chrono::seconds(10)});
+}
+
+}  // namespace quillomar::app
