@@ -6,6 +6,11 @@
 
 namespace quillomar::app {
 
+int next_display_request_number(int last) {
+    constexpr int kNumbers = 65'535;
+    return last % kNumbers + 1;
+}
+
 DisplayResolutionRequestTracker::DisplayResolutionRequestTracker(Library& library, RemoteSession& session)
     : library_(library), session_(session) {
     timer_.setSingleShot(true);
@@ -23,10 +28,9 @@ DisplayResolutionRequestTracker::DisplayResolutionRequestTracker(Library& librar
 
 /// Only hosts that tell variants apart tell which request they answer, too.
 DisplayModeRequest DisplayResolutionRequestTracker::numbered(const std::optional<ResolutionChoice>& choice) {
-    constexpr int kNumbers = 65'535;
     const auto& report = session_.supported_resolutions();
     const bool is_tracked = report && report->current_hidpi;
-    if (is_tracked) last_number_ = last_number_ % kNumbers + 1;
+    if (is_tracked) last_number_ = next_display_request_number(last_number_);
     const int number = is_tracked ? last_number_ : 0;
     if (!choice) return {.restore = true, .number = number};
     return {.width = choice->width, .height = choice->height, .variant = choice->variant, .number = number};

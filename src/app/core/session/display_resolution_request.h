@@ -22,6 +22,9 @@ struct ResolutionChoice {
     bool request_hidpi = true;  ///< also for hosts that don't tell variants apart
 };
 
+/// Requests have the numbers 1 to 65535, and round again.
+int next_display_request_number(int last);
+
 /// Has a remote display switched to another mode, and knows how that goes.
 class DisplayResolutionRequestTracker : public QObject {
     Q_OBJECT

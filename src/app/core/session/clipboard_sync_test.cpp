@@ -1,0 +1,126 @@
+#include "app/core/session/clipboard_sync.h"
+
+#include <gmock/gmock.h>
+
+#include "app/core/session/testing/shown_session.h"
+#include "platform/testing/fake_clipboard.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using Send = call::session_send_clipboard_text;
+
+class ClipboardSyncTest : public ::testing::Test, protected ShownSession {
+ protected:
+    ClipboardSyncTest() { session.clipboard_sync.clipboard = &clipboard; }
+
+    /// It looks at the clipboard at once when somebody comes back.
+    void check() {
+        session.set_away(true);
+        session.set_away(false);
+        for (int round = 0; round < 5; ++round) QCoreApplication::processEvents();
+    }
+    void copy(const std::string& text) {
+        clipboard.copy(text);
+        check();
+    }
+    void refuse(const char* code) {
+        library.answer<Send>({.error = bridge::ConnectErrorInfo{{}, code, ""}});
+        for (int round = 0; round < 5; ++round) QCoreApplication::processEvents();
+    }
+    /// The texts that were sent since the last time.
+    std::vector<std::string> sent() {
+        std::vector<std::string> texts;
+        const auto asked = library.asked<Send>();
+        for (std::size_t i = std::exchange(seen_, asked.size()); i < asked.size(); ++i)
+            texts.push_back(std::get<1>(asked[i]));
+        return texts;
+    }
+
+    quillomar::testing::FakeClipboard clipboard;
+
+ private:
+    std::size_t seen_ = 0;
+};
+
+TEST_F(ClipboardSyncTest, SendsWhatIsCopiedHereOnce) {
+    library.answer_always<Send>({});
+    copy("one");
+    check();
+    copy("one");
+    copy("two");
+    clipboard.copy(std::nullopt);
+    check();
+    EXPECT_THAT(sent(), ElementsAre("one", "two"));
+
+    session.set_shown(false);
+    copy("three");
+    EXPECT_THAT(sent(), IsEmpty()) << "another tab may be shown, and gets it";
+    session.set_shown(true);
+    EXPECT_TRUE(wait_until([&] { return !library.asked<Send>().empty() && sent().size() == 1; }))
+        << "it looks by itself, too";
+}
+
+TEST_F(ClipboardSyncTest, TakesWhatIsCopiedThereAndSendsNoEcho) {
+    library.answer_always<Send>({});
+    copy("here");
+    library.answer<call::session_receive_video_frame>({.clipboard_text = "from there"});
+    EXPECT_TRUE(wait_until([&] { return clipboard.text() == "from there"; }));
+    check();
+    EXPECT_THAT(sent(), ElementsAre("here"));
+    copy("here");
+    EXPECT_THAT(sent(), ElementsAre("here")) << "the remote computer has another text by now";
+
+    const auto polls = library.asked<call::session_receive_video_frame>().size();
+    library.answer<call::session_receive_video_frame>({.clipboard_text = std::string(262'145, 'x')});
+    wait_until([&] { return library.asked<call::session_receive_video_frame>().size() > polls; });
+    EXPECT_EQ(clipboard.text(), "here");
+}
+
+TEST_F(ClipboardSyncTest, SaysOnceWhatIsTooLarge) {
+    library.answer_always<Send>({});
+    copy(std::string(262'144, 'x'));
+    EXPECT_EQ(sent().size(), 1U);
+    EXPECT_EQ(stage.notices(), 0);
+    for (int time = 0; time < 2; ++time) copy(std::string(262'145, 'x'));
+    EXPECT_THAT(sent(), IsEmpty());
+    EXPECT_EQ(stage.notices(), 1);
+    EXPECT_EQ(stage.notice()->text.now(),
+              "Copied text is over 256 KB and was not sent to the remote computer.");
+}
+
+TEST_F(ClipboardSyncTest, WhatFailsIsTriedAgainOrTold) {
+    const struct {
+        const char* code;
+        const char* told;
+        bool tried_again;
+    } cases[] = {
+        {"clipboard_host_caps_pending", "", true},
+        {"clipboard_host_caps_unknown", "Clipboard sync is paused", true},
+        {"clipboard_host_caps_unknown", "", true},
+        {"clipboard_peer_unsupported", "Copied text is too long ", false},
+        {"clipboard_too_large", "Copied text is over 256 ", false},
+    };
+    int number = 0;
+    for (const auto& one : cases) {
+        const std::string text = "text " + std::to_string(++number);
+        stage.dismiss_notice();
+        copy(text);
+        refuse(one.code);
+        EXPECT_THAT(sent(), ElementsAre(text));
+        const QString told = stage.notice() ? stage.notice()->text.now() : QString();
+        EXPECT_EQ(told.left(24), one.told);
+        check();
+        if (one.tried_again) {
+            EXPECT_THAT(sent(), ElementsAre(text));
+            library.answer<Send>({});
+            check();
+        }
+        EXPECT_THAT(sent(), IsEmpty());
+    }
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing

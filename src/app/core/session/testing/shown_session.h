@@ -1,0 +1,42 @@
+#pragma once
+
+#include "app/core/session/remote_session.h"
+#include "app/core/testing/fake_library.h"
+#include "app/core/testing/result.h"
+
+namespace quillomar::app::testing {
+
+/// A session that somebody looks at, with a library that answers what the test says.
+struct ShownSession {
+    ShownSession() {
+        set_language(Language::English);
+        session.set_shown(true);
+    }
+
+    /// The session has a picture of this size then, which shows that part of the remote desktop.
+    void receive_frame(QSize size, std::optional<bridge::RemoteDisplayRectDto> part = {}) {
+        library.answer<call::session_receive_video_frame>(
+            {.frame = bridge::VideoFrame{.width = size.width(),
+                                         .height = size.height(),
+                                         .display_path = bridge::DisplayPathDto::Texture,
+                                         .display_rect = part}});
+        if (!wait_until([&] { return session.frame_size() == size; })) qFatal("The picture doesn't come");
+    }
+    /// What the session has sent so far, without its number.
+    std::vector<bridge::InputEvent> sent_input() const {
+        std::vector<bridge::InputEvent> events;
+        for (const auto& [number, event] : library.asked<call::session_send_input_event>())
+            events.push_back(event);
+        return events;
+    }
+
+    FakeLibrary library;
+    Stage stage;
+    TransmitResolutionStore transmit_resolution;
+    RemoteSession session{
+        library, stage, transmit_resolution, {.session = 7, .label = "Studio", .target = ""}, [] {
+            return QPromise<bool>().future();
+        }};
+};
+
+}  // namespace quillomar::app::testing
