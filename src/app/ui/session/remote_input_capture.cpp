@@ -1,0 +1,80 @@
+#include "app/ui/session/remote_input_capture.h"
+
+#include <QKeyEvent>
+
+#include "app/core/session/keyboard_codes.h"
+#include "app/ui/session/key_repeat.h"
+
+namespace quillomar::app {
+namespace {
+
+int usage_of(const QKeyEvent& event) {
+    constexpr quint32 kX11Offset = 8;  // to the kernel's codes
+    return event.nativeScanCode() < kX11Offset ? 0 : hid_usage(event.nativeScanCode() - kX11Offset);
+}
+
+}  // namespace
+
+RemoteInputCapture::RemoteInputCapture(RemoteVideoView* view, RemoteSession& session)
+    : QObject(view), view_(view), session_(&session) {
+    view->installEventFilter(this);
+    connect(&session, &RemoteSession::changed, this, [&session] {
+        if (session.is_ending()) session.input.release_all();
+    });
+}
+
+bool RemoteInputCapture::eventFilter(QObject*, QEvent* event) {
+    if (!session_) return false;
+    switch (event->type()) {
+        case QEvent::ShortcutOverride:  // accepted, it comes as a key and not as a shortcut
+            if (usage_of(*static_cast<QKeyEvent*>(event)) == 0) return false;
+            event->accept();
+            return true;
+        case QEvent::KeyPress:
+        case QEvent::KeyRelease: return take_key(*static_cast<QKeyEvent*>(event));
+        case QEvent::MouseButtonPress:
+        case QEvent::MouseButtonDblClick:
+        case QEvent::MouseButtonRelease:
+        case QEvent::MouseMove: take_mouse(*static_cast<QMouseEvent*>(event)); return true;
+        case QEvent::Wheel: take_wheel(*static_cast<QWheelEvent*>(event)); return true;
+        case QEvent::FocusIn: set_held_keys_only_press(true); return false;
+        case QEvent::FocusOut: set_held_keys_only_press(false); [[fallthrough]];
+        case QEvent::Hide: session_->input.release_all(); return false;
+        default: return false;
+    }
+}
+
+bool RemoteInputCapture::take_key(const QKeyEvent& event) {
+    const int usage = usage_of(event);
+    if (usage == 0) return false;
+    const bool down = event.type() == QEvent::KeyPress;
+    if (!down && event.isAutoRepeat()) return true;
+    const int modifiers = remote_modifier_mask(event.nativeModifiers(), usage, down);
+    if (down) {
+        session_->input.press_key(usage, modifiers);
+    } else {
+        session_->input.release_key(usage, modifiers);
+    }
+    return true;
+}
+
+void RemoteInputCapture::take_mouse(const QMouseEvent& event) {
+    const PointerPlace place{event.position(), view_->placed_frame()};
+    const int button = static_cast<int>(event.button());
+    switch (event.type()) {
+        case QEvent::MouseMove: return session_->input.move_pointer(place);
+        case QEvent::MouseButtonRelease: return session_->input.release_button(button, place);
+        default: return session_->input.press_button(button, place);
+    }
+}
+
+/// Qt turns the wheel's axes while Alt is held, which is for the remote computer to do.
+void RemoteInputCapture::take_wheel(const QWheelEvent& event) {
+    constexpr double kPixelsPerClick = 50, kAnglePerClick = 120;
+    const QPoint turned =
+        event.modifiers() & Qt::AltModifier ? event.angleDelta().transposed() : event.angleDelta();
+    session_->input.scroll(-QPointF(turned) / kAnglePerClick * kPixelsPerClick,
+                           {event.position(), view_->placed_frame()});
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <QPointer>
+
+#include "app/ui/session/remote_video_view.h"
+
+class QKeyEvent;
+class QMouseEvent;
+class QWheelEvent;
+
+namespace quillomar::app {
+
+/// Gives what keys, mouse and wheel do in a remote picture to the remote computer. While the picture has the
+/// focus no key is left for the app.
+class RemoteInputCapture : public QObject {
+    Q_OBJECT
+ public:
+    /// Lives as long as the view.
+    RemoteInputCapture(RemoteVideoView* view, RemoteSession& session);
+
+ protected:
+    bool eventFilter(QObject* view, QEvent* event) override;
+
+ private:
+    bool take_key(const QKeyEvent& event);
+    void take_mouse(const QMouseEvent& event);
+    void take_wheel(const QWheelEvent& event);
+
+    RemoteVideoView* const view_;
+    const QPointer<RemoteSession> session_;  // may go first when a tab closes
+};
+
+}  // namespace quillomar::app
