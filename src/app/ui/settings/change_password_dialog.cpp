@@ -7,7 +7,6 @@
 namespace quillomar::app {
 namespace {
 
-constexpr Text kChangePassword{u"Change Password", u"改密码", u"更改密碼"};
 constexpr Text kCurrent{u"Current password", u"当前密码", u"目前密碼"};
 constexpr Text kNew{u"New password", u"新密码", u"新密碼"};
 constexpr Text kCancel{u"Cancel", u"取消", u"取消"};
@@ -17,7 +16,7 @@ constexpr Text kSave{u"Save", u"保存", u"儲存"};
 
 void ChangePasswordDialog::open(QWidget* context, App& app) {
     auto* const content = new ChangePasswordDialog(app);
-    show_app_dialog(context, {.title = kChangePassword,
+    show_app_dialog(context, {.title = kTitleText,
                               .content = content,
                               .primary = {.label = kSave, .run = [content] { content->save(); }},
                               .secondary = DialogAction{.label = kCancel}});

@@ -12,6 +12,8 @@ namespace quillomar::app {
 class ChangePasswordDialog : public QWidget {
     Q_OBJECT
  public:
+    static constexpr Text kTitleText{u"Change Password", u"改密码", u"更改密碼"};
+
     static void open(QWidget* context, App& app);
 
  private:

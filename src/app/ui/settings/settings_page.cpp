@@ -21,7 +21,6 @@ namespace quillomar::app {
 namespace {
 
 constexpr Text kSettings{u"Settings", u"设置", u"設定"};
-constexpr Text kChangePassword{u"Change Password", u"改密码", u"更改密碼"};
 constexpr Text kUpdatePassword{u"Update the current account password", u"更新当前账号的密码",
                                u"更新目前帳號的密碼"};
 constexpr Text kOpenLogFolder{u"Open Log Folder", u"打开日志文件夹", u"開啟記錄檔資料夾"};
@@ -41,8 +40,8 @@ SettingsPage::SettingsPage(App& app) : app_(app) {
     using Does = SettingsRow::Does;
     const QString log = QString::fromStdString(log_file_path().string());
     auto* const bar = new TopBar("settings", kSettings);
-    auto* const password =
-        new SettingsRow("settings-change-password", "lock", kChangePassword, kUpdatePassword, Does::Press);
+    auto* const password = new SettingsRow("settings-change-password", "lock",
+                                           ChangePasswordDialog::kTitleText, kUpdatePassword, Does::Press);
     auto* const log_folder = new SettingsRow("settings-open-log-folder", "folder", kOpenLogFolder,
                                              log.isEmpty() ? Words(kLocalLogs) : Words(log), Does::Press);
     auto* const about =
