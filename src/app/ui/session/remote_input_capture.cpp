@@ -26,10 +26,7 @@ RemoteInputCapture::RemoteInputCapture(RemoteVideoView* view, RemoteSession& ses
 bool RemoteInputCapture::eventFilter(QObject*, QEvent* event) {
     if (!session_) return false;
     switch (event->type()) {
-        case QEvent::ShortcutOverride:  // accepted, it comes as a key and not as a shortcut
-            if (usage_of(*static_cast<QKeyEvent*>(event)) == 0) return false;
-            event->accept();
-            return true;
+        case QEvent::ShortcutOverride: event->accept(); return true;  // so that it comes as a key, too
         case QEvent::KeyPress:
         case QEvent::KeyRelease: return take_key(*static_cast<QKeyEvent*>(event));
         case QEvent::MouseButtonPress:
