@@ -1,6 +1,8 @@
 #include "app/ui/window/pages.h"
 
+#include "app/ui/home/home_page.h"
 #include "app/ui/hosting/host_settings_page.h"
+#include "app/ui/hosting/this_device_panel.h"
 #include "app/ui/settings/settings_page.h"
 #include "app/ui/sign_in/account_console_page.h"
 #include "app/ui/start/start_page.h"
@@ -12,6 +14,7 @@ QWidget* make_page(Page page, App& app) {
     switch (page) {
         case Page::Start: return new StartPage(app);
         case Page::SignIn: return new AccountConsolePage(app);
+        case Page::Home: return new HomePage(app, make_this_device_panel(app), new QWidget);
         case Page::TrustCenter: return new TrustCenterPage(app);
         case Page::HostSettings: return new HostSettingsPage(app);
         case Page::Settings: return new SettingsPage(app);

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "app/core/app/app.h"
+#include "app/core/home/device_state.h"
+#include "app/ui/controls/icon_button.h"
+#include "app/ui/controls/spinner.h"
+
+namespace quillomar::app {
+
+/// A device of the account as a tile: a press starts a session with it, or tells why that can't be. Its menu
+/// makes it a favourite.
+class DeviceCard : public Pressable {
+    Q_OBJECT
+ public:
+    static constexpr int kHeight = 175;
+    static constexpr int kRadius = 10;
+
+    explicit DeviceCard(App& app);
+
+    /// Again after each change of what the app knows.
+    void show_device(const bridge::DeviceListItem& device);
+    const bridge::DeviceListItem& device() const { return device_; }
+    QWidget* menu_button() const { return menu_; }
+
+    QSize sizeHint() const override { return {280, kHeight}; }
+
+ protected:
+    void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void changeEvent(QEvent* event) override;
+
+ private:
+    class Badge;
+    Words explanation() const;
+    void tell_hints();
+    void use();
+    QFuture<void> open_menu();
+
+    App& app_;
+    bridge::DeviceListItem device_;
+    std::optional<DeviceBlockReason> blocked_;
+    Badge* const badge_;
+    Spinner* const connecting_;
+    IconButton* const menu_;
+};
+
+}  // namespace quillomar::app

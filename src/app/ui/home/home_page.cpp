@@ -1,0 +1,89 @@
+#include "app/ui/home/home_page.h"
+
+#include <QShortcut>
+
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/window_class.h"
+#include "app/ui/home/devices_page.h"
+#include "app/ui/home/home_top_bar.h"
+#include "app/ui/home/left_rail.h"
+#include "app/ui/home/pull_to_refresh.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kSigningOut{u"Signing out… Waiting for the server to confirm before you can sign in again.",
+                           u"正在退出登录……需等待服务器确认后才能重新登录。",
+                           u"正在登出……需等待伺服器確認後才能重新登入。"};
+constexpr Text kLoginNotSaved{
+    u"This login could not be saved on this device, so you would have to sign in again after a restart. "
+    u"Details: %1",
+    u"本次登录未能保存到本机，重启后需要重新登录。详情：%1",
+    u"本次登入未能儲存到本機，重新啟動後需要再次登入。詳細資料：%1"};
+
+constexpr int kEdge = 18;
+constexpr int kBetween = 14;
+constexpr int kWidest = 1600;
+constexpr int kWidestColumn = 900;
+
+}  // namespace
+
+HomePage::HomePage(App& app, QWidget* this_device, QWidget* status_bar)
+    : app_(app),
+      panels_(new QBoxLayout(QBoxLayout::LeftToRight)),
+      content_(column({panels_, kStretch})),
+      body_(new ScrollArea(box(content_))),
+      pull_(new PullToRefresh(body_)),
+      notice_(new StatusStrip("home-notice")),
+      status_bar_(status_bar) {
+    panels_->setSpacing(kBetween);
+    for (QWidget* const panel : {this_device, static_cast<QWidget*>(new DevicesPage(app))}) {
+        panel->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+        panels_->addWidget(panel, 0, Qt::AlignTop);
+    }
+    setLayout(
+        row({new LeftRail(app, LeftRailDest::Home),
+             stretched(column({new HomeTopBar(app.account), stretched(body_), notice_, status_bar_}))}));
+
+    const auto reload = [this] { app_.device_list.load_device_list(); };
+    connect(pull_, &PullToRefresh::pulled, this, reload);
+    connect(new QShortcut(QKeySequence::Refresh, this), &QShortcut::activated, this, reload);
+    connect(&app.device_list, &DeviceList::changed, this, &HomePage::refresh);
+    connect(&app.account, &AccountSessionManager::changed, this, &HomePage::refresh);
+    app.controller_capability.controller_hardware_status_cached();
+    reload();
+    refresh();
+}
+
+void HomePage::refresh() {
+    if (!app_.device_list.loading()) pull_->end();
+    const auto urgent = notice();
+    if (urgent) notice_->set_items({*urgent});
+    notice_->setVisible(urgent.has_value());
+    status_bar_->setVisible(!urgent);
+}
+
+/// The most important one.
+std::optional<StatusStripItem> HomePage::notice() const {
+    const DeviceList& list = app_.device_list;
+    if (!list.error().empty()) return StatusStripItem{MacStatusKind::Error, list.error()};
+    if (app_.account.signing_out()) return StatusStripItem{MacStatusKind::Pending, kSigningOut};
+    if (const auto& why = app_.account.session_save_error())
+        return StatusStripItem{MacStatusKind::Warn, {kLoginNotSaved, {*why}}};
+    if (!list.registration_notice().empty())
+        return StatusStripItem{MacStatusKind::Warn, list.registration_notice()};
+    return std::nullopt;
+}
+
+void HomePage::resizeEvent(QResizeEvent*) {
+    const bool wide = window_class_for_width(width()) == QuillomarWindowClass::Desktop;
+    panels_->setDirection(wide ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
+    panels_->setStretch(0, wide ? 5 : 0);
+    panels_->setStretch(1, wide ? 7 : 0);
+    const int spare = body_->width() - 2 * kEdge - (wide ? kWidest : kWidestColumn);
+    const int side = kEdge + std::max(0, spare / 2);
+    content_->setContentsMargins(side, kEdge, side, kEdge);
+    app_.connector.view_size = QSizeF(size()) * devicePixelRatioF();
+}
+
+}  // namespace quillomar::app

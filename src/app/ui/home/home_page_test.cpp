@@ -1,0 +1,215 @@
+#include "app/ui/home/home_page.h"
+
+#include <QTest>
+#include <QWheelEvent>
+
+#include "app/ui/controls/label.h"
+#include "app/ui/controls/status.h"
+#include "app/ui/testing/test_window.h"
+#include "base/environment.h"
+#include "base/testing/http_server.h"
+#include "base/testing/temporary_folder.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+using quillomar::testing::HttpServer;
+using namespace std::chrono_literals;
+
+std::string ago(std::chrono::seconds time) {
+    const auto now = std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now());
+    return base::to_rfc3339(now - time);
+}
+
+bridge::DeviceListItem device(const std::string& name, const std::string& os, const std::string& host_id,
+                              const std::string& owner = "lena") {
+    bridge::DeviceListItem device;
+    device.id = name.substr(0, name.find(' '));
+    device.palvenor_id = host_id;
+    device.hostname = name;
+    device.os = os;
+    device.owner_user_id = owner;
+    device.can_connect = true;
+    device.connectable_host_id = host_id;
+    device.host_online = true;
+    return device;
+}
+
+std::vector<bridge::DeviceListItem> an_office() {
+    std::vector<bridge::DeviceListItem> all{
+        device("Studio Mac", "macOS 14.5", "564a75a75463474c02b1e0877acd3f16"),
+        device("Lena’s MacBook Pro", "macOS 15.1", "9c1b20fe4471a8823b06c5d9e7f01a2b"),
+        device("render-node-01", "Ubuntu Linux 22.04", "03af6d95b7e84c1a90d27f63be58c4a1"),
+        device("Front Desk", "Windows 11", "e1807bc2d3964f5aa88b10c7d2e6f394", "bob"),
+        device("Accounting PC", "Windows 11", "7ab94d0156e3f28cc4b7a1905d6e83f2", "bob"),
+        device("build-server", "Debian Linux 12", "41d6ee827cb05a39f0c8b2d4176ea5f3"),
+        device("Warehouse Terminal", "Windows 10", "b8f23c6a90d7e14fa25c08b7d391e6f4", "bob"),
+        device("Meeting Room Board", "Android 13", "2e50c9d8f7416ba3c05d92e7b18fa364", "bob")};
+    all[3].host_online = all[7].host_online = false;
+    all[3].host_last_seen_at = ago(2h + 5min);
+    all[7].last_seen_at = ago(std::chrono::hours(80));
+    all[6].can_connect = false;
+    all[6].effective_permission = "view";
+    return all;
+}
+
+/// The home page of somebody with the devices of an office.
+class HomePageTest : public ::testing::Test {
+ protected:
+    void open(std::vector<bridge::DeviceListItem> devices = an_office(), QSize size = {1280, 832}) {
+        test.emplace(size);
+        test->library.answer_always<call::account_save_session>({});
+        test->library.answer_always<call::account_register_device>({});
+        test->library.answer_always<call::client_identity_load>({});
+        test->library.answer_always<call::client_identity_load_or_create>(
+            {.identity = {
+                 {.secret_key = {}, .public_key = {}, .device_id = std::string(32, 'c'), .key_path = {}}}});
+        test->library.answer_always<call::trust_local_status>({});
+        test->library.answer_always<call::controller_hardware_status>(hardware);
+        const bridge::AccountSession session{
+            .base_url = server.url(),
+            .access_token = "token",
+            .user = {{.id = "lena", .email = "lena@example.org", .display_name = "Lena Hoffmann"}}};
+        result(test->app.account.set_account_session(session, result(test->app.account.begin_sign_in())));
+        test->app.stage.show(Page::Home);
+        load({.devices = std::move(devices)});
+    }
+    void load(const bridge::AccountDeviceListResult& answer) {
+        test->library.answer<call::account_list_devices>(answer);
+        ASSERT_TRUE(wait_until([&] { return !test->app.device_list.loading(); }));
+        test->settle();
+    }
+    std::size_t loads() const { return test->library.asked<call::account_list_devices>().size(); }
+    QString text(const char* name) { return test->find<Label>(name)->text(); }
+    void turn_wheel(int angle) {
+        const auto* const pull = test->window.findChild<QWidget*>("pull-to-refresh");
+        QWidget* const page = qobject_cast<QAbstractScrollArea*>(pull->parentWidget())->viewport();
+        const QPointF place(5, 5);
+        QWheelEvent event(place, page->mapToGlobal(place), {}, {0, angle}, Qt::NoButton, Qt::NoModifier,
+                          Qt::NoScrollPhase, false);
+        QCoreApplication::sendEvent(page, &event);
+        test->settle();
+    }
+
+    const quillomar::testing::TemporaryFolder home;
+    bridge::ControllerHardwareStatus hardware{
+        .available = true, .reason = "available", .backend = "chip", .detail = ""};
+    HttpServer server{[](const HttpServer::Request&) -> HttpServer::Answer { return {}; }};
+    std::optional<TestWindow> test;
+};
+
+TEST_F(HomePageTest, ShowsTheDevices) {
+    open();
+    EXPECT_EQ(text("home-identity"), "Lena Hoffmann · lena@example.org");
+    EXPECT_EQ(text("device-card-Front-blocked"), "Offline");
+    EXPECT_EQ(text("device-card-Warehouse-blocked"), "Not authorized");
+    EXPECT_FALSE(test->shows("device-card-Studio-blocked"));
+    QTest::mouseMove(test->find("device-card-Studio"));
+    test->save_pictures("home");
+    for (const QSize size : {QSize(1680, 1000), QSize(800, 900), QSize(420, 800)}) {
+        test->window.resize(size);
+        test->save_pictures(QString("home-%1").arg(size.width()));
+    }
+}
+
+TEST_F(HomePageTest, NarrowsTheListDown) {
+    open();
+    test->click("home-os-filter-windows");
+    EXPECT_TRUE(test->shows("device-card-Front"));
+    EXPECT_FALSE(test->shows("device-card-Studio"));
+    test->click("home-group-1");
+    EXPECT_EQ(text("home-empty"), "No devices available") << "none of them is Lena's";
+    test->click("home-os-filter-all");
+    EXPECT_TRUE(test->shows("device-card-Studio"));
+    EXPECT_FALSE(test->shows("device-card-Front"));
+
+    test->click("home-group-2");
+    test->save_pictures("home-no-favourites");
+    test->click("home-empty-button");
+    test->click("device-card-Front-menu");
+    test->save_pictures("home-menu");
+    test->click("menu-0");
+    test->click("home-group-2");
+    EXPECT_TRUE(test->shows("device-card-Front"));
+    EXPECT_FALSE(test->shows("device-card-Studio"));
+}
+
+TEST_F(HomePageTest, ConnectsOrTellsWhyNot) {
+    open();
+    test->click("device-card-Front");
+    EXPECT_TRUE(test->app.stage.notice()->text.now().startsWith("This device is offline"));
+    test->save_pictures("home-notice");
+    EXPECT_FALSE(test->app.sessions.is_connecting());
+
+    test->click("device-card-Studio");
+    EXPECT_TRUE(test->shows("device-card-Studio-connecting"));
+    EXPECT_FALSE(test->find("device-card-Studio")->isEnabled());
+    EXPECT_FALSE(test->find("home-connect-button")->isEnabled());
+    test->save_pictures("home-connecting");
+}
+
+TEST_F(HomePageTest, ConnectsToWhatIsTyped) {
+    open();
+    test->type("home-target", "   ");
+    test->press(Qt::Key_Return);
+    EXPECT_FALSE(test->app.sessions.is_connecting());
+    test->type("home-target", "  " + QString(32, 'f') + " ");
+    test->press(Qt::Key_Return);
+    EXPECT_TRUE(test->app.sessions.is_connecting(QString(32, 'f')));
+    EXPECT_FALSE(test->find("home-connect-button")->isEnabled());
+}
+
+TEST_F(HomePageTest, SaysThatThisComputerControlsNone) {
+    hardware = {.available = false, .reason = "no_hardware_backend", .backend = "", .detail = ""};
+    open();
+    const QString why = text("controller-unavailable-banner");
+    EXPECT_FALSE(why.isEmpty());
+    EXPECT_FALSE(test->find("home-connect-button")->isEnabled());
+    EXPECT_EQ(text("device-card-Studio-blocked"), "Can't control");
+    test->click("device-card-Studio");
+    EXPECT_EQ(test->app.stage.notice()->text.now(), why);
+    test->save_pictures("home-no-controller");
+}
+
+TEST_F(HomePageTest, ReloadsWhenAsked) {
+    open();
+    const std::size_t before = loads();
+    test->press(Qt::Key_F5);
+    EXPECT_EQ(loads(), before + 1);
+    EXPECT_TRUE(test->shows("home-devices-loading"));
+    load({.error = {{bridge::AccountErrorKind::ServerError, "busy", "The service is busy"}}});
+    EXPECT_EQ(text("home-empty"), "Failed to load devices");
+    EXPECT_EQ(test->find<StatusStrip>("home-notice")->items()[0].text.now(), "The service is busy");
+    test->save_pictures("home-failed");
+
+    test->click("home-empty-button");
+    load({.devices = an_office()});
+    EXPECT_EQ(loads(), before + 2);
+    EXPECT_FALSE(test->shows("home-notice"));
+}
+
+TEST_F(HomePageTest, ReloadsWhenPulledDown) {
+    open();
+    const std::size_t before = loads();
+    QThread::msleep(350);  // else the wheel may have been scrolling
+    turn_wheel(120);
+    EXPECT_EQ(loads(), before);
+    turn_wheel(120);
+    EXPECT_EQ(loads(), before + 1);
+    EXPECT_TRUE(test->shows("pull-to-refresh"));
+    test->save_pictures("home-pulled");
+    turn_wheel(360);
+    load({.devices = an_office()});
+    EXPECT_FALSE(test->shows("pull-to-refresh"));
+    turn_wheel(360);
+    EXPECT_EQ(loads(), before + 1) << "the wheel hasn't come to rest";
+
+    QWidget* const page = test->find("home-devices");
+    QTest::mousePress(page, Qt::LeftButton, {}, {5, 5});
+    QTest::mouseMove(page, {5, 100});
+    QTest::mouseRelease(page, Qt::LeftButton, {}, {5, 100});
+    EXPECT_EQ(loads(), before + 2);
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing

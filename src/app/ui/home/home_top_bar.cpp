@@ -1,0 +1,45 @@
+#include "app/ui/home/home_top_bar.h"
+
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/small_parts.h"
+#include "app/ui/look/drawing.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kHome{u"Home", u"主页", u"首頁"};
+constexpr Text kNotSignedIn{u"Not signed in", u"未登录", u"未登入"};
+constexpr Text kIdentity{u"%1 · %2"};
+
+}  // namespace
+
+HomeTopBar::HomeTopBar(const AccountSessionManager& account)
+    : account_(account),
+      identity_(new Label("home-identity", {}, kCaption, &AppPalette::label_secondary)),
+      signed_in_(new StatusDot("home-signed-in", MacStatusKind::Off, 7)) {
+    identity_->set_lines(1);
+    setFixedHeight(54);
+    setLayout(row({new BrandMark(22), 10, new Label(kHome, kHeading), 18,
+                   new StatusDot("", MacStatusKind::Disabled, 7), 5, stretched(identity_), 18, signed_in_},
+                  {18, 0, 18, 0}));
+    connect(&account, &AccountSessionManager::changed, this, &HomeTopBar::refresh);
+    refresh();
+}
+
+void HomeTopBar::refresh() {
+    signed_in_->set_kind(account_.session() ? MacStatusKind::Ok : MacStatusKind::Off);
+    const auto* const profile = account_.profile();
+    if (!profile) return identity_->say(kNotSignedIn);
+    const QString email = QString::fromStdString(profile->email);
+    const QString name = QString::fromStdString(profile->display_name);
+    identity_->say({kIdentity, {name.isEmpty() ? email : name, email}});
+}
+
+void HomeTopBar::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.fillRect(rect(), app_palette().window_background);
+    const double line = hairline(painter);
+    painter.fillRect(QRectF(0, height() - line, width(), line), app_palette().separator);
+}
+
+}  // namespace quillomar::app
