@@ -3,7 +3,6 @@
 #include <QtConcurrentRun>
 
 #include "base/utf8.h"
-#include "platform/deployment.h"
 
 namespace quillomar::app {
 namespace {
@@ -11,7 +10,7 @@ namespace {
 constexpr std::chrono::seconds kTimeout{20};
 
 /// The URL's beginning, before any path.
-std::string origin(const std::string& url) {
+std::string origin_of(const std::string& url) {
     const std::size_t scheme = url.find("://");
     return scheme == std::string::npos ? url : url.substr(0, url.find('/', scheme + 3));
 }
@@ -34,9 +33,9 @@ ApiResult<base::HttpReply> exchange(base::HttpClient& client, const base::HttpRe
 }  // namespace
 
 QFuture<ApiResult<base::HttpReply>> AccountService::send(ServiceRequest request) {
-    if (request.base_url.empty()) request.base_url = platform::kAccountOrigin;
+    if (request.base_url.empty()) request.base_url = origin;
     base::HttpRequest http{.method = std::move(request.method),
-                           .url = origin(request.base_url) + request.path,
+                           .url = origin_of(request.base_url) + request.path,
                            .headers = {{"Accept", "application/json"}},
                            .body = std::move(request.body),
                            .content_type = "application/json; charset=utf-8",

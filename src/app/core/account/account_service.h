@@ -6,6 +6,7 @@
 
 #include "app/core/account/api_error.h"
 #include "base/http.h"
+#include "platform/deployment.h"
 
 namespace quillomar::app {
 
@@ -14,7 +15,7 @@ struct ServiceRequest {
     std::string path;           ///< begins with "/"; ids in it have gone through base::url_escaped()
     std::string body = {};      ///< JSON, as base::write_json() makes it
     std::string token = {};     ///< who asks; empty for nobody
-    std::string base_url = {};  ///< of a session; empty for the service of this deployment
+    std::string base_url = {};  ///< of a session; empty for AccountService::origin
 };
 
 /// Sends the app's own requests to the account service, each on a thread of its own. Most parts want
@@ -23,6 +24,9 @@ class AccountService {
  public:
     /// Ends the requests that are under way.
     ~AccountService() { stop_.request_stop(); }
+
+    /// Where people sign in: the service of this deployment, or a test's.
+    std::string origin{platform::kAccountOrigin};
 
     /// Gives every reply, errors too.
     QFuture<ApiResult<base::HttpReply>> send(ServiceRequest request);

@@ -3,24 +3,13 @@
 #include <algorithm>
 #include <array>
 
+#include "app/core/common/json_members.h"
 #include "base/words.h"
 
 namespace quillomar::app {
 namespace {
 
 using base::JsonValue;
-
-/// Null when it isn't there.
-const JsonValue& member(const JsonValue::Object& object, std::string_view key) {
-    static const JsonValue kNull;
-    const auto found = std::ranges::find(object, key, &JsonValue::Member::key);
-    return found == object.end() ? kNull : found->value;
-}
-template <typename T>
-const T* as(const JsonValue& value) {
-    return std::get_if<T>(&value.content);
-}
-bool is_null(const JsonValue& value) { return as<std::monostate>(value) != nullptr; }
 
 std::string trimmed_text(const JsonValue& value) {
     const auto* text = as<std::string>(value);

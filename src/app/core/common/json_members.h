@@ -29,4 +29,14 @@ inline std::string text_member(const base::JsonValue::Object& object, std::strin
     return text ? *text : std::string();
 }
 
+/// The texts of a list; none for anything else.
+inline std::vector<std::string> texts_of(const base::JsonValue& value) {
+    std::vector<std::string> texts;
+    const auto* const list = as<base::JsonValue::List>(value);
+    for (const base::JsonValue& each : list ? *list : base::JsonValue::List()) {
+        if (const auto* const text = as<std::string>(each)) texts.push_back(*text);
+    }
+    return texts;
+}
+
 }  // namespace quillomar::app

@@ -17,20 +17,22 @@ constexpr Text kRecoveryEnded{
     u"The account recovery has ended (too many wrong codes, or it expired). Ask your administrator to reset "
     u"your sign-in credentials again.",
     u"账号恢复已结束（验证码错误次数过多或已过期）。请联系管理员再次重置您的登录凭据。",
-    u"帳號復原已結束（驗證碼錯誤次數過多或已過期）。請聯絡管理員再次重設您的登入憑證。"};
+    u"帳號恢復已結束（驗證碼錯誤次數過多或已過期）。請聯絡管理員再次重設您的登入憑證。"};
 constexpr Text kRecoveryFallbackLocked{
     u"Too many wrong codes were entered with the temporary password, so it can no longer continue the "
     u"recovery. Continue on the page or device where you first set up the dynamic code, or ask your "
     u"administrator to reset your credentials again.",
-    u"使用临时密码时验证码错误次数过多，无法再用它继续恢复。请在最初设置动态验证码的页面或设备上继续，或联系"
-    u"管理员"
-    u"再次重置您的凭据。",
-    u"使用臨時密碼時驗證碼錯誤次數過多，無法再用它繼續復原。請在最初設定動態驗證碼的頁面或裝置上繼續，或聯絡"
-    u"管理員"
-    u"再次重設您的憑證。"};
+    u"使用临时密码时验证码错误次数过多，无法再用它继续恢复。"
+    u"请在最初设置动态验证码的页面或设备上继续，或联系管理员再次重置您的凭据。",
+    u"使用臨時密碼時驗證碼錯誤次數過多，無法再用它繼續恢復。"
+    u"請在最初設定動態驗證碼的頁面或裝置上繼續，或聯絡管理員再次重設您的憑證。"};
 constexpr Text kClientVersionUnsupported{
     u"This client version is no longer supported. Please upgrade and sign in again.",
     u"当前客户端版本已不再受支持，请升级后重新登录。", u"目前的用戶端版本已不再受支援，請升級後重新登入。"};
+constexpr Text kAttemptExpired{u"Your sign-in has expired. Please enter your password again.",
+                               u"登录状态已过期，请重新输入密码", u"登入狀態已過期，請重新輸入密碼"};
+constexpr Text kTooManyTries{u"Too many attempts. Please wait a moment and try again.",
+                             u"尝试次数过多，请稍等片刻再试。", u"嘗試次數過多，請稍候再試。"};
 constexpr Text kServerError{u"Server error: %1", u"服务器错误：%1", u"伺服器錯誤：%1"};
 constexpr Text kDecodeError{u"Failed to parse the response: %1", u"解析响应失败：%1", u"解析回應失敗：%1"};
 constexpr Text kNetworkError{u"Network request failed: %1", u"网络请求失败：%1", u"網路請求失敗：%1"};
@@ -44,6 +46,7 @@ constexpr Text kTooManyAttempts{
     u"it will not help.",
     u"尝试次数过多，请稍等片刻再试。验证码本身多半没有问题，重新输入也无济于事。",
     u"嘗試次數過多，請稍候再試。驗證碼本身多半沒有問題，重新輸入也無濟於事。"};
+constexpr Text kRequestFailed{u"Sign-in request failed: %1", u"登录请求失败：%1", u"登入請求失敗：%1"};
 constexpr Text kInvalidCredentials{u"Incorrect account or password", u"账号或密码错误", u"帳號或密碼錯誤"};
 constexpr Text kForbidden{u"This account is not authorized", u"此账号未获授权", u"此帳號未獲授權"};
 constexpr Text kOwnershipConflict{u"Device ownership conflict: %1", u"设备归属冲突：%1", u"裝置歸屬衝突：%1"};
@@ -64,6 +67,7 @@ Words account_error_text(const client::bridge::AccountErrorInfo& error) {
         return kRecoveryEnded;
 
     const QStringList message{QString::fromStdString(error.message)};
+    if (code == "bridge_call_failed") return {kRequestFailed, message};  // there was nobody to ask
     switch (error.kind) {
         case Kind::InvalidCredentials: return kInvalidCredentials;
         case Kind::InvalidMfa: return kInvalidMfa;

@@ -21,6 +21,8 @@ extern const Text kAccountLocked;
 extern const Text kRecoveryEnded;
 extern const Text kRecoveryFallbackLocked;
 extern const Text kClientVersionUnsupported;
+extern const Text kTooManyTries;
+extern const Text kAttemptExpired;
 extern const Text kServerError;   // %1: what it said
 extern const Text kDecodeError;   // %1
 extern const Text kNetworkError;  // %1

@@ -1,13 +1,12 @@
 #include "app/core/sign_in/sign_in.h"
 
-#include <fmt/format.h>
-
 #include "app/core/account/account_errors.h"
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/common/open_external_url.h"
 #include "app/core/common/stage.h"
 #include "app/core/sign_in/account_error_text.h"
+#include "app/core/sign_in/login_log.h"
 #include "client/bridge/calls.h"
 #include "platform/deployment.h"
 #include "platform/identity.h"
@@ -21,8 +20,6 @@ constexpr Text kNoCredentials{u"Please enter your email and password", u"请输�
                               u"請輸入電子郵件和密碼"};
 constexpr Text kNoCode{u"Please enter the 6-digit verification code", u"请输入 6 位动态验证码",
                        u"請輸入 6 位動態驗證碼"};
-constexpr Text kAttemptExpired{u"Your sign-in has expired. Please enter your password again.",
-                               u"登录状态已过期，请重新输入密码", u"登入狀態已過期，請重新輸入密碼"};
 constexpr Text kNoChallenge{u"Sign-in did not return a TOTP challenge", u"登录未返回 TOTP 挑战",
                             u"登入未回傳 TOTP 挑戰"};
 constexpr Text kNoSecret{u"TOTP enrollment did not return a secret", u"TOTP 绑定未返回密钥",
@@ -46,30 +43,15 @@ constexpr Text kPortalIsOpen{
     u"Your browser is open at the Quillomar portal. Sign in there with your password and one-time code, "
     u"create the passkey and save the recovery codes — then come back here and sign in with your new "
     u"passkey.",
-    u"浏览器已打开 Quillomar "
-    u"门户。请在那里用密码和动态验证码登录，创建通行密钥并保存恢复码，然后回到这里用新的通行"
-    u"密钥登录。",
-    u"瀏覽器已開啟 Quillomar "
-    u"門戶。請在那裡用密碼和動態驗證碼登入，建立通行密鑰並儲存復原碼，然後回到這裡用新的通行"
-    u"密鑰登入。"};
+    u"浏览器已打开 Quillomar 门户。请在那里用密码和动态验证码登录，创建通行密钥并保存恢复码，"
+    u"然后回到这里用新的通行密钥登录。",
+    u"瀏覽器已開啟 Quillomar 入口網站。請在那裡用密碼和動態驗證碼登入，建立通行密鑰並保存恢復碼，"
+    u"然後回到這裡用新的通行密鑰登入。"};
 constexpr Text kPortalIsShut{
     u"Could not open your browser. Go to %1 manually, finish enrolling there, then sign in here with your "
-    u"new "
-    u"passkey.",
+    u"new passkey.",
     u"无法打开浏览器。请手动访问 %1 完成注册，然后回到这里用新的通行密钥登录。",
     u"無法開啟瀏覽器。請手動前往 %1 完成註冊，然後回到這裡用新的通行密鑰登入。"};
-
-template <typename... Values>
-void log(fmt::format_string<Values...> format, Values&&... values) {
-    fmt::print(stderr, "[Quillomar][login] {}\n", fmt::format(format, std::forward<Values>(values)...));
-}
-
-struct FinishBody {
-    std::string code;
-    std::string client_version;
-    std::string os;
-    JSON_RECORD(FinishBody, code, camel(client_version), os)
-};
 
 }  // namespace
 
@@ -83,26 +65,28 @@ QFuture<void> SignIn::sign_in_with_totp(QString email, QString password) {
         say(kNoCredentials);
         co_return;
     }
-    email_ = email;
-    log("submit baseUrl={} email={} flow=start_totp", platform::kAccountOrigin,
-        mask_email(email.toStdString()));
+    log_login("submit baseUrl={} email={} flow=start_totp", account_.service.origin,
+              mask_email(email.toStdString()));
     co_await begin_attempt();
+    log_login("calling accountStartTotpLogin FFI");
     const auto answer = co_await library_.ask<call::account_start_totp_login>(
-        std::string(platform::kAccountOrigin), email.toStdString(), password.toStdString(), true);
+        account_.service.origin, email.toStdString(), password.toStdString(), true);
     if (answer.error) {
         tell_account_error(*answer.error);
     } else if (answer.challenge) {
+        log_login("accountStartTotpLogin state={} tokenType={}", logged_name(answer.challenge->state),
+                  answer.challenge->token_type);
         co_await apply_totp_challenge(*answer.challenge);
     } else {
-        log("accountStartTotpLogin returned no challenge");
+        log_login("accountStartTotpLogin returned no challenge");
         say(kNoChallenge);
     }
     end_attempt();
 }
 
 void SignIn::tell_account_error(const bridge::AccountErrorInfo& error) {
-    log("accountStartTotpLogin error kind={} code={} message={}", base::json_text_of(error.kind), error.code,
-        error.message);
+    log_login("accountStartTotpLogin error kind={} code={} message={}", logged_name(error.kind), error.code,
+              error.message);
     if (is_client_version_unsupported(error)) return tell_client_version_unsupported();
     const bool server_error = error.kind == bridge::AccountErrorKind::ServerError;
     constexpr std::string_view kDisabled = "password_login_disabled";
@@ -115,15 +99,13 @@ void SignIn::tell_account_error(const bridge::AccountErrorInfo& error) {
 
 void SignIn::tell_client_version_unsupported() {
     say(sign_in_text::kClientVersionUnsupported);
-    account_.required_update.prompt_required_update({.base_url = std::string(platform::kAccountOrigin)});
+    account_.required_update.prompt_required_update({.base_url = account_.service.origin});
 }
 
 QFuture<void> SignIn::apply_totp_challenge(bridge::TotpLoginChallenge challenge) {
-    log("accountStartTotpLogin state={} tokenType={}", base::json_text_of(challenge.state),
-        challenge.token_type);
     if (challenge.state == bridge::TotpLoginState::Unbound) {
-        const auto answer = co_await library_.ask<call::account_totp_enroll>(
-            std::string(platform::kAccountOrigin), challenge.access_token);
+        const auto answer =
+            co_await library_.ask<call::account_totp_enroll>(account_.service.origin, challenge.access_token);
         if (answer.error || !answer.setup) {
             say(answer.error ? account_error_text(*answer.error) : Words(kNoSecret));
             co_return;
@@ -138,43 +120,37 @@ QFuture<void> SignIn::apply_totp_challenge(bridge::TotpLoginChallenge challenge)
 QFuture<void> SignIn::finish_totp_sign_in(QString code) {
     if (busy_) co_return;
     if (!challenge_ || code.size() != kCodeDigits) {
-        say(challenge_ ? kNoCode : kAttemptExpired);
+        say(challenge_ ? kNoCode : sign_in_text::kAttemptExpired);
         co_return;
     }
     busy_ = true;
     say({});
-    const auto version = library_.ask<call::client_product_version>();
-    const FinishBody body{.code = code.toStdString(),
-                          .client_version = version.value_or("unknown"),
-                          .os = std::string(platform::kPlatformKey)};
     const ServiceRequest request{
         .method = "POST",
         .path = step_ == LoginStep::Unbound ? "/api/auth/totp/activate" : "/api/auth/totp/verify",
-        .body = base::write_json(body),
+        .body = with_client({{"code", code.toStdString()}}),
         .token = challenge_->access_token};
     const auto reply = co_await account_.service.send(request);
-    auto result = read_totp_finish(reply);
+    const auto result = read_totp_finish(reply);
     if (!result) {
         tell_finish_error(result.error());
     } else if (const auto* const setup = std::get_if<PasskeySetupRequired>(&*result)) {
-        log("TOTP finish -> passkey-setup-required");
+        log_login("TOTP finish -> passkey-setup-required");
         passkey_setup_token_ = setup->setup_token;
         drop_challenge();
         enter(LoginStep::PasskeySetupRequired);
     } else {
-        auto session = std::get<bridge::AccountSession>(*std::move(result));
-        const auto profile = co_await account_.fetch_user_profile(session);
-        if (profile) session.user = *profile;
-        if (!profile) log("user hydrate failed (non-fatal): {}", profile.error().text());
-        log("TOTP finish success user={}", mask_email(profile ? profile->email : ""));
+        const auto session = co_await with_profile(std::get<bridge::AccountSession>(*result),
+                                                   "[Quillomar][login] user hydrate failed (non-fatal)");
+        log_login("TOTP finish success user={}", mask_email(session.user ? session.user->email : ""));
         totp_setup_.reset();
-        co_await apply_signed_in_session(std::move(session));
+        co_await apply_signed_in_session(session);
     }
     end_attempt();
 }
 
 void SignIn::tell_finish_error(const TotpFinishError& error) {
-    log("TOTP finish failed: {}", error.detail);
+    log_login("TOTP finish failed: {}", error.detail);
     if (error.kind == TotpFinishError::Kind::ClientVersionUnsupported)
         return tell_client_version_unsupported();
     if (error.kind == TotpFinishError::Kind::NeedsRebind) {
@@ -184,9 +160,17 @@ void SignIn::tell_finish_error(const TotpFinishError& error) {
     say(totp_finish_error_text(error));
 }
 
+QFuture<bridge::AccountSession> SignIn::with_profile(bridge::AccountSession session, const char* log_line) {
+    session.base_url = account_.service.origin;
+    const auto profile = co_await account_.fetch_user_profile(session);
+    if (profile) session.user = *profile;
+    if (!profile) fmt::print(stderr, "{}: {}\n", log_line, profile.error().text());
+    co_return session;
+}
+
 QFuture<void> SignIn::apply_signed_in_session(bridge::AccountSession session) {
     const auto result = co_await account_.set_account_session(std::move(session), attempt_);
-    if (result.state == SetSessionResult::State::CrossedLogout) {
+    if (result.state == SetSessionResult::State::CrossedLogout || !account_.session()) {
         drop_challenge();
         enter(LoginStep::Password);
         say(kCrossedLogout);
@@ -202,14 +186,12 @@ QFuture<void> SignIn::apply_signed_in_session(bridge::AccountSession session) {
 
 QFuture<void> SignIn::open_portal_to_enrol() {
     if (busy_) co_return;
-    const QString address = QString::fromUtf8(platform::kPortalOrigin.data(),
-                                              static_cast<qsizetype>(platform::kPortalOrigin.size())) +
-                            "/login";
+    const QString address = QString::fromUtf8(platform::kPortalOrigin) + "/login";
     busy_ = true;
     say({});
     const bool opened = co_await open_external_url(address);
     busy_ = false;
-    say(opened ? Words(kPortalIsOpen) : Words(kPortalIsShut, {address}));
+    opened ? guide(kPortalIsOpen) : say({kPortalIsShut, {address}});
 }
 
 QFuture<void> SignIn::begin_attempt() {
@@ -223,8 +205,15 @@ void SignIn::end_attempt() {
     Q_EMIT changed();
 }
 
-void SignIn::say(Words message) {
-    message_ = std::move(message);
+void SignIn::say(Words trouble) {
+    message_ = std::move(trouble);
+    message_is_guidance_ = false;
+    Q_EMIT changed();
+}
+
+void SignIn::guide(Words guidance) {
+    message_ = std::move(guidance);
+    message_is_guidance_ = true;
     Q_EMIT changed();
 }
 
@@ -237,6 +226,13 @@ void SignIn::drop_challenge() {
     challenge_.reset();
     totp_setup_.reset();
     Q_EMIT code_spent();
+}
+
+std::string SignIn::with_client(std::map<std::string, std::string> body) const {
+    const std::string version = library_.ask<call::client_product_version>().value_or("");
+    body["clientVersion"] = version.empty() ? "unknown" : version;
+    body["os"] = platform::kPlatformKey;
+    return base::write_json(body);
 }
 
 std::string mask_email(std::string_view email) {

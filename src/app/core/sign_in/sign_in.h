@@ -2,6 +2,7 @@
 
 #include <QFuture>
 #include <QObject>
+#include <map>
 #include <optional>
 
 #include "app/core/common/words.h"
@@ -17,6 +18,10 @@ namespace bridge = client::bridge;
 
 enum class LoginStep { Password, Pending2Fa, Unbound, PasskeySetupRequired, RecoveryCodes };
 
+/// Where people use their passkeys: in the browser, or in a prompt of the platform.
+enum class PasskeySignInMode { DesktopBrowserRelay, PlatformNative };
+inline constexpr PasskeySignInMode kPasskeySignInMode = PasskeySignInMode::DesktopBrowserRelay;
+
 /// One sign-in, step by step: the password first, then a code. It lives as long as the panel that shows it.
 class SignIn : public QObject {
     Q_OBJECT
@@ -28,8 +33,7 @@ class SignIn : public QObject {
     bool busy() const { return busy_; }
     /// What went wrong, or what the person is to do now.
     const Words& message() const { return message_; }
-    /// Whose code is asked for; empty when a passkey has proved it.
-    const QString& email() const { return email_; }
+    bool message_is_guidance() const { return message_is_guidance_; }
     /// The secret of a new authenticator, in step Unbound.
     const std::optional<bridge::MfaSetup>& totp_setup() const { return totp_setup_; }
     /// The account signs in with passkeys alone.
@@ -48,11 +52,22 @@ class SignIn : public QObject {
     /// makes it worthless.
     QFuture<void> begin_attempt();
     void end_attempt();
-    void say(Words message);
+    /// Tells what went wrong; without words the message goes.
+    void say(Words trouble);
+    /// Tells what the person is to do.
+    void guide(Words guidance);
+    /// Says that this version is too old, and has the update dialog open.
+    void tell_client_version_unsupported();
     void enter(LoginStep step);
+    /// Asks for the code, after showing the secret of a new authenticator.
     QFuture<void> apply_totp_challenge(bridge::TotpLoginChallenge challenge);
+    /// The tokens of a new session with its person's profile. Without one it is good too; then `log_line`
+    /// says why.
+    QFuture<bridge::AccountSession> with_profile(bridge::AccountSession session, const char* log_line);
     /// Installs the session and goes home.
     QFuture<void> apply_signed_in_session(bridge::AccountSession session);
+    /// A request's body: these texts, and which app asks.
+    std::string with_client(std::map<std::string, std::string> body) const;
     /// Good for making a passkey, and for nothing else.
     const std::optional<std::string>& passkey_setup_token() const { return passkey_setup_token_; }
     void drop_passkey_setup_token() { passkey_setup_token_.reset(); }
@@ -65,7 +80,6 @@ class SignIn : public QObject {
  private:
     void tell_account_error(const bridge::AccountErrorInfo& error);
     void tell_finish_error(const TotpFinishError& error);
-    void tell_client_version_unsupported();
     void drop_challenge();
 
     Library& library_;
@@ -75,7 +89,7 @@ class SignIn : public QObject {
     LoginStep step_ = LoginStep::Password;
     bool busy_ = false;
     Words message_;
-    QString email_;
+    bool message_is_guidance_ = true;
     std::int64_t attempt_ = 0;
     std::optional<bridge::TotpLoginChallenge> challenge_;
     std::optional<bridge::MfaSetup> totp_setup_;

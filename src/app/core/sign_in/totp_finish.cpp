@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "app/core/common/json_members.h"
 #include "app/core/sign_in/account_error_text.h"
 #include "base/result.h"
-#include "platform/deployment.h"
 
 namespace quillomar::app {
 namespace {
@@ -44,15 +44,6 @@ constexpr Text kTotpLocked{
     u"Too many incorrect codes. The account is temporarily locked; please try again later.",
     u"验证码错误次数过多，账号已被暂时锁定，请稍后再试。",
     u"驗證碼錯誤次數過多，帳號已暫時鎖定，請稍後再試。"};
-constexpr Text kRateLimited{u"Too many attempts. Please wait a moment and try again.",
-                            u"尝试次数过多，请稍等片刻再试。", u"嘗試次數過多，請稍候再試。"};
-
-std::string text_member(const base::JsonValue::Object& object, std::string_view key) {
-    const auto found = std::ranges::find(object, key, &base::JsonValue::Member::key);
-    const auto* const text =
-        found == object.end() ? nullptr : std::get_if<std::string>(&found->value.content);
-    return text ? *text : "";
-}
 
 }  // namespace
 
@@ -65,7 +56,7 @@ Words totp_finish_error_text(const TotpFinishError& error) {
         case Kind::TokenExpired:
         case Kind::SessionInvalidated: return sign_in_text::kSessionExpired;
         case Kind::AccountLocked: return sign_in_text::kAccountLocked;
-        case Kind::RateLimited: return kRateLimited;
+        case Kind::RateLimited: return sign_in_text::kTooManyTries;
         case Kind::RecoveryEnded: return sign_in_text::kRecoveryEnded;
         case Kind::RecoveryFallbackLocked: return sign_in_text::kRecoveryFallbackLocked;
         case Kind::Rejected: return {sign_in_text::kServerError, detail};
@@ -84,8 +75,7 @@ std::expected<TotpFinishResult, TotpFinishError> read_totp_finish(const ApiResul
     const auto json = base::parse_json(reply->body);
     const auto* const object = json ? std::get_if<base::JsonValue::Object>(&json->content) : nullptr;
     if (!reply->ok()) {
-        std::string code = object ? text_member(*object, "error") : "";
-        if (code.empty()) code = "http_" + std::to_string(reply->status);
+        std::string code = parse_api_error(reply->body, reply->status).error;
         const Kind kind = kind_of(code, reply->status);
         return refuse(kind, std::move(code));
     }
@@ -101,9 +91,8 @@ std::expected<TotpFinishResult, TotpFinishError> read_totp_finish(const ApiResul
 
     const std::string refresh_token = text_member(*object, "refresh_token");
     if (refresh_token.empty()) return refuse(Kind::InvalidServerResponse, "finish_no_refresh_token");
-    return client::bridge::AccountSession{.base_url = std::string(platform::kAccountOrigin),
-                                          .access_token = access_token,
-                                          .refresh_token = refresh_token};
+    return client::bridge::AccountSession{
+        .base_url = {}, .access_token = access_token, .refresh_token = refresh_token};
 }
 
 }  // namespace quillomar::app

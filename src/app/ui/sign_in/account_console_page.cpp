@@ -37,13 +37,38 @@ constexpr Text kNote{
 constexpr QColor kCardTop{0x16, 0x3A, 0x42}, kCardBottom{0x0B, 0x1D, 0x24};
 constexpr QColor kLight{255, 255, 255, 235}, kFaint{255, 255, 255, 150}, kDot{0x6F, 0xCF, 0xDB};
 
+/// The card is dark in both themes, and so is what stands on it.
+class Tile : public QWidget {
+ public:
+    Tile() { setFixedSize(40, 40); }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        draw_box(painter, rect(), kCardRadius, QColor(255, 255, 255, 26));
+        draw_icon(painter, rect(), "person-gear", 20, kDot);
+    }
+};
+
+class Dot : public QWidget {
+ public:
+    Dot() { setFixedSize(6, 6); }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        draw_box(painter, rect(), 3, kDot);
+    }
+};
+
 class ConsoleCard : public QWidget {
  public:
     explicit ConsoleCard(bool compact) {
+        setObjectName("console-card");
         const QString host = QUrl(QString::fromUtf8(platform::kAccountOrigin.data(),
                                                     static_cast<qsizetype>(platform::kAccountOrigin.size())))
                                  .host();
-        auto* const head = row({new IconView("person-gear", 22, kDot), 12,
+        auto* const head = row({new Tile, 12,
                                 stretched(column({new Label(kConsole, kTitle, kLight), 2,
                                                   new Label(kConsoleSubtitle, kSmall, kFaint)}))});
         auto* const body = column({head, compact ? 18 : 32, info(kIdService, Words(host)), 10,
@@ -73,7 +98,7 @@ class ConsoleCard : public QWidget {
         name->setFixedWidth(112);
         auto* const said = new Label(std::move(value), kSmall, kLight);
         said->set_lines(1);
-        return row({new IconView("record-circle", 8, kDot), 8, name, stretched(said)});
+        return row({centred(new Dot), 10, name, stretched(said)});
     }
 };
 
@@ -87,13 +112,16 @@ AccountConsolePage::AccountConsolePage(App& app)
     const auto leave = [&app] { app.stage.show(Page::Connect); };
     connect(back, &MacButton::clicked, this, leave);
     connect(login, &LoginDialog::closed, this, leave);
+    const auto show_whether_it_can = [back, login] { back->set_ready(login->can_be_left()); };
+    connect(login, &LoginDialog::changed, this, show_whether_it_can);
+    show_whether_it_can();
 
     auto* const header = row({back, kStretch, new Label(kCaptionText, kSmall, &AppPalette::label_secondary)},
                              {12, 12, 16, 12});
     auto* const panel = column({narrow_card_, 16, row({kStretch, stretched(login, 8), kStretch}), kStretch});
     auto* const version = new Label("account-version", Words("v" + app.start.app_version()),
                                     Type{10, 400, true}, &AppPalette::label_tertiary);
-    setLayout(column({header, stretched(row({wide_card_, stretched(new ScrollPage(panel))}, {16, 0, 0, 16})),
+    setLayout(column({header, stretched(row({16, wide_card_, stretched(new ScrollPage(panel))}, {0, 0, 0, 16})),
                       new Divider, box(row({version, kStretch}, {12, 7, 12, 7}))}));
 }
 

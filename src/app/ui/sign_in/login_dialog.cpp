@@ -4,10 +4,11 @@
 #include <algorithm>
 
 #include "app/ui/controls/containers.h"
-#include "app/ui/controls/copy_button.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/spinner.h"
 #include "app/ui/sign_in/qr_code.h"
+#include "app/ui/sign_in/recovery_codes_step.h"
+#include "app/ui/sign_in/value_block.h"
 
 namespace quillomar::app {
 namespace {
@@ -61,50 +62,55 @@ constexpr Text kOpenPortal{u"Open the portal to enrol", u"打开门户完成注�
 constexpr Text kSigningOut{u"Signing out… Waiting for the server to confirm before you can sign in again.",
                            u"正在退出登录… 需等待服务器确认后才能重新登录。",
                            u"正在登出… 需等待伺服器確認後才能重新登入。"};
-constexpr Text kCopied{u"%1 copied", u"%1 已复制", u"%1 已複製"};
-
-/// Its label above the value, which can be selected and copied.
-QWidget* value_block(App& app, const Text& label, CopyableValueRow* value) {
-    auto* const copy = value->findChild<CopyIconButton*>();
-    QObject::connect(copy, &CopyIconButton::clicked, value,
-                     [&app, label] { app.stage.tell(Words(kCopied, {Words(label).now()})); });
-    return box(column({new Label(label, kSmall, &AppPalette::label_secondary), 4, value}));
-}
+constexpr Text kPasskeyInBrowser{u"Sign in with passkey (browser)", u"使用通行密钥登录（浏览器）",
+                                 u"使用通行密鑰登入（瀏覽器）"};
+constexpr Text kPasskey{u"Sign in with passkey", u"使用通行密钥登录", u"使用通行密鑰登入"};
+constexpr Text kCreatePasskey{u"Create a passkey", u"创建通行密钥", u"建立通行密鑰"};
 
 }  // namespace
 
-LoginDialog::LoginDialog(App& app)
+LoginDialog::LoginDialog(App& app, PasskeySignInMode mode)
     : app_(app),
+      mode_(mode),
       sign_in_(app.library, app.account, app.stage),
+      recovery_codes_(sign_in_, app.account),
+      browser_(sign_in_, app.library, app.account),
+      platform_passkeys_(sign_in_, recovery_codes_, app.account),
       close_(new MacButton("login-close-button", kClose, MacButtonVariant::Plain, MacButtonSize::Small)),
-      email_(new MacTextField("email-field", kEmail)),
-      password_(new PasswordField("password-field", kPassword)),
-      code_(new MacTextField("mfa-code-field", kCode, kMono)),
+      email_(new MacTextField("email-field")),
+      password_(new PasswordField("password-field")),
+      code_(new MacTextField("mfa-code-field", {}, kMono)),
       signed_in_line_(new Label("login-signed-in-line", {}, kBody, &AppPalette::label_secondary)),
       qr_code_(new QrCode("login-totp-qr-code")),
-      secret_(new CopyableValueRow("login-totp-secret")),
-      otpauth_url_(new CopyableValueRow("login-otpauth-url")),
-      totp_setup_(
-          box(column({new Label(kBindFirst, kSmall, &AppPalette::label_secondary), 12, centred(qr_code_), 12,
-                      value_block(app, kSecret, secret_), 8, value_block(app, kOtpauthUrl, otpauth_url_)}))),
+      secret_(new ValueBlock("login-totp-secret", kSecret, app.stage)),
+      otpauth_url_(new ValueBlock("login-otpauth-url", kOtpauthUrl, app.stage)),
+      totp_setup_(box(column({new Label(kBindFirst, kSmall, &AppPalette::label_secondary), 12,
+                              centred(qr_code_), 12, secret_, 8, otpauth_url_}))),
       trust_(new Label(kTrust, kSmall, &AppPalette::label_secondary)),
       submit_(
           new MacButton("login-submit-button", kSignIn, MacButtonVariant::Accent, MacButtonSize::Prominent)),
-      message_(new Label("login-error", {}, kSmall, &AppPalette::danger)),
+      passkey_(passkey_button()),
+      message_(new Label("login-error", {}, kSmall)),
       panel_(new QWidget),
       signing_out_(new QWidget) {
+    email_->set_label(kEmail);
+    password_->set_label(kPassword);
+    code_->set_label(kCode);
     code_->setValidator(new QRegularExpressionValidator(QRegularExpression("[0-9]{0,6}"), code_));
     steps_ = {{{LoginStep::Password}, password_step()},
               {{LoginStep::Pending2Fa, LoginStep::Unbound}, code_step()},
               {{LoginStep::PasskeySetupRequired}, passkey_setup_step()},
               {{LoginStep::Password, LoginStep::Pending2Fa, LoginStep::Unbound},
-               box(column({trust_, 16, submit_}))}};
+               box(column({trust_, 16, row({stretched(submit_)})}))},
+              {{LoginStep::Password}, box(column({8, row({stretched(passkey_)})}))},
+              {{LoginStep::RecoveryCodes}, new RecoveryCodesStep(recovery_codes_, sign_in_, app.stage)}};
     auto* const body = column({row({new Label(kTitleText, kHeading), kStretch, close_}), 16});
     for (const auto& [steps, widget] : steps_) add(*body, {widget});
     add(*body, {12, message_});
     panel_->setLayout(column({new Card(body, 24)}));
-    signing_out_->setLayout(column({new Card(
-        column({centred(new Spinner), 12, new Label("login-sheet-signing-out", kSigningOut)}), 24)}));
+    auto* const signing_out = new Label("login-sheet-signing-out", kSigningOut);
+    signing_out->setAlignment(Qt::AlignHCenter);
+    signing_out_->setLayout(column({new Card(column({centred(new Spinner), 12, signing_out}), 24)}));
     setLayout(column({panel_, signing_out_, kStretch}));
     setMaximumWidth(kWidth);
 
@@ -130,12 +136,34 @@ QWidget* LoginDialog::code_step() {
 }
 
 QWidget* LoginDialog::passkey_setup_step() {
-    auto* const portal = new MacButton("login-passkey-setup-browser-button", kOpenPortal,
-                                       MacButtonVariant::Accent, MacButtonSize::Prominent);
-    connect(portal, &MacButton::clicked, &sign_in_, &SignIn::open_portal_to_enrol);
-    other_buttons_.push_back(portal);
-    return box(column({new Label("login-passkey-setup-title", kPasskeyRequired, kTitle), 8,
-                       new Label(kPasskeyRequiredText), 8, new Label(kEnrolOnPortal), 16, portal}));
+    const bool in_browser = mode_ == PasskeySignInMode::DesktopBrowserRelay;
+    auto* const go_on = new MacButton(
+        in_browser ? "login-passkey-setup-browser-button" : "login-passkey-setup-button",
+        in_browser ? kOpenPortal : kCreatePasskey, MacButtonVariant::Accent, MacButtonSize::Prominent);
+    if (in_browser) {
+        connect(go_on, &MacButton::clicked, &sign_in_, &SignIn::open_portal_to_enrol);
+    } else {
+        connect(go_on, &MacButton::clicked, &platform_passkeys_, &PlatformPasskeys::enrol_passkey);
+    }
+    other_buttons_.push_back(go_on);
+    return box(column(
+        {new Label("login-passkey-setup-title", kPasskeyRequired, kTitle), 8, new Label(kPasskeyRequiredText),
+         8, new Label(in_browser ? Words(kEnrolOnPortal) : Words()), 16, row({stretched(go_on)})}));
+}
+
+MacButton* LoginDialog::passkey_button() {
+    const bool in_browser = mode_ == PasskeySignInMode::DesktopBrowserRelay;
+    auto* const button =
+        new MacButton(in_browser ? "login-passkey-browser-button" : "login-passkey-native-button",
+                      in_browser ? kPasskeyInBrowser : kPasskey, MacButtonVariant::Secondary,
+                      MacButtonSize::Prominent, "key");
+    if (in_browser) {
+        connect(button, &MacButton::clicked, &browser_, &BrowserSignIn::sign_in_with_browser_passkey);
+    } else {
+        connect(button, &MacButton::clicked, &platform_passkeys_,
+                &PlatformPasskeys::sign_in_with_native_passkey);
+    }
+    return button;
 }
 
 void LoginDialog::submit() {
@@ -146,19 +174,25 @@ void LoginDialog::submit() {
     }
 }
 
+void LoginDialog::show_step(LoginStep step) {
+    shown_ = step;
+    for (const auto& [shown_in, widget] : steps_)
+        widget->setVisible(std::ranges::find(shown_in, step) != shown_in.end());
+    focus_first_field();
+}
+
+void LoginDialog::focus_first_field() {
+    if (shown_ == LoginStep::Password) (email_->text().isEmpty() ? email_ : password_)->setFocus();
+    if (shown_ == LoginStep::Pending2Fa || shown_ == LoginStep::Unbound) code_->setFocus();
+}
+
+void LoginDialog::showEvent(QShowEvent*) { focus_first_field(); }
+
 void LoginDialog::refresh() {
     const LoginStep step = sign_in_.step();
-    for (const auto& [shown_in, widget] : steps_) {
-        const bool shown = std::ranges::find(shown_in, step) != shown_in.end();
-        if (!shown || !widget->isHidden()) {
-            widget->setVisible(shown);
-            continue;
-        }
-        widget->show();
-        if (step == LoginStep::Pending2Fa || step == LoginStep::Unbound) code_->setFocus();
-    }
-    signed_in_line_->say(sign_in_.email().isEmpty() ? Words(kByPasskey)
-                                                    : Words(kSignedInAs, {sign_in_.email()}));
+    if (shown_ != step) show_step(step);
+    const QString email = email_->text().trimmed();
+    signed_in_line_->say(email.isEmpty() ? Words(kByPasskey) : Words(kSignedInAs, {email}));
     const auto& setup = sign_in_.totp_setup();
     totp_setup_->setVisible(setup.has_value());
     if (setup) {
@@ -170,13 +204,18 @@ void LoginDialog::refresh() {
 
     submit_->say(step == LoginStep::Unbound ? kActivate : step == LoginStep::Pending2Fa ? kVerify : kSignIn);
     submit_->set_busy(sign_in_.busy());
-    close_->set_ready(!sign_in_.busy() && step != LoginStep::RecoveryCodes);
+    passkey_->set_ready(!sign_in_.busy());
+    if (mode_ == PasskeySignInMode::PlatformNative && sign_in_.password_sign_in_disabled())
+        passkey_->set_variant(MacButtonVariant::Accent);
+    close_->set_ready(!sign_in_.busy() && can_be_left());
     for (MacButton* const button : other_buttons_) button->set_ready(!sign_in_.busy());
     message_->say(sign_in_.message());
+    message_->set_ink(sign_in_.message_is_guidance() ? &AppPalette::label_secondary : &AppPalette::danger);
 
     const bool signing_out = app_.account.signing_out();
     panel_->setVisible(!signing_out);
     signing_out_->setVisible(signing_out);
+    Q_EMIT changed();
 }
 
 }  // namespace quillomar::app

@@ -1,6 +1,14 @@
 #include "app/ui/sign_in/login_dialog.h"
 
+#include <QClipboard>
+#include <QGuiApplication>
+
+#include "app/core/sign_in/pending_enrolment.h"
+#include "app/core/testing/browser.h"
+#include "app/ui/controls/selectable_text.h"
 #include "app/ui/testing/test_window.h"
+#include "base/clock.h"
+#include "base/testing/http_server.h"
 
 namespace quillomar::app::testing {
 namespace {
@@ -48,9 +56,68 @@ TEST_F(LoginDialogTest, ShowsTheSecretOfANewAuthenticator) {
         {.setup = {{.secret = "JBSWY3DPEHPK3PXP",
                     .otpauth_url = "otpauth://totp/Quillomar:ada@example.com?secret=JBSWY3DPEHPK3PXP"}}});
     enter_password();
-    EXPECT_EQ(test.find<QLineEdit>("login-totp-secret")->text(), "JBSWY3DPEHPK3PXP");
+    EXPECT_EQ(test.find<SelectableText>("login-totp-secret")->toPlainText(), "JBSWY3DPEHPK3PXP");
     test.find("login-totp-qr-code");
     test.save_pictures("sign-in-authenticator");
+}
+
+TEST_F(LoginDialogTest, LeadsToTheBrowserForAPasskey) {
+    const Browser browser;
+    const quillomar::testing::HttpServer service([](const auto&) {
+        return quillomar::testing::HttpServer::Answer{
+            .body = R"({"access_token":"s","state":"passkey-setup-required","token_type":"passkey_setup"})"};
+    });
+    test.app.account.service.origin = service.url();
+    test.library.answer<call::account_start_totp_login>(challenge(bridge::TotpLoginState::Pending2Fa));
+    enter_password();
+    test.type("mfa-code-field", "123456");
+    test.press(Qt::Key_Return);
+    test.find("login-passkey-setup-title");
+    test.click("login-passkey-setup-browser-button");
+    EXPECT_TRUE(wait_until([&] { return !browser.opened().empty(); }));
+    EXPECT_TRUE(browser.opened().at(0).ends_with("/login"));
+    EXPECT_TRUE(wait_until([&] { return !test.find<Label>("login-error")->text().isEmpty(); }));
+    test.save_pictures("sign-in-passkey-setup");
+}
+
+TEST_F(LoginDialogTest, WaitsForTheEndOfASignOut) {
+    test.app.account.sign_out_once();
+    test.find("login-sheet-signing-out");
+    EXPECT_FALSE(test.shows("email-field"));
+    test.save_pictures("signing-out");
+    test.library.answer<call::account_save_session>({});
+    test.find("email-field");
+}
+
+TEST_F(LoginDialogTest, AsksThePlatformForAPasskeyWhereThatKeepsThem) {
+    const quillomar::testing::HttpServer service([](const auto&) {
+        return quillomar::testing::HttpServer::Answer{
+            .body = R"({"challenge":")" + std::string(43, 'A') +
+                    R"(","rpId":"localhost","userVerification":"required"})"};
+    });
+    test.app.account.service.origin = service.url();
+    test.app.stage.show(Page::Connect);
+    test.settle();
+    auto* const dialog = new LoginDialog(test.app, PasskeySignInMode::PlatformNative);
+    dialog->setParent(&test.window);
+    dialog->setGeometry(100, 100, 420, 600);
+    dialog->show();
+    EXPECT_FALSE(test.shows("login-passkey-browser-button"));
+    test.click("login-passkey-native-button");
+    auto* const message = test.find<Label>("login-error");
+    EXPECT_TRUE(wait_until([&] { return message->text() == "Passkeys are not available on this device."; }));
+}
+
+TEST(AccountConsolePageTest, StandsInOneColumnInANarrowWindow) {
+    TestWindow test{{700, 800}};
+    test.app.stage.show(Page::SignIn);
+    test.settle();
+    test.save_pictures("sign-in-narrow");
+    const auto place = [&](const char* name) { return test.find(name)->mapTo(&test.window, QPoint(0, 0)); };
+    EXPECT_LT(place("console-card").y(), place("email-field").y() - 100);
+    test.window.resize(960, 800);
+    test.settle();
+    EXPECT_LT(place("console-card").x() + 440, place("email-field").x());
 }
 
 TEST_F(LoginDialogTest, LeadsBackToTheConnectPage) {
@@ -60,6 +127,58 @@ TEST_F(LoginDialogTest, LeadsBackToTheConnectPage) {
     EXPECT_EQ(test.find<Label>("login-error")->text(), "Incorrect account or password");
     test.click("account-back-button");
     EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Connect});
+}
+
+/// The recovery codes that an earlier sign-in has left on this computer.
+struct RecoveryCodesStepTest : ::testing::Test {
+    ~RecoveryCodesStepTest() override { EXPECT_TRUE(clear_pending_enrolment()); }
+
+    void open(std::chrono::minutes age, std::optional<double> uptime_at_save = {}) {
+        const auto now = std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now());
+        EXPECT_TRUE(save_pending_enrolment(
+            {.api_base_url = "https://example.com",
+             .ack_token = "ack",
+             .recovery_codes = {"QHXC-TRLM-BAZD", "KPWN-EJSV-HGYT", "MZRA-CDFQ-XUKB", "VTYH-NWGE-LPSJ",
+                                "BDKU-QFXR-ACMZ", "SJLP-GENW-HYTV", "XRBK-ZMCA-UDQF", "EWNG-TVYH-PJLS",
+                                "CAMZ-KUBD-RXFQ", "HYTV-SPLJ-NGEW"},
+             .created_at = now - age,
+             .uptime_at_save = uptime_at_save}));
+        test.app.stage.show(Page::SignIn);
+        test.settle();
+    }
+
+    TestWindow test{{1280, 900}};
+};
+
+TEST_F(RecoveryCodesStepTest, CanNotBeLeftByTheBack) {
+    open(5min);
+    EXPECT_FALSE(test.find("account-back-button")->isEnabled());
+    EXPECT_FALSE(test.find("login-close-button")->isEnabled());
+    test.click("login-recovery-codes-copy-button");
+    EXPECT_TRUE(QGuiApplication::clipboard()->text().startsWith("QHXC-TRLM-BAZD\nKPWN-"));
+    EXPECT_EQ(test.app.stage.notice()->text.now(), "Recovery codes copied");
+    test.app.stage.dismiss_notice();
+    test.click("login-recovery-codes-continue-button");
+    EXPECT_TRUE(test.find<Label>("login-error")->text().startsWith("That code does not match."));
+    test.save_pictures("recovery-codes");
+
+    test.click("login-recovery-codes-later-button");
+    EXPECT_TRUE(test.find("account-back-button")->isEnabled());
+    test.find("password-field");
+    test.app.stage.show(Page::Connect);
+    test.settle();
+    test.app.stage.show(Page::SignIn);
+    test.find("login-recovery-codes-title");
+}
+
+TEST_F(RecoveryCodesStepTest, AreDeletedOnceTheyHaveBeenSaved) {
+    open(12min);
+    EXPECT_FALSE(test.shows("recovery-code-field"));
+    EXPECT_TRUE(test.find<Label>("login-error")->text().startsWith("The confirmation window has expired."));
+    test.save_pictures("recovery-codes-late");
+    test.click("login-recovery-codes-rescue-button");
+    test.find("password-field");
+    EXPECT_FALSE(std::filesystem::exists(pending_enrolment_file()));
 }
 
 }  // namespace

@@ -1,0 +1,145 @@
+#include "app/core/sign_in/browser_callback.h"
+
+#include <fmt/format.h>
+
+#include <QUrl>
+#include <QUrlQuery>
+
+#include "base/words.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr std::size_t kLongestHead = 16 * 1024;
+constexpr std::chrono::seconds kPauseAfterFailure{1};
+
+constexpr const char* kPage = R"(<!doctype html>
+<html lang="zh"><head><meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1">
+<title>Quillomar</title><style>
+body {{ margin: 0; height: 100vh; display: flex; flex-direction: column; align-items: center;
+       justify-content: center; background: #f5f5f7; font-family: system-ui, sans-serif }}
+p {{ margin: 0; font-size: 20px; font-weight: 600; color: {} }}
+small {{ margin-top: 8px; font-size: 13px; color: #86868b }}
+</style></head><body><p>{}</p><small>Quillomar</small></body></html>
+)";
+
+std::string page(std::string_view status, std::string_view colour, std::string_view text) {
+    const std::string body = fmt::format(kPage, colour, text);
+    return fmt::format(
+        "HTTP/1.1 {}\r\nContent-Type: text/html; charset=utf-8\r\nCache-Control: no-store\r\n"
+        "Content-Length: {}\r\nConnection: close\r\n\r\n{}",
+        status, body.size(), body);
+}
+
+}  // namespace
+
+/// One request of a browser. Whoever asks again connects again.
+class BrowserCallback::Visit : public QObject {
+ public:
+    Visit(BrowserCallback& callback, base::TcpStream stream)
+        : QObject(&callback),
+          callback_(callback),
+          stream_(std::move(stream)),
+          input_(stream_.fd(), QSocketNotifier::Read) {
+        connect(&input_, &QSocketNotifier::activated, this, &Visit::read);
+    }
+
+ private:
+    /// What comes after the answer is read too: closing the connection before would take the answer with it.
+    void read() {
+        std::array<std::uint8_t, 4096> buffer;
+        const auto count = stream_.try_read(buffer);
+        if (!count && count.error().is_timeout()) return;
+        if (!count || *count == 0) return leave();
+        if (answered_) return;
+        head_ += text_of(ByteView(buffer).first(*count));
+        const std::size_t end = head_.find("\r\n\r\n");
+        if (end == std::string::npos && head_.size() > kLongestHead) return leave();
+        if (end == std::string::npos) return;
+        answered_ = true;
+        const std::string reply = callback_.answer(std::string_view(head_).substr(0, end));
+        if (!stream_.try_write(bytes_of(reply))) return leave();  // a new connection takes all of it
+        stream_.shut_down_writing();
+    }
+    void leave() {
+        input_.setEnabled(false);
+        deleteLater();
+    }
+
+    BrowserCallback& callback_;
+    const base::TcpStream stream_;
+    QSocketNotifier input_;
+    std::string head_;
+    bool answered_ = false;
+};
+
+std::expected<std::unique_ptr<BrowserCallback>, base::IoError> BrowserCallback::listen(std::string state) {
+    const base::SocketAddress any_port{base::IpAddress::v4(127, 0, 0, 1), 0};
+    TRY(auto listener, base::TcpListener::bind(any_port));
+    TRY(const auto address, listener.local_address());
+    return std::unique_ptr<BrowserCallback>(
+        new BrowserCallback(std::move(state), std::move(listener), address.port));
+}
+
+BrowserCallback::BrowserCallback(std::string state, base::TcpListener listener, std::uint16_t port)
+    : state_(std::move(state)),
+      listener_(std::move(listener)),
+      port_(port),
+      arrivals_(listener_.fd(), QSocketNotifier::Read) {
+    code_.start();
+    pause_.setSingleShot(true);
+    connect(&pause_, &QTimer::timeout, this, [this] { arrivals_.setEnabled(true); });
+    connect(&arrivals_, &QSocketNotifier::activated, this, &BrowserCallback::accept);
+}
+
+std::string BrowserCallback::address() const { return fmt::format("http://127.0.0.1:{}/cb", port_); }
+
+void BrowserCallback::accept() {
+    auto arrived = listener_.accept(base::monotonic_now());
+    if (arrived) {
+        new Visit(*this, std::move(arrived->stream));
+    } else if (!arrived.error().is_timeout()) {  // such as no descriptor left: it would come again at once
+        arrivals_.setEnabled(false);
+        pause_.start(kPauseAfterFailure);
+    }
+}
+
+std::string BrowserCallback::answer(std::string_view head) {
+    const std::string_view first_line = head.substr(0, head.find("\r\n"));
+    const auto words = base::split_whitespace(first_line);
+    const std::string_view target = words.size() > 1 ? words[1] : "";
+    const std::size_t path_end = std::min(target.find('?'), target.size());
+    if (words.empty() || words[0] != "GET" || target.substr(0, path_end) != "/cb" || !is_for_us(head))
+        return "HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\nConnection: close\r\n\r\n";
+
+    const QUrlQuery query(QString::fromUtf8(target.substr(path_end + (path_end < target.size()))));
+    const auto value = [&](const char* key) {
+        return query.queryItemValue(key, QUrl::FullyDecoded).toStdString();
+    };
+    std::string code = value("code");
+    if (value("state") != state_ || code.empty())
+        return page("400 Bad Request", "#c0392b", "登录校验失败，请返回应用重试");
+    if (!std::exchange(has_code_, true)) {
+        code_.addResult(std::move(code));
+        code_.finish();
+    }
+    return page("200 OK", "#0a7d34", "登录成功，可关闭此页");
+}
+
+/// A page elsewhere may have had its own name lead here.
+bool BrowserCallback::is_for_us(std::string_view head) const {
+    const std::string port = fmt::format(":{}", port_);
+    for (std::size_t line = head.find("\r\n"); line != std::string_view::npos;) {
+        head.remove_prefix(line + 2);
+        line = head.find("\r\n");
+        const std::string_view header = head.substr(0, line);
+        const std::size_t colon = header.find(':');
+        if (colon == std::string_view::npos || !base::is_any_of(header.substr(0, colon), {"host"})) continue;
+        std::string_view host = base::trim(header.substr(colon + 1));
+        if (host.ends_with(port)) host.remove_suffix(port.size());
+        if (host != "127.0.0.1" && host != "localhost") return false;
+    }
+    return true;
+}
+
+}  // namespace quillomar::app

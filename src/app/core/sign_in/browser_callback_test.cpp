@@ -1,0 +1,63 @@
+#include "app/core/sign_in/browser_callback.h"
+
+#include <gtest/gtest.h>
+
+#include "app/core/testing/result.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+struct BrowserCallbackTest : ::testing::Test {
+    /// The whole reply to this head, which comes in two pieces.
+    std::string ask(std::string head) {
+        head += "\r\n\r\n";
+        const auto stream = base::TcpStream::connect({base::IpAddress::v4(127, 0, 0, 1), port}).value();
+        EXPECT_TRUE(stream.write_all(bytes_of(head).first(10)));
+        QCoreApplication::processEvents();
+        EXPECT_TRUE(stream.write_all(bytes_of(head).subspan(10)));
+        std::string reply;
+        std::array<std::uint8_t, 4096> buffer;
+        EXPECT_TRUE(wait_until([&] {
+            const auto count = stream.try_read(buffer);
+            if (count) reply += text_of(ByteView(buffer).first(*count));
+            return count && *count == 0;
+        }));
+        return reply;
+    }
+
+    const std::unique_ptr<BrowserCallback> callback = BrowserCallback::listen("right").value();
+    const std::string address = callback->address();
+    const std::uint16_t port = static_cast<std::uint16_t>(std::stoi(address.substr(address.rfind(':') + 1)));
+    const QFuture<std::string> code = callback->code();
+};
+
+TEST_F(BrowserCallbackTest, BelievesOnlyWhoBringsTheState) {
+    const std::pair<std::string, const char*> cases[] = {
+        {"GET /cb?state=wrong&code=1 HTTP/1.1", "400"},
+        {"GET /cb?code=1 HTTP/1.1", "400"},
+        {"GET /cb?state=right&code= HTTP/1.1", "400"},
+        {"GET / HTTP/1.1", "404"},
+        {"GET /cb/?state=right&code=1 HTTP/1.1", "404"},
+        {"POST /cb?state=right&code=1 HTTP/1.1", "404"},
+        {"GET /cb?state=right&code=1 HTTP/1.1\r\nHost: example.com", "404"},
+        {"GET /cb?state=right&code=1 HTTP/1.1\r\nHost: 127.0.0.1:1", "404"},
+        {"nonsense", "404"},
+    };
+    for (const auto& [head, status] : cases) {
+        const std::string reply = ask(head);
+        EXPECT_EQ(reply.substr(9, 3), status) << head;
+        EXPECT_EQ(reply.ends_with("\r\n\r\n"), status == std::string_view("404")) << reply;
+    }
+    EXPECT_FALSE(code.isFinished());
+
+    const std::string host = "\r\nhost: localhost:" + std::to_string(port);
+    const std::string reply = ask("GET /cb?state=right&code=a%2Fb HTTP/1.1" + host);
+    EXPECT_TRUE(reply.starts_with("HTTP/1.1 200 OK\r\n")) << reply;
+    EXPECT_NE(reply.find("Cache-Control: no-store"), std::string::npos);
+    EXPECT_NE(reply.find("登录成功，可关闭此页"), std::string::npos);
+    EXPECT_EQ(result(code), "a/b");
+    EXPECT_TRUE(ask("GET /cb?state=right&code=other HTTP/1.1").starts_with("HTTP/1.1 200"));
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing

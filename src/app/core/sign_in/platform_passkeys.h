@@ -1,0 +1,43 @@
+#pragma once
+
+#include <QObject>
+#include <memory>
+
+#include "app/core/sign_in/passkey_ceremony.h"
+#include "app/core/sign_in/passkey_channel.h"
+#include "app/core/sign_in/recovery_codes.h"
+#include "app/core/sign_in/sign_in.h"
+
+namespace quillomar::app {
+
+/// Passkeys that the platform keeps: signing in with one, and making the one that an account needs. A passkey
+/// stands for the password; the code is asked for all the same.
+class PlatformPasskeys : public QObject {
+    Q_OBJECT
+ public:
+    PlatformPasskeys(SignIn& sign_in, RecoveryCodes& recovery_codes, AccountSessionManager& account,
+                     std::unique_ptr<PasskeyChannel> channel = std::make_unique<PasskeyChannel>());
+
+    QFuture<void> sign_in_with_native_passkey();
+    /// In step PasskeySetupRequired.
+    QFuture<void> enrol_passkey();
+
+    /// How long the platform's prompt may stand open.
+    std::chrono::milliseconds prompt_limit = std::chrono::seconds(120);
+
+ private:
+    template <typename T>
+    using Result = std::expected<T, PasskeyError>;
+
+    QFuture<Result<bridge::TotpLoginChallenge>> prove_passkey();
+    QFuture<Result<EnrolledPasskey>> make_passkey(std::string setup_token);
+    QFuture<Result<std::string>> ask_service(std::string step, std::string body, std::string token);
+    QFuture<Result<std::string>> ask_platform(QFuture<PasskeyChannel::Answer> asked, std::string when_late);
+
+    SignIn& sign_in_;
+    RecoveryCodes& recovery_codes_;
+    AccountSessionManager& account_;
+    const std::unique_ptr<PasskeyChannel> channel_;
+};
+
+}  // namespace quillomar::app

@@ -1,0 +1,63 @@
+#include "app/ui/controls/selectable_text.h"
+
+#include <QEvent>
+#include <QTextBlockFormat>
+#include <cmath>
+#include <memory>
+
+#include "app/ui/look/palette.h"
+
+namespace quillomar::app {
+
+SelectableText::SelectableText(const char* name, Words label, const Type& type, const QString& text)
+    : label_(std::move(label)), type_(type) {
+    setObjectName(name);
+    setAccessibleName(label_.now());
+    setReadOnly(true);
+    setTabChangesFocus(true);
+    setFrameStyle(QFrame::NoFrame);
+    setFont(face(type_));
+    setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    setWordWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    document()->setDocumentMargin(0);
+    set_text(text);
+    QSizePolicy policy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    policy.setHeightForWidth(true);
+    setSizePolicy(policy);
+    take_colours();
+}
+
+void SelectableText::set_text(const QString& text) {
+    if (text == toPlainText()) return;
+    setPlainText(text);
+    QTextBlockFormat lines;
+    lines.setLineHeight(line_height(type_), QTextBlockFormat::FixedHeight);
+    QTextCursor all(document());
+    all.select(QTextCursor::Document);
+    all.mergeBlockFormat(lines);
+    updateGeometry();
+}
+
+int SelectableText::heightForWidth(int width) const {
+    const std::unique_ptr<QTextDocument> copy(document()->clone());
+    copy->setTextWidth(width);
+    return static_cast<int>(std::ceil(copy->size().height()));
+}
+
+void SelectableText::take_colours() {
+    QPalette colours = palette();
+    colours.setColor(QPalette::Base, Qt::transparent);
+    colours.setColor(QPalette::Text, app_palette().label_primary);
+    colours.setColor(QPalette::Highlight, faded(app_palette().accent, 0.35));
+    colours.setColor(QPalette::HighlightedText, app_palette().label_primary);
+    if (colours != palette()) setPalette(colours);  // which brings the next PaletteChange
+}
+
+void SelectableText::changeEvent(QEvent* event) {
+    QTextEdit::changeEvent(event);
+    if (event->type() == QEvent::PaletteChange) take_colours();
+    if (event->type() == QEvent::LanguageChange) setAccessibleName(label_.now());
+}
+
+}  // namespace quillomar::app

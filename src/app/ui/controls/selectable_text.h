@@ -1,0 +1,33 @@
+#pragma once
+
+#include <QTextEdit>
+
+#include "app/core/common/words.h"
+#include "app/ui/look/type.h"
+
+namespace quillomar::app {
+
+/// A text to be read, marked and copied, such as an id or technical details. It is as high as its lines.
+class SelectableText : public QTextEdit {
+    Q_OBJECT
+ public:
+    /// `label` is what a screen reader calls it.
+    SelectableText(const char* name, Words label, const Type& type, const QString& text = {});
+
+    void set_text(const QString& text);
+
+    int heightForWidth(int width) const override;
+    QSize sizeHint() const override { return {380, heightForWidth(380)}; }
+    QSize minimumSizeHint() const override { return {60, line_height(type_)}; }
+
+ protected:
+    void changeEvent(QEvent* event) override;
+
+ private:
+    void take_colours();
+
+    const Words label_;
+    const Type type_;
+};
+
+}  // namespace quillomar::app

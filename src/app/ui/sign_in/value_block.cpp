@@ -1,0 +1,50 @@
+#include "app/ui/sign_in/value_block.h"
+
+#include <QClipboard>
+#include <QEvent>
+#include <QGuiApplication>
+#include <QPainter>
+
+#include "app/ui/controls/icon_button.h"
+#include "app/ui/controls/label.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/look/drawing.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kCopy{u"Copy", u"复制", u"複製"};
+constexpr Text kCopied{u"%1 copied", u"%1 已复制", u"%1 已複製"};
+
+}  // namespace
+
+ValueBlock::ValueBlock(const char* name, const Text& label, Stage& stage)
+    : label_(label), stage_(stage), value_(new SelectableText(name, label, kMono)) {
+    auto* const button = new IconButton("", "files", kCopy);
+    button->setObjectName(QString("%1-copy").arg(name));
+    connect(button, &IconButton::clicked, this, &ValueBlock::copy);
+    auto* const text = column({new Label(label, kSmall, &AppPalette::label_secondary), 2, value_});
+    setLayout(row({stretched(text), 4, Item(button).aligned(Qt::AlignTop)}, {10, 7, 4, 8}));
+    value_->setWordWrapMode(QTextOption::WrapAnywhere);
+    value_->viewport()->installEventFilter(this);
+}
+
+void ValueBlock::copy() {
+    QGuiApplication::clipboard()->setText(value_->toPlainText());
+    stage_.tell(Words(kCopied, {Words(label_).now()}));
+}
+
+void ValueBlock::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    draw_box(painter, rect(), kControlRadius, app_palette().control_fill, app_palette().separator);
+}
+
+void ValueBlock::mouseReleaseEvent(QMouseEvent*) { copy(); }
+
+/// Whoever marks a part of the value wants that part.
+bool ValueBlock::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() == QEvent::MouseButtonRelease && !value_->textCursor().hasSelection()) copy();
+    return QWidget::eventFilter(watched, event);
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,260 @@
+#include "app/core/sign_in/sign_in.h"
+
+#include <fmt/format.h>
+#include <gtest/gtest.h>
+
+#include <QUrlQuery>
+#include <QtConcurrentRun>
+
+#include "account_service.h"
+#include "app/core/account/account_session_manager.h"
+#include "app/core/common/stage.h"
+#include "app/core/sign_in/browser_sign_in.h"
+#include "app/core/sign_in/pending_enrolment.h"
+#include "app/core/sign_in/platform_passkeys.h"
+#include "app/core/testing/browser.h"
+#include "app/core/testing/fake_library.h"
+#include "app/core/testing/result.h"
+#include "authenticator.h"
+#include "service_answers.h"
+
+/// How people sign in to the app.
+namespace quillomar::testing {
+namespace {
+
+using app::LoginStep;
+using app::Page;
+using app::testing::result;
+using app::testing::wait_until;
+namespace bridge = app::bridge;
+namespace call = app::call;
+
+constexpr const char* kEmail = "ada@example.com";
+constexpr const char* kPassword = "correct horse";
+
+struct Challenge {
+    std::string access_token;
+    std::string state;
+    JSON_RECORD(Challenge, access_token, state)
+};
+
+/// A platform that keeps one passkey.
+class Platform : public app::PasskeyChannel {
+ public:
+    QFuture<Answer> get_credential(const std::string& options) override {
+        return answer(keeper_.get(options));
+    }
+    QFuture<Answer> create_credential(const std::string& options) override {
+        return answer(keeper_.create(options));
+    }
+
+ private:
+    static QFuture<Answer> answer(std::string json) {
+        return QtFuture::makeReadyFuture(Answer(std::move(json)));
+    }
+    const Authenticator keeper_;
+};
+
+class SignInTest : public ::testing::Test {
+ protected:
+    SignInTest() {
+        app::set_language(app::Language::English);
+        service.add_person_with_totp(kEmail, kPassword);
+        account.service.origin = service.url();
+        library.answer_always<call::account_save_session>({});
+        library.answer_always<call::client_product_version>("4.1.36");
+    }
+
+    /// The client library's part: the password, for which the service gives a challenge.
+    void enter_password() {
+        const app::ServiceRequest request{
+            .method = "POST",
+            .path = "/api/auth/login",
+            .body = fmt::format(R"({{"email":"{}","password":"{}","clientVersion":"4.1.36","os":"macos",)"
+                                R"("rememberMe":true}})",
+                                kEmail, kPassword)};
+        const auto reply = result(account.service.send(request));
+        const auto challenge = base::read_json<Challenge>(reply.value().body).value();
+        library.answer<call::account_start_totp_login>(
+            {.challenge = {{.state = challenge.state == "unbound" ? bridge::TotpLoginState::Unbound
+                                                                  : bridge::TotpLoginState::Pending2Fa,
+                            .token_type = "totp_temp",
+                            .access_token = challenge.access_token}}});
+        result(sign_in.sign_in_with_totp(kEmail, kPassword));
+    }
+    void enter_code() { result(sign_in.finish_totp_sign_in(QString::fromStdString(service.code(kEmail)))); }
+    std::string message() const { return sign_in.message().now().toStdString(); }
+    void expect_signed_in() {
+        EXPECT_EQ(stage.pages(), std::vector{Page::Home}) << message();
+        ASSERT_NE(account.profile(), nullptr);
+        EXPECT_EQ(account.profile()->email, kEmail);
+    }
+
+    /// A request of the browser, while the app works.
+    base::HttpReply visit(const base::HttpRequest& request) {
+        return result(QtConcurrent::run([&] { return base::HttpClient().send(request).value(); }));
+    }
+
+    AccountService service;
+    app::testing::FakeLibrary library;
+    app::Stage stage;
+    app::AccountSessionManager account{library};
+    app::SignIn sign_in{library, account, stage};
+    app::RecoveryCodes codes{sign_in, account};
+};
+
+TEST_F(SignInTest, WithAPasswordAndACode) {
+    enter_password();
+    ASSERT_EQ(sign_in.step(), LoginStep::Pending2Fa) << message();
+    result(sign_in.finish_totp_sign_in("12345"));
+    EXPECT_EQ(message(), "Please enter the 6-digit verification code");
+    const std::string code = service.code(kEmail);
+    result(sign_in.finish_totp_sign_in(code == "123456" ? "654321" : "123456"));
+    EXPECT_EQ(message(), "The verification code is incorrect");
+    enter_code();
+    expect_signed_in();
+}
+
+TEST_F(SignInTest, EndsAtASignOutThatCameBetween) {
+    result(account.set_account_session({.base_url = service.url()}, 0));
+    enter_password();
+    library.answer<call::account_logout>({});
+    result(account.sign_out_once());
+    enter_code();
+    EXPECT_EQ(sign_in.step(), LoginStep::Password);
+    EXPECT_TRUE(message().starts_with("A sign-out finished while you were signing in")) << message();
+    EXPECT_FALSE(account.session());
+}
+
+struct BrowserSignInTest : SignInTest {
+    /// The address that the app has opened, at the service of this test.
+    std::string opened() {
+        wait_until([&] { return !browser.opened().empty(); });
+        const std::string url = browser.opened().at(0);
+        return service.url() + url.substr(url.find("/desktop-login"));
+    }
+    std::string form() const {
+        return fmt::format("email={}&password={}&code={}", kEmail, base::url_escaped(kPassword),
+                           service.code(kEmail));
+    }
+
+    app::testing::Browser browser;
+    app::BrowserSignIn by_browser{sign_in, library, account};
+};
+
+TEST_F(BrowserSignInTest, ComesBackWithASession) {
+    const auto done = by_browser.sign_in_with_browser_passkey();
+    EXPECT_EQ(message(), "Opening your browser to finish passkey sign-in…");
+    const auto sent_back = visit({.method = "POST",
+                                  .url = opened(),
+                                  .body = form(),
+                                  .content_type = "application/x-www-form-urlencoded"});
+    ASSERT_EQ(sent_back.status, 302) << sent_back.body;
+    const auto location = std::ranges::find(sent_back.headers, "Location", &base::HttpHeader::name);
+    ASSERT_NE(location, sent_back.headers.end());
+    EXPECT_EQ(message(), "Complete passkey and the verification code in your browser, then return here.");
+
+    const base::HttpRequest callback{.url = location->value};
+    EXPECT_EQ(visit(callback).status, 200);
+    result(done);
+    expect_signed_in();
+    EXPECT_TRUE(account.session()->refresh_token);
+    EXPECT_FALSE(base::HttpClient().send(callback)) << "somebody still listens";
+}
+
+TEST_F(BrowserSignInTest, TellsWhyItFailed) {
+    browser.refuse();
+    result(by_browser.sign_in_with_browser_passkey());
+    EXPECT_EQ(message(), "Browser sign-in failed: browserLaunch");
+    browser.take();
+    by_browser.callback_timeout = std::chrono::milliseconds(1);
+    result(by_browser.sign_in_with_browser_passkey());
+    EXPECT_EQ(message(), "Browser sign-in was cancelled or timed out. Please try again.");
+    EXPECT_FALSE(sign_in.busy());
+}
+
+TEST_F(BrowserSignInTest, TakesWhatTheExchangeGives) {
+    const struct {
+        HttpServer::Answer answer;
+        const char* message;
+    } cases[] = {
+        {account::refusal(400, "invalid_grant"), "Browser sign-in failed: invalid_grant"},
+        {{.status = 400, .body = "<html>"}, "Browser sign-in failed: http_400"},
+        {{.body = "{}"}, "Browser sign-in failed: no_access_token"},
+        {{.body = R"({"accessToken":"a"})"},
+         "Complete passkey and the verification code in your browser, then return here."},
+    };
+    for (const auto& [answer, expected] : cases) {
+        service.answer_instead("POST /api/auth/desktop/exchange", answer);
+        const std::size_t before = browser.opened().size();
+        const auto done = by_browser.sign_in_with_browser_passkey();
+        ASSERT_TRUE(wait_until([&] { return browser.opened().size() > before; }));
+        const QUrlQuery query(QUrl(QString::fromStdString(browser.opened().back())));
+        const QString back = query.queryItemValue("relay", QUrl::FullyDecoded) +
+                             "?code=once&state=" + query.queryItemValue("state");
+        EXPECT_EQ(visit({.url = back.toStdString()}).status, 200);
+        result(done);
+        EXPECT_EQ(message(), expected);
+    }
+    EXPECT_EQ(account.session()->access_token, "a");
+    EXPECT_FALSE(account.session()->refresh_token);
+}
+
+struct PasskeyTest : SignInTest {
+    app::PlatformPasskeys passkeys{sign_in, codes, account, std::make_unique<Platform>()};
+};
+
+TEST_F(PasskeyTest, IsMadeWhereTheAccountNeedsOneAndThenSignsIn) {
+    service.require_passkey(kEmail);
+    enter_password();
+    enter_code();
+    ASSERT_EQ(sign_in.step(), LoginStep::PasskeySetupRequired) << message();
+    result(passkeys.enrol_passkey());
+    ASSERT_EQ(sign_in.step(), LoginStep::RecoveryCodes) << message();
+    ASSERT_EQ(codes.codes().size(), 10);
+    EXPECT_FALSE(codes.rescue_only());
+    EXPECT_EQ(codes.not_stored(), "");
+
+    // Whoever opens the app again finds them.
+    app::SignIn again(library, account, stage);
+    const app::RecoveryCodes found(again, account);
+    EXPECT_EQ(found.codes(), codes.codes());
+    EXPECT_FALSE(found.rescue_only());
+
+    result(codes.acknowledge_recovery_codes("ABCD-EFGH-IJKL"));
+    EXPECT_EQ(message(), "That code does not match. Check it against the list above and try again.");
+    result(codes.acknowledge_recovery_codes(" " + codes.codes().at(3)));
+    expect_signed_in();
+    EXPECT_FALSE(std::filesystem::exists(app::pending_enrolment_file()));
+
+    result(passkeys.sign_in_with_native_passkey());
+    EXPECT_EQ(again.step(), LoginStep::RecoveryCodes);
+    EXPECT_EQ(sign_in.step(), LoginStep::Pending2Fa) << message();
+}
+
+TEST_F(PasskeyTest, IsNowhereWithoutAPlatformThatKeepsThem) {
+    app::PlatformPasskeys nowhere(sign_in, codes, account);
+    result(nowhere.sign_in_with_native_passkey());
+    EXPECT_EQ(message(), "Passkeys are not available on this device.");
+    result(nowhere.enrol_passkey());
+    EXPECT_EQ(message(), "The enrolment window has expired. Please sign in again and retry.");
+}
+
+TEST_F(PasskeyTest, ShowsCodesThatCanNotBeConfirmed) {
+    service.require_passkey(kEmail);
+    enter_password();
+    enter_code();
+    service.answer_instead(
+        "POST /api/auth/passkey/register/verify",
+        HttpServer::Answer{
+            .body = R"({"ok":true,"credential":{"id":"x"},"recovery_codes":["ABCD"],"session":{}})"});
+    result(passkeys.enrol_passkey());
+    EXPECT_EQ(codes.codes(), QStringList{"ABCD"});
+    EXPECT_TRUE(codes.rescue_only());
+    result(codes.delete_copy());
+    EXPECT_EQ(sign_in.step(), LoginStep::Password);
+    EXPECT_FALSE(std::filesystem::exists(app::pending_enrolment_file()));
+}
+
+}  // namespace
+}  // namespace quillomar::testing
