@@ -1,6 +1,8 @@
 #include "app/ui/window/pages.h"
 
+#include "app/ui/home/connect_page.h"
 #include "app/ui/home/home_page.h"
+#include "app/ui/hosting/host_identity_panel.h"
 #include "app/ui/hosting/host_settings_page.h"
 #include "app/ui/hosting/this_device_panel.h"
 #include "app/ui/settings/settings_page.h"
@@ -13,6 +15,7 @@ namespace quillomar::app {
 QWidget* make_page(Page page, App& app) {
     switch (page) {
         case Page::Start: return new StartPage(app);
+        case Page::Connect: return new ConnectPage(app, new HostIdentityPanel(app), new QWidget);
         case Page::SignIn: return new AccountConsolePage(app);
         case Page::Home: return new HomePage(app, make_this_device_panel(app), new QWidget);
         case Page::TrustCenter: return new TrustCenterPage(app);
