@@ -1,10 +1,14 @@
 #include <gtest/gtest.h>
 
 #include "account_service.h"
+#include "base/files.h"
 #include "base/testing/temporary_folder.h"
 #include "own_network.h"
 #include "person.h"
+#include "platform/testing/test_window.h"
 #include "platform/testing/virtual_display.h"
+#include "transport/identity.h"
+#include "transport/relay_directory.h"
 
 namespace quillomar::e2e {
 namespace {
@@ -12,43 +16,111 @@ namespace {
 constexpr const char* kAda = "ada@example.com";
 constexpr const char* kPassword = "correct horse";
 
-/// A desktop with a window manager and the app, in a network of its own with the account service.
+std::vector<std::string> relay_addresses() {
+    std::vector<std::string> addresses;
+    for (const auto& relay : transport::builtin_directory().entries)
+        addresses.push_back(relay.udp_addr_literal.substr(0, relay.udp_addr_literal.find(':')));
+    return addresses;
+}
+
+/// Another computer of the account: a desktop with one window, and a host that shares it.
+class Computer {
+ public:
+    Computer(testing::AccountService& account, const std::string& name, int number) {
+        testing::ScopedEnvironment environment;
+        environment.set("HOME", home_.path());
+        environment.set("HOSTNAME", name);
+        environment.set("QUILLOMAR_TRUST_SYNC_INTERVAL_MS", "10000");
+        const auto key = transport::DeviceIdentity::load_or_generate(home_ / ".quillomar/host.key").value();
+        for (const auto& [variable, value] : account.add_host(kAda, key.public_key))
+            environment.set(variable, value);
+        host_.emplace(std::vector<std::string>{HOST_PROGRAM, "run",
+                                               "127.0.0.1:" + std::to_string(21300 + number), "--real"});
+        host_id = key.device_id;
+    }
+
+    std::string host_id;
+    testing::TestWindow& window() { return window_; }
+    Program& host() { return *host_; }
+
+ private:
+    const testing::VirtualDisplay display_{"1280x800x24"};
+    const testing::TemporaryFolder home_;
+    testing::TestWindow window_{1280, 800};
+    std::optional<Program> host_;
+};
+
+/// A desktop with a window manager and the app, in a network of its own: there are the account service, a
+/// relay and another computer.
 class DayTest : public ::testing::Test {
  protected:
     void SetUp() override {
         if (!Network::available()) GTEST_SKIP() << "takes a network of its own, which only root can make";
-        network_.emplace(std::vector<std::string>{});
-        environment_.set("HOME", home_.path());
+        network_.emplace(relay_addresses());
         environment_.set("LANG", "en_US.UTF-8");
         environment_.set("DBUS_SESSION_BUS_ADDRESS", "disabled:");
-        service_.emplace(21280);
-        service_->add_person_with_totp(kAda, kPassword);
+        account_.emplace(21280);
+        account_->add_person_with_totp(kAda, kPassword);
+        start_relay();
+        studio_.emplace(*account_, "studio", 1);
+
+        display_.emplace("1600x1000x24");
+        environment_.set("HOME", home_.path());
+        for (const auto& [name, value] : testing::AccountService::app_settings())
+            environment_.set(name, value);
         window_manager_.emplace(std::vector<std::string>{"openbox"});
         person_.emplace();
+    }
+
+    void start_relay() {
+        const auto& relay = transport::builtin_directory().entries.front();
+        testing::ScopedEnvironment environment;
+        const auto key =
+            base::read_text_file(std::string(RELAY_KEYS) + "/" + relay.region + ".key", 64).value();
+        environment.set("QUILLOMAR_POP_WIRE_MODE", "legacy");
+        environment.set("QUILLOMAR_POP_ECHO_SECRET_HEX", key);
+        environment.set("QUILLOMAR_POP_RENDEZVOUS_COOKIE_KEY_HEX", std::string(64, '7'));
+        environment.set("QUILLOMAR_ENABLE_TCP_RELAY", "1");
+        environment.set("QUILLOMAR_POP_ADVERTISE_RELAY_TCP", relay.udp_addr_literal);
+        relay_.emplace(std::vector<std::string>{RELAY_PROGRAM, "serve", relay.udp_addr_literal, "--region",
+                                                relay.region, "--advertise-relay", relay.udp_addr_literal,
+                                                "--allow-non-federation"});
+        EXPECT_TRUE(relay_->line_with("NAT probe listening"));
     }
 
     std::optional<OwnNetwork> network_;
     testing::ScopedEnvironment environment_;
     const testing::TemporaryFolder home_;
-    testing::VirtualDisplay display_{"1600x1000x24"};
-    std::optional<testing::AccountService> service_;
+    std::optional<testing::AccountService> account_;
+    std::optional<Program> relay_;
+    std::optional<Computer> studio_;
+    std::optional<testing::VirtualDisplay> display_;
     std::optional<Program> window_manager_;
     std::optional<Person> person_;
 };
 
-TEST_F(DayTest, APersonSignsIn) {
+TEST_F(DayTest, APersonControlsAnotherComputer) {
     Person& ada = *person_;
-    ASSERT_TRUE(ada.click("connect-sign-in*")) << ada.app().transcript();
+    ASSERT_TRUE(ada.click("connect-sign-in")) << ada.everything();
     ASSERT_TRUE(ada.fill("email-field", kAda));
     ASSERT_TRUE(ada.fill("password-field", kPassword));
-    ada.take_picture("1-password");
+    ada.take_picture("01-password");
     ada.press("Return");
     ASSERT_TRUE(ada.see("mfa-code-field"));
-    ada.type(service_->code(kAda));
-    ada.take_picture("2-code");
+    ada.type(account_->code(kAda));
     ada.press("Return");
-    EXPECT_TRUE(ada.see("home-*")) << ada.app().transcript();
-    ada.take_picture("3-home");
+    ASSERT_TRUE(ada.see("device-card-*")) << ada.everything();
+    ada.take_picture("02-home");
+
+    // This device isn't authorised yet: it asks for it, and its owner approves with a code.
+    ASSERT_TRUE(ada.click("rail-trust-center"));
+    ASSERT_TRUE(ada.click("trust-generate-key")) << ada.everything();
+    ASSERT_TRUE(ada.click("trust-grant-request")) << ada.everything();
+    ASSERT_TRUE(ada.fill("trust-approval-code", account_->code(kAda))) << ada.everything();
+    ada.take_picture("03-trust-center");
+    ASSERT_TRUE(ada.click("trust-approve"));
+    ASSERT_TRUE(ada.see("trust-approved*")) << ada.everything();
+    ada.take_picture("04-approved");
 }
 
 }  // namespace

@@ -45,6 +45,11 @@ std::optional<Seen> Person::see(const std::string& name, Duration patience) {
     }
 }
 
+std::string Person::everything() {
+    app_.tell("?");
+    return app_.line_with("seen ").value_or("the app has ended");
+}
+
 bool Person::reads(const std::string& name, std::string_view text, Duration patience) {
     const Instant end = base::monotonic_now() + patience;
     while (base::monotonic_now() < end) {

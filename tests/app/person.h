@@ -24,6 +24,8 @@ class Person {
 
     /// Where it is; waits until it can be seen.
     std::optional<Seen> see(const std::string& name, Duration patience = 10s);
+    /// The names of all that can be seen, for whoever looks for something in vain.
+    std::string everything();
     /// Whether the control shows this text within the time.
     bool reads(const std::string& name, std::string_view text, Duration patience = 10s);
     /// False when it doesn't come into sight.

@@ -21,11 +21,23 @@ QString text_of(const QWidget* widget) {
     return widget->accessibleName();
 }
 
+bool can_be_seen(const QWidget* widget) {
+    return widget->isVisible() && widget->isEnabled() && !widget->visibleRegion().isEmpty();
+}
+
+QString everything(const MainWindow& window) {
+    QStringList names;
+    for (const QWidget* const widget : window.findChildren<QWidget*>()) {
+        if (can_be_seen(widget) && !widget->objectName().isEmpty()) names += widget->objectName();
+    }
+    return names.join(u' ');
+}
+
 QString look_for(const MainWindow& window, const QString& name) {
     const QRegularExpression wanted(QRegularExpression::wildcardToRegularExpression(name));
     for (const QWidget* const widget : window.findChildren<QWidget*>(wanted)) {
+        if (!can_be_seen(widget)) continue;
         const QRect seen = widget->visibleRegion().boundingRect();
-        if (!widget->isVisible() || !widget->isEnabled() || seen.isEmpty()) continue;
         const QPoint corner = widget->mapToGlobal(seen.topLeft());
         return QString("%1 %2 %3 %4 %5")
             .arg(corner.x())
@@ -41,7 +53,9 @@ void answer_questions(MainWindow& window) {
     std::thread([&window] {
         for (std::string name; std::getline(std::cin, name);) {
             QString seen;
-            const auto look = [&] { seen = look_for(window, QString::fromStdString(name)); };
+            const auto look = [&] {
+                seen = name == "?" ? everything(window) : look_for(window, QString::fromStdString(name));
+            };
             QMetaObject::invokeMethod(&window, look, Qt::BlockingQueuedConnection);
             std::cout << "seen " << seen.toStdString() << std::endl;
         }
