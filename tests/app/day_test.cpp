@@ -69,7 +69,7 @@ class DayTest : public ::testing::Test {
         for (const auto& [name, value] : testing::AccountService::app_settings())
             environment_.set(name, value);
         window_manager_.emplace(std::vector<std::string>{"openbox"});
-        person_.emplace();
+        person_.emplace(APP_PROGRAM);
     }
 
     void start_relay() {

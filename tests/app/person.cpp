@@ -16,11 +16,11 @@ namespace {
 
 constexpr Duration kBlink = 50ms;  // between two looks, and between two movements
 
-void pause(Duration time = kBlink) { std::this_thread::sleep_for(time); }
+void pause() { std::this_thread::sleep_for(kBlink); }
 
 }  // namespace
 
-Person::Person() : app_({APP_PROGRAM}), display_(XOpenDisplay(nullptr)) {}
+Person::Person(const std::string& app) : app_({app}), display_(XOpenDisplay(nullptr)) {}
 
 Person::~Person() { XCloseDisplay(display_); }
 
@@ -138,6 +138,8 @@ bool Person::fill(const std::string& name, std::string_view text) {
     type(text);
     return true;
 }
+
+void Person::wait(Duration time) { std::this_thread::sleep_for(time); }
 
 void Person::take_picture(const std::string& name) const {
     const char* const folder = std::getenv("QUILLOMAR_PICTURES");

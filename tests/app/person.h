@@ -18,8 +18,8 @@ struct Seen {
 /// Somebody at the app: finds controls by their names, as their eyes would, and uses mouse and keyboard.
 class Person {
  public:
-    /// Starts the app on the display that DISPLAY names.
-    Person();
+    /// Starts the app, quillomar-watched, on the display that DISPLAY names.
+    explicit Person(const std::string& app);
     ~Person();
 
     /// Where it is; waits until it can be seen.
@@ -41,6 +41,7 @@ class Person {
     /// In place of what the field holds.
     bool fill(const std::string& name, std::string_view text);
 
+    static void wait(Duration time);
     /// With QUILLOMAR_PICTURES=FOLDER: what is on the screen.
     void take_picture(const std::string& name) const;
 

@@ -1,0 +1,45 @@
+#include <fmt/format.h>
+
+#include <QCoreApplication>
+
+#include "app/core/app/app.h"
+#include "app/core/common/client_library.h"
+#include "app/core/sign_in/sign_in.h"
+#include "app/core/testing/result.h"
+#include "app/shell/key_store.h"
+#include "totp.h"
+
+/// quillomar-signed-in EMAIL PASSWORD TOTP_SECRET: does without a window what a person does on their first
+/// day. The app is signed in then, and may control the account's computers.
+using namespace quillomar;
+using namespace quillomar::app;
+using quillomar::app::testing::result;
+using quillomar::app::testing::wait_until;
+
+int main(int count, char** arguments) {
+    const QCoreApplication application(count, arguments);
+    if (count != 4) return 2;
+    shell::tell_how_keys_are_held();
+    const auto code = [&] { return QString::fromStdString(quillomar::testing::totp_code(arguments[3])); };
+
+    ClientLibrary library(client_library_path(QCoreApplication::applicationFilePath()));
+    App app(library);
+    SignIn sign_in(library, app.account, app.stage);
+    result(sign_in.sign_in_with_totp(arguments[1], arguments[2]));
+    result(sign_in.finish_totp_sign_in(code()));
+    if (!app.account.session()) {
+        fmt::print(stderr, "not signed in: {}\n", sign_in.message().now().toStdString());
+        return 1;
+    }
+    result(app.trust_center.open());
+    result(app.trust_center.generate_from_page());
+    result(app.trust_center.request_grant_from_page());
+    app.trust_center.approve_from_page(GrantDecision::Approve, code());
+    const auto& trust = app.trust_center.state();
+    const bool approved = wait_until([&] { return trust.approval_status.has_value(); });
+    if (!approved)
+        fmt::print(stderr, "not authorised: {}\n", trust.action_error ? trust.action_error->code : "");
+    app.end();
+    QCoreApplication::exec();
+    return approved ? 0 : 1;
+}
