@@ -5,6 +5,7 @@
 /// quillomar-visit APP: what a person does with the app that tools/run has signed in: they pick the computer
 /// in the list, type a line into the program there, and look around. With QUILLOMAR_PICTURES=FOLDER each step
 /// is saved.
+using namespace std::chrono_literals;
 using quillomar::e2e::Person;
 
 int main(int count, char** arguments) {
