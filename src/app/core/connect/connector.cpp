@@ -51,7 +51,7 @@ bool Connector::is_current(const Start& start) const {
     return start.generation == account_.session_generation();
 }
 
-QFuture<ConnectOutcome> Connector::connect_to_target(QString typed) {
+QFuture<ConnectOutcome> Connector::connect_to_target(const QString& typed) {
     return connect_to({.target = as_target(typed), .label = typed.trimmed()});
 }
 
@@ -176,12 +176,13 @@ QFuture<bool> Connector::reconnect_session_tab(std::int64_t id) {
     const auto start = this->start();
     const auto found = std::ranges::find(sessions_.tabs(), id, &SessionTab::id);
     if (!start || found == sessions_.tabs().end()) co_return false;
-    const SessionTab tab = *found;
-    if (sessions_.is_connecting(tab.target)) co_return true;
-    if (!limiter_.allow_reconnect_start(tab.target, std::chrono::steady_clock::now())) co_return false;
+    Wish wish{.target = found->target, .label = found->label};
+    const std::int64_t lost = found->session;
+    if (sessions_.is_connecting(wish.target)) co_return true;
+    if (!limiter_.allow_reconnect_start(wish.target, std::chrono::steady_clock::now())) co_return false;
 
-    sessions_.begin_connecting(tab.target);
-    const auto ended = library_.ask<call::session_disconnect>(tab.session);
+    sessions_.begin_connecting(wish.target);
+    const auto ended = library_.ask<call::session_disconnect>(lost);
     co_await within(sessions_.detached_session_timeout, ended);
     const auto is_open = [&] {
         return std::ranges::find(sessions_.tabs(), id, &SessionTab::id) != sessions_.tabs().end();
@@ -190,12 +191,11 @@ QFuture<bool> Connector::reconnect_session_tab(std::int64_t id) {
     for (const auto& pause : reconnect_pauses) {
         co_await after(pause);
         if (!is_open()) break;
-        const Wish wish{
-            .target = tab.target, .label = tab.label, .show_failure = &pause == &reconnect_pauses.back()};
+        wish.show_failure = &pause == &reconnect_pauses.back();
         dialled = co_await dial(wish, *start);
         if (dialled || dialled.error() != ConnectOutcome::Failed) break;
     }
-    end_connecting(tab.target, *start);
+    end_connecting(wish.target, *start);
     if (!dialled) {
         sessions_.close_session_tab(id);
     } else if (!sessions_.renew_session(id, *dialled)) {

@@ -35,7 +35,7 @@ class Connector : public QObject {
               SessionRegistry& sessions, Stage& stage);
 
     /// To an access id, a device id, an address in the local network, or the name of a device.
-    QFuture<ConnectOutcome> connect_to_target(QString typed);
+    QFuture<ConnectOutcome> connect_to_target(const QString& typed);
     /// To a device of the account's list.
     QFuture<ConnectOutcome> connect_to_device(bridge::DeviceListItem device);
     bool is_connecting_to(const bridge::DeviceListItem& device) const;
