@@ -1,13 +1,82 @@
 #include "app/ui/session/remote_session_view.h"
 
+#include <QEvent>
+
 #include "app/ui/controls/layout.h"
+#include "app/ui/controls/window_class.h"
+#include "app/ui/session/remote_input_capture.h"
 #include "app/ui/session/remote_video_view.h"
+#include "app/ui/session/remote_view_controls.h"
+#include "app/ui/session/session_switcher.h"
+#include "app/ui/session/session_toolbar.h"
+#include "app/ui/session/stream_settings_panel.h"
 
 namespace quillomar::app {
 
 RemoteSessionView::RemoteSessionView(App& app, std::int64_t tab)
-    : video_(new RemoteVideoView(app.remote_sessions.of(tab))) {
-    setLayout(column({stretched(video_)}));
+    : app_(app),
+      tab_(tab),
+      session_(app.remote_sessions.of(tab)),
+      video_(new RemoteVideoView(session_)),
+      files_(new QWidget),
+      toolbar_(new SessionToolbar(session_)),
+      switcher_(new SessionSwitcher(app.sessions)) {
+    setObjectName(QString("session-view-%1").arg(tab));
+    new RemoteInputCapture(video_, session_);
+    setLayout(column({files_, stretched(video_), new SessionLinkStrip(session_)}));
+    auto* const settings = new StreamSettingsPanel(app, session_);
+    controls_ = new RemoteViewControls(this, toolbar_, settings, switcher_);
+    video_->installEventFilter(this);
+    // Whoever presses something in the toolbar goes on typing into the picture
+    setFocusPolicy(Qt::ClickFocus);
+    setFocusProxy(video_);
+
+    connect(settings, &StreamSettingsPanel::hide_pressed, this, [this] { toggle(Panel::StreamSettings); });
+    connect(toolbar_, &SessionToolbar::settings_pressed, this, [this] { toggle(Panel::StreamSettings); });
+    connect(toolbar_, &SessionToolbar::files_pressed, this, [this] { toggle(Panel::Files); });
+    connect(toolbar_, &SessionToolbar::diagnostics_pressed, this, [this] {
+        diagnostics_shown_ = !diagnostics_shown_;
+        refresh();
+    });
+    connect(toolbar_, &SessionToolbar::sound_pressed, &session_.sound, &SessionSound::toggle_session_mute);
+    connect(toolbar_, &SessionToolbar::fullscreen_pressed, this,
+            [this] { app_.remote_sessions.set_full_view(!app_.remote_sessions.full_view()); });
+    connect(toolbar_, &SessionToolbar::disconnect_pressed, this, [this] {
+        app_.remote_sessions.set_full_view(false);
+        Q_EMIT close_pressed();
+    });
+    connect(&session_.sound, &SessionSound::changed, this, &RemoteSessionView::refresh);
+    connect(&app.sessions, &SessionRegistry::changed, this, &RemoteSessionView::refresh);
+    connect(&app.remote_sessions, &RemoteSessions::full_view_changed, this, &RemoteSessionView::refresh);
+    refresh();
 }
+
+void RemoteSessionView::toggle(Panel panel) {
+    panel_ = panel_ == panel ? Panel::None : panel;
+    refresh();
+}
+
+void RemoteSessionView::refresh() {
+    const bool full_view = app_.remote_sessions.full_view();
+    files_->setVisible(panel_ == Panel::Files);
+    controls_->set_panels(panel_ == Panel::StreamSettings, panel_ == Panel::Files);
+    switcher_->setVisible(full_view && app_.sessions.tabs().size() > 1);
+    toolbar_->show_state({
+        .settings = panel_ == Panel::StreamSettings,
+        .files = panel_ == Panel::Files,
+        .diagnostics = diagnostics_shown_,
+        .muted = session_.sound.muted(),
+        .full_view = full_view,
+        .disconnecting = app_.sessions.is_closing(tab_),
+    });
+}
+
+bool RemoteSessionView::eventFilter(QObject* watched, QEvent* event) {
+    const bool moved = event->type() == QEvent::Resize || event->type() == QEvent::Move;
+    if (watched == video_ && moved) controls_->set_area(video_->geometry());
+    return false;
+}
+
+void RemoteSessionView::resizeEvent(QResizeEvent*) { toolbar_->set_compact(is_phone_width(this)); }
 
 }  // namespace quillomar::app

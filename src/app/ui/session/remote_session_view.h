@@ -7,6 +7,9 @@
 namespace quillomar::app {
 
 class RemoteVideoView;
+class RemoteViewControls;
+class SessionSwitcher;
+class SessionToolbar;
 
 /// All that a tab shows of its remote desktop: the picture with what lies around and above it.
 class RemoteSessionView : public QWidget {
@@ -14,8 +17,29 @@ class RemoteSessionView : public QWidget {
  public:
     RemoteSessionView(App& app, std::int64_t tab);
 
+ Q_SIGNALS:
+    void close_pressed();
+
+ protected:
+    bool eventFilter(QObject* watched, QEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+
  private:
+    /// What is open beside the picture; one at a time.
+    enum class Panel { None, StreamSettings, Files };
+    void toggle(Panel panel);
+    void refresh();
+
+    App& app_;
+    const std::int64_t tab_;
+    RemoteSession& session_;
     RemoteVideoView* const video_;
+    QWidget* const files_;
+    SessionToolbar* const toolbar_;
+    SessionSwitcher* const switcher_;
+    RemoteViewControls* controls_;
+    Panel panel_ = Panel::None;
+    bool diagnostics_shown_ = false;
 };
 
 }  // namespace quillomar::app

@@ -25,6 +25,10 @@ MainWindow::MainWindow(App& app) : app_(app) {
     place_settles_.setSingleShot(true);
     connect(&place_settles_, &QTimer::timeout, this, &MainWindow::remember_place);
     connect(&app.stage, &Stage::changed, this, &MainWindow::refresh);
+    connect(&app.remote_sessions, &RemoteSessions::full_view_changed, this, [this] {
+        const bool full = app_.remote_sessions.full_view();
+        setWindowState(full ? windowState() | Qt::WindowFullScreen : windowState() & ~Qt::WindowFullScreen);
+    });
     new UpdateDialog(this, app);
     refresh();
 }
@@ -49,8 +53,8 @@ void MainWindow::show_in_place() {
 
 void MainWindow::remember_place() {
     WindowPlace place = place_.get();
-    place.is_fullscreen = isFullScreen();
-    if (!place.is_fullscreen) {
+    place.is_fullscreen = isFullScreen() && !app_.remote_sessions.full_view();  // that ends with the session
+    if (!isFullScreen()) {
         const QRect frame = normalGeometry();
         place.is_zoomed = isMaximized();
         place.frame = {frame.x(), frame.y(), frame.width(), frame.height()};
@@ -127,7 +131,10 @@ void MainWindow::resizeEvent(QResizeEvent*) {
 void MainWindow::moveEvent(QMoveEvent*) { place_settles_.start(kPlaceSettles); }
 
 void MainWindow::changeEvent(QEvent* event) {
-    if (event->type() == QEvent::WindowStateChange) place_settles_.start(kPlaceSettles);
+    if (event->type() == QEvent::WindowStateChange) {
+        place_settles_.start(kPlaceSettles);
+        if (!isFullScreen()) app_.remote_sessions.set_full_view(false);  // the window manager has ended it
+    }
     QWidget::changeEvent(event);
 }
 

@@ -1,0 +1,243 @@
+#include "app/ui/session/remote_view_controls.h"
+
+#include <QLayout>
+#include <QMouseEvent>
+#include <QPainter>
+
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/tip.h"
+#include "app/ui/look/drawing.h"
+#include "app/ui/session/toolbar_button.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kShowToolbar{u"Show toolbar", u"显示工具栏", u"顯示工具列"};
+constexpr Text kHideToolbar{u"Hide toolbar", u"隐藏工具栏", u"隱藏工具列"};
+
+constexpr int kTop = 12;     // from the area's edge
+constexpr int kBeside = 12;  // at least
+constexpr int kWidestPanel = 560;
+constexpr double kRadius = 14;
+constexpr double kComesBack = 44;  // who drags it less than this didn't mean to
+constexpr Shadow kShadow{8, 24, QColor(0, 0, 0, 90)};
+
+/// Opens and closes the toolbar.
+class Pill : public Pressable {
+ public:
+    Pill(const char* name, const char* icon, Words words, QSize size)
+        : Pressable(name, std::move(words), size.height() / 2.0), icon_(icon) {
+        setFixedSize(size);
+        setFocusPolicy(Qt::NoFocus);
+        set_tip(this);
+    }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        draw_box(painter, rect(), height() / 2.0, faded(kMediaFill, 0.85), kMediaEdge);
+        draw_box(painter, rect(), height() / 2.0, faded(Qt::white, 0.08 * hover() + 0.06 * press()));
+        draw_icon(painter, rect(), icon_, 14, kMediaInk);
+    }
+
+ private:
+    const char* const icon_;
+};
+
+class GrabBar : public QWidget {
+ public:
+    GrabBar() {
+        setFixedSize(40, 4);
+        setCursor(Qt::OpenHandCursor);
+    }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        draw_box(painter, rect(), height() / 2.0, QColor(0x98, 0x98, 0x9D, 0xD0));
+    }
+};
+
+/// Qt knows that nothing of the picture can be seen through it, and so doesn't paint it with each picture.
+class Opaque : public QWidget {
+ public:
+    explicit Opaque(QWidget* content) {
+        setAttribute(Qt::WA_OpaquePaintEvent);
+        setLayout(row({stretched(content)}));
+    }
+
+ protected:
+    void paintEvent(QPaintEvent* event) override { QPainter(this).fillRect(event->rect(), kMediaFill); }
+};
+
+}  // namespace
+
+/// A rounded dark box. Only its rim is painted with each picture.
+class RemoteViewControls::Surface : public QWidget {
+ public:
+    explicit Surface(QWidget* content) {
+        constexpr int kRim = 12;
+        setLayout(row({stretched(new Opaque(content))}, {kRim, 1, kRim, 1}));
+    }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        draw_box(painter, rect(), kRadius, kMediaFill, kMediaEdge);
+    }
+};
+
+/// The shadows of the surfaces. A sibling, so that what lies in them gets the pointer.
+class RemoteViewControls::Shade : public QWidget {
+ public:
+    explicit Shade(QWidget* parent) : QWidget(parent) { setAttribute(Qt::WA_TransparentForMouseEvents); }
+
+    void lie_under(const QWidget* controls, const std::vector<QRect>& boxes) {
+        constexpr int kReach = 44;
+        setGeometry(controls->geometry().adjusted(-kReach, -kReach, kReach, kReach));
+        boxes_.clear();
+        for (const QRect& box : boxes) boxes_.push_back(box.translated(kReach, kReach));
+        setVisible(!boxes.empty());
+        update();
+    }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        for (const QRect& box : boxes_) draw_shadow(painter, box, kRadius, kShadow);
+    }
+
+ private:
+    std::vector<QRect> boxes_;
+};
+
+RemoteViewControls::RemoteViewControls(QWidget* parent, QWidget* toolbar, QWidget* panel, QWidget* always)
+    : QWidget(parent),
+      handle_(new Pill("toolbar-show", "grip-horizontal", kShowToolbar, {76, 26})),
+      grab_bar_(new GrabBar),
+      toolbar_(new Surface(toolbar)),
+      panel_(new Surface(panel)),
+      hide_(new Pill("toolbar-hide", "chevron-up", kHideToolbar, {56, 22})),
+      body_(box(column({centred(handle_), centred(grab_bar_), 4, centred(toolbar_), 8, centred(panel_), 6,
+                        centred(hide_)}))),
+      always_(always),
+      shade_(new Shade(parent)),
+      x_(this, 160, QEasingCurve::OutCubic),
+      y_(this, 160, QEasingCurve::OutCubic) {
+    setObjectName("remote-view-controls");
+    panel_->setMaximumWidth(kWidestPanel);
+    panel_->hide();
+    setLayout(column({body_, 14, centred(always)}));
+    body_->installEventFilter(this);
+    auto_hide_.setSingleShot(true);
+    connect(&auto_hide_, &QTimer::timeout, this, [this] { expand(false); });
+    connect(static_cast<Pill*>(handle_), &Pill::clicked, this, &RemoteViewControls::show_toolbar);
+    connect(static_cast<Pill*>(hide_), &Pill::clicked, this, &RemoteViewControls::hide_toolbar);
+    for (const Glide* const way : {&x_, &y_})
+        connect(way, &QVariantAnimation::valueChanged, this, &RemoteViewControls::place);
+    expand(false);
+}
+
+void RemoteViewControls::set_area(const QRect& area) {
+    area_ = area;
+    place();
+}
+
+void RemoteViewControls::set_panels(bool panel_shown, bool other_shown) {
+    panel_->setVisible(panel_shown);
+    const bool kept_before = std::exchange(keep_visible_, panel_shown || other_shown);
+    if (kept_before == keep_visible_) return;
+    expand(expanded_ || keep_visible_);
+    schedule_toolbar_auto_hide();
+}
+
+void RemoteViewControls::show_toolbar() {
+    if (!expanded_) expand(true);
+    schedule_toolbar_auto_hide();
+}
+
+void RemoteViewControls::hide_toolbar() {
+    auto_hide_.stop();
+    hovered_ = false;
+    expand(false);
+}
+
+void RemoteViewControls::schedule_toolbar_auto_hide() {
+    auto_hide_.stop();
+    if (expanded_ && !keep_visible_ && !hovered_ && !dragged_from_) auto_hide_.start(hides_after);
+}
+
+void RemoteViewControls::expand(bool expanded) {
+    expanded_ = expanded;
+    handle_->setVisible(!expanded);
+    grab_bar_->setVisible(expanded);
+    toolbar_->setVisible(expanded);
+    hide_->setVisible(expanded && !keep_visible_);
+    place();
+}
+
+/// Only its parts are in the way of the pointer, not what lies between them.
+void RemoteViewControls::place() {
+    const int width = std::min(sizeHint().width(), area_.width() - 2 * kBeside);
+    if (width <= 0) return;
+    const int height =
+        layout()->hasHeightForWidth() ? layout()->totalHeightForWidth(width) : sizeHint().height();
+    setGeometry(area_.left() + (area_.width() - width) / 2 + qRound(x_), area_.top() + kTop + qRound(y_),
+                width, height);
+    QRegion parts;
+    std::vector<QRect> surfaces;
+    for (const QWidget* const part : {handle_, grab_bar_, static_cast<QWidget*>(toolbar_),
+                                      static_cast<QWidget*>(panel_), hide_, always_}) {
+        if (part->isHidden()) continue;
+        const QRect place(part->mapTo(this, QPoint()), part->size());
+        parts += place;
+        if (part == toolbar_ || part == panel_) surfaces.push_back(place);
+    }
+    setMask(parts);
+    shade_->lie_under(this, surfaces);
+}
+
+bool RemoteViewControls::event(QEvent* event) {
+    const bool result = QWidget::event(event);
+    if (event->type() == QEvent::LayoutRequest) place();  // something has grown or shrunk
+    return result;
+}
+
+bool RemoteViewControls::eventFilter(QObject*, QEvent* event) {
+    if (event->type() == QEvent::Enter) {
+        hovered_ = true;
+        show_toolbar();
+    } else if (event->type() == QEvent::Leave) {
+        hovered_ = false;
+        schedule_toolbar_auto_hide();
+    }
+    return false;
+}
+
+void RemoteViewControls::mousePressEvent(QMouseEvent* event) {
+    if (event->button() != Qt::LeftButton) return;
+    dragged_from_ = event->globalPosition() - QPointF(x_, y_);
+    show_toolbar();
+}
+
+void RemoteViewControls::mouseMoveEvent(QMouseEvent* event) {
+    constexpr int kStaysInside = 56, kStaysAbove = 140;
+    if (!dragged_from_) return;
+    const QPointF way = event->globalPosition() - *dragged_from_;
+    const double most = std::max(0, area_.width() / 2 - kStaysInside);
+    x_.jump(std::clamp(way.x(), -most, most));
+    y_.jump(std::clamp(way.y(), 0.0, static_cast<double>(std::max(0, area_.height() - kStaysAbove))));
+    place();
+}
+
+void RemoteViewControls::mouseReleaseEvent(QMouseEvent*) {
+    dragged_from_.reset();
+    if (std::hypot(x_, y_) < kComesBack) {
+        x_.to(0);
+        y_.to(0);
+        place();
+    }
+    schedule_toolbar_auto_hide();
+}
+
+}  // namespace quillomar::app

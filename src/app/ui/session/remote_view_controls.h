@@ -1,0 +1,60 @@
+#pragma once
+
+#include <QTimer>
+#include <chrono>
+#include <optional>
+
+#include "app/ui/look/glide.h"
+
+namespace quillomar::app {
+
+/// What floats over a remote picture: a handle that opens into the toolbar, a panel below that, and further
+/// down a widget that is always there. It closes when the pointer has left it for a while, and can be dragged
+/// out of the way. The picture gets all that the pointer does beside its parts.
+class RemoteViewControls : public QWidget {
+    Q_OBJECT
+ public:
+    RemoteViewControls(QWidget* parent, QWidget* toolbar, QWidget* panel, QWidget* always);
+
+    /// The part of the parent over which it may be.
+    void set_area(const QRect& area);
+    /// The toolbar stays open as long as the panel, or something else that belongs to it.
+    void set_panels(bool panel_shown, bool other_shown);
+
+    bool is_expanded() const { return expanded_; }
+    void show_toolbar();
+    void hide_toolbar();
+
+    /// Tests are less patient.
+    std::chrono::milliseconds hides_after{3000};
+
+ protected:
+    bool event(QEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+
+ private:
+    class Surface;
+    class Shade;
+    void expand(bool expanded);
+    void schedule_toolbar_auto_hide();
+    void place();
+
+    QWidget *const handle_, *const grab_bar_;
+    Surface *const toolbar_, *const panel_;
+    QWidget* const hide_;
+    QWidget* const body_;  // all that the pointer opens
+    QWidget* const always_;
+    Shade* const shade_;
+    QRect area_;
+    Glide x_, y_;  // how far it was dragged
+    std::optional<QPointF> dragged_from_;
+    QTimer auto_hide_;
+    bool expanded_ = false;
+    bool keep_visible_ = false;
+    bool hovered_ = false;
+};
+
+}  // namespace quillomar::app

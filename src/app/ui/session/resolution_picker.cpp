@@ -1,0 +1,181 @@
+#include "app/ui/session/resolution_picker.h"
+
+#include <QPainter>
+#include <cmath>
+
+#include "app/core/common/coroutine.h"
+#include "app/ui/controls/containers.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/popover.h"
+#include "app/ui/controls/tip.h"
+#include "app/ui/look/drawing.h"
+#include "app/ui/session/toolbar_button.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kResolution{u"Resolution", u"分辨率", u"解析度"};
+constexpr Text kFixed{u"Fixed by host", u"由远程主机固定", u"由遠端主機固定"};
+constexpr Text kSwitching{u"Switching…", u"正在切换…", u"正在切換…"};
+constexpr Text kRestore{u"Restore original · %1", u"恢复原始分辨率 · %1", u"還原原始解析度 · %1"};
+constexpr Text kRefused{u"Host kept its mode", u"远程主机未切换", u"遠端主機未切換"};
+constexpr Text kRefusedWhy{
+    u"The host refused that resolution — its display has no matching mode. The picture is unchanged.",
+    u"远程主机拒绝了该分辨率：其显示器没有匹配的模式。画面保持不变。",
+    u"遠端主機拒絕了該解析度：其顯示器沒有相符的模式。畫面維持不變。"};
+constexpr Text kUnconfirmed{u"Not confirmed", u"尚未确认", u"尚未確認"};
+constexpr Text kUnconfirmedWhy{
+    u"The host has not confirmed this switch yet. The picker shows the mode it last reported; if the switch "
+    u"lands later, this updates by itself.",
+    u"远程主机尚未确认此次切换。这里显示的是它上次报告的模式；如果稍后切换成功，会自动更新。",
+    u"遠端主機尚未確認此次切換。這裡顯示的是它上次回報的模式；如果稍後切換成功，會自動更新。"};
+
+constexpr QColor kAmber{0xFF, 0xB3, 0x40};
+
+class MenuRow : public Pressable {
+ public:
+    MenuRow(const QString& name, Words words, bool current)
+        : Pressable("", std::move(words), kInnerRadius, 0), current_(current) {
+        setObjectName(name);
+        setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    }
+    QSize sizeHint() const override { return {200, 32}; }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        constexpr int kCheck = 14, kEdge = 8, kLeft = kEdge + kCheck + 6;
+        const AppPalette& look = app_palette();
+        QPainter painter(this);
+        if (hovered() || hasFocus()) draw_box(painter, rect(), kInnerRadius, faded(look.accent, 0.16));
+        if (current_) draw_icon(painter, QRectF(kEdge, 0, kCheck, height()), "check2", kCheck, look.accent);
+        draw_text(painter, QRectF(kLeft, 0, width() - kLeft - kEdge, height()), text(), kBody,
+                  look.label_primary);
+    }
+
+ private:
+    const bool current_;
+};
+
+}  // namespace
+
+/// Shows the current mode and opens the menu.
+class ResolutionPicker::Face : public Pressable {
+ public:
+    Face() : Pressable("resolution-picker", {}, kControlRadius) { set_tip(this, kResolution); }
+
+    void set_widest(int widest) {
+        widest_ = widest;
+        updateGeometry();
+    }
+    QSize sizeHint() const override {
+        const double label = text_width(text(), kSmall);
+        return {std::min(widest_, static_cast<int>(std::ceil(2 * kEdge + label + kGap + kArrow)) + 1), 24};
+    }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        painter.setOpacity(isEnabled() ? 1 : 0.45);
+        draw_box(painter, rect(), kControlRadius, QColor(255, 255, 255, 0x17 + qRound(0x14 * hover())));
+        const int arrow = width() - kEdge - kArrow;
+        draw_text(painter, QRectF(kEdge, 0, arrow - kGap - kEdge + 1, height()), text(), kSmall, kMediaInk);
+        draw_icon(painter, QRectF(arrow, 0, kArrow, height()), "chevron-down", kArrow, kMediaQuietInk);
+    }
+
+ private:
+    static constexpr int kEdge = 9, kGap = 6, kArrow = 10;
+    int widest_ = 340;
+};
+
+/// What came of the last request, when that isn't what was wanted.
+class ResolutionPicker::Badge : public QWidget {
+ public:
+    Badge() { setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed); }
+
+    void show_outcome(ResolutionOutcome outcome) {
+        const bool refused = outcome == ResolutionOutcome::Refused;
+        setObjectName(refused ? "resolution-refused" : "resolution-unconfirmed");
+        words_ = refused ? kRefused : kUnconfirmed;
+        set_tip(this, refused ? kRefusedWhy : kUnconfirmedWhy);
+        setAccessibleName(words_.now());
+        setVisible(outcome != ResolutionOutcome::None);
+        updateGeometry();
+        update();
+    }
+    QSize sizeHint() const override {
+        return {static_cast<int>(std::ceil(kSign + kGap + text_width(words_.now(), kCaption))) + 1, 24};
+    }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        draw_icon(painter, QRectF(0, 0, kSign, height()), "exclamation-triangle", kSign, kAmber);
+        draw_text(painter, QRectF(kSign + kGap, 0, width() - kSign - kGap, height()), words_.now(), kCaption,
+                  kAmber);
+    }
+
+ private:
+    static constexpr int kSign = 14, kGap = 3;
+    Words words_;
+};
+
+ResolutionPicker::ResolutionPicker(RemoteSession& session)
+    : session_(session), face_(new Face), badge_(new Badge) {
+    setLayout(row({face_, 6, badge_, kStretch}));
+    connect(face_, &Face::clicked, this, &ResolutionPicker::open);
+    connect(&session, &RemoteSession::supported_resolutions_came, this, &ResolutionPicker::refresh);
+    connect(&session.display_resolution, &DisplayResolutionRequestTracker::changed, this,
+            &ResolutionPicker::refresh);
+    refresh();
+}
+
+void ResolutionPicker::set_compact(bool compact) { face_->set_widest(compact ? 240 : 340); }
+
+void ResolutionPicker::refresh() {
+    const auto& report = session_.supported_resolutions();
+    offers_ = report ? build_resolution_offers(*report) : std::vector<ResolutionOffer>();
+    const auto current = report ? current_display_mode(*report) : std::nullopt;
+    const bool switching = session_.display_resolution.is_switching();
+    face_->say(offers_.empty() ? kFixed
+               : switching     ? kSwitching
+               : !current      ? kResolution
+                               : current_mode_label(*current, offers_));
+    face_->setEnabled(!offers_.empty() && !switching);
+    badge_->show_outcome(session_.display_resolution.outcome());
+}
+
+QFuture<void> ResolutionPicker::open() {
+    constexpr int kWidth = 360;
+    constexpr int kOriginal = -1;
+    const auto& report = *session_.supported_resolutions();
+    const auto current = current_display_mode(report);
+    const std::vector<ResolutionOffer> offers = offers_;
+    std::vector<Item> rows;
+    const auto add_row = [&](const QString& name, Words words, bool is_current, int choice) {
+        auto* const row = new MenuRow(name, std::move(words), is_current);
+        connect(row, &MenuRow::clicked, row, [row, choice] { close_layer(row, choice); });
+        rows.emplace_back(row);
+    };
+    if (can_restore_original(report)) {
+        const QString original = format_resolution(report.original_width, report.original_height);
+        add_row("resolution-original", {kRestore, {original}}, false, kOriginal);
+        rows.insert(rows.end(), {4, new Divider, 4});
+    }
+    for (int i = 0; i < std::ssize(offers); ++i) {
+        const ResolutionOffer& offer = offers[static_cast<std::size_t>(i)];
+        const QString name =
+            QString("resolution-choice-%1:%2x%3:%4")
+                .arg(offer.choice.display_index)
+                .arg(offer.choice.width)
+                .arg(offer.choice.height)
+                .arg(offer.choice.variant == ResolutionVariant::Hidpi ? "hidpi" : "oneToOne");
+        add_row(name, offer_label(offer), current && is_current_mode(offer, *current), i);
+    }
+    const QVariant chosen = co_await show_popover(face_, kWidth, box(column(rows, QMargins(5, 5, 5, 5))));
+    if (!chosen.isValid()) co_return;
+    std::optional<ResolutionChoice> choice;
+    if (chosen.toInt() != kOriginal) choice = offers[static_cast<std::size_t>(chosen.toInt())].choice;
+    session_.display_resolution.request_display_resolution(choice);
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "app/core/session/session_registry.h"
+#include "app/ui/controls/pressable.h"
+
+namespace quillomar::app {
+
+/// Names the session that fills the screen, and opens a menu of all others.
+class SessionSwitcher : public Pressable {
+    Q_OBJECT
+ public:
+    explicit SessionSwitcher(SessionRegistry& sessions);
+
+    QSize sizeHint() const override;
+
+ protected:
+    void paintEvent(QPaintEvent* event) override;
+
+ private:
+    void refresh();
+    QFuture<void> open();
+
+    SessionRegistry& sessions_;
+};
+
+}  // namespace quillomar::app

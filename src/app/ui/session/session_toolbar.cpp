@@ -1,0 +1,139 @@
+#include "app/ui/session/session_toolbar.h"
+
+#include <QPainter>
+
+#include "app/core/common/coroutine.h"
+#include "app/ui/controls/label.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/popover.h"
+#include "app/ui/controls/sideways.h"
+#include "app/ui/controls/small_parts.h"
+#include "app/ui/look/drawing.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kQuality{u"Quality", u"画质", u"畫質"};
+constexpr Text kFiles{u"Files", u"文件", u"檔案"};
+constexpr Text kDiagnostics{u"Diagnostics", u"诊断", u"診斷"};
+constexpr Text kReport{u"Report", u"报告问题", u"回報問題"};
+constexpr Text kSound{u"Sound", u"声音", u"聲音"};
+constexpr Text kMuted{u"Muted", u"已静音", u"已靜音"};
+constexpr Text kFullscreen{u"Fullscreen", u"全屏", u"全螢幕"};
+constexpr Text kDisconnect{u"Disconnect", u"断开连接", u"中斷連線"};
+constexpr Text kDisconnecting{u"Disconnecting…", u"正在断开…", u"正在中斷…"};
+constexpr Text kMore{u"More", u"更多", u"更多"};
+
+class Separator : public QWidget {
+ public:
+    Separator() { setFixedSize(13, 18); }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        painter.fillRect(QRectF(width() / 2, 0, hairline(painter), height()), kMediaEdge);
+    }
+};
+
+class MenuItem : public Pressable {
+ public:
+    explicit MenuItem(const ToolbarButton& button)
+        : Pressable("", Words(button.text()), kInnerRadius, 0),
+          icon_(button.icon()),
+          active_(button.active()) {
+        setObjectName("more-" + button.objectName());
+        setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    }
+    QSize sizeHint() const override { return {160, 48}; }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        constexpr int kEdge = 12, kIcon = 16, kGap = 12;
+        const AppPalette& look = app_palette();
+        const QColor ink = active_ ? look.accent : look.label_primary;
+        QPainter painter(this);
+        if (hovered() || hasFocus()) draw_box(painter, rect(), kInnerRadius, faded(look.accent, 0.16));
+        draw_icon(painter, QRectF(kEdge, 0, kIcon, height()), icon_, kIcon, ink);
+        const int left = kEdge + kIcon + kGap;
+        draw_text(painter, QRectF(left, 0, width() - left, height()), text(), kBody, ink);
+    }
+
+ private:
+    const char* const icon_;
+    const bool active_;
+};
+
+}  // namespace
+
+SessionToolbar::SessionToolbar(const RemoteSession& session)
+    : settings_(new ToolbarButton("toolbar-quality", "sliders", kQuality)),
+      more_(new ToolbarButton("toolbar-more", "three-dots", kMore)),
+      files_(new ToolbarButton("toolbar-files", "folder", kFiles)),
+      diagnostics_(new ToolbarButton("toolbar-diagnostics", "heart-pulse", kDiagnostics)),
+      report_(new ToolbarButton("toolbar-report", "bug", kReport)),
+      sound_(new ToolbarButton("toolbar-sound", "volume-up", kSound)),
+      fullscreen_(new ToolbarButton("toolbar-fullscreen", "fullscreen", kFullscreen)),
+      disconnect_(new ToolbarButton("toolbar-disconnect", "plug", kDisconnect, ToolbarButton::Kind::Danger)) {
+    constexpr int kWidestTitle = 240, kLinesOfTitle = 2;
+    auto* const title = new Label("toolbar-title", Words(session.label()), kStrong, kMediaInk);
+    title->set_lines(kLinesOfTitle);
+    title->setMaximumWidth(kWidestTitle);
+    auto* const chip = new LinkStateChip(session);
+    auto *const before_sound = new Separator, *const before_disconnect = new Separator;
+    only_when_wide_ = {title,   chip,         files_,      diagnostics_,
+                       report_, before_sound, fullscreen_, before_disconnect};
+
+    buttons_ = row({settings_, more_, files_, diagnostics_, report_, before_sound, sound_, fullscreen_,
+                    before_disconnect, disconnect_});
+    setLayout(row({new BrandMark(18), 12, title, 10, chip, 12, new Sideways(box(buttons_))}, {2, 0, 0, 0}));
+    setFixedHeight(42);
+    set_compact(false);
+
+    connect(settings_, &ToolbarButton::clicked, this, &SessionToolbar::settings_pressed);
+    connect(files_, &ToolbarButton::clicked, this, &SessionToolbar::files_pressed);
+    connect(diagnostics_, &ToolbarButton::clicked, this, &SessionToolbar::diagnostics_pressed);
+    connect(report_, &ToolbarButton::clicked, this, &SessionToolbar::report_pressed);
+    connect(sound_, &ToolbarButton::clicked, this, &SessionToolbar::sound_pressed);
+    connect(fullscreen_, &ToolbarButton::clicked, this, &SessionToolbar::fullscreen_pressed);
+    connect(disconnect_, &ToolbarButton::clicked, this, &SessionToolbar::disconnect_pressed);
+    connect(more_, &ToolbarButton::clicked, this, &SessionToolbar::open_more);
+}
+
+void SessionToolbar::show_state(const State& state) {
+    settings_->set_active(state.settings);
+    files_->set_active(state.files);
+    files_->set_icon(state.files ? "folder2-open" : "folder");
+    diagnostics_->set_active(state.diagnostics);
+    diagnostics_->set_icon(state.diagnostics ? "heart-pulse-fill" : "heart-pulse");
+    sound_->set_active(!state.muted);
+    sound_->set_icon(state.muted ? "volume-mute" : "volume-up");
+    sound_->say(state.muted ? kMuted : kSound);
+    fullscreen_->set_active(state.full_view);
+    fullscreen_->set_icon(state.full_view ? "fullscreen-exit" : "fullscreen");
+    more_->set_active(state.files || state.diagnostics || state.full_view);
+    disconnect_->say(state.disconnecting ? kDisconnecting : kDisconnect);
+    disconnect_->setEnabled(!state.disconnecting);
+}
+
+void SessionToolbar::set_compact(bool compact) {
+    more_->setVisible(compact);
+    for (QWidget* const widget : only_when_wide_) widget->setVisible(!compact);
+    for (ToolbarButton* const button : {settings_, more_, sound_, disconnect_})
+        button->set_label_shown(!compact);
+    buttons_->setSpacing(compact ? 2 : 4);
+}
+
+QFuture<void> SessionToolbar::open_more() {
+    constexpr int kWidth = 200;
+    QVBoxLayout* const rows = column({}, {5, 5, 5, 5});
+    for (ToolbarButton* const button : {files_, diagnostics_, report_, fullscreen_}) {
+        auto* const item = new MenuItem(*button);
+        connect(item, &MenuItem::clicked, item,
+                [item, button] { close_layer(item, QVariant::fromValue<QObject*>(button)); });
+        rows->addWidget(item);
+    }
+    const QVariant chosen = co_await show_popover(more_, kWidth, box(rows, "toolbar-menu"));
+    if (auto* const button = qobject_cast<ToolbarButton*>(chosen.value<QObject*>())) button->click();
+}
+
+}  // namespace quillomar::app

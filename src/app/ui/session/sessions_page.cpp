@@ -1,0 +1,71 @@
+#include "app/ui/session/sessions_page.h"
+
+#include <QHideEvent>
+#include <QPainter>
+
+#include "app/core/common/coroutine.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/mac_button.h"
+#include "app/ui/controls/panel_state.h"
+#include "app/ui/look/palette.h"
+#include "app/ui/session/remote_session_view.h"
+#include "app/ui/session/session_tabs_bar.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kNoSessions{u"No active sessions", u"没有正在进行的会话", u"沒有進行中的工作階段"};
+constexpr Text kHome{u"Home", u"主页", u"首頁"};
+
+}  // namespace
+
+SessionsPage::SessionsPage(App& app)
+    : app_(app), tabs_bar_(new SessionTabsBar(app)), shown_(new QStackedLayout) {
+    auto* const home = new MacButton("sessions-empty-home", kHome, MacButtonVariant::Accent);
+    empty_ = new PanelStateView("display", kNoSessions, {}, home);
+    setLayout(column({tabs_bar_, stretched(shown_)}));
+    shown_->addWidget(empty_);  // only now, or it would become a window
+    connect(home, &MacButton::clicked, this, &SessionsPage::leave);
+    connect(tabs_bar_, &SessionTabsBar::home_pressed, this, &SessionsPage::leave);
+    connect(tabs_bar_, &SessionTabsBar::close_pressed, this, &SessionsPage::close);
+    connect(&app.sessions, &SessionRegistry::changed, this, &SessionsPage::refresh);
+    connect(&app.remote_sessions, &RemoteSessions::full_view_changed, this, &SessionsPage::refresh);
+    refresh();
+}
+
+void SessionsPage::refresh() {
+    const auto& tabs = app_.sessions.tabs();
+    for (const SessionTab& tab : tabs) {
+        RemoteSessionView*& view = views_[tab.id];
+        if (view) continue;
+        view = new RemoteSessionView(app_, tab.id);
+        connect(view, &RemoteSessionView::close_pressed, this, [this, id = tab.id] { close(id); });
+        shown_->addWidget(view);
+    }
+    const int active = app_.sessions.active_index();
+    shown_->setCurrentWidget(active < 0 ? empty_ : views_[tabs[static_cast<std::size_t>(active)].id]);
+    std::erase_if(views_, [&](const auto& entry) {
+        if (std::ranges::find(tabs, entry.first, &SessionTab::id) != tabs.end()) return false;
+        entry.second->deleteLater();  // its own button may have asked for this
+        return true;
+    });
+    tabs_bar_->setVisible(!app_.remote_sessions.full_view());
+}
+
+void SessionsPage::leave() { app_.stage.leave(Page::Sessions); }
+
+QFuture<void> SessionsPage::close(std::int64_t tab) {
+    co_await app_.sessions.close_session_tab(tab);
+    if (isVisible() && app_.sessions.tabs().empty()) leave();
+}
+
+/// No other page is to fill the screen.
+void SessionsPage::hideEvent(QHideEvent* event) {
+    if (!event->spontaneous()) app_.remote_sessions.set_full_view(false);
+}
+
+void SessionsPage::paintEvent(QPaintEvent*) {
+    QPainter(this).fillRect(rect(), app_palette().window_background);
+}
+
+}  // namespace quillomar::app

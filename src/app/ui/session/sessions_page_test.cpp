@@ -1,0 +1,102 @@
+#include "app/ui/session/sessions_page.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QTest>
+
+#include "app/ui/look/drawing.h"
+#include "app/ui/session/remote_view_controls.h"
+#include "app/ui/session/testing/session_window.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+TEST(SessionsPageTest, TabsAreChosenByPointerAndByDigitAndClosed) {
+    SessionWindow test;
+    test.open(1, "Studio Mac", "macOS");
+    test.open(2, "Office PC", "Windows 11");
+    test.open(3, "Build server", "Linux");
+    test.receive(1);
+    test.receive(2);
+    test.save_pictures("sessions");
+    EXPECT_TRUE(test.find("session-view-3")->isVisible());
+
+    test.click("session-tab-1");
+    EXPECT_EQ(test.app.sessions.active_index(), 0);
+    EXPECT_TRUE(test.find("session-view-1")->isVisible());
+    EXPECT_EQ(QApplication::focusWidget()->objectName(), "remote-video") << "one goes on typing there";
+
+    // A press on the tab that is shown leaves the keys to the bar
+    test.click("session-tab-1");
+    test.press(Qt::Key_2);
+    EXPECT_EQ(test.app.sessions.active_index(), 1);
+    test.click("session-tab-2");
+    test.press(Qt::Key_4);
+    EXPECT_EQ(test.app.sessions.active_index(), 1) << "there is no fourth one";
+
+    test.click("session-close-2");
+    EXPECT_FALSE(test.find("session-close-2")->isEnabled());
+    test.library.answer_always<call::session_disconnect>({});
+    test.settle();
+    EXPECT_FALSE(test.shows("session-tab-2"));
+    EXPECT_TRUE(test.shows("session-view-3"));
+
+    test.click("session-close-1");
+    test.click("session-close-3");
+    EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Start}) << "who closes the last one is done here";
+}
+
+TEST(SessionsPageTest, ATabIsDraggedToAnotherPlace) {
+    SessionWindow test;
+    for (const int session : {1, 2, 3}) test.open(session, QString("Computer %1").arg(session));
+    auto* const chip = test.find("session-tab-1");
+    const QPoint end = chip->mapFromGlobal(test.find("session-tab-3")->mapToGlobal(QPoint(60, 10)));
+    QTest::mousePress(chip, Qt::LeftButton, {}, {20, 10});
+    for (const int x : {30, 60, end.x()}) QTest::mouseMove(chip, {x, 10});
+    test.save_pictures("sessions-dragged");
+    QTest::mouseRelease(chip, Qt::LeftButton, {}, {20, 10});
+    std::vector<std::int64_t> order;
+    for (const SessionTab& tab : test.app.sessions.tabs()) order.push_back(tab.id);
+    EXPECT_EQ(order, (std::vector<std::int64_t>{2, 3, 1}));
+    EXPECT_EQ(test.app.sessions.active_index(), 1) << "session 3 is still the one that is shown";
+}
+
+TEST(SessionsPageTest, TheFirstPictureFillsTheScreenAndItStaysSoFromTabToTab) {
+    SessionWindow test;
+    test.open(1, "Studio Mac", "macOS");
+    test.open(2, "Office PC", "Windows 11");
+    test.receive(1);
+    EXPECT_FALSE(test.window.isFullScreen()) << "nobody sees that one";
+    test.receive(2);
+    EXPECT_TRUE(test.window.isFullScreen());
+    EXPECT_FALSE(test.shows("session-tabs-bar"));
+
+    test.click("fullscreen-session-switcher");
+    test.save_pictures("sessions-switcher");
+    test.click("session-entry-0");
+    EXPECT_EQ(test.app.sessions.active_index(), 0);
+    EXPECT_TRUE(test.window.isFullScreen());
+
+    // The window manager ends it
+    test.window.showNormal();
+    EXPECT_TRUE(test.shows("session-tabs-bar"));
+    EXPECT_FALSE(test.shows("fullscreen-session-switcher"));
+
+    test.open_toolbar();
+    test.click("toolbar-fullscreen");
+    EXPECT_TRUE(test.window.isFullScreen());
+    test.app.stage.show(Page::Settings);
+    EXPECT_FALSE(test.window.isFullScreen()) << "that is for sessions alone";
+}
+
+TEST(SessionsPageTest, WithoutSessionsThereIsAWayHome) {
+    SessionWindow test;
+    test.app.stage.show(Page::Sessions);
+    test.save_pictures("sessions-none");
+    test.click("sessions-empty-home");
+    EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Start});
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing

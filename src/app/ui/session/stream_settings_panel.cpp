@@ -1,0 +1,135 @@
+#include "app/ui/session/stream_settings_panel.h"
+
+#include "app/ui/controls/label.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/segmented_control.h"
+#include "app/ui/controls/sideways.h"
+#include "app/ui/controls/tip.h"
+#include "app/ui/session/bitrate_slider.h"
+#include "app/ui/session/resolution_picker.h"
+#include "app/ui/session/toolbar_button.h"
+
+namespace quillomar::app {
+namespace {
+
+using bridge::QualityPresetDto;
+
+constexpr Text kResolution{u"Resolution", u"分辨率", u"解析度"};
+constexpr Text kStream{u"Stream", u"传输", u"傳輸"};
+constexpr Text kAuto{u"Auto (recommended)", u"自动（推荐）", u"自動（建議）"};
+constexpr Text kNative{u"Native", u"原始", u"原始"};
+constexpr Text kStreamTip{
+    u"Auto sends only as many pixels as this window shows (at least 1280, at most the remote display's "
+    u"native "
+    u"size), saving bandwidth, decoding and heat. Native always sends the remote display's full resolution. "
+    u"Independent of Resolution, which switches the remote display's mode.",
+    u"自动模式只传输此窗口能显示的像素（至少 "
+    u"1280，最多为远程显示器的原始尺寸），可节省带宽、降低解码负担和发热"
+    u"。原始模式始终传输远程显示器的完整分辨率。此设置与「分辨率」无关，后者会切换远程显示器的模式。",
+    u"自動模式只傳輸此視窗能顯示的像素（至少 "
+    u"1280，最多為遠端顯示器的原始尺寸），可節省頻寬、降低解碼負擔與發熱"
+    u"。原始模式一律傳輸遠端顯示器的完整解析度。此設定與「解析度」無關，後者會切換遠端顯示器的模式。"};
+constexpr Text kQuality{u"Quality", u"画质", u"畫質"};
+constexpr Text kSharp{u"Sharp", u"清晰", u"清晰"};
+constexpr Text kBalanced{u"Balanced", u"均衡", u"平衡"};
+constexpr Text kSmooth{u"Smooth", u"流畅", u"流暢"};
+constexpr Text kCustom{u"Custom", u"自定义", u"自訂"};
+constexpr Text kBitrate{u"Bitrate", u"码率", u"位元率"};
+constexpr Text kCodec{u"Codec", u"编解码器", u"編解碼器"};
+constexpr Text kAutomatic{u"Automatic (recommended)", u"自动（推荐）", u"自動（建議）"};
+constexpr Text kView{u"View", u"显示", u"顯示"};
+constexpr Text kFit{u"Fit window", u"适应窗口", u"符合視窗"};
+constexpr Text kStretchView{u"Stretch", u"拉伸", u"延展"};
+constexpr Text kActualSize{u"Actual size", u"实际大小", u"實際大小"};
+constexpr Text kHide{u"Hide", u"收起", u"收合"};
+
+QHBoxLayout* setting(const Text& label, QWidget* control) {
+    constexpr int kLabelWidth = 72;
+    auto* const text = new Label(label, kSmall, kMediaInk);
+    text->setFixedWidth(kLabelWidth);
+    return row({text, stretched(new Sideways(control))});
+}
+
+SegmentedControl* segments(const char* name, const Text& label, std::vector<PopoverMenuOption> options = {}) {
+    return new SegmentedControl(name, label, std::move(options), SegmentedControl::Ground::Media);
+}
+
+}  // namespace
+
+StreamSettingsPanel::StreamSettingsPanel(App& app, RemoteSession& session)
+    : app_(app),
+      session_(session),
+      resolution_(new ResolutionPicker(session)),
+      transmit_(segments("transmit-mode", kStream,
+                         {{TransmitResolutionMode::Auto, kAuto}, {TransmitResolutionMode::Native, kNative}})),
+      quality_(segments("stream-quality", kQuality,
+                        {{QualityPresetDto::Best, kSharp},
+                         {QualityPresetDto::Balanced, kBalanced},
+                         {QualityPresetDto::Low, kSmooth},
+                         {QualityPresetDto::Custom, kCustom}})),
+      codec_(segments("stream-codec", kCodec)),
+      view_(segments("stream-view", kView,
+                     {{RemoteViewMode::Fit, kFit},
+                      {RemoteViewMode::Stretch, kStretchView},
+                      {RemoteViewMode::Original, kActualSize}})),
+      bitrate_(new BitrateSlider("stream-bitrate", kBitrate)),
+      bitrate_row_(box(setting(kBitrate, bitrate_))) {
+    set_tip(transmit_, kStreamTip);
+    auto* const hide = new ToolbarButton("stream-hide", "chevron-up", kHide);
+    setLayout(column(
+        {setting(kResolution, resolution_), 2, setting(kStream, transmit_), 2, setting(kQuality, quality_), 2,
+         bitrate_row_, 2, setting(kCodec, codec_), 2, row({stretched(setting(kView, view_)), 8, hide})},
+        {4, 10, 0, 10}));
+
+    connect(hide, &ToolbarButton::clicked, this, &StreamSettingsPanel::hide_pressed);
+    connect(transmit_, &SegmentedControl::chosen, this, [this](const QVariant& mode) {
+        app_.transmit_resolution.set_transmit_resolution_mode(mode.value<TransmitResolutionMode>());
+    });
+    connect(quality_, &SegmentedControl::chosen, this, [this](const QVariant& preset) {
+        session_.video_options.set_quality_preset(preset.value<QualityPresetDto>());
+    });
+    connect(bitrate_, &BitrateSlider::dragged, &session.video_options,
+            &SessionVideoOptions::set_bitrate_factor);
+    connect(bitrate_, &BitrateSlider::settled, this,
+            [this] { session_.video_options.apply_video_options(); });
+    connect(codec_, &SegmentedControl::chosen, this, [this](const QVariant& choice) {
+        app_.codec_preference.select_codec_choice(choice.value<CodecChoice>());
+    });
+    connect(view_, &SegmentedControl::chosen, this,
+            [this](const QVariant& mode) { session_.set_view_mode(mode.value<RemoteViewMode>()); });
+
+    connect(&app.hardware_decode, &HardwareDecodeSupport::changed, this, &StreamSettingsPanel::offer_codecs);
+    connect(&app.transmit_resolution, &TransmitResolutionStore::changed, this, &StreamSettingsPanel::refresh);
+    connect(&app.codec_preference, &CodecPreferenceStore::changed, this, &StreamSettingsPanel::refresh);
+    connect(&session.video_options, &SessionVideoOptions::changed, this, &StreamSettingsPanel::refresh);
+    connect(&session, &RemoteSession::changed, this, &StreamSettingsPanel::refresh);
+    offer_codecs();
+    refresh();
+}
+
+void StreamSettingsPanel::set_compact(bool compact) {
+    resolution_->set_compact(compact);
+    bitrate_->setFixedWidth(compact ? 160 : 200);
+}
+
+void StreamSettingsPanel::offer_codecs() {
+    const HardwareDecodeResult hardware = app_.hardware_decode.result().value_or(HardwareDecodeResult());
+    std::vector<PopoverMenuOption> codecs{{CodecChoice::Auto, kAutomatic}};
+    if (hardware.h265_supported) codecs.emplace_back(CodecChoice::H265, Text(u"H.265"));
+    if (hardware.h264_supported) codecs.emplace_back(CodecChoice::H264, Text(u"H.264"));
+    codecs.emplace_back(CodecChoice::Vp9, Text(u"VP9"));
+    codecs.emplace_back(CodecChoice::Vp8, Text(u"VP8"));
+    codec_->set_options(std::move(codecs));
+}
+
+void StreamSettingsPanel::refresh() {
+    const SessionVideoOptions& options = session_.video_options;
+    transmit_->set_current(app_.transmit_resolution.mode());
+    quality_->set_current(options.quality_preset());
+    bitrate_row_->setVisible(options.quality_preset() == QualityPresetDto::Custom);
+    bitrate_->set_factor(options.bitrate_factor());
+    codec_->set_current(app_.codec_preference.choice());
+    view_->set_current(session_.view_mode());
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <QPainter>
+#include <QTest>
+
+#include "app/shell/video_textures.h"
+#include "app/ui/look/drawing.h"
+#include "app/ui/testing/test_window.h"
+
+namespace quillomar::app::testing {
+
+/// The app with remote desktops that the test opens and sends pictures for.
+class SessionWindow : public TestWindow {
+ public:
+    using TestWindow::TestWindow;
+
+    void open(std::int64_t session, const QString& label, const QString& platform = "unknown") {
+        app.sessions.open_session_tab(
+            {.session = session, .label = label, .target = label, .platform = platform});
+        app.stage.show(Page::Sessions);
+        settle();
+    }
+    /// As the library does it: first the picture, then what there is to know about it.
+    void receive(std::int64_t tab, QSize size = {1440, 900}) {
+        RemoteSession& session = app.remote_sessions.of(tab);
+        const platform::PixelBuffer picture = desktop(size);
+        zq_vtex_present(session.texture(), &picture);
+        tell(tab, {.frame = bridge::VideoFrame{.width = size.width(),
+                                               .height = size.height(),
+                                               .display_path = bridge::DisplayPathDto::Texture}});
+    }
+    /// The answer of the next poll of this session.
+    void tell(std::int64_t tab, const bridge::VideoFrameResult& news) {
+        RemoteSession& session = app.remote_sessions.of(tab);
+        bool changed = false;
+        const auto heard = QObject::connect(&session, &RemoteSession::changed, [&] { changed = true; });
+        news_[session.session()] = news;
+        wait_until([&] {
+            answer_polls();
+            return changed;
+        });
+        QObject::disconnect(heard);
+        settle();
+    }
+    /// Moves the pointer there.
+    void hover(const char* name) {
+        QTest::mouseMove(find(name));
+        settle();
+    }
+    void open_toolbar() { hover(shows("toolbar-show") ? "toolbar-show" : "toolbar-sound"); }
+
+ private:
+    void answer_polls() {
+        const auto polls = library.asked<call::session_receive_video_frame>();
+        for (; answered_ < polls.size(); ++answered_) {
+            const std::int64_t session = std::get<0>(polls[answered_]);
+            library.answer<call::session_receive_video_frame>(std::exchange(news_[session], {}));
+        }
+    }
+
+    /// Something like a desktop with a window on it.
+    static platform::PixelBuffer desktop(QSize size) {
+        QImage image(size, QImage::Format_RGB32);
+        QPainter painter(&image);
+        QLinearGradient sky(0, 0, size.width(), size.height());
+        sky.setColorAt(0, QColor(0x1B, 0x2A, 0x4A));
+        sky.setColorAt(0.6, QColor(0x5B, 0x84, 0xA8));
+        sky.setColorAt(1, QColor(0xE2, 0x9A, 0x5F));
+        painter.fillRect(image.rect(), sky);
+        const QRectF page(size.width() * 0.2, size.height() * 0.2, size.width() * 0.5, size.height() * 0.6);
+        draw_shadow(painter, page, kDialogRadius, kDialogShadow);
+        draw_box(painter, page, kDialogRadius, QColor(0xF7, 0xF7, 0xF9));
+        draw_text(painter, page.adjusted(0, 0, 0, 40 - page.height()), "notes.txt", kStrong, Qt::black,
+                  Qt::AlignHCenter);
+        painter.end();
+        const auto* const pixels = image.constBits();
+        return {std::make_shared<const Bytes>(pixels, pixels + image.sizeInBytes()),
+                static_cast<std::uint32_t>(size.width()), static_cast<std::uint32_t>(size.height())};
+    }
+
+    std::map<std::int64_t, bridge::VideoFrameResult> news_;
+    std::size_t answered_ = 0;
+};
+
+}  // namespace quillomar::app::testing

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "app/ui/controls/pressable.h"
+
+namespace quillomar::app {
+
+/// What lies over a remote picture is dark in both themes.
+inline constexpr QColor kMediaFill{0x1C, 0x1C, 0x1F}, kMediaEdge{255, 255, 255, 0x26};
+inline constexpr QColor kMediaInk{255, 255, 255, 0xE6}, kMediaQuietInk{255, 255, 255, 0x99};
+inline constexpr QColor kMediaAccent{0x6F, 0xCF, 0xDB}, kMediaDanger{0xFF, 0x69, 0x61};
+
+/// A pill with an icon and a label, which is its tip where there is no room for it.
+class ToolbarButton : public Pressable {
+    Q_OBJECT
+ public:
+    enum class Kind { Plain, Danger };
+    ToolbarButton(const char* name, const char* icon, Words label, Kind kind = Kind::Plain);
+
+    void set_icon(const char* icon);
+    const char* icon() const { return icon_; }
+    void set_active(bool active);
+    bool active() const { return active_; }
+    void set_label_shown(bool shown);
+
+    QSize sizeHint() const override;
+
+ protected:
+    void paintEvent(QPaintEvent* event) override;
+
+ private:
+    const char* icon_;
+    const Kind kind_;
+    bool active_ = false;
+    bool label_shown_ = true;
+};
+
+}  // namespace quillomar::app
