@@ -45,7 +45,7 @@ constexpr Text kPortalIsOpen{
     u"passkey.",
     u"浏览器已打开 Quillomar 门户。请在那里用密码和动态验证码登录，创建通行密钥并保存恢复码，"
     u"然后回到这里用新的通行密钥登录。",
-    u"瀏覽器已開啟 Quillomar 入口網站。請在那裡用密碼和動態驗證碼登入，建立通行密鑰並保存恢復碼，"
+    u"瀏覽器已開啟 Quillomar 門戶。請在那裡用密碼和動態驗證碼登入，建立通行密鑰並保存恢復碼，"
     u"然後回到這裡用新的通行密鑰登入。"};
 constexpr Text kPortalIsShut{
     u"Could not open your browser. Go to %1 manually, finish enrolling there, then sign in here with your "

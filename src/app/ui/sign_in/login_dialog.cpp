@@ -41,23 +41,18 @@ constexpr Text kPasskeyRequired{u"Passkey enrolment required", u"需要注册通
 constexpr Text kPasskeyRequiredText{
     u"Your verification code was accepted, but this account has no passkey yet. Platform policy requires "
     u"enrolling one before sign-in can finish. Once it is enrolled, password sign-in is turned off and you "
-    u"will "
-    u"sign in with your passkey plus a verification code.",
-    u"验证码已通过，但此账号尚无通行密钥。按照平台策略，需先注册通行密钥才能完成登录。注册后将停用密码登录，"
-    u"届时请使"
-    u"用通行密钥加验证码登录。",
-    u"驗證碼已通過，但此帳號尚無通行密鑰。依平台政策，需先註冊通行密鑰才能完成登入。註冊後將停用密碼登入，屆"
-    u"時請使"
-    u"用通行密鑰加驗證碼登入。"};
+    u"will sign in with your passkey plus a verification code.",
+    u"验证码已通过，但此账号尚无通行密钥。按照平台策略，需先注册通行密钥才能完成登录。"
+    u"注册后将停用密码登录，届时请使用通行密钥加验证码登录。",
+    u"驗證碼已通過，但此帳號尚無通行密鑰。依平台政策，需先註冊通行密鑰才能完成登入。"
+    u"註冊後將停用密碼登入，屆時請使用通行密鑰加驗證碼登入。"};
 constexpr Text kEnrolOnPortal{
     u"Enrol on the Quillomar portal: the button below opens it in your browser, where you sign in with your "
     u"password and one-time code and create the passkey. Come back here afterwards and sign in with it.",
-    u"请在 Quillomar "
-    u"门户注册：点击下方按钮在浏览器中打开门户，用密码和动态验证码登录并创建通行密钥，然后回到这里用"
-    u"它登录。",
-    u"請在 Quillomar "
-    u"門戶註冊：點選下方按鈕在瀏覽器中開啟門戶，用密碼和動態驗證碼登入並建立通行密鑰，然後回到這裡用"
-    u"它登入。"};
+    u"请在 Quillomar 门户注册：点击下方按钮在浏览器中打开门户，用密码和动态验证码登录并创建通行密钥，"
+    u"然后回到这里用它登录。",
+    u"請在 Quillomar 門戶註冊：點選下方按鈕在瀏覽器中開啟門戶，用密碼和動態驗證碼登入並建立通行密鑰，"
+    u"然後回到這裡用它登入。"};
 constexpr Text kOpenPortal{u"Open the portal to enrol", u"打开门户完成注册", u"開啟門戶完成註冊"};
 constexpr Text kSigningOut{u"Signing out… Waiting for the server to confirm before you can sign in again.",
                            u"正在退出登录… 需等待服务器确认后才能重新登录。",
