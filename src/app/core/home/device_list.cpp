@@ -12,8 +12,6 @@
 namespace quillomar::app {
 namespace {
 
-constexpr Text kLoadFailed{u"Failed to load devices. Check your network and try again.",
-                           u"设备加载失败。请检查网络后重试。", u"裝置載入失敗。請檢查網路後再試一次。"};
 constexpr Text kVersionUnsupported{
     u"This client version is no longer supported. Please upgrade and sign in again.",
     u"当前客户端版本已不再受支持。请升级后重新登录。", u"目前的用戶端版本已不再受支援。請升級後重新登入。"};
@@ -82,7 +80,7 @@ QFuture<void> DeviceList::load() {
         if (has_expired(fresh.error())) {
             questions_.sign_out_here(kSessionExpired);
         } else {
-            end_load(account_.required_update.upgrade_required() ? kVersionUnsupported : kLoadFailed);
+            end_load(account_.required_update.upgrade_required() ? kVersionUnsupported : kDevicesNotLoaded);
         }
         co_return;
     }
@@ -108,7 +106,7 @@ QFuture<void> DeviceList::load() {
                (!hosts && has_expired(hosts.error()))) {
         questions_.sign_out_here(kSessionExpired);
     } else if (!hosts) {
-        end_load(kLoadFailed);
+        end_load(kDevicesNotLoaded);
     } else if (devices.error) {
         const auto& error = *devices.error;
         end_load(Words(QString::fromStdString(error.message.empty() ? error.code : error.message)));

@@ -13,6 +13,11 @@
 
 namespace quillomar::app {
 
+/// What people read when the list can't be had, whatever the reason.
+inline constexpr Text kDevicesNotLoaded{u"Failed to load devices. Check your network and try again.",
+                                        u"设备加载失败。请检查网络后重试。",
+                                        u"裝置載入失敗。請檢查網路後再試一次。"};
+
 class AccountQuestions;
 class AccountSessionManager;
 class Registration;

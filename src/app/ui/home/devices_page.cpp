@@ -24,11 +24,9 @@ struct EmptyState {
     Text button;
 };
 constexpr Text kRetry{u"Retry", u"重试", u"重試"};
-constexpr EmptyState kLoadFailed{
-    .title = {u"Failed to load devices", u"设备加载失败", u"裝置載入失敗"},
-    .text = {u"Failed to load devices. Check your network and try again.",
-             u"设备加载失败。请检查网络后重试。", u"裝置載入失敗。請檢查網路後再試一次。"},
-    .button = kRetry};
+constexpr EmptyState kLoadFailed{.title = {u"Failed to load devices", u"设备加载失败", u"裝置載入失敗"},
+                                 .text = kDevicesNotLoaded,
+                                 .button = kRetry};
 constexpr EmptyState kNoFavourites{
     .title = {u"No favourite devices yet", u"还没有收藏的设备", u"尚未收藏任何裝置"},
     .text = {u"Favourite a frequent device from its more menu.",
@@ -177,8 +175,8 @@ void DevicesPage::leave_empty_list() {
 void DevicesPage::connect_typed() {
     const QString target = target_->text().trimmed();
     if (target.isEmpty() || !connect_->isEnabled()) return;
-    connecting_typed_ = app_.connector.connect_to_target(target).then(this, [](ConnectOutcome) {});
-    connecting_typed_.then(this, [this] { refresh(); });
+    connecting_typed_ = app_.connector.connect_to_target(target);
+    connecting_typed_.then(this, [this](ConnectOutcome) { refresh(); });
     refresh();
 }
 

@@ -27,7 +27,7 @@ class DevicesPage : public Card {
     App& app_;
     DeviceFilter filter_;
     std::optional<bool> offers_all_;
-    QFuture<void> connecting_typed_ = QtFuture::makeReadyFuture();
+    QFuture<ConnectOutcome> connecting_typed_;
 
     Label* const problem_;
     MacTextField* const target_;

@@ -115,8 +115,7 @@ class AccountPill : public Pressable {
 LeftRail::LeftRail(App& app, LeftRailDest selected) : SideRail(upper(app, selected), lower(app, selected)) {}
 
 std::vector<Item> LeftRail::upper(App& app, LeftRailDest selected) {
-    auto* const brand = new BrandMark(24);
-    brand->setObjectName("brand-account-toggle");
+    QWidget* const brand = box(row({new BrandMark(24)}, {8, 8, 8, 8}), "brand-account-toggle");
     set_tip(brand, Words("Quillomar"));
     auto* const settings = new Entry("rail-settings", "sliders", kSettings);
     connect(settings, &Entry::clicked, &app, [&app] { app.stage.show(Page::Settings); });
