@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <iostream>
+#include <sstream>
+
 #include "account_service.h"
 #include "base/files.h"
 #include "base/testing/temporary_folder.h"
@@ -18,7 +21,8 @@ constexpr const char* kPassword = "correct horse";
 
 std::vector<std::string> relay_addresses() {
     std::vector<std::string> addresses;
-    for (const auto& relay : transport::builtin_directory().entries)
+    const auto directory = transport::builtin_directory();
+    for (const auto& relay : directory.entries)
         addresses.push_back(relay.udp_addr_literal.substr(0, relay.udp_addr_literal.find(':')));
     return addresses;
 }
@@ -72,8 +76,16 @@ class DayTest : public ::testing::Test {
         person_.emplace(APP_PROGRAM);
     }
 
+    void TearDown() override {
+        if (!HasFailure() || !person_) return;
+        person_->take_picture("failed");
+        std::istringstream said(person_->app().transcript());
+        for (std::string line; std::getline(said, line);)
+            if (!line.starts_with("seen ")) std::cerr << line << "\n";
+    }
+
     void start_relay() {
-        const auto& relay = transport::builtin_directory().entries.front();
+        const auto relay = transport::builtin_directory().entries.front();
         testing::ScopedEnvironment environment;
         const auto key =
             base::read_text_file(std::string(RELAY_KEYS) + "/" + relay.region + ".key", 64).value();
@@ -101,7 +113,9 @@ class DayTest : public ::testing::Test {
 
 TEST_F(DayTest, APersonControlsAnotherComputer) {
     Person& ada = *person_;
-    ASSERT_TRUE(ada.click("connect-sign-in")) << ada.everything();
+    ASSERT_TRUE(ada.see("account-pill")) << ada.everything();
+    ada.take_picture("00-connect");
+    ASSERT_TRUE(ada.click("account-pill"));
     ASSERT_TRUE(ada.fill("email-field", kAda));
     ASSERT_TRUE(ada.fill("password-field", kPassword));
     ada.take_picture("01-password");
@@ -119,8 +133,27 @@ TEST_F(DayTest, APersonControlsAnotherComputer) {
     ASSERT_TRUE(ada.fill("trust-approval-code", account_->code(kAda))) << ada.everything();
     ada.take_picture("03-trust-center");
     ASSERT_TRUE(ada.click("trust-approve"));
-    ASSERT_TRUE(ada.see("trust-approved*")) << ada.everything();
+    ASSERT_TRUE(ada.see("trust-approval-status")) << ada.everything();
     ada.take_picture("04-approved");
+    ASSERT_TRUE(ada.click("trust-back"));
+
+    // The host hears of it within ten seconds; until then it says no.
+    std::optional<Seen> picture;
+    for (int tries = 0; tries < 10 && !picture; ++tries) {
+        ASSERT_TRUE(ada.click("device-card-*")) << ada.everything();
+        const Instant end = base::monotonic_now() + 15s;
+        while (!(picture = ada.see("remote-video", 0s)) && base::monotonic_now() < end) {
+            if (ada.reads("question-text", "not yet authorized", 0s)) break;
+        }
+        ada.take_picture("05-try-" + std::to_string(tries));
+        if (!picture && ada.click("dialog-secondary", 0s)) ada.wait(2s);
+    }
+    ada.take_picture("05-session");
+    ASSERT_TRUE(picture) << ada.everything() << studio_->host().transcript();
+    ada.wait(2s);
+    ada.take_picture("06-picture");
+    ada.type("Hello, studio!");
+    EXPECT_EQ(studio_->window().typed(14), "Hello, studio!");
 }
 
 }  // namespace

@@ -52,12 +52,12 @@ std::string Person::everything() {
 
 bool Person::reads(const std::string& name, std::string_view text, Duration patience) {
     const Instant end = base::monotonic_now() + patience;
-    while (base::monotonic_now() < end) {
+    while (true) {
         const auto seen = look(name);
         if (seen && seen->text.find(text) != std::string::npos) return true;
+        if (base::monotonic_now() > end) return false;
         pause();
     }
-    return false;
 }
 
 bool Person::click(const std::string& name, Duration patience) {
