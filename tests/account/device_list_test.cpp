@@ -1,9 +1,13 @@
 #include "app/core/home/device_list.h"
 
+#include <fstream>
+
 #include "app/core/account/account_questions.h"
 #include "app/core/account/registration.h"
 #include "app/core/testing/fake_library.h"
 #include "app_login.h"
+#include "base/environment.h"
+#include "base/testing/temporary_folder.h"
 #include "service_answers.h"
 
 /// The account's computers, as the home page gets them.
@@ -37,14 +41,12 @@ class DeviceListTest : public ::testing::Test {
         library.answer_always<call::account_save_session>({});
         library.answer_always<call::account_register_device>({});
         library.answer_always<call::trust_local_status>({.status = {{.verified_controller_count = 3}}});
-        for_each_identity(kClientId);
+        library.answer_always<call::client_identity_load>(identity(kClientId));
+        library.answer_always<call::client_identity_load_or_create>(identity(kClientId));
         result(account.set_account_session(log_in(service, account, kAda, kPassword), 0));
     }
-    void for_each_identity(const std::string& id) {
-        const bridge::ClientIdentityResult identity{
-            .identity = {{.secret_key = {}, .public_key = {}, .device_id = id, .key_path = {}}}};
-        library.answer_always<call::client_identity_load>(identity);
-        library.answer_always<call::client_identity_load_or_create>(identity);
+    static bridge::ClientIdentityResult identity(const std::string& id) {
+        return {.identity = {{.secret_key = {}, .public_key = {}, .device_id = id, .key_path = {}}}};
     }
     void load(const bridge::AccountDeviceListResult& answer) {
         library.answer<call::account_list_devices>(answer);
@@ -79,6 +81,17 @@ TEST_F(DeviceListTest, LeavesThisComputerOut) {
 
     account.local_sign_out();
     EXPECT_TRUE(devices.known().devices.empty() && devices.known().hosts.empty());
+}
+
+TEST_F(DeviceListTest, LeavesThisComputerOutUnderBothIds) {
+    const TemporaryFolder home;
+    base::set_data_home(home.path());
+    std::filesystem::create_directories(home / ".quillomar");
+    std::ofstream(home / ".quillomar/host.key") << "key";
+    library.answer<call::client_identity_load>(identity(kHostId));  // its own key is asked for after that
+    load({.devices = {device("before", kClientId), device("since", kHostId), device("other", "123")}});
+    EXPECT_EQ(ids(), std::vector<std::string>{"other"});
+    base::set_data_home(std::nullopt);
 }
 
 TEST_F(DeviceListTest, TellsWhyItIsOld) {

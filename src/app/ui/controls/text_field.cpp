@@ -48,10 +48,14 @@ MacTextField::MacTextField(const char* name, Words placeholder, const Type& type
     take_colours();
     connect(this, &QLineEdit::cursorPositionChanged, this, &MacTextField::show_caret);
     connect(this, &QLineEdit::textEdited, this, &MacTextField::show_caret);
+    connect(this, &QLineEdit::textChanged, this, &MacTextField::take_font);
 }
 
+/// A placeholder is plain text, whatever the field is for.
+void MacTextField::take_font() { setFont(face(text().isEmpty() ? kBody : type_)); }
+
 void MacTextField::speak() {
-    setFont(face(type_));
+    take_font();
     setPlaceholderText(placeholder_.now());
     setAccessibleName(label_.empty() ? placeholder_.now() : label_.now());
     setAccessibleDescription(error_.now());

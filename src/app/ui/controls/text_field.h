@@ -44,6 +44,7 @@ class MacTextField : public QLineEdit {
 
  private:
     void take_colours();
+    void take_font();
     void show_caret();
     QFuture<void> open_menu();
 

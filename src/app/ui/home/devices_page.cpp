@@ -71,7 +71,7 @@ DevicesPage::DevicesPage(App& app)
     : Card(column({}), 0),
       app_(app),
       problem_(new ProblemNote),
-      target_(new MacTextField("home-target", kTarget)),
+      target_(new MacTextField("home-target", kTarget, kMono)),
       connect_(new MacButton("home-connect-button", kConnect, MacButtonVariant::Accent)),
       group_(new SegmentedControl("home-group", kGroups)),
       chips_(make_chips()),

@@ -155,6 +155,7 @@ TEST_F(HomePageTest, ConnectsToWhatIsTyped) {
     EXPECT_FALSE(test->app.sessions.is_connecting());
     test->type("home-target", "  " + QString(32, 'f') + " ");
     test->press(Qt::Key_Return);
+    test->save_pictures("home-typed");
     EXPECT_TRUE(test->app.sessions.is_connecting(QString(32, 'f')));
     EXPECT_FALSE(test->find("home-connect-button")->isEnabled());
 }
