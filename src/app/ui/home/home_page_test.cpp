@@ -1,5 +1,6 @@
 #include "app/ui/home/home_page.h"
 
+#include <QScrollBar>
 #include <QTest>
 #include <QWheelEvent>
 
@@ -81,14 +82,16 @@ class HomePageTest : public ::testing::Test {
     }
     std::size_t loads() const { return test->library.asked<call::account_list_devices>().size(); }
     QString text(const char* name) { return test->find<Label>(name)->text(); }
-    void turn_wheel(int angle) {
+    QAbstractScrollArea* body() {
         const auto* const pull = test->window.findChild<QWidget*>("pull-to-refresh");
-        QWidget* const page = qobject_cast<QAbstractScrollArea*>(pull->parentWidget())->viewport();
+        return qobject_cast<QAbstractScrollArea*>(pull->parentWidget());
+    }
+    void turn_wheel(int angle) {
+        QWidget* const page = body()->viewport();
         const QPointF place(5, 5);
         QWheelEvent event(place, page->mapToGlobal(place), {}, {0, angle}, Qt::NoButton, Qt::NoModifier,
                           Qt::NoScrollPhase, false);
         QCoreApplication::sendEvent(page, &event);
-        test->settle();
     }
 
     const quillomar::testing::TemporaryFolder home;
@@ -199,11 +202,13 @@ TEST_F(HomePageTest, ReloadsWhenPulledDown) {
     EXPECT_EQ(loads(), before + 1);
     EXPECT_TRUE(test->shows("pull-to-refresh"));
     test->save_pictures("home-pulled");
-    turn_wheel(360);
     load({.devices = an_office()});
     EXPECT_FALSE(test->shows("pull-to-refresh"));
+
+    body()->verticalScrollBar()->setValue(50);
+    body()->verticalScrollBar()->setValue(0);
     turn_wheel(360);
-    EXPECT_EQ(loads(), before + 1) << "the wheel hasn't come to rest";
+    EXPECT_EQ(loads(), before + 1) << "the wheel has only scrolled up";
 
     QWidget* const page = test->find("home-devices");
     QTest::mousePress(page, Qt::LeftButton, {}, {5, 5});
