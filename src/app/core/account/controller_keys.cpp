@@ -21,6 +21,7 @@ constexpr int kExitForKeySafety = 70;
 }  // namespace
 
 void ControllerKeys::forget_unlocked(std::string_view reason) {
+    ++wipes_;
     std::string error;
     for (int attempt = 1; attempt <= 2; ++attempt) {
         const auto forgotten = library_.ask<call::trust_forget_unlocked_controller_keys>();

@@ -18,12 +18,15 @@ class ControllerKeys {
 
     /// What the library's calls that sign are given; -1, which signs nothing, once signing is refused.
     std::int64_t session_or_none() const;
+    /// So many times they have been wiped. What was begun before may sign nothing any more.
+    int wipes() const { return wipes_; }
 
  private:
     void refuse_signing_or_exit(const std::string& why);
 
     Library& library_;
     bool signing_refused_ = false;
+    int wipes_ = 0;
 };
 
 }  // namespace quillomar::app

@@ -44,7 +44,7 @@ Connector::Connector(Library& library, AccountSessionManager& account, Controlle
 std::optional<Connector::Start> Connector::start() const {
     if (!account_.session()) return std::nullopt;
     return Start{*account_.session(), account_.session_generation(), sessions_.detach_generation(),
-                 account_.controller_keys.session_or_none()};
+                 account_.controller_keys.wipes()};
 }
 
 bool Connector::is_current(const Start& start) const {
@@ -139,6 +139,12 @@ QFuture<ConnectOutcome> Connector::connect_to_host(Wish wish, Start start) {
         }
     }
     limiter_.clear_reconnect_history(wish.target);
+    const auto is_closing = [&] {
+        const int open = sessions_.index_of_target(wish.target);
+        return open >= 0 && sessions_.is_closing(sessions_.tabs()[open].id);
+    };
+    while (is_closing()) co_await QtFuture::connect(&sessions_, &SessionRegistry::changed);
+    if (!is_current(start)) co_return ConnectOutcome::Stop;
     if (const int open = sessions_.index_of_target(wish.target); open >= 0) {
         sessions_.select_session_index(open);
         stage_.show(Page::Sessions);
@@ -197,7 +203,7 @@ QFuture<bool> Connector::reconnect_session_tab(std::int64_t id) {
     }
     end_connecting(wish.target, *start);
     if (!dialled) {
-        sessions_.close_session_tab(id);
+        co_await sessions_.close_session_tab(id);
     } else if (!sessions_.renew_session(id, *dialled)) {
         sessions_.disconnect_detached_session(*dialled);
     }

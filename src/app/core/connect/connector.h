@@ -73,7 +73,7 @@ class Connector : public QObject {
         bridge::AccountSession account;
         std::int64_t generation;
         int detach_generation;
-        std::int64_t controller_key_session;
+        int key_wipes;
     };
     /// A session of the library, or what is to be done without one.
     using Dialled = std::expected<std::int64_t, ConnectOutcome>;

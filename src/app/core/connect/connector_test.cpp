@@ -32,7 +32,6 @@ class ConnectorTest : public ::testing::Test {
             {.identity = {{.secret_key = {}, .public_key = {}, .device_id = "me", .key_path = ""}}});
         library.answer_always<call::pop_selector_config_dto_default>({.samples_per_pop = 5});
         library.answer_always<call::connection_diagnostics_snapshot_json>("[]");
-        library.answer_always<call::session_disconnect>({});
         library.answer_always<call::trust_controller_key_session>(77);
         sign_in();
         connector.view_size = {1280.6, 15.4};
@@ -211,6 +210,26 @@ TEST_F(ConnectorTest, TryOnceMoreWhatFailedQuickly) {
     EXPECT_FALSE(sessions.is_connecting());
 }
 
+TEST_F(ConnectorTest, AKeyThatMovesCancelsNothing) {
+    const auto connect_while = [&](const auto& happens) {
+        const std::size_t before = attempts();
+        auto connected = connector.connect_to_target(kOffice);
+        EXPECT_TRUE(wait_until([&] { return attempts() == before + 1; }));
+        happens();
+        refuse("controller_key_auth_canceled");
+        return connected;
+    };
+    auto wiped = connect_while([&] { account.controller_keys.forget_unlocked("the login has ended"); });
+    EXPECT_EQ(result(wiped), Stop);
+    EXPECT_EQ(failures, std::vector{ConnectFailureKind::ControllerKeyAuthCanceled});
+
+    auto moved = connect_while([&] { library.answer_always<call::trust_controller_key_session>(78); });
+    accept(5);
+    EXPECT_EQ(result(moved), Connected);
+    EXPECT_EQ(std::get<1>(library.asked<call::connect_v2>().back()), 78);
+    EXPECT_EQ(failures.size(), 1);
+}
+
 TEST_F(ConnectorTest, TheHostWantsAnApproval) {
     refuse("host_authorization_denied");
     EXPECT_EQ(connect(kOffice), Stop);
@@ -254,6 +273,7 @@ TEST_F(ConnectorTest, ASessionBelongsToWhoeverAskedForIt) {
 }
 
 TEST_F(ConnectorTest, ATabReconnectsWhereItIs) {
+    library.answer_always<call::session_disconnect>({});
     accept(5);
     connect(kOffice);
     accept(6);
@@ -279,7 +299,7 @@ TEST_F(ConnectorTest, ATabReconnectsWhereItIs) {
 
     refuse("session", "broken", 6);
     EXPECT_TRUE(result(connector.reconnect_session_tab(6)));
-    EXPECT_TRUE(wait_until([&] { return sessions.tabs().size() == 1; }));
+    EXPECT_EQ(sessions.tabs().size(), 1);
     EXPECT_EQ(failures, std::vector{ConnectFailureKind::Other}) << "told once";
 
     connect(kOffice);
@@ -288,6 +308,7 @@ TEST_F(ConnectorTest, ATabReconnectsWhereItIs) {
 }
 
 TEST_F(ConnectorTest, ATabThatClosesDoesntReconnect) {
+    library.answer_always<call::session_disconnect>({});
     accept(5);
     connect(kOffice);
     auto reconnected = connector.reconnect_session_tab(5);
@@ -297,6 +318,20 @@ TEST_F(ConnectorTest, ATabThatClosesDoesntReconnect) {
     result(reconnected);
     EXPECT_TRUE(sessions.tabs().empty());
     EXPECT_EQ(ended().back(), 6);
+}
+
+TEST_F(ConnectorTest, ATabThatClosesMakesRoomFirst) {
+    accept(5);
+    connect(kOffice);
+    auto closed = sessions.close_session_tab(5);
+    auto connected = connector.connect_to_target(kOffice);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(attempts(), 1);
+    library.answer<call::session_disconnect>({});
+    accept(6);
+    EXPECT_EQ(result(connected), Connected);
+    ASSERT_EQ(sessions.tabs().size(), 1);
+    EXPECT_EQ(sessions.tabs()[0].session, 6);
 }
 
 TEST(ReconnectLimiter, ThreeStartsInFiveMinutes) {

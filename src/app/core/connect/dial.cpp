@@ -150,19 +150,26 @@ QFuture<bridge::ConnectResult> Connector::connect_in_two_attempts(bridge::Connec
         const std::uint64_t began = base::unix_time_us();
         QElapsedTimer time;
         time.start();
-        const auto result = co_await library_.ask<call::connect_v2>(params, controller_key_session(start));
+        const std::int64_t keys = controller_key_session(start);
+        const auto result = co_await library_.ask<call::connect_v2>(params, keys);
         if (result.session && !result.error) co_return result;
-        const bool again = attempt == 1 && time.elapsed() < quick_failure.count() && is_current(start) &&
-                           !is_final(classify_connect_failure(result.error).kind);
+        // The key is put elsewhere once, when the app starts. That, and no person, has cancelled the
+        // signature.
+        const std::int64_t keys_now = controller_key_session(start);
+        const bool key_has_moved = keys_now >= 0 && keys_now != keys;
+        const bool may_pass = key_has_moved || !is_final(classify_connect_failure(result.error).kind);
+        const bool again =
+            attempt == 1 && time.elapsed() < quick_failure.count() && is_current(start) && may_pass;
         log_connect_attempt_failure(result, params.host_id, began,
                                     fmt::format("attempt={}{}", attempt, again ? " retrying" : ""));
         if (!again) co_return result;
     }
 }
 
-/// The keys as they were when the person asked, unless nothing may be signed any more.
+/// Keys that have been wiped since the person asked sign nothing for them.
 std::int64_t Connector::controller_key_session(const Start& start) const {
-    return account_.controller_keys.session_or_none() < 0 ? -1 : start.controller_key_session;
+    const ControllerKeys& keys = account_.controller_keys;
+    return keys.wipes() == start.key_wipes ? keys.session_or_none() : -1;
 }
 
 QFuture<void> Connector::log_connect_attempt_failure(bridge::ConnectResult result, std::string target,
