@@ -1,0 +1,141 @@
+#include "app/core/session/pull_queue.h"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "app/core/session/testing/shared_folder.h"
+#include "app/core/session/testing/shown_session.h"
+#include "base/testing/temporary_folder.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+using ::testing::ElementsAre;
+using State = bridge::FileTransferStateDto;
+using List = call::session_file_list_directory;
+using Start = call::session_start_file_pull;
+using Status = call::session_file_transfer_status;
+
+class PullQueueTest : public ::testing::Test {
+ protected:
+    PullQueueTest() {
+        QObject::connect(&queue, &PullQueue::failed, [this](const QString& why) { failures << why; });
+    }
+
+    void start_pull(std::int64_t id, State state = State::Queued) {
+        library.answer<Start>({.status = transfer(id, state, 0, 1000)});
+        result(queue.pull_file(here.path(), QString("file %1").arg(id), entry("file")));
+    }
+    /// What was pulled: "remote path -> local path", without the folder of the test.
+    std::vector<std::string> pulled() const {
+        std::vector<std::string> all;
+        for (const auto& [session, root, path, folder, name, size] : library.asked<Start>()) {
+            const std::filesystem::path local = std::filesystem::relative(folder, here.path()) / name;
+            all.push_back(fmt::format("{} -> {}", path, local.string()));
+        }
+        return all;
+    }
+    /// The transfers that the library was asked for since the last time.
+    std::vector<std::int64_t> asked_for() {
+        std::vector<std::int64_t> ids;
+        const auto all = library.asked<Status>();
+        for (; asked_ < all.size(); ++asked_) ids.push_back(std::get<0>(all[asked_]));
+        return ids;
+    }
+
+    ShownSession shown;
+    FakeLibrary& library = shown.library;
+    quillomar::testing::TemporaryFolder here;
+    PullQueue queue{library, shown.session};
+    QStringList failures;
+
+ private:
+    std::size_t asked_ = 0;
+};
+
+TEST_F(PullQueueTest, AFolderComesWithAllThatIsInItHoweverDeep) {
+    library.answer_always<Start>({.status = transfer(1, State::Queued)});
+    library.answer<List>(page({entry("docs/a"), entry("docs/sub", Kind::Directory)}, 48));
+    library.answer<List>(page({entry("docs/link", Kind::Symlink), entry("docs/b"), entry("other/c")}));
+    library.answer<List>(page({entry("docs/sub/d"), entry("docs/sub/empty", Kind::Directory)}));
+    library.answer<List>(page({}));
+    result(queue.pull_directory(entry("docs", Kind::Directory), here.path(), true));
+
+    EXPECT_THAT(pulled(), ElementsAre("docs/a -> docs/a", "docs/b -> docs/b", "docs/sub/d -> docs/sub/d"));
+    EXPECT_EQ(queue.transfers().back().name, "docs/sub/d");
+    EXPECT_TRUE(std::filesystem::is_directory(here / "docs/sub/empty"));
+    EXPECT_EQ(failures, QStringList());
+    EXPECT_EQ(library.asked<List>()[1], std::tuple(7, "shared", "docs", 48, 48, true));
+}
+
+TEST_F(PullQueueTest, AFolderThatCantBeReadWholeIsNotPulled) {
+    library.answer<List>(page({entry("docs/a"), entry("docs/sub", Kind::Directory)}));
+    library.answer<List>({.error = {{{}, "permission_denied", ""}}});
+    result(queue.pull_directory(entry("docs", Kind::Directory), here.path(), false));
+    EXPECT_EQ(failures, QStringList(u"远端权限不足，已被主机拒绝"_qs));
+    EXPECT_THAT(pulled(), ElementsAre());
+    EXPECT_TRUE(std::filesystem::is_empty(here.path()));
+}
+
+TEST_F(PullQueueTest, NoNameLeadsOutOfTheFolder) {
+    for (const std::string name : {"", ".", "..", "../up", "/etc", "line\nbreak", "\x7f", "\u0085"}) {
+        bridge::FileEntryInfo folder = entry("docs", Kind::Directory);
+        folder.name = name;
+        result(queue.pull_directory(folder, here / "in", false));
+        EXPECT_EQ(failures, QStringList(u"远端路径不在允许范围内"_qs)) << name;
+        failures.clear();
+        EXPECT_TRUE(std::filesystem::is_empty(here.path())) << name;
+    }
+    EXPECT_TRUE(library.asked<List>().empty());
+
+    // Further down too, and what lies beside it comes all the same
+    library.answer_always<Start>({.status = transfer(1, State::Queued)});
+    library.answer<List>(page({entry("docs/..", Kind::Directory), entry("docs/a")}));
+    result(queue.pull_directory(entry("docs", Kind::Directory), here.path(), false));
+    EXPECT_EQ(failures.size(), 1);
+    EXPECT_THAT(pulled(), ElementsAre("docs/a -> docs/a"));
+}
+
+TEST_F(PullQueueTest, WhatFindsNoPlaceHereIsToldAndTheOthersCome) {
+    std::ofstream(here / "docs") << "a file is in the way";
+    library.answer_always<Start>({.status = transfer(1, State::Queued)});
+    library.answer<List>(page({entry("docs/a")}));
+    result(queue.pull_directory(entry("docs", Kind::Directory), here.path(), false));
+    ASSERT_EQ(failures.size(), 1);
+    EXPECT_TRUE(failures[0].startsWith(u"本地文件写入失败: "_qs + (here / "docs").c_str()));
+    library.answer<List>(page({entry("photos/b")}));
+    result(queue.pull_directory(entry("photos", Kind::Directory), here.path(), false));
+    EXPECT_THAT(pulled(), ElementsAre("photos/b -> photos/b"));
+}
+
+TEST_F(PullQueueTest, OnlyWhatRunsIsAskedFor) {
+    for (const std::int64_t id : {1, 2, 3, 4}) start_pull(id);
+    library.answer<Status>({.status = transfer(1, State::Completed, 1000, 1000, 500)});
+    library.answer<Status>({.status = transfer(2, State::Running, 300, 1000, 200)});
+    ASSERT_TRUE(wait_until([&] { return queue.transfers()[1].status.state == State::Running; }));
+    EXPECT_THAT(asked_for(), ElementsAre(1, 2));
+    EXPECT_EQ(queue.transfers()[1].bytes_per_second, 1500);
+
+    library.answer<Status>({.error = {{{}, "io", "that went wrong"}}});
+    library.answer<Status>({.status = transfer(3, State::Queued, 0, 1000, 200)});
+    ASSERT_TRUE(wait_until([&] { return queue.transfers()[2].status.updated_at_ms == 200; }));
+    EXPECT_THAT(asked_for(), ElementsAre(2, 3)) << "a question that fails tells nothing";
+    EXPECT_EQ(queue.transfers()[1].status.bytes_done, 300);
+}
+
+TEST_F(PullQueueTest, WhatWaitsCanBeCancelled) {
+    for (const std::int64_t id : {1, 2, 3}) start_pull(id);
+    queue.cancel_transfer(3);
+    EXPECT_EQ(queue.transfers()[2].status.state, State::Cancelling);
+    library.answer<call::session_cancel_file_transfer>({});
+    library.answer<Status>({.status = transfer(1, State::Running, 10, 1000, 200)});
+    library.answer<Status>({.status = transfer(3, State::Cancelled, 0, 1000, 200)});
+    ASSERT_TRUE(wait_until([&] { return queue.transfers()[2].status.state == State::Cancelled; }));
+    EXPECT_EQ(library.asked<call::session_cancel_file_transfer>()[0], std::tuple(7, 3));
+    EXPECT_THAT(asked_for(), ElementsAre(1, 3));
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing

@@ -1,0 +1,121 @@
+#include "app/core/session/remote_files.h"
+
+#include <QFileInfo>
+#include <QStandardPaths>
+
+#include "app/core/common/coroutine.h"
+#include "app/core/session/file_texts.h"
+#include "app/core/session/remote_folder.h"
+#include "app/core/session/remote_session.h"
+#include "client/bridge/calls.h"
+
+namespace quillomar::app {
+
+using bridge::FileEntryInfo;
+using bridge::FileEntryKindDto;
+
+RemoteFiles::RemoteFiles(Library& library, const RemoteSession& session)
+    : queue(library, session), library_(library), session_(session) {
+    const QString downloads = QStandardPaths::writableLocation(QStandardPaths::DownloadLocation);
+    if (QFileInfo(downloads).isDir()) destination_ = downloads.toStdString();
+    connect(&queue, &PullQueue::failed, this, &RemoteFiles::set_error_text);
+    connect(&session, &RemoteSession::renewed, this, &RemoteFiles::open_file_panel);
+    open_file_panel();
+}
+
+QFuture<void> RemoteFiles::open_file_panel() {
+    const std::int64_t session = session_.session();
+    opening_ = true;
+    set_error_text({});
+    const auto answer = co_await library_.ask<call::session_file_open>(session);
+    if (session != session_.session()) co_return;  // the new one is being opened
+    opening_ = false;
+    open_info_ = answer.error ? std::nullopt : answer.info;
+    if (!open_info_) co_return set_error_text(file_error_text(answer.error));
+    if (open_info_->list_granted) co_return reload();
+    Q_EMIT changed();
+}
+
+void RemoteFiles::navigate_to(const std::string& path) {
+    path_ = path;
+    reload();
+}
+
+void RemoteFiles::show_hidden(bool show) {
+    show_hidden_ = show;
+    reload();
+}
+
+void RemoteFiles::reload() {
+    ++listing_;
+    next_offset_ = 0;
+    focused_entry_.reset();
+    selected_paths_.clear();
+    entries_.clear();
+    load_listing(0);
+}
+
+void RemoteFiles::load_more() {
+    if (!loading_ && has_more()) load_listing(next_offset_);
+}
+
+QFuture<void> RemoteFiles::load_listing(std::int32_t offset) {
+    const int listing = listing_;
+    loading_ = true;
+    set_error_text({});
+    const auto answer =
+        co_await list_remote_folder(library_, session_.session(), path_, offset, show_hidden_);
+    if (listing != listing_) co_return;  // somebody has gone on to another folder
+    loading_ = false;
+    if (answer.error || !answer.page) co_return set_error_text(file_error_text(answer.error));
+    entries_.insert(entries_.end(), answer.page->entries.begin(), answer.page->entries.end());
+    next_offset_ = next_offset(*answer.page, offset);
+    Q_EMIT changed();
+}
+
+void RemoteFiles::tap(const FileEntryInfo& entry) {
+    focused_entry_ = entry;
+    const bool can_be_selected = entry.kind != FileEntryKindDto::Symlink;
+    if (can_be_selected && selected_paths_.erase(entry.path) == 0) selected_paths_.insert(entry.path);
+    Q_EMIT changed();
+}
+
+void RemoteFiles::set_destination(std::filesystem::path folder) {
+    destination_ = std::move(folder);
+    Q_EMIT changed();
+}
+
+bool RemoteFiles::can_pull() const {
+    if (!open_info_ || !open_info_->read_granted) return false;
+    const bool one_is_focused = focused_entry_ && focused_entry_->kind != FileEntryKindDto::Symlink;
+    return one_is_focused || !selected_paths_.empty();
+}
+
+QFuture<void> RemoteFiles::pull_selection() {
+    if (pulling_ || !can_pull()) co_return;
+    if (destination_.empty()) co_return set_error_text(u"请先选择本地保存目录"_qs);
+    std::vector<FileEntryInfo> items;
+    for (const FileEntryInfo& entry : entries_)
+        if (selected_paths_.contains(entry.path)) items.push_back(entry);
+    if (items.empty()) items.push_back(*focused_entry_);
+
+    const std::filesystem::path into = destination_;
+    const bool with_hidden = show_hidden_;
+    pulling_ = true;
+    set_error_text({});
+    for (const FileEntryInfo& item : items) {
+        if (is_folder(item))
+            co_await queue.pull_directory(item, into, with_hidden);
+        else
+            co_await queue.pull_file(into, QString::fromStdString(item.name), item);
+    }
+    pulling_ = false;
+    Q_EMIT changed();
+}
+
+void RemoteFiles::set_error_text(const QString& text) {
+    error_text_ = text;
+    Q_EMIT changed();
+}
+
+}  // namespace quillomar::app

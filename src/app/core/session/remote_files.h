@@ -1,0 +1,80 @@
+#pragma once
+
+#include <QObject>
+#include <filesystem>
+#include <set>
+
+#include "app/core/session/pull_queue.h"
+
+namespace quillomar::app {
+
+/// What a remote computer shares: somebody walks through its folders, and picks what to pull to this one.
+class RemoteFiles : public QObject {
+    Q_OBJECT
+ public:
+    RemoteFiles(Library& library, const RemoteSession& session);
+
+    PullQueue queue;
+
+    /// What the remote computer allows; nothing before it has said so.
+    const std::optional<bridge::FileOpenInfo>& open_info() const { return open_info_; }
+    bool opening() const { return opening_; }
+    /// The newest trouble, until something else is tried.
+    const QString& error_text() const { return error_text_; }
+
+    // The folder
+
+    const std::string& path() const { return path_; }
+    void navigate_to(const std::string& path);
+    const std::vector<bridge::FileEntryInfo>& entries() const { return entries_; }
+    /// Another number tells that the entries are others; with the same one there are only more.
+    int listing() const { return listing_; }
+    bool loading() const { return loading_; }
+    bool has_more() const { return next_offset_ > 0; }
+    void load_more();
+    void reload();
+    bool shows_hidden() const { return show_hidden_; }
+    void show_hidden(bool show);
+
+    // What to pull, and where to
+
+    const std::optional<bridge::FileEntryInfo>& focused_entry() const { return focused_entry_; }
+    const std::set<std::string>& selected_paths() const { return selected_paths_; }
+    /// Somebody points at it, which selects it or takes it out again.
+    void tap(const bridge::FileEntryInfo& entry);
+    const std::filesystem::path& destination() const { return destination_; }
+    void set_destination(std::filesystem::path folder);
+    bool can_pull() const;
+    /// The selection, or else the focused entry.
+    QFuture<void> pull_selection();
+    /// It is being found out what belongs to the selection.
+    bool pulling() const { return pulling_; }
+
+ Q_SIGNALS:
+    void changed();
+
+ private:
+    QFuture<void> open_file_panel();
+    QFuture<void> load_listing(std::int32_t offset);
+    void set_error_text(const QString& text);
+
+    Library& library_;
+    const RemoteSession& session_;
+    std::optional<bridge::FileOpenInfo> open_info_;
+    bool opening_ = false;
+    QString error_text_;
+
+    std::string path_;
+    std::vector<bridge::FileEntryInfo> entries_;
+    int listing_ = 0;
+    std::int32_t next_offset_ = 0;
+    bool loading_ = false;
+    bool show_hidden_ = false;
+
+    std::optional<bridge::FileEntryInfo> focused_entry_;
+    std::set<std::string> selected_paths_;
+    std::filesystem::path destination_;
+    bool pulling_ = false;
+};
+
+}  // namespace quillomar::app

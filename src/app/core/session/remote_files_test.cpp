@@ -1,0 +1,101 @@
+#include "app/core/session/remote_files.h"
+
+#include <gtest/gtest.h>
+
+#include "app/core/session/testing/shared_folder.h"
+#include "app/core/session/testing/shown_session.h"
+#include "base/testing/environment.h"
+#include "base/testing/temporary_folder.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+using List = call::session_file_list_directory;
+using Start = call::session_start_file_pull;
+
+/// A session with a person at it who has no folder for downloads.
+class RemoteFilesTest : public ::testing::Test {
+ protected:
+    RemoteFilesTest() { environment_.set("HOME", here.path()); }
+
+    std::vector<std::string> names() const {
+        std::vector<std::string> all;
+        for (const auto& each : files.entries()) all.push_back(each.name);
+        return all;
+    }
+    void wait_for_listing() {
+        ASSERT_TRUE(wait_until([&] { return files.open_info() && !files.loading(); }));
+    }
+
+ private:
+    quillomar::testing::ScopedEnvironment environment_;
+
+ protected:
+    quillomar::testing::TemporaryFolder here;
+    ShownSession shown;
+    FakeLibrary& library = shown.library;
+    RemoteFiles files{library, shown.session};
+};
+
+TEST_F(RemoteFilesTest, AFolderIsReadPageByPage) {
+    EXPECT_TRUE(files.opening());
+    library.answer<call::session_file_open>(opened());
+    library.answer<List>(page({entry("a"), entry("docs", Kind::Directory)}, 48));
+    wait_for_listing();
+    files.load_more();
+    files.load_more();
+    library.answer<List>(page({entry("z")}));
+    wait_for_listing();
+    EXPECT_EQ(names(), (std::vector<std::string>{"a", "docs", "z"}));
+    EXPECT_FALSE(files.has_more());
+    ASSERT_EQ(library.asked<List>().size(), 2U);
+    EXPECT_EQ(std::get<3>(library.asked<List>()[1]), 48);
+}
+
+TEST_F(RemoteFilesTest, AnAnswerThatComesTooLateDoesntFillAnotherFolder) {
+    library.answer<call::session_file_open>(opened());
+    ASSERT_TRUE(wait_until([&] { return files.loading(); }));
+    files.navigate_to("docs");
+    library.answer<List>(page({entry("a")}));
+    library.answer<List>(page({entry("docs/b")}));
+    wait_for_listing();
+    EXPECT_EQ(names(), std::vector<std::string>{"b"});
+}
+
+TEST_F(RemoteFilesTest, TheSelectionComesOneAfterTheOther) {
+    library.answer<call::session_file_open>(opened());
+    library.answer<List>(page({entry("a"), entry("docs", Kind::Directory), entry("b"), entry("c")}));
+    wait_for_listing();
+    EXPECT_FALSE(files.can_pull());
+    for (const int i : {3, 2, 1, 3}) files.tap(files.entries()[i]);
+    result(files.pull_selection());
+    EXPECT_EQ(files.error_text(), u"请先选择本地保存目录"_qs);
+    EXPECT_TRUE(library.asked<Start>().empty());
+
+    files.set_destination(here.path());
+    library.answer_always<Start>({.error = {{{}, "quota", ""}}});
+    const QFuture<void> pulled = files.pull_selection();
+    ASSERT_TRUE(wait_until([&] { return library.asked<List>().size() == 2; }));
+    files.pull_selection();  // it is under way
+    library.answer<List>(page({entry("docs/d")}));
+    result(pulled);
+    EXPECT_EQ(files.error_text(), u"文件大小或队列额度超限"_qs);
+    std::vector<std::string> asked;
+    for (const auto& each : library.asked<Start>()) asked.push_back(std::get<2>(each));
+    EXPECT_EQ(asked, (std::vector<std::string>{"docs/d", "b"})) << "in the order of the list";
+}
+
+TEST_F(RemoteFilesTest, ANewSessionIsOpenedAnew) {
+    library.answer<call::session_file_open>({.error = {{{}, "invalid_session", ""}}});
+    ASSERT_TRUE(wait_until([&] { return !files.opening(); }));
+    EXPECT_EQ(files.error_text(), u"会话已失效，请重新连接"_qs);
+    shown.session.set_session(8);
+    EXPECT_TRUE(files.opening());
+    library.answer<call::session_file_open>(opened(false));
+    ASSERT_TRUE(wait_until([&] { return !files.opening(); }));
+    EXPECT_EQ(files.error_text(), "");
+    EXPECT_TRUE(library.asked<List>().empty()) << "nobody may look";
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing
