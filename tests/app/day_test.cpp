@@ -8,6 +8,7 @@
 #include "base/testing/temporary_folder.h"
 #include "own_network.h"
 #include "person.h"
+#include "platform/clipboard.h"
 #include "platform/testing/test_window.h"
 #include "platform/testing/virtual_display.h"
 #include "transport/identity.h"
@@ -30,29 +31,68 @@ std::vector<std::string> relay_addresses() {
 /// Another computer of the account: a desktop with one window, and a host that shares it.
 class Computer {
  public:
-    Computer(testing::AccountService& account, const std::string& name, int number) {
-        testing::ScopedEnvironment environment;
-        environment.set("HOME", home_.path());
-        environment.set("HOSTNAME", name);
-        environment.set("QUILLOMAR_TRUST_SYNC_INTERVAL_MS", "10000");
+    Computer(testing::AccountService& account, const std::string& name, int number)
+        : address_("127.0.0.1:" + std::to_string(21300 + number)), desktop_(std::getenv("DISPLAY")) {
+        environment_["HOME"] = home_.path();
+        environment_["QUILLOMAR_TRUST_SYNC_INTERVAL_MS"] = "10000";
         const auto key = transport::DeviceIdentity::load_or_generate(home_ / ".quillomar/host.key").value();
-        for (const auto& [variable, value] : account.add_host(kAda, key.public_key))
-            environment.set(variable, value);
-        host_.emplace(std::vector<std::string>{HOST_PROGRAM, "run",
-                                               "127.0.0.1:" + std::to_string(21300 + number), "--real"});
-        host_id = key.device_id;
+        environment_.merge(account.add_host(kAda, key.public_key, name));
+        card = "device-card-*|" + name;
+        start_host();
     }
 
-    std::string host_id;
-    testing::TestWindow& window() { return window_; }
+    void start_host() {
+        testing::ScopedEnvironment environment;
+        environment.set("DISPLAY", desktop_);
+        for (const auto& [variable, value] : environment_) environment.set(variable, value);
+        host_.emplace(std::vector<std::string>{HOST_PROGRAM, "run", address_, "--real"});
+    }
     Program& host() { return *host_; }
+    testing::TestWindow& window() { return window_; }
+    const std::string& desktop() const { return desktop_; }
+
+    std::string card;  ///< its name in the app's list
 
  private:
     const testing::VirtualDisplay display_{"1280x800x24"};
     const testing::TemporaryFolder home_;
+    const std::string address_, desktop_;
+    std::map<std::string, std::string> environment_;
     testing::TestWindow window_{1280, 800};
     std::optional<Program> host_;
 };
+
+std::unique_ptr<platform::Clipboard> clipboard_of(const std::string& desktop) {
+    testing::ScopedEnvironment environment;
+    environment.set("DISPLAY", desktop);
+    return platform::open_clipboard().value();
+}
+/// An app that starts together with the window manager may never get its window.
+void wait_for_window_manager() {
+    ::Display* const display = XOpenDisplay(nullptr);
+    const Atom check = XInternAtom(display, "_NET_SUPPORTING_WM_CHECK", False);
+    Atom type = None;
+    while (type == None) {
+        int format = 0;
+        unsigned long items = 0, left = 0;
+        unsigned char* value = nullptr;
+        XGetWindowProperty(display, DefaultRootWindow(display), check, 0, 1, False, AnyPropertyType, &type,
+                           &format, &items, &left, &value);
+        XFree(value);
+        Person::wait(20ms);
+    }
+    XCloseDisplay(display);
+}
+
+/// Whether the clipboard holds this text before long.
+bool comes_to_hold(platform::Clipboard& clipboard, const std::string& text) {
+    const Instant end = base::monotonic_now() + 10s;
+    while (clipboard.text() != text) {
+        if (base::monotonic_now() > end) return false;
+        Person::wait(50ms);
+    }
+    return true;
+}
 
 /// A desktop with a window manager and the app, in a network of its own: there are the account service, a
 /// relay and another computer.
@@ -66,13 +106,15 @@ class DayTest : public ::testing::Test {
         account_.emplace(21280);
         account_->add_person_with_totp(kAda, kPassword);
         start_relay();
-        studio_.emplace(*account_, "studio", 1);
+        studio_.emplace(*account_, "Studio", 1);
+        office_.emplace(*account_, "Office", 2);
 
         display_.emplace("1600x1000x24");
         environment_.set("HOME", home_.path());
         for (const auto& [name, value] : testing::AccountService::app_settings())
             environment_.set(name, value);
         window_manager_.emplace(std::vector<std::string>{"openbox"});
+        wait_for_window_manager();
         person_.emplace(APP_PROGRAM);
     }
 
@@ -105,7 +147,7 @@ class DayTest : public ::testing::Test {
     const testing::TemporaryFolder home_;
     std::optional<testing::AccountService> account_;
     std::optional<Program> relay_;
-    std::optional<Computer> studio_;
+    std::optional<Computer> studio_, office_;
     std::optional<testing::VirtualDisplay> display_;
     std::optional<Program> window_manager_;
     std::optional<Person> person_;
@@ -140,7 +182,7 @@ TEST_F(DayTest, APersonControlsAnotherComputer) {
     // The host hears of it within ten seconds; until then it says no.
     std::optional<Seen> picture;
     for (int tries = 0; tries < 10 && !picture; ++tries) {
-        ASSERT_TRUE(ada.click("device-card-*")) << ada.everything();
+        ASSERT_TRUE(ada.click(studio_->card)) << ada.everything();
         const Instant end = base::monotonic_now() + 15s;
         while (!(picture = ada.see("remote-video", 0s)) && base::monotonic_now() < end) {
             if (ada.reads("question-text", "not yet authorized", 0s)) break;
@@ -150,10 +192,49 @@ TEST_F(DayTest, APersonControlsAnotherComputer) {
     }
     ada.take_picture("05-session");
     ASSERT_TRUE(picture) << ada.everything() << studio_->host().transcript();
-    ada.wait(2s);
+    ada.wait(1s);
     ada.take_picture("06-picture");
     ada.type("Hello, studio!");
     EXPECT_EQ(studio_->window().typed(14), "Hello, studio!");
+
+    // Copying here and pasting there, and the other way round
+    const auto here = clipboard_of(std::getenv("DISPLAY")), there = clipboard_of(studio_->desktop());
+    here->set_text("from Ada's desk");
+    EXPECT_TRUE(comes_to_hold(*there, "from Ada's desk"));
+    there->set_text("from the studio");
+    EXPECT_TRUE(comes_to_hold(*here, "from the studio"));
+
+    // Out of full screen, and to another computer in a tab of its own
+    ASSERT_TRUE(ada.click("toolbar-show")) << ada.everything();
+    ada.take_picture("07-toolbar");
+    ASSERT_TRUE(ada.click("toolbar-fullscreen")) << ada.everything();
+    ASSERT_TRUE(ada.click("sessions-home")) << ada.everything();
+    ASSERT_TRUE(ada.click(office_->card)) << ada.everything();
+    ASSERT_TRUE(ada.reads("session-link-strip", "Office", 30s)) << ada.everything();
+    ada.wait(1s);
+    ada.take_picture("08-two-sessions");
+    ada.type("Hello, office!");
+    EXPECT_EQ(office_->window().typed(14), "Hello, office!");
+
+    // The link is lost, and found again in the same tab.
+    office_->host().kill();
+    EXPECT_TRUE(ada.reads("session-link-strip", "reconnecting", 30s)) << ada.everything();
+    ada.take_picture("09-link-lost");
+    office_->start_host();
+    EXPECT_TRUE(ada.reads("session-link-strip", "Connected", 60s)) << ada.everything();
+    ada.take_picture("10-link-found");
+
+    ASSERT_TRUE(ada.click("toolbar-show")) << ada.everything();
+    ASSERT_TRUE(ada.click("toolbar-fullscreen")) << ada.everything();
+    ada.wait(1s);
+    ada.take_picture("11-tabs");
+    ASSERT_TRUE(ada.click("sessions-home")) << ada.everything();
+    ASSERT_TRUE(ada.click("account-pill")) << ada.everything();
+    ASSERT_TRUE(ada.click("dialog-primary")) << ada.everything();
+    ada.wait(1s);  // a hasty second yes doesn't sign anybody out
+    ASSERT_TRUE(ada.click("dialog-primary")) << ada.everything();
+    EXPECT_TRUE(ada.see("email-field")) << ada.everything();
+    ada.take_picture("12-signed-out");
 }
 
 }  // namespace

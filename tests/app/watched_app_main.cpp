@@ -10,7 +10,8 @@
 
 /// The app, and somebody who looks at it: for each name on standard input it says on standard output where
 /// the control of that name can be seen, "X Y WIDTH HEIGHT TEXT" on the screen, or "" when it can't. Names
-/// may end with "*".
+/// may hold
+/// "*", and behind a "|" a text that the control has to show. "?" asks for the names of all that can be seen.
 namespace quillomar::app {
 namespace {
 
@@ -18,7 +19,9 @@ QString text_of(const QWidget* widget) {
     if (const auto* const label = qobject_cast<const QLabel*>(widget)) return label->text();
     if (const auto* const field = qobject_cast<const QLineEdit*>(widget)) return field->text();
     if (const auto* const button = qobject_cast<const QAbstractButton*>(widget)) return button->text();
-    return widget->accessibleName();
+    QStringList texts{widget->accessibleName()};
+    for (const QLabel* const label : widget->findChildren<QLabel*>()) texts += label->text();
+    return texts.join(u' ');
 }
 
 bool can_be_seen(const QWidget* widget) {
@@ -34,9 +37,10 @@ QString everything(const MainWindow& window) {
 }
 
 QString look_for(const MainWindow& window, const QString& name) {
-    const QRegularExpression wanted(QRegularExpression::wildcardToRegularExpression(name));
+    const QRegularExpression wanted(QRegularExpression::wildcardToRegularExpression(name.section('|', 0, 0)));
+    const QString text = name.section('|', 1);
     for (const QWidget* const widget : window.findChildren<QWidget*>(wanted)) {
-        if (!can_be_seen(widget)) continue;
+        if (!can_be_seen(widget) || !text_of(widget).contains(text)) continue;
         const QRect seen = widget->visibleRegion().boundingRect();
         const QPoint corner = widget->mapToGlobal(seen.topLeft());
         return QString("%1 %2 %3 %4 %5")
