@@ -1,0 +1,128 @@
+#include <gmock/gmock.h>
+
+#include <QApplication>
+#include <future>
+
+#include "app/core/common/client_library.h"
+#include "app/core/testing/result.h"
+#include "app/shell/key_store.h"
+#include "app/ui/session/remote_input_capture.h"
+#include "client/bridge/calls.h"
+
+// The macros of X spoil names of all others.
+#include "fixture.h"
+
+#include <X11/extensions/XTest.h>
+#include <X11/keysym.h>
+
+namespace quillomar::app {
+namespace {
+
+using ::testing::ElementsAre;
+
+/// A person at another computer than the host, with the host's screen in a window.
+class RemoteInputTest : public e2e::HostTest {
+ protected:
+    static std::unique_ptr<platform::Clipboard> clipboard_of(const std::string& display) {
+        quillomar::testing::ScopedEnvironment environment;
+        environment.set("DISPLAY", display);
+        return platform::open_clipboard().value();
+    }
+
+    std::int64_t connect(Library& library) const {
+        const crypto::Secret32 secret(std::span<const std::uint8_t, 32>(Bytes(32, 1)));
+        bridge::ConnectParams params;
+        params.host_id = host_id;
+        params.identity = {.secret_key = crypto::SecretBuffer(32, 1),
+                           .public_key = to_bytes(crypto::default_suite().ed25519_public_from_secret(secret)),
+                           .device_id = "",
+                           .key_path = ""};
+        params.direct_addr = address;
+        const auto keys = library.ask<call::trust_controller_key_session>();
+        const auto answer = testing::result(library.ask<call::connect_v2>(params, keys.value()));
+        if (!answer.session) qFatal("%s", answer.error->message.c_str());
+        return answer.session->id;
+    }
+
+    /// What the host's desktop says, while the app here goes on.
+    template <typename Ask>
+    static auto on_host(Ask ask) {
+        auto answer = std::async(std::launch::async, ask);
+        testing::wait_until([&] { return answer.wait_for(0s) == std::future_status::ready; });
+        return answer.get();
+    }
+};
+
+TEST_F(RemoteInputTest, WhatOneDoesHappensOnTheHost) {
+    const std::string there = qgetenv("DISPLAY").toStdString();
+    const quillomar::testing::VirtualDisplay display("800x600x24");
+    const std::string here = qgetenv("DISPLAY").toStdString();
+    int count = 1;
+    char name[] = "app";
+    char* arguments[] = {name, nullptr};
+    const QApplication application(count, arguments);
+    shell::tell_how_keys_are_held();  // as the app does; so its key store is linked, too
+
+    ClientLibrary library(CLIENT_LIBRARY);
+    Stage stage;
+    TransmitResolutionStore transmit_resolution;
+    const std::int64_t number = connect(library);
+    RemoteSession session(library, stage, transmit_resolution,
+                          {.session = number, .label = "host", .target = ""},
+                          [] { return QtFuture::makeReadyFuture(false); });
+    RemoteVideoView view(session);
+    new RemoteInputCapture(&view, session);
+    view.setWindowFlag(Qt::FramelessWindowHint);
+    view.setGeometry(0, 0, kWidth, kHeight);
+    view.show();
+    view.activateWindow();
+    ASSERT_TRUE(testing::wait_until([&] { return view.hasFocus() && session.frame(); }));
+
+    ::Display* const hands = XOpenDisplay(nullptr);
+    const auto key = [&](KeySym symbol, bool down) {
+        XTestFakeKeyEvent(hands, XKeysymToKeycode(hands, symbol), down, CurrentTime);
+        XFlush(hands);
+    };
+    const auto button = [&](unsigned which, bool down) {
+        XTestFakeButtonEvent(hands, which, down, CurrentTime);
+        XFlush(hands);
+    };
+    const auto move = [&](int x, int y) { XTestFakeMotionEvent(hands, 0, x, y, CurrentTime); };
+
+    for (const auto& [symbol, shifted] : {std::pair(XK_h, true), {XK_i, false}, {XK_1, true}}) {
+        if (shifted) key(XK_Shift_L, true);
+        key(symbol, true);
+        key(symbol, false);
+        if (shifted) key(XK_Shift_L, false);
+    }
+    EXPECT_EQ(on_host([&] { return window->typed(3); }), "Hi!");
+    on_host([&] { return window->events(10); });
+
+    move(100, 120);
+    button(1, true);
+    move(300, 200);
+    button(1, false);
+    EXPECT_THAT(on_host([&] { return window->events(2); }), ElementsAre("+1", "-1"));
+    EXPECT_EQ(std::pair(window->pointer_x(), window->pointer_y()), std::pair(300, 200));
+
+    // With Alt held Qt would turn it sideways
+    key(XK_Alt_L, true);
+    button(5, true);
+    button(5, false);
+    EXPECT_THAT(on_host([&] { return window->events(3); }), ElementsAre("k+64", "+5", "-5"));
+    view.clearFocus();
+    EXPECT_THAT(on_host([&] { return window->events(1); }), ElementsAre("k-64"));
+
+    const auto clipboard_here = clipboard_of(here), clipboard_there = clipboard_of(there);
+    clipboard_here->set_text("from here");
+    EXPECT_TRUE(testing::wait_until([&] { return clipboard_there->text() == "from here"; }));
+    clipboard_there->set_text("from there");
+    EXPECT_TRUE(testing::wait_until([&] { return clipboard_here->text() == "from there"; }));
+
+    session.end();
+    testing::result(library.ask<call::session_disconnect>(number));
+    XCloseDisplay(hands);
+}
+
+}  // namespace
+}  // namespace quillomar::app
