@@ -23,6 +23,9 @@ int main(int count, char** arguments) {
     ada.click_at(picture->x + picture->width / 4, picture->y + picture->height / 4);
     ada.type("Greetings from afar");
     ada.wait(2s);
-    ada.take_picture("2-session");
+    ada.take_picture("2-full-screen");
+    if (!ada.click("toolbar-show") || !ada.click("toolbar-fullscreen")) return fail("no toolbar");
+    ada.wait(2s);
+    ada.take_picture("3-session");
     return 0;
 }
