@@ -1,0 +1,68 @@
+#include "app/ui/session/file_details_view.h"
+
+#include "app/core/session/file_texts.h"
+#include "app/ui/controls/label.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/mac_button.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kSize{u"大小"};
+constexpr Text kKind{u"类型"};
+constexpr Text kModified{u"修改"};
+constexpr Text kDestination{u"本地"};
+constexpr Text kNotChosen{u"未选择"};
+constexpr Text kNothing{u"未选择文件"};
+constexpr Text kSeveral{u"已选择 %1 项"};
+constexpr Text kUnknown{u"-"};
+constexpr Text kPull{u"拉取到本地"};
+constexpr Text kPullSelected{u"拉取所选项目"};
+constexpr Text kKinds[] = {Text(u"文件"), Text(u"目录"), Text(u"链接"), Text(u"根目录")};
+
+QLayout* fact(const Text& label, Label* value) {
+    constexpr int kLabelWidth = 40;
+    auto* const name = new Label(label, kSmall, &AppPalette::label_secondary);
+    name->setFixedWidth(kLabelWidth);
+    return row({name, stretched(value)});
+}
+
+}  // namespace
+
+FileDetailsView::FileDetailsView(RemoteFiles& files)
+    : files_(files),
+      title_(new Label("files-chosen", {}, kStrong)),
+      size_(new Label("files-size", {}, kSmall)),
+      kind_(new Label("files-kind", {}, kSmall)),
+      modified_(new Label("files-modified", {}, kSmall)),
+      destination_(new Label("files-destination", {}, kSmall)),
+      pull_(
+          new MacButton("files-pull", kPull, MacButtonVariant::Accent, MacButtonSize::Regular, "download")) {
+    title_->set_lines(2);
+    destination_->set_lines(2);
+    setLayout(column({title_, 8, fact(kSize, size_), 4, fact(kKind, kind_), 4, fact(kModified, modified_), 4,
+                      fact(kDestination, destination_), 12, row({stretched(pull_)}), kStretch}));
+    connect(pull_, &MacButton::clicked, &files, &RemoteFiles::pull_selection);
+    connect(&files, &RemoteFiles::changed, this, &FileDetailsView::refresh);
+    refresh();
+}
+
+void FileDetailsView::refresh() {
+    const std::size_t selected = files_.selected_paths().size();
+    const bool several = selected > 1;
+    const auto& entry = files_.focused_entry();
+    if (several)
+        title_->say({kSeveral, {QString::number(selected)}});
+    else
+        title_->say(entry ? Words(QString::fromStdString(entry->name)) : kNothing);
+    size_->say(entry ? Words(format_file_size(entry->size_bytes)) : kUnknown);
+    kind_->say(entry ? kKinds[static_cast<std::size_t>(entry->kind)] : kUnknown);
+    modified_->say(entry ? Words(format_file_time(entry->modified)) : kUnknown);
+    const QString folder = QString::fromStdString(files_.destination().string());
+    destination_->say(folder.isEmpty() ? kNotChosen : Words(folder));
+    pull_->say(several ? kPullSelected : kPull);
+    pull_->set_ready(files_.can_pull());
+    pull_->set_busy(files_.pulling());
+}
+
+}  // namespace quillomar::app

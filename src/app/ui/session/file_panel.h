@@ -1,0 +1,36 @@
+#pragma once
+
+#include <QWidget>
+
+#include "app/core/session/remote_files.h"
+
+namespace quillomar::app {
+
+class ActionChip;
+class AlertPill;
+class Label;
+class Spinner;
+
+/// The files that a remote computer shares, above its picture, to be pulled to this one. What it pulls goes
+/// on when it is closed.
+class FilePanel : public QWidget {
+    Q_OBJECT
+ public:
+    FilePanel(Library& library, const RemoteSession& session);
+
+ protected:
+    void paintEvent(QPaintEvent* event) override;
+
+ private:
+    void refresh();
+    QFuture<void> choose_destination();
+
+    RemoteFiles files_;
+    Label* const status_;
+    ActionChip *const refresh_, *const save_to_;
+    AlertPill *const error_, *const closed_;
+    Spinner* const opening_;
+    QWidget* const body_;
+};
+
+}  // namespace quillomar::app

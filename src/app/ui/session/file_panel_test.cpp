@@ -1,0 +1,138 @@
+#include "app/ui/session/file_panel.h"
+
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QTest>
+
+#include "app/core/session/testing/shared_folder.h"
+#include "app/ui/controls/label.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/testing/test_window.h"
+#include "base/testing/environment.h"
+#include "base/testing/temporary_folder.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+using List = call::session_file_list_directory;
+using State = bridge::FileTransferStateDto;
+
+/// Somebody without a folder for downloads looks at the files of a remote computer.
+class FilePanelTest : public ::testing::Test {
+ protected:
+    FilePanelTest() {
+        environment_.set("HOME", home.path());
+        test.app.sessions.open_session_tab({.session = 7, .label = "Studio Mac", .target = "studio"});
+    }
+    void open(const bridge::FileOpenUiResult& answer) {
+        auto* const panel = new FilePanel(test.library, test.app.remote_sessions.of(7));
+        QWidget* const page = box(column({panel, kStretch}));
+        page->setParent(&test.window);
+        page->resize(test.window.size());
+        page->show();
+        test.library.answer<call::session_file_open>(answer);
+        test.settle();
+    }
+    QString text(const char* name) { return test.find<Label>(name)->text(); }
+    void double_click(const char* name) {
+        test.click(name);
+        QTest::mouseDClick(test.find(name), Qt::LeftButton);
+        test.settle();
+    }
+
+    quillomar::testing::TemporaryFolder home;
+    TestWindow test;
+
+ private:
+    quillomar::testing::ScopedEnvironment environment_;
+};
+
+TEST_F(FilePanelTest, FoldersAreOpenedAndWhatIsChosenIsPulled) {
+    open(opened());
+    EXPECT_EQ(text("files-status"), u"浏览 ON · 拉取 ON"_qs);
+    std::vector<bridge::FileEntryInfo> shared = {
+        entry("docs", Kind::Directory), entry("photos", Kind::Directory),
+        entry("budget.xlsx", Kind::File, 48'212),
+        entry("A recording of the meeting in which everybody spoke at the same time, in full length.mp4",
+              Kind::File, 734'003'200),
+        entry("latest", Kind::Symlink)};
+    for (int i = 1; i < 9; ++i)
+        shared.push_back(entry("scan " + std::to_string(i) + ".png", Kind::File, 90'000 * i));
+    shared[2].modified = 1'800'000'000;
+    test.library.answer<List>(page(shared, 48));
+    test.settle();
+    test.click("remote-file-photos");
+    test.click("remote-file-budget.xlsx");
+    EXPECT_EQ(text("files-chosen"), u"已选择 2 项"_qs);
+    test.save_pictures("files-selected");
+
+    double_click("remote-file-docs");
+    EXPECT_EQ(std::get<2>(test.library.asked<List>().back()), "docs");
+    test.library.answer<List>(page({entry("docs/plan.txt", Kind::File, 2048)}));
+    test.settle();
+    EXPECT_FALSE(test.shows("remote-file-photos"));
+    test.click("remote-file-plan.txt");
+    EXPECT_EQ(text("files-size"), "2.0 KB");
+
+    test.click("files-pull");
+    EXPECT_EQ(text("files-error"), u"请先选择本地保存目录"_qs);
+    test.click("files-save-to");
+    auto* const dialog = test.window.findChild<QFileDialog*>("folder-dialog");
+    ASSERT_TRUE(dialog);
+    dialog->findChild<QLineEdit*>()->setText(home.path().c_str());
+    static_cast<QDialog*>(dialog)->accept();
+    test.settle();
+    EXPECT_EQ(text("files-destination").toStdString(), home.path());
+
+    test.library.answer<call::session_start_file_pull>({.status = transfer(1, State::Queued, 0, 2048)});
+    test.click("files-pull");
+    EXPECT_EQ(text("pull-name-0"), "plan.txt");
+    EXPECT_EQ(text("pull-status-0"), "0 B / 2.0 KB · 0 B/s");
+    EXPECT_FALSE(test.shows("pull-name-1"));
+
+    test.click("files-path-/shared");
+    EXPECT_EQ(std::get<2>(test.library.asked<List>().back()), "");
+}
+
+TEST_F(FilePanelTest, TheNewestTransfersAreShown) {
+    std::filesystem::create_directory(home / "Downloads");
+    open(opened());
+    test.library.answer<List>(page({entry("docs", Kind::Directory)}));
+    test.settle();
+    test.click("remote-file-docs");
+    const std::pair<const char*, bridge::FileTransferStatus> files[] = {
+        {"one", transfer(1, State::Completed, 100, 100)},
+        {"two", transfer(2, State::Completed, 100, 100)},
+        {"three", transfer(3, State::Completed, 4'300'000, 4'300'000)},
+        {"four", transfer(4, State::Failed, 100, 200)},
+        {"five", transfer(5, State::Running, 3'000'000, 8'000'000)},
+        {"six", transfer(6, State::Queued, 0, 734'003'200)},
+    };
+    std::vector<bridge::FileEntryInfo> entries;
+    for (const auto& [name, status] : files) {
+        entries.push_back(entry(std::string("docs/") + name));
+        test.library.answer<call::session_start_file_pull>({.status = status});
+    }
+    test.library.answer<List>(page(entries));
+    test.click("files-pull");
+    ASSERT_TRUE(wait_until([&] { return text("pull-name-0") == "docs/six"; }));
+    EXPECT_EQ(text("pull-name-3"), "docs/three");
+    EXPECT_EQ(text("pull-status-3"), u"完成 · 4.1 MB"_qs);
+    EXPECT_FALSE(test.find("pull-cancel-3")->isEnabled());
+    test.save_pictures("files-queue");
+
+    test.click("pull-cancel-0");
+    EXPECT_EQ(text("pull-status-0"), u"取消中..."_qs);
+    EXPECT_EQ(test.library.asked<call::session_cancel_file_transfer>().back(), std::tuple(7, 6));
+}
+
+TEST_F(FilePanelTest, WhatIsNotAllowedIsSaid) {
+    open(opened(false, true));
+    EXPECT_EQ(text("files-status"), u"浏览 OFF · 拉取 ON"_qs);
+    EXPECT_EQ(text("files-closed"), u"远端未授权文件浏览"_qs);
+    EXPECT_FALSE(test.shows("files-pull"));
+    test.save_pictures("files-refused");
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing

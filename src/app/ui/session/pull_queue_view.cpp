@@ -1,0 +1,127 @@
+#include "app/ui/session/pull_queue_view.h"
+
+#include <QPainter>
+#include <QTime>
+
+#include "app/core/session/file_texts.h"
+#include "app/ui/controls/label.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/small_parts.h"
+#include "app/ui/controls/spinner.h"
+#include "app/ui/look/drawing.h"
+
+namespace quillomar::app {
+namespace {
+
+using State = bridge::FileTransferStateDto;
+
+constexpr Text kQueue{u"传输队列"};
+constexpr Text kCancel{u"取消"};
+
+QString status_text(const FileTransferRow& transfer) {
+    const bridge::FileTransferStatus& status = transfer.status;
+    const QString done = format_file_size(status.bytes_done);
+    switch (status.state) {
+        case State::Cancelling: return u"取消中..."_qs;
+        case State::Completed: return u"完成 · "_qs + done;
+        case State::Failed: return file_error_text(status.error);
+        case State::Cancelled: return u"已取消"_qs;
+        default: break;
+    }
+    return u"%1 / %2 · %3/s"_qs.arg(done, format_file_size(status.total_bytes),
+                                    format_file_size(std::llround(transfer.bytes_per_second)));
+}
+
+/// A thin bar. Without a value a piece of it runs along.
+class ProgressBar : public QWidget {
+ public:
+    ProgressBar() : wheel_(this) { setFixedHeight(4); }
+
+    void set_value(std::optional<double> value) {
+        value_ = value;
+        wheel_.turn(!value);
+        update();
+    }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        constexpr int kPass = 1200;  // ms
+        const AppPalette& look = app_palette();
+        const double passed = QTime::currentTime().msecsSinceStartOfDay() % kPass / double{kPass};
+        const double from = value_ ? 0 : passed * 1.3 - 0.3, to = value_ ? *value_ : from + 0.3;
+        QPainter painter(this);
+        draw_box(painter, rect(), 2, look.track_fill);
+        draw_box(painter, QRectF(from * width(), 0, (to - from) * width(), height()), 2, look.accent);
+    }
+
+ private:
+    std::optional<double> value_;
+    Wheel wheel_;
+};
+
+std::optional<double> progress(const bridge::FileTransferStatus& status) {
+    const std::int64_t total = status.total_bytes > 0 ? status.total_bytes : status.bytes_done;
+    if (total > 0)
+        return std::clamp(static_cast<double>(status.bytes_done) / static_cast<double>(total), 0.0, 1.0);
+    // An empty file: nothing runs any more when that is there, or will never be
+    if (status.state == State::Completed) return 1;
+    if (status.state == State::Failed || status.state == State::Cancelled) return 0;
+    return std::nullopt;
+}
+
+}  // namespace
+
+class PullQueueView::Row : public QWidget {
+ public:
+    Row(PullQueue& queue, std::size_t place)
+        : name_(new Label("", {}, kStrong)),
+          status_(new Label("", {}, kSmall, &AppPalette::label_secondary)),
+          bar_(new ProgressBar),
+          cancel_(new ActionChip("", "x-lg", kCancel)) {
+        name_->setObjectName(QString("pull-name-%1").arg(place));
+        status_->setObjectName(QString("pull-status-%1").arg(place));
+        cancel_->setObjectName(QString("pull-cancel-%1").arg(place));
+        name_->set_lines(2);
+        setLayout(row({stretched(column({row({stretched(name_), 12, status_}), 4, bar_})), 12, cancel_}));
+        connect(cancel_, &ActionChip::clicked, &queue,
+                [this, &queue] { queue.cancel_transfer(transfer_id_); });
+    }
+
+    void show_transfer(const FileTransferRow& transfer) {
+        const State state = transfer.status.state;
+        transfer_id_ = transfer.status.transfer_id;
+        name_->say(Words(transfer.name));
+        status_->say(Words(status_text(transfer)));
+        bar_->set_value(progress(transfer.status));
+        cancel_->setEnabled(state == State::Queued || state == State::Running);
+    }
+
+ private:
+    std::int64_t transfer_id_ = 0;
+    Label *const name_, *const status_;
+    ProgressBar* const bar_;
+    ActionChip* const cancel_;
+};
+
+PullQueueView::PullQueueView(PullQueue& queue) : queue_(queue) {
+    QVBoxLayout* const list = column({new Label(kQueue, kStrong)});
+    for (std::size_t place = 0; place < kRows; ++place) {
+        rows_[place] = new Row(queue, place);
+        add(*list, {8, rows_[place]});
+    }
+    setLayout(list);
+    connect(&queue, &PullQueue::changed, this, &PullQueueView::refresh);
+    refresh();
+}
+
+void PullQueueView::refresh() {
+    const auto& transfers = queue_.transfers();
+    setVisible(!transfers.empty());
+    for (std::size_t place = 0; place < kRows; ++place) {
+        const bool filled = place < transfers.size();
+        rows_[place]->setVisible(filled);
+        if (filled) rows_[place]->show_transfer(transfers[transfers.size() - 1 - place]);
+    }
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <QWidget>
+#include <array>
+
+#include "app/core/session/pull_queue.h"
+
+namespace quillomar::app {
+
+/// The newest of the files on their way here.
+class PullQueueView : public QWidget {
+    Q_OBJECT
+ public:
+    explicit PullQueueView(PullQueue& queue);
+
+ private:
+    class Row;
+    void refresh();
+
+    static constexpr std::size_t kRows = 4;
+    PullQueue& queue_;
+    std::array<Row*, kRows> rows_;
+};
+
+}  // namespace quillomar::app

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <QWidget>
+
+#include "app/core/session/remote_files.h"
+
+class QBoxLayout;
+
+namespace quillomar::app {
+
+class ActionChip;
+class CheckBox;
+class Label;
+class MacButton;
+class RemoteFileRow;
+
+/// The folder of the remote computer that somebody is in: the way to it, and what is there.
+class RemoteFolderView : public QWidget {
+    Q_OBJECT
+ public:
+    explicit RemoteFolderView(RemoteFiles& files);
+
+ private:
+    void refresh();
+    void show_path();
+    void show_entries();
+
+    RemoteFiles& files_;
+    ActionChip* const up_;
+    QBoxLayout* const links_;
+    CheckBox* const hidden_;
+    QBoxLayout* const rows_;
+    Label* const empty_;
+    MacButton* const more_;
+
+    std::string shown_path_;
+    int shown_listing_ = -1;
+    std::vector<RemoteFileRow*> shown_;
+};
+
+}  // namespace quillomar::app
