@@ -5,6 +5,7 @@
 #include "app/core/account/account_session_manager.h"
 #include "app/core/account/registration.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/connect/account_hosts.h"
 #include "app/core/home/token_expiry.h"
 #include "base/environment.h"
 #include "client/bridge/calls.h"
@@ -45,11 +46,6 @@ Words registration_notice_text(const std::optional<DeviceRegistrationResult>& re
     if (registration->message.empty()) return kNotRegistered;
     return Words(QString::fromStdString(registration->message));
 }
-
-struct HostsReply {
-    std::vector<PortalHostRecord> items;
-    JSON_RECORD(HostsReply, or_default(items))
-};
 
 bool has_expired(const AccountApiError& error) {
     return error.session_ended() || is_session_expired_message(error.error);
@@ -97,7 +93,7 @@ QFuture<void> DeviceList::load() {
     const auto own_ids = co_await ids_of_this_computer();
     if (generation != account_.session_generation()) co_return;
 
-    auto hosts = read_reply<HostsReply>(reply);
+    auto hosts = read_account_hosts(reply);
     account_.handle_account_bridge_error(devices.error, generation);
     if (account_.note_client_version_unsupported(devices.error) ||
         (!hosts && account_.required_update.upgrade_required())) {
@@ -113,7 +109,7 @@ QFuture<void> DeviceList::load() {
     } else {
         std::erase_if(devices.devices,
                       [&](const auto& device) { return own_ids.contains(device.palvenor_id); });
-        known_ = {.devices = std::move(devices.devices), .hosts = std::move(hosts->items)};
+        known_ = {.devices = std::move(devices.devices), .hosts = *std::move(hosts)};
         trust_status_ = status.error ? std::nullopt : status.status;
         registration_notice_ = registration_notice_text(registration);
         end_load({});

@@ -58,21 +58,21 @@ Words HostHelperError::text() const {
 
 bool is_app_translocated() { return QCoreApplication::applicationFilePath().contains(u"/AppTranslocation/"); }
 
-QFuture<HostResult<HelperRunResult>> run_host_helper(QString program, QStringList arguments, QString input) {
+QFuture<HostResult<HelperRunResult>> run_host_helper(const QString& program, const QStringList& arguments,
+                                                     const QString& input) {
     using Result = HostResult<HelperRunResult>;
     auto* const process = new QProcess;  // nobody's: what is half installed helps nobody
     QObject::connect(process, &QProcess::finished, process, &QObject::deleteLater);
-    const auto ended =
-        QtFuture::connect(process, &QProcess::finished)
-            .then([process](const std::tuple<int, QProcess::ExitStatus>& end) -> Result {
-                const auto [code, how] = end;
-                HelperRunResult result{.exit_code = how == QProcess::NormalExit ? code : -1,
-                                       .output = process->readAllStandardOutput().toStdString(),
-                                       .errors = process->readAllStandardError().toStdString()};
-                if (!base::is_utf8(result.output) || !base::is_utf8(result.errors))
-                    return unforeseen("the program's output isn't UTF-8");
-                return result;
-            });
+    auto ended = QtFuture::connect(process, &QProcess::finished)
+                     .then([process](const std::tuple<int, QProcess::ExitStatus>& end) -> Result {
+                         const auto [code, how] = end;
+                         HelperRunResult result{.exit_code = how == QProcess::NormalExit ? code : -1,
+                                                .output = process->readAllStandardOutput().toStdString(),
+                                                .errors = process->readAllStandardError().toStdString()};
+                         if (!base::is_utf8(result.output) || !base::is_utf8(result.errors))
+                             return unforeseen("the program's output isn't UTF-8");
+                         return result;
+                     });
     process->start(program, arguments);
     if (!process->waitForStarted()) {
         const std::string why = process->errorString().toStdString();
@@ -105,10 +105,10 @@ HostResult<QString> HostHelper::locate_host_helper() {
     return refused(fmt::format("找不到 quillomar-host 守护程序 (查找路径: {})", fmt::join(places, ", ")));
 }
 
-QFuture<HostResult<HelperRunResult>> HostHelper::run(QStringList arguments, QString input) {
+QFuture<HostResult<HelperRunResult>> HostHelper::run(const QStringList& arguments, const QString& input) {
     const auto program = locate_host_helper();
     if (!program) return QtFuture::makeReadyFuture(HostResult<HelperRunResult>(fail(program.error())));
-    return run_(*program, std::move(arguments), std::move(input));
+    return run_(*program, arguments, input);
 }
 
 // The service
@@ -211,7 +211,7 @@ namespace {
 
 struct ShownAuthConfig {
     std::optional<std::string> mode, source;
-    base::JsonValue password_set;
+    std::optional<bool> password_set;
     std::optional<double> one_time_active;
     JSON_RECORD(ShownAuthConfig, mode, source, password_set, one_time_active)
 };
@@ -232,10 +232,9 @@ QFuture<HostResult<HostAuthStatus>> HostHelper::read_host_auth_config() {
     const std::string mode = shown->mode.value_or("");
     for (const auto& [name, option] : kModes) {
         if (name != mode) continue;
-        const bool* const password_set = std::get_if<bool>(&shown->password_set.content);
         co_return HostAuthStatus{
             .mode = option,
-            .password_set = password_set && *password_set,
+            .password_set = shown->password_set.value_or(false),
             .one_time_active = static_cast<std::int64_t>(shown->one_time_active.value_or(0)),
             .source = shown->source.value_or("unknown")};
     }

@@ -32,7 +32,8 @@ struct HelperRunResult {
     std::string errors = {};
 };
 /// Runs a program with these arguments and what it reads. It is finished also when the app ends meanwhile.
-QFuture<HostResult<HelperRunResult>> run_host_helper(QString program, QStringList arguments, QString input);
+QFuture<HostResult<HelperRunResult>> run_host_helper(const QString& program, const QStringList& arguments,
+                                                     const QString& input);
 
 /// What the service manager says of the daemon.
 struct HelperServiceStatus {
@@ -84,7 +85,7 @@ class HostHelper : public QObject {
 
  private:
     HostResult<QString> locate_host_helper();
-    QFuture<HostResult<HelperRunResult>> run(QStringList arguments, QString input = {});
+    QFuture<HostResult<HelperRunResult>> run(const QStringList& arguments, const QString& input = {});
     /// Gives the JSON object that the program prints.
     QFuture<HostResult<std::string>> run_auth_config(QStringList arguments, QString input = {});
 

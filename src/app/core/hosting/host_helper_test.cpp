@@ -27,7 +27,7 @@ class HostHelperTest : public ::testing::Test {
         environment.set("QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX", kKey);
         library.answer_always<call::account_save_session>({});
         std::filesystem::create_directories(program.parent_path());
-        std::ofstream{program};
+        std::ofstream(program) << "there";
     }
     ~HostHelperTest() override { base::set_data_home(std::nullopt); }
 
@@ -126,7 +126,7 @@ TEST_F(HostHelperTest, ReadsHowControllersAreLetIn) {
     EXPECT_EQ(
         auth_from(R"({"mode":"one_time","one_time_active":2.9,"password_set":true,"source":"env"})"),
         (HostAuthStatus{.mode = Mode::OneTime, .password_set = true, .one_time_active = 2, .source = "env"}));
-    EXPECT_EQ(auth_from(R"({"mode":"account_trust","password_set":"yes"})"),
+    EXPECT_EQ(auth_from(R"({"mode":"account_trust","password_set":null})"),
               (HostAuthStatus{.mode = Mode::AccountTrust, .source = "unknown"}));
     EXPECT_EQ(message(auth_from(R"({"mode":"owner"})")), "守护返回未知授权模式: owner");
     EXPECT_EQ(message(auth_from("[1]\nmore")), "守护输出无法解析: [1]");
@@ -152,7 +152,7 @@ TEST_F(HostHelperTest, SetsHowControllersAreLetIn) {
 TEST_F(HostHelperTest, TellsWhereItHasLookedForTheProgram) {
     std::filesystem::remove(program);
     EXPECT_NE(message(result(helper.disable_hosting())).find(program.string()), std::string::npos);
-    std::ofstream{program};
+    std::ofstream(program) << "there";
     EXPECT_TRUE(result(helper.disable_hosting()));
     std::filesystem::remove(program);
     EXPECT_TRUE(result(helper.disable_hosting())) << "it doesn't look again";

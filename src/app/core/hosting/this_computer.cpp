@@ -5,18 +5,11 @@
 
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/connect/account_hosts.h"
 #include "app/core/hosting/host_files.h"
 #include "client/bridge/calls.h"
 
 namespace quillomar::app {
-namespace {
-
-struct AccountHosts {
-    std::optional<std::vector<PortalHostRecord>> items;
-    JSON_RECORD(AccountHosts, items)
-};
-
-}  // namespace
 
 ThisComputer::ThisComputer(Library& library, AccountSessionManager& account, Registration& registration,
                            HostHelper::Run run_helper)
@@ -80,8 +73,8 @@ QFuture<void> ThisComputer::ask_for_hosts() {
     Q_EMIT changed();
     const auto reply = co_await account_.authorized_request("GET", "/api/me/hosts");
     if (generation != account_.session_generation()) co_return;
-    auto hosts = read_reply<AccountHosts>(reply);
-    take_account_hosts(hosts && hosts->items ? *std::move(hosts->items) : std::vector<PortalHostRecord>());
+    const auto hosts = read_account_hosts(reply);
+    take_account_hosts(hosts.value_or(std::vector<PortalHostRecord>()));
     if (hosts) co_return;
     hosts_error_ = hosts.error().text();
     Q_EMIT changed();

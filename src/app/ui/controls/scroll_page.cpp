@@ -13,7 +13,7 @@ namespace quillomar::app {
 /// Shows where the scroll bar, which itself is hidden, stands.
 class ScrollArea::Handle : public QWidget {
  public:
-    explicit Handle(ScrollArea* area) : QWidget(area), bar_(area->verticalScrollBar()) {
+    Handle(ScrollArea* area, Ink ink) : QWidget(area), bar_(area->verticalScrollBar()), ink_(ink) {
         connect(bar_, &QScrollBar::valueChanged, this, qOverload<>(&QWidget::update));
         connect(bar_, &QScrollBar::rangeChanged, this, [this] { setVisible(bar_->maximum() > 0); });
         hide();
@@ -22,7 +22,7 @@ class ScrollArea::Handle : public QWidget {
  protected:
     void paintEvent(QPaintEvent*) override {
         QPainter painter(this);
-        draw_box(painter, handle(), 3, faded(app_palette().label_primary, 0.5));
+        draw_box(painter, handle(), 3, faded(ink_.now(), 0.5));
     }
     void mousePressEvent(QMouseEvent* event) override { from_ = event->position().y() - handle().top(); }
     void mouseMoveEvent(QMouseEvent* event) override {
@@ -38,10 +38,11 @@ class ScrollArea::Handle : public QWidget {
     }
 
     QScrollBar* const bar_;
+    const Ink ink_;
     double from_ = 0;
 };
 
-ScrollArea::ScrollArea(QWidget* content) : handle_(new Handle(this)) {
+ScrollArea::ScrollArea(QWidget* content, Ink handle) : handle_(new Handle(this, handle)) {
     setFrameShape(NoFrame);
     setWidgetResizable(true);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);

@@ -3,13 +3,15 @@
 #include <QLayout>
 #include <QScrollArea>
 
+#include "app/ui/look/palette.h"
+
 namespace quillomar::app {
 
 /// Its content scrolls up and down when it is higher than its place, with a thin handle over the right edge.
 class ScrollArea : public QScrollArea {
     Q_OBJECT
  public:
-    explicit ScrollArea(QWidget* content);
+    explicit ScrollArea(QWidget* content, Ink handle = &AppPalette::label_primary);
 
     QSize sizeHint() const override;
     int heightForWidth(int width) const override;

@@ -32,15 +32,13 @@ QFuture<bool> AddThisComputerDialog::open(QWidget* context, Registration& regist
     static QPointer<AddThisComputerDialog> shown;
     if (shown) return QtFuture::makeReadyFuture(false);
     AddThisComputerDialog* const content = shown = new AddThisComputerDialog(registration);
+    const auto give_up = [content] {
+        if (!content->busy_) close_layer(content, false);
+    };
     return show_app_dialog(context, {.title = kTitleText,
                                      .content = content,
                                      .primary = {.label = kAdd, .run = [content] { content->submit(); }},
-                                     .secondary = DialogAction{.label = kNotNow,
-                                                               .run =
-                                                                   [content] {
-                                                                       if (!content->busy_)
-                                                                           close_layer(content, false);
-                                                                   }},
+                                     .secondary = DialogAction{.label = kNotNow, .run = give_up},
                                      .dismissible = false})
         .then([](const QVariant& added) { return added.toBool(); });
 }

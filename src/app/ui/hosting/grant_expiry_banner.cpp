@@ -31,7 +31,7 @@ GrantExpiryBanner::GrantExpiryBanner()
       icon_(new IconView("clock", 18)),
       title_(new Label({}, kStrong)),
       advice_(new Label({}, kCaption, &AppPalette::label_secondary)) {
-    QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Minimum);
     policy.setHeightForWidth(true);
     setSizePolicy(policy);
     setLayout(row({Item(icon_).aligned(Qt::AlignTop), 10, stretched(column({title_, 3, advice_}))},

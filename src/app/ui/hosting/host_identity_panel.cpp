@@ -62,8 +62,8 @@ HostIdentityPanel::HostIdentityPanel(App& app)
         refresh();
     });
     connect(&app.this_computer, &ThisComputer::changed, this, &HostIdentityPanel::refresh);
-    connect(&app.account, &AccountSessionManager::session_installed, &app.this_computer,
-            &ThisComputer::load_host_alias);
+    connect(&app.account, &AccountSessionManager::session_installed, this,
+            [this] { app_.this_computer.load_host_alias(); });
     app.this_computer.load_host_alias();
     refresh();
 }

@@ -18,7 +18,7 @@ HostRow::HostRow(const char* name, const char* icon, Words title, Words subtitle
       subtitle_(new Label({}, kCaption, &AppPalette::label_secondary)) {
     subtitle_->setObjectName(QString("%1-subtitle").arg(name));
     subtitle_->say(std::move(subtitle));
-    QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Minimum);
     policy.setHeightForWidth(true);
     setSizePolicy(policy);
     setLayout(row({icon_, 12, stretched(column({new Label(std::move(title), kStrong), 2, subtitle_}))},

@@ -113,14 +113,16 @@ HostSettingsPage::HostSettingsPage(App& app)
       permanent_password_(new HostRow("host-auth-password", "circle", kPermanent)),
       one_time_(new HostRow("host-auth-one-time", "circle", kOneTime)),
       issue_code_(new MacButton("host-issue-code", kIssueCode, MacButtonVariant::Accent)),
+      issue_row_(box(row({issue_code_, kStretch}, {8, 8, 8, 8}))),
       registration_(new RegistrationStatusRow(kIdentity, kEnableFirst)),
       register_(new MacButton("host-register", kRegister, MacButtonVariant::Accent)),
       log_toggle_(new HostRow("host-log-toggle", "chevron-right", kLog, kWhatLogIs)),
       log_(new DaemonLogBox) {
     auto* const bar = new TopBar("host-settings", kPage, {recheck_});
+    QWidget* const error_row = box(column({error_}, {0, 0, 0, 12}));
     setLayout(column(
         {bar, stretched(new ScrollPage(
-                  column({error_, 12, chips_, 12, make_allow_card(), 12, runtime_, 12, make_id_card(), 12,
+                  column({error_row, chips_, 12, make_allow_card(), 12, runtime_, 12, make_id_card(), 12,
                           make_auth_card(), 12, make_registration_card(), 12, make_log_section(), kStretch}),
                   kWidest))}));
 
@@ -139,6 +141,7 @@ void HostSettingsPage::refresh() {
     const bool busy = app_.this_computer.busy();
     recheck_->set_ready(!busy);
     error_->say(settings_.error());
+    error_->parentWidget()->setHidden(settings_.error().empty());
     runtime_->show_status(settings_.runtime(), static_cast<std::int64_t>(base::unix_time_ms()));
     refresh_service();
     refresh_id();
@@ -210,8 +213,11 @@ QWidget* HostSettingsPage::make_auth_card() {
         connect(line, &HostRow::clicked, this, [this, mode = mode] { choose_host_auth_mode(mode); });
     }
     connect(issue_code_, &MacButton::clicked, this, &HostSettingsPage::issue_one_time_code);
-    return new Card(column({row({new Label(kAuthorization, kTitle), 8, stretched(old_config_)}), 8, no_auth_,
-                            account_trust_, permanent_password_, one_time_, 12, issue_code_}));
+    no_auth_->setContentsMargins(8, 8, 8, 8);
+    // The lines' own edges let them stand below the title.
+    return new Card(column({row({new Label(kAuthorization, kTitle), 8, stretched(old_config_)}, {8, 8, 8, 0}),
+                            no_auth_, account_trust_, permanent_password_, one_time_, issue_row_}),
+                    12);
 }
 
 void HostSettingsPage::refresh_auth() {
@@ -234,7 +240,7 @@ void HostSettingsPage::refresh_auth() {
     one_time_->say_subtitle(chosen(Mode::OneTime)
                                 ? Words(kOneTimeActive, {QString::number(auth->one_time_active)})
                                 : Words(kOneTimeMeans));
-    issue_code_->setVisible(chosen(Mode::OneTime));
+    issue_row_->setVisible(chosen(Mode::OneTime));
     issue_code_->set_busy(busy);
 }
 

@@ -53,6 +53,7 @@ class HostSettingsPage : public QWidget {
     HostRow* const permanent_password_;
     HostRow* const one_time_;
     MacButton* const issue_code_;
+    QWidget* const issue_row_;
 
     RegistrationStatusRow* const registration_;
     MacButton* const register_;

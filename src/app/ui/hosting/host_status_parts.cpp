@@ -185,7 +185,7 @@ DaemonLogBox::DaemonLogBox()
     : copy_(new CopyIconButton("host-log-copy", kLogFaint)),
       text_(new Label("host-log-lines", {}, {11.5, 400, true}, kLogText)),
       empty_(new Label("host-log-empty", kNoLog, kBody, kLogFaint)),
-      scroll_(new ScrollArea(text_)) {
+      scroll_(new ScrollArea(text_, kLogText)) {
     constexpr int kHeight = 220;
     text_->setAlignment(Qt::AlignTop);
     scroll_->setFixedHeight(kHeight);

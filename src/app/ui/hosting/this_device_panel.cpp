@@ -3,6 +3,7 @@
 #include <QPainter>
 #include <QSysInfo>
 
+#include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/hosting/host_texts.h"
 #include "app/ui/controls/containers.h"
@@ -34,16 +35,25 @@ constexpr Text kHost{u"Host", u"主机", u"主機"};
 constexpr Text kTechnicalId{u"Technical ID", u"技术标识", u"技術識別碼"};
 constexpr Text kManage{u"Manage", u"管理", u"管理"};
 
-constexpr int kRowHeight = 42;
-
 /// What something is called, and at the right how it is, above a line.
-QWidget* panel_row(Words name, const std::vector<Item>& value) {
-    QHBoxLayout* const content = row({new Label(std::move(name), kBody, &AppPalette::label_secondary), 12});
-    add(*content, value);
-    QWidget* const line = box(column({stretched(content), new Divider}));
-    line->setMinimumHeight(kRowHeight);
-    return line;
-}
+class PanelRow : public QWidget {
+ public:
+    PanelRow(Words name, const std::vector<Item>& value) {
+        constexpr int kHeight = 42;
+        QHBoxLayout* const content =
+            row({new Label(std::move(name), kBody, &AppPalette::label_secondary), 12});
+        add(*content, value);
+        setLayout(content);
+        setFixedHeight(kHeight);
+    }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        const double line = hairline(painter);
+        painter.fillRect(QRectF(0, height() - line, width(), line), app_palette().separator);
+    }
+};
 
 Label* value_label(const char* name, const Type& type = kBody) {
     auto* const label = new Label(name, {}, type);
@@ -125,14 +135,13 @@ ThisDevicePanel::ThisDevicePanel(App& app)
         12,
         grant_,
         14,
-        reach_,
-        no_reach_,
+        box(column({reach_, no_reach_})),
         10,
-        panel_row(kPassword, {stretched(password_), 8, eye_, 4, update_password}),
-        panel_row(kAllow, {kStretch, allowed_}),
-        panel_row(kUnattended, {kStretch, unattended_}),
-        panel_row(kHost, {stretched(host)}),
-        panel_row(kTechnicalId, {stretched(technical_id_)}),
+        new PanelRow(kPassword, {stretched(password_), 8, eye_, 4, update_password}),
+        new PanelRow(kAllow, {kStretch, allowed_}),
+        new PanelRow(kUnattended, {kStretch, unattended_}),
+        new PanelRow(kHost, {stretched(host)}),
+        new PanelRow(kTechnicalId, {stretched(technical_id_)}),
         10,
         row({stretched(trust_), 12, manage}),
     }))}));
@@ -151,7 +160,7 @@ ThisDevicePanel::ThisDevicePanel(App& app)
     });
     connect(&app.this_computer, &ThisComputer::changed, this, &ThisDevicePanel::refresh);
     connect(&app.trust_center, &TrustCenter::changed, this, &ThisDevicePanel::refresh);
-    connect(&app.device_list, &DeviceList::loaded, &app.this_computer, &ThisComputer::refresh);
+    connect(&app.device_list, &DeviceList::loaded, this, [this] { app_.this_computer.refresh(); });
     app.this_computer.refresh();
     refresh();
 }
@@ -184,7 +193,9 @@ void ThisDevicePanel::refresh_password() {
 QFuture<void> ThisDevicePanel::toggle_remote_control(bool on) {
     const auto done = co_await app_.this_computer.set_hosting_enabled(on);
     if (done) co_return;
-    app_.stage.tell(Notice{.text = done.error().text(), .time = std::chrono::seconds(10)});
+    const HostHelperError& error = done.error();
+    log_error("host", "allow remote control failed", error.message.empty() ? error.detail : error.message);
+    app_.stage.tell(Notice{.text = error.text(), .time = std::chrono::seconds(10)});
 }
 
 }  // namespace quillomar::app

@@ -1,0 +1,280 @@
+#include <QApplication>
+#include <QClipboard>
+#include <QLineEdit>
+#include <fstream>
+
+#include "app/ui/hosting/grant_expiry_banner.h"
+#include "app/ui/hosting/host_settings_page.h"
+#include "app/ui/testing/test_window.h"
+#include "base/clock.h"
+#include "base/testing/environment.h"
+#include "base/testing/http_server.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+using quillomar::testing::HttpServer;
+using HostState = HostRegistration::State;
+
+const std::string kHostId = "c04f9a17d2b84e6690aa51f7e8d13be2";
+
+/// A computer with a host program and a service manager of the test's own, and an account that knows it.
+class HostingPagesTest : public ::testing::Test {
+ protected:
+    HostingPagesTest() {
+        environment.set("PATH", home.string() + "/bin:" + std::getenv("PATH"));
+        environment.set("QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX", std::string(64, 'a'));
+        write_program("bin/launchctl", R"(cat "$HOME/.quillomar/service" 2>/dev/null || exit 113)");
+        write_program(".quillomar/bin/quillomar-host", R"(
+cd "$HOME/.quillomar"
+case "$1 $2" in
+    "install "*)
+        test -e refuse && echo "install FAIL: no desktop" >&2 && exit 1
+        printf '\tstate = running\n\tpid = 4242\n' > service; echo key > host.key
+        test -e auth || echo '{"mode":"account_trust","one_time_active":0,"password_set":false,"source":"file"}' > auth ;;
+    "uninstall "*) rm -f service ;;
+    "probe --real") echo "  granted_permissions: [Screen, Audio]" ;;
+    "auth-config show") cat auth 2>/dev/null || exit 1 ;;
+    "auth-config set-mode")
+        test "$3" = permanent_password && read -r password && echo "$password" > password
+        echo "{\"mode\":\"$3\",\"one_time_active\":1,\"password_set\":$(test -e password && echo true || echo false)}" | tee auth ;;
+    "auth-config issue-otc") echo "{\"code\":\"K7QF9D2M\",\"expires_at_ms\":$(($(date +%s) + 600))000}" ;;
+esac)");
+        test.library.answer_always<call::account_save_session>({});
+        test.library.answer_always<call::trust_local_status>(
+            {.status = {{.latch = {{.account_id = "ada",
+                                    .last_trust_snapshot_sha256 = "",
+                                    .updated_at_ms = base::unix_time_ms() - 12'000}},
+                         .verified_controller_count = 3}}});
+        test.library.answer_always<call::account_register_device>({});
+        test.library.answer_always<call::account_list_devices>({});
+        test.library.answer_always<call::client_identity_load>(
+            {.error = {{.code = "identity_missing", .message = "no such file"}}});
+    }
+    ~HostingPagesTest() override { std::filesystem::remove_all(home / ".quillomar"); }
+
+    void write_program(const std::string& name, const std::string& script) const {
+        std::filesystem::create_directories((home / name).parent_path());
+        std::ofstream(home / name) << "#!/bin/sh\n" << script << "\n";
+        std::filesystem::permissions(home / name, std::filesystem::perms::owner_all);
+    }
+    void write_state(const char* name, const std::string& text) const {
+        std::filesystem::create_directories((home / ".quillomar" / name).parent_path());
+        std::ofstream(home / ".quillomar" / name) << text;
+    }
+    void be_host() {
+        write_state("host.key", "key");
+        write_state("service", "\tstate = running\n\tpid = 4242\n");
+        write_state("auth",
+                    R"({"mode":"account_trust","one_time_active":0,"password_set":true,"source":"file"})");
+        test.library.answer_always<call::client_identity_load>(identity());
+    }
+    static bridge::ClientIdentityResult identity() {
+        return {.identity = {{.secret_key = {}, .public_key = {}, .device_id = kHostId, .key_path = {}}}};
+    }
+    void sign_in() {
+        const bridge::AccountSession session{.base_url = server.url(),
+                                             .access_token = "token",
+                                             .user = {{.id = "0b7e",
+                                                       .email = "lena@example.org",
+                                                       .display_name = "Lena Hoffmann",
+                                                       .account_number = "4711"}}};
+        result(test.app.account.set_account_session(session, result(test.app.account.begin_sign_in())));
+    }
+    void wait_until_idle() {
+        ASSERT_TRUE(wait_until([&] { return !test.app.this_computer.busy(); }));
+        test.settle();
+    }
+    QString text(const char* name) { return test.find<QLabel>(name)->text(); }
+    const std::filesystem::path home = std::getenv("HOME");
+    quillomar::testing::ScopedEnvironment environment;
+    std::string display_id = "38419207";
+    HttpServer server{[this](const HttpServer::Request&) -> HttpServer::Answer {
+        return {.body = R"({"items":[{"hostId":")" + kHostId + R"(","displayId":"12345678"},{"hostId":")" +
+                        kHostId + R"(","displayId":")" + display_id + "\"}]}"};
+    }};
+    TestWindow test;
+};
+
+TEST_F(HostingPagesTest, LetsThisComputerBeControlled) {
+    test.app.stage.show(Page::Home);
+    test.app.stage.show(Page::HostSettings);
+    ASSERT_TRUE(wait_until([&] { return test.app.this_computer.service().has_value(); }));
+    EXPECT_EQ(text("host-no-auth"), "Configurable after you enable being controlled");
+    EXPECT_FALSE(test.shows("host-error"));
+    EXPECT_FALSE(test.find("host-register")->isEnabled());
+    test.save_pictures("host-off");
+    test.click("host-allowed");
+    wait_until_idle();
+    EXPECT_TRUE(text("host-error").startsWith("启用被控失败: 未检测到已登录账号"));
+    EXPECT_FALSE(test.find<AppSwitch>("host-allowed")->on());
+    test.save_pictures("host-refused");
+
+    sign_in();
+    test.library.answer_always<call::client_identity_load>(identity());
+    test.library.answer_always<call::account_register_host>(
+        {.error = {{{}, "host_registration_totp_required", ""}}});
+    test.click("host-allowed");
+    wait_until_idle();
+    EXPECT_FALSE(test.shows("host-error"));
+    EXPECT_TRUE(test.find<AppSwitch>("host-allowed")->on());
+    EXPECT_EQ(text("host-service-state"), "Helper service running (pid 4242)");
+    ASSERT_TRUE(wait_until([&] { return test.app.registration.host().state == HostState::Failed; }));
+    test.settle();
+    EXPECT_EQ(text("host-registration-error"), "Not enabled — needs your verification code");
+
+    test.click("host-register");
+    test.type("host-registration-totp", "12a34");
+    test.press(Qt::Key_Return);
+    EXPECT_EQ(test.find<QLineEdit>("host-registration-totp")->text(), "1234") << "nothing is asked";
+    test.save_pictures("host-code");
+    test.type("host-registration-totp", "1234567");
+    test.press(Qt::Key_Return);
+    EXPECT_FALSE(test.find("dialog-secondary")->isEnabled());
+    test.press(Qt::Key_Escape);
+    test.library.answer<call::account_register_host_with_totp>({.error = {{{}, "totp_invalid", ""}}});
+    ASSERT_TRUE(wait_until([&] { return test.find("dialog-secondary")->isEnabled(); }));
+    test.save_pictures("host-code-wrong");
+    test.type("host-registration-totp", "654321");
+    test.click("dialog-primary");
+    test.library.answer<call::account_register_host_with_totp>({});
+    ASSERT_TRUE(wait_until([&] { return !test.app.this_computer.access_id().isEmpty(); }));
+    test.settle();
+    EXPECT_FALSE(test.shows("host-registration-totp"));
+    EXPECT_EQ(text("host-registration-state"), "Registered ✓");
+    EXPECT_EQ(text("device-display-id-value"), "38419207");
+
+    test.click("host-allowed");
+    wait_until_idle();
+    EXPECT_FALSE(test.find<AppSwitch>("host-allowed")->on());
+    write_state("refuse", "");
+    test.click("host-allowed");
+    wait_until_idle();
+    EXPECT_EQ(text("host-error"), "启用被控失败: install FAIL: no desktop");
+    test.click("host-recheck");
+    EXPECT_FALSE(test.shows("host-error"));
+    test.click("host-settings-back");
+    EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Home});
+}
+
+TEST_F(HostingPagesTest, SaysWhoMayComeInAndHowTheDaemonDoes) {
+    be_host();
+    const auto now = std::to_string(base::unix_time_ms());
+    write_state(
+        "host_status.json",
+        R"({"schema_version":1,"pid":4242,"started_at_ms":)" +
+            std::to_string(base::unix_time_ms() - 3'725'000) + R"(,"written_at_ms":)" + now +
+            R"(,"host_version":"1.4.2","bind_addr":"0.0.0.0:21230","lan_addr":"192.168.1.20:21230",)"
+            R"("pops":[{"region":"eu-central","relay_live":true},{"region":"ap-east","relay_live":false}],)"
+            R"("trust":{"verified":true,"epoch":12,"controllers":3}})");
+    std::string log;
+    for (int i = 1; i <= 40; ++i)
+        log += "[host] relay eu-central: heartbeat " + std::to_string(i) + " answered after 18 ms\n";
+    write_state("logs/host.err.log", log);
+    sign_in();
+    test.library.answer_always<call::account_register_host>({});
+    test.app.stage.show(Page::HostSettings);
+    ASSERT_TRUE(wait_until([&] { return !test.app.this_computer.access_id().isEmpty(); }));
+    ASSERT_TRUE(wait_until([&] { return test.app.registration.host().state == HostState::Registered; }));
+    ASSERT_TRUE(wait_until([&] {
+        return test.find("host-chips")->accessibleName() == "Running · 4242, 权限缺 2 项, 开机自启 On";
+    }));
+    EXPECT_EQ(text("host-trust"), "· epoch 12 · 3 controllers");
+    EXPECT_EQ(text("host-uptime"), "uptime 1h 2m · 192.168.1.20:21230");
+    test.save_pictures("host-on");
+    test.click("host-copy-access-id");
+    EXPECT_EQ(QApplication::clipboard()->text(), "38419207");
+
+    test.click("host-auth-password");
+    test.type("host-password", "seven77");
+    test.click("dialog-primary");
+    test.save_pictures("host-password");
+    test.type("host-password", "eight888");
+    test.type("host-password-again", "eight889");
+    test.press(Qt::Key_Return);
+    EXPECT_TRUE(test.shows("host-password")) << "they differ";
+    test.type("host-password-again", "eight888");
+    test.press(Qt::Key_Return);
+    wait_until_idle();
+    EXPECT_EQ(text("host-auth-password-subtitle"), "Password set — tap to change");
+
+    test.click("host-auth-one-time");
+    wait_until_idle();
+    EXPECT_EQ(text("host-auth-one-time-subtitle"), "1 active code(s) — issue below");
+    test.click("host-issue-code");
+    EXPECT_EQ(test.find<QLineEdit>("host-one-time-code")->text(), "K7QF9D2M");
+    test.save_pictures("host-one-time-code");
+    test.click("dialog-primary");
+
+    test.window.resize(1280, 1400);
+    test.click("host-log-toggle");
+    ASSERT_TRUE(wait_until([&] { return test.shows("host-log-lines"); }));
+    test.save_pictures("host-log");
+    test.click("host-log-copy");
+    EXPECT_TRUE(QApplication::clipboard()->text().endsWith("heartbeat 40 answered after 18 ms"));
+    test.window.resize(400, 1400);
+    test.save_pictures("host-narrow");
+}
+
+TEST_F(HostingPagesTest, TellsOnTheHomePageHowOthersConnect) {
+    test.app.stage.show(Page::Home);
+    ASSERT_TRUE(wait_until([&] { return test.app.this_computer.service().has_value(); }));
+    EXPECT_TRUE(test.shows("home-no-access-id"));
+    EXPECT_EQ(text("home-password-status"), "Not set");
+    test.save_pictures("this-device-off");
+    test.click("home-allow-remote-control");
+    wait_until_idle();
+    ASSERT_TRUE(test.app.stage.notice());
+    EXPECT_TRUE(test.app.stage.notice()->text.now().startsWith("启用被控失败: 未检测到已登录账号"));
+    test.app.stage.dismiss_notice();
+
+    be_host();
+    test.library.answer_always<call::account_register_host>({});
+    sign_in();
+    result(test.app.device_list.load_device_list());
+    ASSERT_TRUE(wait_until([&] { return test.shows("home-access-id"); }));
+    wait_until([&] { return test.app.this_computer.auth().has_value(); });
+    test.settle();
+    EXPECT_EQ(test.find("home-access-id")->accessibleName(), "384 192 07");
+    EXPECT_EQ(text("home-technical-id"), "c04f9a17…3be2");
+    EXPECT_TRUE(test.find<AppSwitch>("home-allow-remote-control")->on());
+    EXPECT_TRUE(text("home-trust-strip").startsWith("3 authorized controllers"));
+    test.save_pictures("this-device-on");
+    test.click("home-access-id-copy");
+    EXPECT_EQ(QApplication::clipboard()->text(), "38419207");
+    test.click("home-password-eye");
+    EXPECT_EQ(text("home-password-status"), "Configured");
+    test.click("home-unattended-access");
+    EXPECT_EQ(test.app.stage.pages().back(), Page::HostSettings);
+}
+
+TEST_F(HostingPagesTest, ShowsThisComputersNamesToWhoeverIsntSignedIn) {
+    test.app.stage.show(Page::Connect);
+    EXPECT_EQ(text("identity-access-state"), "Alias not assigned · re-register this device");
+    test.click("identity-advanced-toggle");
+    EXPECT_EQ(text("identity-technical-state"), "Unavailable · no such file");
+    test.library.answer_always<call::client_identity_load>(identity());
+    result(test.app.this_computer.load_host_alias());
+    test.settle();
+    test.save_pictures("identity");
+    test.click("identity-technical-host-id-copy");
+    EXPECT_EQ(QApplication::clipboard()->text().toStdString(), kHostId);
+}
+
+TEST_F(HostingPagesTest, WarnsOfAnExpiringGrant) {
+    auto* const banner = new GrantExpiryBanner;
+    banner->setParent(&test.window);
+    banner->show_expiry({});
+    EXPECT_TRUE(banner->isHidden());
+    const auto day = base::parse_rfc3339("2025-03-07T08:05:00Z").value();
+    banner->show_expiry({.kind = GrantExpiryKind::Expiring, .not_after = day});
+    banner->setGeometry(20, 20, 520, banner->heightForWidth(520));
+    EXPECT_TRUE(test.shows("home-grant-expiring"));
+    test.save_pictures("grant-expiring");
+    banner->show_expiry({.kind = GrantExpiryKind::Lapsed, .not_after = day});
+    EXPECT_TRUE(test.shows("home-grant-lapsed"));
+    test.save_pictures("grant-lapsed");
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing

@@ -1,0 +1,82 @@
+#include "app/core/common/client_library.h"
+#include "app/core/hosting/this_computer.h"
+#include "app_login.h"
+#include "base/testing/environment.h"
+#include "base/testing/temporary_folder.h"
+#include "own_network.h"
+#include "platform/testing/virtual_display.h"
+
+/// This computer becomes one of the account's hosts: the daemon, the service manager and the client library
+/// are the real ones.
+namespace quillomar::testing {
+namespace {
+
+using app::HostAuthModeOption;
+using app::testing::wait_until;
+using HostState = app::HostRegistration::State;
+
+constexpr const char* kAda = "ada@example.com";
+constexpr const char* kPassword = "correct horse";
+
+/// Gives programs time to start on a busy machine.
+template <typename T>
+T patient_result(const QFuture<T>& future) {
+    for (int i = 0; i < 5 && !future.isFinished(); ++i) wait_until([&] { return future.isFinished(); });
+    return app::testing::result(future);
+}
+
+class HostingTest : public ::testing::Test {
+ protected:
+    HostingTest() {
+        const std::filesystem::path host = HOST_PROGRAM;
+        environment_.set("HOME", home_.path());
+        environment_.set("XDG_RUNTIME_DIR", home_.path());
+        environment_.unset("XDG_CONFIG_HOME");
+        environment_.unset("DBUS_SESSION_BUS_ADDRESS");
+        environment_.set("PATH", host.parent_path().string() + ":" + std::getenv("PATH"));
+        for (const auto& [name, value] : AccountService::app_settings()) environment_.set(name, value);
+        std::filesystem::create_directories(home_ / ".quillomar/bin");
+        std::filesystem::create_symlink(host, home_ / ".quillomar/bin/quillomar-host");
+    }
+
+    const e2e::OwnNetwork network_{{}};
+    VirtualDisplay display_;
+    ScopedEnvironment environment_;
+    TemporaryFolder home_;
+    AccountService service_;
+    app::ClientLibrary library_{CLIENT_LIBRARY};
+    app::AccountSessionManager account_{library_};
+    app::Registration registration_{library_, account_};
+    app::ThisComputer computer_{library_, account_, registration_};
+};
+
+TEST_F(HostingTest, IsSwitchedOnAndAddedWithTheCode) {
+    service_.add_person_with_totp(kAda, kPassword);
+    patient_result(account_.set_account_session(log_in(service_, account_, kAda, kPassword), 0));
+
+    const auto enabled = patient_result(computer_.enable_hosting_and_register());
+    ASSERT_TRUE(enabled) << enabled.error().message << enabled.error().detail;
+    ASSERT_TRUE(computer_.service());
+    EXPECT_TRUE(computer_.service()->running);
+    EXPECT_TRUE(patient_result(computer_.probe_host_permissions()).probed);
+    ASSERT_TRUE(wait_until([&] { return registration_.host().state == HostState::Failed; }));
+    EXPECT_EQ(registration_.host().error, "host_registration_totp_required");
+
+    EXPECT_EQ(
+        patient_result(registration_.register_host_with_code(QString::fromStdString(service_.code(kAda)))),
+        "");
+    EXPECT_TRUE(wait_until([&] { return computer_.access_id().size() == 8; }));
+
+    EXPECT_TRUE(
+        patient_result(computer_.set_host_auth_mode(HostAuthModeOption::PermanentPassword, "correct horse")));
+    EXPECT_TRUE(computer_.auth()->password_set);
+    EXPECT_TRUE(patient_result(computer_.set_host_auth_mode(HostAuthModeOption::OneTime)));
+    EXPECT_FALSE(patient_result(computer_.issue_one_time_code())->code.empty());
+    EXPECT_EQ(computer_.auth()->one_time_active, 1);
+
+    EXPECT_TRUE(patient_result(computer_.set_hosting_enabled(false)));
+    EXPECT_EQ(computer_.service(), app::HelperServiceStatus());
+}
+
+}  // namespace
+}  // namespace quillomar::testing
