@@ -13,9 +13,6 @@
 namespace quillomar::app {
 namespace {
 
-constexpr Text kVersionUnsupported{
-    u"This client version is no longer supported. Please upgrade and sign in again.",
-    u"当前客户端版本已不再受支持。请升级后重新登录。", u"目前的用戶端版本已不再受支援。請升級後重新登入。"};
 constexpr Text kSessionExpired{u"Your session has expired. Please sign in again.",
                                u"登录已过期，请重新登录。", u"登入已過期，請重新登入。"};
 
@@ -76,7 +73,8 @@ QFuture<void> DeviceList::load() {
         if (has_expired(fresh.error())) {
             questions_.sign_out_here(kSessionExpired);
         } else {
-            end_load(account_.required_update.upgrade_required() ? kVersionUnsupported : kDevicesNotLoaded);
+            end_load(account_.required_update.upgrade_required() ? kVersionNoLongerSupported
+                                                                 : kDevicesNotLoaded);
         }
         co_return;
     }
@@ -97,7 +95,7 @@ QFuture<void> DeviceList::load() {
     account_.handle_account_bridge_error(devices.error, generation);
     if (account_.note_client_version_unsupported(devices.error) ||
         (!hosts && account_.required_update.upgrade_required())) {
-        end_load(kVersionUnsupported);
+        end_load(kVersionNoLongerSupported);
     } else if ((devices.error && is_session_expired_error(*devices.error)) ||
                (!hosts && has_expired(hosts.error()))) {
         questions_.sign_out_here(kSessionExpired);
