@@ -54,9 +54,53 @@ std::unique_ptr<RemoteVideoView> shown_at(QSize size, RemoteSession& session) {
     return view;
 }
 
-/// From the moment in which the library has a picture to the one in which the X server shows its last pixel,
-/// as another program sees it.
-void measure_way_to_screen(QSize size) {
+struct Paints : QObject {
+    int count = 0;
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::Paint) ++count;
+        return false;
+    }
+};
+
+/// Shows pictures as the library does it, and waits until the X server shows their last pixel, as another
+/// program sees it.
+std::vector<double> times_to_screen(const RemoteSession& session, const QRect& placed) {
+    ::Display* const display = XOpenDisplay(nullptr);
+    std::vector<double> times;
+    for (int i = 0; i < 120; ++i) {
+        const auto grey = static_cast<std::uint8_t>(i % 2 ? 200 : 60);
+        const platform::PixelBuffer picture{
+            std::make_shared<const Bytes>(std::size_t{4} * kWidth * kHeight, grey), kWidth, kHeight};
+        std::this_thread::sleep_for(16ms);
+        const Instant start = base::monotonic_now();
+        zq_vtex_present(session.texture(), &picture);
+        while (base::monotonic_now() - start < 1s) {
+            XImage* const pixel = XGetImage(display, DefaultRootWindow(display), placed.right() - 1,
+                                            placed.bottom() - 1, 1, 1, AllPlanes, ZPixmap);
+            const bool is_bright = (XGetPixel(pixel, 0, 0) & 255) > 128;  // scaling isn't exact
+            XDestroyImage(pixel);
+            if (is_bright == (grey > 128)) break;
+        }
+        times.push_back(milliseconds(base::monotonic_now() - start));
+    }
+    XCloseDisplay(display);
+    std::ranges::sort(times);
+    return times;
+}
+
+/// 60 pictures a second, whatever becomes of them.
+void present_for(const RemoteSession& session, Duration time) {
+    const platform::PixelBuffer pictures[] = {
+        {std::make_shared<const Bytes>(std::size_t{4} * kWidth * kHeight, 60), kWidth, kHeight},
+        {std::make_shared<const Bytes>(std::size_t{4} * kWidth * kHeight, 200), kWidth, kHeight}};
+    const Instant start = base::monotonic_now();
+    for (int i = 0; i * 1s / 60 < time; ++i) {
+        std::this_thread::sleep_until(start + i * Duration(1s) / 60);
+        zq_vtex_present(session.texture(), &pictures[i % 2]);
+    }
+}
+
+void measure_view(QSize size) {
     testing::FakeLibrary library;
     Stage stage;
     TransmitResolutionStore transmit_resolution;
@@ -67,57 +111,51 @@ void measure_way_to_screen(QSize size) {
         {.frame = bridge::VideoFrame{
              .width = kWidth, .height = kHeight, .display_path = bridge::DisplayPathDto::Texture}});
     run_for(500ms);
+    const QRect placed = view->placed_frame().toRect();
+    const auto while_the_window_works = [](auto work) {
+        QEventLoop loop;
+        std::thread library_thread([&] {
+            work();
+            QMetaObject::invokeMethod(&loop, &QEventLoop::quit, Qt::QueuedConnection);
+        });
+        loop.exec();
+        library_thread.join();
+    };
 
     std::vector<double> times;
-    std::atomic<bool> done = false;
-    std::thread library_thread([&] {
-        ::Display* const display = XOpenDisplay(nullptr);
-        const QRectF placed = view->placed_frame();
-        const int x = static_cast<int>(placed.right()) - 2, y = static_cast<int>(placed.bottom()) - 2;
-        for (int i = 0; i < 120; ++i) {
-            const auto grey = static_cast<std::uint8_t>(i % 2 ? 200 : 60);
-            const platform::PixelBuffer picture{
-                std::make_shared<const Bytes>(std::size_t{4} * kWidth * kHeight, grey), kWidth, kHeight};
-            std::this_thread::sleep_for(16ms);
-            const Instant start = base::monotonic_now();
-            zq_vtex_present(session.texture(), &picture);
-            while (base::monotonic_now() - start < 1s) {
-                XImage* const pixel =
-                    XGetImage(display, DefaultRootWindow(display), x, y, 1, 1, AllPlanes, ZPixmap);
-                const bool is_bright = (XGetPixel(pixel, 0, 0) & 255) > 128;  // scaling isn't exact
-                XDestroyImage(pixel);
-                if (is_bright == (grey > 128)) break;
-            }
-            times.push_back(milliseconds(base::monotonic_now() - start));
-        }
-        XCloseDisplay(display);
-        done = true;
-    });
-    while (!done) run_for(100ms);
-    library_thread.join();
-    std::ranges::sort(times);
-    fmt::print("{:4}x{:<4}  to the screen: {:.2f} ms (median), {:.2f} ms (9 of 10)\n", size.width(),
-               size.height(), times[times.size() / 2], times[times.size() * 9 / 10]);
+    while_the_window_works([&] { times = times_to_screen(session, placed); });
+    Paints paints;
+    view->installEventFilter(&paints);
+    const Duration before = e2e::processor_time(::getpid());
+    while_the_window_works([&] { present_for(session, 5s); });
+    const double busy = milliseconds(e2e::processor_time(::getpid()) - before);
+    fmt::print(
+        "{:4}x{:<4}  on the screen after {:.2f} ms (median), {:.2f} ms (9 of 10); of 60 a second {:.1f} "
+        "were shown, for {:.2f} ms of processor time each\n",
+        size.width(), size.height(), times[times.size() / 2], times[times.size() * 9 / 10],
+        paints.count / 5.0, busy / std::max(paints.count, 1));
 }
 
 /// What is shown each second, and the processor time of this process with the client library in it.
-void measure_session(RemoteSession& session, QSize size, const char* scene, ::pid_t app) {
-    struct Paints : QObject {
-        int count = 0;
-        bool eventFilter(QObject*, QEvent* event) override {
-            if (event->type() == QEvent::Paint) ++count;
-            return false;
-        }
-    } paints;
+void measure_session(Library& library, RemoteSession& session, QSize size, const char* scene) {
+    Paints paints;
     const auto view = shown_at(size, session);
     view->installEventFilter(&paints);
     run_for(kWarmUp);
+    const auto received = [&] {
+        const auto stats = testing::result(library.ask<call::session_stats>(session.session()));
+        return stats ? stats->frames_received : 0;
+    };
+    const std::int64_t received_before = received();
     paints.count = 0;
-    const Duration before = e2e::processor_time(app);
+    const Duration before = e2e::processor_time(::getpid());
     run_for(kMeasured);
-    const double share = milliseconds(e2e::processor_time(app) - before) / milliseconds(kMeasured);
-    fmt::print("{:4}x{:<4}  {:9}  shown {:.1f} times a second, {:.1f} % of a core\n", size.width(),
-               size.height(), scene, paints.count / (milliseconds(kMeasured) / 1000), 100 * share);
+    const double share = milliseconds(e2e::processor_time(::getpid()) - before) / milliseconds(kMeasured);
+    const double seconds = milliseconds(kMeasured) / 1000;
+    fmt::print("{:4}x{:<4}  {:9}  {:.1f} pictures a second came, {:.1f} were shown; {:.1f} % of a core\n",
+               size.width(), size.height(), scene,
+               static_cast<double>(received() - received_before) / seconds, paints.count / seconds,
+               100 * share);
 }
 
 std::int64_t connect(Library& library, const std::string& address, const std::string& host_id,
@@ -157,7 +195,7 @@ int run(int count, char** arguments) {
     const VirtualDisplay here("1920x1080x24");
     const std::string here_name = ::getenv("DISPLAY");
     QApplication application(count, arguments);
-    for (const QSize size : kWindows) measure_way_to_screen(size);
+    for (const QSize size : kWindows) measure_view(size);
 
     shell::tell_how_keys_are_held();  // the library looks for the app's key store
     ClientLibrary library(CLIENT_LIBRARY);
@@ -172,7 +210,7 @@ int run(int count, char** arguments) {
         environment.set("DISPLAY", remote_name);
         const Program player({"/proc/self/exe", scene});
         environment.set("DISPLAY", here_name);
-        for (const QSize size : kWindows) measure_session(session, size, scene, ::getpid());
+        for (const QSize size : kWindows) measure_session(library, session, size, scene);
     }
     session.end();
     testing::result(library.ask<call::session_disconnect>(number));
