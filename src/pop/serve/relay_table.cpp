@@ -12,6 +12,7 @@ using protocol::PayloadType;
 
 constexpr Duration kHostLifetime = 180s;      // without a registration or a keepalive
 constexpr Duration kClientSilence = 30s;      // after which its place is free
+constexpr Duration kClientAway = 5s;          // after which the host may take a device of its account instead
 constexpr Duration kHandshakeTime = 2s;       // for which a controller has the place before it is accepted
 constexpr Duration kHostPause = 1500ms;       // a host speaks twice a second while a session runs,
 constexpr Duration kClientPause = 3s;         // and its controller answers once a second
@@ -177,7 +178,7 @@ RelayDecision RelayTable::from_host(std::uint64_t connection_id, Entry& entry, c
     }
     if (!entry.client) {
         if (is_encrypted(frame)) entry.spoke_to_nobody = now;
-        return {RelayOutcome::NoRoute, {}};
+        return refusal_of_candidate(entry, frame, now);
     }
     if (says_goodbye(frame)) entry.client->parted = now;
     if (frame.header.is(PayloadType::HsHostAuth) || frame.header.is(PayloadType::HsFinished)) {
@@ -188,6 +189,18 @@ RelayDecision RelayTable::from_host(std::uint64_t connection_id, Entry& entry, c
     entry.client->told = now;
     entry.client->bytes_to_client += frame.datagram.size();
     return {RelayOutcome::Forwarded, entry.client->address};
+}
+
+/// A busy host says so without a nonce. It is heard where only one address asks for it.
+RelayDecision RelayTable::refusal_of_candidate(Entry& entry, const RelayedFrame& frame, Instant now) {
+    auto& candidates = entry.candidates;
+    if (candidates.empty() || !frame.header.is(PayloadType::ControlClose) || is_encrypted(frame))
+        return {RelayOutcome::NoRoute, {}};
+    Candidate& latest = candidates.back();
+    const bool alone = std::ranges::all_of(
+        candidates, [&](const Candidate& candidate) { return candidate.address == latest.address; });
+    if (!alone || !latest.cookies.take(now)) return {RelayOutcome::NoRoute, {}};
+    return {RelayOutcome::Forwarded, latest.address, true};
 }
 
 RelayDecision RelayTable::from_stranger(Entry& entry, const RelayedFrame& frame,
@@ -263,7 +276,7 @@ bool RelayTable::make_room(std::vector<Candidate>& candidates, bool verified) {
 bool RelayTable::Client::keeps_place(const base::IpAddress& other, Instant now) const {
     if (heard - parted < kLastWords) return false;
     if (other != address.ip)
-        return now - (accepted ? heard : confirmed) < (accepted ? kClientSilence : kHandshakeTime);
+        return now - (accepted ? heard : confirmed) < (accepted ? kClientAway : kHandshakeTime);
     // It may be the controller itself that begins again, or another one behind the same NAT. Only the first
     // one's session has stopped.
     return accepted && now - heard < kClientPause && now - told < kHostPause;

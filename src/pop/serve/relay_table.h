@@ -146,6 +146,7 @@ class RelayTable {
 
     RelayDecision from_host(std::uint64_t connection_id, Entry& entry, const RelayedFrame& frame,
                             Instant now);
+    static RelayDecision refusal_of_candidate(Entry& entry, const RelayedFrame& frame, Instant now);
     RelayDecision from_stranger(Entry& entry, const RelayedFrame& frame, const base::SocketAddress& source,
                                 bool verified, Instant now);
     RelayDecision from_client(Entry& entry, const RelayedFrame& frame, Instant now);

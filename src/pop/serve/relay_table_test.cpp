@@ -119,13 +119,15 @@ TEST_F(RelayTableTest, AnAcceptedControllerKeepsItsPlaceWhileItSpeaks) {
     table_.enter_host(kCid, kHost, now_);
     connect(kClient);
     const auto other = address("203.0.113.9:5000");
-    now_ += 29s;
+    now_ += 4s;
     EXPECT_EQ(send(other, PayloadType::HsClientHello, hello(2)).outcome, RelayOutcome::ThirdEndpoint);
 
     const base::SocketAddress again{kClient.ip, 4001};
     connect(again, 3);
     EXPECT_THAT(closings(), ElementsAre("client_rebind"));
-    now_ += 30s;
+    now_ += 5s;
+    EXPECT_EQ(goes(send(other, PayloadType::HsClientHello, hello(4))), kHost.text());
+    EXPECT_EQ(goes(speak(kHost)), again.text()) << "until the host takes the other one";
     connect(other, 4);
     EXPECT_THAT(closings(), ElementsAre("client_slot_reclaimed"));
 }
@@ -204,6 +206,17 @@ TEST_F(RelayTableTest, ASessionGoesOnAfterARestart) {
     now_ += 10s;
     speak(kHost);
     EXPECT_EQ(goes(speak(kClient)), "dropped") << "that session began here";
+}
+
+TEST_F(RelayTableTest, ABusyHostIsHeardByTheOnlyOneWhoAsks) {
+    table_.enter_host(kCid, kHost, now_);
+    EXPECT_EQ(goes(send(kHost, PayloadType::ControlClose)), "dropped");
+    send(kClient, PayloadType::HsClientHello, hello(1));
+    send(kClient, PayloadType::HsClientHello, hello(2));  // tries again
+    EXPECT_EQ(goes(send(kHost, PayloadType::ControlClose)), kClient.text());
+    EXPECT_EQ(goes(speak(kHost, PayloadType::ControlClose)), "dropped") << "it belongs to a session";
+    send(address("203.0.113.9:5000"), PayloadType::HsClientHello, hello(3));
+    EXPECT_EQ(goes(send(kHost, PayloadType::ControlClose)), "dropped") << "whom does it mean?";
 }
 
 TEST_F(RelayTableTest, OneStrangerAfterTheOtherShakesHands) {
