@@ -43,9 +43,12 @@ void Stage::show_question() {
     Q_EMIT changed();
 }
 
+bool Stage::is_deaf() const {
+    return !asked_.empty() && asked_.front().shown.elapsed() < asked_.front().question.deaf_for.count();
+}
+
 void Stage::answer(bool yes, const QString& text) {
-    if (asked_.empty()) return;
-    if (yes && asked_.front().shown.elapsed() < asked_.front().question.deaf_for.count()) return;
+    if (asked_.empty() || (yes && is_deaf())) return;
     Asked answered = std::move(asked_.front());
     asked_.pop_front();
     show_question();  // before the answer, which may ask the next one
@@ -66,7 +69,7 @@ void Stage::tell_failure(Words text, QString details) {
     tell({.text = std::move(text),
           .time = std::chrono::seconds(10),
           .action = kDetails,
-          .run = [this, details] { ask({.details = details}); }});
+          .run = [this, details = std::move(details)] { ask({.details = details}); }});
 }
 
 void Stage::dismiss_notice() {

@@ -38,7 +38,7 @@ struct Question {
     Words yes = {};
     Words no = {};  ///< without these words the dialog has one button
     bool destructive = false;
-    bool dismissible = true;              ///< by Escape and by a click beside the dialog
+    bool dismissible = true;              ///< by a click beside the dialog, and by Escape if there's no `no`
     bool enter_activates_primary = true;  ///< false for what can't be taken back
     /// A yes that comes so soon was meant for the question before, and doesn't count.
     std::chrono::milliseconds deaf_for{0};
@@ -81,6 +81,8 @@ class Stage : public QObject {
     QFuture<std::optional<QString>> ask_for_text(Question question);
     const Question* question() const { return asked_.empty() ? nullptr : &asked_.front().question; }
     void answer(bool yes, const QString& text = {});
+    /// While a yes wouldn't count yet.
+    bool is_deaf() const;
 
     /// Shows a text for some seconds, in place of the one before.
     void tell(Words text) { tell(Notice{std::move(text)}); }

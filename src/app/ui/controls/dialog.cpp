@@ -62,7 +62,9 @@ class DialogLayer : public Layer {
     void keyPressEvent(QKeyEvent* event) override {
         const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
         if (enter && dialog_.enter_activates_primary && !event->isAutoRepeat()) return run_primary();
-        if (event->key() == Qt::Key_Escape && dialog_.dismissible && dialog_.secondary) return run_secondary();
+        const auto& secondary = dialog_.secondary;
+        const bool escapes = secondary && (dialog_.dismissible || !secondary->run);
+        if (event->key() == Qt::Key_Escape && escapes) return run_secondary();
         Layer::keyPressEvent(event);
     }
 

@@ -23,7 +23,8 @@ struct AppDialog {
     DialogAction primary = {};
     std::optional<DialogAction> secondary = {};
     bool enter_activates_primary = true;  ///< false for what can't be taken back
-    bool dismissible = true;              ///< by Escape and by a click beside the dialog
+    /// By a click beside the dialog and by Escape. A secondary action that only closes it has Escape anyway.
+    bool dismissible = true;
 };
 
 /// Opens it over the whole window. Its buttons are named dialog-primary and dialog-secondary. The future has

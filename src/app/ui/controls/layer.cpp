@@ -41,6 +41,7 @@ Layer::Layer(QWidget* context, const Glass& glass, int milliseconds, double smal
     closed_.start();
     setFocusPolicy(Qt::ClickFocus);
     window()->installEventFilter(this);
+    connect(context, &QObject::destroyed, this, &QObject::deleteLater);  // nobody is left to hear the answer
     connect(&shown_, &QAbstractAnimation::finished, this, [this] {
         panel_->setGraphicsEffect(nullptr);
         if (closing_) deleteLater();

@@ -22,7 +22,7 @@ struct Glass {
 
 /// What lies above the page, such as a dialog or a popover: a panel on a child that covers the window. It
 /// works without a window manager and keeps the focus inside. It is made anew each time and goes when it is
-/// closed.
+/// closed, or with the page or control that has opened it.
 class Layer : public QWidget {
     Q_OBJECT
  public:

@@ -141,6 +141,26 @@ TEST_F(DialogTest, IsDismissedOnlyIfItMayBe) {
     EXPECT_FALSE(answer.isFinished());
 }
 
+TEST_F(DialogTest, EscapeGivesUpWhatAClickBesideItDoesnt) {
+    const auto answer = show({.secondary = DialogAction{.label = kNo}, .dismissible = false});
+    click_beside();
+    EXPECT_FALSE(answer.isFinished());
+    page_.press(Qt::Key_Escape);
+    EXPECT_EQ(result(answer), false);
+
+    const auto other = show({.secondary = DialogAction{.label = kNo, .run = [] {}}, .dismissible = false});
+    page_.press(Qt::Key_Escape);
+    EXPECT_FALSE(other.isFinished());
+}
+
+TEST_F(DialogTest, GoesWithThePageThatHasOpenedIt) {
+    auto* const opener = new QWidget(&page_);
+    show_app_dialog(opener, {.title = kYes, .primary = {.label = kYes}});
+    delete opener;
+    page_.settle();
+    EXPECT_FALSE(page_.findChild<QWidget*>("dialog"));
+}
+
 TEST_F(DialogTest, AHandlerMayLeaveItOpen) {
     auto* const field = new MacTextField("name");
     const auto run = [field] {

@@ -18,7 +18,10 @@ constexpr Text kDetails{u"Details", u"详情", u"詳情"};
 
 void show_question_dialog(QWidget* window, Stage& stage) {
     const Question question = *stage.question();
-    const auto answer = [&stage](const QVariant& given) { stage.answer(given.isValid(), given.toString()); };
+    // A yes is a text, be it an empty one.
+    const auto answer = [&stage](const QVariant& given) {
+        stage.answer(given.typeId() == QMetaType::QString, given.toString());
+    };
     if (question.text.empty() && !question.details.isEmpty()) {
         show_failure_details_dialog(window, question.details).then(&stage, answer);
         return;
@@ -42,17 +45,17 @@ void show_question_dialog(QWidget* window, Stage& stage) {
         add(*static_cast<QBoxLayout*>(content->layout()), {12, details});
     }
 
-    const auto accept = [content, field, six_digits = question.field && question.field->six_digits] {
+    const auto accept = [&stage, content, field, six_digits = question.field && question.field->six_digits] {
+        if (stage.is_deaf()) return;
         if (six_digits && !is_six_digits(field->text())) return field->set_error(kSixDigits);
-        close_layer(content, field ? QVariant(field->text()) : QVariant(true));
+        close_layer(content, field ? field->text() : QString());
     };
     AppDialog dialog{.title = question.title,
                      .content = content,
                      .primary = {.label = question.yes, .run = accept, .destructive = question.destructive},
                      .enter_activates_primary = question.enter_activates_primary,
                      .dismissible = question.dismissible};
-    if (!question.no.empty())
-        dialog.secondary = DialogAction{.label = question.no, .run = [content] { close_layer(content); }};
+    if (!question.no.empty()) dialog.secondary = DialogAction{.label = question.no};
     show_app_dialog(window, std::move(dialog)).then(&stage, answer);
 }
 
