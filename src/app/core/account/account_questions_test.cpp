@@ -100,6 +100,31 @@ TEST(RequiredUpdateTest, AsksOnceForEachVersion) {
     result(account.begin_sign_in());
     EXPECT_FALSE(update.prompt()) << "the page that asked has gone";
     EXPECT_FALSE(update.upgrade_required());
+
+    update.prompt_required_update({});
+    account.local_sign_out();
+    update.prompt_required_update({});
+    EXPECT_EQ(library.asked<call::account_check_for_update>().size(), 4) << "a new sign-in asks anew";
+}
+
+TEST(RequiredUpdateTest, WhatIsRequiredDoesntWaitForAnOffer) {
+    FakeLibrary library;
+    RequiredUpdate update(library);
+    const auto offer = [&](const char* version, bool required) {
+        update.offer({.result = {{.status = "", .latest_version = version}}, .required = required});
+    };
+    offer("5.1.0", false);
+    offer("5.1.0", true);
+    EXPECT_TRUE(update.prompt()->required);
+    offer("5.2.0", false);
+    EXPECT_TRUE(update.prompt()->required);
+    update.close();
+
+    offer("5.3.0", false);
+    update.prompt_required_update({});
+    update.close();
+    library.answer<call::account_check_for_update>({.status = "", .latest_version = "5.3.0"});
+    EXPECT_TRUE(wait_until([&] { return update.prompt().has_value(); })) << "only the offer was put off";
 }
 
 TEST(ControllerCapabilityStoreTest, AsksTheLibraryOnce) {

@@ -11,12 +11,12 @@ constexpr Text kVersionNoLongerSupported{
 
 QFuture<void> RequiredUpdate::prompt_required_update(bridge::AccountSession session) {
     if (!std::exchange(upgrade_required_, true)) Q_EMIT changed();
-    if (checking_ || prompt_) co_return;
-    checking_ = true;
-    const int closed = closed_;
+    const int ended = sessions_ended_;
+    if (checking_ == ended || is_open_for(true)) co_return;
+    checking_ = ended;
     const auto result = co_await library_.ask<call::account_check_for_update>(session);
-    checking_ = false;
-    if (closed != closed_) co_return;
+    if (ended != sessions_ended_) co_return;
+    checking_.reset();
     Prompt prompt{.back_to_sign_in = true};
     if (result) prompt.result = *result;
     offer(std::move(prompt));
@@ -24,13 +24,13 @@ QFuture<void> RequiredUpdate::prompt_required_update(bridge::AccountSession sess
 
 void RequiredUpdate::offer(Prompt prompt) {
     const std::string version = prompt.result ? prompt.result->latest_version.value_or("") : "";
-    if (prompt_ || !asked_.emplace(version, prompt.required).second) return;
+    if (is_open_for(prompt.required) || !asked_.emplace(version, prompt.required).second) return;
+    close();
     prompt_ = std::move(prompt);
     Q_EMIT changed();
 }
 
 void RequiredUpdate::close() {
-    ++closed_;
     if (!prompt_) return;
     prompt_.reset();
     Q_EMIT changed();
@@ -38,6 +38,12 @@ void RequiredUpdate::close() {
 
 void RequiredUpdate::version_accepted() {
     if (std::exchange(upgrade_required_, false)) Q_EMIT changed();
+}
+
+void RequiredUpdate::session_ended() {
+    ++sessions_ended_;
+    version_accepted();
+    close();
 }
 
 }  // namespace quillomar::app

@@ -15,7 +15,8 @@ namespace quillomar::app {
 extern const Text kVersionNoLongerSupported;
 
 /// The dialog about a new version, while there is one: whoever finds the need for an update, one dialog asks
-/// for it, once for each version since the app started, and once more when that becomes required.
+/// for it, once for each version since the app started, and once more when that becomes required. One that is
+/// required takes the place of one that isn't.
 class RequiredUpdate : public QObject {
     Q_OBJECT
  public:
@@ -36,21 +37,25 @@ class RequiredUpdate : public QObject {
     QFuture<void> prompt_required_update(bridge::AccountSession session);
     /// Opens the dialog for what a check has found, unless one is open or has been for this version.
     void offer(Prompt prompt);
-    /// The person has dismissed it, or what it stood on has gone.
+    /// The person has dismissed it.
     void close();
     /// The service has answered as it should.
     void version_accepted();
+    /// Whoever the service has refused is signed out.
+    void session_ended();
 
  Q_SIGNALS:
     void changed();
 
  private:
+    bool is_open_for(bool required) const { return prompt_ && (prompt_->required || !required); }
+
     Library& library_;
     bool upgrade_required_ = false;
     std::optional<Prompt> prompt_;
     std::set<std::pair<std::string, bool>> asked_;  // by latest version, and whether it was required
-    bool checking_ = false;
-    int closed_ = 0;  // so many times
+    int sessions_ended_ = 0;
+    std::optional<int> checking_;  // since so many sessions have ended
 };
 
 }  // namespace quillomar::app

@@ -16,8 +16,7 @@ void AccountSessionManager::end_session(std::string_view reason) {
     ++generation_;
     session_.reset();
     session_save_error_.reset();
-    required_update.version_accepted();
-    required_update.close();
+    required_update.session_ended();
     Q_EMIT changed();
     if (was_signed_in) Q_EMIT signed_out();
 }
