@@ -59,6 +59,9 @@ TEST(UserProfileTest, ReadsBothSpellings) {
                                                     .max_concurrent_remote_sessions = 3,
                                                     .connect_rv2_required = true,
                                                     .mfa_enabled = true}));
+    const auto both =
+        parse_user_profile(R"({"id":null,"userId":"u","displayName":"Ada","display_name":"Eve"})");
+    EXPECT_EQ(both->id + both->display_name, "uAda");
     EXPECT_EQ(parse_user_profile(R"({"role":"KING","id":null})")->role, client::bridge::Role::Viewer);
     for (const char* broken : {R"({"email":7})", R"({"user":{"depth":"deep"}})", "[]", "<html>"})
         EXPECT_EQ(parse_user_profile(broken).error().error, "invalid_response") << broken;

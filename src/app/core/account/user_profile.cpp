@@ -1,6 +1,6 @@
 #include "app/core/account/user_profile.h"
 
-#include <map>
+#include "app/core/account/reply_members.h"
 
 namespace quillomar::app {
 namespace {
@@ -8,48 +8,46 @@ namespace {
 using client::bridge::Role;
 using client::bridge::UserProfile;
 
-/// All of it may be missing.
-struct Profile {
-    std::optional<std::string> id, email, display_name, role, tenant_role, platform_role, parent_user_id,
-        tenant_root_id, account_path, account_number;
-    std::optional<std::int32_t> depth, max_sub_accounts, max_concurrent_remote_sessions;
-    std::optional<bool> connect_rv2_required, mfa_enabled;
-    JSON_RECORD(Profile, also(id, "userId", "user_id"), email, camel(display_name), role, camel(tenant_role),
-                camel(platform_role), camel(parent_user_id), camel(tenant_root_id), camel(account_path),
-                camel(account_number), depth, camel(max_sub_accounts), camel(max_concurrent_remote_sessions),
-                camel(connect_rv2_required), camel(mfa_enabled))
-};
-
 Role role_of(const std::string& text) {
     if (text == "SUPERADMIN") return Role::Superadmin;
     if (text == "ADMIN") return Role::Admin;
     return text == "OPERATOR" ? Role::Operator : Role::Viewer;
 }
 
+ApiResult<UserProfile> read_profile(const Members& user) {
+    TRY(const auto id, first_of<std::string>(user, {"id", "userId", "user_id"}));
+    TRY(const auto email, first_of<std::string>(user, {"email"}));
+    TRY(const auto display_name, first_of<std::string>(user, {"displayName", "display_name"}));
+    TRY(const auto role, first_of<std::string>(user, {"role"}));
+    UserProfile profile{.id = id.value_or(""),
+                        .email = email.value_or(""),
+                        .display_name = display_name.value_or(""),
+                        .role = role_of(role.value_or(""))};
+    TRY(profile.tenant_role, first_of<std::string>(user, {"tenantRole", "tenant_role"}));
+    TRY(profile.platform_role, first_of<std::string>(user, {"platformRole", "platform_role"}));
+    TRY(profile.parent_user_id, first_of<std::string>(user, {"parentUserId", "parent_user_id"}));
+    TRY(profile.tenant_root_id, first_of<std::string>(user, {"tenantRootId", "tenant_root_id"}));
+    TRY(profile.account_path, first_of<std::string>(user, {"accountPath", "account_path"}));
+    TRY(profile.account_number, first_of<std::string>(user, {"accountNumber", "account_number"}));
+    TRY(profile.depth, first_of<std::int32_t>(user, {"depth"}));
+    TRY(profile.max_sub_accounts, first_of<std::int32_t>(user, {"maxSubAccounts", "max_sub_accounts"}));
+    TRY(profile.max_concurrent_remote_sessions,
+        first_of<std::int32_t>(user, {"maxConcurrentRemoteSessions", "max_concurrent_remote_sessions"}));
+    TRY(profile.connect_rv2_required, first_of<bool>(user, {"connectRv2Required", "connect_rv2_required"}));
+    profile.mfa_enabled = boolean(user, "mfaEnabled") == true || boolean(user, "mfa_enabled") == true;
+    return profile;
+}
+
 }  // namespace
 
 ApiResult<UserProfile> parse_user_profile(const std::string& body) {
-    using Members = std::map<std::string, base::JsonValue>;
     TRY(const Members reply, read_reply<Members>(body));
     const auto user = reply.find("user");
     const bool wrapped =
         user != reply.end() && std::holds_alternative<base::JsonValue::Object>(user->second.content);
-    TRY(const Profile profile, read_reply<Profile>(wrapped ? base::json_text(user->second) : body));
-    return UserProfile{.id = profile.id.value_or(""),
-                       .email = profile.email.value_or(""),
-                       .display_name = profile.display_name.value_or(""),
-                       .role = role_of(profile.role.value_or("")),
-                       .tenant_role = profile.tenant_role,
-                       .platform_role = profile.platform_role,
-                       .parent_user_id = profile.parent_user_id,
-                       .tenant_root_id = profile.tenant_root_id,
-                       .account_path = profile.account_path,
-                       .account_number = profile.account_number,
-                       .depth = profile.depth,
-                       .max_sub_accounts = profile.max_sub_accounts,
-                       .max_concurrent_remote_sessions = profile.max_concurrent_remote_sessions,
-                       .connect_rv2_required = profile.connect_rv2_required,
-                       .mfa_enabled = profile.mfa_enabled.value_or(false)};
+    if (!wrapped) return read_profile(reply);
+    TRY(const Members members, read_reply<Members>(base::json_text(user->second)));
+    return read_profile(members);
 }
 
 bool is_account_admin(const UserProfile* profile) {

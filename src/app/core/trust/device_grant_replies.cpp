@@ -1,34 +1,18 @@
 #include <fmt/format.h>
 
-#include <map>
-
+#include "app/core/account/reply_members.h"
 #include "app/core/trust/device_grant.h"
 
 namespace quillomar::app {
 namespace {
 
-/// The service may give a value under several names, and all of them at once.
-using Members = std::map<std::string, base::JsonValue>;
-using Names = std::initializer_list<const char*>;
-
 std::unexpected<AccountApiError> invalid(std::string why) {
     return std::unexpected(AccountApiError{.error = "invalid_response", .message = std::move(why)});
 }
 
-/// The first of these members that has a value.
-template <typename T>
-ApiResult<std::optional<T>> first_of(const Members& members, Names names) {
-    for (const char* const name : names) {
-        const auto member = members.find(name);
-        if (member == members.end()) continue;
-        TRY(auto value, read_reply<std::optional<T>>(base::json_text(member->second)));
-        if (value) return value;
-    }
-    return std::nullopt;
-}
-
 /// A time that can't be read counts as none.
-ApiResult<std::optional<base::UtcTime>> first_time(const Members& members, Names names) {
+ApiResult<std::optional<base::UtcTime>> first_time(const Members& members,
+                                                   std::initializer_list<const char*> names) {
     TRY(const auto text, first_of<std::string>(members, names));
     return text ? base::parse_rfc3339(*text) : std::nullopt;
 }
@@ -42,13 +26,6 @@ ApiResult<std::optional<base::UtcTime>> end_of_permission(const Members& members
     if (*milliseconds > kLastMoment || *milliseconds < -kLastMoment)
         return invalid("not_after_ms is out of range");
     return base::UtcTime(std::chrono::milliseconds(*milliseconds));
-}
-
-/// Anything but a boolean says nothing.
-std::optional<bool> boolean(const Members& members, const char* name) {
-    const auto member = members.find(name);
-    const bool* const value = member == members.end() ? nullptr : std::get_if<bool>(&member->second.content);
-    return value ? std::optional(*value) : std::nullopt;
 }
 
 ApiResult<DeviceGrant> read_device_grant(const Members& members) {
