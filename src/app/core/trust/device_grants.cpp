@@ -3,11 +3,11 @@
 #include <fmt/format.h>
 
 #include <QSysInfo>
-#include <algorithm>
 #include <map>
 
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/common/six_digits.h"
 #include "base/http.h"
 #include "base/words.h"
 #include "client/bridge/calls.h"
@@ -36,10 +36,6 @@ GrantActionResult failed(std::string code, std::string message = {}) {
 GrantActionResult failed(const AccountApiError& error) { return {.error = grant_action_error_of(error)}; }
 GrantActionResult nobody_signed_in() { return failed("token_expired", "当前账号会话不可用"); }
 
-bool is_six_digits(std::string_view code) {
-    return code.size() == 6 && std::ranges::all_of(code, [](char c) { return c >= '0' && c <= '9'; });
-}
-
 /// What a computer is called that nobody has named.
 bool says_nothing(const QString& host_name) {
     const QString name = host_name.toLower();
@@ -64,6 +60,7 @@ QFuture<ApiResult<DeviceGrantList>> DeviceGrants::fetch_device_grants(std::strin
 QFuture<GrantActionResult> DeviceGrants::request_device_grant(std::string device_key,
                                                               std::string device_label) {
     const std::int64_t key_session = account_.controller_keys.session_or_none();
+    const std::int64_t generation = account_.session_generation();
     const auto* const profile = account_.profile();
     if (!profile || profile->id.empty()) co_return nobody_signed_in();
     const std::string account_id = profile->id;
@@ -71,6 +68,7 @@ QFuture<GrantActionResult> DeviceGrants::request_device_grant(std::string device
     if (key.empty()) co_return failed("no_controller_key");
 
     const auto list = co_await fetch_device_grants(key);
+    if (generation != account_.session_generation()) co_return nobody_signed_in();
     if (!list) co_return failed(list.error());
     if (list->publisher_configured == false) co_return failed("missing_configuration");
     if (is_governance_controller_key(*list, key) == true) {
@@ -93,6 +91,7 @@ QFuture<GrantActionResult> DeviceGrants::request_device_grant(std::string device
 QFuture<GrantActionResult> DeviceGrants::submit_with_proof(std::string account_id, std::string key,
                                                            std::string device_label,
                                                            std::int64_t key_session) {
+    const std::int64_t generation = account_.session_generation();
     const std::string asked = base::write_json(Texts{{"device_pubkey", key}});
     const auto challenge = read_reply<Challenge>(
         co_await account_.authorized_request("POST", std::string(kGrants) + "/challenge", asked));
@@ -102,6 +101,7 @@ QFuture<GrantActionResult> DeviceGrants::submit_with_proof(std::string account_i
 
     const auto proof =
         co_await library_.ask<call::trust_sign_device_pop>(account_id, *challenge->challenge, key_session);
+    if (generation != account_.session_generation()) co_return nobody_signed_in();
     if (proof.error) co_return failed(proof.error->code, proof.error->message);
     if (!proof.pop) co_return failed("no_controller_key");
     // Nobody gets a signature of something that the service hasn't asked for.
@@ -131,7 +131,7 @@ QFuture<GrantActionResult> DeviceGrants::approve_device_grant(std::string reques
                                                               std::string totp_code) {
     if (!account_.session()) co_return nobody_signed_in();
     const std::string code(base::trim(totp_code));
-    if (!is_six_digits(code)) co_return failed("totp_invalid");
+    if (!is_six_digits(QString::fromStdString(code))) co_return failed("totp_invalid");
     const std::string path = fmt::format("{}/{}/{}", kGrants, base::url_escaped(request_id),
                                          decision == GrantDecision::Approve ? "approve" : "reject");
     const std::string body = base::write_json(Texts{{"totp_code", code}});

@@ -167,6 +167,7 @@ QFuture<std::optional<KeyRecoveryOutcome>> TrustCenter::recover_controller_key(W
     }
     if (!is_of(generation)) co_return outcome;
     state_.recovering = false;
+    Q_EMIT changed();
     if (outcome && outcome->status != Status::Declined) {
         stage_.dismiss_notice();
         refresh_trust_center();

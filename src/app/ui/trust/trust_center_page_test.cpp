@@ -46,7 +46,7 @@ class TrustCenterPageTest : public ::testing::Test {
         test.settle();
     }
     void have_key() {
-        test.library.answer<call::trust_local_status>(
+        test.library.answer_always<call::trust_local_status>(
             {.status = {{.has_controller_key = true, .controller_key = kSummary}}});
         ASSERT_TRUE(wait_until([&] { return test.app.trust_center.state().loaded; }));
         test.settle();
@@ -71,7 +71,7 @@ class TrustCenterPageTest : public ::testing::Test {
 TEST_F(TrustCenterPageTest, MakesAKey) {
     open();
     EXPECT_FALSE(test.find("trust-generate-key")->isEnabled()) << "there may be one already";
-    test.library.answer<call::trust_local_status>({.status = {{}}});
+    test.library.answer_always<call::trust_local_status>({.status = {{}}});
     test.settle();
     test.save_pictures("trust-no-key");
     test.click("trust-generate-key");
@@ -98,7 +98,7 @@ TEST_F(TrustCenterPageTest, ApprovesWithTheCode) {
     test.save_pictures("trust-pending");
     test.type("trust-approval-code", "12345");
     test.click("trust-approve");
-    EXPECT_EQ(server.requests().size(), 1) << "that was no code";
+    EXPECT_EQ(server.requests().back().method, "GET") << "that was no code";
     test.type("trust-approval-code", "123 456");
     test.click("trust-approve");
     ASSERT_TRUE(wait_until([&] { return !test.app.trust_center.state().approving; }));
@@ -127,7 +127,7 @@ TEST_F(TrustCenterPageTest, SaysWhatIsWrong) {
 
 TEST_F(TrustCenterPageTest, OffersNothingWithoutHardware) {
     open("", false);
-    test.library.answer<call::trust_local_status>({.status = {{}}});
+    test.library.answer_always<call::trust_local_status>({.status = {{}}});
     EXPECT_TRUE(test.shows("trust-hardware-warning"));
     EXPECT_FALSE(test.shows("trust-generate-key"));
     test.save_pictures("trust-no-hardware");
