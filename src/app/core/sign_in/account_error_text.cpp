@@ -26,9 +26,6 @@ constexpr Text kRecoveryFallbackLocked{
     u"请在最初设置动态验证码的页面或设备上继续，或联系管理员再次重置您的凭据。",
     u"使用臨時密碼時驗證碼錯誤次數過多，無法再用它繼續恢復。"
     u"請在最初設定動態驗證碼的頁面或裝置上繼續，或聯絡管理員再次重設您的憑證。"};
-constexpr Text kClientVersionUnsupported{
-    u"This client version is no longer supported. Please upgrade and sign in again.",
-    u"当前客户端版本已不再受支持，请升级后重新登录。", u"目前的用戶端版本已不再受支援，請升級後重新登入。"};
 constexpr Text kAttemptExpired{u"Your sign-in has expired. Please enter your password again.",
                                u"登录状态已过期，请重新输入密码", u"登入狀態已過期，請重新輸入密碼"};
 constexpr Text kTooManyTries{u"Too many attempts. Please wait a moment and try again.",

@@ -20,7 +20,6 @@ extern const Text kSessionExpired;
 extern const Text kAccountLocked;
 extern const Text kRecoveryEnded;
 extern const Text kRecoveryFallbackLocked;
-extern const Text kClientVersionUnsupported;
 extern const Text kTooManyTries;
 extern const Text kAttemptExpired;
 extern const Text kServerError;   // %1: what it said

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/core/account/required_update.h"
 #include "app/core/sign_in/account_error_text.h"
 #include "platform/deployment.h"
 
@@ -106,7 +107,7 @@ QStringList domain() { return {QString::fromUtf8(platform::kPasskeyDomain)}; }
 Words passkey_sign_in_error_text(const PasskeyError& error) {
     const QStringList detail{QString::fromStdString(error.detail)};
     switch (error.kind) {
-        case Kind::ClientVersionUnsupported: return sign_in_text::kClientVersionUnsupported;
+        case Kind::ClientVersionUnsupported: return kVersionNoLongerSupported;
         case Kind::NoCredential: return kNoCredential;
         case Kind::Cancelled: return kCancelled;
         case Kind::Interrupted: return kInterrupted;
@@ -137,7 +138,7 @@ Words enrolment_error_text(const PasskeyError& error) {
         case Kind::RpIdMismatch: return {kEnrolmentMismatch, domain()};
         case Kind::AlreadyRegistered: return kAlreadyRegistered;
         case Kind::SetupNoLongerRequired: return kSetupNoLongerRequired;
-        case Kind::ClientVersionUnsupported: return sign_in_text::kClientVersionUnsupported;
+        case Kind::ClientVersionUnsupported: return kVersionNoLongerSupported;
         case Kind::TokenExpired:
         case Kind::SessionInvalidated: return kEnrolmentWindowExpired;
         case Kind::RecoveryEnded: return sign_in_text::kRecoveryEnded;

@@ -98,7 +98,7 @@ void SignIn::tell_account_error(const bridge::AccountErrorInfo& error) {
 }
 
 void SignIn::tell_client_version_unsupported() {
-    say(sign_in_text::kClientVersionUnsupported);
+    say(kVersionNoLongerSupported);
     account_.required_update.prompt_required_update({.base_url = account_.service.origin});
 }
 
@@ -180,6 +180,7 @@ QFuture<void> SignIn::apply_signed_in_session(bridge::AccountSession session) {
         const Question question{
             .title = kNotRemembered, .text = Words(kNotRememberedText, {result.why}), .yes = kClose};
         co_await stage_.ask(question);
+        if (!account_.session()) co_return;  // signed out since
     }
     stage_.show(Page::Home);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/core/account/required_update.h"
 #include "app/core/common/json_members.h"
 #include "app/core/sign_in/account_error_text.h"
 #include "base/result.h"
@@ -60,7 +61,7 @@ Words totp_finish_error_text(const TotpFinishError& error) {
         case Kind::RecoveryEnded: return sign_in_text::kRecoveryEnded;
         case Kind::RecoveryFallbackLocked: return sign_in_text::kRecoveryFallbackLocked;
         case Kind::Rejected: return {sign_in_text::kServerError, detail};
-        case Kind::ClientVersionUnsupported: return sign_in_text::kClientVersionUnsupported;
+        case Kind::ClientVersionUnsupported: return kVersionNoLongerSupported;
         case Kind::InvalidServerResponse: return {sign_in_text::kDecodeError, detail};
         case Kind::Network: return {sign_in_text::kNetworkError, detail};
     }

@@ -208,8 +208,10 @@ void LoginDialog::refresh() {
     message_->set_ink(sign_in_.message_is_guidance() ? &AppPalette::label_secondary : &AppPalette::danger);
 
     const bool signing_out = app_.account.signing_out();
+    const bool comes_back = !signing_out && panel_->isHidden();
     panel_->setVisible(!signing_out);
     signing_out_->setVisible(signing_out);
+    if (comes_back) focus_first_field();
     Q_EMIT changed();
 }
 

@@ -6,6 +6,7 @@
 #include "app/core/sign_in/pending_enrolment.h"
 #include "app/core/testing/browser.h"
 #include "app/ui/controls/selectable_text.h"
+#include "app/ui/sign_in/qr_code.h"
 #include "app/ui/testing/test_window.h"
 #include "base/clock.h"
 #include "base/testing/http_server.h"
@@ -86,7 +87,17 @@ TEST_F(LoginDialogTest, WaitsForTheEndOfASignOut) {
     EXPECT_FALSE(test.shows("email-field"));
     test.save_pictures("signing-out");
     test.library.answer<call::account_save_session>({});
-    test.find("email-field");
+    EXPECT_TRUE(test.find("email-field")->hasFocus());
+}
+
+TEST(QrCodeTest, HidesForATextThatIsTooLong) {
+    QWidget page;
+    auto* const code = new QrCode("code");
+    code->setParent(&page);
+    code->set_text(QString(3000, u'a'));
+    EXPECT_TRUE(code->isHidden());
+    code->set_text("otpauth://totp/Quillomar");
+    EXPECT_FALSE(code->isHidden());
 }
 
 TEST_F(LoginDialogTest, AsksThePlatformForAPasskeyWhereThatKeepsThem) {

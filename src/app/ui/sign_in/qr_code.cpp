@@ -15,8 +15,12 @@ QrCode::QrCode(const char* name, int side) {
 }
 
 void QrCode::set_text(const QString& text) {
-    const auto code =
-        qrcodegen::QrCode::encodeText(text.toUtf8().constData(), qrcodegen::QrCode::Ecc::MEDIUM);
+    constexpr qsizetype kLongest = 2331;  // bytes; the library throws for more
+    const QByteArray bytes = text.toUtf8();
+    const bool fits = bytes.size() <= kLongest;
+    setVisible(fits);
+    if (!fits) return;
+    const auto code = qrcodegen::QrCode::encodeText(bytes.constData(), qrcodegen::QrCode::Ecc::MEDIUM);
     dots_ = QImage(code.getSize(), code.getSize(), QImage::Format_RGB32);
     for (int y = 0; y < code.getSize(); ++y) {
         for (int x = 0; x < code.getSize(); ++x) dots_.setPixel(x, y, code.getModule(x, y) ? 0 : 0xFFFFFF);

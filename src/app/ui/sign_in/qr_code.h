@@ -5,7 +5,8 @@
 
 namespace quillomar::app {
 
-/// A text for a phone to scan: dark on a white square, whatever the theme.
+/// A text for a phone to scan: dark on a white square, whatever the theme. It hides when the text is too long
+/// for that.
 class QrCode : public QWidget {
     Q_OBJECT
  public:
