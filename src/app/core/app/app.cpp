@@ -51,6 +51,7 @@ void App::close_requested() {
 
 void App::end() {
     if (std::exchange(ending_, true)) return;
+    Q_EMIT ending();
     QTimer::singleShot(kLongestEnd, qApp, [] {
         log_error("trust", "controller key exit wipe failed: it took longer than three seconds");
         QCoreApplication::exit();

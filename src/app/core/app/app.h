@@ -54,6 +54,9 @@ class App : public QObject {
     /// hangs. Hosts that don't hear of the end refuse everybody else for half a minute.
     void end();
 
+ Q_SIGNALS:
+    void ending();
+
  private:
     QFuture<void> wipe_controller_keys_on_exit();
     QFuture<void> end_in_order();

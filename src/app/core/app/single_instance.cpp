@@ -5,13 +5,16 @@
 #include <sys/un.h>
 
 #include <QCryptographicHash>
-#include <QSocketNotifier>
+#include <chrono>
 #include <cstring>
+#include <optional>
+#include <thread>
 
 namespace quillomar::app {
 namespace {
 
-constexpr int kPatienceMs = 2000;
+constexpr std::chrono::milliseconds kPatience{2000};
+constexpr std::chrono::milliseconds kPause{10};  // for one that has the name and doesn't listen yet
 constexpr char kComeForward = 'a', kComing = 'c';
 
 /// A name that the system forgets with the process: nothing stays behind after a crash.
@@ -42,25 +45,42 @@ bool is_same_user(int socket) {
     return ::getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &length) == 0 && peer.uid == ::getuid();
 }
 
+/// What the one says that has the name; nothing when it has ended.
+std::optional<SingleInstance::Place> ask(const Name& name) {
+    const base::FileDescriptor other = new_socket();
+    if (::connect(other.get(), name.get(), name.length) != 0) {
+        if (errno == ECONNREFUSED) return std::nullopt;
+        return SingleInstance::Place::Unanswered;
+    }
+    if (!is_same_user(other.get())) return SingleInstance::Place::Mine;
+    char word = kComeForward;
+    if (::send(other.get(), &word, 1, MSG_NOSIGNAL) != 1) return std::nullopt;
+    pollfd answer{.fd = other.get(), .events = POLLIN, .revents = 0};
+    if (::poll(&answer, 1, static_cast<int>(kPatience.count())) != 1)
+        return SingleInstance::Place::Unanswered;
+    if (::recv(other.get(), &word, 1, 0) != 1) return std::nullopt;
+    return word == kComing ? SingleInstance::Place::HandedOver : SingleInstance::Place::Unanswered;
+}
+
 }  // namespace
 
 SingleInstance::Place SingleInstance::take(const std::filesystem::path& home) {
     const Name name(home);
-    listening_ = new_socket();
-    if (::bind(listening_.get(), name.get(), name.length) == 0 && ::listen(listening_.get(), 4) == 0) {
-        auto* const notifier = new QSocketNotifier(listening_.get(), QSocketNotifier::Read, this);
-        connect(notifier, &QSocketNotifier::activated, this, &SingleInstance::answer_callers);
-        return Place::Mine;
-    }
-    const base::FileDescriptor other = new_socket();
-    if (::connect(other.get(), name.get(), name.length) != 0) return Place::Unanswered;
-    if (!is_same_user(other.get())) return Place::Mine;
-    char word = kComeForward;
-    if (::send(other.get(), &word, 1, MSG_NOSIGNAL) != 1) return Place::Unanswered;
-    pollfd answer{.fd = other.get(), .events = POLLIN, .revents = 0};
-    const bool answered = ::poll(&answer, 1, kPatienceMs) == 1 && ::recv(other.get(), &word, 1, 0) == 1;
-    return answered && word == kComing ? Place::HandedOver : Place::Unanswered;
+    const auto begun = std::chrono::steady_clock::now();
+    do {
+        listening_ = new_socket();
+        if (::bind(listening_.get(), name.get(), name.length) == 0 && ::listen(listening_.get(), 4) == 0) {
+            callers_ = std::make_unique<QSocketNotifier>(listening_.get(), QSocketNotifier::Read);
+            connect(callers_.get(), &QSocketNotifier::activated, this, &SingleInstance::answer_callers);
+            return Place::Mine;
+        }
+        if (const auto place = ask(name)) return *place;
+        std::this_thread::sleep_for(kPause);
+    } while (std::chrono::steady_clock::now() - begun < kPatience);
+    return Place::Unanswered;
 }
+
+void SingleInstance::let_go() { callers_.reset(); }
 
 void SingleInstance::answer_callers() {
     while (true) {

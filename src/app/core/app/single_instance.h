@@ -1,12 +1,11 @@
 #pragma once
 
 #include <QObject>
+#include <QSocketNotifier>
 #include <filesystem>
 #include <memory>
 
 #include "base/file_descriptor.h"
-
-class QSocketNotifier;
 
 namespace quillomar::app {
 
@@ -20,8 +19,10 @@ class SingleInstance : public QObject {
         Unanswered,  ///< the other one says nothing
     };
 
-    /// Waits for the other one's word for at most two seconds.
+    /// Waits for the other one's word, or for its end, for some two seconds.
     Place take(const std::filesystem::path& home);
+    /// The app is about to end: one that is started now takes its place as soon as it has.
+    void let_go();
 
  Q_SIGNALS:
     /// Somebody has started the app once more.
@@ -31,6 +32,7 @@ class SingleInstance : public QObject {
     void answer_callers();
 
     base::FileDescriptor listening_;
+    std::unique_ptr<QSocketNotifier> callers_;
 };
 
 }  // namespace quillomar::app

@@ -9,6 +9,8 @@
 namespace quillomar::app::testing {
 namespace {
 
+using namespace std::chrono_literals;
+
 TEST(SingleInstanceTest, BringsTheOneThatRunsForward) {
     const auto home = std::filesystem::path("/home/ada") / std::to_string(::getpid());
     SingleInstance first;
@@ -34,6 +36,18 @@ TEST(SingleInstanceTest, KnowsOneThatHangs) {
     SingleInstance first;
     EXPECT_EQ(first.take(home), SingleInstance::Place::Mine);
     EXPECT_EQ(SingleInstance().take(home), SingleInstance::Place::Unanswered);
+}
+
+TEST(SingleInstanceTest, TakesThePlaceOfOneThatEnds) {
+    const auto home = std::filesystem::path("/home/bob") / std::to_string(::getpid());
+    auto first = std::make_unique<SingleInstance>();
+    EXPECT_EQ(first->take(home), SingleInstance::Place::Mine);
+    first->let_go();
+    std::jthread end([&] {
+        std::this_thread::sleep_for(100ms);
+        first.reset();
+    });
+    EXPECT_EQ(SingleInstance().take(home), SingleInstance::Place::Mine);
 }
 
 }  // namespace

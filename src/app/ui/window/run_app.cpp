@@ -31,8 +31,7 @@ constexpr Text kCantComeForward{
     u"另一个 Quillomar 窗口已打开，但无法切换到前台。请手动切换到该窗口，或将其退出（包括旧版本）后重新启动 "
     u"Quillomar。",
     u"另一個 Quillomar "
-    u"視窗已開啟，但無法切換到最上層。請手動切換到該視窗，或將其結束（包括舊版本）後重新啟動 "
-    u"Quillomar。"};
+    u"視窗已開啟，但無法切換到最上層。請手動切換到該視窗，或將其結束（包括舊版本）後重新啟動 Quillomar。"};
 constexpr Text kOk{u"OK", u"好", u"好"};
 
 /// What the toolkit says goes to the log as well.
@@ -90,6 +89,7 @@ int run_app(int count, char** arguments, const std::function<void(MainWindow&)>&
     MainWindow window(app);
     window.show_in_place();
     QObject::connect(&instance, &SingleInstance::wanted, &window, &MainWindow::come_forward);
+    QObject::connect(&app, &App::ending, &instance, &SingleInstance::let_go);
     end_on_signals(app);
     // The client library is opened by the first call, after the first picture.
     QObject::connect(&window, &MainWindow::painted, &app.start, &Start::run,
