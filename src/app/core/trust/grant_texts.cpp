@@ -44,30 +44,26 @@ constexpr Text kUnknownText{u"服务端返回了无法识别的状态；本地�
 constexpr Text kRevoked{u"已撤销"};
 constexpr Text kRevokedText{
     u"This device's permission was revoked, and this key cannot request again (a revocation can mean the "
-    u"device was lost). If the device is still in your hands, choose \"Create a new key and request "
-    u"again\": the old key is retired, a new controller key is created on this device and requested, and an "
-    u"account owner or admin approves it on the Device grants page of the portal at %1.",
+    u"device was lost). If the device is still in your hands, choose \"Create a new key and request again\": "
+    u"the old key is retired, a new controller key is created on this device and requested, and an account "
+    u"owner or admin approves it on the Device grants page of the portal at %1.",
     u"本设备的授权已被撤销，这把密钥不能再申请（撤销可能意味着设备丢失）。如本设备仍在你手中，可点「生成新密"
-    u"钥并重"
-    u"新申请」：旧密钥作废，本机生成新的控制端密钥并提交申请，需要账号所有者或管理员在门户 %1 "
+    u"钥并重新申请」：旧密钥作废，本机生成新的控制端密钥并提交申请，需要账号所有者或管理员在门户 %1 "
     u"的「设备授权」页批准。",
     u"本裝置的授權已被撤銷，這把金鑰不能再申請（撤銷可能代表裝置遺失）。如本裝置仍在你手上，可點「產生新金鑰"
-    u"並重"
-    u"新申請」：舊金鑰作廢，本機產生新的控制端金鑰並送出申請，需要帳號擁有者或管理員在入口網站 %1 "
+    u"並重新申請」：舊金鑰作廢，本機產生新的控制端金鑰並送出申請，需要帳號擁有者或管理員在入口網站 %1 "
     u"的「裝置授權」頁核准。"};
 constexpr Text kRevokedTextForAdmins{
     u"This device's permission was revoked, and this key cannot request again (a revocation can mean the "
-    u"device was lost). If the device is still in your hands, choose \"Create a new key and request "
-    u"again\": the old key is retired, a new controller key is created on this device and requested; then "
-    u"approve it on the Device grants page of the portal at %1, or on this page if your account has a "
-    u"one-time code set up.",
+    u"device was lost). If the device is still in your hands, choose \"Create a new key and request again\": "
+    u"the old key is retired, a new controller key is created on this device and requested; then approve it "
+    u"on the Device grants page of the portal at %1, or on this page if your account has a one-time code set "
+    u"up.",
     u"本设备的授权已被撤销，这把密钥不能再申请（撤销可能意味着设备丢失）。如本设备仍在你手中，可点「生成新密"
-    u"钥并重"
-    u"新申请」：旧密钥作废，本机生成新的控制端密钥并提交申请；之后在门户 %1 "
+    u"钥并重新申请」：旧密钥作废，本机生成新的控制端密钥并提交申请；之后在门户 %1 "
     u"的「设备授权」页批准，或在已绑定账号动态码时于本页批准。",
     u"本裝置的授權已被撤銷，這把金鑰不能再申請（撤銷可能代表裝置遺失）。如本裝置仍在你手上，可點「產生新金鑰"
-    u"並重"
-    u"新申請」：舊金鑰作廢，本機產生新的控制端金鑰並送出申請；之後在入口網站 %1 "
+    u"並重新申請」：舊金鑰作廢，本機產生新的控制端金鑰並送出申請；之後在入口網站 %1 "
     u"的「裝置授權」頁核准，或在已綁定帳號動態碼時於本頁核准。"};
 
 constexpr Text kExpiring{u"Expiring soon", u"即将到期", u"即將到期"};

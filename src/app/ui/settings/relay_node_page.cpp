@@ -7,15 +7,15 @@ namespace quillomar::app {
 namespace {
 
 constexpr Text kRelayNode{u"Relay Node", u"中继节点", u"中繼節點"};
-constexpr Text kLoading{u"Loading…", u"读取中…", u"讀取中…"};
-constexpr Text kCurrent{u"Current: %1", u"当前：%1", u"目前：%1"};
+constexpr Text kLoading{u"Loading…", u"加载中...", u"載入中…"};
+constexpr Text kCurrent{u"Current: %1", u"当前: %1", u"目前：%1"};
 constexpr Text kAutomatic{
     u"The nearest entry POP is chosen automatically; manual pinning is not available yet",
-    u"自动选择最近的入口 POP，暂不支持手动指定", u"自動選擇最近的入口 POP，暫不支援手動指定"};
-constexpr Text kLoadingNodes{u"Loading relay nodes…", u"正在读取中继节点…", u"正在讀取中繼節點…"};
-constexpr Text kNoNodes{u"No relay nodes available", u"没有可用的中继节点", u"沒有可用的中繼節點"};
+    u"自动选择最近的入口 POP；手动指定暂不可用", u"自動選擇最近的入口 POP；手動指定暫不可用"};
+constexpr Text kLoadingNodes{u"Loading relay nodes…", u"加载中继节点…", u"載入中繼節點…"};
+constexpr Text kNoNodes{u"No relay nodes available", u"暂无可用中继节点", u"暫無可用中繼節點"};
 constexpr Text kDefaultPolicy{u"The system will keep using the default access policy",
-                              u"系统将继续使用默认接入策略", u"系統將繼續使用預設接入策略"};
+                              u"系统会继续保留默认接入策略", u"系統會繼續保留預設接入策略"};
 
 }  // namespace
 

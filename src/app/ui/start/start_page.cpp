@@ -32,6 +32,7 @@ StartPage::StartPage(App& app)
       retry_(new MacButton("start-retry", kRetry)),
       version_(new Label("start-version", {}, kCaption, &AppPalette::label_tertiary)) {
     for (Label* const label : {phase_, details_, version_}) label->setAlignment(Qt::AlignCenter);
+    details_->set_lines(8);
     setLayout(column({kStretch, centred(new BrandMark(96)), 16, centred(new Label(kName, kHeading)), 4,
                       centred(new Label(kTagline, kBody, &AppPalette::label_secondary)), 24, phase_, 6,
                       details_, 12, centred(retry_), kStretch, version_},

@@ -21,8 +21,7 @@ constexpr Text kFirst{u"01"};
 constexpr Text kRegister{u"注册本设备为控制端"};
 constexpr Text kHowKeysAreKept{
     u"The controller key is sealed by this device's security hardware and unsealed in memory only to sign. "
-    u"On "
-    u"a device without usable security hardware, release builds do not create a controller key and never "
+    u"On a device without usable security hardware, release builds do not create a controller key and never "
     u"fall back to a software key.",
     u"控制端密钥由本机安全硬件加密封存,使用时在本机内存中解封签名。本机没有可用的安全硬件时,"
     u"正式版不会生成控制端密钥,也不会改用软件密钥。",
