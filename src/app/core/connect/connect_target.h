@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "app/core/common/words.h"
 #include "client/bridge/account_records.h"
 
 /// How people name the computer that they want to reach: by its eight-digit access id, its 32-digit device
@@ -17,7 +18,6 @@ struct PortalHostRecord {
     std::string host_id;
     std::optional<std::string> display_id = {};  ///< the access id
     std::optional<std::string> device_label = {};
-    JSON_RECORD(PortalHostRecord, or_default(camel(host_id)), camel(display_id), camel(device_label))
 };
 
 /// What the account's lists tell, as they were loaded last.
@@ -36,6 +36,10 @@ bool is_direct_address(const QString& text);
 
 /// Where a connection to this device goes; empty when it can't be reached.
 QString target_of_device_item(const bridge::DeviceListItem& device);
+/// What people read about such a one.
+inline constexpr Text kNoConnectableHost{u"This device has no connectable host yet, so it cannot be reached.",
+                                         u"此设备尚无可连接的主机，暂时无法访问。",
+                                         u"此裝置尚無可連線的主機，暫時無法存取。"};
 /// The device that has this host id.
 const bridge::DeviceListItem* find_device_item_by_target(const std::vector<bridge::DeviceListItem>& devices,
                                                          const QString& host_id);

@@ -6,6 +6,7 @@
 #include "app/core/common/coroutine.h"
 #include "app/core/common/stage.h"
 #include "app/core/common/within.h"
+#include "app/core/connect/account_hosts.h"
 #include "app/core/session/session_registry.h"
 #include "base/http.h"
 #include "client/bridge/calls.h"
@@ -90,6 +91,10 @@ QFuture<ConnectOutcome> Connector::connect_to(Wish wish) {
         if (const auto* const device = find_device_item_by_name(known.devices, wish.target)) {
             wish.device = *device;
             wish.target = target_of_device_item(*device);
+            if (wish.target.isEmpty()) {
+                stage_.tell(kNoConnectableHost);
+                co_return ConnectOutcome::Stop;
+            }
         }
     }
     co_return co_await connect_to_host(wish, *start);
@@ -107,7 +112,7 @@ QFuture<ConnectOutcome> Connector::resolve_access_id(QString access_id, Start st
         const std::string path = "/api/me/hosts/by-display-id/" + base::url_escaped(number);
         const auto reply = co_await account_.authorized_request("GET", path);
         if (!is_current(start)) co_return ConnectOutcome::Stop;
-        host = read_reply<PortalHostRecord>(reply);
+        host = read_account_host(reply);
     }
 
     const QString host_id = host ? as_target(QString::fromStdString(host->host_id)) : QString();

@@ -184,6 +184,12 @@ TEST_F(ConnectorTest, TheAccountSaysWhoMayConnectToAName) {
     accept(5);
     EXPECT_EQ(connect("office"), Connected) << "the name of one device that has an id";
     EXPECT_EQ(sessions.tabs()[0].target, kOffice);
+
+    device.hostname = "laptop";
+    device.host_id.reset();
+    connector.known.devices = {device};
+    EXPECT_EQ(connect("laptop"), Stop);
+    EXPECT_EQ(notice(), "This device has no connectable host yet, so it cannot be reached.");
 }
 
 TEST_F(ConnectorTest, TryOnceMoreWhatFailedQuickly) {

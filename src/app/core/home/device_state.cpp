@@ -22,9 +22,6 @@ constexpr Text kWhyNotAuthorized{
     u"Center.",
     u"当前账号对此设备仅有查看权限。请在信任中心申请远程控制权限。",
     u"目前的帳號對此裝置僅有檢視權限。請在信任中心申請遠端控制權限。"};
-constexpr Text kWhyUnavailable{u"This device has no connectable host yet, so it cannot be reached.",
-                               u"此设备尚无可连接的主机，暂时无法访问。",
-                               u"此裝置尚無可連線的主機，暫時無法存取。"};
 
 constexpr Text kOnline{u"Online", u"在线", u"在線"};
 constexpr Text kNeverSeen{u"Last seen unknown", u"上次在线时间未知", u"上次上線時間不明"};
@@ -59,7 +56,7 @@ Words device_block_badge(DeviceBlockReason reason) {
 Words device_block_explanation(DeviceBlockReason reason) {
     switch (reason) {
         case DeviceBlockReason::ControllerUnavailable: return {};
-        case DeviceBlockReason::Unreachable: return kWhyUnavailable;
+        case DeviceBlockReason::Unreachable: return kNoConnectableHost;
         case DeviceBlockReason::NoPermission: return kWhyNotAuthorized;
         case DeviceBlockReason::Offline: return kWhyOffline;
     }
