@@ -70,7 +70,7 @@ void FedDemux::handle(tunnel_command::OpenAttempt& command, Instant now) {
          tables_.hosts.home().region, command.attempt.source});
     if (!message) return;
     auto stream = streams_.open(request.connection_id, now);
-    if (!stream) {
+    if (!stream && !streams_.is_full()) {
         make_room(command.attempt, now);
         stream = streams_.open(request.connection_id, now);
     }

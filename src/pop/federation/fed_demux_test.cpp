@@ -41,10 +41,11 @@ class FedDemuxTest : public ::testing::Test {
 
     /// A controller's request goes out; gives the stream that it takes.
     std::uint32_t ask() { return ask_from(client.local_address().value(), 1).value(); }
+    EntryAttempt attempt_of(const base::SocketAddress& source, std::uint64_t host_number) const {
+        return {{host_number, host.device_id, controller.public_key, {}, {}, {}}, std::nullopt, source, now};
+    }
     std::optional<std::uint32_t> ask_from(const base::SocketAddress& source, std::uint64_t host_number) {
-        EntryAttempt attempt{
-            {host_number, host.device_id, controller.public_key, {}, {}, {}}, std::nullopt, source, now};
-        demux.handle(tunnel_command::OpenAttempt{attempt}, now);
+        demux.handle(tunnel_command::OpenAttempt{attempt_of(source, host_number)}, now);
         for (const auto& frame : sent()) {
             if (const auto* open = std::get_if<Open>(&frame)) return open->stream_id;
         }
@@ -117,6 +118,13 @@ TEST_F(FedDemuxTest, OneAddressKeepsNobodyElseOut) {
     after(Credit{first, 1000});
     after(Data{first, answer_of("HK")});
     EXPECT_TRUE(client_heard());
+}
+
+TEST_F(FedDemuxTest, NobodyGoesInVainWhenTheTunnelIsFull) {
+    const base::SocketAddress greedy{base::IpAddress::v4(203, 0, 113, 9), 1};
+    while (ask_from(greedy, 1)) continue;  // the peer doesn't confirm the ends
+    demux.handle(tunnel_command::OpenAttempt{attempt_of(greedy, 1)}, now);
+    EXPECT_THAT(sent(), IsEmpty());
 }
 
 TEST_F(FedDemuxTest, GivesAnAttemptUpThatNobodyAnswers) {

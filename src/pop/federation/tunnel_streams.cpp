@@ -176,9 +176,7 @@ TunnelStreams::TunnelStream* TunnelStreams::find(StreamRef ref) {
 
 std::optional<StreamRef> TunnelStreams::add_stream(std::uint32_t id, std::uint64_t key, bool pending,
                                                    Instant now) {
-    if (streams_.size() >= StreamMemory::kMostStreams || (pending && pending_ >= kMostPending) ||
-        is_crowded(key))
-        return std::nullopt;
+    if (is_full() || (pending && pending_ >= kMostPending) || is_crowded(key)) return std::nullopt;
     TunnelStream stream;
     stream.generation = ++last_generation_;
     stream.key = key;

@@ -88,7 +88,9 @@ class TunnelStreams {
     void finish(StreamRef stream, CloseReason reason, Instant now);
     /// Closes it at once, so that there is room for another one.
     void drop(StreamRef stream, CloseReason reason, Instant now);
-    /// Whether there are as many streams with this key as there may be.
+    /// Whether there are as many streams as there may be, those included whose end the peer hasn't confirmed.
+    bool is_full() const { return streams_.size() >= StreamMemory::kMostStreams; }
+    /// The same for streams with this key.
     bool is_crowded(std::uint64_t key) const;
     /// At most 1024 bytes.
     void send_message(Bytes message);
