@@ -70,6 +70,8 @@ class RelayLinkTest : public ::testing::Test {
         return say(protocol::encode_observed_addr_echo(echo).value());
     }
 
+    std::uint64_t last_believed() const { return load_pop_echo_watermark().at("SG").nonce; }
+
     testing::HostState state_;
     const testing::KeyHolder relay_{4};
     const base::UdpSocket relay_socket_ = testing::loopback_socket();
@@ -149,9 +151,16 @@ TEST_F(RelayLinkTest, EchoesInTheRelaysNameCostItLittleTime) {
     const Bytes forged = protocol::encode_observed_addr_echo(echo).value();
     EXPECT_THAT(say(forged, testing::kLoopback), HasSubstr("not a configured POP"));
     EXPECT_THAT(say(forged), HasSubstr("bad pop echo signature"));
-    EXPECT_THAT(say(echo), HasSubstr("a forged one has just come"));
+    say(echo);
+    EXPECT_EQ(last_believed(), 5) << "a few keep no genuine one out";
+    echo.nonce = 6;
+    const Bytes flood = protocol::encode_observed_addr_echo(echo).value();
+    for (int i = 0; i < 100; ++i) say(flood);
+    say(echo);
+    EXPECT_EQ(last_believed(), 5) << "nothing is checked any more";
     now_ += 1s;
-    EXPECT_THAT(say(echo), HasSubstr("relay keepalive"));
+    say(echo);
+    EXPECT_EQ(last_believed(), 6);
 }
 
 TEST_F(RelayLinkTest, WithoutTheAccountItRegistersNowhere) {

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "base/rate_limits.h"
 #include "host/records.h"
 #include "host/relays/host_voice.h"
 #include "host/relays/pop_entry.h"
@@ -47,7 +48,7 @@ class RelayPresence {
     HostVoice& voice_;
     const std::uint16_t local_port_;
     std::map<std::string, Relay> relays_;
-    std::map<std::string, Instant> forged_at_;  // when somebody else last spoke in the relay's name
+    std::map<std::string, base::SecondBudget> forgeries_;  // of those who speak in the relay's name
     PopEchoReplayFile watermarks_;
     RepeatedLine log_;
 };
