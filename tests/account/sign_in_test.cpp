@@ -152,7 +152,9 @@ TEST_F(BrowserSignInTest, ComesBackWithASession) {
     ASSERT_EQ(sent_back.status, 302) << sent_back.body;
     const auto location = std::ranges::find(sent_back.headers, "Location", &base::HttpHeader::name);
     ASSERT_NE(location, sent_back.headers.end());
-    EXPECT_EQ(message(), "Complete passkey and the verification code in your browser, then return here.");
+    EXPECT_TRUE(wait_until([&] {
+        return message() == "Complete passkey and the verification code in your browser, then return here.";
+    }));
 
     const base::HttpRequest callback{.url = location->value};
     EXPECT_EQ(visit(callback).status, 200);
