@@ -13,7 +13,7 @@ class HandshakeTurns {
  public:
     /// A controller knocks that has proved its address.
     void wait(const base::IpAddress& who, Instant now);
-    /// The host answers this one.
+    /// The host answers this one, or had the time to.
     void take(const base::IpAddress& who, Instant now);
     bool gives_way(const base::IpAddress& who, Instant now) const;
 

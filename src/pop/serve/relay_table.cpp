@@ -212,7 +212,17 @@ RelayDecision RelayTable::from_stranger(Entry& entry, const RelayedFrame& frame,
     }
     const auto nonce = client_hello_nonce(frame.payload());
     if (!nonce) return {RelayOutcome::NoCandidateNonce, {}};
-    if (entry.turns && verified) entry.turns->wait(source.ip, now);
+    if (entry.turns && verified) {
+        // Whoever sends the host what it doesn't answer isn't waited for.
+        const bool unanswered = std::ranges::any_of(entry.candidates, [&](const Candidate& candidate) {
+            return candidate.address.ip == source.ip && now - candidate.staged >= kHandshakeTime;
+        });
+        if (unanswered) {
+            entry.turns->take(source.ip, now);
+        } else {
+            entry.turns->wait(source.ip, now);
+        }
+    }
     const bool taken = entry.client && entry.client->keeps_place(source.ip, now);
     const bool gives_way = entry.turns && entry.turns->gives_way(source.ip, now);
     Candidate* const candidate = taken || gives_way ? nullptr : stage(entry, *nonce, source, verified, now);

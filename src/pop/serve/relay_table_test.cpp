@@ -241,6 +241,19 @@ TEST_F(RelayTableTest, OneStrangerAfterTheOtherShakesHands) {
     EXPECT_EQ(begin(kClient), kClient.text());
 }
 
+TEST_F(RelayTableTest, NobodyGivesWayToHellosThatTheHostDoesntAnswer) {
+    table_.enter_host(kCid, kHost, now_);
+    send(kClient, PayloadType::HsClientHello, hello(1), true);
+    send(kHost, PayloadType::HsHostHello, host_hello(1));  // gets lost
+    const auto stranger = address("203.0.113.9:5000");
+    for (std::uint8_t number = 10; number < 20; ++number) {
+        now_ += 500ms;
+        send(stranger, PayloadType::HsClientHello, hello(number), true);
+    }
+    const base::SocketAddress again{kClient.ip, 4001};
+    EXPECT_EQ(goes(send(again, PayloadType::HsClientHello, hello(2), true)), kHost.text());
+}
+
 TEST_F(RelayTableTest, ForgedHellosDontKeepAControllerOut) {
     table_.enter_host(kCid, kHost, now_);
     const auto flood = [&](int from) {
