@@ -35,6 +35,7 @@ RemoteSession::RemoteSession(Library& library, Stage& stage, TransmitResolutionS
       sound(library, *this),
       video_options(library, *this),
       display_resolution(library, *this),
+      path(library, *this),
       library_(library),
       stage_(stage),
       reconnect_(std::move(reconnect)),

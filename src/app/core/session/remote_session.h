@@ -15,6 +15,7 @@
 #include "app/core/session/frame_statistics.h"
 #include "app/core/session/link_state.h"
 #include "app/core/session/remote_input.h"
+#include "app/core/session/session_path.h"
 #include "app/core/session/session_registry.h"
 #include "app/core/session/session_video_options.h"
 #include "app/core/session/session_sound.h"
@@ -81,6 +82,7 @@ class RemoteSession : public QObject {
     SessionSound sound;
     SessionVideoOptions video_options;
     DisplayResolutionRequestTracker display_resolution;
+    SessionPath path;
 
     // By its view
 

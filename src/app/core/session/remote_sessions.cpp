@@ -8,6 +8,10 @@ RemoteSessions::RemoteSessions(Library& library, Stage& stage, SessionRegistry& 
                                TransmitResolutionStore& transmit_resolution)
     : library_(library), stage_(stage), sessions_(sessions), transmit_resolution_(transmit_resolution) {
     connect(&sessions, &SessionRegistry::changed, this, &RemoteSessions::refresh);
+    connect(&stage, &Stage::changed, this, [this] {  // no other page is to fill the screen
+        const auto& pages = stage_.pages();
+        if (!pages.empty() && pages.back() != Page::Sessions) set_full_view(false);
+    });
 }
 
 void RemoteSessions::refresh() {

@@ -4,6 +4,7 @@
 #include <QEvent>
 #include <QPainter>
 #include <QPointer>
+#include <cmath>
 
 #include "app/ui/look/drawing.h"
 
@@ -13,19 +14,19 @@ namespace {
 class Tip : public QWidget {
  public:
     Tip(QWidget* of, const QString& text) : QWidget(of->window()), text_(text) {
-        constexpr int kEdge = 8;
         constexpr int kGap = 6;
-        constexpr int kHeight = 24;
         setObjectName("tip");
         setAttribute(Qt::WA_TransparentForMouseEvents);
         const QRect anchor(of->mapTo(window(), QPoint()), of->size());
-        const int width =
-            std::min(qRound(text_width(text, kSmall)) + 1 + 2 * kEdge, window()->width() - 2 * kEdge);
+        const int widest = std::min(kWidest, window()->width() - 4 * kEdge);
+        const QSizeF words = paragraph_size(text, kSmall, widest);
+        const int width = static_cast<int>(std::ceil(words.width())) + 1 + 2 * kEdge;
+        const int height = static_cast<int>(words.height()) + 2 * kAbove;
         const int left =
             std::clamp(anchor.center().x() - width / 2, kEdge, window()->width() - width - kEdge);
         const int below = anchor.bottom() + 1 + kGap;
-        const bool fits = below + kHeight + kEdge <= window()->height();
-        setGeometry(left, fits ? below : anchor.top() - kGap - kHeight, width, kHeight);
+        const bool fits = below + height + kEdge <= window()->height();
+        setGeometry(left, fits ? below : anchor.top() - kGap - height, width, height);
         show();
         raise();
     }
@@ -34,10 +35,12 @@ class Tip : public QWidget {
     void paintEvent(QPaintEvent*) override {
         QPainter painter(this);
         draw_box(painter, rect(), kControlRadius, kOverlayFill, kOverlayEdge);
-        draw_text(painter, rect(), text_, kSmall, Qt::white, Qt::AlignHCenter);
+        draw_paragraph(painter, rect().adjusted(kEdge, kAbove, -kEdge, -kAbove), text_, kSmall, Qt::white);
     }
 
  private:
+    static constexpr int kEdge = 8, kAbove = 5, kWidest = 320;
+
     const QString text_;
 };
 

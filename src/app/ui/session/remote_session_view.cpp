@@ -4,6 +4,9 @@
 
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/window_class.h"
+#include "app/ui/session/diagnostics_overlay.h"
+#include "app/ui/session/file_panel.h"
+#include "app/ui/session/problem_report.h"
 #include "app/ui/session/remote_input_capture.h"
 #include "app/ui/session/remote_video_view.h"
 #include "app/ui/session/remote_view_controls.h"
@@ -18,26 +21,28 @@ RemoteSessionView::RemoteSessionView(App& app, std::int64_t tab)
       tab_(tab),
       session_(app.remote_sessions.of(tab)),
       video_(new RemoteVideoView(session_)),
-      files_(new QWidget),
       toolbar_(new SessionToolbar(session_)),
       switcher_(new SessionSwitcher(app.sessions)) {
     setObjectName(QString("session-view-%1").arg(tab));
     new RemoteInputCapture(video_, session_);
-    setLayout(column({files_, stretched(video_), new SessionLinkStrip(session_)}));
-    auto* const settings = new StreamSettingsPanel(app, session_);
-    controls_ = new RemoteViewControls(this, toolbar_, settings, switcher_);
+    setLayout(column({stretched(video_), new SessionLinkStrip(session_)}));
+    settings_ = new StreamSettingsPanel(app, session_);
+    controls_ = new RemoteViewControls(this, toolbar_, settings_, switcher_);
+    diagnostics_ = new DiagnosticsOverlay(video_, session_);
     video_->installEventFilter(this);
     // Whoever presses something in the toolbar goes on typing into the picture
     setFocusPolicy(Qt::ClickFocus);
     setFocusProxy(video_);
 
-    connect(settings, &StreamSettingsPanel::hide_pressed, this, [this] { toggle(Panel::StreamSettings); });
+    connect(settings_, &StreamSettingsPanel::hide_pressed, this, [this] { toggle(Panel::StreamSettings); });
     connect(toolbar_, &SessionToolbar::settings_pressed, this, [this] { toggle(Panel::StreamSettings); });
     connect(toolbar_, &SessionToolbar::files_pressed, this, [this] { toggle(Panel::Files); });
     connect(toolbar_, &SessionToolbar::diagnostics_pressed, this, [this] {
         diagnostics_shown_ = !diagnostics_shown_;
         refresh();
     });
+    connect(toolbar_, &SessionToolbar::report_pressed, new ProblemReport(this, app.stage),
+            &ProblemReport::share_problem_report);
     connect(toolbar_, &SessionToolbar::sound_pressed, &session_.sound, &SessionSound::toggle_session_mute);
     connect(toolbar_, &SessionToolbar::fullscreen_pressed, this,
             [this] { app_.remote_sessions.set_full_view(!app_.remote_sessions.full_view()); });
@@ -56,10 +61,22 @@ void RemoteSessionView::toggle(Panel panel) {
     refresh();
 }
 
+/// It begins anew each time.
+void RemoteSessionView::show_files(bool shown) {
+    if (shown == (files_ != nullptr)) return;
+    if (shown) {
+        files_ = new FilePanel(app_.library, session_);
+        static_cast<QBoxLayout*>(layout())->insertWidget(0, files_);
+    } else {
+        std::exchange(files_, nullptr)->deleteLater();
+    }
+}
+
 void RemoteSessionView::refresh() {
     const bool full_view = app_.remote_sessions.full_view();
-    files_->setVisible(panel_ == Panel::Files);
+    show_files(panel_ == Panel::Files);
     controls_->set_panels(panel_ == Panel::StreamSettings, panel_ == Panel::Files);
+    diagnostics_->set_wanted(diagnostics_shown_);
     switcher_->setVisible(full_view && app_.sessions.tabs().size() > 1);
     toolbar_->show_state({
         .settings = panel_ == Panel::StreamSettings,
@@ -77,6 +94,9 @@ bool RemoteSessionView::eventFilter(QObject* watched, QEvent* event) {
     return false;
 }
 
-void RemoteSessionView::resizeEvent(QResizeEvent*) { toolbar_->set_compact(is_phone_width(this)); }
+void RemoteSessionView::resizeEvent(QResizeEvent*) {
+    toolbar_->set_compact(is_phone_width(this));
+    settings_->set_compact(is_phone_width(this));
+}
 
 }  // namespace quillomar::app

@@ -6,10 +6,13 @@
 
 namespace quillomar::app {
 
+class DiagnosticsOverlay;
+class FilePanel;
 class RemoteVideoView;
 class RemoteViewControls;
 class SessionSwitcher;
 class SessionToolbar;
+class StreamSettingsPanel;
 
 /// All that a tab shows of its remote desktop: the picture with what lies around and above it.
 class RemoteSessionView : public QWidget {
@@ -28,16 +31,19 @@ class RemoteSessionView : public QWidget {
     /// What is open beside the picture; one at a time.
     enum class Panel { None, StreamSettings, Files };
     void toggle(Panel panel);
+    void show_files(bool shown);
     void refresh();
 
     App& app_;
     const std::int64_t tab_;
     RemoteSession& session_;
     RemoteVideoView* const video_;
-    QWidget* const files_;
     SessionToolbar* const toolbar_;
     SessionSwitcher* const switcher_;
+    StreamSettingsPanel* settings_;
     RemoteViewControls* controls_;
+    DiagnosticsOverlay* diagnostics_;
+    FilePanel* files_ = nullptr;  // while it is open
     Panel panel_ = Panel::None;
     bool diagnostics_shown_ = false;
 };

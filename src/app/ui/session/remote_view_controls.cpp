@@ -92,12 +92,13 @@ class RemoteViewControls::Shade : public QWidget {
  public:
     explicit Shade(QWidget* parent) : QWidget(parent) { setAttribute(Qt::WA_TransparentForMouseEvents); }
 
-    void lie_under(const QWidget* controls, const std::vector<QRect>& boxes) {
+    void lie_under(QWidget* controls, const std::vector<QRect>& boxes) {
         constexpr int kReach = 44;
         setGeometry(controls->geometry().adjusted(-kReach, -kReach, kReach, kReach));
         boxes_.clear();
         for (const QRect& box : boxes) boxes_.push_back(box.translated(kReach, kReach));
         setVisible(!boxes.empty());
+        stackUnder(controls);
         update();
     }
 

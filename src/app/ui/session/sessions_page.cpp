@@ -1,6 +1,5 @@
 #include "app/ui/session/sessions_page.h"
 
-#include <QHideEvent>
 #include <QPainter>
 
 #include "app/core/common/coroutine.h"
@@ -57,11 +56,6 @@ void SessionsPage::leave() { app_.stage.leave(Page::Sessions); }
 QFuture<void> SessionsPage::close(std::int64_t tab) {
     co_await app_.sessions.close_session_tab(tab);
     if (isVisible() && app_.sessions.tabs().empty()) leave();
-}
-
-/// No other page is to fill the screen.
-void SessionsPage::hideEvent(QHideEvent* event) {
-    if (!event->spontaneous()) app_.remote_sessions.set_full_view(false);
 }
 
 void SessionsPage::paintEvent(QPaintEvent*) {

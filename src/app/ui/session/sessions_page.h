@@ -18,7 +18,6 @@ class SessionsPage : public QWidget {
     explicit SessionsPage(App& app);
 
  protected:
-    void hideEvent(QHideEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
 
  private:

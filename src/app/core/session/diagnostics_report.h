@@ -1,0 +1,39 @@
+#pragma once
+
+#include <QSize>
+#include <vector>
+
+#include "app/core/common/words.h"
+#include "app/core/session/display_mode.h"
+#include "app/core/session/remote_session.h"
+
+namespace quillomar::app {
+
+/// All that the app knows about a session's health, to be read by people.
+struct DiagnosticsReport {
+    struct Row {
+        Words label;
+        QString value;
+    };
+    struct Notice {
+        QString text;
+        bool is_warning = false;
+        bool operator==(const Notice&) const = default;
+    };
+    std::vector<Row> rows;
+    std::vector<Notice> notices;
+};
+
+/// What the figures are made from.
+struct DiagnosticsSources {
+    bridge::VideoReceiveStats stats = {};
+    std::optional<FrameRates> rates = {};
+    DisplayPathSnapshot path = {};
+    TransmitResolutionMode transmit_mode{};
+    int requested_dimension = 0;
+    std::optional<QSize> view_pixels = {};
+    std::optional<DisplayModeSnapshot> display_mode = {};
+};
+DiagnosticsReport diagnostics_report(const DiagnosticsSources& sources);
+
+}  // namespace quillomar::app

@@ -1,0 +1,152 @@
+#include "app/ui/session/diagnostics_overlay.h"
+
+#include <QEvent>
+#include <QPainter>
+#include <cmath>
+
+#include "app/core/session/session_figures.h"
+#include "app/ui/look/drawing.h"
+#include "app/ui/session/toolbar_button.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kTitleText{u"CLIENT STATS", u"客户端统计", u"用戶端統計"};
+
+constexpr int kWidth = 260, kFromEdge = 12;
+constexpr double kPadding = 10, kLabelWidth = 88, kBetweenRows = 2, kBetweenTiles = 6, kTileHeight = 22;
+constexpr Type kValue{11, 400, true};
+constexpr QColor kGround{0x14, 0x14, 0x17, 0xD0}, kAmber{0xFF, 0xB3, 0x40};
+
+struct Line {
+    QString label;
+    QString value;
+    QColor ink;
+
+    double left() const { return kPadding + (label.isEmpty() ? 0 : kLabelWidth); }
+    double width() const { return kWidth - kPadding - left(); }
+    int most() const { return label.isEmpty() ? 0 : 2; }
+    double height() const { return paragraph_size(value, kValue, width(), most()).height(); }
+};
+
+struct Tile {
+    QString value;
+    QString unit;
+    QPointF at = {};
+
+    double width() const {
+        const double text = text_width(value, kValue) + (unit.isEmpty() ? 0 : 4 + text_width(unit, kCaption));
+        return std::ceil(text) + 2 * 8;
+    }
+};
+
+std::vector<Line> lines_of(const DiagnosticsReport& report) {
+    std::vector<Line> lines;
+    for (const auto& row : report.rows) lines.push_back({row.label.now(), row.value, kMediaInk});
+    for (const auto& notice : report.notices)
+        lines.push_back({{}, notice.text, notice.is_warning ? kAmber : kMediaQuietInk});
+    return lines;
+}
+
+/// Below `top`, in as many rows as they need.
+std::vector<Tile> tiles_of(const RemoteSession& session, double top) {
+    const auto& stats = *session.statistics();
+    std::vector<Tile> tiles{{QString::number(shown_fps(stats, session.rates()), 'f', 0), "fps"},
+                            {format_latency_ms(stats.latency_us), "ms"},
+                            {QString::number(stats.rx_kbps / 1000, 'f', 1), "Mbps"},
+                            {QString("%1×%2").arg(stats.width).arg(stats.height), {}}};
+    QPointF at(0, top);
+    for (Tile& tile : tiles) {
+        if (at.x() > 0 && at.x() + tile.width() > kWidth) at = {0, at.y() + kTileHeight + kBetweenTiles};
+        tile.at = at;
+        at.rx() += tile.width() + kBetweenTiles;
+    }
+    return tiles;
+}
+
+void draw_line(QPainter& painter, const Line& line, double top) {
+    if (!line.label.isEmpty())
+        draw_text(painter, QRectF(kPadding, top, kLabelWidth - 4, line_height(kValue)), line.label, kCaption,
+                  kMediaQuietInk);
+    draw_paragraph(painter, QRectF(line.left(), top, line.width(), line.height()), line.value, kValue,
+                   line.ink, Qt::AlignLeft, line.most());
+}
+
+void draw_tile(QPainter& painter, const Tile& tile) {
+    const QRectF box(tile.at, QSizeF(tile.width(), kTileHeight));
+    draw_box(painter, box, kControlRadius, kGround, kMediaEdge);
+    draw_text(painter, box.adjusted(8, 0, 0, 0), tile.value, kValue, kMediaAccent);
+    draw_text(painter, box.adjusted(0, 0, -8, 0), tile.unit, kCaption, kMediaQuietInk, Qt::AlignRight);
+}
+
+}  // namespace
+
+DiagnosticsOverlay::DiagnosticsOverlay(QWidget* picture, const RemoteSession& session)
+    : QWidget(picture), session_(session) {
+    setObjectName("diagnostics-overlay");
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+    picture->installEventFilter(this);
+    connect(&session, &RemoteSession::changed, this, &DiagnosticsOverlay::refresh);
+    refresh();
+}
+
+void DiagnosticsOverlay::set_wanted(bool wanted) {
+    wanted_ = wanted;
+    refresh();
+}
+
+void DiagnosticsOverlay::refresh() {
+    setVisible(wanted_ && session_.statistics());
+    if (isHidden()) return;
+    const AdaptiveResolution& adaptive = session_.adaptive_resolution();
+    const auto& resolutions = session_.supported_resolutions();
+    const DiagnosticsReport report = diagnostics_report({
+        .stats = *session_.statistics(),
+        .rates = session_.rates(),
+        .path = session_.display_path(),
+        .transmit_mode = adaptive.mode(),
+        .requested_dimension = session_.max_dimension(),
+        .view_pixels = adaptive.view_pixels(),
+        .display_mode = resolutions ? current_display_mode(*resolutions) : std::nullopt,
+    });
+    const std::vector<Line> lines = lines_of(report);
+    const double title = line_height(kSmall) + 4;
+    double panel = 2 * kPadding + title - kBetweenRows;
+    for (const Line& line : lines) panel += line.height() + kBetweenRows;
+    const std::vector<Tile> tiles = tiles_of(session_, panel + kBetweenTiles);
+
+    const QSize size(kWidth, static_cast<int>(std::ceil(tiles.back().at.y() + kTileHeight)));
+    drawn_ = QPixmap(size * devicePixelRatioF());
+    drawn_.setDevicePixelRatio(devicePixelRatioF());
+    drawn_.fill(Qt::transparent);
+    QPainter painter(&drawn_);
+    draw_box(painter, QRectF(0, 0, kWidth, panel), kCardRadius, kGround, kMediaEdge);
+    draw_text(painter, QRectF(kPadding, kPadding, kWidth, line_height(kSmall)), Words(kTitleText).now(),
+              {11, kSemibold}, kMediaInk);
+    double top = kPadding + title;
+    for (const Line& line : lines) {
+        draw_line(painter, line, top);
+        top += line.height() + kBetweenRows;
+    }
+    for (const Tile& tile : tiles) draw_tile(painter, tile);
+    painter.end();
+    resize(size);
+    place();
+    update();
+}
+
+void DiagnosticsOverlay::place() { move(kFromEdge, parentWidget()->height() - kFromEdge - height()); }
+
+bool DiagnosticsOverlay::eventFilter(QObject*, QEvent* event) {
+    if (event->type() == QEvent::Resize) place();
+    return false;
+}
+
+void DiagnosticsOverlay::changeEvent(QEvent* event) {
+    QWidget::changeEvent(event);
+    if (event->type() == QEvent::LanguageChange) refresh();
+}
+
+void DiagnosticsOverlay::paintEvent(QPaintEvent*) { QPainter(this).drawPixmap(0, 0, drawn_); }
+
+}  // namespace quillomar::app

@@ -1,0 +1,61 @@
+#include "app/ui/session/problem_report.h"
+
+#include <QDateTime>
+#include <QUrl>
+#include <QtConcurrent>
+
+#include "app/core/common/app_logger.h"
+#include "app/core/common/coroutine.h"
+#include "app/core/common/open_external_url.h"
+#include "app/ui/session/folder_dialog.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kNothingYet{u"Log file is not ready yet", u"日志文件尚未就绪", u"記錄檔尚未就緒"};
+constexpr Text kNotWritten{u"The report could not be written to this folder.", u"无法将报告写入此文件夹。",
+                           u"無法將報告寫入此資料夾。"};
+
+/// Why it failed; empty when all files are there.
+std::string copy_files(const std::vector<std::filesystem::path>& files, const std::filesystem::path& folder) {
+    std::error_code error;
+    for (const auto& file : files) {
+        std::filesystem::copy_file(file, folder / file.filename(),
+                                   std::filesystem::copy_options::overwrite_existing, error);
+        if (error) return file.filename().string() + ": " + error.message();
+    }
+    return {};
+}
+
+}  // namespace
+
+std::optional<std::filesystem::path> capture_diagnostics_screenshot(QWidget* window) {
+    const QString time = QDateTime::currentDateTime().toString("yyyy-MM-dd'T'HHmmss-zzz");
+    const auto file = log_directory() / ("quillomar-screen-" + time.toStdString() + ".png");
+    if (window->grab().save(QString::fromStdString(file.string()))) return file;
+    log_warn("diagnostics", "screen capture failed: " + file.string() + " can't be written");
+    return std::nullopt;
+}
+
+ProblemReport::ProblemReport(QWidget* view, Stage& stage) : QObject(view), view_(view), stage_(stage) {}
+
+QFuture<void> ProblemReport::share_problem_report() {
+    std::vector<std::filesystem::path> files = existing_log_files();
+    if (const auto picture = capture_diagnostics_screenshot(view_->window()))
+        files.insert(files.begin(), *picture);
+    if (files.empty()) {
+        stage_.tell(kNothingYet);
+        co_return;
+    }
+    const QString folder = co_await select_directory(view_);
+    if (folder.isEmpty()) co_return;
+    const auto copying = QtConcurrent::run(copy_files, files, std::filesystem::path(folder.toStdString()));
+    const std::string failure = co_await copying;
+    if (!failure.empty()) {
+        stage_.tell_failure(kNotWritten, QString::fromStdString(failure));
+        co_return;
+    }
+    co_await open_external_url(QUrl::fromLocalFile(folder).toString());
+}
+
+}  // namespace quillomar::app

@@ -1,0 +1,209 @@
+#include "app/ui/session/remote_session_view.h"
+
+#include <gtest/gtest.h>
+
+#include <QAbstractButton>
+#include <QApplication>
+#include <QFileDialog>
+
+#include "app/core/common/app_logger.h"
+#include "app/core/testing/browser.h"
+#include "app/ui/session/remote_view_controls.h"
+#include "app/ui/session/testing/session_window.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+constexpr QSize kWindow{1600, 928};
+
+class RemoteSessionViewTest : public ::testing::Test {
+ protected:
+    RemoteSessionViewTest() {
+        test.open(1, "Studio Mac", "macOS");
+        test.receive(1, {1600, 900});
+        test.app.remote_sessions.set_full_view(false);
+        test.window.resize(kWindow);
+        test.settle();
+    }
+    RemoteViewControls& controls() { return *test.find<RemoteViewControls>("remote-view-controls"); }
+    /// Into the middle of the picture.
+    void leave_toolbar() { test.hover("remote-video"); }
+
+    SessionWindow test{kWindow};
+};
+
+TEST_F(RemoteSessionViewTest, TheToolbarOpensForThePointerAndClosesWithoutIt) {
+    controls().hides_after = 30ms;
+    EXPECT_FALSE(test.shows("toolbar-quality"));
+    test.open_toolbar();
+    EXPECT_TRUE(test.shows("toolbar-quality"));
+    test.save_pictures("session");
+
+    leave_toolbar();
+    EXPECT_TRUE(wait_until([&] { return !controls().is_expanded(); }));
+
+    // A panel keeps it open
+    test.open_toolbar();
+    test.click("toolbar-quality");
+    leave_toolbar();
+    QTest::qWait(100);
+    test.save_pictures("session-quality");
+    EXPECT_TRUE(controls().is_expanded());
+    test.click("stream-hide");
+    EXPECT_TRUE(wait_until([&] { return !controls().is_expanded(); }));
+}
+
+TEST_F(RemoteSessionViewTest, FiguresThatArriveDontKeepTheToolbarOpen) {
+    controls().hides_after = 100ms;
+    test.open_toolbar();
+    leave_toolbar();
+    EXPECT_TRUE(wait_until([&] {
+        Q_EMIT test.app.remote_sessions.of(1).changed();
+        return !controls().is_expanded();
+    }));
+}
+
+TEST_F(RemoteSessionViewTest, ThePointerBesideTheToolbarIsThePictures) {
+    test.open_toolbar();
+    QWidget* const view = test.find("session-view-1");
+    QWidget* const video = test.find("remote-video");
+    const QWidget* const hide = test.find("toolbar-hide");
+    const QPoint beside_hide = hide->mapTo(view, QPoint(-5, 5));
+    EXPECT_EQ(view->childAt(beside_hide), video);
+    EXPECT_NE(view->childAt(hide->mapTo(view, QPoint(5, 5))), video);
+}
+
+TEST_F(RemoteSessionViewTest, IsDraggedOutOfTheWayAndComesBackFromNearby) {
+    test.open_toolbar();
+    const QPoint home = controls().pos();
+    const auto drag = [&](QPoint way) {
+        QWidget* const title = test.find("toolbar-title");
+        const QPoint start(5, 5);
+        QTest::mousePress(title, Qt::LeftButton, {}, start);
+        QTest::mouseMove(title, start + way / 2);
+        QTest::mouseMove(title, title->mapFromGlobal(title->mapToGlobal(start) + way - way / 2));
+        QTest::mouseRelease(title, Qt::LeftButton, {}, start);
+        test.settle();
+    };
+    drag({0, 43});
+    EXPECT_EQ(controls().pos(), home);
+    drag({0, 44});
+    EXPECT_EQ(controls().pos(), home + QPoint(0, 44));
+    drag({9000, 9000});
+    EXPECT_TRUE(test.find("session-view-1")->rect().intersects(controls().geometry()));
+}
+
+TEST_F(RemoteSessionViewTest, WhoPressesAButtonGoesOnTypingIntoThePicture) {
+    test.open_toolbar();
+    test.click("toolbar-diagnostics");
+    EXPECT_EQ(QApplication::focusWidget()->objectName(), "remote-video");
+}
+
+TEST_F(RemoteSessionViewTest, AMuteThatFailsIsNotShownAsOne) {
+    test.open_toolbar();
+    const auto label = [&] { return test.find<QAbstractButton>("toolbar-sound")->text(); };
+    test.library.answer<call::session_set_audio_muted>({.error = {{}}});
+    test.click("toolbar-sound");
+    EXPECT_EQ(label(), "Sound");
+    test.library.answer<call::session_set_audio_muted>({});
+    test.click("toolbar-sound");
+    EXPECT_EQ(label(), "Muted");
+
+    // The next session of the library hasn't heard of it
+    test.library.answer<call::session_set_audio_muted>({});
+    test.app.sessions.renew_session(1, 5);
+    EXPECT_EQ(test.library.asked<call::session_set_audio_muted>().back(), std::tuple(5, true));
+    EXPECT_EQ(label(), "Muted");
+}
+
+TEST_F(RemoteSessionViewTest, TheRemoteDisplayIsSwitchedToAnotherMode) {
+    test.tell(1, {.supported_resolutions = bridge::SupportedResolutions{
+                      .modes = {{.width = 1920, .height = 1080}, {.width = 2560, .height = 1440}},
+                      .original_width = 2560,
+                      .original_height = 1440,
+                      .current_width = 1920,
+                      .current_height = 1080,
+                      .current_hidpi = false}});
+    test.open_toolbar();
+    test.click("toolbar-quality");
+    test.click("stream-quality-3");
+    test.click("resolution-picker");
+    test.save_pictures("session-resolution");
+    test.click("resolution-choice-0:2560x1440:oneToOne");
+    EXPECT_EQ(test.find<QAbstractButton>("resolution-picker")->text(), "Switching…");
+    EXPECT_FALSE(test.find("resolution-picker")->isEnabled());
+}
+
+TEST_F(RemoteSessionViewTest, FiguresLieOverThePictureAndLeaveItThePointer) {
+    test.open_toolbar();
+    test.click("toolbar-diagnostics");
+    EXPECT_FALSE(test.shows("diagnostics-overlay")) << "there are none yet";
+    bridge::VideoReceiveStats stats;
+    stats.fps = 60;
+    stats.codec = "vp9";
+    stats.width = 1600;
+    stats.height = 900;
+    stats.rx_kbps = 8340;
+    stats.latency_us = 14000;
+    stats.timing_available = true;
+    stats.decoder_issues = 1;
+    stats.decoder_issue = "a picture without its key frame";
+    stats.audio.state = "playing";
+    stats.audio.device_name = "Built-in speakers";
+    stats.audio.sample_rate = 48000;
+    stats.audio.channels = 2;
+    test.library.answer_always<call::session_stats>(stats);
+    EXPECT_TRUE(wait_until([&] { return test.shows("diagnostics-overlay"); }));
+    test.save_pictures("session-diagnostics");
+    const QWidget* const overlay = test.find("diagnostics-overlay");
+    EXPECT_EQ(test.window.childAt(overlay->mapTo(&test.window, QPoint(20, 20))), test.find("remote-video"));
+}
+
+TEST_F(RemoteSessionViewTest, AReportIsWrittenIntoTheFolderThatThePersonChooses) {
+    const quillomar::testing::TemporaryFolder folder;
+    Browser files;
+    std::filesystem::create_directories(log_directory());
+    test.open_toolbar();
+    test.click("toolbar-report");
+    auto* const dialog = test.find<QFileDialog>("folder-dialog");
+    dialog->setDirectory(QString::fromStdString(folder.path().string()));
+    static_cast<QDialog*>(dialog)->accept();
+    EXPECT_TRUE(wait_until([&] { return !files.opened().empty(); }));
+    EXPECT_EQ(files.opened().front(), "file://" + folder.path().string());
+    const auto written = std::filesystem::directory_iterator(folder.path());
+    ASSERT_NE(written, std::filesystem::directory_iterator()) << "nothing is there";
+    EXPECT_TRUE(written->path().filename().string().starts_with("quillomar-screen-"));
+}
+
+TEST_F(RemoteSessionViewTest, DisconnectLeavesFullScreenAndCanBePressedOnce) {
+    test.open_toolbar();
+    test.click("toolbar-fullscreen");
+    EXPECT_TRUE(test.window.isFullScreen());
+    test.open_toolbar();
+    test.click("toolbar-disconnect");
+    EXPECT_FALSE(test.window.isFullScreen());
+    EXPECT_EQ(test.find<QAbstractButton>("toolbar-disconnect")->text(), "Disconnecting…");
+    EXPECT_FALSE(test.find("toolbar-disconnect")->isEnabled());
+    test.library.answer<call::session_disconnect>({});
+    test.settle();
+    EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Start});
+}
+
+TEST_F(RemoteSessionViewTest, WithLittleRoomTheRestIsInAMenu) {
+    test.window.resize(599, 700);
+    test.open_toolbar();
+    EXPECT_FALSE(test.shows("toolbar-fullscreen"));
+    test.click("toolbar-more");
+    test.save_pictures("session-phone");
+    test.click("more-toolbar-fullscreen");
+    EXPECT_TRUE(test.app.remote_sessions.full_view());
+
+    test.app.remote_sessions.set_full_view(false);
+    test.window.resize(600, 700);
+    test.settle();
+    EXPECT_TRUE(test.shows("toolbar-fullscreen"));
+    EXPECT_FALSE(test.shows("toolbar-more"));
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing

@@ -1,0 +1,128 @@
+#include "app/ui/session/session_status_bar.h"
+
+#include <QPainter>
+#include <cmath>
+
+#include "app/ui/controls/label.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/pressable.h"
+#include "app/ui/controls/sideways.h"
+#include "app/ui/controls/status.h"
+#include "app/ui/look/drawing.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kReady{u"Ready", u"就绪", u"就緒"};
+constexpr Text kProbing{u"Probing…", u"正在探测…", u"正在探測…"};
+constexpr Text kRetry{u"Retry", u"重试", u"重試"};
+constexpr Text kLatency{u"Entry POP latency %1ms", u"接入点延迟 %1ms", u"接入點延遲 %1ms"};
+constexpr Text kNoLatency{u"Entry POP latency not measured", u"接入点延迟未测量", u"接入點延遲尚未測量"};
+constexpr Text kDirect{u"Direct", u"直连", u"直接連線"};
+constexpr Text kRelay{u"Relay", u"中继", u"中繼"};
+constexpr Text kPathProbing{u"Path probing", u"正在探测路径", u"正在探測路徑"};
+constexpr Text kEncryption{u"Encryption %1", u"加密 %1", u"加密 %1"};
+constexpr Text kEncryptionLater{u"Encryption activates in session", u"加密将在会话中启用",
+                                u"加密將於工作階段中啟用"};
+constexpr Text kLater{u"Activates after session", u"会话建立后生效", u"工作階段建立後生效"};
+
+constexpr int kHeight = 28, kAround = 8;
+
+class InlineTextButton : public Pressable {
+ public:
+    InlineTextButton(const char* name, Words words) : Pressable(name, std::move(words), kInnerRadius, 1) {}
+    QSize sizeHint() const override {
+        return {static_cast<int>(std::ceil(2 * kAround + text_width(text(), kType))), 22};
+    }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        draw_box(painter, rect(), kInnerRadius, faded(app_palette().accent, 0.14 * hover()));
+        draw_text(painter, rect(), text(), kType, app_palette().accent, Qt::AlignHCenter);
+    }
+
+ private:
+    static constexpr Type kType{10, kSemibold};
+};
+
+Label* text(const char* name) {
+    auto* const label = new Label(name, {}, kCaption, &AppPalette::label_secondary);
+    label->set_lines(1);
+    label->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
+    return label;
+}
+
+/// A text with the dot before it, which goes with it.
+QWidget* further(Label* label) {
+    auto* const dot = new Label(Words(u"·"_qs), kCaption, &AppPalette::label_tertiary);
+    QWidget* const both = box(row({kAround, dot, kAround, label}));
+    both->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
+    return both;
+}
+
+Words path_text(const std::optional<QString>& path) {
+    if (path == "direct" || path == "manual_direct") return kDirect;
+    if (path == "relay" || path == "relay_tcp") return kRelay;
+    return kPathProbing;
+}
+
+}  // namespace
+
+SessionStatusBar::SessionStatusBar(App& app)
+    : app_(app),
+      status_(app.library, app.sessions, app.remote_sessions),
+      dot_(new StatusDot("status-dot", MacStatusKind::Pending, 6)),
+      state_(text("status-state")),
+      pop_(text("status-pop")),
+      retry_(new InlineTextButton("status-retry", kRetry)),
+      latency_(text("status-latency")),
+      path_(text("status-path")),
+      encryption_(text("status-encryption")),
+      later_(text("status-later")) {
+    setObjectName("session-status-bar");
+    setFixedHeight(kHeight);
+    auto* const version = text("status-version");
+    version->say(Words("v" + app.start.app_version()));
+    later_->say(kLater);
+    auto* const line = box(row({dot_, 6, state_, further(pop_), 6, retry_, further(latency_), further(path_),
+                                further(encryption_), further(later_), further(version)}));
+    constexpr int kEdge = 12 - Sideways::kRoom;
+    setLayout(row({stretched(new Sideways(line))}, {kEdge, 0, kEdge, 0}));
+    connect(static_cast<InlineTextButton*>(retry_), &InlineTextButton::clicked, &app.account,
+            &AccountSessionManager::probe_active_pop);
+    connect(&status_, &SessionStatus::changed, this, &SessionStatusBar::refresh);
+    refresh();
+}
+
+void SessionStatusBar::refresh() {
+    const SessionStatusState& now = status_.state();
+    const bool failed = now.probe_status && now.probe_status->failed;
+    const bool pending = !now.active_pop && !now.probe_status;
+    const MacStatusKind kind = failed    ? MacStatusKind::Warn
+                               : pending ? MacStatusKind::Pending
+                                         : MacStatusKind::Ok;
+    dot_->set_kind(kind);
+    state_->say(kind == MacStatusKind::Ok ? kReady : kProbing);
+    pop_->say(now.active_pop     ? Words(QString::fromStdString(*now.active_pop))
+              : now.probe_status ? Words(QString::fromStdString(now.probe_status->display_text))
+                                 : Words(kProbing));
+    retry_->setVisible(failed);
+    latency_->say(now.pop_rtt_ms ? Words(kLatency, {QString::number(*now.pop_rtt_ms)}) : Words(kNoLatency));
+    path_->say(path_text(now.connection_path));
+    const auto& suite = now.crypto_suite;
+    encryption_->say(suite ? Words(kEncryption, {QString::fromStdString(*suite)}) : Words(kEncryptionLater));
+    later_->parentWidget()->setVisible(!suite);
+}
+
+void SessionStatusBar::showEvent(QShowEvent*) { status_.start_session_status_polling(); }
+
+void SessionStatusBar::hideEvent(QHideEvent*) { status_.stop_session_status_polling(); }
+
+void SessionStatusBar::paintEvent(QPaintEvent*) {
+    QPainter painter(this);
+    painter.fillRect(rect(), is_dark() ? QColor(0x1B, 0x1B, 0x1D) : QColor(0xE3, 0xE3, 0xE5));
+    painter.fillRect(QRectF(0, 0, width(), hairline(painter)), app_palette().separator);
+}
+
+}  // namespace quillomar::app

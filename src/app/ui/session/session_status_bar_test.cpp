@@ -1,0 +1,53 @@
+#include "app/ui/session/session_status_bar.h"
+
+#include <gtest/gtest.h>
+
+#include <QAbstractButton>
+
+#include "app/ui/controls/label.h"
+#include "app/ui/session/testing/session_window.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+bridge::PopProbeStatus probe(const char* text, bool failed) {
+    bridge::PopProbeStatus status;
+    status.display_text = text;
+    status.failed = failed;
+    return status;
+}
+
+TEST(SessionStatusBarTest, TellsOfTheAppAndThenOfTheSession) {
+    SessionWindow test;
+    test.library.answer_always<call::quillomar_get_pop_probe_status>(probe("No entry POP answers", true));
+    test.library.answer_always<call::quillomar_get_active_pop>({});
+    test.library.answer_always<call::quillomar_get_pop_rtt_ms>({});
+    test.library.answer_always<call::quillomar_get_session_crypto>({});
+    test.app.stage.show(Page::Connect);
+    const auto text = [&](const char* name) { return test.find<Label>(name)->text(); };
+    EXPECT_TRUE(wait_until([&] { return text("status-pop") == "No entry POP answers"; }));
+    EXPECT_EQ(text("status-state"), "Probing…");
+    EXPECT_EQ(text("status-latency"), "Entry POP latency not measured");
+    EXPECT_EQ(text("status-later"), "Activates after session");
+    EXPECT_TRUE(test.shows("status-retry"));
+    test.save_pictures("status-bar");
+
+    test.library.answer_always<call::connection_diagnostics_snapshot_json>(
+        R"([{"event":"connect_success","fields":[{"name":"connection_path","value":"relay_tcp"}]}])");
+    test.library.answer_always<call::quillomar_get_pop_probe_status>(probe("Frankfurt", false));
+    test.library.answer_always<call::session_pop_info>("fra1");
+    test.library.answer_always<call::session_pop_rtt_ms>(0);
+    test.library.answer_always<call::session_crypto>("AES-256-GCM");
+    test.open(4, "Studio");
+    test.app.stage.leave(Page::Sessions);
+    EXPECT_TRUE(wait_until([&] { return text("status-pop") == "fra1"; }));
+    EXPECT_EQ(text("status-state"), "Ready");
+    EXPECT_EQ(text("status-latency"), "Entry POP latency 0ms");
+    EXPECT_EQ(text("status-path"), "Relay");
+    EXPECT_EQ(text("status-encryption"), "Encryption AES-256-GCM");
+    EXPECT_FALSE(test.shows("status-later"));
+    EXPECT_FALSE(test.shows("status-retry"));
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing
