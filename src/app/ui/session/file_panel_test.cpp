@@ -7,7 +7,7 @@
 #include "app/core/session/testing/shared_folder.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/testing/test_window.h"
+#include "app/ui/session/testing/session_window.h"
 #include "base/testing/environment.h"
 #include "base/testing/temporary_folder.h"
 
@@ -132,6 +132,27 @@ TEST_F(FilePanelTest, WhatIsNotAllowedIsSaid) {
     EXPECT_EQ(text("files-closed"), u"远端未授权文件浏览"_qs);
     EXPECT_FALSE(test.shows("files-pull"));
     test.save_pictures("files-refused");
+}
+
+TEST(FilePanelOfASessionTest, LiesAboveThePictureAndBeginsAnewEachTime) {
+    SessionWindow test;
+    test.open(7, "Studio Mac", "macOS");
+    test.receive(7);
+    test.hover("toolbar-show");
+    test.click("toolbar-files");
+    test.library.answer<call::session_file_open>(opened());
+    test.library.answer<List>(page({entry("docs", Kind::Directory), entry("plan.txt", Kind::File, 2048)}));
+    test.settle();
+    test.click("remote-file-plan.txt");
+    test.save_pictures("files-session");
+    const QWidget* const panel = test.find("file-panel");
+    EXPECT_LE(panel->geometry().bottom(), test.find("remote-video")->y());
+
+    test.click("toolbar-files");
+    EXPECT_FALSE(test.shows("file-panel"));
+    test.click("toolbar-files");
+    EXPECT_EQ(test.find<Label>("files-status")->text(), u"连接中"_qs);
+    EXPECT_FALSE(test.shows("remote-file-plan.txt"));
 }
 
 }  // namespace

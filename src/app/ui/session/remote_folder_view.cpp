@@ -20,7 +20,7 @@ constexpr Text kHidden{u"隐藏项"};
 constexpr Text kNothing{u"没有可显示的文件"};
 constexpr Text kMore{u"加载更多"};
 constexpr Text kLoading{u"加载中..."};
-constexpr int kListHeight = 240;
+constexpr int kListHeight = 190;
 
 std::string folder_above(const std::string& path) {
     const std::size_t slash = path.rfind('/');
