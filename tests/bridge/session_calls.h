@@ -1,0 +1,45 @@
+#pragma once
+
+#include "client_library.h"
+#include "fixture.h"
+
+namespace quillomar::e2e {
+
+namespace bridge = client::bridge;
+namespace call = bridge::call;
+using testing::ClientLibrary;
+
+/// Sessions with a host that shares its desktop, all of it through the client library's calls.
+class SessionCalls : public HostTest {
+ protected:
+    template <typename Call, typename... Arguments>
+    static auto ask(Arguments&&... arguments) {
+        return ClientLibrary::loaded().ask<Call>(std::forward<Arguments>(arguments)...).value();
+    }
+
+    /// A connection with the key of this number; the host trusts 1 and 2.
+    bridge::ConnectResult connect(std::uint8_t number,
+                                  const std::optional<std::string>& password = {}) const {
+        const crypto::Secret32 secret(std::span<const std::uint8_t, 32>(Bytes(32, number)));
+        bridge::ConnectParams params;
+        params.host_id = host_id;
+        params.identity = {.secret_key = crypto::SecretBuffer(32, number),
+                           .public_key = to_bytes(crypto::default_suite().ed25519_public_from_secret(secret)),
+                           .device_id = "",
+                           .key_path = ""};
+        params.direct_addr = address;
+        params.password = password;
+        return ask<call::connect_v2>(params, ask<call::trust_controller_key_session>());
+    }
+
+    /// Polls like the app's window until this is told; false when that takes too long.
+    template <typename Told>
+    static bool poll_until(std::int64_t session, Told&& told) {
+        for (const Instant end = base::monotonic_now() + 10s; base::monotonic_now() < end;) {
+            if (told(ask<call::session_receive_video_frame>(session))) return true;
+        }
+        return false;
+    }
+};
+
+}  // namespace quillomar::e2e
