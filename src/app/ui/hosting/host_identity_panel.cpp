@@ -83,6 +83,7 @@ void HostIdentityPanel::show_access_id() {
     copy_access_id_->setVisible(!id.isEmpty());
     access_state_->setVisible(id.isEmpty());
     const bool unregistered = !computer.hosts_loading() && computer.hosts_error().empty();
+    access_state_->setObjectName(unregistered ? "identity-unregistered" : "identity-access-state");
     access_state_->set_ink(unregistered ? &AppPalette::danger : &AppPalette::label_secondary);
     access_state_->say(unregistered ? kNoAlias : computer.hosts_loading() ? kLoading : kAliasFailed);
 }

@@ -250,7 +250,7 @@ TEST_F(HostingPagesTest, TellsOnTheHomePageHowOthersConnect) {
 
 TEST_F(HostingPagesTest, ShowsThisComputersNamesToWhoeverIsntSignedIn) {
     test.app.stage.show(Page::Connect);
-    EXPECT_EQ(text("identity-access-state"), "Alias not assigned · re-register this device");
+    EXPECT_EQ(text("identity-unregistered"), "Alias not assigned · re-register this device");
     test.click("identity-advanced-toggle");
     EXPECT_EQ(text("identity-technical-state"), "Unavailable · no such file");
     test.library.answer_always<call::client_identity_load>(identity());
