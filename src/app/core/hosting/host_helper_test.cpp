@@ -23,6 +23,7 @@ const std::string kKey(64, 'a');
 class HostHelperTest : public ::testing::Test {
  protected:
     HostHelperTest() {
+        set_language(Language::English);
         base::set_data_home(home.path());
         environment.set("QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX", kKey);
         library.answer_always<call::account_save_session>({});
@@ -130,7 +131,8 @@ TEST_F(HostHelperTest, ReadsHowControllersAreLetIn) {
               (HostAuthStatus{.mode = Mode::AccountTrust, .source = "unknown"}));
     EXPECT_EQ(message(auth_from(R"({"mode":"owner"})")), "守护返回未知授权模式: owner");
     EXPECT_EQ(message(auth_from("[1]\nmore")), "守护输出无法解析: [1]");
-    EXPECT_EQ(message(auth_from(R"({"mode":"one_time","one_time_active":"two"})")), "操作失败，请重试。");
+    EXPECT_EQ(message(auth_from(R"({"mode":"one_time","one_time_active":"two"})")),
+              "Action failed. Please try again.");
 }
 
 TEST_F(HostHelperTest, SetsHowControllersAreLetIn) {
