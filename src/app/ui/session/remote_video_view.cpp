@@ -101,8 +101,8 @@ void RemoteVideoView::paint_picture(QPainter& painter) {
 
 QImage RemoteVideoView::picture_at(QSize size) {
     const QSize whole = size_of(shown_);
-    const QImage picture(shown_.bgra->data(), whole.width(), whole.height(), 4 * whole.width(),
-                         QImage::Format_RGB32);
+    QImage picture(shown_.bgra->data(), whole.width(), whole.height(), 4 * whole.width(),
+                   QImage::Format_RGB32);
     if (size == whole) return picture;
     if (scaled_.size() != size) {
         scaled_ = QImage(size, QImage::Format_RGB32);

@@ -1,0 +1,112 @@
+#include "app/ui/session/remote_video_view.h"
+
+#include <gtest/gtest.h>
+
+#include "app/core/testing/fake_library.h"
+#include "app/shell/video_textures.h"
+#include "app/ui/testing/test_controls.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+constexpr int kWidth = 320, kHeight = 180;
+
+/// Red at the left, blue at the right.
+platform::PixelBuffer two_colours(int width = kWidth) {
+    Bytes bgra;
+    for (int i = 0; i < width * kHeight; ++i) {
+        const bool red = i % width < width / 2;
+        bgra.insert(bgra.end(), {std::uint8_t(red ? 0 : 255), 0, std::uint8_t(red ? 255 : 0), 255});
+    }
+    return {std::make_shared<const Bytes>(std::move(bgra)), std::uint32_t(width), kHeight};
+}
+
+class RemoteVideoViewTest : public ::testing::Test {
+ protected:
+    /// As the library does it: first the picture, then what there is to know about it.
+    void receive(const platform::PixelBuffer& picture) {
+        zq_vtex_present(session.texture(), &picture);
+        tell({.frame = bridge::VideoFrame{.width = static_cast<int>(picture.width),
+                                          .height = static_cast<int>(picture.height),
+                                          .display_path = bridge::DisplayPathDto::Texture}});
+    }
+    void tell(const bridge::VideoFrameResult& news) {
+        const auto polls = library.asked<call::session_receive_video_frame>().size();
+        library.answer<call::session_receive_video_frame>(news);
+        wait_until([&] {
+            return library.asked<call::session_receive_video_frame>().size() > polls || news.link_lost;
+        });
+        page.settle();
+    }
+    QColor colour(int x, int y) { return view->grab().toImage().pixelColor(x, y); }
+    void save_picture(const char* name) {
+        if (const QString folder = qEnvironmentVariable("QUILLOMAR_PICTURES"); !folder.isEmpty())
+            view->grab().save(QString("%1/session-%2.png").arg(folder, name));
+    }
+
+    FakeLibrary library;
+    Stage stage;
+    TransmitResolutionStore transmit_resolution;
+    RemoteSession session{
+        library, stage, transmit_resolution, {.session = 7, .label = "Studio", .target = ""}, [] {
+            return QPromise<bool>().future();
+        }};
+    RemoteVideoView* const view = new RemoteVideoView(session);
+    TestControls page{{(view->setFixedSize(kWidth, kHeight + 60), view)}};
+};
+
+TEST_F(RemoteVideoViewTest, ShowsTheNewestPictureInItsPlace) {
+    EXPECT_TRUE(session.is_shown());
+    EXPECT_TRUE(view->hasFocus()) << "keys belong to the remote computer at once";
+    const int width = view->width(), height = view->height();
+    save_picture("waiting");
+    const QColor ground = colour(1, 1);
+
+    receive(two_colours());
+    EXPECT_EQ(colour(width / 2 - 2, height / 2), Qt::red);
+    EXPECT_EQ(colour(width / 2 + 2, height / 2), Qt::blue);
+    EXPECT_EQ(colour(width / 2, 1), ground);
+    EXPECT_EQ(view->placed_frame().size().toSize(), QSize(kWidth, kHeight));
+
+    session.set_view_mode(RemoteViewMode::Stretch);
+    page.settle();
+    EXPECT_EQ(colour(1, 1), Qt::red);
+    EXPECT_EQ(colour(width - 2, height - 2), Qt::blue);
+
+    // One of another size comes before the session knows of it, and may be refused.
+    const auto wider = two_colours(2 * kWidth);
+    zq_vtex_present(session.texture(), &wider);
+    page.settle();
+    EXPECT_EQ(colour(1, 1), Qt::red);
+    EXPECT_EQ(view->placed_frame().size().toSize(), view->size());
+    session.set_view_mode(RemoteViewMode::Original);
+    receive(wider);
+    EXPECT_EQ(view->placed_frame().size().toSize(), QSize(2 * kWidth, kHeight));
+    EXPECT_EQ(colour(1, height / 2), Qt::red);
+}
+
+TEST_F(RemoteVideoViewTest, KeepsTheLastPictureAndSaysWhyItStandsStill) {
+    receive(two_colours());
+    const QColor before = colour(2, view->height() / 2);
+    tell({.link_lost = bridge::SessionLinkLost{.code = "downlink_silent", .message = ""}});
+    EXPECT_TRUE(wait_until([&] { return session.link_state() == SessionLinkState::Reconnecting; }));
+    page.settle();
+    save_picture("reconnecting");
+    const QColor after = colour(2, view->height() / 2);
+    EXPECT_LT(after.red(), before.red());
+    EXPECT_GT(after.red(), 2 * after.blue() + 50) << "it can still be seen";
+
+    session.set_session(8);
+    receive(two_colours());
+    EXPECT_EQ(colour(2, view->height() / 2), before);
+}
+
+TEST_F(RemoteVideoViewTest, ATabThatIsHiddenIsAskedLess) {
+    view->hide();
+    EXPECT_FALSE(session.is_shown());
+    view->show();
+    EXPECT_TRUE(session.is_shown());
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing
