@@ -142,6 +142,22 @@ class DayTest : public ::testing::Test {
         EXPECT_TRUE(relay_->line_with("NAT probe listening"));
     }
 
+    void sign_in() {
+        Person& ada = *person_;
+        ASSERT_TRUE(ada.see("account-pill")) << ada.everything();
+        ada.take_picture("00-connect");
+        ASSERT_TRUE(ada.click("account-pill"));
+        ASSERT_TRUE(ada.fill("email-field", kAda));
+        ASSERT_TRUE(ada.fill("password-field", kPassword));
+        ada.take_picture("01-password");
+        ada.press("Return");
+        ASSERT_TRUE(ada.see("mfa-code-field"));
+        ada.type(account_->code(kAda));
+        ada.press("Return");
+        ASSERT_TRUE(ada.see("device-card-*")) << ada.everything();
+        ada.take_picture("02-home");
+    }
+
     std::optional<OwnNetwork> network_;
     testing::ScopedEnvironment environment_;
     const testing::TemporaryFolder home_;
@@ -154,19 +170,8 @@ class DayTest : public ::testing::Test {
 };
 
 TEST_F(DayTest, APersonControlsAnotherComputer) {
+    ASSERT_NO_FATAL_FAILURE(sign_in());
     Person& ada = *person_;
-    ASSERT_TRUE(ada.see("account-pill")) << ada.everything();
-    ada.take_picture("00-connect");
-    ASSERT_TRUE(ada.click("account-pill"));
-    ASSERT_TRUE(ada.fill("email-field", kAda));
-    ASSERT_TRUE(ada.fill("password-field", kPassword));
-    ada.take_picture("01-password");
-    ada.press("Return");
-    ASSERT_TRUE(ada.see("mfa-code-field"));
-    ada.type(account_->code(kAda));
-    ada.press("Return");
-    ASSERT_TRUE(ada.see("device-card-*")) << ada.everything();
-    ada.take_picture("02-home");
 
     // This device isn't authorised yet: it asks for it, and its owner approves with a code.
     ASSERT_TRUE(ada.click("rail-trust-center"));
@@ -235,6 +240,34 @@ TEST_F(DayTest, APersonControlsAnotherComputer) {
     ASSERT_TRUE(ada.click("dialog-primary")) << ada.everything();
     EXPECT_TRUE(ada.see("email-field")) << ada.everything();
     ada.take_picture("12-signed-out");
+}
+
+TEST_F(DayTest, APersonLetsTheirOwnComputerBeControlled) {
+    ASSERT_NO_FATAL_FAILURE(sign_in());
+    Person& ada = *person_;
+    relay_.reset();  // on one computer it has the host's port
+    ASSERT_TRUE(ada.click("home-allow-remote-control")) << ada.everything();
+    ASSERT_TRUE(ada.click("home-host-set-up")) << ada.everything();
+    EXPECT_TRUE(ada.reads("host-service-state", "Helper service running")) << ada.everything();
+    ASSERT_TRUE(ada.see("host-uptime") && ada.see("host-id")) << ada.everything();  // they move what is below
+    ada.take_picture("20-hosting");
+
+    // The account takes a new host only with a code.
+    const auto top = ada.see("host-chips");
+    ASSERT_TRUE(top);
+    ada.turn_wheel(top->x, top->y, 20);
+    ASSERT_TRUE(ada.click("host-register")) << ada.everything();
+    ASSERT_TRUE(ada.reads("host-register", "Enter code")) << ada.everything();
+    ASSERT_TRUE(ada.click("host-register"));
+    ASSERT_TRUE(ada.see("host-registration-totp")) << ada.everything();
+    ada.type(account_->code(kAda));
+    ada.take_picture("21-code");
+    ada.press("Return");
+    EXPECT_TRUE(ada.reads("host-registration-state", "Registered")) << ada.everything();
+    ada.take_picture("22-registered");
+    ASSERT_TRUE(ada.click("host-settings-back"));
+    EXPECT_TRUE(ada.see("home-access-id")) << ada.everything();
+    ada.take_picture("23-access-id");
 }
 
 }  // namespace
