@@ -12,9 +12,6 @@
 namespace quillomar::app {
 namespace {
 
-constexpr Text kSigningOut{u"Signing out… Waiting for the server to confirm before you can sign in again.",
-                           u"正在退出登录……需等待服务器确认后才能重新登录。",
-                           u"正在登出……需等待伺服器確認後才能重新登入。"};
 constexpr Text kLoginNotSaved{
     u"This login could not be saved on this device, so you would have to sign in again after a restart. "
     u"Details: %1",

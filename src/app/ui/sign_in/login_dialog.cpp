@@ -54,9 +54,6 @@ constexpr Text kEnrolOnPortal{
     u"請在 Quillomar 門戶註冊：點選下方按鈕在瀏覽器中開啟門戶，用密碼和動態驗證碼登入並建立通行密鑰，"
     u"然後回到這裡用它登入。"};
 constexpr Text kOpenPortal{u"Open the portal to enrol", u"打开门户完成注册", u"開啟門戶完成註冊"};
-constexpr Text kSigningOut{u"Signing out… Waiting for the server to confirm before you can sign in again.",
-                           u"正在退出登录… 需等待服务器确认后才能重新登录。",
-                           u"正在登出… 需等待伺服器確認後才能重新登入。"};
 constexpr Text kPasskeyInBrowser{u"Sign in with passkey (browser)", u"使用通行密钥登录（浏览器）",
                                  u"使用通行密鑰登入（瀏覽器）"};
 constexpr Text kPasskey{u"Sign in with passkey", u"使用通行密钥登录", u"使用通行密鑰登入"};
