@@ -103,12 +103,12 @@ std::vector<ResolutionOffer> build_resolution_offers(const bridge::SupportedReso
     const std::vector<Group> groups = groups_of(report.modes);
     std::vector<ResolutionOffer> offers;
     for (const Preset& preset : kPresets) {
-        const Group* best = nullptr;
-        for (const Group& group : groups) {
-            if (nearest_preset(group.height) != &preset) continue;
-            if (!best || group.distance(preset) < best->distance(preset)) best = &group;
+        auto best = groups.end();
+        for (auto group = groups.begin(); group != groups.end(); ++group) {
+            if (nearest_preset(group->height) != &preset) continue;
+            if (best == groups.end() || group->distance(preset) < best->distance(preset)) best = group;
         }
-        if (best) add_offers(*best, preset, report, offers);
+        if (best != groups.end()) add_offers(*best, preset, report, offers);
     }
     return offers;
 }

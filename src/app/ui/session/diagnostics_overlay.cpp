@@ -42,6 +42,7 @@ struct Tile {
 
 std::vector<Line> lines_of(const DiagnosticsReport& report) {
     std::vector<Line> lines;
+    lines.reserve(report.rows.size() + report.notices.size());
     for (const auto& row : report.rows) lines.push_back({row.label.now(), row.value, kMediaInk});
     for (const auto& notice : report.notices)
         lines.push_back({{}, notice.text, notice.is_warning ? kAmber : kMediaQuietInk});

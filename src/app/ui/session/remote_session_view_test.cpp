@@ -73,6 +73,33 @@ TEST_F(RemoteSessionViewTest, ThePointerBesideTheToolbarIsThePictures) {
     EXPECT_NE(view->childAt(hide->mapTo(view, QPoint(5, 5))), video);
 }
 
+/// Counts how often a widget is painted.
+class Paints : public QObject {
+ public:
+    explicit Paints(QWidget* widget) { widget->installEventFilter(this); }
+    int count = 0;
+
+ protected:
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::Paint) ++count;
+        return false;
+    }
+};
+
+TEST_F(RemoteSessionViewTest, TheToolbarIsNotPaintedWithEachPicture) {
+    test.open_toolbar();
+    test.click("toolbar-quality");
+    const Paints picture(test.find("remote-video")), button(test.find("toolbar-sound")),
+        setting(test.find("stream-view"));
+    for (int i = 0; i < 3; ++i) {
+        test.present(1, {1600, 900});
+        test.settle();
+    }
+    EXPECT_EQ(picture.count, 3);
+    EXPECT_EQ(button.count, 0);
+    EXPECT_EQ(setting.count, 0);
+}
+
 TEST_F(RemoteSessionViewTest, IsDraggedOutOfTheWayAndComesBackFromNearby) {
     test.open_toolbar();
     const QPoint home = controls().pos();

@@ -126,6 +126,7 @@ class SessionTabsBar::Chips : public QWidget {
         place();
     }
     void drop() {
+        if (!dragged_) return;  // it was closed meanwhile
         const auto from = std::ranges::find(chips_, dragged_) - chips_.begin();
         const int to = place_of_dragged();
         dragged_ = nullptr;

@@ -26,13 +26,16 @@ constexpr Text kMore{u"More", u"更多", u"更多"};
 
 class Separator : public QWidget {
  public:
-    Separator() { setFixedSize(13, 18); }
+    Separator() { setFixedSize(2 * kMiddle + 1, 18); }
 
  protected:
     void paintEvent(QPaintEvent*) override {
         QPainter painter(this);
-        painter.fillRect(QRectF(width() / 2, 0, hairline(painter), height()), kMediaEdge);
+        painter.fillRect(QRectF(kMiddle, 0, hairline(painter), height()), kMediaEdge);
     }
+
+ private:
+    static constexpr int kMiddle = 6;
 };
 
 class MenuItem : public Pressable {

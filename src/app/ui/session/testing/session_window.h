@@ -22,12 +22,14 @@ class SessionWindow : public TestWindow {
     }
     /// As the library does it: first the picture, then what there is to know about it.
     void receive(std::int64_t tab, QSize size = {1440, 900}) {
-        RemoteSession& session = app.remote_sessions.of(tab);
-        const platform::PixelBuffer picture = desktop(size);
-        zq_vtex_present(session.texture(), &picture);
+        present(tab, size);
         tell(tab, {.frame = bridge::VideoFrame{.width = size.width(),
                                                .height = size.height(),
                                                .display_path = bridge::DisplayPathDto::Texture}});
+    }
+    void present(std::int64_t tab, QSize size) {
+        const platform::PixelBuffer picture = desktop(size);
+        zq_vtex_present(app.remote_sessions.of(tab).texture(), &picture);
     }
     /// The answer of the next poll of this session.
     void tell(std::int64_t tab, const bridge::VideoFrameResult& news) {
