@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <limits>
 
 namespace quillomar::app {
 namespace {
@@ -101,14 +102,14 @@ void add_offers(const Group& group, const Preset& preset, const bridge::Supporte
 
 std::vector<ResolutionOffer> build_resolution_offers(const bridge::SupportedResolutions& report) {
     const std::vector<Group> groups = groups_of(report.modes);
+    constexpr int kTooFar = std::numeric_limits<int>::max();
     std::vector<ResolutionOffer> offers;
     for (const Preset& preset : kPresets) {
-        auto best = groups.end();
-        for (auto group = groups.begin(); group != groups.end(); ++group) {
-            if (nearest_preset(group->height) != &preset) continue;
-            if (best == groups.end() || group->distance(preset) < best->distance(preset)) best = group;
-        }
-        if (best != groups.end()) add_offers(*best, preset, report, offers);
+        const auto distance = [&](const Group& group) {
+            return nearest_preset(group.height) == &preset ? group.distance(preset) : kTooFar;
+        };
+        const auto best = std::ranges::min_element(groups, {}, distance);
+        if (best != groups.end() && distance(*best) != kTooFar) add_offers(*best, preset, report, offers);
     }
     return offers;
 }

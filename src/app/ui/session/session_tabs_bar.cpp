@@ -105,9 +105,9 @@ class SessionTabsBar::Chips : public QWidget {
         }
         for (Chip* const chip : chips_) {
             if (std::ranges::find(chips, chip) != chips.end()) continue;
-            if (chip == dragged_) dragged_ = nullptr;
             chip->hide();
             chip->deleteLater();
+            if (chip == dragged_) dragged_ = nullptr;
         }
         chips_ = std::move(chips);
         for (std::size_t i = 0; i < tabs.size(); ++i)
