@@ -50,7 +50,7 @@
 ///
 /// What works on the fields is a template, so that the compiler builds it only where it is used.
 #define JSON_RECORD(name, ...)                                               \
-    static constexpr std::string_view json_name = #name;                     \
+    [[maybe_unused]] static constexpr std::string_view json_name = #name;    \
     static constexpr std::string_view json_field_names = #__VA_ARGS__;       \
     template <typename Late = void>                                          \
     auto json_fields() {                                                     \
