@@ -218,10 +218,8 @@ TEST_P(EveryCodec, SurvivesWhatIsNoFrame) {
 
 TEST(H26x, TextThatAWheelScrollsComesWithEveryPicture) {
     for (const Codec codec : {Codec::H264, Codec::H265}) {
-        const EncoderConfig wanted{.width = 1280,
-                                   .height = 720,
-                                   .settings = encoder_settings_for(1280, 720, 2.0F),
-                                   .codec = codec};
+        const EncoderConfig wanted{
+            .width = 1280, .height = 720, .settings = encoder_settings_for(1280, 720, 2.0F), .codec = codec};
         auto encoder = create_encoder(wanted).value();
         DesktopScene scene(wanted.width, wanted.height, Activity::FastScrolling);
         int left_out = 0;

@@ -17,8 +17,8 @@
 #include "app/core/session/remote_input.h"
 #include "app/core/session/session_path.h"
 #include "app/core/session/session_registry.h"
-#include "app/core/session/session_video_options.h"
 #include "app/core/session/session_sound.h"
+#include "app/core/session/session_video_options.h"
 #include "client/bridge/session_records.h"
 
 namespace quillomar::app {

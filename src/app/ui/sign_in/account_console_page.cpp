@@ -121,8 +121,9 @@ AccountConsolePage::AccountConsolePage(App& app)
     auto* const panel = column({narrow_card_, 16, row({kStretch, stretched(login, 8), kStretch}), kStretch});
     auto* const version = new Label("account-version", Words("v" + app.start.app_version()),
                                     Type{10, 400, true}, &AppPalette::label_tertiary);
-    setLayout(column({header, stretched(row({16, wide_card_, stretched(new ScrollPage(panel))}, {0, 0, 0, 16})),
-                      new Divider, box(row({version, kStretch}, {12, 7, 12, 7}))}));
+    setLayout(
+        column({header, stretched(row({16, wide_card_, stretched(new ScrollPage(panel))}, {0, 0, 0, 16})),
+                new Divider, box(row({version, kStretch}, {12, 7, 12, 7}))}));
 }
 
 void AccountConsolePage::resizeEvent(QResizeEvent* event) {

@@ -55,7 +55,8 @@ std::vector<std::string> environment_of(const LaunchAgent& agent) {
         if (!name.starts_with("QUILLOMAR_") && !agent.environment.contains(name))
             variables.emplace_back(text);
     }
-    for (const auto& [name, value] : agent.environment) variables.push_back(fmt::format("{}={}", name, value));
+    for (const auto& [name, value] : agent.environment)
+        variables.push_back(fmt::format("{}={}", name, value));
     return variables;
 }
 
