@@ -135,6 +135,11 @@ std::string AccountService::code(const std::string& email) const {
     return totp_code(person.mfa_enabled ? person.totp_secret : person.totp_offer);
 }
 
+std::string AccountService::access_id(const std::string& host_id) const {
+    std::lock_guard lock(state_lock_);
+    return std::ranges::find(state_->hosts, host_id, &account::Host::host_id)->display_id;
+}
+
 void AccountService::require_passkey(const std::string& email) {
     std::lock_guard lock(state_lock_);
     somebody(*state_, email).needs_passkey = true;

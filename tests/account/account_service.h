@@ -41,6 +41,8 @@ class AccountService {
     /// environment of its host.
     std::map<std::string, std::string> add_host(const std::string& email, const crypto::Ed25519PublicKey& key,
                                                 const std::string& name = "office");
+    /// The eight digits by which people name this host.
+    std::string access_id(const std::string& host_id) const;
     /// Whom this person's hosts trust from now on, besides the devices that have a grant.
     void trust(const std::string& email, const std::vector<crypto::Ed25519PublicKey>& controllers);
     /// Whether approved grants come into force, or wait for being issued.

@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <iostream>
 #include <sstream>
@@ -16,6 +16,8 @@
 
 namespace quillomar::e2e {
 namespace {
+
+using ::testing::IsSupersetOf;
 
 constexpr const char* kAda = "ada@example.com";
 constexpr const char* kPassword = "correct horse";
@@ -37,6 +39,7 @@ class Computer {
         environment_["QUILLOMAR_TRUST_SYNC_INTERVAL_MS"] = "10000";
         const auto key = transport::DeviceIdentity::load_or_generate(home_ / ".quillomar/host.key").value();
         environment_.merge(account.add_host(kAda, key.public_key, name));
+        host_id = key.device_id;
         card = "device-card-*|" + name;
         start_host();
     }
@@ -51,6 +54,7 @@ class Computer {
     testing::TestWindow& window() { return window_; }
     const std::string& desktop() const { return desktop_; }
 
+    std::string host_id;
     std::string card;  ///< its name in the app's list
 
  private:
@@ -202,6 +206,27 @@ TEST_F(DayTest, APersonControlsAnotherComputer) {
     ada.type("Hello, studio!");
     EXPECT_EQ(studio_->window().typed(14), "Hello, studio!");
 
+    // Drawing a line, and turning the wheel
+    const int x = picture->x + picture->width / 2, y = picture->y + picture->height / 2;
+    ada.drag(x, y, x + 200, y + 100);
+    ada.turn_wheel(x, y, 1);
+    std::vector<std::string> happened;
+    for (int i = 0; i < 50 && std::ranges::count(happened, "-5") == 0; ++i) {
+        std::ranges::copy(studio_->window().events(1), std::back_inserter(happened));
+    }
+    EXPECT_THAT(happened, IsSupersetOf({"+1", "-1", "+5", "-5"}));
+
+    // Another codec and size: the picture goes on.
+    ASSERT_TRUE(ada.click("toolbar-show")) << ada.everything();
+    ASSERT_TRUE(ada.click("toolbar-quality")) << ada.everything();
+    ASSERT_TRUE(ada.click("stream-codec-*|VP8")) << ada.everything();
+    ASSERT_TRUE(ada.click("transmit-mode-1")) << ada.everything();
+    ada.wait(1s);
+    ada.take_picture("07-quality");
+    ASSERT_TRUE(ada.click("stream-hide")) << ada.everything();
+    EXPECT_TRUE(studio_->host().line_with("Vp8", 20s));
+    EXPECT_TRUE(ada.reads("session-link-strip", "Connected"));
+
     // Copying here and pasting there, and the other way round
     const auto here = clipboard_of(std::getenv("DISPLAY")), there = clipboard_of(studio_->desktop());
     here->set_text("from Ada's desk");
@@ -210,11 +235,13 @@ TEST_F(DayTest, APersonControlsAnotherComputer) {
     EXPECT_TRUE(comes_to_hold(*here, "from the studio"));
 
     // Out of full screen, and to another computer in a tab of its own
+    ASSERT_TRUE(ada.click("toolbar-hide", 0s) || ada.see("toolbar-show")) << ada.everything();
     ASSERT_TRUE(ada.click("toolbar-show")) << ada.everything();
     ada.take_picture("07-toolbar");
     ASSERT_TRUE(ada.click("toolbar-fullscreen")) << ada.everything();
     ASSERT_TRUE(ada.click("sessions-home")) << ada.everything();
-    ASSERT_TRUE(ada.click(office_->card)) << ada.everything();
+    ASSERT_TRUE(ada.fill("home-target", account_->access_id(office_->host_id))) << ada.everything();
+    ada.press("Return");
     ASSERT_TRUE(ada.reads("session-link-strip", "Office", 30s)) << ada.everything();
     ada.wait(1s);
     ada.take_picture("08-two-sessions");
