@@ -60,6 +60,7 @@ TEST_F(RemoteInputTest, WhatOneDoesHappensOnTheHost) {
     int count = 1;
     char name[] = "app";
     char* arguments[] = {name, nullptr};
+    qputenv("DBUS_SESSION_BUS_ADDRESS", "disabled:");  // libdbus leaks a little, which fails the test
     const QApplication application(count, arguments);
     shell::tell_how_keys_are_held();  // as the app does; so its key store is linked, too
 
