@@ -16,10 +16,10 @@ enum class PointerEvent {
     RightDragged,
 };
 
-/// The modifiers that a key event says are held.
+/// The modifiers that a key event says are held, and the locks that it says are on.
 struct KeyModifier {
     static constexpr std::uint8_t kShift = 1, kControl = 2, kOption = 4, kCommand = 8, kCapsLock = 16,
-                                  kKeypad = 32;
+                                  kNumLock = 32;
 };
 
 /// Posts events that programs take for those of the person's own keyboard and mouse. An operation answers

@@ -72,7 +72,7 @@ TEST_F(XInput, AKeyComesWithItsModifiers) {
     tap(kA, KeyModifier::kShift);
     tap(kA);  // the key that is held counts
     ASSERT_TRUE(input.key(kLeftShift, false, 0));
-    tap(kKeypadOne, KeyModifier::kKeypad);
+    tap(kKeypadOne, KeyModifier::kNumLock);
     tap(kQ);
     EXPECT_EQ(window.typed(8), "aAA1AA1q");
 }
@@ -92,6 +92,17 @@ TEST_F(XInput, HasTheKeysBesideTheLetters) {
         expected.insert(expected.end(), {"k+" + key, "k-" + key});
     }
     EXPECT_EQ(window.events(expected.size()), expected);
+}
+
+TEST_F(XInput, TheKeypadTypesDigitsOnlyWithTheControllersNumLock) {
+    constexpr std::uint16_t kNumLock = 71;
+    for (int i = 0; i < 2; ++i) {
+        tap(kKeypadOne, KeyModifier::kNumLock);
+        tap(kKeypadOne);  // End
+        tap(kQ);
+        tap(kNumLock);  // the host's own makes no difference
+    }
+    EXPECT_EQ(window.typed(4), "1q1q");
 }
 
 TEST_F(XInput, NumLockStaysOn) {

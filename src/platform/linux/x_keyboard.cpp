@@ -41,9 +41,9 @@ constexpr std::array<std::string_view, 127> kPlaces = [] {
     return places;
 }();
 
-constexpr std::uint16_t kNumLock = 71;
+constexpr std::uint16_t kNumLockKey = 71;
 bool is_modifier(std::uint16_t key_code) {
-    return (key_code >= 54 && key_code <= 62) || key_code == kNumLock;
+    return (key_code >= 54 && key_code <= 62) || key_code == kNumLockKey;
 }
 bool is_keypad_digit(std::uint16_t key_code) { return key_code == 65 || (key_code >= 82 && key_code <= 92); }
 
@@ -100,14 +100,17 @@ bool XKeyboard::key(std::uint16_t key_code, bool down, std::uint8_t modifiers) {
         press(*key, 0, 0);
     } else {
         const bool alt_graph = state().base_mods & Mod5Mask;  // an Option key that this layout uses otherwise
-        unsigned wanted = 0;
+        unsigned wanted = 0, affected = LockMask;
         if (modifiers & KeyModifier::kShift) wanted |= ShiftMask;
         if (modifiers & KeyModifier::kControl) wanted |= ControlMask;
         if (modifiers & KeyModifier::kOption && !alt_graph) wanted |= Mod1Mask;
         if (modifiers & KeyModifier::kCommand) wanted |= Mod4Mask;
         if (modifiers & KeyModifier::kCapsLock) wanted |= LockMask;
-        if (is_keypad_digit(key_code)) wanted |= number_lock_;
-        press(*key, wanted, wanted | LockMask);
+        if (is_keypad_digit(key_code)) {
+            affected |= number_lock_;
+            if (modifiers & KeyModifier::kNumLock) wanted |= number_lock_;
+        }
+        press(*key, wanted, wanted | affected);
     }
     return connection_.done();
 }
