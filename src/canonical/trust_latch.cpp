@@ -1,33 +1,28 @@
 #include "canonical/trust_latch.h"
 
+#include "base/record_fields.h"
+
 namespace quillomar::canonical {
 namespace {
 
-struct Counter {
-    std::string_view name;
-    std::uint64_t LocalTrustLatch::*value;
-};
+using Counters = std::vector<std::pair<std::string_view, std::uint64_t>>;
 
-constexpr Counter kCounters[] = {
-    {"owner_generation", &LocalTrustLatch::owner_generation},
-    {"account_key_generation", &LocalTrustLatch::account_key_generation},
-    {"controller_state_epoch", &LocalTrustLatch::controller_state_epoch},
-    {"snapshot_epoch", &LocalTrustLatch::snapshot_epoch},
-    {"acl_version", &LocalTrustLatch::acl_version},
-    {"freshness_crl_seq", &LocalTrustLatch::freshness_crl_seq},
-    {"decision_highwater_seq", &LocalTrustLatch::decision_highwater_seq},
-    {"revoke_list_generation", &LocalTrustLatch::revoke_list_generation},
-    {"updated_at_ms", &LocalTrustLatch::updated_at_ms},
-};
+Counters counters_of(const LocalTrustLatch& latch) {
+    Counters counters;
+    base::each_field(latch, [&](std::string_view name, const auto& value) {
+        if constexpr (std::is_integral_v<std::decay_t<decltype(value)>>) counters.emplace_back(name, value);
+    });
+    return counters;
+}
 
 }  // namespace
 
 Outcome<TrustLatchError> LocalTrustLatch::try_raise(LocalTrustLatch candidate) {
     if (candidate.account_id != account_id) return fail(trust_latch_error::AccountMismatch{});
-    for (const Counter& counter : kCounters) {
-        if (candidate.*counter.value < this->*counter.value) {
-            return fail(trust_latch_error::Rollback{counter.name});
-        }
+    const Counters present = counters_of(*this);
+    const Counters wanted = counters_of(candidate);
+    for (std::size_t i = 0; i < present.size(); ++i) {
+        if (wanted[i].second < present[i].second) return fail(trust_latch_error::Rollback{present[i].first});
     }
     *this = std::move(candidate);
     return {};

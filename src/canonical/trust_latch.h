@@ -1,10 +1,6 @@
 #pragma once
 
-#include <optional>
-#include <string>
-
-#include "base/result.h"
-#include "crypto/suite.h"
+#include "base/json_record.h"
 
 namespace quillomar::canonical {
 
@@ -22,7 +18,7 @@ struct Rollback {
 using TrustLatchError = std::variant<trust_latch_error::AccountMismatch, trust_latch_error::Rollback>;
 
 /// The highest trust state that this client has accepted for an account. Its counters only rise, so nobody
-/// can feed it older material than it has seen.
+/// can feed it older material than it has seen. It is stored and told like this, too.
 struct LocalTrustLatch {
     std::string account_id;
     std::uint64_t owner_generation = 0;
@@ -33,15 +29,15 @@ struct LocalTrustLatch {
     std::uint64_t freshness_crl_seq = 0;
     std::uint64_t decision_highwater_seq = 0;
     std::uint64_t revoke_list_generation = 0;
-    crypto::Hash last_trust_snapshot_sha256{};
+    std::string last_trust_snapshot_sha256 = {};  ///< in hexadecimal
     std::uint64_t updated_at_ms = 0;
 
     /// Takes the candidate over as a whole, unless it is for another account or would lower a counter.
     Outcome<TrustLatchError> try_raise(LocalTrustLatch candidate);
 
-    DEBUG_FIELDS(LocalTrustLatch, account_id, owner_generation, account_key_generation,
-                 controller_state_epoch, snapshot_epoch, acl_version, freshness_crl_seq,
-                 decision_highwater_seq, revoke_list_generation, last_trust_snapshot_sha256, updated_at_ms)
+    JSON_RECORD(LocalTrustLatch, account_id, owner_generation, account_key_generation, controller_state_epoch,
+                snapshot_epoch, acl_version, freshness_crl_seq, decision_highwater_seq,
+                revoke_list_generation, last_trust_snapshot_sha256, updated_at_ms)
 };
 
 }  // namespace quillomar::canonical

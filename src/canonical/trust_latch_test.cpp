@@ -21,7 +21,7 @@ TEST(LocalTrustLatch, RisesAsAWholeOrNotAtAll) {
     EXPECT_EQ(latch, before);
 
     candidate.account_id = "ann";
-    candidate.last_trust_snapshot_sha256[0] = 7;
+    candidate.last_trust_snapshot_sha256 = "07";
     EXPECT_TRUE(latch.try_raise(candidate));
     EXPECT_EQ(latch, candidate);
     EXPECT_TRUE(latch.try_raise(candidate));

@@ -12,9 +12,7 @@
 #include "client/account/session_file.h"
 #include "client/account/update_manifest.h"
 #include "client/bridge/account_sessions.h"
-#include "client/bridge/controller_enrollment.h"
-#include "client/bridge/controller_key_calls.h"
-#include "client/bridge/trust_status.h"
+#include "client/bridge/trust_calls.h"
 #include "client/testing/held_controller_key.h"
 #include "client/testing/key_store.h"
 #include "totp.h"
@@ -189,8 +187,8 @@ TEST_F(SignedIn, ThisComputersKeyIsEnrolledOnceAndFollowed) {
     EXPECT_EQ(trust_local_status()->enrollment->status, "APPROVED");
     const auto refreshed = trust_refresh_controller_enrollment_status(session);
     ASSERT_TRUE(refreshed) << refreshed.error().message;
-    EXPECT_EQ(refreshed->enrollment->status, "APPROVED");
-    EXPECT_EQ(refreshed->enrollment->expires_at_ms, asked.expires_at_ms);
+    EXPECT_EQ(refreshed->status, "APPROVED");
+    EXPECT_EQ(refreshed->expires_at_ms, asked.expires_at_ms);
 }
 
 TEST_F(SignedIn, ADeviceProofSaysWhoseKeyItIs) {

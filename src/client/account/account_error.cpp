@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <array>
 
 #include "base/json_record.h"
 
@@ -12,41 +11,78 @@ namespace {
 
 using Kind = AccountError::Kind;
 
-/// By kind. A text that ends with a colon is followed by the detail.
-constexpr std::array<std::string_view, 31> kMessages = {
-    "invalid credentials",
-    "invalid mfa",
-    "account locked or disabled",
-    "session invalidated",
-    "totp needs rebind",
-    "totp invalid",
-    "totp locked",
-    "controller enrollment expired",
-    "network error:",
-    "token expired",
-    "forbidden",
-    "ownership conflict:",
-    "device quota exceeded",
-    "not found",
-    "server error",
-    "ancestor scope violation",
-    "role ceiling exceeded",
-    "quota ceiling exceeded",
-    "account tree cycle",
-    "decode error:",
-    "controller custody error:",
-    "legacy session file held a TOTP seed and was removed; log in again",
-    "legacy session file still holds a TOTP seed and could not be removed:",
-    "no session file",
-    "logout could not remove the saved login from this device:",
-    "logout removed the saved login but left residual files:",
-    "session store is busy or cannot be locked:",
-    "another Quillomar client is already running for this user",
-    "session storage is not accessible:",
-    "the saved login could not be used and was removed; log in again",
-    "the saved login cannot be used and could not be removed:",
+/// A message that ends with a colon is followed by the detail.
+struct Report {
+    Kind kind;
+    std::string_view code;
+    std::string_view message;
 };
-static_assert(kMessages.size() == static_cast<std::size_t>(Kind::SessionFileNotRemoved) + 1);
+constexpr Report kReports[] = {
+    {Kind::InvalidCredentials, "invalid_credentials", "invalid credentials"},
+    {Kind::InvalidMfa, "invalid_mfa", "invalid mfa"},
+    {Kind::AccountLockedOrDisabled, "account_locked_or_disabled", "account locked or disabled"},
+    {Kind::SessionInvalidated, "session_invalidated", "session invalidated"},
+    {Kind::TotpNeedsRebind, "totp_needs_rebind", "totp needs rebind"},
+    {Kind::TotpInvalid, "totp_invalid", "totp invalid"},
+    {Kind::TotpLocked, "totp_locked", "totp locked"},
+    {Kind::EnrollmentExpired, "enrollment_expired", "controller enrollment expired"},
+    {Kind::NetworkError, "network", "network error:"},
+    {Kind::TokenExpired, "token_expired", "token expired"},
+    {Kind::Forbidden, "forbidden", "forbidden"},
+    {Kind::OwnershipConflict, "ownership_conflict", "ownership conflict:"},
+    {Kind::QuotaExceeded, "quota_exceeded", "device quota exceeded"},
+    {Kind::NotFound, "not_found", "not found"},
+    {Kind::ServerError, "server_error", "server error"},
+    {Kind::AncestorScopeViolation, "ancestor_scope_required", "ancestor scope violation"},
+    {Kind::RoleCeilingExceeded, "role_ceiling_exceeded", "role ceiling exceeded"},
+    {Kind::QuotaCeilingExceeded, "quota_ceiling_exceeded", "quota ceiling exceeded"},
+    {Kind::AccountTreeCycle, "account_tree_cycle_forbidden", "account tree cycle"},
+    {Kind::JsonError, "decode_error", "decode error:"},
+    {Kind::ControllerCustody, "controller_custody", "controller custody error:"},
+    {Kind::LegacySessionRemoved, "legacy_session_removed",
+     "legacy session file held a TOTP seed and was removed; log in again"},
+    {Kind::LegacySeedNotRemoved, "legacy_session_seed_not_removed",
+     "legacy session file still holds a TOTP seed and could not be removed:"},
+    {Kind::NoSessionFile, "no_session_file", "no session file"},
+    {Kind::LocalLogoutIncomplete, "local_logout_incomplete",
+     "logout could not remove the saved login from this device:"},
+    {Kind::LocalLogoutResidual, "local_logout_residual",
+     "logout removed the saved login but left residual files:"},
+    {Kind::SessionLockUnavailable, "session_lock_unavailable", "session store is busy or cannot be locked:"},
+    {Kind::AnotherInstanceRunning, "another_instance_running",
+     "another Quillomar client is already running for this user"},
+    {Kind::SessionStoreInaccessible, "session_store_inaccessible", "session storage is not accessible:"},
+    {Kind::SessionFileRemoved, "session_file_removed",
+     "the saved login could not be used and was removed; log in again"},
+    {Kind::SessionFileNotRemoved, "session_file_not_removed",
+     "the saved login cannot be used and could not be removed:"},
+};
+
+const Report& report_of(Kind kind) { return *std::ranges::find(kReports, kind, &Report::kind); }
+
+/// What the service may refuse with a code that programs know too.
+constexpr std::string_view kPassedOn[] = {
+    "recovery_ended",
+    "recovery_expired",
+    "invalid_totp_code",
+    "too_many_attempts",
+    "too_many_requests",
+    "totp_code_replayed",
+    "signer_unavailable",
+    "totp_step_up_locked",
+    "totp_step_up_required",
+    "recovery_resume_locked",
+    "password_login_disabled",
+    "recovery_fallback_locked",
+    "account_number_unavailable",
+    "client_version_unsupported",
+    "controller_request_forbidden",
+    "controller_request_not_pending",
+    "host_registration_totp_required",
+    "host_enrollment_delivery_locked",
+    "host_enrollment_delivery_rejected",
+    "host_enrollment_delivery_unavailable",
+};
 
 struct ServiceCode {
     std::string_view code;
@@ -124,8 +160,14 @@ Kind kind_of(std::uint16_t status) {
 
 }  // namespace
 
+std::string AccountError::code() const {
+    const bool passed_on =
+        kind == Kind::ServerError && std::ranges::find(kPassedOn, detail) != std::end(kPassedOn);
+    return passed_on ? detail : std::string(report_of(kind).code);
+}
+
 std::string AccountError::message() const {
-    const std::string text(kMessages[static_cast<std::size_t>(kind)]);
+    const std::string text(report_of(kind).message);
     if (kind == Kind::ServerError) return fmt::format("{} {}: {}", text, status, detail);
     return text.ends_with(':') ? text + " " + detail : text;
 }
@@ -133,7 +175,7 @@ std::string AccountError::message() const {
 std::string AccountError::debug_form() const {
     const std::string name = base::debug(kind);
     if (kind == Kind::ServerError) return fmt::format("{}({}, {})", name, status, base::debug_text(detail));
-    const bool has_detail = kMessages[static_cast<std::size_t>(kind)].ends_with(':');
+    const bool has_detail = report_of(kind).message.ends_with(':');
     return has_detail ? fmt::format("{}({})", name, base::debug_text(detail)) : name;
 }
 

@@ -48,6 +48,8 @@ struct AccountError {
     std::string detail = {};
     std::uint16_t status = 0;
 
+    /// For programs: "invalid_credentials". What the service refuses with a code they know keeps that.
+    std::string code() const;
     /// For a reader.
     std::string message() const;
     std::string debug_form() const;

@@ -8,8 +8,8 @@
 #include "client/bridge/account_sessions.h"
 #include "client/bridge/call_errors.h"
 #include "client/bridge/client_identities.h"
-#include "client/bridge/controller_custody.h"
 #include "client/connect/host_version_floor.h"
+#include "client/trust/controller_custody.h"
 #include "platform/identity.h"
 
 namespace quillomar::client::bridge {

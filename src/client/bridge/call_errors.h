@@ -3,7 +3,6 @@
 #include "client/account/account_error.h"
 #include "client/bridge/account_records.h"
 #include "client/bridge/connect_records.h"
-#include "client/bridge/trust_records.h"
 #include "transport/connect_error.h"
 
 /// How the library's errors are told to the user interface, which goes by their codes.
@@ -15,15 +14,6 @@ ConnectErrorInfo from_connect_error(const transport::ConnectError& error);
 inline std::unexpected<ConnectErrorInfo> invalid_params(std::string message,
                                                         std::string code = "invalid_params") {
     return fail(ConnectErrorInfo{ConnectErrorKind::InvalidParams, std::move(code), std::move(message)});
-}
-
-inline std::unexpected<TrustBridgeErrorInfo> trust_error(std::string code, std::string message) {
-    return fail(TrustBridgeErrorInfo{std::move(code), std::move(message)});
-}
-/// For a trust call that has asked the account service.
-inline std::unexpected<TrustBridgeErrorInfo> account_failure(const AccountError& error) {
-    AccountErrorInfo info = from_core(error);
-    return trust_error(std::move(info.code), std::move(info.message));
 }
 
 }  // namespace quillomar::client::bridge

@@ -5,11 +5,11 @@
 #include "base/words.h"
 #include "client/bridge/call_errors.h"
 #include "client/bridge/client_identities.h"
-#include "client/bridge/controller_custody.h"
 #include "client/bridge/open_sessions.h"
 #include "client/bridge/relay_status.h"
 #include "client/connect/connect.h"
 #include "client/connect/host_version_floor.h"
+#include "client/trust/controller_custody.h"
 #include "transport/relay_directory.h"
 
 namespace quillomar::client::bridge {

@@ -1,10 +1,10 @@
 #include "client/bridge/controller_change_export.h"
 
 #include "base/hex.h"
-#include "client/bridge/call_errors.h"
-#include "client/bridge/controller_custody.h"
-#include "client/bridge/trust_state.h"
 #include "client/keys/controller_change.h"
+#include "client/trust/controller_custody.h"
+#include "client/trust/trust_errors.h"
+#include "client/trust/trust_state.h"
 
 namespace quillomar::client::bridge {
 namespace {

@@ -7,8 +7,6 @@
 #include "client/bridge/client_identities.h"
 #include "client/bridge/connecting_calls.h"
 #include "client/bridge/controller_change_export.h"
-#include "client/bridge/controller_enrollment.h"
-#include "client/bridge/controller_key_calls.h"
 #include "client/bridge/file_calls.h"
 #include "client/bridge/frame_calls.h"
 #include "client/bridge/library_calls.h"
@@ -16,8 +14,7 @@
 #include "client/bridge/saved_session_calls.h"
 #include "client/bridge/session_control_calls.h"
 #include "client/bridge/session_fact_calls.h"
-#include "client/bridge/trust_snapshots.h"
-#include "client/bridge/trust_status.h"
+#include "client/bridge/trust_calls.h"
 
 /// The functions that the shared library exports. Each call of the table runs the function of its name.
 namespace quillomar::client::bridge {

@@ -1,32 +1,17 @@
 #pragma once
 
 #include "base/packed_values.h"
+#include "client/trust/kept_records.h"
 
 /// What the user interface tells and is told about this computer's controller key and whom it trusts. Binary
 /// values are texts in hexadecimal.
 namespace quillomar::client::bridge {
 
-struct TrustBridgeErrorInfo {
-    std::string code;
-    std::string message;
-    std::optional<std::string> field = {};  ///< the reason, or the counter, that it is about
-    JSON_RECORD(TrustBridgeErrorInfo, code, message, field)
-};
+using client::ControllerEnrollmentSummary;
+using client::ControllerKeySummary;
+using client::TrustBridgeErrorInfo;
+using client::TrustLatchBundle;
 
-/// The controller key of this computer.
-struct ControllerKeySummary {
-    std::string account_id;
-    std::string controller_key_id;
-    std::string canonical_controller_pubkey;
-    std::string controller_raw_pubkey_hex;  ///< a part of the canonical one
-    std::string controller_pubkey_digest;
-    std::string key_storage_backend;
-    std::int64_t created_at_ms = 0;
-    std::string non_exportable_private_key_ref;
-    JSON_RECORD(ControllerKeySummary, account_id, controller_key_id, canonical_controller_pubkey,
-                controller_raw_pubkey_hex, controller_pubkey_digest, key_storage_backend, created_at_ms,
-                non_exportable_private_key_ref)
-};
 struct ControllerKeySummaryResult {
     std::optional<ControllerKeySummary> summary = {};
     std::optional<TrustBridgeErrorInfo> error = {};
@@ -46,21 +31,6 @@ struct ControllerHardwareStatus {
     JSON_RECORD(ControllerHardwareStatus, available, reason, backend, detail)
 };
 
-/// A request to the account to accept the controller key, and how far it has come.
-struct ControllerEnrollmentSummary {
-    std::string account_id;
-    std::string request_id;
-    std::string controller_pubkey;
-    std::optional<std::string> device_label;
-    std::string status;  ///< "PENDING", "APPROVED", "APPLIED", "REJECTED", "EXPIRED"
-    std::optional<std::string> approved_at;
-    std::optional<std::string> approved_by;
-    std::string created_at;
-    std::string expires_at;
-    std::int64_t expires_at_ms = 0;
-    JSON_RECORD(ControllerEnrollmentSummary, account_id, request_id, controller_pubkey, device_label, status,
-                approved_at, approved_by, created_at, expires_at, expires_at_ms)
-};
 struct ControllerEnrollmentResult {
     std::optional<ControllerEnrollmentSummary> enrollment = {};
     bool reused_marker = false;  ///< an earlier request still stands, nothing was sent
@@ -73,23 +43,6 @@ struct ControllerApprovalResult {
     JSON_RECORD(ControllerApprovalResult, status, error)
 };
 
-/// The highest trust state that was accepted for an account.
-struct TrustLatchBundle {
-    std::string account_id;
-    std::uint64_t owner_generation = 0;
-    std::uint64_t account_key_generation = 0;
-    std::uint64_t controller_state_epoch = 0;
-    std::uint64_t snapshot_epoch = 0;
-    std::uint64_t acl_version = 0;
-    std::uint64_t freshness_crl_seq = 0;
-    std::uint64_t decision_highwater_seq = 0;
-    std::uint64_t revoke_list_generation = 0;
-    std::string last_trust_snapshot_sha256;
-    std::uint64_t updated_at_ms = 0;
-    JSON_RECORD(TrustLatchBundle, account_id, owner_generation, account_key_generation,
-                controller_state_epoch, snapshot_epoch, acl_version, freshness_crl_seq,
-                decision_highwater_seq, revoke_list_generation, last_trust_snapshot_sha256, updated_at_ms)
-};
 struct TrustLatchImportResult {
     bool accepted = false;
     std::optional<TrustLatchBundle> latch = {};

@@ -3,11 +3,11 @@
 #include <memory>
 
 #include "base/result.h"
-#include "client/bridge/trust_records.h"
 #include "client/keys/controller_key.h"
+#include "client/trust/kept_records.h"
 
 /// The gate that every call which signs with the controller key passes.
-namespace quillomar::client::bridge {
+namespace quillomar::client {
 
 using LoadedCustody = std::unique_ptr<const ControllerKeyCustody>;
 
@@ -25,9 +25,4 @@ ControllerKeySummary summary_of(const LocalControllerKeyRecord& record);
 std::expected<StoredControllerKey, TrustBridgeErrorInfo> stored_key_of(const ControllerKeySummary& summary,
                                                                        const Bytes& sealed_blob);
 
-/// A failure of the custody as trust calls report it.
-TrustBridgeErrorInfo from_controller_key_error(transport::ControllerKeyCustodyError error);
-/// Its code where connecting has failed for it.
-std::string_view connect_code_of(transport::ControllerKeyCustodyError error);
-
-}  // namespace quillomar::client::bridge
+}  // namespace quillomar::client

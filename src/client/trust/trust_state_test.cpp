@@ -1,4 +1,4 @@
-#include "client/bridge/trust_state.h"
+#include "client/trust/trust_state.h"
 
 #include <gtest/gtest.h>
 #include <sys/wait.h>
@@ -9,9 +9,9 @@
 #include "base/files.h"
 #include "base/testing/environment.h"
 #include "base/testing/temporary_folder.h"
-#include "client/bridge/call_errors.h"
+#include "client/trust/trust_errors.h"
 
-namespace quillomar::client::bridge {
+namespace quillomar::client {
 namespace {
 
 const std::string kKey = "5a512d7075626b65792d763100656432353531392d7261772d763100" + std::string(64, '1');
@@ -162,4 +162,4 @@ TEST_F(TrustStateFile, ACopyNeverTakesTheNameOfAnother) {
 }
 
 }  // namespace
-}  // namespace quillomar::client::bridge
+}  // namespace quillomar::client

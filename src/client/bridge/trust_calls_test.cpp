@@ -1,17 +1,17 @@
-#include "client/bridge/trust_status.h"
+#include "client/bridge/trust_calls.h"
 
 #include <gtest/gtest.h>
 
 #include "base/base64.h"
 #include "base/hex.h"
-#include "client/bridge/controller_key_calls.h"
+#include "client/bridge/controller_change_export.h"
 #include "client/testing/key_store.h"
 #include "crypto/suite.h"
 
 namespace quillomar::client::bridge {
 namespace {
 
-TEST(TrustStatus, TellsOfTheControllerKeyAndProvesIt) {
+TEST(TrustCalls, TellOfTheControllerKeyAndProveIt) {
     testing::HomeWithKeyStore home;
     home.environment().unset("QUILLOMAR_TRUST_STATE_DIR");
     EXPECT_FALSE(trust_local_status()->controller_key);
@@ -34,6 +34,36 @@ TEST(TrustStatus, TellsOfTheControllerKeyAndProvesIt) {
     EXPECT_EQ(refusal("", "challenge"), "token_expired");
     EXPECT_EQ(refusal("account-1", "chall\nenge"), "controller_custody");
     EXPECT_EQ(trust_sign_device_pop("account-1", "challenge", -1).error().code, "auth_canceled");
+}
+
+TEST(TrustCalls, ExportAChangeOfTheControllersThatThisOneSigns) {
+    testing::HomeWithKeyStore home;
+    home.environment().unset("QUILLOMAR_TRUST_STATE_DIR");
+    const auto key = trust_generate_controller_key("account-1", "laptop").value();
+    ControllerChangeArtifactRequestDto request{
+        .account_id = "account-1",
+        .authorizing_decision_id = "decision-1",
+        .from_controller_state_epoch = 1,
+        .target_controller_state_epoch = 2,
+        .issued_at_ms = 1,
+        .not_before_ms = 1,
+        .not_after_ms = 2,
+        .client_reference = "mine",
+        .proposed_controller_pubkeys = {key.canonical_controller_pubkey},
+        .extra_fields = {}};
+    const auto exported = trust_export_controller_change_artifact(request, trust_controller_key_session());
+    ASSERT_TRUE(exported) << exported.error().message;
+    EXPECT_EQ(exported->signer_pubkey_digests, std::vector{key.controller_pubkey_digest});
+    EXPECT_EQ(exported->client_reference, "mine");
+
+    const auto refusal = [&](std::int64_t session) {
+        return trust_export_controller_change_artifact(request, session).error().code;
+    };
+    EXPECT_EQ(refusal(-1), "auth_canceled");
+    request.account_id = "account-2";
+    EXPECT_EQ(refusal(trust_controller_key_session()), "account_mismatch");
+    request.proposed_controller_pubkeys = {"00"};
+    EXPECT_EQ(refusal(trust_controller_key_session()), "invalid_bundle");
 }
 
 }  // namespace

@@ -1,10 +1,10 @@
-#include "client/bridge/controller_key_calls.h"
+#include "client/trust/controller_keys.h"
 
-#include "client/bridge/call_errors.h"
-#include "client/bridge/controller_custody.h"
-#include "client/bridge/trust_state.h"
+#include "client/trust/controller_custody.h"
+#include "client/trust/trust_errors.h"
+#include "client/trust/trust_state.h"
 
-namespace quillomar::client::bridge {
+namespace quillomar::client {
 namespace {
 
 using Error = TrustBridgeErrorInfo;
@@ -29,17 +29,6 @@ bool latch_of_another(const TrustState& state, const std::string& account_id) {
 
 }  // namespace
 
-std::int64_t trust_controller_key_session() {
-    const std::uint64_t ticket = SigningSessions::of_process().ticket();
-    return std::in_range<std::int64_t>(ticket) ? static_cast<std::int64_t>(ticket) : -1;
-}
-
-void trust_forget_unlocked_controller_keys() { SigningSessions::of_process().forget_unlocked_keys(); }
-
-void trust_refuse_controller_key_signing() { (void)SigningSessions::of_process().shut_down(0s); }
-
-bool trust_shutdown_controller_keys() { return SigningSessions::of_process().shut_down(2s); }
-
 std::expected<ControllerKeySummary, Error> trust_generate_controller_key(const std::string& account_id,
                                                                          const std::string& device_label) {
     TRY(const StoredControllerKey key, new_key(account_id, device_label));
@@ -56,12 +45,12 @@ std::expected<ControllerKeySummary, Error> trust_generate_controller_key(const s
         return {};
     };
     TRY_DO(change_trust_state(change));
-    trust_forget_unlocked_controller_keys();
+    SigningSessions::of_process().forget_unlocked_keys();
     return summary_of(key.record);
 }
 
-std::expected<ControllerKeyRecoveryResult, Error> trust_regenerate_unusable_controller_key(
-    const std::string& account_id, const std::string& device_label) {
+std::expected<ReplacedControllerKey, Error> replace_unusable_controller_key(const std::string& account_id,
+                                                                            const std::string& device_label) {
     const auto check_latch = [&](const TrustState& state) -> Outcome<Error> {
         if (!latch_of_another(state, account_id)) return {};
         return trust_error("account_mismatch", "this device's trust latch belongs to another account");
@@ -70,16 +59,16 @@ std::expected<ControllerKeyRecoveryResult, Error> trust_regenerate_unusable_cont
     TRY_DO(check_latch(before));
     TRY(const StoredControllerKey key, new_key(account_id, device_label));
 
-    ControllerKeyRecoveryResult recovery{.summary = summary_of(key.record)};
+    ReplacedControllerKey replaced{.summary = summary_of(key.record), .stale_backup_path = {}};
     const auto change = [&](TrustState& state) -> Outcome<Error> {
         TRY_DO(check_latch(state));
-        TRY(recovery.stale_backup_path, back_up_trust_state());
+        TRY(replaced.stale_backup_path, back_up_trust_state());
         install(state, key);
         return {};
     };
     TRY_DO(change_trust_state(change));
-    trust_forget_unlocked_controller_keys();
-    return recovery;
+    SigningSessions::of_process().forget_unlocked_keys();
+    return replaced;
 }
 
 std::expected<ControllerKeySummary, Error> trust_migrate_controller_key_to_session_custody() {
@@ -103,8 +92,8 @@ std::expected<ControllerKeySummary, Error> trust_migrate_controller_key_to_sessi
         return {};
     };
     TRY_DO(change_trust_state(change));
-    trust_forget_unlocked_controller_keys();
+    SigningSessions::of_process().forget_unlocked_keys();
     return summary;
 }
 
-}  // namespace quillomar::client::bridge
+}  // namespace quillomar::client

@@ -1,13 +1,14 @@
-#include "client/bridge/controller_enrollment.h"
+#include "client/trust/controller_enrollment.h"
 
 #include <gtest/gtest.h>
 
 #include "base/testing/http_server.h"
-#include "client/bridge/controller_key_calls.h"
-#include "client/bridge/trust_state.h"
+#include "client/keys/signing_sessions.h"
 #include "client/testing/key_store.h"
+#include "client/trust/controller_keys.h"
+#include "client/trust/trust_state.h"
 
-namespace quillomar::client::bridge {
+namespace quillomar::client {
 namespace {
 
 using testing::HttpServer;
@@ -38,9 +39,14 @@ struct EnrollmentCalls : ::testing::Test {
                         times + "}]}"};
     }
     AccountSession signed_in(const std::string& id) {
-        return {service.url(), "access", "refresh", UserProfile{.id = id, .email = "", .display_name = ""}};
+        UserProfile profile;
+        profile.id = id;
+        return {service.url(), "access", "refresh", profile};
     }
-    auto enroll() { return trust_enroll_controller_key(account, "laptop", trust_controller_key_session()); }
+    static std::int64_t key_session() {
+        return static_cast<std::int64_t>(SigningSessions::of_process().ticket());
+    }
+    auto enroll() { return enroll_controller_key(account, "laptop", key_session()); }
     std::size_t requests() { return service.requests().size(); }
 
     testing::HomeWithKeyStore home;
@@ -54,31 +60,29 @@ struct EnrollmentCalls : ::testing::Test {
 TEST_F(EnrollmentCalls, IsAskedForOnceAndFollowed) {
     const auto asked = enroll();
     ASSERT_TRUE(asked) << asked.error().message;
-    EXPECT_FALSE(asked->reused_marker);
-    EXPECT_EQ(asked->enrollment->created_at, "2026-01-01T00:00:00+00:00");
-    EXPECT_EQ(asked->enrollment->expires_at_ms, 32'472'144'000'000);
+    EXPECT_FALSE(asked->was_made_before);
+    EXPECT_EQ(asked->marker.created_at, "2026-01-01T00:00:00+00:00");
+    EXPECT_EQ(asked->marker.expires_at_ms, 32'472'144'000'000);
     EXPECT_EQ(requests(), 2u);
-    EXPECT_TRUE(enroll()->reused_marker);
+    EXPECT_TRUE(enroll()->was_made_before);
     EXPECT_EQ(requests(), 2u);
 
-    EXPECT_EQ(trust_approve_controller_request(account, "r", "ALL_HOSTS", {"h"}, "123456"),
-              "APPROVED_PENDING_APPLY");
+    EXPECT_EQ(approve_controller(account, "r", "ALL_HOSTS", {"h"}, "123456"), "APPROVED_PENDING_APPLY");
     EXPECT_EQ(service.requests().back().body, R"({"acl_scope":"ALL_HOSTS","totp_code":"123456"})");
     EXPECT_EQ(trust_state()->enrollment->status, "APPROVED");
-    EXPECT_EQ(trust_approve_controller_request(account, "../r", "SELECTED", {}, "1"),
-              "APPROVED_PENDING_APPLY");
+    EXPECT_EQ(approve_controller(account, "../r", "SELECTED", {}, "1"), "APPROVED_PENDING_APPLY");
     EXPECT_EQ(service.requests().back().target, "/api/me/controller-requests/..%2Fr/approve");
 
-    const auto refreshed = trust_refresh_controller_enrollment_status(account);
+    const auto refreshed = refresh_enrollment(account);
     ASSERT_TRUE(refreshed) << refreshed.error().message;
-    EXPECT_EQ(refreshed->enrollment->status, "APPLIED");
-    EXPECT_EQ(trust_state()->enrollment, refreshed->enrollment);
+    EXPECT_EQ(refreshed->status, "APPLIED");
+    EXPECT_EQ(trust_state()->enrollment, *refreshed);
 }
 
 TEST_F(EnrollmentCalls, IsAskedForAgainWhenItHasExpired) {
     expires_at = "2026-01-01T00:00:01Z";
     ASSERT_TRUE(enroll());
-    EXPECT_FALSE(enroll()->reused_marker);
+    EXPECT_FALSE(enroll()->was_made_before);
     EXPECT_EQ(requests(), 4u);
 }
 
@@ -86,17 +90,16 @@ TEST_F(EnrollmentCalls, AnAnswerThatDoesNotFitLeavesNoMarker) {
     status = "APPROVED";
     EXPECT_EQ(enroll().error().code, "enrollment_response_mismatch");
     EXPECT_FALSE(trust_state()->enrollment);
-    EXPECT_EQ(trust_refresh_controller_enrollment_status(account).error().code, "no_enrollment_marker");
-    EXPECT_TRUE(trust_request_host_access(account, "laptop", trust_controller_key_session()));
+    EXPECT_EQ(refresh_enrollment(account).error().code, "no_enrollment_marker");
+    EXPECT_TRUE(request_host_access(account, "laptop", key_session()));
     EXPECT_FALSE(trust_state()->enrollment);
 }
 
 TEST_F(EnrollmentCalls, NeedsTheAccountsOwnKeyAndASession) {
-    const std::int64_t old = trust_controller_key_session();
-    trust_forget_unlocked_controller_keys();
-    EXPECT_EQ(trust_enroll_controller_key(account, {}, old).error().code, "auth_canceled");
-    EXPECT_EQ(trust_approve_controller_request(account, "r", "all_hosts", {}, "").error().code,
-              "invalid_acl_scope");
+    const std::int64_t old = key_session();
+    SigningSessions::of_process().forget_unlocked_keys();
+    EXPECT_EQ(enroll_controller_key(account, {}, old).error().code, "auth_canceled");
+    EXPECT_EQ(approve_controller(account, "r", "all_hosts", {}, "").error().code, "invalid_acl_scope");
 
     account = signed_in("account-2");
     EXPECT_EQ(enroll().error().code, "account_mismatch");
@@ -106,4 +109,4 @@ TEST_F(EnrollmentCalls, NeedsTheAccountsOwnKeyAndASession) {
 }
 
 }  // namespace
-}  // namespace quillomar::client::bridge
+}  // namespace quillomar::client

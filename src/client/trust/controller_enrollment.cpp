@@ -1,17 +1,15 @@
-#include "client/bridge/controller_enrollment.h"
+#include "client/trust/controller_enrollment.h"
 
 #include "base/clock.h"
 #include "base/rfc3339.h"
 #include "client/account/registration.h"
-#include "client/bridge/account_sessions.h"
-#include "client/bridge/call_errors.h"
-#include "client/bridge/controller_custody.h"
-#include "client/bridge/trust_state.h"
+#include "client/trust/controller_custody.h"
+#include "client/trust/trust_errors.h"
+#include "client/trust/trust_state.h"
 
-namespace quillomar::client::bridge {
+namespace quillomar::client {
 namespace {
 
-using Answer = ControllerEnrollmentResult;
 using Error = TrustBridgeErrorInfo;
 using Marker = ControllerEnrollmentSummary;
 
@@ -53,7 +51,7 @@ std::expected<ControllerEnrollment, Error> request_enrollment(const AccountSessi
                                                               std::uint64_t ticket, std::string_view no_key) {
     TRY(const LoadedCustody custody, load_connection_controller_custody(account_id, ticket));
     if (!custody) return trust_error("no_controller_key", std::string(no_key));
-    Account account(into_core(session));
+    Account account(session);
     auto request = enroll_account_controller_se(account, *custody, device_label);
     if (!request) return account_failure(request.error());
     return *std::move(request);
@@ -86,9 +84,9 @@ std::expected<Marker, Error> marker_for_refresh(const TrustState& state, const s
 
 }  // namespace
 
-std::expected<Answer, Error> trust_enroll_controller_key(const AccountSession& session,
-                                                         const std::optional<std::string>& device_label,
-                                                         std::int64_t key_session) {
+std::expected<EnrollmentRequest, Error> enroll_controller_key(const AccountSession& session,
+                                                              const std::optional<std::string>& device_label,
+                                                              std::int64_t key_session) {
     TRY(const std::uint64_t ticket, current_key_session(key_session));
     TRY(const std::string account_id,
         account_of(session, "authenticated account is unavailable for controller enrollment"));
@@ -101,7 +99,8 @@ std::expected<Answer, Error> trust_enroll_controller_key(const AccountSession& s
     if (key.account_id != account_id) {
         return trust_error("account_mismatch", "persisted controller key belongs to another account");
     }
-    if (state.enrollment && still_stands(*state.enrollment, key)) return Answer{state.enrollment, true};
+    if (state.enrollment && still_stands(*state.enrollment, key))
+        return EnrollmentRequest{*state.enrollment, true};
 
     TRY(const ControllerEnrollment request,
         request_enrollment(session, account_id, device_label, ticket,
@@ -124,12 +123,12 @@ std::expected<Answer, Error> trust_enroll_controller_key(const AccountSession& s
         return {};
     };
     TRY_DO(change_trust_state(keep_marker));
-    return Answer{marker};
+    return EnrollmentRequest{marker};
 }
 
-std::expected<Answer, Error> trust_request_host_access(const AccountSession& session,
-                                                       const std::optional<std::string>& device_label,
-                                                       std::int64_t key_session) {
+std::expected<Marker, Error> request_host_access(const AccountSession& session,
+                                                 const std::optional<std::string>& device_label,
+                                                 std::int64_t key_session) {
     TRY(const std::uint64_t ticket, current_key_session(key_session));
     TRY(const std::string account_id,
         account_of(session, "authenticated account is unavailable for a host-access request"));
@@ -137,16 +136,18 @@ std::expected<Answer, Error> trust_request_host_access(const AccountSession& ses
     TRY(const ControllerEnrollment request,
         request_enrollment(session, account_id, device_label, ticket,
                            "no controller custody is available for a host-access request"));
-    return Answer{marker_of(account_id, request)};
+    return marker_of(account_id, request);
 }
 
-std::expected<std::string, Error> trust_approve_controller_request(
-    const AccountSession& session, const std::string& request_id, const std::string& acl_scope,
-    const std::vector<std::string>& acl_host_ids, const std::string& totp_code) {
+std::expected<std::string, Error> approve_controller(const AccountSession& session,
+                                                     const std::string& request_id,
+                                                     const std::string& acl_scope,
+                                                     const std::vector<std::string>& acl_host_ids,
+                                                     const std::string& totp_code) {
     const auto scope = base::json_value_of<ControllerAclScope>(acl_scope);
     if (!scope) return trust_error("invalid_acl_scope", "controller approval ACL scope is invalid");
     const bool selected = scope == ControllerAclScope::Selected;
-    Account account(into_core(session));
+    Account account(session);
     const auto answer =
         approve_controller_request(account, request_id,
                                    {.acl_scope = *scope,
@@ -165,12 +166,12 @@ std::expected<std::string, Error> trust_approve_controller_request(
     return answer->status;
 }
 
-std::expected<Answer, Error> trust_refresh_controller_enrollment_status(const AccountSession& session) {
+std::expected<Marker, Error> refresh_enrollment(const AccountSession& session) {
     TRY(const std::string account_id,
         account_of(session, "authenticated account is unavailable for controller enrollment refresh"));
     TRY(const TrustState state, trust_state());
     TRY(const Marker asked, marker_for_refresh(state, account_id));
-    Account account(into_core(session));
+    Account account(session);
     const auto requests = list_controller_requests(account);
     if (!requests) return account_failure(requests.error());
     const auto found = std::ranges::find_if(requests->items, [&](const ControllerRequestStatus& request) {
@@ -197,7 +198,7 @@ std::expected<Answer, Error> trust_refresh_controller_enrollment_status(const Ac
         return {};
     };
     TRY_DO(change_trust_state(commit));
-    return Answer{refreshed};
+    return refreshed;
 }
 
-}  // namespace quillomar::client::bridge
+}  // namespace quillomar::client

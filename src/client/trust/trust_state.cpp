@@ -1,4 +1,4 @@
-#include "client/bridge/trust_state.h"
+#include "client/trust/trust_state.h"
 
 #include <fmt/format.h>
 
@@ -10,14 +10,15 @@
 #include "base/file_lock.h"
 #include "base/files.h"
 #include "base/hex.h"
+#include "base/record_fields.h"
 #include "base/secret_file.h"
 #include "base/stored_file.h"
 #include "base/words.h"
 #include "canonical/public_key.h"
 #include "client/account/session_companions.h"
-#include "client/bridge/call_errors.h"
+#include "client/trust/trust_errors.h"
 
-namespace quillomar::client::bridge {
+namespace quillomar::client {
 namespace {
 
 using Error = TrustBridgeErrorInfo;
@@ -52,32 +53,12 @@ void entries_of_key(Key& key, Entry&& entry) {
     entry("controller.key_storage_backend", key.key_storage_backend);
     entry("controller.non_exportable_private_key_ref", key.non_exportable_private_key_ref);
 }
-template <typename Enrollment, typename Entry>
-void entries_of_enrollment(Enrollment& enrollment, Entry&& entry) {
-    entry("enrollment.account_id", enrollment.account_id);
-    entry("enrollment.request_id", enrollment.request_id);
-    entry("enrollment.controller_pubkey", enrollment.controller_pubkey);
-    entry("enrollment.device_label", enrollment.device_label);
-    entry("enrollment.status", enrollment.status);
-    entry("enrollment.approved_at", enrollment.approved_at);
-    entry("enrollment.approved_by", enrollment.approved_by);
-    entry("enrollment.created_at", enrollment.created_at);
-    entry("enrollment.expires_at", enrollment.expires_at);
-    entry("enrollment.expires_at_ms", enrollment.expires_at_ms);
-}
-template <typename Latch, typename Entry>
-void entries_of_latch(Latch& latch, Entry&& entry) {
-    entry("latch.account_id", latch.account_id);
-    entry("latch.owner_generation", latch.owner_generation);
-    entry("latch.account_key_generation", latch.account_key_generation);
-    entry("latch.controller_state_epoch", latch.controller_state_epoch);
-    entry("latch.snapshot_epoch", latch.snapshot_epoch);
-    entry("latch.acl_version", latch.acl_version);
-    entry("latch.freshness_crl_seq", latch.freshness_crl_seq);
-    entry("latch.decision_highwater_seq", latch.decision_highwater_seq);
-    entry("latch.revoke_list_generation", latch.revoke_list_generation);
-    entry("latch.last_trust_snapshot_sha256", latch.last_trust_snapshot_sha256);
-    entry("latch.updated_at_ms", latch.updated_at_ms);
+/// The same for a record all of whose fields are entries.
+template <typename Record, typename Entry>
+void entries_of(std::string_view name, Record& record, Entry&& entry) {
+    base::each_field(record, [&](std::string_view field, auto& value) {
+        entry(fmt::format("{}.{}", name, field), value);
+    });
 }
 
 class EntryWriter {
@@ -171,8 +152,8 @@ std::expected<TrustState, Error> parse(std::string_view text) {
         key.controller_raw_pubkey_hex = base::to_hex(ByteView(canonical_key).last(32));
         entries_of_key(key, reader);
     }
-    if (reader.has("enrollment.request_id")) entries_of_enrollment(state.enrollment.emplace(), reader);
-    if (reader.has("latch.account_id")) entries_of_latch(state.latch.emplace(), reader);
+    if (reader.has("enrollment.request_id")) entries_of("enrollment", state.enrollment.emplace(), reader);
+    if (reader.has("latch.account_id")) entries_of("latch", state.latch.emplace(), reader);
     TRY_DO(reader.outcome());
 
     for (std::string keys = reader.text("verified_controller_pubkeys"); !keys.empty();) {
@@ -196,8 +177,8 @@ Outcome<Error> store(const TrustState& state, const std::filesystem::path& path)
             writer("controller.sealed_blob", base::to_hex(state.controller_sealed_blob));
         }
     }
-    if (state.enrollment) entries_of_enrollment(*state.enrollment, writer);
-    if (state.latch) entries_of_latch(*state.latch, writer);
+    if (state.enrollment) entries_of("enrollment", *state.enrollment, writer);
+    if (state.latch) entries_of("latch", *state.latch, writer);
     writer("verified_controller_pubkeys",
            fmt::format("{}", fmt::join(state.verified_controller_pubkeys, ",")));
 
@@ -280,4 +261,4 @@ std::expected<Bytes, Error> parse_trust_hex(std::string_view text, std::size_t l
     return *std::move(bytes);
 }
 
-}  // namespace quillomar::client::bridge
+}  // namespace quillomar::client

@@ -1,17 +1,16 @@
-#include "client/bridge/controller_key_calls.h"
+#include "client/trust/controller_keys.h"
 
 #include <gtest/gtest.h>
 
-#include "client/bridge/controller_change_export.h"
-#include "client/bridge/controller_custody.h"
-#include "client/bridge/trust_state.h"
 #include "client/testing/key_store.h"
+#include "client/trust/controller_custody.h"
+#include "client/trust/trust_state.h"
 
-namespace quillomar::client::bridge {
+namespace quillomar::client {
 namespace {
 
-struct ControllerKeyCalls : ::testing::Test {
-    ControllerKeyCalls() { home.environment().unset("QUILLOMAR_TRUST_STATE_DIR"); }
+struct ControllerKeys : ::testing::Test {
+    ControllerKeys() { home.environment().unset("QUILLOMAR_TRUST_STATE_DIR"); }
 
     static void change(const std::function<void(TrustState&)>& how) {
         ASSERT_TRUE(change_trust_state([&](TrustState& state) {
@@ -20,19 +19,18 @@ struct ControllerKeyCalls : ::testing::Test {
         }));
     }
     static std::string custody(const std::optional<std::string>& account = {}) {
-        const auto key = load_connection_controller_custody(
-            account, static_cast<std::uint64_t>(trust_controller_key_session()));
+        const auto key = load_connection_controller_custody(account, SigningSessions::of_process().ticket());
         return key ? (*key ? "usable" : "none") : key.error().code;
     }
 
     testing::HomeWithKeyStore home;
 };
 
-TEST_F(ControllerKeyCalls, AKeyIsMadeReplacedAndMigrated) {
+TEST_F(ControllerKeys, AKeyIsMadeReplacedAndMigrated) {
     EXPECT_EQ(trust_migrate_controller_key_to_session_custody().error().code, "no_controller_key");
     EXPECT_EQ(custody(), "none");
 
-    const std::int64_t before = trust_controller_key_session();
+    const auto before = static_cast<std::int64_t>(SigningSessions::of_process().ticket());
     const auto first = trust_generate_controller_key("account-1", "laptop");
     ASSERT_TRUE(first);
     EXPECT_EQ(current_key_session(before).error().code, "auth_canceled");
@@ -53,25 +51,24 @@ TEST_F(ControllerKeyCalls, AKeyIsMadeReplacedAndMigrated) {
     EXPECT_FALSE(trust_state()->enrollment);
 }
 
-TEST_F(ControllerKeyCalls, AnUnusableKeyIsReplacedAndKeptAside) {
+TEST_F(ControllerKeys, AnUnusableKeyIsReplacedAndKeptAside) {
     ASSERT_TRUE(trust_generate_controller_key("account-1", "laptop"));
     change([](TrustState& state) { state.controller->created_at_ms += 1; });
     EXPECT_EQ(custody(), "controller_key_unusable");
 
-    const auto recovery = trust_regenerate_unusable_controller_key("account-2", "laptop");
+    const auto recovery = replace_unusable_controller_key("account-2", "laptop");
     ASSERT_TRUE(recovery);
     EXPECT_TRUE(std::filesystem::exists(recovery->stale_backup_path.value()));
     EXPECT_EQ(custody("account-2"), "usable");
 
     change([](TrustState& state) { state.latch.emplace().account_id = "account-3"; });
-    EXPECT_EQ(trust_regenerate_unusable_controller_key("account-2", "laptop").error().code,
-              "account_mismatch");
+    EXPECT_EQ(replace_unusable_controller_key("account-2", "laptop").error().code, "account_mismatch");
 
     change([](TrustState& state) { state.controller_sealed_blob.clear(); });
     EXPECT_EQ(custody(), "controller_key_blob_missing");
 }
 
-TEST_F(ControllerKeyCalls, AStateThatCannotBeReadIsNoMissingKey) {
+TEST_F(ControllerKeys, AStateThatCannotBeReadIsNoMissingKey) {
     ASSERT_TRUE(trust_generate_controller_key("account-1", "laptop"));
     std::filesystem::resize_file(home.folder() / "Library/Application Support/Quillomar/trust-state-v1.txt",
                                  100);
@@ -79,40 +76,12 @@ TEST_F(ControllerKeyCalls, AStateThatCannotBeReadIsNoMissingKey) {
     EXPECT_FALSE(trust_generate_controller_key("account-1", "laptop"));
 }
 
-TEST_F(ControllerKeyCalls, WithoutAKeyStoreThereIsNoController) {
+TEST_F(ControllerKeys, WithoutAKeyStoreThereIsNoController) {
     home.environment().unset("HOME");
     const auto refused = trust_generate_controller_key("account-1", "laptop");
     EXPECT_EQ(refused.error().code, "controller_hardware_unavailable");
     EXPECT_EQ(refused.error().field, "apple_no_secure_enclave");
 }
 
-TEST_F(ControllerKeyCalls, AChangeOfTheControllersIsSignedByThisOne) {
-    const auto key = trust_generate_controller_key("account-1", "laptop").value();
-    ControllerChangeArtifactRequestDto request{
-        .account_id = "account-1",
-        .authorizing_decision_id = "decision-1",
-        .from_controller_state_epoch = 1,
-        .target_controller_state_epoch = 2,
-        .issued_at_ms = 1,
-        .not_before_ms = 1,
-        .not_after_ms = 2,
-        .client_reference = "mine",
-        .proposed_controller_pubkeys = {key.canonical_controller_pubkey},
-        .extra_fields = {}};
-    const auto exported = trust_export_controller_change_artifact(request, trust_controller_key_session());
-    ASSERT_TRUE(exported) << exported.error().message;
-    EXPECT_EQ(exported->signer_pubkey_digests, std::vector{key.controller_pubkey_digest});
-    EXPECT_EQ(exported->client_reference, "mine");
-
-    const auto refusal = [&](std::int64_t session) {
-        return trust_export_controller_change_artifact(request, session).error().code;
-    };
-    EXPECT_EQ(refusal(-1), "auth_canceled");
-    request.account_id = "account-2";
-    EXPECT_EQ(refusal(trust_controller_key_session()), "account_mismatch");
-    request.proposed_controller_pubkeys = {"00"};
-    EXPECT_EQ(refusal(trust_controller_key_session()), "invalid_bundle");
-}
-
 }  // namespace
-}  // namespace quillomar::client::bridge
+}  // namespace quillomar::client

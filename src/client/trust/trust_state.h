@@ -5,12 +5,12 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
-#include "client/bridge/trust_records.h"
+#include "client/trust/kept_records.h"
 
 /// What this computer knows about its account's trust, in the file `trust-state-v1.txt`: its controller key,
 /// how the key's enrolment stands, and whom it trusts. Each call reads the file afresh. One that can't be
 /// read is an error, never an empty state.
-namespace quillomar::client::bridge {
+namespace quillomar::client {
 
 struct TrustState {
     std::optional<ControllerKeySummary> controller = {};
@@ -53,4 +53,4 @@ std::expected<std::vector<Array>, TrustBridgeErrorInfo> parse_trust_arrays(
     return arrays;
 }
 
-}  // namespace quillomar::client::bridge
+}  // namespace quillomar::client
