@@ -102,7 +102,7 @@ FileEntryInfo told(const protocol::FileListEntry& entry) {
             .path = entry.path,
             .kind = static_cast<FileEntryKindDto>(entry.kind),
             .size_bytes = saturated(entry.size),
-            .modified = saturated(entry.value),
+            .modified = saturated(entry.modified),
             .flag = entry.flag,
             .read_only = entry.read_only};
 }

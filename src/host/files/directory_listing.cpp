@@ -69,11 +69,13 @@ class Listing {
     /// Puts an entry on the page, or ends the page before it.
     Outcome<FileRefusal> add(const DirectoryEntry& entry, const std::string& folder,
                              std::string_view too_long) {
-        FileListEntry listed{.name = entry.name,
-                             .path = folder + entry.name,
-                             .kind = static_cast<std::uint8_t>(entry.kind),
-                             .size = entry.size,
-                             .read_only = entry.read_only};
+        FileListEntry listed{
+            .name = entry.name,
+            .path = folder + entry.name,
+            .kind = static_cast<std::uint8_t>(entry.kind),
+            .size = entry.size,
+            .modified = static_cast<std::uint64_t>(std::max(entry.modified, std::int64_t{0})),
+            .read_only = entry.read_only};
         const std::size_t size = 23 + listed.name.size() + listed.path.size();
         const bool fits = encoded_size_ + size <= protocol::FileMessage::kMaxBodyLen;
         if (!fits && page_.entries.empty()) return fail(FileRefusal{std::string(too_long)});

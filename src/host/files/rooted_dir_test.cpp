@@ -96,6 +96,10 @@ TEST_F(SharedFolder, IsListedPageByPage) {
     FileListDir with_hidden = request("folder", 64);
     with_hidden.include_hidden = true;
     EXPECT_EQ(list(with_hidden).size(), 301U);
+
+    constexpr std::chrono::sys_seconds kThen(1'700'000'000s);
+    fs::last_write_time(folder / "folder", std::chrono::file_clock::from_sys(kThen));
+    EXPECT_EQ(list(request("", 1)).at(0).modified, 1'700'000'000U);
 }
 
 TEST_F(SharedFolder, IsListedWithAllThatIsBelowIt) {

@@ -243,7 +243,7 @@ FileResult<FileListDirResult> FileListDirResult::decode_body(ByteView body) {
         entry.kind = reader.u8();
         if (entry.kind > kLastEntryKind) return fail(UnknownEnum{entry.kind});
         entry.size = reader.u64();
-        entry.value = reader.u64();
+        entry.modified = reader.u64();
         entry.flag = reader.u8() != 0;
         entry.read_only = reader.u8() != 0;
     }
@@ -262,7 +262,7 @@ FileResult<Bytes> FileListDirResult::encode_body() const {
     for (const FileListEntry& entry : entries) {
         TRY_DO(write_text(writer, entry.name));
         TRY_DO(write_text(writer, entry.path));
-        writer.u8(entry.kind).u64(entry.size).u64(entry.value).u8(entry.flag).u8(entry.read_only);
+        writer.u8(entry.kind).u64(entry.size).u64(entry.modified).u8(entry.flag).u8(entry.read_only);
     }
     writer.u32(next_cursor);
     return out;

@@ -117,10 +117,10 @@ struct FileListEntry {
     std::string path;  ///< relative to the root
     std::uint8_t kind = kRegularFile;
     std::uint64_t size = 0;
-    std::uint64_t value = 0;  ///< sent as 0
-    bool flag = false;        ///< sent as 0
+    std::uint64_t modified = 0;  ///< seconds since the Unix epoch
+    bool flag = false;           ///< sent as 0
     bool read_only = false;
-    DEBUG_FIELDS(FileListEntry, name, path, kind, size, value, flag, read_only)
+    DEBUG_FIELDS(FileListEntry, name, path, kind, size, modified, flag, read_only)
 };
 
 struct FileListDirResult {
