@@ -41,7 +41,7 @@ std::optional<std::string_view> find_config_issue() {
 
 }  // namespace
 
-bool v4_registration_mode() {
+bool v4_registration_off() {
     constexpr std::array<std::string_view, 5> kOff = {"0", "no", "off", "false", "FALSE"};
     const auto setting = base::trimmed_environment("QUILLOMAR_HOST_V4_REGISTRATION");
     return setting && std::find(kOff.begin(), kOff.end(), *setting) != kOff.end();
@@ -68,7 +68,7 @@ Duration presence_interval() { return interval_setting("QUILLOMAR_HOST_PRESENCE_
 Duration trust_sync_interval() { return interval_setting("QUILLOMAR_TRUST_SYNC_INTERVAL_MS"); }
 
 std::shared_ptr<HostAdmission> host_admission() {
-    static const auto admission = std::make_shared<HostAdmission>(v4_registration_mode());
+    static const auto admission = std::make_shared<HostAdmission>(v4_registration_off());
     return admission;
 }
 

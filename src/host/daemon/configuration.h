@@ -12,7 +12,7 @@
 namespace quillomar::host {
 
 /// True when the host neither registers nor admits anybody, for a look at everything else.
-bool v4_registration_mode();
+bool v4_registration_off();
 /// Where the account service is, without a slash at the end.
 std::optional<std::string> backend_api_base();
 /// The account under which the host reports itself.

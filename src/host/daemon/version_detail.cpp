@@ -128,7 +128,7 @@ std::string version_detail_text() {
                                  "load (load continues with "
                                  "a warning if chmod fails)"},
                                 {"v4 registration (env)",
-                                 v4_registration_mode()
+                                 v4_registration_off()
                                      ? "OFF: diagnostic mode (no POP registration, every session refused)"
                                      : "on (v4 admission only, no v2/v3 fallback)"},
                                 {"registration (daemon)", registration_status()},
