@@ -109,7 +109,7 @@ std::expected<std::unique_ptr<RelayLink>, std::string> link_to_relays(
                            .session = session,
                            .pops = pop_endpoints_from_directory(directory),
                            .fetch_material = admission_source(host),
-                           .diagnostic_off = v4_registration_mode()};
+                           .diagnostic_off = v4_registration_off()};
     TRY_DO(choose_nearest_pop(directory, setup));
     return std::make_unique<RelayLink>(std::move(setup), listener);
 }
@@ -129,6 +129,8 @@ SessionStartContext session_context(std::uint64_t connection_id, BackendKind bac
         session.keep_awake = prevent_display_sleep;
     }
     session.open_clipboard = platform::open_clipboard;
+    for (const PopEntry& pop : pop_endpoints_from_directory(transport::builtin_directory()))
+        session.relays.push_back(pop.relay_addr);
     return session;
 }
 

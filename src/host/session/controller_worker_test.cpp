@@ -404,6 +404,42 @@ TEST_F(ControllerWorkerTest, AControllerMayBeginAnewFromItsPort) {
     EXPECT_TRUE(controller.sees(100));
 }
 
+/// Notes whether somebody says in the clear that the host is busy, and ends with that, or after a second.
+class CuriousRoad : public transport::UdpFrameTransport {
+ public:
+    using UdpFrameTransport::UdpFrameTransport;
+    std::expected<transport::DrainedFrame, ConnectError> recv_frame_for_handshake_drain(
+        Instant deadline) override {
+        auto received = UdpFrameTransport::recv_frame_for_handshake_drain(std::min(deadline, end_));
+        const auto* frame = received ? std::get_if<protocol::Frame>(&*received) : nullptr;
+        hears_busy |= frame && frame->payload_type == PayloadType::ControlClose &&
+                      (frame->flags & protocol::Frame::kFlagEncrypted) == 0;
+        if (hears_busy || base::monotonic_now() >= end_)
+            return fail(transport::connect_error::Protocol{"over"});
+        return received;
+    }
+    bool hears_busy = false;
+
+ private:
+    const Instant end_ = base::monotonic_now() + kRefused;
+};
+
+TEST_F(ControllerWorkerTest, WhoComesByTheSameRelayHearsThatTheHostIsBusy) {
+    for (const bool is_relay : {false, true}) {
+        LoopbackDaemon host;
+        host.trust = daemon.trust;
+        LoopbackController first(host), second(host, 3);
+        second.socket = first.socket;
+        if (is_relay) host.start.relays = {first.socket->local_address().value()};
+        host.run();
+        ASSERT_TRUE(first.connect());
+        ASSERT_TRUE(first.sees(100));
+        CuriousRoad road(second.socket, host.address());
+        EXPECT_FALSE(second.connect_over(road, {}, kRefused));
+        EXPECT_EQ(road.hears_busy, is_relay);
+    }
+}
+
 TEST_F(ControllerWorkerTest, AHostThatIsNotEnrolledAdmitsNobody) {
     daemon.trust.auth = {HostAuthMode::PermanentPassword, "x"};
     daemon.trust.enrollment_refusal = "enrollment_binding_missing";

@@ -161,8 +161,13 @@ void Replacement::drop_expired(Instant now) {
     pending_.reset();
 }
 
+/// Never in the clear to the session's own controller. Behind a relay's address others ask too, and the relay
+/// knows them apart.
 void Replacement::refuse(const base::SocketAddress& source) const {
-    if (std::ranges::find(peers_, source) != peers_.end()) return;
+    const auto is_among = [&](const auto& addresses) {
+        return std::ranges::find(addresses, source) != addresses.end();
+    };
+    if (is_among(peers_) && !is_among(context_.relays)) return;
     PlainLink{session_.link.listener, source, session_.link.connection_id}.refuse(AdmissionRefusal::Busy);
 }
 

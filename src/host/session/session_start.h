@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "base/clock.h"
 #include "host/admission/client_hello_gate.h"
@@ -30,6 +31,9 @@ struct SessionStartContext {
     std::shared_ptr<ClientHelloGate> gate = std::make_shared<ClientHelloGate>(base::monotonic_now());
     std::shared_ptr<WorkerEvents> events = std::make_shared<WorkerEvents>();
     std::shared_ptr<SpareEncoder> encoders = std::make_shared<SpareEncoder>();
+
+    /// Each is the address of all who come by way of that relay.
+    std::vector<base::SocketAddress> relays = {};
 
     /// Of a session that comes over a relay's TCP connection.
     std::shared_ptr<const AttachedSession> attach = nullptr;
