@@ -32,14 +32,20 @@ struct HostServicesTest : ::testing::Test {
                 return fail(AdmissionBlockReason::diagnostic_off());
             }};
     }
-    std::string status() {
+    /// The file, once it is another than before.
+    std::string next_status(const std::string& before = {}) {
         services.tick(now);
-        return base::read_text_file(host_status_path().value(), 10'000).value();
+        for (const Instant end = base::monotonic_now() + 20s; base::monotonic_now() < end;) {
+            auto text = base::read_text_file(host_status_path().value(), 10'000);
+            if (text && *text != before) return *std::move(text);
+            std::this_thread::sleep_for(1ms);
+        }
+        return "nothing new";
     }
 };
 
 TEST_F(HostServicesTest, PublishTheStatus) {
-    const std::string text = status();
+    const std::string text = next_status();
     EXPECT_THAT(text, HasSubstr("{\n  \"schema_version\": 1,\n  \"pid\": "));
     EXPECT_THAT(text, HasSubstr(R"("bind_addr": "0.0.0.0:21230",)"));
     EXPECT_THAT(text, HasSubstr(R"("pops": [],)"));
@@ -53,9 +59,9 @@ TEST_F(HostServicesTest, PublishTheStatus) {
     "diagnostic_off": false
   }
 })"));
-    const auto written = base::read_json<HostStatus>(text).value().written_at_ms;
-    now += 14s;
-    EXPECT_EQ(base::read_json<HostStatus>(status())->written_at_ms, written);
+    now += 15s;
+    EXPECT_GT(base::read_json<HostStatus>(next_status(text)).value().written_at_ms,
+              base::read_json<HostStatus>(text).value().written_at_ms);
 }
 
 TEST_F(HostServicesTest, EndTheSessionForWhoeverSitsHere) {

@@ -32,7 +32,7 @@ class RelayLinkTest : public ::testing::Test {
         now_ += later;
         std::array<std::uint8_t, protocol::Frame::kMaxLen> buffer;
         for (const Instant end = base::monotonic_now() + 10s; base::monotonic_now() < end;) {
-            link_.tick(now_);
+            link_->tick(now_);
             const auto received = relay_socket_.receive_from(buffer, base::monotonic_now() + 1ms);
             if (received) return protocol::Frame::decode(ByteView(buffer).first(received->size)).value();
         }
@@ -43,7 +43,7 @@ class RelayLinkTest : public ::testing::Test {
         return protocol::decode_registration_v5(hear(later).payload).value_or(protocol::RegistrationV5());
     }
     bool quiet() {
-        link_.tick(now_);
+        link_->tick(now_);
         std::array<std::uint8_t, 8> buffer;
         return !relay_socket_.receive_from(buffer, base::monotonic_now() + 5ms);
     }
@@ -52,7 +52,7 @@ class RelayLinkTest : public ::testing::Test {
     std::string say(Bytes payload, std::optional<base::SocketAddress> from = {}) {
         ::testing::internal::CaptureStdout();
         const protocol::Frame frame = protocol::relay_frame(connection_id_, std::move(payload));
-        EXPECT_TRUE(link_.take_frame({frame, from.value_or(relay_addr_)}, now_));
+        EXPECT_TRUE(link_->take_frame({frame, from.value_or(relay_addr_)}, now_));
         std::fflush(stdout);
         return ::testing::internal::GetCapturedStdout();
     }
@@ -70,8 +70,6 @@ class RelayLinkTest : public ::testing::Test {
         return say(protocol::encode_observed_addr_echo(echo).value());
     }
 
-    std::uint64_t last_believed() const { return load_pop_echo_watermark().at("SG").nonce; }
-
     testing::HostState state_;
     const testing::KeyHolder relay_{4};
     const base::UdpSocket relay_socket_ = testing::loopback_socket();
@@ -83,7 +81,7 @@ class RelayLinkTest : public ::testing::Test {
     base::Guarded<RoundPreparation::Material> material_;
     Instant now_ = Instant() + 24h;
     Duration suspended_ = 1h;
-    RelayLink link_{setup(), listener_};
+    std::optional<RelayLink> link_{std::in_place, setup(), listener_};
 };
 
 TEST_F(RelayLinkTest, RegistersAndShowsTheCookie) {
@@ -98,7 +96,7 @@ TEST_F(RelayLinkTest, RegistersAndShowsTheCookie) {
     const auto bound = hear_registration();
     EXPECT_EQ(bound.cookie, (protocol::RegistrationCookie{7, 7}));
     EXPECT_GT(bound.nonce, probe.nonce);
-    EXPECT_EQ(state_.read("host_reg_nonce"), std::to_string(bound.nonce));
+    EXPECT_GT(KeptNonce(KeptNonce::kRegistrations).next(0), bound.nonce) << "after a crash";
     EXPECT_EQ(say(status(RegStatusCode::RendezvousOk, bound.nonce)), "[register] sg: rendezvous_ok\n");
     EXPECT_TRUE(quiet());
     EXPECT_EQ(hear_registration(20s).cookie, bound.cookie);
@@ -135,32 +133,36 @@ TEST_F(RelayLinkTest, TellsTheRelayWhereItWasSeen) {
     EXPECT_EQ(keepalive.live_addr, seen);
     EXPECT_TRUE(crypto::default_suite().ed25519_verify(
         host_->public_key, protocol::live_addr_preimage_v3(keepalive), keepalive.signature));
-    EXPECT_TRUE(link_.pop_status(now_)[0].relay_live);
-    EXPECT_FALSE(link_.pop_status(now_ + 46s)[0].relay_live);
+    EXPECT_TRUE(link_->pop_status(now_)[0].relay_live);
+    EXPECT_FALSE(link_->pop_status(now_ + 46s)[0].relay_live);
 
     EXPECT_THAT(say(echo), HasSubstr("nonce replay"));
     auto older = echo;
     --older.timestamp_us;
     EXPECT_THAT(say(older), HasSubstr("timestamp rollback"));
-    EXPECT_THAT(state_.read("pop_echo_replay.json"), HasSubstr(R"("nonce":5)"));
+    link_.reset();
+    link_.emplace(setup(), listener_);
+    EXPECT_THAT(say(echo), HasSubstr("nonce replay")) << "also when the host has restarted";
 }
 
 TEST_F(RelayLinkTest, EchoesInTheRelaysNameCostItLittleTime) {
     (void)hear();
-    protocol::ObservedAddrEcho echo{relay_addr_, connection_id_, "SG", 5, base::unix_time_us(), {}};
+    const std::uint64_t now_ms = base::unix_time_ms();
+    const auto last_believed = [&] { return link_->pop_status(now_)[0].last_echo_at_ms.value() - now_ms; };
+    protocol::ObservedAddrEcho echo{relay_addr_, connection_id_, "SG", 5, now_ms * 1000, {}};
     const Bytes forged = protocol::encode_observed_addr_echo(echo).value();
     EXPECT_THAT(say(forged, testing::kLoopback), HasSubstr("not a configured POP"));
     EXPECT_THAT(say(forged), HasSubstr("bad pop echo signature"));
     say(echo);
-    EXPECT_EQ(last_believed(), 5) << "a few keep no genuine one out";
-    echo.nonce = 6;
+    EXPECT_EQ(last_believed(), 0) << "a few keep no genuine one out";
+    echo.timestamp_us += 7'000;
     const Bytes flood = protocol::encode_observed_addr_echo(echo).value();
     for (int i = 0; i < 100; ++i) say(flood);
     say(echo);
-    EXPECT_EQ(last_believed(), 5) << "nothing is checked any more";
+    EXPECT_EQ(last_believed(), 0) << "nothing is checked any more";
     now_ += 1s;
     say(echo);
-    EXPECT_EQ(last_believed(), 6);
+    EXPECT_EQ(last_believed(), 7);
 }
 
 TEST_F(RelayLinkTest, WithoutTheAccountItRegistersNowhere) {
@@ -169,8 +171,8 @@ TEST_F(RelayLinkTest, WithoutTheAccountItRegistersNowhere) {
         now_ += later;
         ::testing::internal::CaptureStderr();
         for (const Instant end = base::monotonic_now() + 10s; base::monotonic_now() < end;) {
-            link_.tick(now_);
-            if (link_.take_news()) break;
+            link_->tick(now_);
+            if (link_->take_news()) break;
         }
         return ::testing::internal::GetCapturedStderr();
     };
@@ -179,8 +181,8 @@ TEST_F(RelayLinkTest, WithoutTheAccountItRegistersNowhere) {
                           "HTTP 503); NO registration sent to any POP (no v2/v3 fallback), controllers "
                           "cannot reach this host through a POP. Attempt 1, next in 10s"));
     EXPECT_EQ(blocked(10s), "") << "the same reason again";
-    EXPECT_EQ(link_.registration_status().state, "blocked");
-    EXPECT_EQ(link_.registration_status().state_reason, "snapshot_http_503");
+    EXPECT_EQ(link_->registration_status().state, "blocked");
+    EXPECT_EQ(link_->registration_status().state_reason, "snapshot_http_503");
 
     material_.set(protocol::AdmissionMaterial());
     EXPECT_TRUE(quiet()) << "it waits 20 seconds now";
@@ -188,7 +190,7 @@ TEST_F(RelayLinkTest, WithoutTheAccountItRegistersNowhere) {
     EXPECT_NE(hear_registration(20s).nonce, 0u);
     EXPECT_THAT(::testing::internal::GetCapturedStderr(),
                 HasSubstr("available again after 2 failed attempt(s)"));
-    EXPECT_EQ(link_.registration_status().state, "v4");
+    EXPECT_EQ(link_->registration_status().state, "v4");
 }
 
 TEST_F(RelayLinkTest, StaysAtItsRelaysWhileTheAccountsWordIsGood) {
@@ -196,10 +198,10 @@ TEST_F(RelayLinkTest, StaysAtItsRelaysWhileTheAccountsWordIsGood) {
         material_.set(material);
         now_ += later;
         for (int passes = 0; passes < 100; ++passes) {
-            link_.tick(now_);
+            link_->tick(now_);
             std::this_thread::sleep_for(1ms);
         }
-        return link_.registration_status().state;
+        return link_->registration_status().state;
     };
     protocol::AdmissionMaterial papers;
     papers.snapshot = testing::SignedDocument("ZQ-trust-snapshot-v4",

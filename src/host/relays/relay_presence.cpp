@@ -46,7 +46,7 @@ Outcome<std::string> RelayPresence::on_echo(const ReceivedFrame& received, const
                                 base::printable(echo->region), checked.error()));
     }
     watermarks_[echo->region] = {echo->timestamp_us, echo->nonce};
-    save_pop_echo_watermark(watermarks_);
+    writer_.write([watermarks = watermarks_] { save_pop_echo_watermark(watermarks); });
     Relay& relay = relays_[echo->region];
     relay.echo = *echo;
     relay.echoed_at = now;

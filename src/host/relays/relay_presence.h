@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "base/late_writer.h"
 #include "base/rate_limits.h"
 #include "host/records.h"
 #include "host/relays/host_voice.h"
@@ -50,6 +51,7 @@ class RelayPresence {
     std::map<std::string, Relay> relays_;
     std::map<std::string, base::SecondBudget> forgeries_;  // of those who speak in the relay's name
     PopEchoReplayFile watermarks_;
+    base::LateWriter writer_;  // of these
     RepeatedLine log_;
 };
 

@@ -11,6 +11,7 @@ namespace {
 
 constexpr const char* kEchoFile = "pop_echo_replay.json";
 constexpr std::size_t kMaxFileLen = 1 << 16;
+constexpr std::uint64_t kKeptAheadUs = 600'000'000;  // nonces follow the clock
 
 std::string read(const char* name) {
     const auto folder = base::state_folder();
@@ -24,15 +25,25 @@ void write(const char* name, const std::string& text) {
 
 }  // namespace
 
-KeptNonce::KeptNonce(const char* file)
-    : file_(file), last_(base::parse_u64(base::trim(read(file))).value_or(0)) {}
+KeptNonce::KeptNonce(const char* file) : file_(file) {
+    const std::uint64_t last = base::parse_u64(base::trim(read(file))).value_or(0);
+    const std::uint64_t kept = std::max(last, base::unix_time_us()) + kKeptAheadUs;
+    write(file, std::to_string(kept));
+    numbers_.set({last, kept});
+}
+
+KeptNonce::~KeptNonce() { keep(numbers_.get().last); }
 
 std::uint64_t KeptNonce::next(std::uint64_t now_us) {
-    return last_.change([&](std::uint64_t& last) {
-        last = std::max(last, now_us) + 1;  // also when the file was lost
-        write(file_, std::to_string(last));
-        return last;
+    return numbers_.change([&](Numbers& numbers) {
+        numbers.last = std::max(numbers.last, now_us) + 1;  // also when the file was lost
+        if (numbers.last + kKeptAheadUs / 2 > numbers.kept) keep(numbers.kept = numbers.last + kKeptAheadUs);
+        return numbers.last;
     });
+}
+
+void KeptNonce::keep(std::uint64_t nonce) {
+    writer_.write([file = file_, nonce] { write(file, std::to_string(nonce)); });
 }
 
 PopEchoReplayFile load_pop_echo_watermark() {

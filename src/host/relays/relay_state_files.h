@@ -4,6 +4,7 @@
 #include <string>
 
 #include "base/guarded.h"
+#include "base/late_writer.h"
 #include "host/records.h"
 
 /// What the host must remember of its talks with relays, across restarts. Losing it costs little: a file that
@@ -11,7 +12,8 @@
 namespace quillomar::host {
 
 /// The nonces of one kind of message. Relays take only those that grow, also when the clock has been set back
-/// since the last start. Any thread may ask.
+/// since the last start. Any thread may ask, and none waits for the disk: the file is ahead of the nonces, so
+/// that a crash skips some and repeats none.
 class KeptNonce {
  public:
     static constexpr const char* kRegistrations = "host_reg_nonce";
@@ -19,11 +21,20 @@ class KeptNonce {
 
     /// `file`: its name in the state folder.
     explicit KeptNonce(const char* file);
+    /// After the nonces that it gave out, the next start goes on where they ended.
+    ~KeptNonce();
     std::uint64_t next(std::uint64_t now_us);
 
  private:
+    struct Numbers {
+        std::uint64_t last;  ///< given out, or skipped
+        std::uint64_t kept;  ///< the file's
+    };
+    void keep(std::uint64_t nonce);
+
     const char* const file_;
-    base::Guarded<std::uint64_t> last_;
+    base::Guarded<Numbers> numbers_;
+    base::LateWriter writer_;
 };
 
 /// The last echo that each relay was believed.

@@ -12,13 +12,15 @@ std::optional<std::filesystem::path> host_status_path() {
     return folder ? std::optional(*folder / "host_status.json") : std::nullopt;
 }
 
-void HostStatusFile::write(const HostStatus& status) {
+void HostStatusFile::write(HostStatus status) {
     if (!path_) return;
-    const auto written = base::store_note(*path_, bytes_of(base::write_json(status, 2)), 0666);
-    if (written || warned_) return;
-    fmt::print(stderr, "[daemon][warn] host_status.json write failed (best-effort, 只报一次): {}\n",
-               written.error().message());
-    warned_ = true;
+    writer_.write([this, status = std::move(status)] {
+        const auto written = base::store_note(*path_, bytes_of(base::write_json(status, 2)), 0666);
+        if (written || warned_) return;
+        fmt::print(stderr, "[daemon][warn] host_status.json write failed (best-effort, 只报一次): {}\n",
+                   written.error().message());
+        warned_ = true;
+    });
 }
 
 }  // namespace quillomar::host

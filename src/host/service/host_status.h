@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/json_record.h"
+#include "base/late_writer.h"
 
 namespace quillomar::host {
 
@@ -57,15 +58,16 @@ struct HostStatus {
 
 std::optional<std::filesystem::path> host_status_path();
 
-/// Keeps the file up to date, if it has a place.
+/// Keeps the file up to date, if it has a place. Never waits for the disk.
 class HostStatusFile {
  public:
     /// The first failure is logged.
-    void write(const HostStatus& status);
+    void write(HostStatus status);
 
  private:
     const std::optional<std::filesystem::path> path_ = host_status_path();
-    bool warned_ = false;
+    bool warned_ = false;  // known to the writer alone
+    base::LateWriter writer_;
 };
 
 }  // namespace quillomar::host
