@@ -54,10 +54,10 @@ class Replacement {
     void log_dropped(const base::SocketAddress& source, std::string_view reason, Instant now) const;
 
     const AdmittedSession& session_;
-    StrangerLog& stranger_log_;
+    base::PeerLog& stranger_log_;
     const SessionStartContext& context_;
     std::optional<Pending> pending_;
-    std::deque<base::SocketAddress> peers_;  ///< that this session had
+    std::deque<base::SocketAddress> peers_;  ///< that this session had: they get no answer in the clear
 };
 
 }  // namespace quillomar::host
