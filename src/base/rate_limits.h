@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <deque>
+#include <map>
 #include <optional>
 #include <utility>
 
@@ -53,6 +54,43 @@ class KeyedRateLimiter {
 
  private:
     std::deque<std::pair<Key, Instant>> recent_;
+};
+
+/// So many events a second for each key, an address for instance: whoever sends a flood uses up only what is
+/// its own.
+template <typename Key>
+class ShareLimiter {
+ public:
+    explicit ShareLimiter(std::uint32_t each) : each_(each) {}
+
+    bool allow(const Key& key, Instant now) {
+        if (now - swept_ >= kWindow) {
+            std::erase_if(shares_, [&](const auto& share) { return now - share.second.begun >= kWindow; });
+            swept_ = now;
+        }
+        if (shares_.size() >= kMostKeys && !shares_.contains(key)) return false;
+        Share& share = shares_.try_emplace(key, Share{now, 0}).first->second;
+        if (now - share.begun >= kWindow) share = {now, 0};
+        return share.taken < each_ && ++share.taken;
+    }
+    /// What allow() would say, without counting.
+    bool would_allow(const Key& key, Instant now) const {
+        const auto share = shares_.find(key);
+        return share == shares_.end() || share->second.taken < each_ || now - share->second.begun >= kWindow;
+    }
+
+ private:
+    static constexpr Duration kWindow = 1s;  // from the key's first event
+    static constexpr std::size_t kMostKeys = 100'000;
+
+    struct Share {
+        Instant begun;
+        std::uint32_t taken;
+    };
+
+    std::uint32_t each_;
+    std::map<Key, Share> shares_;
+    Instant swept_;
 };
 
 /// Lets a request through when the last one is long enough ago; otherwise keeps the newest, and releases it

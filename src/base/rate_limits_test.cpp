@@ -42,6 +42,18 @@ TEST(KeyedRateLimiter, RefusesNewKeysWhenFull) {
     EXPECT_TRUE(limiter.allow({256, 0}, kStart + 36ms));
 }
 
+TEST(ShareLimiter, AFloodOfNewKeysEndsWithItsSecond) {
+    ShareLimiter<int> limiter(2);
+    EXPECT_TRUE(limiter.allow(0, kStart));
+    for (int key = 1; key < 100'000; ++key) EXPECT_TRUE(limiter.allow(key, kStart + 1ms));
+    EXPECT_FALSE(limiter.allow(-1, kStart + 1ms));
+    EXPECT_TRUE(limiter.would_allow(0, kStart + 1ms));
+    EXPECT_TRUE(limiter.allow(0, kStart + 1ms)) << "whoever was there has all of its share";
+    EXPECT_FALSE(limiter.would_allow(0, kStart + 1ms));
+    EXPECT_FALSE(limiter.allow(0, kStart + 1ms));
+    EXPECT_TRUE(limiter.allow(-1, kStart + 2s));
+}
+
 TEST(RequestCoalescer, KeepsTheNewestRequestUntilItIsDue) {
     RequestCoalescer<int> coalescer(250ms);
     EXPECT_EQ(coalescer.request(kStart, 1), 1);

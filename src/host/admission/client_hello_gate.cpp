@@ -14,9 +14,6 @@ constexpr Duration kKeyLifetime = 600s;
 constexpr std::uint32_t kVerifiedPerSecond = 256;
 constexpr std::uint32_t kUnverifiedPerSecond = 4096;
 
-constexpr std::uint32_t kLeftForANetwork = 8;
-constexpr std::size_t kMaxNetworks = 4096;
-
 /// The /24 or /64 that an address lies in.
 base::IpAddress network_of(const base::IpAddress& address) {
     const base::IpAddress ip = address.subscriber();
@@ -80,7 +77,7 @@ ClientHelloGate::Verdict ClientHelloGate::check_with_cookie(const protocol::Clie
         return Refuse{"replayed ClientHello (nonce already used)"};
     verified_.refill(now);
     if (verified_.tokens() == 0) return Refuse{"verified ClientHello budget exhausted"};
-    if (verified_.scarce() && !take_from_network(source, now))
+    if (verified_.scarce() && !scarce_.allow(network_of(source), now))
         return Refuse{"verified ClientHello budget for this source prefix exhausted"};
     verified_.take();
     return Admit{};
@@ -91,7 +88,7 @@ ClientHelloGate::Verdict ClientHelloGate::check_without_cookie(const protocol::C
                                                                const base::IpAddress& source, Instant now) {
     unverified_.refill(now);
     if (unverified_.tokens() == 0) return Refuse{"unverified ClientHello: retry token bucket exhausted"};
-    if (unverified_.scarce() && !take_from_network(source, now))
+    if (unverified_.scarce() && !scarce_.allow(network_of(source), now))
         return Refuse{"retry cookie budget for this source prefix exhausted"};
     unverified_.take();
 
@@ -116,20 +113,6 @@ bool ClientHelloGate::verify_cookie(const protocol::ClientHelloV3& hello, std::u
     if (age > 1) return false;
     return (cookie->key_id == current_key_.id && cookie->is_encoded_as(hello.cookie, current_key_.key)) ||
            (cookie->key_id == previous_key_.id && cookie->is_encoded_as(hello.cookie, previous_key_.key));
-}
-
-/// Keeps one network from taking all there is when it runs short.
-bool ClientHelloGate::take_from_network(const base::IpAddress& source, Instant now) {
-    if (!network_window_ || now - *network_window_ >= 1s) {
-        given_to_network_.clear();
-        network_window_ = now;
-    }
-    base::IpAddress network = network_of(source);
-    if (given_to_network_.size() >= kMaxNetworks && given_to_network_.count(network) == 0) return true;
-    std::uint32_t& given = given_to_network_[network];
-    if (given >= kLeftForANetwork) return false;
-    ++given;
-    return true;
 }
 
 void ClientHelloGate::rotate_key(Instant now) {

@@ -70,7 +70,6 @@ class ClientHelloGate {
                                  const base::IpAddress& source, Instant now);
     bool verify_cookie(const protocol::ClientHelloV3& hello, std::uint64_t connection_id,
                        const base::IpAddress& source, Instant now) const;
-    bool take_from_network(const base::IpAddress& source, Instant now);
     void rotate_key(Instant now);
     std::uint32_t minute(Instant now) const;
 
@@ -83,8 +82,7 @@ class ClientHelloGate {
     ClientHelloReplayCache used_nonces_;
     base::SecondBudget unverified_;
     base::SecondBudget verified_;
-    std::optional<Instant> network_window_;
-    std::map<base::IpAddress, std::uint32_t> given_to_network_;  // of what is scarce, since the window began
+    base::ShareLimiter<base::IpAddress> scarce_{8};  // of what is left of the budgets, for each network
 };
 
 }  // namespace quillomar::host

@@ -14,28 +14,12 @@ using protocol::PayloadType;
 constexpr Duration kGuessedAliasLifetime = 15s;
 constexpr std::size_t kMostAliases = 16;
 
-constexpr Duration kBudgetWindow = 1s;
-constexpr std::size_t kMostBudgetSources = 4096;
-constexpr std::uint32_t kRoutesPerSource = 16;
-
 constexpr std::size_t kMostSessions = 8;
 constexpr std::size_t kKeptForTrusted = 2;  // of these, so that strangers can't take them all
 
 constexpr std::string_view kReplayed = "replayed ClientHello (nonce already used)";
 
 }  // namespace
-
-bool RouteBudget::take(const base::IpAddress& source, Instant now) {
-    if (!window_start_ || now - *window_start_ >= kBudgetWindow) {
-        taken_.clear();
-        window_start_ = now;
-    }
-    const auto known = taken_.find(source);
-    if (known == taken_.end()) return taken_.size() < kMostBudgetSources && taken_.emplace(source, 1).second;
-    if (known->second >= kRoutesPerSource) return false;
-    ++known->second;
-    return true;
-}
 
 ControllerRouter::ControllerRouter(std::string host_id, std::uint64_t connection_id,
                                    std::shared_ptr<HostAdmission> admission,
@@ -98,7 +82,7 @@ IntakeOutcome ControllerRouter::route_client_hello(const ClientHelloV3& hello,
             "diagnostic mode (QUILLOMAR_HOST_V4_REGISTRATION off): this host refuses every session");
     }
     const bool trusted = is_trusted(hello);
-    if (!trusted && !route_budget_.take(source.ip.subscriber(), now)) {
+    if (!trusted && !routes_.allow(source.ip.subscriber(), now)) {
         return intake::Drop{"cid/source-ip route budget exhausted"};
     }
     if (const auto* worker = session_of(hello, source)) return route_reconnect(hello, source, *worker, now);

@@ -49,16 +49,6 @@ struct Spawn {
 
 using IntakeOutcome = std::variant<intake::Route, intake::Drop, intake::Retry, intake::Refuse, intake::Spawn>;
 
-/// Counts how often strangers at one address get as far as routing. All counts end together, each second.
-class RouteBudget {
- public:
-    bool take(const base::IpAddress& source, Instant now);
-
- private:
-    std::optional<Instant> window_start_;
-    std::map<base::IpAddress, std::uint32_t> taken_;
-};
-
 /// Sorts what comes in at the daemon's socket: to a running session, to a new one, or away.
 ///
 /// Knows the sessions by the address that each was started for, and the addresses to which their controllers
@@ -117,7 +107,7 @@ class ControllerRouter {
 
     std::unordered_map<base::SocketAddress, RoutedSession> sessions_;
     std::unordered_map<base::SocketAddress, ReconnectAlias> aliases_;
-    RouteBudget route_budget_;
+    base::ShareLimiter<base::IpAddress> routes_{16};  ///< of strangers that get so far
 };
 
 }  // namespace quillomar::host

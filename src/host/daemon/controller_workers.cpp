@@ -38,7 +38,7 @@ std::vector<ReceivedFrame> ControllerWorkers::take_unread(const base::SocketAddr
     return unread;
 }
 
-ControllerWorkers::Ended ControllerWorkers::reap(StrangerLog& strangers, Instant now) {
+ControllerWorkers::Ended ControllerWorkers::reap(base::PeerLog& strangers, Instant now) {
     Ended ended;
     for (auto& [address, running] : workers_) {
         if (!running.worker.finished()) continue;

@@ -5,8 +5,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "base/peer_log.h"
 #include "base/rate_limits.h"
-#include "host/link/stranger_log.h"
 #include "host/session/controller_worker.h"
 
 namespace quillomar::host {
@@ -34,7 +34,7 @@ class ControllerWorkers {
         std::vector<ReceivedFrame> unread;
     };
     /// Removes the sessions that have ended and logs how.
-    Ended reap(StrangerLog& strangers, Instant now);
+    Ended reap(base::PeerLog& strangers, Instant now);
 
     /// Tells all sessions to end.
     void close();

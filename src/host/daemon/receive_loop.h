@@ -2,11 +2,11 @@
 
 #include <memory>
 
+#include "base/peer_log.h"
 #include "base/poll.h"
 #include "host/daemon/controller_router.h"
 #include "host/daemon/controller_workers.h"
 #include "host/daemon/host_services.h"
-#include "host/link/stranger_log.h"
 
 namespace quillomar::host {
 
@@ -38,7 +38,7 @@ class ReceiveLoop {
     SessionStartContext session_;
     std::unique_ptr<HostServices> services_;
     ControllerWorkers workers_;
-    StrangerLog stranger_log_{"daemon"};
+    base::PeerLog stranger_log_{"daemon"};
     std::shared_ptr<const base::Waker> events_waker_ = std::make_shared<base::Waker>();
 };
 

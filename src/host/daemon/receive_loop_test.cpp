@@ -38,7 +38,7 @@ TEST(ControllerWorkers, ASlowSessionLosesFramesAndNothingWaitsForIt) {
     for (std::size_t i = 1; i < ControllerWorkers::kMostQueued + 2000; ++i) {
         workers.forward_to_worker(kLoopback, {{}, kLoopback});
     }
-    StrangerLog strangers("daemon");
+    base::PeerLog strangers("daemon");
     const auto reap = [&] { return workers.reap(strangers, base::monotonic_now()).workers; };
     EXPECT_TRUE(reap().empty());
     over.count_down();

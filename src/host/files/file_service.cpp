@@ -142,7 +142,7 @@ class FileService::Worker {
     std::shared_ptr<Shared> shared_;
     ChannelLink link_;
     FileDispatcher dispatcher_;
-    StrangerLog log_{"file"};
+    base::PeerLog log_{"file"};
     std::uint64_t allowed_ = 0;  ///< the last time
     Instant last_trickle_;
     PacingSchedule road_{base::monotonic_now()};

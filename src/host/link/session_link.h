@@ -5,10 +5,10 @@
 #include <string>
 #include <string_view>
 
+#include "base/peer_log.h"
 #include "base/result.h"
 #include "base/socket_address.h"
 #include "host/link/host_socket.h"
-#include "host/link/stranger_log.h"
 #include "protocol/frame.h"
 #include "transport/channel_cipher.h"
 
@@ -21,7 +21,7 @@ struct SessionLink {
     transport::ChannelCipher receive;
     base::SocketAddress peer;
     std::uint64_t connection_id;
-    StrangerLog stranger_log{"session"};
+    base::PeerLog stranger_log{"session"};
     /// Ends the wait of the session's thread: whatever has something for it wakes it.
     std::shared_ptr<const base::Waker> waker = std::make_shared<const base::Waker>();
 

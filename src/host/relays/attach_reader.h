@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/link/stranger_log.h"
+#include "base/peer_log.h"
 #include "host/relays/attach_context.h"
 #include "host/relays/attach_stream.h"
 #include "host/relays/pop_entry.h"
@@ -52,7 +52,7 @@ class AttachReader {
     std::vector<protocol::Frame> too_late_;  ///< found the session's inbox closed
     std::uint32_t attempts_ = 0;
     Instant first_attempt_, last_attempt_;
-    StrangerLog stranger_log_{"daemon"};
+    base::PeerLog stranger_log_{"daemon"};
 };
 
 }  // namespace quillomar::host

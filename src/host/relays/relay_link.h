@@ -1,7 +1,7 @@
 #pragma once
 
+#include "base/peer_log.h"
 #include "base/suspension.h"
-#include "host/link/stranger_log.h"
 #include "host/relays/attach_worker.h"
 #include "host/relays/nearest_pop.h"
 #include "host/relays/punches.h"
@@ -80,7 +80,7 @@ class RelayLink {
     const std::function<Duration()> time_suspended_;
     Duration suspended_;  // as it was at the last tick
     bool news_ = false;
-    StrangerLog stranger_log_{"daemon"};
+    base::PeerLog stranger_log_{"daemon"};
 };
 
 }  // namespace quillomar::host

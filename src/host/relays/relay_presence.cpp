@@ -13,9 +13,6 @@ constexpr Duration kEchoLifetime = 90s;
 constexpr Duration kKeepaliveLifetime = 45s;
 constexpr Duration kKeepaliveEvery = 15s;
 constexpr Duration kSameLine = 600s;
-/// In a second, from each relay's address, which anyone can write. To check them takes a hundredth of the
-/// time.
-constexpr std::uint32_t kMostForgeries = 100;
 
 }  // namespace
 
@@ -64,13 +61,12 @@ Outcome<std::string> RelayPresence::check_pop_echo(const protocol::ObservedAddrE
         if (echo.timestamp_us == last->second.timestamp_us && echo.nonce <= last->second.nonce)
             return fail(std::string("nonce replay"));
     }
-    base::SecondBudget& forgeries = forgeries_.try_emplace(pop.name, kMostForgeries, now).first->second;
-    forgeries.refill(now);
-    if (forgeries.tokens() == 0) return fail(std::string("too many forged ones have just come"));
+    if (!forgeries_.would_allow(pop.name, now))
+        return fail(std::string("too many forged ones have just come"));
     const auto genuine = crypto::default_suite().ed25519_verify(
         *pop.key, protocol::observed_addr_echo_preimage_v1(echo), echo.signature);
     if (genuine) return {};
-    forgeries.take();
+    forgeries_.allow(pop.name, now);
     return fail(std::string("bad pop echo signature"));
 }
 

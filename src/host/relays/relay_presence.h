@@ -49,7 +49,9 @@ class RelayPresence {
     HostVoice& voice_;
     const std::uint16_t local_port_;
     std::map<std::string, Relay> relays_;
-    std::map<std::string, base::SecondBudget> forgeries_;  // of those who speak in the relay's name
+    /// In the name of each relay, whose address anyone can write. To check them takes a hundredth of the
+    /// time.
+    base::ShareLimiter<std::string> forgeries_{100};
     PopEchoReplayFile watermarks_;
     base::LateWriter writer_;  // of these
     RepeatedLine log_;

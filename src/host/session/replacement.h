@@ -57,7 +57,7 @@ class Replacement {
     base::PeerLog& stranger_log_;
     const SessionStartContext& context_;
     std::optional<Pending> pending_;
-    std::deque<base::SocketAddress> peers_;  ///< that this session had: they get no answer in the clear
+    std::deque<base::SocketAddress> peers_;  ///< that this session had
 };
 
 }  // namespace quillomar::host

@@ -13,7 +13,6 @@ namespace {
 constexpr Duration kBetweenSweeps = 5s;
 constexpr Duration kRequestNonceLifetime = 300s;
 constexpr std::size_t kMostRequestNonces = 65536;
-constexpr std::uint32_t kMostAttemptsPerSecond = 20;  // so that nobody takes all streams of a tunnel
 constexpr TokenRate kCheckedRecords{2000, 2000};
 
 std::set<std::string> known_regions(const FederationSettings& settings) {
@@ -131,7 +130,7 @@ bool RelayFederation::take_delta(ByteView datagram, const base::SocketAddress& s
     const std::string peer_id = base::printable(record->peer_id), description = describe(*record);
     const auto applied = registry_.apply(*std::move(record), now);
     if (!is_news) return true;  // it comes again every second
-    PeerLog& log = applied && *applied ? granted_log : refused_log;
+    base::PeerLog& log = applied && *applied ? granted_log : refused_log;
     log.line("federation delta from {} {} peer_id={} {}\n", source.text(), verdict(applied), peer_id,
              description);
     return true;
@@ -160,7 +159,7 @@ std::optional<Federation::EntryCookie> RelayFederation::request(
     if (request.cookie.size() != cookie.size() ||
         sodium_memcmp(request.cookie.data(), cookie.data(), cookie.size()) != 0)
         return cookie;
-    if (attempts_.count(source.ip, now) > kMostAttemptsPerSecond) return std::nullopt;
+    if (!attempts_.allow(source.ip, now)) return std::nullopt;
 
     EntryAttempt attempt{request, std::nullopt, source, now};
     if (request_nonce) {
@@ -191,7 +190,7 @@ void RelayFederation::host_published(std::uint64_t connection_id, const protocol
     const auto applied = registry_.apply(record, now);
     const bool accepted = applied && *applied;
     if (accepted) snapshot_.add(connection_id);
-    PeerLog& log = accepted ? granted_log : refused_log;
+    base::PeerLog& log = accepted ? granted_log : refused_log;
     if (is_news || !accepted)
         log.line("local federation registration peer_id={} {} {}\n", record.peer_id, verdict(applied),
                  describe(record));
@@ -236,7 +235,6 @@ void RelayFederation::host_left(std::uint64_t connection_id, const std::function
 
 void RelayFederation::housekeeping(Instant now) {
     snapshot_.send(socket_, registry_, settings_.peers);
-    attempts_.forget_old(now);
     if (now - swept_ < kBetweenSweeps) return;
     swept_ = now;
     registry_.prune_expired(now);

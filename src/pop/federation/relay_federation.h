@@ -1,11 +1,11 @@
 #pragma once
 
+#include "base/rate_limits.h"
 #include "pop/federation/federation_snapshot.h"
 #include "pop/federation/restart_epoch.h"
 #include "pop/federation/tunnel_runtime.h"
 #include "pop/federation_port.h"
 #include "pop/token_bucket.h"
-#include "pop/window_counts.h"
 
 namespace quillomar::pop {
 
@@ -80,7 +80,7 @@ class RelayFederation final : public Federation {
     FedRegistry registry_;
     FederationSnapshot snapshot_;
     SeenRequests seen_requests_;
-    WindowCounts<base::IpAddress> attempts_;  ///< of each controller's address
+    base::ShareLimiter<base::IpAddress> attempts_{20};  ///< so that no address takes all streams of a tunnel
     Instant swept_{};
 
     // Shared with the tunnels.

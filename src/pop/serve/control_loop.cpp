@@ -42,9 +42,6 @@ void ControlLoop::housekeeping(Instant now) {
     hosts_.prune_expired(now);
     context_.federation.housekeeping(now);
     federated_frames_.forget_old(now);
-    rendezvous_.forget_old(now);
-    questions_.forget_old(now);
-    stun_.forget_old(now);
     reports_.report(now);
 }
 

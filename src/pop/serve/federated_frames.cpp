@@ -91,7 +91,6 @@ bool FederatedFrames::may_send(const RelayedFrame& frame, const base::SocketAddr
 
 void FederatedFrames::forget_old(Instant now) {
     std::erase_if(routes_, [&](const auto& route) { return now - route.second.used > kRouteLifetime; });
-    limiter_.forget_old(now);
 }
 
 }  // namespace quillomar::pop

@@ -21,7 +21,7 @@ void respond(const base::UdpSocket& socket, const std::stop_token& stop) {
                            received.error().message());
                 return;
             }
-            if (!base::wait_for_input({socket.fd()}, now + 1s, stop).value_or(true)) limiter.forget_old(now);
+            (void)base::wait_for_input({socket.fd()}, std::nullopt, stop);
             continue;
         }
         const auto datagram = ByteView(buffer).first(received->size);

@@ -16,7 +16,6 @@ class Rendezvous {
     Rendezvous(const ControlContext& context, RegisteredHosts& hosts) : context_(context), hosts_(hosts) {}
 
     void handle(const protocol::RendezvousRequest& request, const base::SocketAddress& source, Instant now);
-    void forget_old(Instant now) { punches_.forget_old(now); }
 
  private:
     struct Question;

@@ -2,7 +2,8 @@
 
 #include <string_view>
 
-#include "pop/window_counts.h"
+#include "base/rate_limits.h"
+#include "pop/keyed_hash.h"
 
 namespace quillomar::pop {
 
@@ -11,21 +12,24 @@ namespace quillomar::pop {
 class SourceKeyLimiter {
  public:
     SourceKeyLimiter(std::uint32_t per_source, std::uint32_t per_key)
-        : per_source_(per_source), per_key_(per_key) {}
+        : sources_(per_source), keys_(per_key) {}
 
-    bool allow(const base::IpAddress& source, std::string_view key, Instant now);
+    bool allow(const base::IpAddress& source, std::string_view key, Instant now) {
+        return sources_.allow(source, now) && keys_.allow(hash_of(source, key), now);
+    }
     /// What allow() would say, without counting.
-    bool would_allow(const base::IpAddress& source, std::string_view key, Instant now) const;
-    void forget_old(Instant now);
+    bool would_allow(const base::IpAddress& source, std::string_view key, Instant now) const {
+        return sources_.would_allow(source, now) && keys_.would_allow(hash_of(source, key), now);
+    }
 
  private:
-    static constexpr std::size_t kMostEntries = 100'000;
+    /// The key may be long.
+    static std::uint64_t hash_of(const base::IpAddress& source, std::string_view key) {
+        return KeyedHash()(std::pair(source, key));
+    }
 
-    std::uint32_t per_source_;
-    std::uint32_t per_key_;
-    WindowCounts<base::IpAddress> sources_;
-    WindowCounts<std::uint64_t> keys_;  // by a hash of the address and the key, which may be long
-    Instant swept_;
+    base::ShareLimiter<base::IpAddress> sources_;
+    base::ShareLimiter<std::uint64_t> keys_;
 };
 
 }  // namespace quillomar::pop

@@ -5,10 +5,7 @@
 namespace quillomar::pop {
 namespace {
 
-base::IpAddress ip(std::uint32_t number) {
-    return base::IpAddress::v4(10, static_cast<std::uint8_t>(number >> 16),
-                               static_cast<std::uint8_t>(number >> 8), static_cast<std::uint8_t>(number));
-}
+base::IpAddress ip(std::uint8_t number) { return base::IpAddress::v4(10, 0, 0, number); }
 
 TEST(SourceKeyLimiter, LimitsWhatEachSourceAsksForOneKeyAndInAll) {
     SourceKeyLimiter limiter(5, 2);
@@ -24,17 +21,6 @@ TEST(SourceKeyLimiter, LimitsWhatEachSourceAsksForOneKeyAndInAll) {
     EXPECT_FALSE(limiter.allow(ip(1), "d", now));
     now += 1s;
     EXPECT_TRUE(limiter.allow(ip(1), "a", now));
-}
-
-TEST(SourceKeyLimiter, AFloodOfNewSourcesEndsWithItsSecond) {
-    SourceKeyLimiter limiter(20, 40);
-    Instant now = Instant() + 1h;
-    EXPECT_TRUE(limiter.allow(ip(0), "known", now));
-    for (std::uint32_t i = 1; i < 60'000; ++i) limiter.allow(ip(i), std::to_string(i), now);
-    EXPECT_FALSE(limiter.allow(ip(70'000), "new", now));
-    EXPECT_TRUE(limiter.allow(ip(0), "known", now));
-    now += 1s;
-    EXPECT_TRUE(limiter.allow(ip(70'000), "new", now));
 }
 
 }  // namespace

@@ -8,11 +8,6 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr std::size_t kMostWindows = 50'000;
-constexpr std::uint32_t kChallengeRequestsEach = 8;
-constexpr std::uint32_t kAttachesEach = 20;
-constexpr std::uint32_t kAttachesEachToHost = 2;
-
 template <typename... Args>
 auto refuse(std::uint64_t connection_id, fmt::format_string<Args...> form, Args&&... args) {
     return fail(fmt::format(" cid={}: {}", protocol::cid_text(connection_id),
@@ -43,7 +38,8 @@ std::expected<IssuedChallenge, std::string> AttachChecks::check_challenge_reques
     }
     if (!names_this_relay(*request)) return refuse(cid, "challenge request listener binding mismatch");
     if (!names_own_host(*request)) return refuse(cid, "challenge request host_id binding mismatch");
-    if (!check_challenge_request_rate(*request, source, now))
+    const bool is_known_host = request->role == "host" && bindings_.find(cid);
+    if (!challenge_requests_.allow({is_known_host ? cid : 0, source}, now))
         return refuse(cid, "challenge request rate limited");
     IssuedChallenge challenge{cid, {}, request->role == "host"};
     crypto::fill_random(challenge.nonce);
@@ -89,7 +85,8 @@ Outcome<std::string> AttachChecks::check_client(AcceptedAttach& client, const ba
                                                 const std::optional<IssuedChallenge>& challenge,
                                                 Instant now) {
     const std::uint64_t cid = client.attach.connection_id;
-    if (!check_client_attach_rate(cid, source, now)) return refuse(cid, "client attach rate limited");
+    if (!attaches_to_host_.allow({cid, source}, now) || !attaches_.allow(source, now))
+        return refuse(cid, "client attach rate limited");
     if (!grants_.has(cid, source, now)) return refuse(cid, "missing client grant");
     const auto authorized = check_client_attach_authz(
         client.attach, *client.binding.regime, challenge ? std::optional(challenge->nonce) : std::nullopt,
@@ -97,25 +94,6 @@ Outcome<std::string> AttachChecks::check_client(AcceptedAttach& client, const ba
     if (!authorized) return refuse(cid, "v4_reject reason={}", authorized.error());
     client.controller = *authorized;
     return {};
-}
-
-bool AttachChecks::check_client_attach_rate(std::uint64_t connection_id, const base::IpAddress& source,
-                                            Instant now) {
-    if (attaches_to_host_.size() + attaches_.size() >= kMostWindows) {
-        attaches_to_host_.forget_old(now);
-        attaches_.forget_old(now);
-    }
-    return attaches_to_host_.count({connection_id, source}, now) <= kAttachesEachToHost &&
-           attaches_.count(source, now) <= kAttachesEach;
-}
-
-/// Hosts ask all the time, and many may have one address.
-bool AttachChecks::check_challenge_request_rate(const protocol::TcpAttachChallengeRequest& request,
-                                                const base::IpAddress& source, Instant now) {
-    if (challenge_requests_.size() >= kMostWindows) challenge_requests_.forget_old(now);
-    const bool is_known_host = request.role == "host" && bindings_.find(request.connection_id);
-    return challenge_requests_.count({is_known_host ? request.connection_id : 0, source}, now) <=
-           kChallengeRequestsEach;
 }
 
 }  // namespace quillomar::pop

@@ -1,10 +1,10 @@
 #pragma once
 
+#include "base/rate_limits.h"
 #include "pop/client_grants.h"
 #include "pop/host_bindings.h"
 #include "pop/replay_table.h"
 #include "pop/tcp/client_authorization.h"
-#include "pop/window_counts.h"
 #include "protocol/frame.h"
 
 namespace quillomar::pop {
@@ -51,9 +51,6 @@ class AttachChecks {
     Outcome<std::string> check_host(const AcceptedAttach& host);
     Outcome<std::string> check_client(AcceptedAttach& client, const base::IpAddress& source,
                                       const std::optional<IssuedChallenge>& challenge, Instant now);
-    bool check_client_attach_rate(std::uint64_t connection_id, const base::IpAddress& source, Instant now);
-    bool check_challenge_request_rate(const protocol::TcpAttachChallengeRequest& request,
-                                      const base::IpAddress& source, Instant now);
 
     const TcpRelayPlace place_;
     const HostBindings& bindings_;
@@ -61,10 +58,11 @@ class AttachChecks {
 
     ReplayTable host_attaches_;
     ClientAuthzReplayCache client_authorizations_;
-    WindowCounts<std::pair<std::uint64_t, base::IpAddress>> attaches_to_host_;
-    WindowCounts<base::IpAddress> attaches_;
-    WindowCounts<std::pair<std::uint64_t, base::IpAddress>>
-        challenge_requests_;  // of a host, or of all others
+    base::ShareLimiter<std::pair<std::uint64_t, base::IpAddress>> attaches_to_host_{2};
+    base::ShareLimiter<base::IpAddress> attaches_{20};
+    /// Of a known host, or of all others at its address: hosts ask all the time, and many may have one
+    /// address.
+    base::ShareLimiter<std::pair<std::uint64_t, base::IpAddress>> challenge_requests_{8};
 };
 
 }  // namespace quillomar::pop
