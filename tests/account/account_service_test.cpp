@@ -9,10 +9,10 @@
 #include "client/account/registration.h"
 #include "client/testing/held_controller_key.h"
 #include "crypto/identifiers.h"
-#include "host/admission/host_identity.h"
-#include "host/admission/testing/account.h"
 #include "host/admission/trust_worker.h"
-#include "host/admission/trusted_controllers.h"
+#include "host/trust/host_identity.h"
+#include "host/trust/testing/account.h"
+#include "host/trust/trusted_controllers.h"
 #include "service_answers.h"
 
 /// What the account service answers to the requests that the app makes itself.

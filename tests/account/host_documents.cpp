@@ -1,5 +1,5 @@
 #include "account_service.h"
-#include "host/admission/testing/account.h"
+#include "host/trust/testing/account.h"
 #include "service_routes.h"
 
 /// What hosts say of themselves, and what the service signs for them.

@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/guarded.h"
-#include "host/admission/enrollment.h"
+#include "host/trust/enrollment.h"
 
 namespace quillomar::host {
 namespace {

@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "base/result.h"
-#include "host/admission/host_auth.h"
-#include "host/admission/trusted_controllers.h"
+#include "host/passwords/host_auth.h"
+#include "host/trust/trusted_controllers.h"
 
 namespace quillomar::host {
 

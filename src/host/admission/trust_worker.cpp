@@ -6,7 +6,7 @@
 
 #include "base/suspension.h"
 #include "host/admission/host_trust.h"
-#include "host/admission/trust_state.h"
+#include "host/trust/trust_state.h"
 
 namespace quillomar::host {
 namespace {

@@ -3,10 +3,10 @@
 #include <memory>
 
 #include "base/thread.h"
-#include "host/admission/enrollment.h"
 #include "host/admission/host_admission.h"
-#include "host/admission/snapshot_sync.h"
 #include "host/service/account_service.h"
+#include "host/trust/enrollment.h"
+#include "host/trust/snapshot_sync.h"
 
 namespace quillomar::host {
 

@@ -3,10 +3,10 @@
 #include <gmock/gmock.h>
 
 #include "base/testing/http_server.h"
-#include "host/admission/registration_material.h"
-#include "host/admission/testing/account.h"
-#include "host/admission/trust_state.h"
-#include "host/admission/trusted_controllers.h"
+#include "host/trust/registration_material.h"
+#include "host/trust/testing/account.h"
+#include "host/trust/trust_state.h"
+#include "host/trust/trusted_controllers.h"
 
 namespace quillomar::host {
 namespace {

@@ -7,8 +7,6 @@
 
 #include "base/words.h"
 #include "crypto/identifiers.h"
-#include "host/admission/auth_config.h"
-#include "host/admission/host_identity.h"
 #include "host/build_info.h"
 #include "host/daemon/bounded_log.h"
 #include "host/daemon/capture_watch.h"
@@ -17,8 +15,10 @@
 #include "host/daemon/run_daemon.h"
 #include "host/daemon/version_detail.h"
 #include "host/desktop/notice_helper.h"
+#include "host/passwords/auth_config.h"
 #include "host/service/end_session_command.h"
 #include "host/service/launch_agent.h"
+#include "host/trust/host_identity.h"
 
 namespace quillomar::host {
 namespace {

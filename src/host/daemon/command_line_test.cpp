@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "host/admission/testing/account.h"
+#include "host/trust/testing/account.h"
 
 namespace quillomar::host {
 namespace {

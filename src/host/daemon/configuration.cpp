@@ -9,8 +9,8 @@
 
 #include "base/environment.h"
 #include "base/words.h"
-#include "host/admission/enrollment.h"
-#include "host/admission/trust_state.h"
+#include "host/trust/enrollment.h"
+#include "host/trust/trust_state.h"
 
 namespace quillomar::host {
 namespace {

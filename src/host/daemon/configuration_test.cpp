@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "host/admission/testing/account.h"
-#include "host/admission/trust_state.h"
+#include "host/trust/testing/account.h"
+#include "host/trust/trust_state.h"
 
 namespace quillomar::host {
 namespace {

@@ -2,11 +2,11 @@
 
 #include <unistd.h>
 
-#include "host/admission/enrollment.h"
-#include "host/admission/trust_state.h"
 #include "host/build_info.h"
 #include "host/daemon/configuration.h"
 #include "host/service/agent_logs.h"
+#include "host/trust/enrollment.h"
+#include "host/trust/trust_state.h"
 
 namespace quillomar::host {
 namespace {

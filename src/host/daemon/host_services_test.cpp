@@ -5,7 +5,7 @@
 
 #include "base/files.h"
 #include "base/testing/loopback.h"
-#include "host/admission/testing/account.h"
+#include "host/trust/testing/account.h"
 #include "transport/testing/keys.h"
 
 namespace quillomar::host {

@@ -11,10 +11,10 @@
 
 #include "base/files.h"
 #include "codec/libvpx_library.h"
-#include "host/admission/state_files.h"
 #include "host/build_info.h"
 #include "host/daemon/configuration.h"
 #include "host/service/host_status.h"
+#include "host/service/state_files.h"
 #include "transport/identity.h"
 
 namespace quillomar::host {

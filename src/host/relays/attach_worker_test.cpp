@@ -4,8 +4,8 @@
 
 #include "base/testing/loopback.h"
 #include "crypto/identifiers.h"
-#include "host/admission/testing/account.h"
 #include "host/desktop/mock_backend.h"
+#include "host/trust/testing/account.h"
 #include "protocol/relay/relay_attach.h"
 #include "protocol/relay/relay_frame.h"
 #include "transport/controller_handshake.h"

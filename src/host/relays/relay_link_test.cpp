@@ -4,7 +4,7 @@
 
 #include "base/testing/loopback.h"
 #include "crypto/identifiers.h"
-#include "host/admission/testing/account.h"
+#include "host/trust/testing/account.h"
 #include "transport/testing/keys.h"
 
 namespace quillomar::host {

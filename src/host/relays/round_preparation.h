@@ -2,8 +2,8 @@
 
 #include "base/channel.h"
 #include "base/thread.h"
-#include "host/admission/registration_material.h"
 #include "host/relays/registrations.h"
+#include "host/trust/registration_material.h"
 
 namespace quillomar::host {
 

@@ -8,10 +8,10 @@
 #include <mutex>
 
 #include "base/clock.h"
-#include "host/admission/one_time_codes.h"
-#include "host/admission/password_hash.h"
-#include "host/admission/state_files.h"
 #include "host/link/control_messages.h"
+#include "host/passwords/one_time_codes.h"
+#include "host/passwords/password_hash.h"
+#include "host/service/state_files.h"
 #include "protocol/handshake/auth_password.h"
 
 namespace quillomar::host {

@@ -4,9 +4,9 @@
 #include <string>
 
 #include "base/result.h"
-#include "host/admission/auth_throttle.h"
-#include "host/admission/host_auth.h"
 #include "host/link/session_link.h"
+#include "host/passwords/auth_throttle.h"
+#include "host/passwords/host_auth.h"
 
 namespace quillomar::host {
 

@@ -3,9 +3,9 @@
 #include "base/clock.h"
 #include "base/testing/full_disk.h"
 #include "base/testing/loopback.h"
-#include "host/admission/one_time_codes.h"
-#include "host/admission/password_hash.h"
-#include "host/admission/testing/account.h"
+#include "host/passwords/one_time_codes.h"
+#include "host/passwords/password_hash.h"
+#include "host/trust/testing/account.h"
 #include "protocol/handshake/auth_password.h"
 #include "transport/testing/keys.h"
 

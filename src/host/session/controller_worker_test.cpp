@@ -5,7 +5,7 @@
 #include "base/hex.h"
 #include "base/testing/environment.h"
 #include "codec/size_fitting.h"
-#include "host/admission/password_hash.h"
+#include "host/passwords/password_hash.h"
 #include "host/session/testing/loopback_session.h"
 #include "protocol/control/control_close.h"
 #include "protocol/control/display_negotiation.h"

@@ -10,7 +10,6 @@
 #include "base/clock.h"
 #include "host/admission/client_hello_gate.h"
 #include "host/admission/host_admission.h"
-#include "host/admission/host_identity.h"
 #include "host/admission/host_trust.h"
 #include "host/desktop/display_modes.h"
 #include "host/desktop/platform_backend.h"
@@ -18,6 +17,7 @@
 #include "host/link/attach_deadline.h"
 #include "host/session/plain_link.h"
 #include "host/session/worker_event.h"
+#include "host/trust/host_identity.h"
 #include "host/video/spare_encoder.h"
 #include "platform/clipboard.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "host/admission/testing/account.h"
+#include "host/trust/testing/account.h"
 #include "protocol/frame.h"
 #include "protocol/handshake/handshake_records.h"
 

@@ -1,4 +1,4 @@
-#include "host/admission/host_identity.h"
+#include "host/trust/host_identity.h"
 
 #include <fmt/format.h>
 

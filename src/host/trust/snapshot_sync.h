@@ -5,7 +5,7 @@
 #include <string_view>
 #include <variant>
 
-#include "host/admission/trust_snapshots.h"
+#include "host/trust/trust_snapshots.h"
 
 namespace quillomar::host {
 

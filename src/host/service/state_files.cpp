@@ -1,4 +1,4 @@
-#include "host/admission/state_files.h"
+#include "host/service/state_files.h"
 
 #include <fmt/format.h>
 

@@ -1,4 +1,4 @@
-#include "host/admission/signed_files.h"
+#include "host/trust/signed_files.h"
 
 #include <fmt/format.h>
 
@@ -8,7 +8,7 @@
 #include "base/guarded.h"
 #include "base/immortal.h"
 #include "base/stored_file.h"
-#include "host/admission/state_files.h"
+#include "host/service/state_files.h"
 
 namespace quillomar::host {
 namespace {

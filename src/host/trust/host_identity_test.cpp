@@ -1,8 +1,8 @@
-#include "host/admission/host_identity.h"
+#include "host/trust/host_identity.h"
 
 #include <gmock/gmock.h>
 
-#include "host/admission/testing/account.h"
+#include "host/trust/testing/account.h"
 
 namespace quillomar::host {
 namespace {

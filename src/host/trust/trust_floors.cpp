@@ -1,4 +1,4 @@
-#include "host/admission/trust_floors.h"
+#include "host/trust/trust_floors.h"
 
 #include <fmt/format.h>
 

@@ -1,4 +1,4 @@
-#include "host/admission/enrollment.h"
+#include "host/trust/enrollment.h"
 
 #include <algorithm>
 #include <limits>
@@ -9,10 +9,10 @@
 #include "base/words.h"
 #include "canonical/host_enrollment_binding.h"
 #include "canonical/signed_message.h"
-#include "host/admission/controller_keys.h"
-#include "host/admission/signed_files.h"
-#include "host/admission/trust_floors.h"
 #include "host/records.h"
+#include "host/trust/controller_keys.h"
+#include "host/trust/signed_files.h"
+#include "host/trust/trust_floors.h"
 
 namespace quillomar::host {
 namespace {

@@ -1,4 +1,4 @@
-#include "host/admission/auth_throttle.h"
+#include "host/passwords/auth_throttle.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "host/admission/password_hash.h"
+#include "host/passwords/password_hash.h"
 
 #include <sodium.h>
 

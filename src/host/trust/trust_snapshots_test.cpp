@@ -1,6 +1,6 @@
-#include "host/admission/trust_snapshots.h"
+#include "host/trust/trust_snapshots.h"
 
-#include "host/admission/testing/account.h"
+#include "host/trust/testing/account.h"
 
 namespace quillomar::host {
 namespace {

@@ -1,4 +1,4 @@
-#include "host/admission/registration_material.h"
+#include "host/trust/registration_material.h"
 
 #include <fmt/format.h>
 
@@ -6,9 +6,9 @@
 #include "canonical/public_key.h"
 #include "canonical/signed_message.h"
 #include "canonical/trust_snapshot_v4.h"
-#include "host/admission/controller_keys.h"
-#include "host/admission/enrollment.h"
 #include "host/records.h"
+#include "host/trust/controller_keys.h"
+#include "host/trust/enrollment.h"
 
 namespace quillomar::host {
 namespace {

@@ -1,13 +1,13 @@
-#include "host/admission/trusted_controllers.h"
+#include "host/trust/trusted_controllers.h"
 
 #include <thread>
 
 #include "base/clock.h"
-#include "host/admission/enrollment.h"
-#include "host/admission/host_identity.h"
 #include "host/admission/host_trust.h"
-#include "host/admission/testing/account.h"
-#include "host/admission/trust_floors.h"
+#include "host/trust/enrollment.h"
+#include "host/trust/host_identity.h"
+#include "host/trust/testing/account.h"
+#include "host/trust/trust_floors.h"
 
 namespace quillomar::host {
 namespace {

@@ -1,9 +1,9 @@
-#include "host/admission/snapshot_sync.h"
+#include "host/trust/snapshot_sync.h"
 
 #include <fmt/format.h>
 
-#include "host/admission/signed_files.h"
-#include "host/admission/trust_floors.h"
+#include "host/trust/signed_files.h"
+#include "host/trust/trust_floors.h"
 
 namespace quillomar::host {
 namespace {

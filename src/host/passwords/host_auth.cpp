@@ -1,11 +1,11 @@
-#include "host/admission/host_auth.h"
+#include "host/passwords/host_auth.h"
 
 #include <fmt/format.h>
 
 #include "base/debug_form.h"
 #include "base/environment.h"
 #include "base/files.h"
-#include "host/admission/state_files.h"
+#include "host/service/state_files.h"
 
 namespace quillomar::host {
 namespace {

@@ -10,8 +10,8 @@
 
 #include "base/result.h"
 #include "crypto/suite.h"
-#include "host/admission/host_identity.h"
 #include "host/service/backend_error.h"
+#include "host/trust/host_identity.h"
 
 /// Whether this host belongs to the account. Unless its enrollment is only observed, a host that can't show
 /// it admits no controller, whatever the controller shows.

@@ -1,4 +1,4 @@
-#include "host/admission/auth_config.h"
+#include "host/passwords/auth_config.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
@@ -6,11 +6,11 @@
 #include <sstream>
 
 #include "base/clock.h"
-#include "host/admission/host_auth.h"
-#include "host/admission/one_time_codes.h"
-#include "host/admission/password_hash.h"
-#include "host/admission/state_files.h"
-#include "host/admission/testing/account.h"
+#include "host/passwords/host_auth.h"
+#include "host/passwords/one_time_codes.h"
+#include "host/passwords/password_hash.h"
+#include "host/service/state_files.h"
+#include "host/trust/testing/account.h"
 
 namespace quillomar::host {
 namespace {

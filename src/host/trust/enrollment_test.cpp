@@ -1,7 +1,7 @@
-#include "host/admission/enrollment.h"
+#include "host/trust/enrollment.h"
 
-#include "host/admission/testing/account.h"
 #include "host/records.h"
+#include "host/trust/testing/account.h"
 
 namespace quillomar::host {
 namespace {

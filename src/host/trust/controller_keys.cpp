@@ -1,4 +1,4 @@
-#include "host/admission/controller_keys.h"
+#include "host/trust/controller_keys.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "host/admission/trust_snapshots.h"
+#include "host/trust/trust_snapshots.h"
 
 #include <fmt/format.h>
 
@@ -11,7 +11,7 @@
 #include "canonical/map_entries.h"
 #include "canonical/public_key.h"
 #include "canonical/signed_message.h"
-#include "host/admission/controller_keys.h"
+#include "host/trust/controller_keys.h"
 
 namespace quillomar::host {
 namespace {

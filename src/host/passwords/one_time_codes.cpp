@@ -1,12 +1,12 @@
-#include "host/admission/one_time_codes.h"
+#include "host/passwords/one_time_codes.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
 
 #include "base/files.h"
-#include "host/admission/password_hash.h"
-#include "host/admission/state_files.h"
+#include "host/passwords/password_hash.h"
+#include "host/service/state_files.h"
 
 namespace quillomar::host {
 

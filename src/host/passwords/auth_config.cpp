@@ -1,4 +1,4 @@
-#include "host/admission/auth_config.h"
+#include "host/passwords/auth_config.h"
 
 #include <fmt/format.h>
 
@@ -12,10 +12,10 @@
 #include "base/utf8.h"
 #include "base/words.h"
 #include "crypto/suite.h"
-#include "host/admission/host_auth.h"
-#include "host/admission/one_time_codes.h"
-#include "host/admission/password_hash.h"
-#include "host/admission/state_files.h"
+#include "host/passwords/host_auth.h"
+#include "host/passwords/one_time_codes.h"
+#include "host/passwords/password_hash.h"
+#include "host/service/state_files.h"
 
 namespace quillomar::host {
 

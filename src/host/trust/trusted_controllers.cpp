@@ -1,4 +1,4 @@
-#include "host/admission/trusted_controllers.h"
+#include "host/trust/trusted_controllers.h"
 
 #include <fmt/format.h>
 
@@ -10,12 +10,12 @@
 #include "base/debug_form.h"
 #include "base/environment.h"
 #include "base/files.h"
-#include "host/admission/controller_keys.h"
-#include "host/admission/enrollment.h"
-#include "host/admission/signed_files.h"
-#include "host/admission/state_files.h"
-#include "host/admission/trust_floors.h"
-#include "host/admission/trust_snapshots.h"
+#include "host/service/state_files.h"
+#include "host/trust/controller_keys.h"
+#include "host/trust/enrollment.h"
+#include "host/trust/signed_files.h"
+#include "host/trust/trust_floors.h"
+#include "host/trust/trust_snapshots.h"
 
 namespace quillomar::host {
 namespace {

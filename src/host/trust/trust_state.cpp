@@ -1,4 +1,4 @@
-#include "host/admission/trust_state.h"
+#include "host/trust/trust_state.h"
 
 #include "base/guarded.h"
 
