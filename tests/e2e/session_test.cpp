@@ -86,6 +86,17 @@ TEST_F(SessionTest, FollowsWhatMovesOnTheScreen) {
     EXPECT_LE(difference_from_screen(controller), kSharp);
 }
 
+TEST_F(SessionTest, BeginsWithASingleKeyframe) {
+    ASSERT_EQ(controller.greeting, "ok");
+    show(window->display(), window->window(), colourful_screen(kWidth, kHeight));
+    EXPECT_LE(difference_from_screen(controller), kSharp);
+    const std::string said = host->transcript();
+    std::size_t keyframes = 0;
+    for (std::size_t at = 0; (at = said.find("keyframe queued", at)) != std::string::npos; ++at) ++keyframes;
+    EXPECT_EQ(keyframes, 1U) << said;
+    EXPECT_NE(said.find("session start: H264"), std::string::npos) << "what the controller decodes best";
+}
+
 TEST_F(SessionTest, ShowsTheScreenInEveryCodec) {
     constexpr double kSharpForVp8 = 10;  // its finest quantizer now and then leaves 8.5 in a block
     ASSERT_EQ(controller.greeting, "ok");

@@ -2,6 +2,7 @@
 #include <limits>
 
 #include "client/live/session.h"
+#include "client/video/video_requests.h"
 #include "transport/connection_diagnostics.h"
 
 namespace quillomar::client {
@@ -34,7 +35,12 @@ std::expected<protocol::AckBody, ConnectError> Session::start_data_plane(std::ui
                      {{"logical_width", std::to_string(logical_width)},
                       {"logical_height", std::to_string(logical_height)}});
     HostInfoProbe probe;
-    const auto send_hint = [&] { return send_initial_display_hint(logical_width, logical_height); };
+    // Both at once: the host's first picture then has the codec that suits this client.
+    const auto send_hint = [&]() -> Result {
+        TRY_DO(send_initial_display_hint(logical_width, logical_height));
+        TRY_DO(change_video_options(outbound_, state_->video, [](protocol::VideoOptionsBody&) {}));
+        return {};
+    };
     TRY_DO(ping_inner(bytes_of(kReadyPing), probe, send_hint));
 
     const Instant version_deadline = base::monotonic_now() + kVersionTime;

@@ -22,6 +22,15 @@ std::string availability(VideoCodec codec) {
     return available ? "available" : available.error();
 }
 
+/// As the controller has asked for it. One that says nothing gets VP9.
+std::expected<RebuildTarget, std::string> first_target(AdmittedSession& session,
+                                                       const std::optional<PrimaryDisplayGeometry>& display) {
+    RebuildTarget target{.display = display ? display->id : DisplayId(), .size = {}};
+    TRY(target.size, negotiate_first_size(session, display));
+    if (session.first_options) choose_codec(target, *session.first_options);
+    return target;
+}
+
 std::expected<VideoPipeline, std::string> first_pipeline(SessionLink& link, VideoStart& start) {
     auto pipeline = start.finish();
     if (!pipeline) {
@@ -30,9 +39,9 @@ std::expected<VideoPipeline, std::string> first_pipeline(SessionLink& link, Vide
     }
     fmt::print(
         stderr,
-        "    [video-encoder] session start: Vp9 (every session starts here; the codec switches when the "
-        "controller's video-options ask for one) | hardware H.265: {} | hardware H.264: {}\n",
-        availability(VideoCodec::H265), availability(VideoCodec::H264));
+        "    [video-encoder] session start: {} (the codec switches when the controller's video-options "
+        "ask for one) | hardware H.265: {} | hardware H.264: {}\n",
+        base::debug(pipeline->codec), availability(VideoCodec::H265), availability(VideoCodec::H264));
     return *std::move(pipeline);
 }
 
@@ -57,21 +66,27 @@ SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
 
     // Asked again: who types a password takes his time.
     const auto display = primary_display_geometry(*backend);
-    const codec::Size usual_size = usual_first_size(display);
-    const auto start_video = [&](codec::Size size) {
-        const QosController qos(size.width, size.height, base::monotonic_now(), qos_ratio_floor());
-        return std::make_unique<VideoStart>(context.encoders, CaptureSource{backend}, size,
+    const auto start_video = [&](const RebuildTarget& target) {
+        const QosController qos(target.size.width, target.size.height, base::monotonic_now(),
+                                qos_ratio_floor());
+        return std::make_unique<VideoStart>(context.encoders, CaptureSource{backend}, target,
                                             qos.encoder_settings(false));
     };
-    auto start = start_video(usual_size);
+    auto start = start_video(usual_first_target(display));
     log_stage(7, "Recv DisplayCapabilityHint (DISPLAY-ADAPTIVE §028) → negotiate dims");
-    TRY(const codec::Size size, negotiate_first_size(session, display));
+    TRY(const RebuildTarget target, first_target(session, display));
 
-    log_stage(8, fmt::format("Init VP9 encoder + video::Packer at {}x{}", size.width, size.height));
-    if (size != start->size()) start = start_video(size);
+    const codec::Size size = target.size;
+    log_stage(8, fmt::format("Init {} encoder + video::Packer at {}x{}", base::debug(target.codec),
+                             size.width, size.height));
+    if (!target.same_picture(start->target())) start = start_video(target);
     SessionVideo video{
         .source = {backend},
-        .pipeline = {.capture = {}, .encoder = nullptr, .size = size},
+        .pipeline = {.capture = {.display = target.display, .size = size, .frames = nullptr},
+                     .encoder = nullptr,
+                     .codec = target.codec,
+                     .full_chroma = target.full_chroma,
+                     .size = size},
         .qos = QosController(size.width, size.height, base::monotonic_now(), qos_ratio_floor()),
         .waker = session.link.waker,
         .default_long_edge = initial_max_long_edge()};
@@ -102,7 +117,7 @@ SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
 SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext& context) {
     TRY(const std::shared_ptr<PlatformBackend> backend, context.create_backend());
     auto session = admit_controller(listener, context, [&] {
-        context.encoders->prepare(usual_first_size(primary_display_geometry(*backend)),
+        context.encoders->prepare(usual_first_target(primary_display_geometry(*backend)),
                                   base::monotonic_now());
     });
     if (!session) return fail(SessionFailure(std::move(session).error(), true));

@@ -9,6 +9,7 @@
 #include "host/session/testing/loopback_session.h"
 #include "protocol/control/control_close.h"
 #include "protocol/control/display_negotiation.h"
+#include "protocol/control/host_info.h"
 #include "protocol/control/video_options.h"
 #include "protocol/handshake/handshake_records.h"
 #include "protocol/input/input_events.h"
@@ -222,6 +223,30 @@ TEST_F(ControllerWorkerTest, TheFirstPictureHasTheSizeThatBothCanUse) {
     unsetenv("QUILLOMAR_CAPTURE_NATIVE");
 }
 
+TEST_F(ControllerWorkerTest, VideoBeginsAsTheControllerHasAskedForIt) {
+    daemon.desktop->resize({640, 384});
+    connect();
+    const protocol::HostInfoRequestBody abilities{protocol::HostInfoRequestBody::kOptionsAfterHint};
+    controller.send(PayloadType::ControlHostInfoRequest, abilities.encode());
+    send_hint(controller, {1920, 1080});
+    std::this_thread::sleep_for(50ms);  // the next message may take longer
+    const protocol::VideoOptionsBody wish{.codec = protocol::VideoCodec::H264, .max_long_edge = 360};
+    controller.send(PayloadType::ControlVideoOptions, wish.encode());
+    const auto answer = controller.receive(PayloadType::DisplayCapabilityAck);
+    ASSERT_TRUE(answer);
+    EXPECT_EQ(protocol::AckBody::decode(answer->payload)->width, 360U);
+
+    int keyframes = 0;
+    for (std::uint8_t grey = 150; grey < 160; ++grey) {
+        const auto video = controller.receive_video();
+        ASSERT_TRUE(video);
+        EXPECT_EQ(video->codec, protocol::VideoCodec::H264);
+        keyframes += video->keyframe;
+        daemon.desktop->show(grey);
+    }
+    EXPECT_EQ(keyframes, 1) << "a second one is a second wait on a slow road";
+}
+
 TEST_F(ControllerWorkerTest, TheFirstPictureShowsADisplayThatHasChangedDuringTheHandshake) {
     daemon.start.trust = [&, asked = 0]() mutable {
         if (++asked == 2) daemon.desktop->resize({192, 320});
@@ -362,9 +387,9 @@ TEST_F(ControllerWorkerTest, AStrangerHearsThatItMayNotComeInOnceItHasInsisted) 
 
 TEST_F(ControllerWorkerTest, NoEncoderIsBuiltForAStranger) {
     std::atomic<int> built = 0;
-    daemon.start.encoders = std::make_shared<SpareEncoder>([&](codec::Size size) {
+    daemon.start.encoders = std::make_shared<SpareEncoder>([&](const RebuildTarget& target) {
         ++built;
-        return build_first_encoder(size);
+        return build_video_encoder(target);
     });
     LoopbackDaemon host;
     host.start.encoders = daemon.start.encoders;
@@ -375,7 +400,7 @@ TEST_F(ControllerWorkerTest, NoEncoderIsBuiltForAStranger) {
     EXPECT_EQ(built, 0);
     connect();
     EXPECT_TRUE(controller.sees(100));
-    EXPECT_EQ(built, 1);
+    EXPECT_GT(built, 0);
     daemon.stop();
     end_reason();
 }

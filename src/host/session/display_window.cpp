@@ -19,40 +19,52 @@ constexpr Duration kWindow = 500ms;
 constexpr Size kWithoutDisplay{256, 128};
 constexpr std::string_view kLabel = "pre-stream";
 
-Size cap_long_edge(Size size, std::string_view occasion) {
-    const std::uint32_t cap = initial_max_long_edge();
+Size cap_long_edge(const AdmittedSession& session, Size size, std::string_view occasion) {
+    const std::uint32_t initial = initial_max_long_edge();
+    const std::uint32_t wanted = session.first_options ? session.first_options->max_long_edge : 0;
+    const std::uint32_t cap = wanted == 0 ? initial : wanted;
     const auto [capped, scaled] = codec::limit_long_edge(size, cap);
     if (scaled) {
         fmt::print(
-            "    [adaptive-init] {} capped to {}x{} (max long edge {}: initial {}, override none; "
+            "    [adaptive-init] {} capped to {}x{} (max long edge {}: initial {}, override {}; "
             "software-encode cap off)\n",
-            occasion, capped.width, capped.height, cap, cap);
+            occasion, capped.width, capped.height, cap, initial,
+            wanted == 0 ? "none" : std::to_string(wanted));
     }
     return capped;
 }
 
 /// The picture's size by the controller's hint, which it answers.
-std::expected<Size, std::string> apply_hint(SessionLink& link, const HintBody& hint, Size full,
+std::expected<Size, std::string> apply_hint(AdmittedSession& session, const HintBody& hint, Size full,
                                             const protocol::DisplayRect& display) {
     const Size wanted{hint.logical_width, hint.logical_height};
     const std::optional<Size> accepted = normalise_display_request(wanted);
     const Size fitted = accepted ? codec::fit_capture_size(full, *accepted, capture_native_enabled()) : full;
-    const Size applied = cap_long_edge(fitted, "initial encode dims");
+    const Size applied = cap_long_edge(session, fitted, "initial encode dims");
     const protocol::AckResult result = answer_to_hint(hint, applied);
     fmt::print("    hint received: request_seq={} {}x{} @ {:.1f}x DPI reason={} → {} applied={}x{}\n",
                hint.hint_id, wanted.width, wanted.height, hint.dpi_scale_x1000 / 1000.0,
                base::debug(hint.reason), base::debug(result), applied.width, applied.height);
-    TRY_DO(send_display_capability_ack(link, hint, applied, result, display, "initial display capability"));
+    TRY_DO(send_display_capability_ack(session.link, hint, applied, result, display,
+                                       "initial display capability"));
     return applied;
 }
 
-/// The controller's hint, if it comes in time.
-std::expected<std::optional<HintBody>, std::string> await_hint(AdmittedSession& session) {
+/// Nothing more is to come before the video.
+bool has_said_all(const AdmittedSession& session, const std::optional<HintBody>& hint) {
+    if (!hint) return false;
+    const std::uint32_t abilities = session.abilities ? session.abilities->capabilities : 0;
+    return session.first_options || (abilities & protocol::HostInfoRequestBody::kOptionsAfterHint) == 0;
+}
+
+/// The controller's hint, if it comes in time, and the options that may follow it.
+std::expected<std::optional<HintBody>, std::string> hear_wishes(AdmittedSession& session) {
     SessionLink& link = session.link;
     const Instant deadline = base::monotonic_now() + kWindow;
-    while (true) {
+    std::optional<HintBody> hint;
+    while (!has_said_all(session, hint)) {
         auto received = link.listener.recv_frame(deadline);
-        if (!received) return std::nullopt;
+        if (!received) break;
         Frame& frame = received->frame;
         if ((frame.flags & Frame::kFlagEncrypted) == 0) {
             session.last_answer.repeat_for(*received, link.listener);
@@ -67,20 +79,24 @@ std::expected<std::optional<HintBody>, std::string> await_hint(AdmittedSession& 
             TRY_DO(confirm_password(link, frame));
             continue;
         }
-        if (type != PayloadType::ControlPing && type != PayloadType::DisplayCapabilityHint) {
-            return std::nullopt;
-        }
+        const bool wish =
+            type == PayloadType::DisplayCapabilityHint || type == PayloadType::ControlVideoOptions;
+        if (type != PayloadType::ControlPing && !wish) break;
         const std::string complaint =
             fmt::format("    [session] ignoring undecryptable pre-stream {}", base::debug(type));
         if (!link.open(frame, complaint)) continue;
         if (type == PayloadType::ControlPing) {
             TRY_DO(send_pong(link, frame.payload, kLabel));
-            continue;
+        } else if (type == PayloadType::ControlVideoOptions) {
+            if (auto options = protocol::VideoOptionsBody::decode(frame.payload))
+                session.first_options = *options;
+        } else {
+            auto decoded = HintBody::decode(frame.payload);
+            if (!decoded) return fail("parse hint: " + base::debug(decoded.error()));
+            hint = *std::move(decoded);
         }
-        auto hint = HintBody::decode(frame.payload);
-        if (!hint) return fail("parse hint: " + base::debug(hint.error()));
-        return *std::move(hint);
     }
+    return hint;
 }
 
 Size full_size(const std::optional<PrimaryDisplayGeometry>& display) {
@@ -89,19 +105,22 @@ Size full_size(const std::optional<PrimaryDisplayGeometry>& display) {
 
 }  // namespace
 
-Size usual_first_size(const std::optional<PrimaryDisplayGeometry>& display) {
-    return codec::limit_long_edge(full_size(display), initial_max_long_edge()).size;
+RebuildTarget usual_first_target(const std::optional<PrimaryDisplayGeometry>& display) {
+    const bool h264 = codec::encoder_available(codec::Codec::H264);
+    return {.display = display ? display->id : DisplayId(),
+            .size = codec::limit_long_edge(full_size(display), initial_max_long_edge()).size,
+            .codec = h264 ? protocol::VideoCodec::H264 : protocol::VideoCodec::Vp9};
 }
 
 std::expected<Size, std::string> negotiate_first_size(AdmittedSession& session,
                                                       const std::optional<PrimaryDisplayGeometry>& display) {
     const Size full = full_size(display);
     fmt::print("    default capture dims selected: {}x{}\n", full.width, full.height);
-    TRY(const std::optional<HintBody> hint, await_hint(session));
+    TRY(const std::optional<HintBody> hint, hear_wishes(session));
     const protocol::DisplayRect area =
         display ? display->area : protocol::DisplayRect{0, 0, full.width, full.height};
-    if (hint) return apply_hint(session.link, *hint, full, area);
-    return cap_long_edge(full, "no hint received; initial encode dims");
+    if (hint) return apply_hint(session, *hint, full, area);
+    return cap_long_edge(session, full, "no hint received; initial encode dims");
 }
 
 }  // namespace quillomar::host

@@ -7,6 +7,7 @@
 #include "host/session/plain_link.h"
 #include "host/session/session_start.h"
 #include "protocol/control/host_info.h"
+#include "protocol/control/video_options.h"
 
 namespace quillomar::host {
 
@@ -17,7 +18,8 @@ struct AdmittedSession {
     transport::DeviceIdentity host;
     AdmissionTicket ticket;  ///< the session lasts no longer than its claim to the host
     AdmissionIdentity controller;
-    std::optional<protocol::HostInfoRequestBody> abilities = {};  ///< once the controller has told its own
+    std::optional<protocol::HostInfoRequestBody> abilities = {};   ///< once the controller has told its own
+    std::optional<protocol::VideoOptionsBody> first_options = {};  ///< asked for before there was any video
 
     /// Tells the controller what this host is, and keeps what the request says of the controller. `label`
     /// names the occasion in the log.

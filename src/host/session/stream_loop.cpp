@@ -56,23 +56,21 @@ StreamLoop::StreamLoop(AdmittedSession& session, SessionVideo& video, std::uniqu
 
 SessionOutcome StreamLoop::run() {
     context_.admission->hear(session_.ticket, last_authenticated_);
-    while (true) {
-        StreamStep step = cycle();
-        if (step) continue;
-        SessionEnd& end = step.error();
-        if (!end.orderly) return fail(std::move(end.text));
-        send_goodbye(link_);
-        if (!sender_.pacer().abort()) {
-            fmt::print(
-                stderr,
-                "    [session] video pacer still inside a send at the end of the stream; its last frame "
-                "may be missing from the final [fps] counts\n");
-        }
-        StreamSummary summary =
-            statistics_.finish(sender_.pacer().take_totals(), std::move(end.text), base::monotonic_now());
-        fmt::print("    session teardown: {}; worker returned to daemon accept loop\n", summary.end_reason);
-        return summary;
+    StreamStep step;
+    if (session_.first_options) step = options_.take(*session_.first_options, base::monotonic_now());
+    while (step) step = cycle();
+    SessionEnd& end = step.error();
+    if (!end.orderly) return fail(std::move(end.text));
+    send_goodbye(link_);
+    if (!sender_.pacer().abort()) {
+        fmt::print(stderr,
+                   "    [session] video pacer still inside a send at the end of the stream; its last frame "
+                   "may be missing from the final [fps] counts\n");
     }
+    StreamSummary summary =
+        statistics_.finish(sender_.pacer().take_totals(), std::move(end.text), base::monotonic_now());
+    fmt::print("    session teardown: {}; worker returned to daemon accept loop\n", summary.end_reason);
+    return summary;
 }
 
 StreamStep StreamLoop::cycle() {

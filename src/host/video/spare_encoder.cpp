@@ -4,7 +4,6 @@
 
 #include "base/heap.h"
 #include "base/thread.h"
-#include "host/video/video_pipeline.h"
 
 namespace quillomar::host {
 namespace {
@@ -13,17 +12,13 @@ constexpr std::size_t kBytesPerPixel = 100;  // that an encoder has taken by its
 
 }  // namespace
 
-SpareEncoder::Built build_first_encoder(codec::Size size) {
-    return build_video_encoder(protocol::VideoCodec::Vp9, size, false);
-}
-
-void SpareEncoder::prepare(codec::Size size, Instant now) {
+void SpareEncoder::prepare(const RebuildTarget& target, Instant now) {
     order_.change([&](std::optional<Order>& order) {
         if (order) return;
-        order = Order{size, now};
-        auto work = [build = build_, size, result = order->result] {
-            base::fetch_memory(std::size_t{size.width} * size.height * kBytesPerPixel);
-            result->send(build(size));
+        order = Order{target, now};
+        auto work = [build = build_, target, result = order->result] {
+            base::fetch_memory(std::size_t{target.size.width} * target.size.height * kBytesPerPixel);
+            result->send(build(target));
         };
         auto thread = base::Thread::start("spare-encoder", std::move(work));
         if (thread) return thread->detach();
@@ -43,11 +38,12 @@ void SpareEncoder::tidy(Instant now) {
     if (memory_expired) base::give_back_memory();
 }
 
-SpareEncoder::Built SpareEncoder::take(codec::Size size) {
+SpareEncoder::Built SpareEncoder::take(const RebuildTarget& target) {
     const auto order = order_.change([&](std::optional<Order>& spare) {
-        return spare && spare->size == size ? std::exchange(spare, std::nullopt) : std::nullopt;
+        return spare && spare->target.same_picture(target) ? std::exchange(spare, std::nullopt)
+                                                           : std::nullopt;
     });
-    return order ? *order->result->recv() : build_(size);
+    return order ? *order->result->recv() : build_(target);
 }
 
 }  // namespace quillomar::host

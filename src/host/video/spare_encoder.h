@@ -8,13 +8,9 @@
 
 #include "base/channel.h"
 #include "base/guarded.h"
-#include "codec/size_fitting.h"
-#include "codec/video_encoder.h"
+#include "host/video/video_pipeline.h"
 
 namespace quillomar::host {
-
-/// The encoder with which every session begins.
-std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> build_first_encoder(codec::Size size);
 
 /// Builds a session's first encoder while its controller is still shaking hands, which is done sooner.
 ///
@@ -23,24 +19,24 @@ std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> build_first_enc
 class SpareEncoder {
  public:
     using Built = std::expected<std::unique_ptr<codec::VideoEncoder>, std::string>;
-    using Build = std::function<Built(codec::Size)>;
+    using Build = std::function<Built(const RebuildTarget&)>;
 
     static constexpr Duration kKept = 10s;
 
-    explicit SpareEncoder(Build build = build_first_encoder) : build_(std::move(build)) {}
+    explicit SpareEncoder(Build build = build_video_encoder) : build_(std::move(build)) {}
 
     /// Begins to build one, unless there is one or it is being built.
-    void prepare(codec::Size size, Instant now);
+    void prepare(const RebuildTarget& target, Instant now);
     void session_ended(Instant now) { ended_at_.set(now); }
     /// Gives up what nobody has taken in time.
     void tidy(Instant now);
 
-    /// The spare one, as soon as it is ready; a new one when there is none of this size.
-    Built take(codec::Size size);
+    /// The spare one, as soon as it is ready; a new one when there is none for this picture.
+    Built take(const RebuildTarget& target);
 
  private:
     struct Order {
-        codec::Size size;
+        RebuildTarget target;
         Instant since;
         std::shared_ptr<base::Channel<Built>> result = std::make_shared<base::Channel<Built>>();
     };

@@ -9,27 +9,27 @@
 namespace quillomar::host {
 namespace {
 
-constexpr codec::Size kSize{64, 48}, kOther{32, 16};
+const RebuildTarget kTarget{.display = {}, .size = {64, 48}}, kOther{.display = {}, .size = {32, 16}};
 
 TEST(SpareEncoder, IsBuiltOnceHoweverManyControllersCome) {
     const auto count = std::make_shared<std::atomic<int>>(0);
-    SpareEncoder spare([count](codec::Size) { return fail(fmt::format("encoder {}", ++*count)); });
-    const auto taken = [&](codec::Size size) { return spare.take(size).error(); };
+    SpareEncoder spare([count](const RebuildTarget&) { return fail(fmt::format("encoder {}", ++*count)); });
+    const auto taken = [&](const RebuildTarget& target) { return spare.take(target).error(); };
     const Instant start{};
-    for (int i = 0; i < 100; ++i) spare.prepare(kSize, start + i * 1ms);
-    EXPECT_EQ(taken(kSize), "encoder 1");
-    EXPECT_EQ(taken(kSize), "encoder 2") << "one that wasn't prepared";
+    for (int i = 0; i < 100; ++i) spare.prepare(kTarget, start + i * 1ms);
+    EXPECT_EQ(taken(kTarget), "encoder 1");
+    EXPECT_EQ(taken(kTarget), "encoder 2") << "one that wasn't prepared";
 
-    spare.prepare(kSize, start);
+    spare.prepare(kTarget, start);
     while (*count < 3) std::this_thread::yield();
     EXPECT_EQ(taken(kOther), "encoder 4");
     spare.tidy(start + SpareEncoder::kKept - 1ms);
-    EXPECT_EQ(taken(kSize), "encoder 3");
+    EXPECT_EQ(taken(kTarget), "encoder 3");
 
-    spare.prepare(kSize, start);
+    spare.prepare(kTarget, start);
     while (*count < 5) std::this_thread::yield();
     spare.tidy(start + SpareEncoder::kKept);
-    EXPECT_EQ(taken(kSize), "encoder 6") << "nobody had wanted it in time";
+    EXPECT_EQ(taken(kTarget), "encoder 6") << "nobody had wanted it in time";
 }
 
 }  // namespace

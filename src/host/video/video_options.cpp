@@ -42,11 +42,6 @@ VideoCodec usable_codec(VideoCodec wanted, VideoCodec live) {
     return live;
 }
 
-/// Whatever the quality.
-bool same_picture(const RebuildTarget& a, const RebuildTarget& b) {
-    return a.display == b.display && a.size == b.size && a.codec == b.codec && a.full_chroma == b.full_chroma;
-}
-
 RebuildTarget running(const VideoPipeline& pipeline, float ratio) {
     return {pipeline.capture.display, pipeline.size, ratio, pipeline.codec, pipeline.full_chroma};
 }
@@ -60,6 +55,12 @@ std::string keyframe_text(const SessionVideo& video) {
 
 }  // namespace
 
+void choose_codec(RebuildTarget& target, const VideoOptionsBody& options) {
+    target.codec = usable_codec(options.codec, target.codec);
+    target.full_chroma =
+        (options.flags & VideoOptionsBody::kFullChroma) != 0 && target.codec == VideoCodec::Vp9;
+}
+
 VideoOptions::VideoOptions(SessionLink& link, SessionVideo& video)
     : link_(link),
       video_(video),
@@ -69,7 +70,7 @@ VideoOptions::VideoOptions(SessionLink& link, SessionVideo& video)
       display_(primary_display_geometry(*video.source.backend)) {}
 
 bool VideoOptions::runs(const RebuildTarget& target) const {
-    return same_picture(target, running(video_.pipeline, 0));
+    return target.same_picture(running(video_.pipeline, 0));
 }
 
 std::uint32_t VideoOptions::long_edge() const {
@@ -85,21 +86,20 @@ Size VideoOptions::wanted_size() const {
 
 StreamStep VideoOptions::on_video_options(ByteView payload, Instant now) {
     const auto options = VideoOptionsBody::decode(payload);
-    if (!options) {
-        fmt::print(stderr, "    [video-options] ignoring bad payload: {}\n", base::debug(options.error()));
-        return {};
-    }
-    if (options->max_fps_milli != 0) {
+    if (options) return take(*options, now);
+    fmt::print(stderr, "    [video-options] ignoring bad payload: {}\n", base::debug(options.error()));
+    return {};
+}
+
+StreamStep VideoOptions::take(const VideoOptionsBody& options, Instant now) {
+    if (options.max_fps_milli != 0) {
         video_.qos.set_client_fps_cap(
-            std::min((options->max_fps_milli + 999U) / 1000, QosController::kMostFps));
+            std::min((options.max_fps_milli + 999U) / 1000, QosController::kMostFps));
     }
-    max_long_edge_ = options->max_long_edge;
-    const float ratio = quality_ratio(*options);
-    const VideoCodec codec = usable_codec(options->codec, video_.pipeline.codec);
-    const bool full_chroma =
-        (options->flags & VideoOptionsBody::kFullChroma) != 0 && codec == VideoCodec::Vp9;
-    const RebuildTarget target{goal_.display, wanted_size(), ratio, codec, full_chroma};
-    const std::string picture = fmt::format("target_codec={} target_dims={}x{}", base::debug(codec),
+    max_long_edge_ = options.max_long_edge;
+    RebuildTarget target{goal_.display, wanted_size(), quality_ratio(options), video_.pipeline.codec};
+    choose_codec(target, options);
+    const std::string picture = fmt::format("target_codec={} target_dims={}x{}", base::debug(target.codec),
                                             target.size.width, target.size.height);
     const std::string limits =
         fmt::format("max_long_edge={} effective_long_edge={}", max_long_edge_, long_edge());
@@ -107,9 +107,9 @@ StreamStep VideoOptions::on_video_options(ByteView payload, Instant now) {
     if (runs(target)) {
         goal_ = target;
         TRY_DO(apply_quality());
-        log_applied(*options);
-    } else if (same_picture(target, goal_)) {
-        goal_.quality_ratio = ratio;
+        log_applied(options);
+    } else if (target.same_picture(goal_)) {
+        goal_.quality_ratio = target.quality_ratio;
         fmt::print(stderr,
                    "    [video-options] rebuild skipped: same target as the rebuild already requested {} {} "
                    "live_dims={}x{}\n",
@@ -118,13 +118,13 @@ StreamStep VideoOptions::on_video_options(ByteView payload, Instant now) {
         fmt::print(
             stderr,
             "    [video-options] async rebuild requested preset={} ratio_cap={:.2f} {} {} software_cap=off\n",
-            base::debug(options->preset), ratio, picture, limits);
+            base::debug(options.preset), target.quality_ratio, picture, limits);
     } else {
         fmt::print(stderr,
                    "    [video-options] rebuild coalesced during {}ms cooldown {} coalesced_total={}\n",
                    changes_.min_interval() / 1ms, picture, changes_.coalesced());
     }
-    if ((options->flags & VideoOptionsBody::kKeyframe) != 0) request_keyframe(now);
+    if ((options.flags & VideoOptionsBody::kKeyframe) != 0) request_keyframe(now);
     return {};
 }
 
@@ -203,7 +203,7 @@ void VideoOptions::resize(Size size, protocol::DisplayHintReason reason, Instant
     RebuildTarget target = goal_;
     target.size = size;
     if (runs(target)) goal_ = target;
-    if (same_picture(target, goal_)) return;
+    if (target.same_picture(goal_)) return;
 
     const std::string what = fmt::format("target {}x{} ({})", size.width, size.height, base::debug(reason));
     if (reason == protocol::DisplayHintReason::WindowResize) {
@@ -238,7 +238,7 @@ void VideoOptions::follow_display(Instant now) {
     RebuildTarget target = goal_;
     target.display = display->id;
     target.size = wanted_size();
-    if (!same_picture(target, goal_)) change_picture(target, RebuildReason::OsResolutionChange, now);
+    if (!target.same_picture(goal_)) change_picture(target, RebuildReason::OsResolutionChange, now);
     const auto sent = send_display_capability_ack(link_, {}, target.size, AckResult::AcceptedExact,
                                                   display->area, "native-resolution display rect refresh");
     if (sent) return;
@@ -255,7 +255,7 @@ StreamStep VideoOptions::housekeeping(Instant now) {
     }
     if (now >= next_display_look_) follow_display(now);
     video_.scaled = display_ && display_->encode != video_.pipeline.size;
-    if (auto due = changes_.poll(now); due && same_picture(due->target, goal_)) {
+    if (auto due = changes_.poll(now); due && due->target.same_picture(goal_)) {
         if (due->reason == RebuildReason::DisplayResize) due->reason = RebuildReason::CoalescedVideoRebuild;
         prepare(*due);
         fmt::print(stderr, "    [video-rebuild] async coalesced target requested codec={} dims={}x{}\n",
@@ -273,7 +273,7 @@ StreamStep VideoOptions::housekeeping(Instant now) {
 StreamStep VideoOptions::take_prepared(RebuildResult result, Instant now) {
     if (!result.pipeline) return keep_running(result);
     PreparedPipeline& prepared = *result.pipeline;
-    if (!same_picture(prepared.target, goal_)) {  // the controller has changed its mind
+    if (!prepared.target.same_picture(goal_)) {  // the controller has changed its mind
         retire(video_.source, std::move(prepared.capture), std::move(prepared.encoder));
         return {};
     }
@@ -302,7 +302,7 @@ StreamStep VideoOptions::take_prepared(RebuildResult result, Instant now) {
 StreamStep VideoOptions::keep_running(const RebuildResult& failed) {
     fmt::print(stderr, "    [video-rebuild] async prepare failed, keeping current stream alive: {}\n",
                failed.pipeline.error());
-    if (!same_picture(failed.target, goal_)) return {};
+    if (!failed.target.same_picture(goal_)) return {};
     if (failed.reason == RebuildReason::OsResolutionChange) display_.reset();  // the next look tries again
     goal_ = running(video_.pipeline, goal_.quality_ratio);
     return apply_quality();

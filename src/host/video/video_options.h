@@ -14,12 +14,16 @@
 
 namespace quillomar::host {
 
+/// Gives the target the codec that the controller asks for. Where this host has none, the target's own stays.
+void choose_codec(RebuildTarget& target, const protocol::VideoOptionsBody& options);
+
 /// Carries out what the controller wants of its picture while the session runs. Quality and frame rate change
 /// at once; another codec or size is prepared beside the running video and swapped in.
 class VideoOptions {
  public:
     VideoOptions(SessionLink& link, SessionVideo& video);
 
+    StreamStep take(const protocol::VideoOptionsBody& options, Instant now);
     // The controller's messages, decrypted.
     StreamStep on_video_options(ByteView payload, Instant now);
     StreamStep on_display_hint(ByteView payload, Instant now);

@@ -67,24 +67,25 @@ CaptureUnavailableKind capture_unavailable_kind(const CaptureError& error) {
                                                                  : CaptureUnavailableKind::Unspecified;
 }
 
-std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> build_video_encoder(VideoCodec codec,
-                                                                                     codec::Size size,
-                                                                                     bool full_chroma) {
+std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> build_video_encoder(
+    const RebuildTarget& target) {
     std::string_view name;
-    switch (codec) {
+    switch (target.codec) {
         case VideoCodec::Vp9: name = "libvpx VP9"; break;
         case VideoCodec::Vp8: name = "libvpx VP8"; break;
         case VideoCodec::H264: name = "hardware H.264"; break;
         case VideoCodec::H265: name = "hardware H.265"; break;
         case VideoCodec::Av1:
-            return fail(fmt::format("codec {} not supported for encode on this host", base::debug(codec)));
+            return fail(
+                fmt::format("codec {} not supported for encode on this host", base::debug(target.codec)));
     }
+    const auto [width, height] = target.size;
     auto encoder = codec::create_encoder(
-        {.width = size.width,
-         .height = size.height,
-         .settings = codec::encoder_settings_for(size.width, size.height, codec::kInitialQualityRatio),
-         .codec = codec::Codec(codec),
-         .full_chroma = full_chroma && codec == VideoCodec::Vp9});
+        {.width = width,
+         .height = height,
+         .settings = codec::encoder_settings_for(width, height, codec::kInitialQualityRatio),
+         .codec = codec::Codec(target.codec),
+         .full_chroma = target.full_chroma && target.codec == VideoCodec::Vp9});
     if (encoder) return *std::move(encoder);
     return fail(fmt::format("{} encoder init: {}", name, base::debug(encoder.error())));
 }

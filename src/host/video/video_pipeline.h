@@ -40,19 +40,24 @@ std::expected<CaptureSession, CaptureFailure> start_capture(const CaptureSource&
 /// What the controller is told when a capture fails.
 protocol::CaptureUnavailableKind capture_unavailable_kind(const CaptureError& error);
 
-/// `full_chroma`: colours at full resolution, for VP9 only.
-std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> build_video_encoder(
-    protocol::VideoCodec codec, codec::Size size, bool full_chroma);
-
 /// What a pipeline is to produce.
 struct RebuildTarget {
     DisplayId display;
     codec::Size size;
     float quality_ratio = codec::kInitialQualityRatio;
     protocol::VideoCodec codec = protocol::VideoCodec::Vp9;
-    bool full_chroma = false;
+    bool full_chroma = false;  ///< colours at full resolution, for VP9 only
     DEBUG_FIELDS(RebuildTarget, display, size, quality_ratio, codec, full_chroma)
+
+    /// Whatever the quality.
+    bool same_picture(const RebuildTarget& other) const {
+        return display == other.display && size == other.size && codec == other.codec &&
+               full_chroma == other.full_chroma;
+    }
 };
+
+std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> build_video_encoder(
+    const RebuildTarget& target);
 
 /// A pipeline that is ready to take over from the running one.
 struct PreparedPipeline {

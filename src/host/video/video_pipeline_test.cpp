@@ -23,7 +23,7 @@ CaptureSource source() { return {std::make_shared<MockBackend>()}; }
 
 VideoPipeline pipeline(const CaptureSource& from) {
     return {.capture = start_capture(from, kSmall).value(),
-            .encoder = build_video_encoder(VideoCodec::Vp9, kSmall, false).value(),
+            .encoder = build_video_encoder({.display = {}, .size = kSmall}).value(),
             .size = kSmall};
 }
 
@@ -66,17 +66,20 @@ TEST(StartCapture, SaysWhatTheControllerIsTold) {
 }
 
 TEST(BuildVideoEncoder, KnowsWhatItCanEncode) {
-    auto description = [](VideoCodec codec, bool full_chroma) {
-        return build_video_encoder(codec, kSmall, full_chroma).value()->describe();
+    const auto target = [](VideoCodec codec, bool full_chroma) {
+        return RebuildTarget{.display = {}, .size = kSmall, .codec = codec, .full_chroma = full_chroma};
+    };
+    const auto description = [&](VideoCodec codec, bool full_chroma) {
+        return build_video_encoder(target(codec, full_chroma)).value()->describe();
     };
     EXPECT_EQ(description(VideoCodec::Vp9, true), "libvpx Vp9 (software) i444=true");
     EXPECT_EQ(description(VideoCodec::Vp8, true), "libvpx Vp8 (software) i444=false");
-    EXPECT_EQ(build_video_encoder(VideoCodec::Av1, kSmall, false).error(),
+    EXPECT_EQ(build_video_encoder(target(VideoCodec::Av1, false)).error(),
               "codec Av1 not supported for encode on this host");
     for (VideoCodec codec : {VideoCodec::H264, VideoCodec::H265}) {
         EXPECT_EQ(description(codec, true), "VideoToolbox 64x48 hardware=false (session property)");
     }
-    EXPECT_TRUE(build_video_encoder(VideoCodec::Vp9, {0, 0}, false)
+    EXPECT_TRUE(build_video_encoder({.display = {}, .size = {0, 0}})
                     .error()
                     .starts_with("libvpx VP9 encoder init: InvalidDimensions"));
 }

@@ -47,7 +47,7 @@ std::expected<PreparedPipeline, std::string> prepare_pipeline(const RebuildTarge
         std::clamp(target.quality_ratio, QosController::kLowestRatio, QosController::kHighestRatio);
     prepared.settings = codec::encoder_settings_for(width, height, prepared.target.quality_ratio);
 
-    auto encoder = build_video_encoder(target.codec, target.size, target.full_chroma);
+    auto encoder = build_video_encoder(target);
     if (!encoder) return fail(fmt::format("{} encoder prepare: {}", label, encoder.error()));
     prepared.encoder = *std::move(encoder);
     if (auto applied = prepared.encoder->set_rate_control(prepared.settings); !applied) {

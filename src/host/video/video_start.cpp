@@ -22,9 +22,9 @@ std::optional<EncodedAhead> encode_first(VideoPipeline& pipeline, const std::sto
 
 }  // namespace
 
-VideoStart::VideoStart(std::shared_ptr<SpareEncoder> encoders, CaptureSource source, codec::Size size,
-                       const codec::EncoderSettings& settings)
-    : size_(size) {
+VideoStart::VideoStart(std::shared_ptr<SpareEncoder> encoders, CaptureSource source,
+                       const RebuildTarget& target, const codec::EncoderSettings& settings)
+    : target_(target) {
     auto body = [this, encoders = std::move(encoders), source = std::move(source),
                  settings](const std::stop_token& stop) { result_ = run(*encoders, source, settings, stop); };
     auto thread = base::Thread::start("video-start", std::move(body));
@@ -36,14 +36,18 @@ std::expected<VideoPipeline, VideoStartFailure> VideoStart::run(SpareEncoder& en
                                                                 const CaptureSource& source,
                                                                 const codec::EncoderSettings& settings,
                                                                 const std::stop_token& stop) const {
-    auto capture = start_capture(source, size_);
+    auto capture = start_capture(source, target_.size);
     if (!capture) return fail(VideoStartFailure{std::move(capture.error().text), capture.error().kind});
-    auto encoder = encoders.take(size_);
+    auto encoder = encoders.take(target_);
     if (!encoder) return fail(VideoStartFailure{"encoder init: " + encoder.error()});
     if (auto applied = (*encoder)->set_rate_control(settings); !applied) {
         return fail(VideoStartFailure{"encoder initial quality: " + base::debug(applied.error())});
     }
-    VideoPipeline pipeline{.capture = *std::move(capture), .encoder = *std::move(encoder), .size = size_};
+    VideoPipeline pipeline{.capture = *std::move(capture),
+                           .encoder = *std::move(encoder),
+                           .codec = target_.codec,
+                           .full_chroma = target_.full_chroma,
+                           .size = target_.size};
     pipeline.ahead = encode_first(pipeline, stop);
     return pipeline;
 }

@@ -20,10 +20,10 @@ struct VideoStartFailure {
 class VideoStart {
  public:
     /// `settings`: for the first picture.
-    VideoStart(std::shared_ptr<SpareEncoder> encoders, CaptureSource source, codec::Size size,
+    VideoStart(std::shared_ptr<SpareEncoder> encoders, CaptureSource source, const RebuildTarget& target,
                const codec::EncoderSettings& settings);
 
-    codec::Size size() const { return size_; }
+    const RebuildTarget& target() const { return target_; }
     /// What has been started. Doesn't wait for a display that shows nothing yet.
     std::expected<VideoPipeline, VideoStartFailure> finish();
 
@@ -32,7 +32,7 @@ class VideoStart {
                                                         const codec::EncoderSettings& settings,
                                                         const std::stop_token& stop) const;
 
-    const codec::Size size_;
+    const RebuildTarget target_;
     std::optional<std::expected<VideoPipeline, VideoStartFailure>> result_;
     base::Thread thread_;  // last: it ends before the rest goes
 };

@@ -12,6 +12,8 @@ namespace quillomar::protocol {
 /// Asks the host what it is, and says what the controller can do.
 struct HostInfoRequestBody {
     static constexpr std::uint32_t kChunkedClipboard = 1;
+    /// Its first display hint is followed by its video options, for which the host's video can wait.
+    static constexpr std::uint32_t kOptionsAfterHint = 2;
 
     std::uint32_t capabilities = 0;
 

@@ -8,7 +8,7 @@ namespace quillomar::testing {
 inline host::SessionVideo session_video(const host::CaptureSource& source, codec::Size size, Instant now) {
     return {.source = source,
             .pipeline = {.capture = host::start_capture(source, size).value(),
-                         .encoder = host::build_video_encoder(protocol::VideoCodec::Vp9, size, false).value(),
+                         .encoder = host::build_video_encoder({.display = {}, .size = size}).value(),
                          .size = size},
             .qos = host::QosController(size.width, size.height, now, 0.15F),
             .waker = std::make_shared<base::Waker>(),
