@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "pop/source_prefix.h"
+
 namespace quillomar::pop {
 namespace {
 
@@ -21,8 +23,9 @@ AdmissionQueries::AdmissionQueries(Submit submit, Instant now, double growth)
 
 std::optional<QueryRefusal> AdmissionQueries::start(AdmissionRequest request, bool published, Instant now) {
     const std::uint64_t connection_id = request.connection_id;
-    if (!published && !within_rate(request.source.ip, now)) return QueryRefusal::RateLimited;
-    if (!all_.take(now)) return QueryRefusal::RateLimited;
+    const bool within_rates = published || (within_rate(request.source.ip, now) &&
+                                            (!all_.low(now) || may_take_the_rest(request, now)));
+    if (!within_rates || !all_.take(now)) return QueryRefusal::RateLimited;
     if (pending_.size() >= kMostPending && !current_.contains(connection_id))
         return QueryRefusal::PendingFull;
     drop_current(connection_id);
@@ -43,6 +46,11 @@ bool AdmissionQueries::within_rate(const base::IpAddress& source, Instant now) {
         }));
     }
     return sources_.try_emplace(source, kSourceRate, now).first->second.take(now);
+}
+
+bool AdmissionQueries::may_take_the_rest(const AdmissionRequest& request, Instant now) {
+    const bool address_shown = std::holds_alternative<protocol::RegistrationV5>(request.registration);
+    return address_shown && rest_.allow(source_prefix(request.source.ip), now);
 }
 
 std::optional<AdmissionQueries::Query> AdmissionQueries::settle(std::uint64_t number) {

@@ -4,6 +4,7 @@
 #include <map>
 #include <unordered_map>
 
+#include "base/rate_limits.h"
 #include "pop/admission_port.h"
 #include "pop/keyed_hash.h"
 #include "pop/token_bucket.h"
@@ -50,11 +51,14 @@ class AdmissionQueries {
     using Source = std::unordered_map<base::IpAddress, TokenBucket, KeyedHash>;
 
     bool within_rate(const base::IpAddress& source, Instant now);
+    /// Whether the question may have of the last that may be asked now. Made-up hosts can't use that up.
+    bool may_take_the_rest(const AdmissionRequest& request, Instant now);
     void drop_current(std::uint64_t connection_id);
 
     Submit submit_;
     Source sources_;
     TokenBucket all_;
+    base::ShareLimiter<std::uint64_t> rest_{1};  // for each network
     std::uint64_t next_ = 0;
     std::map<std::uint64_t, Query> pending_;
     std::unordered_map<std::uint64_t, std::uint64_t, KeyedHash> current_;  // the query of each connection id

@@ -13,6 +13,7 @@ class AdmissionQueriesTest : public ::testing::Test {
         request.connection_id = connection_id;
         request.source.ip = base::IpAddress::v4(10, static_cast<std::uint8_t>(source >> 8),
                                                 static_cast<std::uint8_t>(source), 1);
+        request.registration = protocol::RegistrationV5();
         return queries_.start(std::move(request), published, now_);
     }
 
@@ -37,6 +38,24 @@ TEST_F(AdmissionQueriesTest, LimitsEachSourceAndAllTogether) {
     now_ += 10s;
     for (std::uint32_t i = 0; i < 64; ++i) EXPECT_FALSE(start(i, 100 + i));
     EXPECT_EQ(start(64, 164), QueryRefusal::RateLimited);
+}
+
+TEST_F(AdmissionQueriesTest, MadeUpHostsDontUseUpWhatMayBeAsked) {
+    const auto made_up = [&](std::uint8_t network, std::uint8_t number, auto registration) {
+        AdmissionRequest request;
+        request.connection_id = 1000 * network + number;
+        request.source.ip = base::IpAddress::v4(192, 0, network, number);
+        request.registration = registration;
+        return queries_.start(std::move(request), false, now_);
+    };
+    for (int second = 0; second < 10; ++second) {
+        for (std::uint8_t number = 0; number < 250; ++number) {
+            made_up(number, 1, protocol::RelayRegistrationV4());  // anybody can write such an address
+            made_up(number % 16, number, protocol::RegistrationV5());
+        }
+        EXPECT_FALSE(start(second, 1));
+        now_ += 1s;
+    }
 }
 
 TEST_F(AdmissionQueriesTest, ANewQuestionTakesThePlaceOfTheOldOne) {

@@ -8,13 +8,6 @@ constexpr Duration kLifetime = 180s;
 
 }  // namespace
 
-std::uint64_t source_prefix(const base::IpAddress& source) {
-    const base::IpAddress ip = source.unmapped();
-    std::uint64_t prefix = ip.is_v4() ? 4 : 6;
-    for (const std::uint8_t octet : ip.octets().first(ip.is_v4() ? 3 : 6)) prefix = prefix << 8 | octet;
-    return prefix;
-}
-
 void PrefixCounts::remove(std::uint64_t prefix) {
     const auto found = counts_.find(prefix);
     if (found != counts_.end() && --found->second == 0) counts_.erase(found);

@@ -8,11 +8,9 @@
 
 #include "base/clock.h"
 #include "pop/keyed_hash.h"
+#include "pop/source_prefix.h"
 
 namespace quillomar::pop {
-
-/// The part of an address that one customer of the internet has: /24 of IPv4, /48 of IPv6.
-std::uint64_t source_prefix(const base::IpAddress& source);
 
 /// How many things each prefix has.
 class PrefixCounts {
