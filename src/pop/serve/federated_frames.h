@@ -16,22 +16,8 @@ class FederatedFrames {
     void forget_old(Instant now);
 
  private:
-    struct Route {
-        base::SocketAddress client;
-        Instant begun;          ///< when this controller's address got it
-        Instant used;           ///< by either side
-        Instant heard;          ///< from the controller
-        bool accepted = false;  ///< the host has authenticated itself to it
-    };
-    using Key = std::pair<base::SocketAddress, std::uint64_t>;
-
-    void forward(const RelayedFrame& frame, const base::SocketAddress& source,
-                 const protocol::PeerRecord& record, Instant now);
-    bool may_send(const RelayedFrame& frame, const base::SocketAddress& source, const Route* route,
-                  Instant now) const;
-
     const ControlContext& context_;
-    std::unordered_map<Key, Route, KeyedHash> routes_;  // by the other relay and the connection id
+    RelayTable routes_{16384};  // each host is where its home relay is
     SourceKeyLimiter limiter_{200, 200};
 };
 

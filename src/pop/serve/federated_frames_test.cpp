@@ -32,16 +32,26 @@ class FederatedFramesTest : public ::testing::Test {
     static base::UdpSocket client_at(std::uint8_t number) {
         return base::UdpSocket::bind({base::IpAddress::v4(127, 0, 0, number), 0}).value();
     }
-    static Bytes hello() {
-        return frame(PayloadType::HsClientHello, protocol::build_client_hello_v3({}, {}, {}, {}).value());
+    static Bytes hello(std::uint8_t number) {
+        return frame(PayloadType::HsClientHello,
+                     protocol::build_client_hello_v3({number}, {}, {}, {}).value());
     }
-    static Bytes frame(PayloadType type, Bytes payload = {1}) {
+    static Bytes host_hello(std::uint8_t number) {
+        Bytes payload = to_bytes(bytes_of("ZQ-HH-v2"));
+        payload.push_back(number);
+        payload.resize(40);
+        return frame(PayloadType::HsHostHello, payload);
+    }
+    static Bytes frame(PayloadType type, Bytes payload = {1}, std::uint16_t flags = 0) {
         protocol::Frame made;
         made.connection_id = kConnection;
         made.payload_type = type;
         made.payload = std::move(payload);
+        made.flags = flags;
         return made.encode().value();
     }
+    /// Of a running session.
+    static Bytes spoken(PayloadType type) { return frame(type, {1}, protocol::Frame::kFlagEncrypted); }
     /// Whether a datagram that comes from one socket goes out to the other.
     bool carries(const Bytes& datagram, const base::UdpSocket& from, const base::UdpSocket& to) {
         frames.handle(RelayedFrame::read(datagram).value(), from.local_address().value(), now);
@@ -77,55 +87,36 @@ class FederatedFramesTest : public ::testing::Test {
 };
 
 TEST_F(FederatedFramesTest, AHelloOpensTheWayToTheHomeRelayAndBack) {
-    EXPECT_FALSE(carries(frame(PayloadType::InputEvent), client, home));
-    EXPECT_TRUE(carries(hello(), client, home));
-    EXPECT_TRUE(carries(frame(PayloadType::InputEvent), client, home));
-    EXPECT_TRUE(carries(frame(PayloadType::VideoChunk), home, client));
-    EXPECT_FALSE(carries(frame(PayloadType::InputEvent), stranger, home));
-    EXPECT_FALSE(carries(hello(), stranger, home)) << "the controller is still there";
+    EXPECT_FALSE(carries(spoken(PayloadType::InputEvent), client, home));
+    EXPECT_TRUE(carries(hello(1), client, home));
+    EXPECT_TRUE(carries(hello(2), stranger, home)) << "the host decides";
+    EXPECT_TRUE(carries(host_hello(1), home, client));
+    EXPECT_TRUE(carries(frame(PayloadType::HsHostAuth), home, client));
+    EXPECT_TRUE(carries(spoken(PayloadType::InputEvent), client, home));
+    EXPECT_TRUE(carries(spoken(PayloadType::VideoChunk), home, client));
+    EXPECT_FALSE(carries(spoken(PayloadType::InputEvent), stranger, home));
+    EXPECT_FALSE(carries(hello(3), stranger, home)) << "the controller is still there";
 
-    now += 300s;
-    frames.forget_old(now);
-    EXPECT_TRUE(carries(frame(PayloadType::VideoChunk), home, client));
-    now += 300s + 1ns;
-    frames.forget_old(now);
-    EXPECT_FALSE(carries(frame(PayloadType::VideoChunk), home, client));
+    now += 5s;
+    EXPECT_TRUE(carries(spoken(PayloadType::VideoChunk), home, client));
+    EXPECT_TRUE(carries(hello(4), stranger, home)) << "it has crashed, and the host doesn't know it yet";
 }
 
-TEST_F(FederatedFramesTest, ARunningSessionKeepsItsWayFromANeighbourBehindItsAddress) {
-    const base::UdpSocket neighbour = client_at(2);
-    EXPECT_TRUE(carries(hello(), client, home));
-    EXPECT_TRUE(carries(hello(), neighbour, home)) << "nothing runs yet";
-    EXPECT_TRUE(carries(hello(), client, home));
-    EXPECT_TRUE(carries(frame(PayloadType::HsHostAuth), home, client));
-    now += 2900ms;
-    EXPECT_FALSE(carries(hello(), neighbour, home));
-    EXPECT_TRUE(carries(frame(PayloadType::InputEvent), client, home));
-    now += 2900ms;
-    EXPECT_FALSE(carries(hello(), neighbour, home));
-    EXPECT_TRUE(carries(frame(PayloadType::VideoChunk), home, client));
-    now += 100ms;
-    EXPECT_TRUE(carries(hello(), neighbour, home)) << "the controller begins again";
-}
-
-TEST_F(FederatedFramesTest, WhoBeginsAllTheTimeKeepsNobodyElseOut) {
-    for (int i = 0; i < 3; ++i) {
-        EXPECT_TRUE(carries(hello(), client_at(3), home));  // each time from another port
-        EXPECT_FALSE(carries(hello(), client, home));
-        now += 900ms;
-    }
-    EXPECT_TRUE(carries(hello(), client, home));
-    EXPECT_FALSE(carries(hello(), stranger, home));
-    EXPECT_TRUE(carries(frame(PayloadType::HsHostAuth), home, client));
+TEST_F(FederatedFramesTest, ASessionGoesOnAfterARestart) {
+    EXPECT_FALSE(carries(spoken(PayloadType::VideoChunk), home, client));
+    EXPECT_TRUE(carries(spoken(PayloadType::ControlPing), client, home));
+    EXPECT_TRUE(carries(spoken(PayloadType::ControlPing), home, client));
+    EXPECT_FALSE(carries(spoken(PayloadType::ControlPing), stranger, home));
 }
 
 TEST_F(FederatedFramesTest, ATunnelTakesTheWayOverUdp) {
-    EXPECT_TRUE(carries(hello(), client, home));
+    EXPECT_TRUE(carries(hello(1), client, home));
+    EXPECT_TRUE(carries(host_hello(1), home, client));
     federation.tunnel = true;
-    EXPECT_FALSE(carries(hello(), client, home));
-    EXPECT_FALSE(carries(frame(PayloadType::VideoChunk), home, client));
+    EXPECT_FALSE(carries(hello(1), client, home));
+    EXPECT_FALSE(carries(spoken(PayloadType::VideoChunk), home, client));
     federation.tunnel = false;
-    EXPECT_FALSE(carries(frame(PayloadType::VideoChunk), home, client)) << "the route is gone";
+    EXPECT_FALSE(carries(spoken(PayloadType::VideoChunk), home, client)) << "the route is gone";
 }
 
 }  // namespace

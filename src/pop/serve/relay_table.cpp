@@ -16,6 +16,7 @@ constexpr Duration kClientAway = 5s;          // after which the host may take a
 constexpr Duration kHandshakeTime = 2s;       // for which a controller has the place before it is accepted
 constexpr Duration kHostPause = 1500ms;       // a host speaks twice a second while a session runs,
 constexpr Duration kClientPause = 3s;         // and its controller answers once a second
+constexpr Duration kTimeToPing = 1500ms;      // which it does once a second when it sees nothing
 constexpr Duration kLastWords = 500ms;        // what is still on its way after a goodbye
 constexpr Duration kCandidateLifetime = 30s;  // from the first ClientHello
 constexpr std::size_t kMostCandidates = 8;
@@ -25,6 +26,12 @@ constexpr std::size_t kMostEvents = 65536;
 
 bool is_encrypted(const RelayedFrame& frame) {
     return (frame.header.flags & protocol::Frame::kFlagEncrypted) != 0;
+}
+
+/// Only a controller that the host knows hears this from it.
+bool accepts(const RelayedFrame& frame) {
+    return frame.header.is(PayloadType::HsHostAuth) || frame.header.is(PayloadType::HsFinished) ||
+           (frame.header.is(PayloadType::ControlPing) && is_encrypted(frame));
 }
 
 bool says_goodbye(const RelayedFrame& frame) {
@@ -176,13 +183,16 @@ RelayDecision RelayTable::from_host(std::uint64_t connection_id, Entry& entry, c
         if (!entry.turns) entry.turns = std::make_unique<HandshakeTurns>();
         entry.turns->take(destination.ip, now);
     }
+    const bool refuses = frame.header.is(PayloadType::ControlClose) && !is_encrypted(frame);
+    if (refuses && !entry.candidates.empty() && (!entry.client || entry.client->accepted))
+        return refuse_candidate(entry.candidates, now);
     if (!entry.client) {
         if (is_encrypted(frame)) entry.spoke_to_nobody = now;
-        return refusal_of_candidate(entry, frame, now);
+        return {RelayOutcome::NoRoute, {}};
     }
     if (says_goodbye(frame)) entry.client->parted = now;
-    if (frame.header.is(PayloadType::HsHostAuth) || frame.header.is(PayloadType::HsFinished)) {
-        entry.client->accepted = true;
+    if (!entry.client->accepted && accepts(frame)) {
+        entry.client->accepted = entry.has_shaken_hands = true;
         entry.candidates = {};  // too late
         entry.turns.reset();
     }
@@ -192,10 +202,7 @@ RelayDecision RelayTable::from_host(std::uint64_t connection_id, Entry& entry, c
 }
 
 /// A busy host says so without a nonce. It is heard where only one address asks for it.
-RelayDecision RelayTable::refusal_of_candidate(Entry& entry, const RelayedFrame& frame, Instant now) {
-    auto& candidates = entry.candidates;
-    if (candidates.empty() || !frame.header.is(PayloadType::ControlClose) || is_encrypted(frame))
-        return {RelayOutcome::NoRoute, {}};
+RelayDecision RelayTable::refuse_candidate(std::vector<Candidate>& candidates, Instant now) {
     Candidate& latest = candidates.back();
     const bool alone = std::ranges::all_of(
         candidates, [&](const Candidate& candidate) { return candidate.address == latest.address; });
@@ -224,8 +231,11 @@ RelayDecision RelayTable::from_stranger(Entry& entry, const RelayedFrame& frame,
         }
     }
     const bool taken = entry.client && entry.client->keeps_place(source.ip, now);
+    // Whoever has shown his address may hear from the host that it is busy.
+    const bool may_ask = !taken || (verified && entry.client->accepted && entry.client->asked.take(now));
     const bool gives_way = entry.turns && entry.turns->gives_way(source.ip, now);
-    Candidate* const candidate = taken || gives_way ? nullptr : stage(entry, *nonce, source, verified, now);
+    Candidate* const candidate =
+        may_ask && !gives_way ? stage(entry, *nonce, source, verified, now) : nullptr;
     if (!candidate || !candidate->hellos.take(now)) return {RelayOutcome::ThirdEndpoint, {}};
     return {RelayOutcome::Forwarded, entry.host, true};
 }
@@ -233,8 +243,8 @@ RelayDecision RelayTable::from_stranger(Entry& entry, const RelayedFrame& frame,
 bool RelayTable::goes_on(const Entry& entry, const RelayedFrame& frame, Instant now) {
     if (entry.has_shaken_hands || !is_encrypted(frame)) return false;
     if (!entry.client) return now - entry.spoke_to_nobody < kHostPause;
-    // Somebody else said that it was his session, and fell silent.
-    return now - entry.client->heard >= kClientPause && now - entry.client->told < kHostPause;
+    // Somebody else said that it was his session, and the host doesn't answer him.
+    return now - entry.client->confirmed >= kTimeToPing && now - entry.client->told < kHostPause;
 }
 
 bool RelayTable::Rate::take(Instant now) {
@@ -300,7 +310,8 @@ void RelayTable::confirm(std::uint64_t connection_id, Entry& entry, const base::
         end_session(connection_id, entry,
                     same_ip ? RelayEventKind::ClientRebind : RelayEventKind::ClientSlotReclaimed);
     }
-    entry.client = Client{.address = client, .confirmed = now, .heard = now, .told = now, .parted = {}};
+    entry.client =
+        Client{.address = client, .confirmed = now, .heard = now, .told = now, .parted = {}, .asked = {}};
     ++sessions_;
     // An earlier look will find the time of the next one.
     if (entry.check > now + kClientSilence) check_at(connection_id, entry, now + kClientSilence);

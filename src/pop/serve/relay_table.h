@@ -61,7 +61,8 @@ std::string_view close_reason(RelayEventKind kind);
 /// only lent.
 ///
 /// When a host speaks to a controller before anybody has shaken hands with it here, this relay was restarted
-/// in the middle of a session: whoever speaks to the host too gets the place back.
+/// in the middle of a session: whoever speaks to the host too gets the place back, and keeps it when the host
+/// answers his pings.
 class RelayTable {
  public:
     explicit RelayTable(std::size_t capacity) : capacity_(capacity) {}
@@ -120,6 +121,7 @@ class RelayTable {
         Instant told;           ///< when the host spoke to it last
         Instant parted;         ///< when one of the two said goodbye
         bool accepted = false;  ///< the host has authenticated itself to it
+        Rate asked;             ///< whether the host has time for somebody else
         std::uint64_t bytes_to_client = 0;
         std::uint64_t bytes_to_host = 0;
 
@@ -146,7 +148,7 @@ class RelayTable {
 
     RelayDecision from_host(std::uint64_t connection_id, Entry& entry, const RelayedFrame& frame,
                             Instant now);
-    static RelayDecision refusal_of_candidate(Entry& entry, const RelayedFrame& frame, Instant now);
+    static RelayDecision refuse_candidate(std::vector<Candidate>& candidates, Instant now);
     RelayDecision from_stranger(Entry& entry, const RelayedFrame& frame, const base::SocketAddress& source,
                                 bool verified, Instant now);
     RelayDecision from_client(Entry& entry, const RelayedFrame& frame, Instant now);

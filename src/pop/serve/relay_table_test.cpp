@@ -195,13 +195,17 @@ TEST_F(RelayTableTest, ASessionGoesOnAfterARestart) {
     EXPECT_EQ(goes(speak(stranger)), kHost.text());
     EXPECT_EQ(goes(speak(kClient)), "dropped");
     for (int i = 0; i < 3; ++i) {
-        now_ += 1s;
+        now_ += 500ms;
+        EXPECT_EQ(goes(speak(stranger)), kHost.text());
         EXPECT_EQ(goes(speak(kHost)), stranger.text());
     }
-    EXPECT_EQ(goes(speak(kClient)), kHost.text()) << "the stranger has fallen silent";
-    EXPECT_EQ(goes(speak(kHost)), kClient.text());
-
+    EXPECT_EQ(goes(speak(kClient)), kHost.text()) << "the host has answered no ping of the stranger's";
+    EXPECT_EQ(goes(speak(kHost, PayloadType::ControlPing)), kClient.text());
     now_ += 2s;
+    EXPECT_EQ(goes(speak(kHost)), kClient.text());
+    EXPECT_EQ(goes(speak(stranger)), "dropped");
+
+    now_ += 3s;
     connect(stranger, 1);
     now_ += 10s;
     speak(kHost);
@@ -217,6 +221,21 @@ TEST_F(RelayTableTest, ABusyHostIsHeardByTheOnlyOneWhoAsks) {
     EXPECT_EQ(goes(speak(kHost, PayloadType::ControlClose)), "dropped") << "it belongs to a session";
     send(address("203.0.113.9:5000"), PayloadType::HsClientHello, hello(3));
     EXPECT_EQ(goes(send(kHost, PayloadType::ControlClose)), "dropped") << "whom does it mean?";
+}
+
+TEST_F(RelayTableTest, WhoHasShownHisAddressHearsThatARunningSessionKeepsTheHostBusy) {
+    table_.enter_host(kCid, kHost, now_);
+    connect(kClient);
+    const base::SocketAddress other = address("203.0.113.9:5000");
+    EXPECT_EQ(goes(send(other, PayloadType::HsClientHello, hello(2))), "dropped");
+    EXPECT_EQ(goes(send(other, PayloadType::HsClientHello, hello(2), true)), kHost.text());
+    EXPECT_EQ(goes(speak(kHost)), kClient.text());
+    EXPECT_EQ(goes(send(kHost, PayloadType::ControlClose)), other.text());
+    EXPECT_EQ(goes(speak(kHost)), kClient.text());
+    int passed = 0;
+    for (std::uint8_t number = 10; number < 100; ++number)
+        passed += goes(send(other, PayloadType::HsClientHello, hello(number), true)) == kHost.text();
+    EXPECT_EQ(passed, 7) << "a flood doesn't disturb the session";
 }
 
 TEST_F(RelayTableTest, OneStrangerAfterTheOtherShakesHands) {
