@@ -87,7 +87,11 @@ void AttachWorker::reap(Instant now) {
     if (!current_ || !current_->serving.finished()) return;
     const Duration lived = now - current_->opened;
     const auto outcome = current_->outcome->get();
-    if (!outcome && lived < kLongLife) context_.materials->turned_away(pop_.name, now);
+    if (lived >= kLongLife) {
+        context_.materials->let_in(pop_.name);
+    } else if (!outcome) {
+        context_.materials->turned_away(pop_.name, now);
+    }
     if (outcome) {
         fmt::print(stderr, "[daemon][tcp] relay stream ended {}; reconnecting\n", name_);
     } else if (failures_.allows("ended", outcome.error(), RepeatedLine::kSameFailure, now)) {

@@ -134,6 +134,9 @@ TEST_F(AttachWorkerTest, RegistersAnewWhenTheRelayTurnsItAway) {
     EXPECT_FALSE(materials_->take_reregistration("SG")) << "a relay that refuses it hears no more of it";
     materials_->turned_away("SG", now + 20s);
     EXPECT_TRUE(materials_->take_reregistration("SG"));
+    materials_->let_in("SG");
+    materials_->turned_away("SG", now + 25s);
+    EXPECT_TRUE(materials_->take_reregistration("SG")) << "it was restarted";
 }
 
 TEST_F(AttachWorkerTest, GivesTheRelayTheMaterialThatItLacks) {

@@ -38,7 +38,12 @@ void MaterialTable::turned_away(const std::string& region, Instant now) {
         relay.turned_away = now;
         relay.reregister = true;
         relay.registered = false;
+        relay.last_push.reset();  // what it was given is gone too
     });
+}
+
+void MaterialTable::let_in(const std::string& region) {
+    table_.change([&](Table& table) { table.relays[region].turned_away.reset(); });
 }
 
 bool MaterialTable::take_reregistration(const std::string& region) {

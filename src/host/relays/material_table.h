@@ -32,6 +32,8 @@ class MaterialTable {
     crypto::Hash acknowledged_digest(const std::string& region, std::uint64_t now_ms) const;
     /// The relay hangs up on the host at once, as it does when it was restarted and knows nobody any more.
     void turned_away(const std::string& region, Instant now);
+    /// The host was at home there: when the relay turns it away next, that is news.
+    void let_in(const std::string& region);
     /// True once after that, and after the relay has taken new material: it wants a registration at once.
     bool take_reregistration(const std::string& region);
     /// The relay says that it doesn't have this after all.

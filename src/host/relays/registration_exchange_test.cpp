@@ -76,6 +76,9 @@ TEST(MaterialTable, GivesEachRelayWhatItDoesNotHave) {
     EXPECT_EQ(table.begin_push("SG", now, 0), first);
     EXPECT_EQ(table.pushable("SG", now + 9s, 0), nullptr);
     EXPECT_EQ(table.pushable("SG", now + 10s, 0), first);
+    table.turned_away("SG", now);
+    table.registered("SG");
+    EXPECT_EQ(table.pushable("SG", now, 0), first) << "a restarted relay has lost it";
     EXPECT_EQ(table.pushable("HK", now, 0), first);
     table.turned_away("HK", now);
     EXPECT_EQ(table.pushable("HK", now, 0), nullptr);
