@@ -62,7 +62,7 @@ constexpr const char* kActivate = "/api/auth/totp/activate";
 Account::Account(AccountSession session)
     : base_url_(normalize_base_url(session.base_url)),
       profile_(std::move(session.user)),
-      tokens_(SessionTokens::of({session.access_token, session.refresh_token})) {}
+      tokens_(LoginTokens::of({session.access_token, session.refresh_token})) {}
 
 AccountSession Account::session() const {
     TokenPair tokens = tokens_->newest();

@@ -2,7 +2,7 @@
 
 #include "client/account/account_service.h"
 #include "client/account/device_records.h"
-#include "client/account/session_tokens.h"
+#include "client/account/login_tokens.h"
 
 namespace quillomar::client {
 
@@ -58,7 +58,7 @@ class Account {
 
     std::string base_url_;
     std::optional<UserProfile> profile_;
-    std::shared_ptr<SessionTokens> tokens_;
+    std::shared_ptr<LoginTokens> tokens_;
 };
 
 }  // namespace quillomar::client

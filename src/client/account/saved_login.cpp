@@ -5,8 +5,8 @@
 
 #include "base/files.h"
 #include "client/account/account_service.h"
-#include "client/account/session_companions.h"
-#include "client/account/session_file.h"
+#include "client/account/login_companions.h"
+#include "client/account/login_file.h"
 
 namespace quillomar::client {
 namespace {
@@ -37,10 +37,9 @@ bool removed(const path& file) {
 /// Restores a login while it holds the lock, if it got it.
 class Restoring {
  public:
-    explicit Restoring(const path& session_path)
-        : path_(session_path), lock_(lock_session_file(session_path)) {}
+    explicit Restoring(const path& login_path) : path_(login_path), lock_(lock_login_file(login_path)) {}
 
-    RestoredSession restore() {
+    RestoredLogin restore() {
         if (lock_) sweep_stale_temp_files(path_);
         auto stored = read_stored_session_versioned(path_);
         if (!stored) return {give_up(stored.error())};
@@ -91,7 +90,7 @@ class Restoring {
     /// Writes the login anew without the seed; else it has to go altogether.
     Outcome<AccountError> remove_seed(const AccountSession& session) {
         const auto rewritten =
-            lock_ ? write_session_file(path_, session)
+            lock_ ? write_login_file(path_, session)
                   : account_error(Kind::SessionLockUnavailable, "rewrite skipped without the session lock");
         if (rewritten) {
             const auto stored = read_stored_session_versioned(path_);
@@ -116,9 +115,9 @@ class Restoring {
 };
 
 /// Overwrites a login that can't be removed by one without tokens.
-bool neutralise(const path& session_path) {
-    if (!write_session_file(session_path, AccountSession{.base_url = normalize_base_url("")})) return false;
-    const auto stored = read_stored_session_versioned(session_path);
+bool neutralise(const path& login_path) {
+    if (!write_login_file(login_path, AccountSession{.base_url = normalize_base_url("")})) return false;
+    const auto stored = read_stored_session_versioned(login_path);
     return stored && *stored && !(*stored)->session.has_token();
 }
 
@@ -129,10 +128,10 @@ void set_tokens(AccountSession& session, TokenPair tokens) {
 
 }  // namespace
 
-Outcome<AccountError> save_session(const AccountSession& session, const path& session_path) {
-    const auto sign_in = SessionTokens::of({session.access_token, session.refresh_token});
-    sign_in->set_saved_at(session_path);
-    const SessionLock lock = lock_session_file(session_path);
+Outcome<AccountError> save_session(const AccountSession& session, const path& login_path) {
+    const auto sign_in = LoginTokens::of({session.access_token, session.refresh_token});
+    sign_in->set_saved_at(login_path);
+    const SessionLock lock = lock_login_file(login_path);
     if (!lock) return lock_unavailable(lock);
     AccountSession newest = session;
     newest.base_url = normalize_base_url(session.base_url);
@@ -140,64 +139,64 @@ Outcome<AccountError> save_session(const AccountSession& session, const path& se
     do {  // they may be renewed meanwhile
         tokens = sign_in->newest();
         set_tokens(newest, tokens);
-        TRY_DO(write_session_file(session_path, newest));
+        TRY_DO(write_login_file(login_path, newest));
     } while (sign_in->newest() != tokens);
     return {};
 }
 
-RestoredSession load_session_reporting(const path& session_path) {
-    RestoredSession restored = Restoring(session_path).restore();
+RestoredLogin load_session_reporting(const path& login_path) {
+    RestoredLogin restored = Restoring(login_path).restore();
     if (restored.session) restored.session->base_url = normalize_base_url(restored.session->base_url);
     if (restored.session && restored.session->has_token()) {
         AccountSession& session = *restored.session;
-        const auto sign_in = SessionTokens::of({session.access_token, session.refresh_token});
-        sign_in->set_saved_at(session_path);
+        const auto sign_in = LoginTokens::of({session.access_token, session.refresh_token});
+        sign_in->set_saved_at(login_path);
         set_tokens(session, sign_in->newest());
     }
     return restored;
 }
 
-AccountResult<std::vector<std::string>> discard_session_file_reporting(const path& session_path) {
-    const SessionLock lock = lock_session_file(session_path);
+AccountResult<std::vector<std::string>> discard_session_file_reporting(const path& login_path) {
+    const SessionLock lock = lock_login_file(login_path);
     if (!lock) {
         return account_error(
             Kind::LocalLogoutIncomplete,
-            fmt::format("{} (not touched: {}; retry)", session_path.string(), describe(lock.error())));
+            fmt::format("{} (not touched: {}; retry)", login_path.string(), describe(lock.error())));
     }
     std::vector<std::string> residues;
-    if (auto written = write_logged_out_tombstone(session_path); !written) {
+    if (auto written = write_logged_out_tombstone(login_path); !written) {
         residues.push_back(
             fmt::format("logged-out marker not written ({}); a still-running older Quillomar could re-save "
                         "its copy of this "
                         "login",
                         written.error().message()));
     }
-    TRY(const path key_path, companion_of(session_path, kKeySuffix));
-    if (removed(session_path)) {
+    TRY(const path key_path, companion_of(login_path, kKeySuffix));
+    if (removed(login_path)) {
         ::unlink(key_path.c_str());
         if (!verified_absent(key_path)) residues.push_back("key file not removed: " + key_path.string());
     } else {
-        const bool is_neutral = neutralise(session_path);
-        if (auto written = write_logged_out_tombstone(session_path); !written) {
+        const bool is_neutral = neutralise(login_path);
+        if (auto written = write_logged_out_tombstone(login_path); !written) {
             residues.push_back(
                 fmt::format("logged-out marker not rewritten ({})", written.error().message()));
         }
-        if (!is_neutral) return account_error(Kind::LocalLogoutIncomplete, session_path.string());
+        if (!is_neutral) return account_error(Kind::LocalLogoutIncomplete, login_path.string());
     }
-    for (std::string& text : sweep_stale_temp_files(session_path)) residues.push_back(std::move(text));
+    for (std::string& text : sweep_stale_temp_files(login_path)) residues.push_back(std::move(text));
     return residues;
 }
 
-Outcome<AccountError> update_saved_tokens(const path& session_path, const SessionTokens& sign_in) {
-    const SessionLock lock = lock_session_file(session_path);
+Outcome<AccountError> update_saved_tokens(const path& login_path, const LoginTokens& sign_in) {
+    const SessionLock lock = lock_login_file(login_path);
     if (!lock) return lock_unavailable(lock);
-    auto stored = read_stored_session_versioned(session_path);
+    auto stored = read_stored_session_versioned(login_path);
     if (!stored) return account_error(Kind::SessionStoreInaccessible, stored.error().text);
-    if (!*stored || !certainly_absent(companion_of(session_path, kTombstoneSuffix))) return {};
+    if (!*stored || !certainly_absent(companion_of(login_path, kTombstoneSuffix))) return {};
     AccountSession& session = (*stored)->session;
     if (!sign_in.has_had(session.refresh_token)) return {};
     set_tokens(session, sign_in.newest());
-    return write_session_file(session_path, session);
+    return write_login_file(login_path, session);
 }
 
 }  // namespace quillomar::client

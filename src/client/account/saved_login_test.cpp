@@ -12,8 +12,8 @@
 #include "base/stored_file.h"
 #include "base/testing/environment.h"
 #include "base/testing/temporary_folder.h"
-#include "client/account/session_companions.h"
-#include "client/account/session_file.h"
+#include "client/account/login_companions.h"
+#include "client/account/login_file.h"
 #include "crypto/aes_gcm.h"
 
 namespace quillomar::client {
@@ -107,7 +107,7 @@ TEST_F(SavedLogin, IsSealedAndComesBack) {
     for (const fs::path& secret : {file, beside(".key"), beside(".lock"), beside(".v2-only")}) {
         EXPECT_EQ(fs::status(secret).permissions(), fs::perms(0600)) << secret;
     }
-    const RestoredSession restored = load_session_reporting(file);
+    const RestoredLogin restored = load_session_reporting(file);
     EXPECT_EQ(restored.session, session_with("1"));
     EXPECT_FALSE(restored.had_legacy_seed);
 
@@ -193,7 +193,7 @@ TEST_F(SavedLogin, AnOrphanedKeyIsReplaced) {
 
 TEST_F(SavedLogin, LosesTheSeedThatOldClientsKept) {
     write_version_1(R"({"base_url":"https://example.com","access_token":"old","mfa_secret":"seed"})");
-    const RestoredSession restored = load_session_reporting(file);
+    const RestoredLogin restored = load_session_reporting(file);
     EXPECT_EQ(restored.session->access_token, "old");
     EXPECT_TRUE(restored.had_legacy_seed);
     EXPECT_TRUE(fs::exists(beside(".totp-rebind-required")));
@@ -202,14 +202,14 @@ TEST_F(SavedLogin, LosesTheSeedThatOldClientsKept) {
     EXPECT_FALSE(stored->value().has_legacy_seed);
 
     write_version_1(R"({"base_url":"https://example.com","access_token":"old","mfa_secret":"seed"})");
-    const RestoredSession again = load_session_reporting(file);
+    const RestoredLogin again = load_session_reporting(file);
     EXPECT_EQ(again.session.error().kind, Kind::LegacySessionRemoved) << "none of version 1 counts any more";
     EXPECT_TRUE(again.had_legacy_seed);
 }
 
 TEST_F(SavedLogin, IsLeftAloneWhileOthersAreAtWork) {
     write(file, "damaged");
-    const auto lock = lock_session_file(file);
+    const auto lock = lock_login_file(file);
     ASSERT_TRUE(lock);
     std::vector<std::thread> waiting;
     waiting.emplace_back([&] { EXPECT_EQ(load_error(), Kind::SessionLockUnavailable); });
@@ -237,7 +237,7 @@ TEST_F(SavedLogin, SurvivesBeingKilledWhileItIsSaved) {
     };
     const Case cases[] = {
         {"nothing", [] {}, false},
-        {"a login", [&] { write_session_file(file, old).value(); }, true},
+        {"a login", [&] { write_login_file(file, old).value(); }, true},
         {"one of version 1", [&] { write_version_1(base::write_json(old)); }, true},
         {"a logout", [&] { discard_session_file_reporting(file).value(); }, false},
     };
@@ -246,7 +246,7 @@ TEST_F(SavedLogin, SurvivesBeingKilledWhileItIsSaved) {
         for (int change = 0; is_killed; ++change) {
             for (const auto& entry : fs::directory_iterator(folder.path())) fs::remove_all(entry);
             c.prepare();
-            is_killed = killed_before(change, [&] { (void)write_session_file(file, fresh); });
+            is_killed = killed_before(change, [&] { (void)write_login_file(file, fresh); });
 
             const AccountResult<AccountSession> restored = load_session_reporting(file).session;
             const bool is_sound = restored ? restored == fresh || (c.had_login && restored == old)

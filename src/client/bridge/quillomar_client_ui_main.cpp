@@ -11,7 +11,7 @@
 #include "client/bridge/frame_calls.h"
 #include "client/bridge/library_calls.h"
 #include "client/bridge/relay_status.h"
-#include "client/bridge/saved_session_calls.h"
+#include "client/bridge/saved_login_calls.h"
 #include "client/bridge/session_control_calls.h"
 #include "client/bridge/session_fact_calls.h"
 #include "client/bridge/trust_calls.h"

@@ -15,7 +15,7 @@
 #include "base/stored_file.h"
 #include "base/words.h"
 #include "canonical/public_key.h"
-#include "client/account/session_companions.h"
+#include "client/account/login_companions.h"
 #include "client/trust/trust_errors.h"
 
 namespace quillomar::client {

@@ -1,4 +1,4 @@
-#include "client/account/session_file.h"
+#include "client/account/login_file.h"
 
 #include <fcntl.h>
 #include <fmt/format.h>
@@ -10,7 +10,7 @@
 #include "base/secret_file.h"
 #include "base/stored_file.h"
 #include "base/words.h"
-#include "client/account/session_companions.h"
+#include "client/account/login_companions.h"
 #include "crypto/aes_gcm.h"
 
 namespace quillomar::client {
@@ -97,11 +97,11 @@ AccountResult<Secret32> publish_session_key(const path& key_path) {
 }
 
 /// Never gives a new key to a login that is sealed under an old one.
-AccountResult<Secret32> session_key_for_save(const path& session_path, const path& key_path) {
+AccountResult<Secret32> session_key_for_save(const path& login_path, const path& key_path) {
     auto existing = existing_session_key(key_path);
     if (existing && *existing) return **existing;
     if (!existing) {
-        if (!verified_absent(session_path)) return fail(existing.error());
+        if (!verified_absent(login_path)) return fail(existing.error());
         fmt::print(stderr, "[Quillomar][account] replacing orphaned session key ({}); no session uses it\n",
                    existing.error().message());
         if (::unlink(key_path.c_str()) != 0 && errno != ENOENT)
@@ -130,8 +130,8 @@ Outcome<AccountError> publish_boundary(const path& boundary) {
                          fmt::format("migration boundary {} not written ({})", boundary.string(), why));
 }
 
-std::optional<std::uint32_t> stored_version(const path& session_path) {
-    const auto text = base::read_text_file(session_path, kLongestFile);
+std::optional<std::uint32_t> stored_version(const path& login_path) {
+    const auto text = base::read_text_file(login_path, kLongestFile);
     const auto version = text ? base::read_json<EnvelopeVersion>(*text) : fail(std::string());
     return version ? std::optional(version->version) : std::nullopt;
 }
@@ -139,11 +139,11 @@ std::optional<std::uint32_t> stored_version(const path& session_path) {
 }  // namespace
 
 std::expected<std::optional<StoredSession>, UnreadableSession> read_stored_session_versioned(
-    const path& session_path) {
+    const path& login_path) {
     const auto damaged = [](std::string text) { return fail(UnreadableSession{std::move(text), true}); };
     const auto unread = [](std::string text) { return fail(UnreadableSession{std::move(text), false}); };
 
-    const auto text = base::read_text_file(session_path, kLongestFile);
+    const auto text = base::read_text_file(login_path, kLongestFile);
     if (!text && text.error().kind() == base::IoErrorKind::NotFound) return std::nullopt;
     if (!text && text.error().kind() == base::IoErrorKind::InvalidData)
         return damaged("envelope: " + text.error().message());
@@ -166,7 +166,7 @@ std::expected<std::optional<StoredSession>, UnreadableSession> read_stored_sessi
     const auto ciphertext = base::from_base64(envelope->ciphertext);
     if (!ciphertext) return damaged("ciphertext: " + ciphertext.error());
 
-    const auto key_path = companion_of(session_path, kKeySuffix);
+    const auto key_path = companion_of(login_path, kKeySuffix);
     const auto key = key_path ? existing_session_key(*key_path) : fail(key_path.error());
     if (!key) {
         const bool was_read = key.error().kind != Kind::NetworkError;
@@ -187,24 +187,24 @@ std::expected<std::optional<StoredSession>, UnreadableSession> read_stored_sessi
                          seed->mfa_secret.has_value()};
 }
 
-Outcome<AccountError> write_session_file(const path& session_path, const AccountSession& session) {
-    TRY(const path key_path, companion_of(session_path, kKeySuffix));
-    TRY(const path boundary, companion_of(session_path, kV2OnlySuffix));
-    TRY(const path tombstone, companion_of(session_path, kTombstoneSuffix));
-    TRY(const Secret32 key, session_key_for_save(session_path, key_path));
+Outcome<AccountError> write_login_file(const path& login_path, const AccountSession& session) {
+    TRY(const path key_path, companion_of(login_path, kKeySuffix));
+    TRY(const path boundary, companion_of(login_path, kV2OnlySuffix));
+    TRY(const path tombstone, companion_of(login_path, kTombstoneSuffix));
+    TRY(const Secret32 key, session_key_for_save(login_path, key_path));
     TRY(const std::string content, sealed(session, key));
     if (content.size() > kLongestFile)  // nobody could read it again
         return account_error(Kind::NetworkError, base::IoError::os(EFBIG).message());
 
     // A login of version 1 must not meet the boundary before the new one has taken its place.
-    const bool is_migration = stored_version(session_path) == 1;
+    const bool is_migration = stored_version(login_path) == 1;
     if (!is_migration) TRY_DO(publish_boundary(boundary));
     // Nor the new one the tombstone; so that goes first, once no old login is there that it keeps away.
     if (session.has_token() && !verified_absent(tombstone)) {
-        ::unlink(session_path.c_str());
-        if (verified_absent(session_path)) ::unlink(tombstone.c_str());
+        ::unlink(login_path.c_str());
+        if (verified_absent(login_path)) ::unlink(tombstone.c_str());
     }
-    if (auto stored = base::store_file(session_path, bytes_of(content)); !stored)
+    if (auto stored = base::store_file(login_path, bytes_of(content)); !stored)
         return account_error(Kind::NetworkError, stored.error().message());
     if (is_migration) TRY_DO(publish_boundary(boundary));
 

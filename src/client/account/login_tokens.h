@@ -20,10 +20,10 @@ struct TokenPair {
 
 /// The tokens of one sign-in, shared by all that use it in this process. Each renewal makes the old pair
 /// worthless, so whoever comes with an old one gets the newest, and the saved login holds it as well.
-class SessionTokens : public std::enable_shared_from_this<SessionTokens> {
+class LoginTokens : public std::enable_shared_from_this<LoginTokens> {
  public:
     /// Those of the sign-in that one of these tokens belongs to, or did.
-    static std::shared_ptr<SessionTokens> of(const TokenPair& tokens);
+    static std::shared_ptr<LoginTokens> of(const TokenPair& tokens);
 
     TokenPair newest() const;
     bool has_had(const std::optional<std::string>& token) const;
@@ -34,7 +34,7 @@ class SessionTokens : public std::enable_shared_from_this<SessionTokens> {
     AccountResult<TokenPair> renewed(const std::optional<std::string>& used_access, const Ask& ask);
 
     /// The login is saved there from now on.
-    void set_saved_at(const std::filesystem::path& session_path);
+    void set_saved_at(const std::filesystem::path& login_path);
     /// Signed out.
     void clear();
 
@@ -45,7 +45,7 @@ class SessionTokens : public std::enable_shared_from_this<SessionTokens> {
         bool being_renewed = false;
     };
     /// Each token that a sign-in has had leads to it, by its digest.
-    using SignIns = std::map<crypto::Hash, std::shared_ptr<SessionTokens>>;
+    using SignIns = std::map<crypto::Hash, std::shared_ptr<LoginTokens>>;
     static base::Guarded<SignIns>& sign_ins();
 
     void add_to(SignIns& known, const TokenPair& tokens);

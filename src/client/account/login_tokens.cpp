@@ -1,4 +1,4 @@
-#include "client/account/session_tokens.h"
+#include "client/account/login_tokens.h"
 
 #include <fmt/format.h>
 
@@ -17,14 +17,14 @@ crypto::Hash digest_of(const std::string& token) {
 
 }  // namespace
 
-base::Guarded<SessionTokens::SignIns>& SessionTokens::sign_ins() {
+base::Guarded<LoginTokens::SignIns>& LoginTokens::sign_ins() {
     static auto& known = base::immortal<base::Guarded<SignIns>>();
     return known;
 }
 
-std::shared_ptr<SessionTokens> SessionTokens::of(const TokenPair& tokens) {
+std::shared_ptr<LoginTokens> LoginTokens::of(const TokenPair& tokens) {
     return sign_ins().change([&](SignIns& known) {
-        std::shared_ptr<SessionTokens> sign_in;
+        std::shared_ptr<LoginTokens> sign_in;
         bool is_news = false;  // a token that the sign-in never had here was renewed elsewhere
         for (const auto& token : {tokens.refresh, tokens.access}) {
             if (!token) continue;
@@ -35,7 +35,7 @@ std::shared_ptr<SessionTokens> SessionTokens::of(const TokenPair& tokens) {
                 sign_in = found->second;
             }
         }
-        if (!sign_in) sign_in = std::make_shared<SessionTokens>();
+        if (!sign_in) sign_in = std::make_shared<LoginTokens>();
         if (is_news) {
             sign_in->state_.change([&](State& state) { state.newest = tokens; });
             sign_in->add_to(known, tokens);
@@ -44,16 +44,16 @@ std::shared_ptr<SessionTokens> SessionTokens::of(const TokenPair& tokens) {
     });
 }
 
-void SessionTokens::add_to(SignIns& known, const TokenPair& tokens) {
+void LoginTokens::add_to(SignIns& known, const TokenPair& tokens) {
     if (tokens.refresh) known[digest_of(*tokens.refresh)] = shared_from_this();
     if (tokens.access) known[digest_of(*tokens.access)] = shared_from_this();
 }
 
-TokenPair SessionTokens::newest() const {
+TokenPair LoginTokens::newest() const {
     return state_.read([](const State& state) { return state.newest; });
 }
 
-bool SessionTokens::has_had(const std::optional<std::string>& token) const {
+bool LoginTokens::has_had(const std::optional<std::string>& token) const {
     if (!token) return false;
     return sign_ins().read([&](const SignIns& known) {
         const auto found = known.find(digest_of(*token));
@@ -61,8 +61,7 @@ bool SessionTokens::has_had(const std::optional<std::string>& token) const {
     });
 }
 
-AccountResult<TokenPair> SessionTokens::renewed(const std::optional<std::string>& used_access,
-                                                const Ask& ask) {
+AccountResult<TokenPair> LoginTokens::renewed(const std::optional<std::string>& used_access, const Ask& ask) {
     const bool our_turn = state_.wait_until(base::monotonic_now() + kLongestRenewal, [](State& state) {
         return !std::exchange(state.being_renewed, true);
     });
@@ -84,7 +83,7 @@ AccountResult<TokenPair> SessionTokens::renewed(const std::optional<std::string>
     return renewed;
 }
 
-void SessionTokens::store(const TokenPair& old, const TokenPair& renewed) {
+void LoginTokens::store(const TokenPair& old, const TokenPair& renewed) {
     bool is_signed_out = false;
     const auto saved_at = state_.change([&](State& state) {
         is_signed_out = state.newest != old;
@@ -100,11 +99,11 @@ void SessionTokens::store(const TokenPair& old, const TokenPair& renewed) {
     }
 }
 
-void SessionTokens::set_saved_at(const std::filesystem::path& session_path) {
-    state_.change([&](State& state) { state.saved_at = session_path; });
+void LoginTokens::set_saved_at(const std::filesystem::path& login_path) {
+    state_.change([&](State& state) { state.saved_at = login_path; });
 }
 
-void SessionTokens::clear() {
+void LoginTokens::clear() {
     state_.change([](State& state) {
         state.newest = {};
         state.saved_at.reset();

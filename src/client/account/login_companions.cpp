@@ -1,4 +1,4 @@
-#include "client/account/session_companions.h"
+#include "client/account/login_companions.h"
 
 #include <fcntl.h>
 #include <fmt/format.h>
@@ -38,11 +38,11 @@ std::unexpected<AccountError> inaccessible(std::string_view what, const path& fo
 
 }  // namespace
 
-AccountResult<path> companion_of(const path& session_path, std::string_view suffix) {
-    const std::string name = session_path.filename().string();
+AccountResult<path> companion_of(const path& login_path, std::string_view suffix) {
+    const std::string name = login_path.filename().string();
     if (name.empty() || name == "." || name == ".." || !base::is_utf8(name))
         return account_error(Kind::JsonError, std::string(kNoName));
-    return session_path.parent_path() / (name + std::string(suffix));
+    return login_path.parent_path() / (name + std::string(suffix));
 }
 
 bool verified_absent(const path& file) {
@@ -50,8 +50,8 @@ bool verified_absent(const path& file) {
     return ::lstat(file.c_str(), &status) != 0 && errno == ENOENT;
 }
 
-SessionLock lock_session_file(const path& session_path) {
-    if (companion_of(session_path, ".lock")) return FileLock::acquire_to_change(session_path);
+SessionLock lock_login_file(const path& login_path) {
+    if (companion_of(login_path, ".lock")) return FileLock::acquire_to_change(login_path);
     const auto no_name = base::IoError::fixed(base::IoErrorKind::InvalidInput, kNoName);
     return fail(FileLock::Error(FileLock::OpenFailed{no_name}));
 }
@@ -70,16 +70,16 @@ AccountResult<FileLock> acquire_instance_lock(const path& folder, Duration wait)
     return account_error(Kind::AnotherInstanceRunning);
 }
 
-Outcome<AccountError> write_logged_out_tombstone(const path& session_path) {
-    TRY(const path tombstone, companion_of(session_path, kTombstoneSuffix));
+Outcome<AccountError> write_logged_out_tombstone(const path& login_path) {
+    TRY(const path tombstone, companion_of(login_path, kTombstoneSuffix));
     const std::string seconds = std::to_string(base::unix_time_ms() / 1000);
     auto stored = base::store_file(tombstone, bytes_of(seconds));
     if (!stored) return account_error(Kind::NetworkError, stored.error().message());
     return {};
 }
 
-void write_totp_rebind_marker(const path& session_path) {
-    const auto marker = companion_of(session_path, ".totp-rebind-required");
+void write_totp_rebind_marker(const path& login_path) {
+    const auto marker = companion_of(login_path, ".totp-rebind-required");
     if (!marker) return;
     auto file = base::open_file(*marker, O_WRONLY | O_CREAT, 0666);
     auto flushed = file ? base::flush_to_disk(*file) : fail(file.error());
@@ -89,10 +89,10 @@ void write_totp_rebind_marker(const path& session_path) {
     }
 }
 
-std::vector<std::string> sweep_stale_temp_files(const path& session_path) {
-    const auto key_path = companion_of(session_path, kKeySuffix);
+std::vector<std::string> sweep_stale_temp_files(const path& login_path) {
+    const auto key_path = companion_of(login_path, kKeySuffix);
     if (!key_path) return {};
-    std::vector<std::string> left = base::remove_stale_temporaries(session_path, 0s);
+    std::vector<std::string> left = base::remove_stale_temporaries(login_path, 0s);
     for (std::string& text : base::remove_stale_temporaries(*key_path, 0s)) {
         if (std::ranges::find(left, text) == left.end()) left.push_back(std::move(text));
     }

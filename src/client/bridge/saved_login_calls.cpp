@@ -1,4 +1,4 @@
-#include "client/bridge/saved_session_calls.h"
+#include "client/bridge/saved_login_calls.h"
 
 #include <fmt/ranges.h>
 
@@ -6,8 +6,8 @@
 
 #include "base/guarded.h"
 #include "base/immortal.h"
+#include "client/account/login_companions.h"
 #include "client/account/saved_login.h"
-#include "client/account/session_companions.h"
 #include "client/bridge/account_sessions.h"
 #include "client/bridge/call_errors.h"
 #include "client/keys/signing_sessions.h"
@@ -19,11 +19,11 @@ using Kind = AccountError::Kind;
 using std::filesystem::path;
 
 /// Makes the session's folder ours, unless it is already. Waits for another client, for 2 seconds at most.
-Outcome<AccountError> ensure_instance_lock(const path& session_path) {
+Outcome<AccountError> ensure_instance_lock(const path& login_path) {
     using Held = std::map<path, base::FileLock>;
     static auto& held = base::immortal<base::Guarded<Held>>();
 
-    const path folder = session_path.has_parent_path() ? session_path.parent_path() : ".";
+    const path folder = login_path.has_parent_path() ? login_path.parent_path() : ".";
     const Instant deadline = base::monotonic_now() + 2s;
     while (!held.read([&](const Held& locks) { return locks.contains(folder); })) {
         auto lock = acquire_instance_lock(folder, Duration::zero());
@@ -58,7 +58,7 @@ AccountSessionResult result_of(const AccountResult<client::AccountSession>& rest
 AccountSessionResult account_load_session(const std::string& path) {
     const auto lock = ensure_instance_lock(path);
     if (!lock && lock.error().kind == Kind::AnotherInstanceRunning) return {.error = from_core(lock.error())};
-    const RestoredSession restored = load_session_reporting(path);
+    const RestoredLogin restored = load_session_reporting(path);
     AccountSessionResult result = result_of(restored.session, lock);
     if (!restored.had_legacy_seed) return result;
     if (result.session) {

@@ -23,10 +23,10 @@ struct UnreadableSession {
 
 /// Nothing when there is no file.
 std::expected<std::optional<StoredSession>, UnreadableSession> read_stored_session_versioned(
-    const std::filesystem::path& session_path);
+    const std::filesystem::path& login_path);
 
 /// Replaces the file, and takes back a logout. Killed at any moment, it leaves the old login or the new one.
-Outcome<AccountError> write_session_file(const std::filesystem::path& session_path,
-                                         const AccountSession& session);
+Outcome<AccountError> write_login_file(const std::filesystem::path& login_path,
+                                       const AccountSession& session);
 
 }  // namespace quillomar::client
