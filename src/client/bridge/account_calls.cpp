@@ -27,11 +27,28 @@ AccountResult<AccountSession> session_of(const AccountResult<Account>& account) 
     return from_core(account->session());
 }
 
+TotpLoginState told(client::TotpLoginState state) {
+    switch (state) {
+        case client::TotpLoginState::Pending2Fa: return TotpLoginState::Pending2Fa;
+        case client::TotpLoginState::Unbound: return TotpLoginState::Unbound;
+    }
+    std::unreachable();
+}
+
+DeviceStatus told(client::DeviceStatus status) {
+    switch (status) {
+        case client::DeviceStatus::Pending: return DeviceStatus::Pending;
+        case client::DeviceStatus::Active: return DeviceStatus::Approved;
+        case client::DeviceStatus::Disabled: return DeviceStatus::Disabled;
+    }
+    std::unreachable();
+}
+
 DeviceOwnerProfile told(const client::DeviceOwnerProfile& owner) {
     return {.id = owner.id,
             .email = owner.email,
             .display_name = owner.display_name,
-            .role = static_cast<Role>(owner.role),
+            .role = role_of(owner.role),
             .tenant_role = text_of(owner.tenant_role),
             .platform_role = text_of(owner.platform_role),
             .parent_user_id = owner.parent_user_id,
@@ -46,7 +63,7 @@ DeviceListItem told(const client::DeviceListItem& device) {
             .palvenor_id = device.palvenor_id,
             .hostname = device.hostname,
             .os = device.os,
-            .status = static_cast<DeviceStatus>(device.status),
+            .status = told(device.status),
             .owner = device.owner ? std::optional(told(*device.owner)) : std::nullopt,
             .owner_user_id = device.owner_user_id,
             .owner_account_name = device.owner_account_name,
@@ -131,7 +148,7 @@ AccountResult<TotpLoginChallenge> account_start_totp_login(const std::string& ba
                                                            const std::string& email,
                                                            const std::string& password, bool remember_me) {
     TRY(auto challenge, Account::start_totp_login(base_url, email, password, remember_me));
-    return TotpLoginChallenge{.state = static_cast<TotpLoginState>(challenge.state),
+    return TotpLoginChallenge{.state = told(challenge.state),
                               .token_type = std::move(challenge.token_type),
                               .access_token = std::move(challenge.access_token),
                               .expires_in_seconds = challenge.expires_in_seconds,
@@ -213,7 +230,7 @@ AccountResult<DeviceRecord> account_register_device(const AccountSession& sessio
                         .hostname = device.hostname,
                         .os = device.os,
                         .owner_user_id = device.owner_user_id,
-                        .status = static_cast<DeviceStatus>(device.status),
+                        .status = told(device.status),
                         .last_seen_at = to_rfc3339(device.last_seen_at)};
 }
 

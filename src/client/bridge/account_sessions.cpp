@@ -3,12 +3,32 @@
 namespace quillomar::client::bridge {
 namespace {
 
-template <typename Role>
-std::optional<Role> role_of(const std::optional<std::string>& text) {
-    return text ? base::json_value_of<Role>(*text) : std::nullopt;
+template <typename Meant>
+std::optional<Meant> role_in(const std::optional<std::string>& text) {
+    return text ? base::json_value_of<Meant>(*text) : std::nullopt;
+}
+
+client::Role core_role_of(Role role) {
+    switch (role) {
+        case Role::Superadmin: return client::Role::Superadmin;
+        case Role::Admin: return client::Role::Admin;
+        case Role::Operator: return client::Role::Operator;
+        case Role::Viewer: return client::Role::Viewer;
+    }
+    std::unreachable();
 }
 
 }  // namespace
+
+Role role_of(client::Role role) {
+    switch (role) {
+        case client::Role::Superadmin: return Role::Superadmin;
+        case client::Role::Admin: return Role::Admin;
+        case client::Role::Operator: return Role::Operator;
+        case client::Role::Viewer: return Role::Viewer;
+    }
+    std::unreachable();
+}
 
 AccountSession from_core(const client::AccountSession& session) {
     AccountSession told{session.base_url, session.access_token, session.refresh_token};
@@ -17,7 +37,7 @@ AccountSession from_core(const client::AccountSession& session) {
     told.user = UserProfile{.id = user.id,
                             .email = user.email,
                             .display_name = user.display_name,
-                            .role = static_cast<Role>(user.role),
+                            .role = role_of(user.role),
                             .tenant_role = text_of(user.tenant_role),
                             .platform_role = text_of(user.platform_role),
                             .parent_user_id = user.parent_user_id,
@@ -40,9 +60,9 @@ client::AccountSession into_core(const AccountSession& session) {
     profile.id = user.id;
     profile.email = user.email;
     profile.display_name = user.display_name;
-    profile.role = static_cast<client::Role>(user.role);
-    profile.tenant_role = role_of<TenantRole>(user.tenant_role);
-    profile.platform_role = role_of<PlatformRole>(user.platform_role);
+    profile.role = core_role_of(user.role);
+    profile.tenant_role = role_in<TenantRole>(user.tenant_role);
+    profile.platform_role = role_in<PlatformRole>(user.platform_role);
     profile.parent_user_id = user.parent_user_id;
     profile.tenant_root_id = user.tenant_root_id;
     profile.account_path = user.account_path;

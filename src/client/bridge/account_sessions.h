@@ -10,6 +10,8 @@ AccountSession from_core(const client::AccountSession& session);
 /// What the user interface isn't told of a profile stays empty.
 client::AccountSession into_core(const AccountSession& session);
 
+Role role_of(client::Role role);
+
 /// "OWNER" and so on.
 template <typename Text>
 std::optional<std::string> text_of(const std::optional<Text>& value) {

@@ -7,7 +7,9 @@
 #include "client/audio/audio_lifecycle.h"
 #include "client/audio/playout.h"
 #include "client/bridge/call_errors.h"
+#include "client/bridge/input_packet.h"
 #include "client/bridge/open_sessions.h"
+#include "client/bridge/saturated.h"
 
 namespace quillomar::client::bridge {
 namespace {
@@ -19,83 +21,29 @@ Told tell(std::int64_t session_id, const SessionCommand& command) {
     return {};
 }
 
-/// A field that the wire has without a sign, perhaps shorter.
-template <typename Field>
-Field field(std::int64_t value) {
-    constexpr auto kMost = std::numeric_limits<Field>::max();
-    if (std::cmp_greater(value, kMost)) return kMost;
-    return static_cast<Field>(std::max<std::int64_t>(value, 0));
-}
-
-/// The wire has eight mouse buttons, and some mice more.
-std::uint16_t mouse_buttons(std::int32_t pressed) { return static_cast<std::uint8_t>(std::max(pressed, 0)); }
-
-/// The wire counts from 1 what the interface counts from 0.
-template <typename Wire, typename Member>
-Wire wire(Member member) {
-    return static_cast<Wire>(static_cast<std::int32_t>(member) + 1);
-}
-
-protocol::PenAction wire(PenActionDto action) {
-    using protocol::PenAction;
-    switch (action) {
-        case PenActionDto::Down: return PenAction::Down;
-        case PenActionDto::Move: return PenAction::Move;
-        case PenActionDto::Up: return PenAction::Up;
-        case PenActionDto::Hover: return PenAction::Hover;
-        default: return PenAction::Cancel;
+protocol::QualityPreset wire(QualityPresetDto preset) {
+    using enum protocol::QualityPreset;
+    switch (preset) {
+        case QualityPresetDto::Best: return Best;
+        case QualityPresetDto::Balanced: return Balanced;
+        case QualityPresetDto::Low: return Low;
+        case QualityPresetDto::Custom: return Custom;
     }
+    std::unreachable();
 }
 
-decltype(protocol::InputEventPacket::body) body_of(const InputEvent& event) {
-    const auto x = field<std::uint32_t>(event.x);
-    const auto y = field<std::uint32_t>(event.y);
-    switch (event.kind) {
-        case InputEventKind::Keyboard:
-            return protocol::KeyboardPayload{.hid_usage = field<std::uint32_t>(event.hid_usage),
-                                             .logical_codepoint = field<std::uint32_t>(event.code_point),
-                                             .action = wire<protocol::KeyEventAction>(event.key_action),
-                                             .key_extra_1 = field<std::uint8_t>(event.key_extra_1),
-                                             .key_extra_2 = field<std::uint8_t>(event.key_extra_2)};
-        case InputEventKind::Mouse:
-            return protocol::MousePayload{.action = wire<protocol::PointerAction>(event.pointer_action),
-                                          .buttons = mouse_buttons(event.buttons),
-                                          .x = x,
-                                          .y = y,
-                                          .spare_1 = static_cast<std::uint32_t>(event.mouse_extra_1),
-                                          .spare_2 = static_cast<std::uint32_t>(event.mouse_extra_2),
-                                          .spare_3 = field<std::uint16_t>(event.mouse_extra_3)};
-        case InputEventKind::Scroll:
-            return protocol::ScrollPayload{.axis = wire<protocol::ScrollAxis>(event.scroll_axis),
-                                           .phase = wire<protocol::ScrollPhase>(event.scroll_phase),
-                                           .delta_x = event.scroll_dx,
-                                           .delta_y = event.scroll_dy,
-                                           .x = x,
-                                           .y = y};
-        default:
-            return protocol::PenPayload{.action = wire(event.pen_action),
-                                        .pen_scalar_1 = field<std::uint16_t>(event.pen_id),
-                                        .x = x,
-                                        .y = y,
-                                        .pen_word = field<std::uint32_t>(event.pen_pressure),
-                                        .pen_scalar_2 = field<std::uint16_t>(event.pen_extra_1),
-                                        .pen_scalar_3 = field<std::uint16_t>(event.pen_extra_2),
-                                        .pen_scalar_4 = field<std::uint16_t>(event.pen_extra_3),
-                                        .buttons = field<std::uint16_t>(event.buttons),
-                                        .eraser = event.pen_eraser > 0};
+protocol::VideoCodec wire(VideoCodecDto codec) {
+    switch (codec) {
+        case VideoCodecDto::Vp9: return protocol::VideoCodec::Vp9;
+        case VideoCodecDto::Vp8: return protocol::VideoCodec::Vp8;
     }
+    std::unreachable();
 }
 
 }  // namespace
 
 Told session_send_input_event(std::int64_t session_id, const InputEvent& event) {
-    const protocol::InputEventPacket packet{.event_id = field<std::uint64_t>(event.event_id),
-                                            .client_time_us = field<std::uint64_t>(event.client_time_us),
-                                            .extra_1 = field<std::uint32_t>(event.extra_1),
-                                            .extra_2 = field<std::uint32_t>(event.extra_2),
-                                            .modifiers = field<std::uint16_t>(event.modifiers),
-                                            .semantic_flags = field<std::uint16_t>(event.repeat),
-                                            .body = body_of(event)};
+    const protocol::InputEventPacket packet = input_packet(event);
     // A host ends the session when it can't read an event.
     const auto readable = protocol::InputEventPacket::decode(packet.encode().value());
     if (!readable) return invalid_params(base::debug(readable.error()), "invalid_input_event");
@@ -110,9 +58,9 @@ Told session_apply_video_options(std::int64_t session_id, const VideoOptions& op
     constexpr double kMost = std::numeric_limits<std::uint16_t>::max();
     const double ratio_milli = std::round(options.custom_ratio * 1000);
     const auto body = protocol::VideoOptionsBody::make(
-        wire<protocol::QualityPreset>(options.quality_preset),
+        wire(options.quality_preset),
         ratio_milli > 0 ? static_cast<std::uint16_t>(std::min(ratio_milli, kMost)) : std::uint16_t{0},
-        field<std::uint16_t>(options.max_long_edge), wire<protocol::VideoCodec>(options.codec));
+        unsigned_field<std::uint16_t>(options.max_long_edge), wire(options.codec));
     if (!body) return invalid_params(base::debug(body.error()), "invalid_video_options");
     return tell(session_id, session_command::VideoOptions{*body});
 }

@@ -4,6 +4,7 @@
 #include "client/bridge/open_sessions.h"
 #include "client/bridge/relay_status.h"
 #include "client/bridge/saturated.h"
+#include "client/video/codec_choice.h"
 #include "client/video/decode_job.h"
 
 namespace quillomar::client::bridge {
@@ -14,14 +15,15 @@ constexpr std::string_view kKeyExchange = "X25519+ML-KEM-768";
 std::int64_t told(Duration duration) { return duration / 1us; }
 
 std::string told(AudioState state) {
-    constexpr std::string_view names[] = {"not_started", "playing", "interrupted",
-                                          "disabled",    "paused",  "closed"};
-    return std::string(names[static_cast<std::size_t>(state)]);
-}
-
-std::string told(std::optional<protocol::VideoCodec> codec) {
-    constexpr std::string_view names[] = {"—", "VP9", "VP8", "AV1", "H.264", "H.265"};
-    return std::string(names[codec ? static_cast<std::size_t>(*codec) : 0]);
+    switch (state) {
+        case AudioState::NotStarted: return "not_started";
+        case AudioState::Playing: return "playing";
+        case AudioState::Interrupted: return "interrupted";
+        case AudioState::Disabled: return "disabled";
+        case AudioState::Paused: return "paused";
+        case AudioState::Closed: return "closed";
+    }
+    return "";
 }
 
 AudioReceiveStats told(const AudioStatus& audio) {
@@ -57,7 +59,7 @@ VideoReceiveStats session_stats(std::int64_t session_id) {
     return {.frames_decoded = saturated(counts.frames_decoded),
             .fps = video.decoded_fps,
             .packets_received = saturated(counts.frames_received),
-            .codec = told(counts.codec),
+            .codec = std::string(counts.codec ? codec_name(*counts.codec) : "—"),
             .width = saturated(counts.width),
             .height = saturated(counts.height),
             .bytes_received = saturated(counts.bytes_received),

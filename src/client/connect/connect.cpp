@@ -34,8 +34,12 @@ std::string milliseconds(const std::optional<Duration>& duration) {
 }
 
 std::string_view text_of(ClientNatType nat) {
-    constexpr std::string_view texts[] = {"cone", "symmetric", "unknown"};
-    return texts[static_cast<std::size_t>(nat)];
+    switch (nat) {
+        case ClientNatType::Cone: return "cone";
+        case ClientNatType::Symmetric: return "symmetric";
+        case ClientNatType::Unknown: return "unknown";
+    }
+    return "";
 }
 
 /// From a request to a host that has answered, on the best road there is.

@@ -13,18 +13,30 @@ namespace {
 using transport::diagnostic_event;
 
 std::string_view status_name(HostReportStatus status) {
-    constexpr std::string_view names[] = {"reported", "malformed", "unreported"};
-    return names[static_cast<std::size_t>(status)];
+    switch (status) {
+        case HostReportStatus::Reported: return "reported";
+        case HostReportStatus::Malformed: return "malformed";
+        case HostReportStatus::Unreported: return "unreported";
+    }
+    return "";
 }
 
 std::string_view decision_name(HostVersionDecision decision) {
-    constexpr std::string_view names[] = {"accept", "warn", "refuse"};
-    return names[static_cast<std::size_t>(decision)];
+    switch (decision) {
+        case HostVersionDecision::Accept: return "accept";
+        case HostVersionDecision::Warn: return "warn";
+        case HostVersionDecision::Refuse: return "refuse";
+    }
+    return "";
 }
 
 std::string_view platform_name(protocol::HostPlatform platform) {
-    constexpr std::string_view names[] = {"macos", "windows", "linux"};
-    return names[static_cast<std::size_t>(platform) - 1];
+    switch (platform) {
+        case protocol::HostPlatform::Macos: return "macos";
+        case protocol::HostPlatform::Windows: return "windows";
+        case protocol::HostPlatform::Linux: return "linux";
+    }
+    return "";
 }
 
 HostVersionDecision decide(const std::optional<protocol::HostInfoBody>& info, const HostFloorPolicy& policy) {

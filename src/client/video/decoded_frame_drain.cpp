@@ -21,17 +21,6 @@ constexpr Duration kAskRateEvery = 1s;
 constexpr Duration kRepeatRateAfter = 30s;
 constexpr double kShareOfCapacity = 0.8;
 
-const char* name(VideoCodec codec) {
-    switch (codec) {
-        case VideoCodec::Vp9: return "VP9";
-        case VideoCodec::Vp8: return "VP8";
-        case VideoCodec::Av1: return "AV1";
-        case VideoCodec::H264: return "H.264";
-        case VideoCodec::H265: return "H.265";
-    }
-    return "other";
-}
-
 const char* name(DecoderTrouble::Kind kind) {
     switch (kind) {
         case DecoderTrouble::Kind::Stalled: return "stalled";
@@ -87,7 +76,7 @@ void DecodedFrameDrain::take(const DecoderFailing& failing, Instant now) {
     const auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(trouble.elapsed);
     std::string issue =
         fmt::format("{} codec={} {}x{} backend=videotoolbox fed={} decoded={} errors={} over={}ms action={}",
-                    name(trouble.kind), name(failing.codec), failing.width, failing.height, trouble.fed,
+                    name(trouble.kind), codec_name(failing.codec), failing.width, failing.height, trouble.fed,
                     trouble.decoded, trouble.errors, elapsed.count(), react_to(failing, now));
     transport::diagnostic_event("[09]", "video_decoder_failing", {{"issue", issue}});
     ++counters_.counts.decoder_issues;
@@ -102,7 +91,7 @@ std::string DecodedFrameDrain::react_to(const DecoderFailing& failing, Instant n
         return "rebuild+keyframe";
     }
     const auto sent = requests_.resend_video_options();
-    return sent ? fmt::format("switch-to-{}", name(sent->codec)) : "switch-send-failed";
+    return sent ? fmt::format("switch-to-{}", codec_name(sent->codec)) : "switch-send-failed";
 }
 
 void DecodedFrameDrain::count(const VideoFrame& frame, Instant now) {
