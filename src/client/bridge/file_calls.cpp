@@ -100,7 +100,7 @@ std::expected<std::shared_ptr<FileTransferJob>, ConnectErrorInfo> find_transfer(
 FileEntryInfo told(const protocol::FileListEntry& entry) {
     return {.name = entry.name,
             .path = entry.path,
-            .kind = static_cast<FileEntryKindDto>(entry.kind),
+            .kind = static_cast<FileEntryKindDto>(entry.kind),  // the wire has the same numbers
             .size_bytes = saturated(entry.size),
             .modified = saturated(entry.modified),
             .flag = entry.flag,
