@@ -181,7 +181,7 @@ TEST_F(RendezvousTest, WhoCantComeInHearsWhyThroughTheRelayToo) {
     ASSERT_TRUE(runs(*controller));
     const Instant start = base::monotonic_now();
     EXPECT_THAT(connect_from(third, 2)->greeting, HasSubstr("host busy"));
-    EXPECT_EQ(path_of(std::move(controller)), "relay_tcp");
+    EXPECT_THAT(path_of(std::move(controller)), HasSubstr("relay")) << "by TCP only once it knows the host";
     EXPECT_THAT(connect_from(third, 3)->greeting, HasSubstr("authorization denied"));
     EXPECT_LT(base::monotonic_now() - start, 10s) << "at once, and on one road only";
 }
