@@ -168,7 +168,7 @@ void ReceiveLoop::log_handshake(const Item& item) const {
         if (item.source != host.address) return;
         refused_log.line("RELAYDBG cid={} host HsHelloRetryCookie matched_pending={} pending={}\n",
                          cid_text(header.connection_id), item.decision.of_candidate, host.candidates);
-    } else if (item.decision.of_candidate) {
+    } else if (item.decision.of_candidate && header.is(protocol::PayloadType::HsClientHello)) {
         refused_log.line("RELAYDBG cid={} client HsClientHello STAGED (candidate staged)\n",
                          cid_text(header.connection_id));
     }
