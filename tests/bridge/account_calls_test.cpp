@@ -147,6 +147,8 @@ TEST_F(AccountCalls, AnswersThatAreWrongCutOrHostileAreErrors) {
         const auto result = ask<call::account_list_devices>(session);
         ASSERT_TRUE(result.error) << one.code;
         EXPECT_EQ(result.error->code, one.code) << result.error->message;
+        const auto device = ask<call::account_register_device>(session, "", "desk", "macos", kNone, "4.1.36");
+        EXPECT_EQ(device.error->code, one.code) << device.error->message;
         EXPECT_EQ(ask<call::account_check_for_update>(session).status, "unknown");
     }
     answer.body = std::string(70'000, ' ');

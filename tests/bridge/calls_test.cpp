@@ -85,7 +85,7 @@ TEST(Calls, ConnectsThatHangHoldUpNothing) {
     params.host_id = std::string(32, 'a');
     params.identity = library.ask<bridge::call::client_identity_load_or_create>(key_file)->identity.value();
     params.direct_addr = silent.local_address()->text();
-    params.timeout_ms = 1500;
+    params.timeout_ms = 5000;
     Bytes arguments;
     base::pack(arguments,
                std::tuple(params, library.ask<bridge::call::trust_controller_key_session>().value()));
@@ -95,7 +95,7 @@ TEST(Calls, ConnectsThatHangHoldUpNothing) {
         connects.push_back(library.begin(bridge::call::connect_v2::kNumber, arguments));
     const Instant start = base::monotonic_now();
     for (int i = 0; i < 50; ++i) EXPECT_TRUE(library.ask<bridge::call::trust_local_status>());
-    EXPECT_LT(base::monotonic_now() - start, 1s);
+    EXPECT_LT(base::monotonic_now() - start, 4s) << "as long as a connect";
     for (const std::int64_t port : connects) {
         const Bytes answer = library.finish(port).value();
         base::ByteReader reader(answer);

@@ -69,7 +69,8 @@ Made make_call(JsonValue arguments) {
     const auto read_one = [&](auto& value) {
         const std::string& name = names[i++];
         const JsonValue* const given = member(arguments, name);
-        if (given && read) read = read_over(value, *given);
+        if (!given || !read) return;
+        read = read_over(value, *given);
         if (!read) read = fail(name + ": " + read.error());
     };
     std::apply([&](auto&... value) { (read_one(value), ...); }, values);

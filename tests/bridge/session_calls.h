@@ -32,13 +32,11 @@ class SessionCalls : public HostTest {
         return ask<call::connect_v2>(params, ask<call::trust_controller_key_session>());
     }
 
-    /// Polls like the app's window until this is told; false when that takes too long.
+    /// Polls like the app's window until this is told.
     template <typename Told>
-    static bool poll_until(std::int64_t session, Told&& told) {
-        for (const Instant end = base::monotonic_now() + 10s; base::monotonic_now() < end;) {
-            if (told(ask<call::session_receive_video_frame>(session))) return true;
-        }
-        return false;
+    static ::testing::AssertionResult poll_until(std::int64_t session, Told&& told) {
+        return testing::comes_true("news of the session",
+                                   [&] { return told(ask<call::session_receive_video_frame>(session)); });
     }
 };
 

@@ -53,7 +53,7 @@ TEST_F(SessionCalls, ShowTheScreenAndReachIt) {
                   .code_point = static_cast<std::int32_t>(character),
                   .key_action = bridge::KeyAction::TextCommit});
     }
-    EXPECT_EQ(window->typed(17), "Grüße, 世界!");
+    EXPECT_EQ(window->typed(16), "Grüße, 世界!");
 
     const auto clipboard = platform::open_clipboard().value();
     clipboard->set_text("from the host");

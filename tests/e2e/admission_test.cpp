@@ -67,9 +67,7 @@ TEST_F(AdmissionTest, ASessionLeavesNothingBehind) {
         ASSERT_EQ(greeting(key(1)), "ok");
         ASSERT_TRUE(host->line_with("session ended"));
     }
-    const Instant end = base::monotonic_now() + 10s;  // threads may still end
-    while (held() > after_first && base::monotonic_now() < end) std::this_thread::sleep_for(10ms);
-    EXPECT_LE(held(), after_first);
+    EXPECT_TRUE(testing::comes_true("the ends of all threads", [&] { return held() <= after_first; }));
 }
 
 TEST_F(AdmissionTest, OnlyOneControllerAtATime) {

@@ -25,11 +25,8 @@ TEST_F(HostTest, WhatIsCopiedHereCanBePastedThere) {
     for (const char* round : {"first", "second"}) {
         const std::string from_controller = mixed_scripts(200'000, round);
         EXPECT_EQ(controller.does("copy " + from_controller), "ok");
-        const Instant deadline = base::monotonic_now() + 10s;
-        while (clipboard->text() != from_controller && base::monotonic_now() < deadline) {
-            std::this_thread::sleep_for(10ms);
-        }
-        EXPECT_TRUE(clipboard->text() == from_controller);
+        EXPECT_TRUE(testing::comes_true("the text on the host's clipboard",
+                                        [&] { return clipboard->text() == from_controller; }));
 
         const std::string from_host = mixed_scripts(200'000, std::string("host's ") + round);
         clipboard->set_text(from_host);

@@ -62,6 +62,9 @@ const std::map<std::string, CodecName, std::less<>> kCodecs = {
     {"h264", {client::CodecPreference::H264, protocol::VideoCodec::H264}},
     {"h265", {client::CodecPreference::H265, protocol::VideoCodec::H265}}};
 
+/// For what the host is sure to do: far more than it takes on a busy machine.
+constexpr Duration kPatience = 25s;
+
 struct Failure {
     std::string text;
 };
@@ -185,7 +188,7 @@ class Controller {
         if (!sent) throw Failure{transport::message(sent.error())};
     }
     void paste(const std::string& file) const {
-        const Instant deadline = base::monotonic_now() + 5s;
+        const Instant deadline = base::monotonic_now() + kPatience;
         std::optional<std::string> text;
         while (!(text = session_.take_clipboard_text())) {
             if (base::monotonic_now() >= deadline) throw Failure{"no text"};
@@ -202,7 +205,7 @@ class Controller {
         const auto shown = [&](const auto& frame) {
             return frame && frame->picture.width == wanted->width && frame->picture.height == wanted->height;
         };
-        for (const Instant end = base::monotonic_now() + 5s; !shown(viewer_.seen().newest);) {
+        for (const Instant end = base::monotonic_now() + kPatience; !shown(viewer_.seen().newest);) {
             if (!viewer_.wait_for_picture(end, viewer_.seen().pictures))
                 throw Failure{"the host goes on as before"};
         }
@@ -214,7 +217,7 @@ class Controller {
         const auto sent = input_.send(client::session_command::VideoOptions{client::default_video_options()});
         if (!sent) throw Failure{transport::message(sent.error())};
         const auto current = [&] { return session_.video_runtime_stats().counts.codec; };
-        for (const Instant end = base::monotonic_now() + 5s; current() != wanted->second.codec;) {
+        for (const Instant end = base::monotonic_now() + kPatience; current() != wanted->second.codec;) {
             if (!viewer_.wait_for_picture(end, viewer_.seen().pictures))
                 throw Failure{"the host goes on as before"};
         }
@@ -290,7 +293,7 @@ int run(const std::vector<std::string>& arguments) {
         return 2;
     }
     request.host_id = arguments[0];
-    request.timeout = 3s;
+    request.timeout = request.direct_address ? kPatience : 3s;  // there may be other ways
 
     const Instant start = base::monotonic_now();
     auto connected = client::connect_blocking_with_controller_custody(request);
@@ -306,7 +309,7 @@ int run(const std::vector<std::string>& arguments) {
         return 1;
     }
     std::optional<Viewer> viewer(session);
-    if (!viewer->wait_for_picture(base::monotonic_now() + 5s)) {
+    if (!viewer->wait_for_picture(base::monotonic_now() + kPatience)) {
         fmt::print("failed: no picture: {}\n", viewer->seen().lost.value_or("none has come"));
         return 1;
     }

@@ -10,17 +10,15 @@ class DisplayTest : public HostTest {
     DisplayTest() { testing::add_display_mode(320, 240); }
 
     static std::uint32_t screen_width() { return platform::own_desktop().screens->displays()->front().width; }
-    /// Whether the display gets its own mode back in time.
-    static bool as_before() {
-        const Instant end = base::monotonic_now() + 10s;
-        while (screen_width() != kWidth && base::monotonic_now() < end) std::this_thread::sleep_for(10ms);
-        return screen_width() == kWidth;
+    static ::testing::AssertionResult as_before() {
+        return testing::comes_true("the display's own mode", [] { return screen_width() == kWidth; });
     }
     /// The same for what the screen shows now from this column on.
     double difference_from_part(RemoteControl& controller, int left = 0) {
         const auto file = home_ / "picture.png";
         double least = 255;
-        for (const Instant end = base::monotonic_now() + 8s; least > kSharp && base::monotonic_now() < end;) {
+        for (const Instant end = base::monotonic_now() + testing::kPatience;
+             least > kSharp && base::monotonic_now() < end;) {
             Picture picture;
             EXPECT_EQ(controller.does("save " + file.string()), "ok");
             EXPECT_TRUE(read_png(file, picture));
@@ -78,7 +76,7 @@ TEST_F(DisplayTest, ClicksLandWhereTheyWereAimedWhereverTheMonitorStands) {
     ASSERT_EQ(controller.greeting, "ok");
     for (const int left : {static_cast<int>(kHalf), 0}) {
         if (left == 0) testing::split_display(false);  // somebody puts it on the other side
-        const Instant end = base::monotonic_now() + 5s;
+        const Instant end = base::monotonic_now() + testing::kPatience;
         do {
             ASSERT_EQ(controller.does("move 60 70"), "ok");
             ASSERT_EQ(controller.does("button 1"), "ok");

@@ -50,7 +50,7 @@ class FilesTest : public HostTest {
         request.direct_address = base::SocketAddress::parse(address);
         request.device_signing_key =
             crypto::Secret32(std::span<const std::uint8_t, 32>(Bytes(32, std::uint8_t{1})));
-        request.timeout = 5s;
+        request.timeout = testing::kPatience;
         auto session = client::connect_blocking_with_controller_custody(request).value();
         session->start_data_plane(kWidth, kHeight, client::current_host_floor_policy()).value();
         return session;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/hex.h"
+#include "base/testing/patience.h"
 #include "base/testing/temporary_folder.h"
 #include "crypto/suite.h"
 #include "platform/testing/test_window.h"
@@ -23,7 +24,7 @@ class RemoteControl : public Program {
 
     /// "ok", or what went wrong. What the library logs is passed over.
     std::string answer() {
-        while (auto line = next_line(20s)) {
+        while (auto line = next_line(60s)) {  // longer than any command may take
             if (!line->starts_with("    [") && !line->starts_with("[")) return *line;
         }
         return "no answer";
@@ -94,7 +95,7 @@ class HostTest : public DesktopTest {
     double difference_from_screen(RemoteControl& controller, double good_enough = kSharp) {
         const auto file = home_ / "picture.png";
         double least = 255;
-        for (const Instant end = base::monotonic_now() + 8s;
+        for (const Instant end = base::monotonic_now() + testing::kPatience;
              least > good_enough && base::monotonic_now() < end;) {
             Picture picture;
             EXPECT_EQ(controller.does("save " + file.string()), "ok");

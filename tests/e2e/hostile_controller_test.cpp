@@ -53,7 +53,8 @@ TEST_F(HostileController, LeavesTheHostInOrderForTheNext) {
         intruder.say(goodbye);
     }
     std::optional<RemoteControl> controller;
-    const Instant end = base::monotonic_now() + 20s;  // a busy host first gets through what it was told
+    const Instant end =
+        base::monotonic_now() + testing::kPatience;  // a busy host first gets through what it was told
     do {
         controller.emplace(host_id, address, key(1));
     } while (controller->greeting != "ok" && base::monotonic_now() < end);

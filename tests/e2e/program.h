@@ -28,9 +28,9 @@ class Program {
 
     void tell(const std::string& line) const;
     /// Nothing: none has come in time, or the program has ended.
-    std::optional<std::string> next_line(Duration patience = 10s);
+    std::optional<std::string> next_line(Duration patience = 30s);
     /// The next line with this text in it; those before it are passed over.
-    std::optional<std::string> line_with(std::string_view text, Duration patience = 10s);
+    std::optional<std::string> line_with(std::string_view text, Duration patience = 30s);
     /// Everything that it has said, whoever has read it.
     std::string transcript() const;
 

@@ -3,6 +3,7 @@
 #include "account_service.h"
 #include "base/files.h"
 #include "base/testing/environment.h"
+#include "base/testing/patience.h"
 #include "base/testing/temporary_folder.h"
 #include "own_network.h"
 #include "pop/admission/testing/trust_reader_service.h"
@@ -56,26 +57,18 @@ class RelayTest : public ::testing::Test {
     testing::AccountService account_;
 };
 
-/// Whether the program says all of this, in any order.
-bool says(Program& program, std::vector<std::string> texts) {
-    const auto unsaid = [&](const std::string& text) {
-        return program.transcript().find(text) == std::string::npos;
-    };
-    for (const Instant end = base::monotonic_now() + 20s; base::monotonic_now() < end;) {
-        if (std::ranges::none_of(texts, unsaid)) return true;
-        (void)program.next_line(100ms);
-    }
-    return false;
+::testing::AssertionResult says(const Program& program, const std::string& text) {
+    return testing::comes_true(text, [&] { return program.transcript().contains(text); });
 }
 
 TEST_F(RelayTest, AHostIsKnownToItsRelays) {
     const auto singapore = start_relay("SG"), hong_kong = start_relay("HK");
     const auto host = start_host();
-    EXPECT_TRUE(says(*singapore, {"v5 rendezvous cid="}));
-    EXPECT_TRUE(says(*hong_kong, {"v5 rendezvous cid="}));
-    EXPECT_TRUE(says(*host, {"→ SG 192.88.99.1:21230 live_addr=192.88.99.100:21230",
-                             "[register] hk: admission material ACK", "[trust-sync] applied newer snapshot"}))
-        << host->transcript();
+    EXPECT_TRUE(says(*singapore, "v5 rendezvous cid="));
+    EXPECT_TRUE(says(*hong_kong, "v5 rendezvous cid="));
+    for (const char* text : {"→ SG 192.88.99.1:21230 live_addr=192.88.99.100:21230",
+                             "[register] hk: admission material ACK", "[trust-sync] applied newer snapshot"})
+        EXPECT_TRUE(says(*host, text)) << host->transcript();
 }
 
 TEST_F(RelayTest, AHostIsPublishedOnItsAccountsWord) {
@@ -84,8 +77,7 @@ TEST_F(RelayTest, AHostIsPublishedOnItsAccountsWord) {
     environment_.set("QUILLOMAR_POP_WIRE_MODE", "v4-strict");
     const auto relay = start_relay("SG");
     const auto host = start_host();
-    EXPECT_TRUE(relay->line_with("v5 relay authorize cid=", 30s))
-        << relay->transcript() << host->transcript();
+    EXPECT_TRUE(relay->line_with("v5 relay authorize cid=")) << relay->transcript() << host->transcript();
 }
 
 }  // namespace

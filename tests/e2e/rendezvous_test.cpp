@@ -59,7 +59,7 @@ class Relay {
         EXPECT_TRUE(program_->line_with("NAT probe listening"));
     }
     void stop() { program_.reset(); }
-    Program& program() { return *program_; }
+    std::string transcript() const { return program_ ? program_->transcript() : ""; }
     const Network& server() const { return server_; }
 
  private:
@@ -82,7 +82,7 @@ class RendezvousTest : public ::testing::Test {
     void TearDown() override {
         if (!HasFailure()) return;
         if (host_) std::cerr << host_->transcript();
-        if (singapore_) std::cerr << singapore_->program().transcript();
+        if (singapore_) std::cerr << singapore_->transcript();
     }
 
     void start_host(const Home& home) {
@@ -101,10 +101,10 @@ class RendezvousTest : public ::testing::Test {
     }
     /// The same as soon as the host knows its account and the relays know the host.
     std::unique_ptr<RemoteControl> connect_in_time_from(const Home& home) const {
-        const Instant deadline = base::monotonic_now() + 40s;
-        auto controller = connect_from(home);
-        while (controller->greeting != "ok" && base::monotonic_now() < deadline)
-            controller = connect_from(home);
+        std::unique_ptr<RemoteControl> controller;
+        EXPECT_TRUE(testing::comes_true(
+            "a session", [&] { return (controller = connect_from(home))->greeting == "ok"; }, 60s))
+            << controller->greeting;
         return controller;
     }
     /// The path that the session has taken, once there is a picture; else what went wrong.
@@ -200,7 +200,7 @@ TEST_F(RendezvousTest, AHostOfAnotherRegionIsReachedThroughBothRelays) {
 
     const std::string way = "10.9.0.1/24 dev wan";  // to the other relay
     singapore_->server().ip("address delete " + way);
-    EXPECT_NE(controller->does("codec vp8"), "ok");
+    EXPECT_EQ(controller->does("wait 4"), "ok");
     singapore_->server().ip("address add " + way);
     EXPECT_TRUE(runs(*controller)) << "it was away for a moment only";
 

@@ -45,13 +45,13 @@ class ServiceTest : public DesktopTest, public ::testing::WithParamInterface<boo
     }
     /// The daemon's status, once it is another process than `before` and runs.
     nlohmann::json status_after(pid_t before) const {
-        for (const Instant end = base::monotonic_now() + 10s; base::monotonic_now() < end; ::usleep(10'000)) {
+        nlohmann::json status;
+        EXPECT_TRUE(testing::comes_true("another daemon", [&] {
             const auto text = base::read_text_file(home_ / ".quillomar/host_status.json", 10'000);
-            if (!text) continue;
-            auto status = nlohmann::json::parse(*text);
-            if (status.at("pid") != before) return status;
-        }
-        return {};
+            if (text) status = nlohmann::json::parse(*text);
+            return text && status.at("pid") != before;
+        }));
+        return status;
     }
 
     void log_in() const {
@@ -106,11 +106,7 @@ TEST_P(ServiceTest, ComesBackWhenItIsKilledAndGoesWhenItIsRemoved) {
     const std::string keeper = print().first;
     ::kill(std::stoi(keeper.substr(keeper.find("keeper = ") + 9)), SIGKILL);
     const std::string running = "/proc/" + std::to_string(second) + "/exe";
-    for (const Instant end = base::monotonic_now() + 10s;
-         std::filesystem::exists(running) && base::monotonic_now() < end;) {
-        ::usleep(10'000);
-    }
-    EXPECT_FALSE(std::filesystem::exists(running));
+    EXPECT_TRUE(testing::comes_true("the daemon's end", [&] { return !std::filesystem::exists(running); }));
     EXPECT_EQ(print().second, 113);
     ask_host(install);
     const auto status = status_after(second);
@@ -119,7 +115,8 @@ TEST_P(ServiceTest, ComesBackWhenItIsKilledAndGoesWhenItIsRemoved) {
     RemoteControl controller(word_after("host_id=", daemon_log()), status.at("bind_addr"), key(1));
     EXPECT_EQ(controller.greeting, "ok");
     if (bus_) {
-        EXPECT_EQ(banners.recv_until(base::monotonic_now() + 5s), "Being remotely controlled");
+        EXPECT_EQ(banners.recv_until(base::monotonic_now() + testing::kPatience),
+                  "Being remotely controlled");
     }
     EXPECT_THAT(ask_host({"end-session"}),
                 StartsWith("end-session: ended the session of controller key " + public_key(1)));
@@ -151,11 +148,7 @@ TEST_P(ServiceTest, EndsWithTheDesktopAndStartsWithTheNextLogin) {
     ask_host({"install", "127.0.0.1:0", "--real"});
     const pid_t daemon = status_after(0).at("pid");
     display_.end();
-    for (const Instant end = base::monotonic_now() + 10s;
-         print().second == 0 && base::monotonic_now() < end;) {
-        ::usleep(10'000);
-    }
-    EXPECT_EQ(print().second, 113);
+    EXPECT_TRUE(testing::comes_true("the service's end", [] { return print().second == 113; }));
     EXPECT_EQ(::kill(daemon, 0), -1);
 
     const testing::VirtualDisplay next_login;

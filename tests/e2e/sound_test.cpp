@@ -19,7 +19,7 @@ std::unique_ptr<client::Session> connect(const std::string& host_id, const std::
     request.host_id = host_id;
     request.direct_address = base::SocketAddress::parse(address);
     request.device_signing_key = crypto::Secret32(std::span<const std::uint8_t, 32>(Bytes(32, 1)));
-    request.timeout = 5s;
+    request.timeout = testing::kPatience;
     auto session = client::connect_blocking_with_controller_custody(request).value();
     EXPECT_TRUE(session->start_data_plane(640, 480, {}));
     return session;

@@ -64,7 +64,7 @@ class TestWindow {
         XSync(display_, False);
     }
 
-    /// The text that was typed into the window, once it is as long as expected or five seconds have passed.
+    /// The text that was typed into the window, once it is as long as expected; it gives up after 30 seconds.
     std::string typed(std::size_t expected) {
         receive([&] { return text_.size() >= expected; });
         return text_;
@@ -81,7 +81,7 @@ class TestWindow {
  private:
     template <typename Done>
     void receive(Done&& done) {
-        const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+        const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);
         while (!done() && std::chrono::steady_clock::now() < deadline) {
             if (XPending(display_) == 0) {
                 std::this_thread::sleep_for(std::chrono::milliseconds(1));

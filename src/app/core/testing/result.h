@@ -7,13 +7,13 @@
 
 namespace quillomar::app::testing {
 
-/// Lets the app work until it is so, for five seconds at most.
+/// Lets the app work until it is so, for 30 seconds at most: on a busy machine everything takes its time.
 template <typename Condition>
 bool wait_until(Condition&& is_so) {
     QElapsedTimer time;
     time.start();
     while (!is_so()) {
-        if (time.elapsed() > 5000) return false;
+        if (time.elapsed() > 30'000) return false;
         QCoreApplication::processEvents(QEventLoop::AllEvents, 5);
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         QThread::yieldCurrentThread();
@@ -24,7 +24,7 @@ bool wait_until(Condition&& is_so) {
 /// Lets the app work until the answer is there, and gives it.
 template <typename T>
 T result(QFuture<T> future) {
-    if (!wait_until([&] { return future.isFinished(); })) qFatal("No answer came within five seconds");
+    if (!wait_until([&] { return future.isFinished(); })) qFatal("No answer has come");
     if constexpr (!std::is_void_v<T>) return future.result();
 }
 
