@@ -67,8 +67,7 @@ SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
     // Asked again: who types a password takes his time.
     const auto display = primary_display_geometry(*backend);
     const auto start_video = [&](const RebuildTarget& target) {
-        const QosController qos(target.size.width, target.size.height, base::monotonic_now(),
-                                qos_ratio_floor());
+        const QosController qos(target.size, base::monotonic_now(), qos_ratio_floor());
         return std::make_unique<VideoStart>(context.encoders, CaptureSource{backend}, target,
                                             qos.encoder_settings(false));
     };
@@ -80,16 +79,15 @@ SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
     log_stage(8, fmt::format("Init {} encoder + video::Packer at {}x{}", base::debug(target.codec),
                              size.width, size.height));
     if (!target.same_picture(start->target())) start = start_video(target);
-    SessionVideo video{
-        .source = {backend},
-        .pipeline = {.capture = {.display = target.display, .size = size, .frames = nullptr},
-                     .encoder = nullptr,
-                     .codec = target.codec,
-                     .full_chroma = target.full_chroma,
-                     .size = size},
-        .qos = QosController(size.width, size.height, base::monotonic_now(), qos_ratio_floor()),
-        .waker = session.link.waker,
-        .default_long_edge = initial_max_long_edge()};
+    SessionVideo video{.source = {backend},
+                       .pipeline = {.capture = {.display = target.display, .size = size, .frames = nullptr},
+                                    .encoder = nullptr,
+                                    .codec = target.codec,
+                                    .full_chroma = target.full_chroma,
+                                    .size = size},
+                       .qos = QosController(size, base::monotonic_now(), qos_ratio_floor()),
+                       .waker = session.link.waker,
+                       .default_long_edge = initial_max_long_edge()};
 
     // All this while the first picture is encoded.
     TRY(auto pacer, spawn_video_pacer(listener));

@@ -10,11 +10,11 @@ namespace {
 using protocol::TestDelayBody;
 
 struct Qos : testing::Test {
-    static constexpr std::uint32_t kWidth = 1920, kHeight = 1080;
+    static constexpr codec::Size kSize{1920, 1080};
 
     Instant start{1h};
     Instant now = start;
-    QosController qos{kWidth, kHeight, start, QosController::kLowestRatio};
+    QosController qos{kSize, start, PictureQuality::kLowestRatio};
 
     /// A probe and its answer `rtt` later.
     std::optional<std::uint32_t> probe(Duration rtt, std::uint16_t loss_permille = 0) {
@@ -23,9 +23,7 @@ struct Qos : testing::Test {
         now += rtt;
         return qos.on_probe_reply(sent.reply_with_loss(loss_permille), now);
     }
-    std::optional<codec::EncoderSettings> tick(bool dynamic = true) {
-        return qos.tick(now, kWidth, kHeight, dynamic);
-    }
+    std::optional<codec::EncoderSettings> tick(bool dynamic = true) { return qos.tick(now, kSize, dynamic); }
     std::uint32_t fps_after_tick(bool dynamic = true) {
         tick(dynamic);
         return qos.fps();
@@ -105,10 +103,10 @@ TEST_F(QosQuality, StaysOnACleanLink) {
     now += 2999ms;
     EXPECT_FALSE(tick());
     now += 1ms;
-    EXPECT_EQ(tick(), codec::encoder_settings_for(kWidth, kHeight, 0.67F));
+    EXPECT_EQ(tick(), codec::encoder_settings_for(kSize.width, kSize.height, 0.67F));
     EXPECT_FALSE(tick());
     now += 3s;
-    EXPECT_EQ(tick(), codec::encoder_settings_for(kWidth, kHeight, 0.67F));
+    EXPECT_EQ(tick(), codec::encoder_settings_for(kSize.width, kSize.height, 0.67F));
 }
 
 TEST_F(QosQuality, FollowsDelayAndLoss) {
@@ -123,7 +121,7 @@ TEST_F(QosQuality, FollowsDelayAndLoss) {
         {0ms, 300, 0.7F}, {0ms, 301, 0.5F}, {400ms, 150, 0.7F}, {600ms, 20, 0.85F},
     };
     for (const Case& c : cases) {
-        qos = QosController(kWidth, kHeight, now, QosController::kLowestRatio);
+        qos = QosController(kSize, now, PictureQuality::kLowestRatio);
         probe(0ms, 3);  // no streak without loss
         probe(c.second_rtt, c.loss_permille);
         now += 3s;
@@ -133,23 +131,24 @@ TEST_F(QosQuality, FollowsDelayAndLoss) {
 }
 
 TEST_F(QosQuality, RisesInSteps) {
-    constexpr std::uint32_t kWide = 3840, kHigh = 2160;
-    EXPECT_EQ(qos.set_target_ratio(kWide, kHigh, 1.5F), codec::encoder_settings_for(kWide, kHigh, 1.5F));
+    constexpr codec::Size kLarge{3840, 2160};
+    EXPECT_EQ(qos.set_target_ratio(kLarge, 1.5F),
+              codec::encoder_settings_for(kLarge.width, kLarge.height, 1.5F));
     for (int i = 0; i < 3; ++i) {
         probe(1ms, 400);
         now += 3s;
-        ASSERT_TRUE(qos.tick(now, kWide, kHigh, true));
+        ASSERT_TRUE(qos.tick(now, kLarge, true));
     }
     EXPECT_FLOAT_EQ(qos.ratio(), 1.5F / 8);
     const std::uint32_t low = qos.settings().target_bitrate_kbps;
     for (int i = 0; i < 5; ++i) probe(1ms);
-    ASSERT_TRUE(qos.tick(now, kWide, kHigh, true));
+    ASSERT_TRUE(qos.tick(now, kLarge, true));
     EXPECT_FLOAT_EQ(qos.ratio(), 0.67F) << "a clean link has the usual quality at once";
     EXPECT_EQ(qos.settings().target_bitrate_kbps, low + 750);
 }
 
 TEST_F(QosQuality, IsWhatTheRoadCarries) {
-    const auto usual = codec::encoder_settings_for(kWidth, kHeight, 0.67F);
+    const auto usual = codec::encoder_settings_for(kSize.width, kSize.height, 0.67F);
     EXPECT_GT(qos.encoder_settings(false).max_quantizer, usual.max_quantizer) << "nothing is known yet";
     EXPECT_LT(qos.encoder_settings(false).max_frame_bytes, 100'000U);
 
@@ -177,14 +176,14 @@ TEST_F(QosQuality, IsWhatTheRoadCarries) {
 }
 
 TEST_F(QosQuality, AsksWithinBounds) {
-    qos.set_target_ratio(kWidth, kHeight, 3.0F);
+    qos.set_target_ratio(kSize, 3.0F);
     EXPECT_EQ(qos.ratio(), 2.0F);
-    qos.set_target_ratio(kWidth, kHeight, 0.05F);
+    qos.set_target_ratio(kSize, 0.05F);
     EXPECT_EQ(qos.ratio(), 0.15F);
-    QosController floored(kWidth, kHeight, now, 0.5F);
-    floored.set_target_ratio(kWidth, kHeight, 0.35F);
+    QosController floored(kSize, now, 0.5F);
+    floored.set_target_ratio(kSize, 0.35F);
     EXPECT_EQ(floored.ratio(), 0.5F);
-    floored.set_target_ratio(kWidth, kHeight, std::numeric_limits<float>::quiet_NaN());
+    floored.set_target_ratio(kSize, std::numeric_limits<float>::quiet_NaN());
     EXPECT_EQ(floored.ratio(), 0.5F);
 }
 

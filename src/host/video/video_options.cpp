@@ -93,8 +93,7 @@ StreamStep VideoOptions::on_video_options(ByteView payload, Instant now) {
 
 StreamStep VideoOptions::take(const VideoOptionsBody& options, Instant now) {
     if (options.max_fps_milli != 0) {
-        video_.qos.set_client_fps_cap(
-            std::min((options.max_fps_milli + 999U) / 1000, QosController::kMostFps));
+        video_.qos.set_client_fps_cap(std::min((options.max_fps_milli + 999U) / 1000, FrameRate::kMost));
     }
     max_long_edge_ = options.max_long_edge;
     RebuildTarget target{goal_.display, wanted_size(), quality_ratio(options), video_.pipeline.codec};
@@ -133,7 +132,7 @@ StreamStep VideoOptions::take(const VideoOptionsBody& options, Instant now) {
 StreamStep VideoOptions::apply_quality() {
     if (std::exchange(live_ratio_, goal_.quality_ratio) == goal_.quality_ratio) return {};
     const Size size = video_.pipeline.size;
-    const auto settings = video_.qos.set_target_ratio(size.width, size.height, goal_.quality_ratio);
+    const auto settings = video_.qos.set_target_ratio(size, goal_.quality_ratio);
     if (auto applied = video_.apply(settings); !applied)
         return fail("video-options quality: " + applied.error());
     return {};

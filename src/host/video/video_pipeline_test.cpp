@@ -87,7 +87,7 @@ TEST(BuildVideoEncoder, KnowsWhatItCanEncode) {
 TEST(VideoPipeline, ChangesAsAWholeAndGoesOnCounting) {
     const CaptureSource from = source();
     VideoPipeline live = pipeline(from);
-    QosController qos(kSmall.width, kSmall.height, Instant{}, QosController::kLowestRatio);
+    QosController qos(kSmall, Instant{}, PictureQuality::kLowestRatio);
     EXPECT_TRUE(encode(live).keyframe);
     const codec::EncodedFrame second = encode(live);
     EXPECT_FALSE(second.keyframe);

@@ -44,7 +44,7 @@ std::expected<PreparedPipeline, std::string> prepare_pipeline(const RebuildTarge
     const auto [width, height] = target.size;
     PreparedPipeline prepared{.target = target};
     prepared.target.quality_ratio =
-        std::clamp(target.quality_ratio, QosController::kLowestRatio, QosController::kHighestRatio);
+        std::clamp(target.quality_ratio, PictureQuality::kLowestRatio, PictureQuality::kHighestRatio);
     prepared.settings = codec::encoder_settings_for(width, height, prepared.target.quality_ratio);
 
     auto encoder = build_video_encoder(target);

@@ -119,7 +119,7 @@ bool VideoStep::may_encode(const CapturedFrame& frame, Instant now) {
 
 StreamStep VideoStep::update_quality(Instant now) {
     const codec::Size size = video_.pipeline.size;
-    const auto settings = video_.qos.tick(now, size.width, size.height, dynamic_);
+    const auto settings = video_.qos.tick(now, size, dynamic_);
     const bool still = video_.pipeline.frame->pixels == encoded_pixels_;
     if (auto outcome = video_.apply(video_.qos.encoder_settings(still, video_.scaled)); !outcome) {
         return fail("encoder qos quality: " + outcome.error());

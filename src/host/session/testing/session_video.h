@@ -10,7 +10,7 @@ inline host::SessionVideo session_video(const host::CaptureSource& source, codec
             .pipeline = {.capture = host::start_capture(source, size).value(),
                          .encoder = host::build_video_encoder({.display = {}, .size = size}).value(),
                          .size = size},
-            .qos = host::QosController(size.width, size.height, now, 0.15F),
+            .qos = host::QosController(size, now, 0.15F),
             .waker = std::make_shared<base::Waker>(),
             .default_long_edge = 2560};
 }

@@ -1,0 +1,64 @@
+#include "host/video/frame_rate.h"
+
+#include <cmath>
+#include <utility>
+
+namespace quillomar::host {
+namespace {
+
+constexpr std::uint32_t kStaticFps = 12;
+constexpr std::uint32_t kFirstSecondFps = 30;
+constexpr std::uint32_t kShortDelay_ms = 50;
+constexpr std::uint32_t kHopelessDelay_ms = 2000;
+
+std::uint32_t scaled_down(std::uint32_t fps, float divisor) {
+    return std::clamp(static_cast<std::uint32_t>(std::lround(static_cast<float>(fps) / divisor)), 2U,
+                      FrameRate::kMost);
+}
+
+}  // namespace
+
+void FrameRate::tick(Instant now, const RoadCondition& road, bool dynamic) {
+    if (road.loss_permille >= RoadCondition::kNoticeableLoss) fps_before_static_.reset();
+    std::uint32_t fps = fps_;
+    if (dynamic) {
+        static_since_.reset();
+        fps = std::max(fps, std::exchange(fps_before_static_, std::nullopt).value_or(0));
+    }
+    fps = std::clamp(fps, 10U, kMost);
+
+    const auto delay = road.delay_ms;
+    if (delay > kHopelessDelay_ms) {
+        fps_before_static_.reset();
+        low_delay_streak_ = 0;
+        fps_ = 2;
+        return;
+    }
+    if (delay >= kShortDelay_ms) {
+        low_delay_streak_ = 0;
+    } else if (delay) {
+        const bool leap = ++low_delay_streak_ == 3;
+        fps = std::min(fps + (leap ? 6 : 1), kMost);
+        if (leap) low_delay_streak_ = 0;
+    }
+    const bool slow = delay > RoadCondition::kLongDelay_ms;
+    if (slow) {
+        const float divisor = static_cast<float>(*delay) / RoadCondition::kLongDelay_ms;
+        fps = scaled_down(fps, divisor);
+        if (fps_before_static_) fps_before_static_ = scaled_down(*fps_before_static_, divisor);
+    }
+
+    const bool clean = road.zero_loss_streak >= 5 && road.loss_permille == 0;
+    if (dynamic && !slow) fps = std::max(fps, clean ? 30U : 15U);
+    if (!dynamic) {
+        if (!static_since_) static_since_ = now;
+        if (now - *static_since_ >= 1s) {
+            if (!fps_before_static_) fps_before_static_ = fps;
+            fps = std::min(fps, kStaticFps);
+        }
+    }
+    if (now - started_at_ < 1s) fps = std::min(fps, kFirstSecondFps);
+    fps_ = std::min(fps, client_cap_.value_or(kMost));
+}
+
+}  // namespace quillomar::host

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <optional>
+
+#include "base/clock.h"
+#include "host/video/road_watch.h"
+
+namespace quillomar::host {
+
+/// How many pictures a second a session sends: ever more while the road has no queue, fewer while it has one
+/// or the desktop stands still.
+class FrameRate {
+ public:
+    static constexpr std::uint32_t kMost = 60;
+
+    explicit FrameRate(Instant now) : started_at_(now) {}
+
+    /// Before each frame. `dynamic`: the one before it has changed the picture.
+    void tick(Instant now, const RoadCondition& road, bool dynamic);
+    void set_client_cap(std::uint32_t cap) {
+        client_cap_ = std::max(cap, 1U);
+        fps_ = std::min(fps_, *client_cap_);
+    }
+    void change_road() { low_delay_streak_ = 0; }
+
+    std::uint32_t fps() const { return fps_; }
+    std::optional<std::uint32_t> client_cap() const { return client_cap_; }
+
+ private:
+    Instant started_at_;
+    std::uint32_t fps_ = 30;
+    std::uint32_t low_delay_streak_ = 0;
+    std::optional<std::uint32_t> client_cap_;
+    std::optional<Instant> static_since_;
+    std::optional<std::uint32_t> fps_before_static_;
+};
+
+}  // namespace quillomar::host

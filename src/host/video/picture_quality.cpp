@@ -1,0 +1,121 @@
+#include "host/video/picture_quality.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+namespace quillomar::host {
+namespace {
+
+using codec::EncoderSettings;
+using codec::kInitialQualityRatio;
+
+constexpr Duration kAdjustInterval = 3s;
+constexpr std::uint32_t kHarmfulLoss = 21;  // in thousandths
+constexpr std::uint32_t kMostBitrateStep_kbps = 750;
+constexpr float kRise = 1.05F;
+
+/// On a slow road a picture comes coarse and soon rather than fine and late.
+constexpr std::uint32_t kCoarsestQuantizer = 56;
+constexpr std::uint32_t kSlowRoad_kbps = 6000;
+constexpr Duration kFrameTime = 100ms;           // that one may take on the road
+constexpr Duration kSharpeningTime = 60ms;       // a letter that is typed may have to wait for it
+constexpr std::uint32_t kFirstPicture = 32'000;  // bytes; one full of text takes twice as many
+constexpr std::uint32_t kMostForStill_kbps = 20'000;
+constexpr std::uint32_t kTimesForScaled = 3;
+constexpr std::uint64_t kMostForVideo = 24'000'000;  // bytes a second; no encoder makes use of more
+
+EncoderSettings settings_for(codec::Size size, float ratio) {
+    return codec::encoder_settings_for(size.width, size.height, ratio);
+}
+
+float delay_multiplier(const RoadCondition& road) {
+    if (road.delay_ms >= 300U) return 0.85F;
+    if (road.delay_ms >= RoadCondition::kLongDelay_ms) return 0.9F;
+    return road.delay_ms && *road.delay_ms < 50 && road.zero_loss_streak >= 3 ? kRise : 1.0F;
+}
+
+float loss_multiplier(std::uint32_t loss_permille) {
+    if (loss_permille < RoadCondition::kNoticeableLoss) return kRise;
+    if (loss_permille < kHarmfulLoss) return 1.0F;
+    if (loss_permille <= 100) return 0.85F;
+    return loss_permille <= 300 ? 0.7F : 0.5F;
+}
+
+/// Nothing speaks against the usual quality.
+bool is_clean(const RoadCondition& road) {
+    if (road.loss_permille >= RoadCondition::kNoticeableLoss) return false;
+    return !road.delay_ms || (road.zero_loss_streak >= 5 && *road.delay_ms < RoadCondition::kLongDelay_ms);
+}
+
+}  // namespace
+
+PictureQuality::PictureQuality(codec::Size size, Instant now, float ratio_floor)
+    : settings_(settings_for(size, kInitialQualityRatio)),
+      ratio_floor_(ratio_floor),
+      next_adjust_at_(now + kAdjustInterval) {}
+
+std::optional<EncoderSettings> PictureQuality::tick(Instant now, const RoadCondition& road, codec::Size size,
+                                                    std::uint32_t fps) {
+    if (now < next_adjust_at_) return std::nullopt;
+    next_adjust_at_ = now + kAdjustInterval;
+
+    const float multiplier = std::min(delay_multiplier(road), loss_multiplier(road.loss_permille));
+    const bool clean = is_clean(road);
+    float ratio = std::clamp(ratio_ * multiplier, kLowestRatio, preset_max_);
+    if (clean) ratio = std::max(ratio, std::min(preset_max_, kInitialQualityRatio));
+    EncoderSettings settings = settings_for(size, ratio);
+    if (ratio > ratio_ && ratio_ > kLowestRatio) {
+        settings.target_bitrate_kbps =
+            std::min(settings.target_bitrate_kbps, settings_.target_bitrate_kbps + kMostBitrateStep_kbps);
+    }
+    ratio_ = ratio;
+    settings_ = settings;
+    fmt::print(stderr,
+               "    [qos] tick ratio={:.2f} target_bitrate_kbps={} consecutive_zero_loss={} net_delay_ms={} "
+               "latest_loss_permille={} multiplier={:.2f} preset_min={:.2f} preset_max={:.2f} "
+               "clean_link_floor_applied={} fps={}\n",
+               ratio_, settings_.target_bitrate_kbps, road.zero_loss_streak,
+               road.delay_ms ? std::to_string(*road.delay_ms) : "None", road.loss_permille, multiplier,
+               kLowestRatio, preset_max_, clean, fps);
+    return settings_;
+}
+
+EncoderSettings PictureQuality::set_target_ratio(codec::Size size, float ratio) {
+    // std::fmax takes the other value for one that is not a number.
+    const float target = std::fmax(ratio_floor_, std::clamp(ratio, kLowestRatio, kHighestRatio));
+    restart_from(target, settings_for(size, target));
+    return settings_;
+}
+
+void PictureQuality::restart_from(float ratio, const EncoderSettings& settings) {
+    ratio_ = preset_max_ = std::clamp(ratio, kLowestRatio, kHighestRatio);
+    settings_ = settings;
+}
+
+EncoderSettings PictureQuality::settings_on(const RoadEstimate& road, bool still, bool scaled) const {
+    EncoderSettings settings = settings_;
+    if (!road.known()) {
+        settings.max_quantizer = kCoarsestQuantizer;
+        settings.max_frame_bytes = kFirstPicture;
+        return settings;
+    }
+    // In coarse steps: the estimate never stands still, and not every change is worth telling the encoder.
+    const std::uint64_t speed = std::min(road.bytes_per_second(), kMostForVideo);
+    const auto road_kbps = static_cast<std::uint32_t>((speed - speed % (std::bit_floor(speed) / 4)) / 125);
+    const std::uint32_t for_video_kbps = road_kbps * 7 / 10;
+    if (scaled) settings.target_bitrate_kbps *= kTimesForScaled;
+    settings.target_bitrate_kbps = std::min(settings.target_bitrate_kbps, for_video_kbps);
+    if (still) {
+        settings.target_bitrate_kbps =
+            std::max(settings.target_bitrate_kbps, std::min(for_video_kbps, kMostForStill_kbps));
+    }
+    if (road_kbps < kSlowRoad_kbps) settings.max_quantizer = kCoarsestQuantizer;
+    settings.max_frame_bytes =
+        road_kbps * static_cast<std::uint32_t>((still ? kSharpeningTime : kFrameTime) / 1ms) / 8;
+    return settings;
+}
+
+}  // namespace quillomar::host

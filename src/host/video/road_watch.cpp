@@ -1,0 +1,86 @@
+#include "host/video/road_watch.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace quillomar::host {
+namespace {
+
+constexpr Duration kJudgeInterval = 900ms;  // loss is judged once a second, however often it is reported
+constexpr std::size_t kRttWindow = 60;
+constexpr std::size_t kRecentRtts = 2;
+
+}  // namespace
+
+std::optional<std::uint64_t> RoadWatch::next_probe(Instant now, std::uint64_t sent_bytes,
+                                                   const Burst& burst) {
+    sent_bytes_ = sent_bytes;
+    if (now < road_.next_probe_at(sent_bytes, burst)) return std::nullopt;
+    if (++probe_counter_ == 0) probe_counter_ = 1;
+    road_.probe_sent(probe_counter_, sent_bytes, now, burst);
+    return probe_counter_;
+}
+
+std::optional<RoadWatch::Answer> RoadWatch::take_reply(const protocol::TestDelayBody& reply, Instant now) {
+    if (!reply.is_reply()) return std::nullopt;
+    const std::uint32_t loss = std::min(reply.loss_permille, protocol::TestDelayBody::kMaxLossPermille);
+    const auto round_trip = road_.answered(reply.probe_id, loss, now);
+    if (!round_trip) return std::nullopt;
+    rtt_window_.push_back(static_cast<std::uint32_t>(std::min<std::int64_t>(*round_trip / 1ms, UINT32_MAX)));
+    if (rtt_window_.size() > kRttWindow) rtt_window_.erase(rtt_window_.begin());
+
+    const bool judged = now - judged_at_ >= kJudgeInterval;
+    if (judged) {
+        judged_at_ = now;
+        loss_permille_ = road_.loss_permille();
+        const bool clean = loss_permille_ < RoadCondition::kNoticeableLoss;
+        zero_loss_streak_ = clean ? zero_loss_streak_ + 1 : 0;
+    }
+    return Answer{*net_delay(), judged};
+}
+
+void RoadWatch::change_road(Instant now, std::uint64_t sent_bytes) {
+    road_ = RoadEstimate(now, sent_bytes);
+    sent_bytes_ = sent_bytes;
+    rtt_window_.clear();
+    loss_permille_ = 0;
+    zero_loss_streak_ = 0;
+}
+
+/// A probe that isn't answered for a second counts as that much delay.
+RoadCondition RoadWatch::condition(Instant now) const {
+    auto delay = net_delay();
+    const Duration overdue = road_.unanswered_for(now) - road_.least_round_trip();
+    if (delay && overdue >= 1s) delay = std::max(*delay, static_cast<std::uint32_t>(overdue / 1ms));
+    return {delay, loss_permille_, zero_loss_streak_};
+}
+
+std::uint32_t RoadWatch::highest_rtt_ms() const {
+    return rtt_window_.empty() ? 0 : *std::ranges::max_element(rtt_window_);
+}
+
+std::span<const std::uint32_t> RoadWatch::recent_rtts() const {
+    return std::span(rtt_window_).last(std::min(rtt_window_.size(), kRecentRtts));
+}
+
+std::optional<std::uint32_t> RoadWatch::net_delay() const {
+    const auto rtts = recent_rtts();
+    if (rtts.empty()) return std::nullopt;
+    const auto sum = std::accumulate(rtts.begin(), rtts.end(), std::uint64_t{0});
+    const float mean = static_cast<float>(sum) / static_cast<float>(rtts.size());
+    const auto least = static_cast<float>(road_.least_round_trip() / 1ms);
+    return static_cast<std::uint32_t>(std::lround(std::max(mean - least, 0.0F)));
+}
+
+std::string RoadWatch::text() const {
+    std::optional<std::int64_t> lowest;
+    if (!rtt_window_.empty()) lowest = road_.least_round_trip() / 1ms;
+    return fmt::format("net_delay_ms={} last_rtts_ms={} min_rtt_ms={} loss_permille={} zero_loss_streak={}",
+                       base::debug(net_delay()), base::debug(recent_rtts()), base::debug(lowest),
+                       loss_permille_, zero_loss_streak_);
+}
+
+}  // namespace quillomar::host
