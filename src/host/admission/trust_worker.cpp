@@ -9,6 +9,20 @@
 #include "host/trust/trust_state.h"
 
 namespace quillomar::host {
+
+/// What the worker reads of an enrollment binding's reply.
+struct Response {
+    std::string host_binding_body;
+    std::string host_binding_signature;
+    JSON_RECORD(Response, host_binding_body, host_binding_signature)
+};
+
+/// An error reply as it reads it.
+struct ErrorBody {
+    std::optional<std::string> error;
+    JSON_RECORD(ErrorBody, error)
+};
+
 namespace {
 
 constexpr std::uint64_t kBindingLifetimeMs = 600'000;
@@ -120,7 +134,10 @@ TrustWorker::Reason TrustWorker::fetch_binding(BindingExpectation expected, cons
         return reply->status == 403 ? kNotRegistered : kNotEnrolled;
     }
     if (!reply->ok()) return unavailable(fmt::format("status {}", reply->status));
-    const auto binding = parse_host_binding_response(reply->status, reply->body);
+    const auto response = base::read_json<Response>(reply->body);
+    const auto binding = response
+                             ? decode_binding(response->host_binding_body, response->host_binding_signature)
+                             : fail(response.error());
     if (!binding) return refused("enrollment_binding_malformed");
     if (const auto verified = verify_enrollment_binding(*binding, expected); !verified)
         return refused(verified.error());

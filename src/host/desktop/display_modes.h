@@ -9,13 +9,22 @@
 #include <set>
 #include <string>
 
+#include "base/json_record.h"
 #include "codec/size_fitting.h"
 #include "host/desktop/platform_backend.h"
-#include "host/records.h"
 #include "platform/display_modes.h"
 #include "protocol/control/display_resolution.h"
 
 namespace quillomar::host {
+
+struct OriginalDisplayModeBackup {
+    std::uint32_t width;
+    std::uint32_t height;
+    bool prefer_hidpi;
+    JSON_RECORD(OriginalDisplayModeBackup, width, height, prefer_hidpi)
+};
+/// `display_modes.json`
+using DisplayModesFile = std::map<std::string, OriginalDisplayModeBackup>;
 
 /// Where the daemon keeps the modes that displays must get back; nothing without a home folder.
 std::optional<std::filesystem::path> display_mode_state_path();

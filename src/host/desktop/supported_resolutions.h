@@ -2,9 +2,7 @@
 
 #include <span>
 
-#include "host/records.h"
-#include "platform/display_modes.h"
-#include "protocol/control/display_resolution.h"
+#include "host/desktop/display_modes.h"
 
 namespace quillomar::host {
 

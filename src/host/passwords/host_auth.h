@@ -6,10 +6,29 @@
 #include <string>
 #include <string_view>
 
-#include "host/records.h"
+#include "base/json_record.h"
 
 /// How this host admits controllers that the account doesn't list.
 namespace quillomar::host {
+
+/// How controllers are admitted that the account doesn't list.
+enum class HostAuthMode { PermanentPassword, OneTime, AccountTrust };
+DEBUG_ENUM(HostAuthMode, PermanentPassword, OneTime, AccountTrust)
+constexpr auto json_texts(HostAuthMode) {
+    return std::to_array<base::JsonText<HostAuthMode>>({
+        {"permanent_password", HostAuthMode::PermanentPassword},
+        {"one_time", HostAuthMode::OneTime},
+        {"account_trust", HostAuthMode::AccountTrust},
+    });
+}
+
+/// `host_auth.json`
+struct HostAuthConfig {
+    std::uint32_t version;
+    HostAuthMode mode;
+    std::optional<std::string> password_phc;
+    JSON_RECORD(HostAuthConfig, version, mode, password_phc)
+};
 
 /// What `host_auth.json` and the environment amount to.
 struct EffectiveHostAuth {

@@ -7,11 +7,24 @@
 #include <vector>
 
 #include "base/bytes.h"
+#include "base/json_record.h"
 #include "base/result.h"
-#include "host/records.h"
 
 /// Codes that the host's user hands out, each good for one session within a short time.
 namespace quillomar::host {
+
+struct OneTimeEntryRecord {
+    std::string phc;
+    std::uint64_t expires_at_ms;
+    JSON_RECORD(OneTimeEntryRecord, phc, expires_at_ms)
+};
+
+/// `one_time_codes.json`
+struct OneTimeStoreFile {
+    std::uint32_t version;
+    std::vector<OneTimeEntryRecord> codes;
+    JSON_RECORD(OneTimeStoreFile, version, codes)
+};
 
 using OneTimeCodes = std::vector<OneTimeEntryRecord>;
 

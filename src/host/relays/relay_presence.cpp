@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include "base/address_class.h"
-#include "host/relays/relay_state_files.h"
 #include "protocol/relay/relay_texts.h"
 
 namespace quillomar::host {

@@ -4,9 +4,9 @@
 
 #include "base/late_writer.h"
 #include "base/rate_limits.h"
-#include "host/records.h"
 #include "host/relays/host_voice.h"
 #include "host/relays/pop_entry.h"
+#include "host/relays/relay_state_files.h"
 #include "host/relays/repeated_line.h"
 #include "protocol/relay/relay_keepalive.h"
 

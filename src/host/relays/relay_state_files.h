@@ -3,9 +3,10 @@
 #include <cstdint>
 #include <string>
 
+#include <map>
 #include "base/guarded.h"
+#include "base/json_record.h"
 #include "base/late_writer.h"
-#include "host/records.h"
 
 /// What the host must remember of its talks with relays, across restarts. Losing it costs little: a file that
 /// can't be read or written is passed over.
@@ -38,6 +39,13 @@ class KeptNonce {
 };
 
 /// The last echo that each relay was believed.
+struct PopEchoReplayWatermark {
+    std::uint64_t timestamp_us;
+    std::uint64_t nonce;
+    JSON_RECORD(PopEchoReplayWatermark, timestamp_us, nonce)
+};
+/// `pop_echo_replay.json`, by region.
+using PopEchoReplayFile = std::map<std::string, PopEchoReplayWatermark>;
 PopEchoReplayFile load_pop_echo_watermark();
 void save_pop_echo_watermark(const PopEchoReplayFile& watermarks);
 

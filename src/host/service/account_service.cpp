@@ -6,7 +6,6 @@
 #include "base/json_record.h"
 #include "base/suspension.h"
 #include "host/build_info.h"
-#include "host/records.h"
 #include "platform/identity.h"
 
 namespace quillomar::host {

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "base/http.h"
+#include "base/json_record.h"
 #include "base/rate_limits.h"
 #include "base/thread.h"
 #include "host/service/backend_error.h"
@@ -17,6 +18,12 @@ constexpr base::Backoff kUnansweredBackoff{2s, 8s};
 
 /// What the account has signed for this host.
 enum class HostDocumentKind { TrustSnapshot, EnrollmentBinding };
+
+/// An error reply of the account service.
+struct ApiError {
+    std::string error;
+    JSON_RECORD(ApiError, error)
+};
 
 /// The account service, which this host asks and tells things under its own signature. Any thread may use it.
 class AccountService {

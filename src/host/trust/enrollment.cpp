@@ -9,12 +9,22 @@
 #include "base/words.h"
 #include "canonical/host_enrollment_binding.h"
 #include "canonical/signed_message.h"
-#include "host/records.h"
+#include "host/service/account_service.h"
 #include "host/trust/controller_keys.h"
 #include "host/trust/signed_files.h"
 #include "host/trust/trust_floors.h"
 
 namespace quillomar::host {
+
+/// The enrollment binding as it is kept.
+struct StoredBinding {
+    std::string schema;
+    std::string body_b64;
+    std::string signature_b64;
+    std::uint64_t fetched_at_ms;
+    JSON_RECORD(StoredBinding, schema, body_b64, signature_b64, fetched_at_ms)
+};
+
 namespace {
 
 constexpr std::string_view kFileSchema = "ZQ-host-enrollment-binding-v1-file";
@@ -98,10 +108,9 @@ EnrollmentStatus load_enrollment_binding(const BindingExpectation& expected) {
     if (!text) return refuse("enrollment_binding_missing");
     auto stored = base::read_json<StoredBinding>(*text);
     if (!stored || stored->schema != kFileSchema) return refuse("enrollment_binding_malformed");
-    auto body = base::from_base64(stored->body_b64);
-    auto signature = parse_signature(stored->signature_b64);
-    if (!body || !signature) return refuse("enrollment_binding_malformed");
-    TRY(VerifiedBinding binding, verify_enrollment_binding({*std::move(body), *signature, {}}, expected));
+    const auto signed_binding = decode_binding(stored->body_b64, stored->signature_b64);
+    if (!signed_binding) return refuse("enrollment_binding_malformed");
+    TRY(VerifiedBinding binding, verify_enrollment_binding(*signed_binding, expected));
     binding.fetched_at_ms = stored->fetched_at_ms;
     return binding;
 }
@@ -130,11 +139,17 @@ std::expected<SignedBinding, BackendFetchError> parse_host_binding_response(std:
     }
     auto response = base::read_json<HostBindingFetchResponse>(reply);
     if (!response) return malformed("binding response is not the expected JSON");
-    auto body = base::from_base64(response->host_binding_body);
-    if (!body) return malformed("host_binding_body is not base64");
-    auto signature = parse_signature(response->host_binding_signature);
-    if (!signature) return malformed("host_binding_signature is not 64 base64 bytes");
-    return SignedBinding{*std::move(body), *signature, response->account_signing_key_id};
+    auto binding = decode_binding(response->host_binding_body, response->host_binding_signature);
+    return binding ? *std::move(binding)
+                   : std::expected<SignedBinding, BackendFetchError>(malformed(binding.error()));
+}
+
+std::expected<SignedBinding, std::string> decode_binding(std::string_view body, std::string_view signature) {
+    auto body_bytes = base::from_base64(body);
+    if (!body_bytes) return fail(std::string("host_binding_body is not base64"));
+    const auto signature_bytes = parse_signature(signature);
+    if (!signature_bytes) return fail(std::string("host_binding_signature is not 64 base64 bytes"));
+    return SignedBinding{*std::move(body_bytes), *signature_bytes};
 }
 
 }  // namespace quillomar::host

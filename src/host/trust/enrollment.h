@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/json_record.h"
 #include "base/result.h"
 #include "crypto/suite.h"
 #include "host/service/backend_error.h"
@@ -32,7 +33,6 @@ std::expected<std::vector<crypto::Ed25519PublicKey>, std::string> account_snapsh
 struct SignedBinding {
     Bytes body;
     crypto::Signature signature{};
-    std::string account_signing_key_id;  ///< only in the service's reply
 };
 
 struct VerifiedBinding {
@@ -62,8 +62,18 @@ EnrollmentStatus load_enrollment_binding(const BindingExpectation& expected);
 Outcome<std::string> store_enrollment_binding(const SignedBinding& binding, std::uint64_t fetched_at_ms);
 void remove_enrollment_binding();
 
+/// The enrollment binding as the account service sends it.
+struct HostBindingFetchResponse {
+    std::string host_binding_body;
+    std::string host_binding_signature;
+    std::string account_signing_key_id;
+    JSON_RECORD(HostBindingFetchResponse, host_binding_body, host_binding_signature, account_signing_key_id)
+};
+
 /// The binding in a reply of the account service; nobody has verified it yet.
 std::expected<SignedBinding, BackendFetchError> parse_host_binding_response(std::uint16_t http_status,
                                                                             std::string_view reply);
+/// Both texts are in base64. The error says which isn't.
+std::expected<SignedBinding, std::string> decode_binding(std::string_view body, std::string_view signature);
 
 }  // namespace quillomar::host

@@ -1,6 +1,5 @@
 #include "host/trust/enrollment.h"
 
-#include "host/records.h"
 #include "host/trust/testing/account.h"
 
 namespace quillomar::host {
@@ -18,7 +17,7 @@ class Enrollment : public ::testing::Test {
         Json body = testing::binding_body(host.host_id, host.public_key, kNow);
         body.update(changes);
         Bytes bytes = canonical::encode_canonical(testing::document_of(body)).value();
-        return {bytes, account.sign(canonical::signed_message("ZQ-host-enrollment-binding-v1", bytes)), {}};
+        return {bytes, account.sign(canonical::signed_message("ZQ-host-enrollment-binding-v1", bytes))};
     }
     std::string verdict(const Json& changes, std::uint64_t now_ms = kNow) const {
         return text(verify_enrollment_binding(signed_binding(changes), expected(now_ms)));

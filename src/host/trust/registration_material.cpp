@@ -6,9 +6,9 @@
 #include "canonical/public_key.h"
 #include "canonical/signed_message.h"
 #include "canonical/trust_snapshot_v4.h"
-#include "host/records.h"
 #include "host/trust/controller_keys.h"
 #include "host/trust/enrollment.h"
+#include "host/trust/trust_snapshots.h"
 
 namespace quillomar::host {
 namespace {

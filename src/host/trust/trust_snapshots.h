@@ -8,12 +8,32 @@
 #include <string_view>
 #include <vector>
 
+#include "base/json_record.h"
 #include "canonical/trust_snapshot_v4.h"
-#include "host/records.h"
 
 /// The lists of controllers that the account service signs for this host. What is read here counts only
 /// together with the floors of trust_floors.h.
 namespace quillomar::host {
+
+/// `trusted_controllers`, the first version of the trust snapshot.
+struct TrustedControllerSnapshot {
+    std::string account_id;
+    std::vector<std::string> controller_pubkeys;
+    std::uint64_t issued_at_ms;
+    std::uint64_t expires_at_ms;
+    std::string signature;
+    JSON_RECORD(TrustedControllerSnapshot, account_id, controller_pubkeys, issued_at_ms, expires_at_ms,
+                signature)
+};
+
+/// `trusted_controllers_v2`, `_v3` and `_v4`, and the snapshots that the account service sends.
+struct TrustSnapshotV2Envelope {
+    std::string schema;
+    std::string canonical_body_b64;
+    std::string signature_b64;
+    std::optional<std::string> account_key_id;
+    JSON_RECORD(TrustSnapshotV2Envelope, schema, canonical_body_b64, signature_b64, account_key_id)
+};
 
 struct VerifiedTrustSnapshot {
     std::vector<canonical::TrustedControllerEntry> controllers;

@@ -162,7 +162,7 @@ TEST_F(TrustedControllers, EnforcedTheyNeedAnEnrolledHostAndItsSigner) {
                         {"not_after_ms", now + 60'000}};
         Bytes body = canonical::encode_canonical(testing::document_of(binding)).value();
         Bytes message = canonical::signed_message("ZQ-host-enrollment-binding-v1", body);
-        ASSERT_TRUE(store_enrollment_binding({body, signer.sign(message), {}}, now));
+        ASSERT_TRUE(store_enrollment_binding({body, signer.sign(message)}, now));
     };
     enroll(account);
     EXPECT_EQ(trusted(), Keys{kAnn.key});

@@ -1,6 +1,8 @@
-#include "host/records.h"
+#include "host/passwords/host_auth.h"
 
 #include <gtest/gtest.h>
+
+#include "host/passwords/one_time_codes.h"
 
 namespace quillomar::host {
 namespace {
@@ -9,7 +11,7 @@ using base::read_json;
 
 const HostAuthConfig kOneTime{1, HostAuthMode::OneTime, std::nullopt};
 
-TEST(HostRecords, ReadObjectsAndArrays) {
+TEST(HostAuthFile, IsReadFromAnObjectOrAnArray) {
     for (std::string_view text : {
              R"({"version":1,"mode":"one_time"})",
              R"( {"later":{"version":[2,{}]},"password_phc":null,"mode":"one_time","version":1} )",
@@ -17,15 +19,9 @@ TEST(HostRecords, ReadObjectsAndArrays) {
          }) {
         EXPECT_EQ(read_json<HostAuthConfig>(text), kOneTime) << text;
     }
-    EXPECT_EQ(read_json<DisplayModesFile>("{}"), DisplayModesFile());
-    EXPECT_EQ(
-        read_json<DisplayModesFile>(R"({"1":{"width":1,"height":2,"prefer_hidpi":false},"1":[3,4,true]})"),
-        (DisplayModesFile{{"1", {3, 4, true}}}));
-    EXPECT_TRUE(
-        read_json<TrustSnapshotV2Envelope>(R"({"schema":"","canonical_body_b64":"","signature_b64":""})"));
 }
 
-TEST(HostRecords, NameWhatIsWrongAndWhere) {
+TEST(HostAuthFile, SaysWhatIsWrongAndWhere) {
     struct Case {
         std::string_view text;
         std::string_view error;
@@ -52,11 +48,9 @@ TEST(HostRecords, NameWhatIsWrongAndWhere) {
         ASSERT_FALSE(read) << version;
         EXPECT_NE(read.error().find(", expected u32 at line 1"), std::string::npos) << read.error();
     }
-    EXPECT_EQ(read_json<DisplayModesFile>(R"({"1":{"width":1,"height":2}})").error(),
-              "missing field `prefer_hidpi` at line 1 column 27");
 }
 
-TEST(HostRecords, AreWrittenInTheirOrder) {
+TEST(HostAuthFile, IsWrittenInItsOrder) {
     EXPECT_EQ(base::write_json(kOneTime), R"({"version":1,"mode":"one_time"})");
     OneTimeStoreFile store{1, {{"$argon2id$\n", 5}}};
     std::string text = base::write_json(store, 2);
