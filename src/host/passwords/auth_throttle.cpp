@@ -17,6 +17,7 @@ constexpr std::size_t kMostPeers = 1024;
 
 AuthOutcome AuthThrottle::evaluate(const base::IpAddress& address, Instant now,
                                    const std::function<bool()>& is_right) {
+    std::lock_guard lock(guesses_lock_);
     const base::IpAddress peer = address.subscriber();
     auto known = by_peer_.find(peer);
     const Guesses before = known == by_peer_.end() ? Guesses() : known->second;

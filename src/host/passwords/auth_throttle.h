@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <unordered_map>
@@ -30,7 +31,8 @@ struct LockedOut {
 }  // namespace auth_outcome
 using AuthOutcome = std::variant<auth_outcome::Accepted, auth_outcome::Denied, auth_outcome::LockedOut>;
 
-/// Locks out who guesses: a subscriber for 5 minutes after 5 failures, everybody for 15 minutes after 20.
+/// Locks out who guesses: a subscriber for 5 minutes after 5 failures, everybody for 15 minutes after 20. Any
+/// thread may call it, and one guess is judged at a time: nobody gets more by guessing on many connections.
 class AuthThrottle {
  public:
     /// Asks whether the secret is right, unless the peer is locked out.
@@ -44,6 +46,7 @@ class AuthThrottle {
         void count_failure(Instant now, std::uint32_t threshold, Duration lock_out);
         bool is_locked(Instant now) const { return locked_until && now < *locked_until; }
     };
+    std::mutex guesses_lock_;
     std::unordered_map<base::IpAddress, Guesses> by_peer_;
     Guesses all_;
 };

@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <mutex>
 
 #include "base/clock.h"
 #include "host/link/control_messages.h"
@@ -83,14 +82,13 @@ std::expected<AuthPasswordSubmit, std::string> receive_submission(const Password
 
 /// A code leaves the store only together with the admission that it bought.
 std::expected<Judgement, std::string> consume_one_time_code(const PasswordExchange& exchange,
-                                                            const AuthPasswordSubmit& submission,
-                                                            AuthThrottle& throttle) {
+                                                            const AuthPasswordSubmit& submission) {
     TRY(std::filesystem::path path, one_time_codes_path());
     TRY(base::FileLock lock, lock_state_file(path));
     TRY(OneTimeCodes codes, load_one_time_codes(path));
     const std::size_t stored = codes.size();
     const std::uint64_t now_ms = base::unix_time_ms();
-    Judgement judgement{throttle.evaluate(exchange.link.peer.ip, base::monotonic_now(), [&] {
+    Judgement judgement{exchange.throttle.evaluate(exchange.link.peer.ip, base::monotonic_now(), [&] {
         if (submission.flags != kOneTimeCode) return false;
         remove_expired(codes, now_ms);
         return take_matching(codes, submission.password);
@@ -112,13 +110,8 @@ std::expected<Judgement, std::string> consume_one_time_code(const PasswordExchan
 std::expected<Judgement, std::string> judge(const PasswordExchange& exchange, const EffectiveHostAuth& config,
                                             const AuthPasswordSubmit& submission) {
     if (config.mode == HostAuthMode::AccountTrust) return Judgement{auth_outcome::Denied{0}};
-
-    // One guess at a time in the whole process: nobody gets more by guessing on many connections at once.
-    static std::mutex throttle_lock;
-    static AuthThrottle throttle;
-    std::lock_guard lock(throttle_lock);
-    if (config.mode == HostAuthMode::OneTime) return consume_one_time_code(exchange, submission, throttle);
-    Judgement judgement{throttle.evaluate(exchange.link.peer.ip, base::monotonic_now(), [&] {
+    if (config.mode == HostAuthMode::OneTime) return consume_one_time_code(exchange, submission);
+    Judgement judgement{exchange.throttle.evaluate(exchange.link.peer.ip, base::monotonic_now(), [&] {
         return submission.flags != kOneTimeCode &&
                verify_phc_string(submission.password, config.password_phc.value_or(""));
     })};

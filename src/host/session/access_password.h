@@ -13,6 +13,7 @@ namespace quillomar::host {
 /// The connection on which a controller without a trusted key shows its password, right after the handshake.
 struct PasswordExchange {
     SessionLink& link;
+    AuthThrottle& throttle;
 
     /// Makes the admission last; false when it is over. Called at most once, for a right password.
     std::function<bool()> commit_admission;

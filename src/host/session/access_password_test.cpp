@@ -41,7 +41,7 @@ class AccessPassword : public ::testing::Test {
     /// What the host makes of what was sent: "admitted" or its error.
     std::string outcome() {
         link.peer = address;
-        PasswordExchange exchange{link, [this] { return admission_is_current; },
+        PasswordExchange exchange{link, throttle, [this] { return admission_is_current; },
                                   [this](const AuthOutcome& answer) { audited.push_back(answer); }};
         auto handled = handle_auth_password(exchange, config);
         return handled ? "admitted" : handled.error();
@@ -73,6 +73,7 @@ class AccessPassword : public ::testing::Test {
     SessionLink link{listener, testing::session(Direction::HostToController),
                      testing::session(Direction::ControllerToHost), address, kConnection};
     ChannelCipher to_controller = testing::session(Direction::HostToController);
+    AuthThrottle throttle;
     EffectiveHostAuth config;
     bool admission_is_current = true;
     std::vector<AuthOutcome> audited;

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "host/session/replacement_attempts.h"
 #include "transport/handshake_frames.h"
 
 namespace quillomar::host {
@@ -81,7 +80,7 @@ std::expected<Replacement::Pending, std::string> Replacement::answer(const proto
                         "fresh admission"));
     }
     const std::uint64_t connection_id = session_.link.connection_id;
-    ReplacementAttempts& attempts = ReplacementAttempts::of_process();
+    ReplacementAttempts& attempts = *context_.replacements;
     if (const auto wait = attempts.throttled(connection_id, source.ip, now)) {
         return fail(fmt::format("replacement ClientHello throttled for {}ms", *wait / 1ms));
     }

@@ -10,11 +10,6 @@ constexpr Duration kForgotten = 60s;
 
 }  // namespace
 
-ReplacementAttempts& ReplacementAttempts::of_process() {
-    static ReplacementAttempts attempts;
-    return attempts;
-}
-
 std::optional<Duration> ReplacementAttempts::throttled(std::uint64_t connection_id,
                                                        const base::IpAddress& source, Instant now) {
     std::lock_guard lock(attempts_lock_);

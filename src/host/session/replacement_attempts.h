@@ -14,8 +14,6 @@ namespace quillomar::host {
 /// Slows down whoever tries to take over a session and fails. One for all sessions; any thread may call it.
 class ReplacementAttempts {
  public:
-    static ReplacementAttempts& of_process();
-
     /// How long this source must still wait before its next attempt at the session.
     std::optional<Duration> throttled(std::uint64_t connection_id, const base::IpAddress& source,
                                       Instant now);

@@ -166,6 +166,7 @@ std::expected<HandshakeEnd, std::string> receive_password(AdmittedSession sessio
     };
     const auto admitted = handle_auth_password(
         {.link = session.link,
+         .throttle = *context.passwords,
          .commit_admission = [&] { return commit_admission(context, session.ticket); },
          .audit = [&](const AuthOutcome& outcome) { report_refusal(session, controller_key, outcome); },
          .handshake_frame = take_plain},

@@ -15,7 +15,9 @@
 #include "host/desktop/platform_backend.h"
 #include "host/desktop/sound_stamp.h"
 #include "host/link/attach_deadline.h"
+#include "host/passwords/auth_throttle.h"
 #include "host/session/plain_link.h"
+#include "host/session/replacement_attempts.h"
 #include "host/session/worker_event.h"
 #include "host/trust/host_identity.h"
 #include "host/video/spare_encoder.h"
@@ -31,6 +33,8 @@ struct SessionStartContext {
     std::shared_ptr<ClientHelloGate> gate = std::make_shared<ClientHelloGate>(base::monotonic_now());
     std::shared_ptr<WorkerEvents> events = std::make_shared<WorkerEvents>();
     std::shared_ptr<SpareEncoder> encoders = std::make_shared<SpareEncoder>();
+    std::shared_ptr<AuthThrottle> passwords = std::make_shared<AuthThrottle>();
+    std::shared_ptr<ReplacementAttempts> replacements = std::make_shared<ReplacementAttempts>();
 
     /// Each is the address of all who come by way of that relay.
     std::vector<base::SocketAddress> relays = {};
