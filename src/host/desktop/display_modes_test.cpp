@@ -37,9 +37,9 @@ struct DisplayModesTest : ::testing::Test {
         .granted = {}}};
 
     DisplayModesTest() {
-        desk->displays[kLaptop].modes = {hidpi(1440, 900), plain(1440, 900), plain(1024, 768),
-                                         hidpi(1280, 800)};
-        desk->displays[kMonitor].modes = {plain(1920, 1080), plain(1280, 720, 50), plain(1280, 720)};
+        desk->displays.set(
+            {{kLaptop, {{hidpi(1440, 900), plain(1440, 900), plain(1024, 768), hidpi(1280, 800)}}},
+             {kMonitor, {{plain(1920, 1080), plain(1280, 720, 50), plain(1280, 720)}}}});
     }
 
     std::string ask(SessionDisplayModes& session, std::uint8_t display, std::uint16_t width,
@@ -88,7 +88,7 @@ TEST_F(DisplayModesTest, SayWhyTheyDontChange) {
               "set display mode: CapabilityUnsupported { what: \"requested macOS display mode\" }");
     EXPECT_EQ(ask(session, 2, 1024, 768), "macOS display id is not numeric: tv");
     EXPECT_EQ(ask(session, 3, 1024, 768), "display index 3 out of range");
-    desk->displays.erase(kMonitor);
+    desk->displays.change([](auto& displays) { displays.erase(kMonitor); });
     EXPECT_EQ(
         ask(session, 1, 1280, 720),
         "backup current display mode: DeviceUnavailable { detail: \"display 8 has no current CoreGraphics "
@@ -106,9 +106,10 @@ TEST_F(DisplayModesTest, ComeBackAfterACrash) {
         ask(session, 1, 1280, 720);
         std::filesystem::copy_file(file, folder / "left behind");
     }
-    desk->displays[kLaptop].current = 2;
-    desk->displays[kMonitor].current = 2;
-    desk->displays[kMonitor].stuck = true;
+    desk->displays.change([](auto& displays) {
+        displays[kLaptop].current = displays[kMonitor].current = 2;
+        displays[kMonitor].stuck = true;
+    });
     std::filesystem::rename(folder / "left behind", file);
 
     const auto restarted = std::make_shared<DisplayModeSwitch>(desk, file);
@@ -121,7 +122,7 @@ TEST_F(DisplayModesTest, ComeBackAfterACrash) {
         "display 8\" }\n");
     EXPECT_EQ(desk->current(kLaptop), hidpi(1440, 900));
 
-    desk->displays[kMonitor].stuck = false;
+    desk->displays.change([](auto& displays) { displays[kMonitor].stuck = false; });
     {
         SessionDisplayModes later(restarted);
         ask(later, 0, 1024, 768);
@@ -185,6 +186,15 @@ TEST(SupportedResolutions, AreThoseThatPeopleChooseWhenThereAreTooMany) {
               (std::vector<std::uint16_t>{640, 800, 1920, 5085}));
     EXPECT_EQ(with_pixels.back(), 5199);
     EXPECT_EQ(widths({800, 600, 70'000, 600, 60}).size(), 187u);
+}
+
+TEST(DisplayModesFile, HoldsEachDisplayOnce) {
+    const auto read = [](std::string_view text) { return base::read_json<DisplayModesFile>(text); };
+    EXPECT_EQ(read("{}"), DisplayModesFile());
+    EXPECT_EQ(read(R"({"1":{"width":1,"height":2,"prefer_hidpi":false},"1":[3,4,true]})"),
+              (DisplayModesFile{{"1", {3, 4, true}}}));
+    EXPECT_EQ(read(R"({"1":{"width":1,"height":2}})").error(),
+              "missing field `prefer_hidpi` at line 1 column 27");
 }
 
 }  // namespace

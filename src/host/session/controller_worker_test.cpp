@@ -476,13 +476,12 @@ TEST_F(ControllerWorkerTest, AHostThatIsNotEnrolledAdmitsNobody) {
 }
 
 TEST_F(ControllerWorkerTest, OneControllerHoldsTheHostUntilItComesAgain) {
-    connect();
-    ASSERT_TRUE(controller.sees(100));
-
     LoopbackDaemon elsewhere;  // another road to the same host
     elsewhere.start.admission = daemon.start.admission;
     LoopbackController other(elsewhere, 3);
     trust(other);
+    connect();
+    ASSERT_TRUE(controller.sees(100));
     elsewhere.trust = daemon.trust;
     elsewhere.run();
     EXPECT_FALSE(other.connect({}, kRefused));
@@ -502,12 +501,12 @@ TEST_F(ControllerWorkerTest, OneControllerHoldsTheHostUntilItComesAgain) {
 }
 
 TEST_F(ControllerWorkerTest, ASessionMovesWithItsControllerOnly) {
+    LoopbackController other(daemon, 3);
+    trust(other);
     connect();
     ASSERT_TRUE(controller.sees(100));
     const base::SocketAddress first = controller.socket->local_address().value();
 
-    LoopbackController other(daemon, 3);
-    trust(other);
     EXPECT_FALSE(other.connect({}, kRefused));
     daemon.desktop->show(150);
     EXPECT_TRUE(controller.sees(150)) << "the session goes on undisturbed";

@@ -19,9 +19,9 @@ constexpr std::uint32_t kDisplay = 7;
 class SwitchableDesktop : public MockBackend {
  public:
     SwitchableDesktop() {
-        for (const auto& [width, height] : {std::pair(640u, 384u), {320u, 240u}, {480u, 480u}}) {
-            modes->displays[kDisplay].modes.push_back({width, height, width, height, 60});
-        }
+        modes->displays.set(
+            {{kDisplay,
+              {.modes = {{640, 384, 640, 384, 60}, {320, 240, 320, 240, 60}, {480, 480, 480, 480, 60}}}}});
     }
     std::expected<std::vector<DisplayInfo>, CaptureError> list_displays() override {
         const auto mode = modes->current(kDisplay).value();
@@ -124,7 +124,7 @@ TEST_F(NativeResolutionTest, ARefusalIsAnsweredWithWhatThereIs) {
 }
 
 TEST_F(NativeResolutionTest, ThePictureFollowsWhoeverSwitchesTheDisplay) {
-    desktop->modes->displays[kDisplay].current = 2;
+    desktop->modes->displays.change([](auto& displays) { displays[kDisplay].current = 2; });
     now += 1s;
     EXPECT_EQ(next_size(), (Size{480, 480}));
 }

@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <map>
 
+#include "base/guarded.h"
 #include "platform/display_modes.h"
 
 namespace quillomar::testing {
 
-/// Displays that exist only in the test; the first mode of each is the one it has at first.
+/// Displays that exist only in the test; the first mode of each is the one it has at first. Any thread may
+/// use them.
 class FakeDisplayModes : public platform::DisplayModes {
  public:
     struct Display {
@@ -15,23 +17,27 @@ class FakeDisplayModes : public platform::DisplayModes {
         std::size_t current = 0;
         bool stuck = false;  ///< refuses every switch
     };
-    std::map<std::uint32_t, Display> displays;
+    using Displays = std::map<std::uint32_t, Display>;
+    base::Guarded<Displays> displays;
 
     std::optional<platform::DisplayMode> current(std::uint32_t display) override {
-        const auto found = displays.find(display);
-        if (found == displays.end()) return std::nullopt;
+        const Displays now = displays.get();
+        const auto found = now.find(display);
+        if (found == now.end()) return std::nullopt;
         return found->second.modes.at(found->second.current);
     }
     std::vector<platform::DisplayMode> available(std::uint32_t display) override {
-        return displays.contains(display) ? displays[display].modes : std::vector<platform::DisplayMode>();
+        return displays.get()[display].modes;
     }
     bool set(std::uint32_t display, const platform::DisplayMode& mode) override {
-        const auto found = displays.find(display);
-        if (found == displays.end() || found->second.stuck) return false;
-        const auto wanted = std::ranges::find(found->second.modes, mode);
-        if (wanted == found->second.modes.end()) return false;
-        found->second.current = static_cast<std::size_t>(wanted - found->second.modes.begin());
-        return true;
+        return displays.change([&](Displays& now) {
+            const auto found = now.find(display);
+            if (found == now.end() || found->second.stuck) return false;
+            const auto wanted = std::ranges::find(found->second.modes, mode);
+            if (wanted == found->second.modes.end()) return false;
+            found->second.current = static_cast<std::size_t>(wanted - found->second.modes.begin());
+            return true;
+        });
     }
 };
 

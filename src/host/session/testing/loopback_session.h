@@ -144,7 +144,12 @@ class LoopbackDaemon {
         receiver_.join();
         inbox->close();
     }
-    SessionOutcome outcome() { return worker->join(); }
+    /// Of its session, once that has ended.
+    SessionOutcome outcome() {
+        const auto take = [](auto& worker) { return std::exchange(worker, std::nullopt); };
+        auto worker = worker_.wait_until(base::monotonic_now() + 20s, take);
+        return worker ? worker->join() : fail(SessionFailure("no session began"));
+    }
     base::SocketAddress address() const { return socket->local_address().value(); }
 
     transport::DeviceIdentity identity = identity_of(seed(1));
@@ -153,18 +158,19 @@ class LoopbackDaemon {
     SessionStartContext start;
     std::shared_ptr<base::UdpSocket> socket = std::make_shared<base::UdpSocket>(loopback_socket());
     std::shared_ptr<RouterInbox> inbox = std::make_shared<RouterInbox>(2048);
-    std::optional<ControllerWorker> worker;
 
  private:
     void receive() {
         Bytes datagram(2000);
+        bool admitted = false;
         while (!stopped_) {
             auto received = socket->receive_from(datagram, base::monotonic_now() + 10ms);
             if (!received) continue;
             auto frame = Frame::decode(ByteView(datagram).first(received->size));
             if (!frame) continue;
             ReceivedFrame routed{*std::move(frame), received->source};
-            if (worker || admits(routed)) inbox->try_send(std::move(routed));
+            admitted = admitted || admits(routed);
+            if (admitted) inbox->try_send(std::move(routed));
         }
     }
     bool admits(const ReceivedFrame& hello) {
@@ -177,10 +183,11 @@ class LoopbackDaemon {
             EXPECT_TRUE(listener.send_frame(answer, hello.source));
         }
         if (!std::holds_alternative<ClientHelloGate::Admit>(verdict)) return false;
-        worker = ControllerWorker::spawn(std::move(listener), start);
+        worker_.set(ControllerWorker::spawn(std::move(listener), start));
         return true;
     }
 
+    base::Guarded<std::optional<ControllerWorker>> worker_;
     std::atomic<bool> stopped_ = false;
     base::Thread receiver_;
 };
