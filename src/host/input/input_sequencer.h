@@ -20,9 +20,6 @@ class InputSequencer {
     /// Takes an event, and gives those whose turn has come. An event that was there before is dropped.
     Due take(protocol::InputEventPacket event, Instant now);
 
-    /// The id up to which all events were given out or given up; 0 at first.
-    std::uint64_t last_id() const { return next_id_ - 1; }
-
  private:
     struct Waiting {
         protocol::InputEventPacket event;

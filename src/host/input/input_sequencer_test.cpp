@@ -29,9 +29,7 @@ TEST_F(InputSequencerTest, EachEventHasItsTurnOnce) {
     EXPECT_EQ(take(3), Ids{});
     EXPECT_EQ(take(4), Ids{});
     EXPECT_EQ(take(3), Ids{});
-    EXPECT_EQ(sequencer.last_id(), 1U);
     EXPECT_EQ(take(2), (Ids{2, 3, 4}));
-    EXPECT_EQ(sequencer.last_id(), 4U);
     EXPECT_FALSE(some_lost);
 }
 
@@ -46,7 +44,6 @@ TEST_F(InputSequencerTest, LostEventsAreWaitedForEightSeconds) {
     EXPECT_TRUE(some_lost);
     now += 1s;
     EXPECT_EQ(take(1), Ids{8}) << "given up, and then too late";
-    EXPECT_EQ(sequencer.last_id(), 8U);
 }
 
 TEST_F(InputSequencerTest, NoMoreThan256EventsWait) {
