@@ -36,9 +36,10 @@ AccountResult<DeviceRecord> parse_register_device(const base::HttpReply& reply, 
                                                   std::string_view public_key,
                                                   const std::optional<UserProfile>& user) {
     const bool exists_already = reply.status == 409;
-    auto response = reply.ok() || exists_already ? base::read_json<RegisterDeviceResponse>(reply.body)
-                                                 : fail(std::string());
-    if (!response) return fail(AccountError::from_reply(reply));
+    if (!reply.ok() && !exists_already) return fail(AccountError::from_reply(reply));
+    auto response = base::read_json<RegisterDeviceResponse>(reply.body);
+    if (!response && exists_already) return fail(AccountError::from_reply(reply));
+    if (!response) return account_error(Kind::JsonError, response.error());
     auto* wrapped = std::get_if<WrappedDeviceRecord>(&response->form);
     DeviceRecord& device = wrapped ? wrapped->device : std::get<DeviceRecord>(response->form);
     const bool is_ours = device.palvenor_id == device_id && device.public_key == public_key &&
