@@ -27,7 +27,8 @@ class LateWriter {
     }
 
     void write(Write write) {
-        while (writes_.try_send(std::move(write)) == Sent::Full) (void)writes_.try_recv();
+        (void)writes_.try_recv();
+        (void)writes_.try_send(std::move(write));
     }
 
  private:
