@@ -82,6 +82,22 @@ TEST_F(SessionCalls, ShowTheScreenAndReachIt) {
     EXPECT_EQ(ask<call::quillomar_get_session_crypto>(), std::nullopt);
 }
 
+TEST_F(SessionCalls, EndASessionAfterWhatWasTypedLast) {
+    const std::int64_t id = connect(1).session.value().id;
+    const std::string text(1000, 'a');
+    bridge::InputEvent event{.kind = bridge::InputEventKind::Keyboard,
+                             .code_point = 'a',
+                             .key_action = bridge::KeyAction::TextCommit};
+    Bytes arguments;
+    base::pack(arguments, std::tuple(id, event));
+    std::vector<std::int64_t> sent;
+    for (std::size_t i = 0; i < text.size(); ++i)
+        sent.push_back(ClientLibrary::loaded().begin(call::session_send_input_event::kNumber, arguments));
+    EXPECT_FALSE(ask<call::session_disconnect>(id).error);
+    for (const std::int64_t port : sent) EXPECT_EQ(ClientLibrary::loaded().finish(port), Bytes{0});
+    EXPECT_EQ(window->typed(text.size()), text);
+}
+
 TEST_F(SessionCalls, FetchFilesThatTheHostShares) {
     const std::string text = "Grüße\n";
     std::filesystem::create_directory(shared_ / "docs");

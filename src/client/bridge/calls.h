@@ -110,7 +110,7 @@ void quillomar_free(std::uint8_t* answer, std::size_t length);
          OperationResult(std::int64_t session_id, std::int64_t transfer_id))                                 \
     CALL(47, Free, session_crypto, std::optional<std::string>(std::int64_t session_id))                      \
     CALL(48, Free, session_detach_display_texture, OperationResult(std::int64_t session_id))                 \
-    CALL(49, Free, session_disconnect, OperationResult(std::int64_t session_id))                             \
+    CALL(49, AfterOrdered, session_disconnect, OperationResult(std::int64_t session_id))                     \
     CALL(50, Free, session_file_list_directory,                                                              \
          FileListUiResult(std::int64_t session_id, std::string root, std::string path, std::int32_t offset,  \
                           std::int32_t limit, bool include_hidden))                                          \
@@ -171,9 +171,10 @@ namespace quillomar::client::bridge {
 
 /// How a call runs.
 enum class CallMode : std::uint8_t {
-    Sync,     ///< at once, on the caller's thread: see quillomar_call_sync()
-    Ordered,  ///< on another thread, after the ordered calls that were made before it
-    Free,     ///< on another thread, side by side with all others
+    Sync,          ///< at once, on the caller's thread: see quillomar_call_sync()
+    Ordered,       ///< on another thread, after the ordered calls that were made before it
+    AfterOrdered,  ///< the same, but it holds up none that come after it
+    Free,          ///< on another thread, side by side with all others
 };
 
 template <typename Signature>

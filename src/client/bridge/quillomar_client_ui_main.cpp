@@ -137,8 +137,12 @@ void quillomar_call(std::int32_t function, std::int64_t port, const std::uint8_t
     auto work = [port, call = entry->read({arguments, length})]() mutable { post(port, run(call)); };
     CallThreads& threads = CallThreads::of_process();
     if (entry->mode == CallMode::Ordered) return threads.run_in_order(std::move(work));
-    const auto started = threads.run(std::move(work));
-    if (!started) post(port, failed("no thread for this call: " + started.error().message()));
+    auto start = [port, &threads, work = std::move(work)]() mutable {
+        const auto started = threads.run(std::move(work));
+        if (!started) post(port, failed("no thread for this call: " + started.error().message()));
+    };
+    if (entry->mode == CallMode::AfterOrdered) return threads.run_in_order(std::move(start));
+    start();
 }
 
 std::uint8_t* quillomar_call_sync(std::int32_t function, const std::uint8_t* arguments, std::size_t length,
