@@ -208,6 +208,7 @@ UpdateCheckResult account_check_for_update(const AccountSession& session) {
 AccountResult<std::vector<DeviceListItem>> account_list_devices(const AccountSession& session) {
     TRY(const DeviceListResponse listed, Account(into_core(session)).list_devices());
     std::vector<DeviceListItem> devices;
+    devices.reserve(listed.items.size());
     for (const auto& device : listed.items) devices.push_back(told(device));
     return devices;
 }
