@@ -1,9 +1,8 @@
 #pragma once
 
-#include <unordered_map>
-
 #include "base/guarded.h"
-#include "pop/keyed_hash.h"
+#include "base/socket_address.h"
+#include "pop/recent_events.h"
 
 namespace quillomar::pop {
 
@@ -11,18 +10,19 @@ namespace quillomar::pop {
 /// each of them has shown that it receives where it says, and may come over TCP.
 class ClientGrants {
  public:
-    static constexpr Duration kLifetime = 15s;
-    static constexpr std::size_t kMost = 8192;
     static constexpr std::uint64_t kAnyHost = 0;  ///< for controllers that haven't asked for one yet
 
-    /// A full table forgets what has run out, or at least the oldest.
-    void record(std::uint64_t connection_id, const base::IpAddress& client, Instant now);
-    bool has(std::uint64_t connection_id, const base::IpAddress& client, Instant now) const;
+    void record(std::uint64_t connection_id, const base::IpAddress& client, Instant now) {
+        grants_.change([&](auto& grants) { grants.record({connection_id, client}, now); });
+    }
+    bool has(std::uint64_t connection_id, const base::IpAddress& client, Instant now) const {
+        return grants_.read([&](const auto& grants) { return grants.has({connection_id, client}, now); });
+    }
 
  private:
-    using Key = std::pair<std::uint64_t, base::IpAddress>;
+    using Grants = RecentEvents<std::pair<std::uint64_t, base::IpAddress>>;
 
-    base::Guarded<std::unordered_map<Key, Instant, KeyedHash>> grants_;
+    base::Guarded<Grants> grants_{Grants(15s, 8192)};
 };
 
 }  // namespace quillomar::pop

@@ -13,9 +13,6 @@ constexpr std::size_t kMostSources = 4096;
 constexpr TokenRate kSourceRate{8, 4};
 constexpr TokenRate kTotalRate{64, 32};
 
-constexpr std::size_t kMostDenials = 1024;
-constexpr Duration kDenialLifetime = 300s;
-
 }  // namespace
 
 AdmissionQueries::AdmissionQueries(Submit submit, Instant now, double growth)
@@ -88,24 +85,6 @@ void AdmissionQueries::drop_current(std::uint64_t connection_id) {
         pending_.erase(current->second);
         current_.erase(current);
     }
-}
-
-void RecentDenials::forget_old(Instant now) {
-    std::erase_if(denials_, [&](const auto& denial) { return now - denial.second >= kDenialLifetime; });
-}
-
-void RecentDenials::record(std::uint64_t connection_id, Instant now) {
-    forget_old(now);
-    if (denials_.size() >= kMostDenials && !denials_.contains(connection_id)) {
-        denials_.erase(std::min_element(denials_.begin(), denials_.end(),
-                                        [](const auto& a, const auto& b) { return a.second < b.second; }));
-    }
-    denials_[connection_id] = now;
-}
-
-bool RecentDenials::take(std::uint64_t connection_id, Instant now) {
-    forget_old(now);
-    return denials_.erase(connection_id) > 0;
 }
 
 }  // namespace quillomar::pop

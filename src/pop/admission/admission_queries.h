@@ -65,18 +65,4 @@ class AdmissionQueries {
     std::unordered_map<std::uint64_t, std::uint64_t, KeyedHash> denied_;   // up to this number
 };
 
-/// Denials that the denied hosts haven't been told yet.
-class RecentDenials {
- public:
-    void record(std::uint64_t connection_id, Instant now);
-    /// True once for each denial of the last five minutes.
-    bool take(std::uint64_t connection_id, Instant now);
-    void forget(std::uint64_t connection_id) { denials_.erase(connection_id); }
-
- private:
-    void forget_old(Instant now);
-
-    std::unordered_map<std::uint64_t, Instant, KeyedHash> denials_;
-};
-
 }  // namespace quillomar::pop

@@ -95,18 +95,5 @@ TEST_F(AdmissionQueriesTest, ADenialCountsForAllThatWasAskedBefore) {
     EXPECT_FALSE(queries_.superseded(7, submitted_[1]));
 }
 
-TEST(RecentDenials, AreToldOnceAndForFiveMinutes) {
-    RecentDenials denials;
-    const Instant now = Instant() + 1h;
-    denials.record(1, now);
-    denials.record(2, now);
-    EXPECT_TRUE(denials.take(1, now + 299s));
-    EXPECT_FALSE(denials.take(1, now + 299s));
-    EXPECT_FALSE(denials.take(2, now + 300s));
-    for (std::uint64_t i = 0; i < 1100; ++i) denials.record(i, now + Duration(i));
-    EXPECT_FALSE(denials.take(0, now + 1s));
-    EXPECT_TRUE(denials.take(1099, now + 1s));
-}
-
 }  // namespace
 }  // namespace quillomar::pop

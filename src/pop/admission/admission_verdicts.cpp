@@ -12,7 +12,6 @@ using protocol::cid_text;
 
 constexpr Duration kStaleness = 600s;
 constexpr Duration kBetweenSweeps = 1s;
-constexpr Duration kBetweenFetchFailures = 60s;
 constexpr std::string_view kStale = "no fresh admission within the staleness window";
 
 std::expected<AdmittedSnapshot, TrustGateError> check(const AdmissionRequest& request,
@@ -95,6 +94,12 @@ void AdmissionVerdicts::apply_late_denial(const AdmissionResult& result, Admissi
     depublish(*connection_id, hosts);
 }
 
+bool AdmissionVerdicts::take_denial(std::uint64_t connection_id, Instant now) {
+    const bool denied = denials_.has(connection_id, now);
+    denials_.forget(connection_id);
+    return denied;
+}
+
 bool AdmissionVerdicts::renew(const AdmissionRequest& request, HostPublisher& hosts, Instant now) {
     const auto answer = answers_.find(request.connection_id);
     if (answer == answers_.end() || answer->second.expires_at_ms <= base::unix_time_ms()) return false;
@@ -149,11 +154,8 @@ void AdmissionVerdicts::sweep(HostPublisher& hosts, Instant now) {
 
 void AdmissionVerdicts::log_failed_fetch(const AdmissionRequest& request, const TrustReaderError& error,
                                          Instant now) {
-    const auto last = fetch_failures_.find(request.connection_id);
-    if (last != fetch_failures_.end() && now - last->second < kBetweenFetchFailures) return;
-    std::erase_if(fetch_failures_,
-                  [&](const auto& failure) { return now - failure.second >= kBetweenFetchFailures; });
-    fetch_failures_[request.connection_id] = now;
+    if (fetch_failures_.has(request.connection_id, now)) return;
+    fetch_failures_.record(request.connection_id, now);
     refused_log.line("admission cid={} from {} trust reader fetch failed ({})\n",
                      cid_text(request.connection_id), request.source.text(), error.text());
 }

@@ -2,6 +2,7 @@
 
 #include "pop/admission/admission_outcome.h"
 #include "pop/admission/admission_queries.h"
+#include "pop/recent_events.h"
 
 namespace quillomar::pop {
 
@@ -27,7 +28,8 @@ class AdmissionVerdicts {
     bool renew(const AdmissionRequest& request, HostPublisher& hosts, Instant now);
     /// Removes whom nobody admitted for too long; looks once a second.
     void sweep(HostPublisher& hosts, Instant now);
-    bool take_denial(std::uint64_t connection_id, Instant now) { return denials_.take(connection_id, now); }
+    /// True once for each denial of the last five minutes.
+    bool take_denial(std::uint64_t connection_id, Instant now);
 
  private:
     using Times = std::unordered_map<std::uint64_t, Instant, KeyedHash>;
@@ -43,10 +45,10 @@ class AdmissionVerdicts {
     void log_failed_fetch(const AdmissionRequest& request, const TrustReaderError& error, Instant now);
     bool admitted_lately(std::uint64_t connection_id, Instant now) const;
 
-    RecentDenials denials_;
-    Times admitted_;  // the last admission of each published host
+    RecentEvents<std::uint64_t> denials_{300s, 1024};  // that the denied hosts haven't been told yet
+    Times admitted_;                                   // the last admission of each published host
     std::unordered_map<std::uint64_t, Answer, KeyedHash> answers_;  // by which they were admitted
-    Times fetch_failures_;                                          // the last line about each host
+    RecentEvents<std::uint64_t> fetch_failures_{60s, 4096};         // that the log has told
     Instant swept_;
 };
 

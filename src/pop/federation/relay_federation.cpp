@@ -11,8 +11,6 @@ namespace quillomar::pop {
 namespace {
 
 constexpr Duration kBetweenSweeps = 5s;
-constexpr Duration kRequestNonceLifetime = 300s;
-constexpr std::size_t kMostRequestNonces = 65536;
 constexpr TokenRate kCheckedRecords{2000, 2000};
 
 std::set<std::string> known_regions(const FederationSettings& settings) {
@@ -164,7 +162,9 @@ std::optional<Federation::EntryCookie> RelayFederation::request(
     EntryAttempt attempt{request, std::nullopt, source, now};
     if (request_nonce) {
         const auto digest = crypto::decode_host_id_digest16(request.host_id);
-        if (!digest || !seen_requests_.add(request.connection_id, *request_nonce, now)) return std::nullopt;
+        const std::pair number(request.connection_id, *request_nonce);
+        if (!digest || seen_requests_.has(number, now)) return std::nullopt;
+        seen_requests_.record(number, now);
         attempt.binding = protocol::RendezvousV2Binding{*request_nonce, *digest};
     }
     tunnel->commands.try_send(tunnel_command::OpenAttempt{std::move(attempt)});
@@ -239,19 +239,6 @@ void RelayFederation::housekeeping(Instant now) {
     swept_ = now;
     registry_.prune_expired(now);
     hosts_.sweep(now);
-}
-
-bool RelayFederation::SeenRequests::add(std::uint64_t connection_id, const protocol::Nonce32& nonce,
-                                        Instant now) {
-    while (!by_age_.empty() &&
-           (now - by_age_.front().first >= kRequestNonceLifetime || by_age_.size() >= kMostRequestNonces)) {
-        seen_.erase(by_age_.front().second);
-        by_age_.pop_front();
-    }
-    const Key key{connection_id, nonce};
-    if (!seen_.insert(key).second) return false;
-    by_age_.emplace_back(now, key);
-    return true;
 }
 
 }  // namespace quillomar::pop

@@ -5,6 +5,7 @@
 #include "pop/federation/restart_epoch.h"
 #include "pop/federation/tunnel_runtime.h"
 #include "pop/federation_port.h"
+#include "pop/recent_events.h"
 #include "pop/token_bucket.h"
 
 namespace quillomar::pop {
@@ -49,17 +50,6 @@ class RelayFederation final : public Federation {
     void stop() override { tunnels_.reset(); }
 
  private:
-    /// The requests that controllers have numbered, so that a copy of one opens no second attempt.
-    class SeenRequests {
-     public:
-        bool add(std::uint64_t connection_id, const protocol::Nonce32& nonce, Instant now);
-
-     private:
-        using Key = std::pair<std::uint64_t, protocol::Nonce32>;
-        std::set<Key> seen_;
-        std::deque<std::pair<Instant, Key>> by_age_;
-    };
-
     void start_producer();
     void log_readiness(const std::string& host_id, std::uint64_t connection_id) const;
 
@@ -79,7 +69,8 @@ class RelayFederation final : public Federation {
     std::map<base::SocketAddress, DeltaSender> senders_;
     FedRegistry registry_;
     FederationSnapshot snapshot_;
-    SeenRequests seen_requests_;
+    /// That controllers have numbered: a copy of one opens no second attempt.
+    RecentEvents<std::pair<std::uint64_t, protocol::Nonce32>> seen_requests_{300s, 65536};
     base::ShareLimiter<base::IpAddress> attempts_{20};  ///< so that no address takes all streams of a tunnel
     Instant swept_{};
 

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <map>
+#include <set>
+
+#include "base/clock.h"
+
+namespace quillomar::pop {
+
+/// To whom something has happened lately. What is over is forgotten, and in a full table the oldest.
+template <typename Key>
+class RecentEvents {
+ public:
+    RecentEvents(Duration lifetime, std::size_t most) : lifetime_(lifetime), most_(most) {}
+
+    void record(const Key& key, Instant now) {
+        forget(key);
+        while (!by_age_.empty() && (now - by_age_.begin()->first >= lifetime_ || by_age_.size() >= most_)) {
+            forget(Key(by_age_.begin()->second));
+        }
+        times_.emplace(key, now);
+        by_age_.emplace(now, key);
+    }
+    bool has(const Key& key, Instant now) const {
+        const auto found = times_.find(key);
+        return found != times_.end() && now - found->second < lifetime_;
+    }
+    void forget(const Key& key) {
+        const auto found = times_.find(key);
+        if (found == times_.end()) return;
+        by_age_.erase({found->second, key});
+        times_.erase(found);
+    }
+
+ private:
+    Duration lifetime_;
+    std::size_t most_;
+    std::map<Key, Instant> times_;
+    std::set<std::pair<Instant, Key>> by_age_;
+};
+
+}  // namespace quillomar::pop
