@@ -175,6 +175,9 @@ TEST_F(ConnectorTest, TheAccountSaysWhoMayConnectToAName) {
     library.answer<call::account_can_connect>({.error = {{{}, "http_500", ""}}});
     EXPECT_EQ(connect("office"), Failed);
     EXPECT_EQ(notice(), "Connection error: http_500");
+    library.answer<call::account_can_connect>({.error = {{{}, "not_found", "not found"}}});
+    EXPECT_EQ(connect("offcie"), Stop);
+    EXPECT_TRUE(notice().starts_with("No device named offcie was found")) << notice();
     EXPECT_EQ(attempts(), 0);
 
     bridge::DeviceListItem device;

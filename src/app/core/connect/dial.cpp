@@ -21,6 +21,10 @@ namespace {
 using Kind = ConnectFailureKind;
 
 constexpr Text kConnectionError{u"Connection error: %1", u"连接错误：%1", u"連線錯誤：%1"};
+constexpr Text kNameNotFound{
+    u"No device named %1 was found in this account. Check the name, or enter the device's 8-digit access ID.",
+    u"在此账号中找不到名为 %1 的设备。请核对名称，或输入该设备的 8 位访问 ID。",
+    u"在此帳號中找不到名為 %1 的裝置。請核對名稱，或輸入該裝置的 8 位數存取 ID。"};
 constexpr Text kIdentityLoadFailed{u"Failed to load this machine's identity", u"无法加载本机身份",
                                    u"無法載入本機身分"};
 constexpr Text kNotAuthorizedTitle{u"This device is not authorized", u"本机尚未获得授权",
@@ -121,6 +125,10 @@ QFuture<std::optional<ConnectOutcome>> Connector::refused_by_account(Wish wish, 
     log_warn("connect", fmt::format("connect refused before dialing: account ACL code={} host={}",
                                     allowed.error ? allowed.error->code : "acl_denied",
                                     wish.target.left(kShownOfTarget).toStdString()));
+    if (allowed.error && allowed.error->code == "not_found") {
+        stage_.tell(Words(kNameNotFound, {wish.label}));
+        co_return ConnectOutcome::Stop;
+    }
     if (allowed.error) {
         if (wish.show_failure)
             stage_.tell(Words(kConnectionError, {QString::fromStdString(allowed.error->code)}));
