@@ -17,7 +17,7 @@ ThisComputer::ThisComputer(Library& library, AccountSessionManager& account, Reg
       account_(account),
       registration_(registration),
       helper_(account, std::move(run_helper)) {
-    connect(&account_, &AccountSessionManager::signed_out, this, [this] { take_account_hosts({}); });
+    connect(&account_, &AccountSessionManager::signed_out, this, [this] { set_account_hosts({}); });
     connect(&registration_, &Registration::changed, this, &ThisComputer::registration_changed);
 }
 
@@ -71,16 +71,31 @@ QFuture<void> ThisComputer::ask_for_hosts() {
     hosts_loading_ = true;
     hosts_error_.clear();
     Q_EMIT changed();
-    const auto reply = co_await account_.authorized_request("GET", "/api/me/hosts");
-    if (generation != account_.session_generation()) co_return;
-    const auto hosts = read_account_hosts(reply);
-    take_account_hosts(hosts.value_or(std::vector<PortalHostRecord>()));
+    ApiResult<std::vector<PortalHostRecord>> hosts;
+    bool was_registered = false;
+    do {  // once more when it has been registered meanwhile: then it is one of them
+        was_registered = registered_;
+        const auto reply = co_await account_.authorized_request("GET", "/api/me/hosts");
+        if (generation != account_.session_generation()) co_return;
+        hosts = read_account_hosts(reply);
+    } while (registered_ && !was_registered);
+    set_account_hosts(hosts.value_or(std::vector<PortalHostRecord>()));
     if (hosts) co_return;
     hosts_error_ = hosts.error().text();
     Q_EMIT changed();
 }
 
+/// A list without this computer may be older than its registration.
 void ThisComputer::take_account_hosts(std::vector<PortalHostRecord> hosts) {
+    const bool lists_it = std::ranges::find(hosts, host_id_, &PortalHostRecord::host_id) != hosts.end();
+    if (registered_ && !lists_it) {
+        load_host_alias();
+    } else {
+        set_account_hosts(std::move(hosts));
+    }
+}
+
+void ThisComputer::set_account_hosts(std::vector<PortalHostRecord> hosts) {
     hosts_ = std::move(hosts);
     hosts_loading_ = false;
     hosts_error_.clear();
@@ -104,8 +119,8 @@ QString ThisComputer::access_id() const {
 /// Once it is one of the account's hosts it has an access id.
 void ThisComputer::registration_changed() {
     const bool registered = registration_.host().state == HostRegistration::State::Registered;
-    if (registered && !registered_ && !host_record()) load_host_alias();
-    registered_ = registered;
+    const bool is_new = !std::exchange(registered_, registered) && registered;
+    if (is_new && !host_record()) load_host_alias();
 }
 
 // What the person changes

@@ -66,6 +66,7 @@ class ThisComputer : public QObject {
  private:
     QFuture<void> read_identity();
     QFuture<void> ask_for_hosts();
+    void set_account_hosts(std::vector<PortalHostRecord> hosts);
     QFuture<void> register_with_key();
     void registration_changed();
     template <typename T>

@@ -275,7 +275,10 @@ QWidget* HostSettingsPage::make_registration_card() {
 }
 
 void HostSettingsPage::refresh_registration() {
-    const HostRegistration& host = app_.registration.host();
+    HostRegistration host = app_.registration.host();
+    // It may have got its identity since it was last to be registered.
+    if (host.state == HostRegistration::State::Unavailable && !app_.this_computer.host_id().empty())
+        host.state = HostRegistration::State::Idle;
     const bool signed_in = app_.account.session().has_value();
     registration_->show_registration(host);
     register_->say(!signed_in ? kSignInFirst : host.needs_totp ? kEnterCode : kRegister);

@@ -50,6 +50,7 @@ esac)");
         test.library.answer_always<call::account_list_devices>({});
         test.library.answer_always<call::client_identity_load>(
             {.error = {{.code = "identity_missing", .message = "no such file"}}});
+        test.library.answer_always<call::client_identity_load_or_create>({});
     }
     ~HostingPagesTest() override { std::filesystem::remove_all(home / ".quillomar"); }
 
@@ -179,6 +180,9 @@ TEST_F(HostingPagesTest, SaysWhoMayComeInAndHowTheDaemonDoes) {
     ASSERT_TRUE(wait_until([&] {
         return test.find("host-chips")->accessibleName() == "Running · 4242, 权限缺 2 项, 开机自启 On";
     }));
+    test.app.this_computer.take_account_hosts({});  // as it was before the registration
+    test.settle();
+    EXPECT_EQ(text("device-display-id-value"), "38419207");
     EXPECT_EQ(text("host-trust"), "· epoch 12 · 3 controllers");
     EXPECT_EQ(text("host-uptime"), "uptime 1h 2m · 192.168.1.20:21230");
     test.save_pictures("host-on");
@@ -228,9 +232,14 @@ TEST_F(HostingPagesTest, TellsOnTheHomePageHowOthersConnect) {
     EXPECT_TRUE(test.app.stage.notice()->text.now().startsWith("启用被控失败: 未检测到已登录账号"));
     test.app.stage.dismiss_notice();
 
-    be_host();
-    test.library.answer_always<call::account_register_host>({});
     sign_in();
+    ASSERT_TRUE(wait_until([&] { return test.app.registration.host().state == HostState::Unavailable; }));
+    be_host();  // by the switch, which doesn't register it
+    test.app.stage.show(Page::HostSettings);
+    ASSERT_TRUE(wait_until([&] { return text("host-registration-state") == "Not registered"; }));
+    test.app.stage.leave(Page::HostSettings);
+    test.library.answer_always<call::account_register_host>({});
+    result(test.app.registration.run_trust_startup_once());
     result(test.app.device_list.load_device_list());
     ASSERT_TRUE(wait_until([&] { return test.shows("home-access-id"); }));
     wait_until([&] { return test.app.this_computer.auth().has_value(); });
