@@ -25,12 +25,15 @@ BitrateSlider::BitrateSlider(const char* name, const Words& label) {
     setCursor(Qt::PointingHandCursor);
     new FocusGlow(this, kControlRadius);
     connect(this, &QAbstractSlider::valueChanged, this, [this](int steps) {
+        factor_ = steps * kStep;
         update();
-        Q_EMIT dragged(steps * kStep);
+        Q_EMIT dragged(factor_);
+        if (!isSliderDown()) Q_EMIT settled();  // by a key or the wheel
     });
 }
 
 void BitrateSlider::set_factor(double factor) {
+    factor_ = factor;
     const QSignalBlocker quiet(this);
     if (!isSliderDown()) setValue(qRound(factor / kStep));
     update();
@@ -57,14 +60,9 @@ void BitrateSlider::mouseReleaseEvent(QMouseEvent*) {
     Q_EMIT settled();
 }
 
-void BitrateSlider::keyReleaseEvent(QKeyEvent* event) {
-    QAbstractSlider::keyReleaseEvent(event);
-    if (!event->isAutoRepeat()) Q_EMIT settled();
-}
-
 void BitrateSlider::paintEvent(QPaintEvent*) {
     constexpr double kGroove = 4;
-    const double share = static_cast<double>(value() - minimum()) / (maximum() - minimum());
+    const double share = (factor_ / kStep - minimum()) / (maximum() - minimum());
     const double knob = kKnob / 2 + share * groove();
     const double middle = height() / 2.0;
     QPainter painter(this);
@@ -72,8 +70,8 @@ void BitrateSlider::paintEvent(QPaintEvent*) {
     draw_box(painter, line, kGroove / 2, QColor(255, 255, 255, 0x26));
     draw_box(painter, QRectF(line.topLeft(), QPointF(knob, line.bottom())), kGroove / 2, kMediaAccent);
     draw_box(painter, QRectF(knob - kKnob / 2, middle - kKnob / 2, kKnob, kKnob), kKnob / 2, Qt::white);
-    draw_text(painter, QRectF(width() - kValue, 0, kValue, height()),
-              QString::number(value() * kStep, 'f', 2), {11, 400, true}, kMediaInk, Qt::AlignRight);
+    draw_text(painter, QRectF(width() - kValue, 0, kValue, height()), QString::number(factor_, 'f', 2),
+              {11, 400, true}, kMediaInk, Qt::AlignRight);
 }
 
 }  // namespace quillomar::app

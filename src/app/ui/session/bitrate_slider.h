@@ -25,12 +25,13 @@ class BitrateSlider : public QAbstractSlider {
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
-    void keyReleaseEvent(QKeyEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
 
  private:
     void choose_at(double x);
     double groove() const;
+
+    double factor_ = 1;  // at first it may lie between two steps
 };
 
 }  // namespace quillomar::app

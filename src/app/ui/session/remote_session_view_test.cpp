@@ -119,6 +119,9 @@ TEST_F(RemoteSessionViewTest, IsDraggedOutOfTheWayAndComesBackFromNearby) {
     EXPECT_EQ(controls().pos(), home + QPoint(0, 44));
     drag({9000, 9000});
     EXPECT_TRUE(test.find("session-view-1")->rect().intersects(controls().geometry()));
+    test.window.resize(800, 600);
+    test.settle();
+    EXPECT_TRUE(test.find("session-view-1")->rect().intersects(controls().geometry()));
 }
 
 TEST_F(RemoteSessionViewTest, WhoPressesAButtonGoesOnTypingIntoThePicture) {
@@ -160,6 +163,20 @@ TEST_F(RemoteSessionViewTest, TheRemoteDisplayIsSwitchedToAnotherMode) {
     test.click("resolution-choice-0:2560x1440:oneToOne");
     EXPECT_EQ(test.find<QAbstractButton>("resolution-picker")->text(), "Switching…");
     EXPECT_FALSE(test.find("resolution-picker")->isEnabled());
+}
+
+TEST_F(RemoteSessionViewTest, TheHostHearsOfABitrateThatTheWheelHasChosen) {
+    test.library.answer_always<call::session_apply_video_options>({});
+    test.open_toolbar();
+    test.click("toolbar-quality");
+    test.click("stream-quality-3");
+    QWidget* const slider = test.find("stream-bitrate");
+    const QPointF at = slider->rect().center();
+    QWheelEvent turn(at, slider->mapToGlobal(at), {}, {0, 120}, {}, {}, Qt::NoScrollPhase, false);
+    QCoreApplication::sendEvent(slider, &turn);
+    test.settle();
+    const auto asked = test.library.asked<call::session_apply_video_options>();
+    EXPECT_GT(std::get<1>(asked.back()).custom_ratio, 0.67);
 }
 
 TEST_F(RemoteSessionViewTest, FiguresLieOverThePictureAndLeaveItThePointer) {

@@ -141,7 +141,7 @@ RemoteViewControls::RemoteViewControls(QWidget* parent, QWidget* toolbar, QWidge
 
 void RemoteViewControls::set_area(const QRect& area) {
     area_ = area;
-    place();
+    drag_to({x_, y_});  // there may be less room now
 }
 
 void RemoteViewControls::set_panels(bool panel_shown, bool other_shown) {
@@ -222,9 +222,11 @@ void RemoteViewControls::mousePressEvent(QMouseEvent* event) {
 }
 
 void RemoteViewControls::mouseMoveEvent(QMouseEvent* event) {
+    if (dragged_from_) drag_to(event->globalPosition() - *dragged_from_);
+}
+
+void RemoteViewControls::drag_to(QPointF way) {
     constexpr int kStaysInside = 56, kStaysAbove = 140;
-    if (!dragged_from_) return;
-    const QPointF way = event->globalPosition() - *dragged_from_;
     const double most = std::max(0, area_.width() / 2 - kStaysInside);
     x_.jump(std::clamp(way.x(), -most, most));
     y_.jump(std::clamp(way.y(), 0.0, static_cast<double>(std::max(0, area_.height() - kStaysAbove))));

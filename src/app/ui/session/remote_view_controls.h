@@ -40,6 +40,7 @@ class RemoteViewControls : public QWidget {
     class Shade;
     void expand(bool expanded);
     void schedule_toolbar_auto_hide();
+    void drag_to(QPointF way);
     void place();
 
     QWidget *const handle_, *const grab_bar_;

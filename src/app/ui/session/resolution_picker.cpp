@@ -39,7 +39,7 @@ class MenuRow : public Pressable {
         setObjectName(name);
         setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
     }
-    QSize sizeHint() const override { return {200, 32}; }
+    QSize sizeHint() const override { return {200, 48}; }
 
  protected:
     void paintEvent(QPaintEvent*) override {
