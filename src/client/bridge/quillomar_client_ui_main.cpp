@@ -6,7 +6,6 @@
 #include "client/bridge/calls.h"
 #include "client/bridge/client_identities.h"
 #include "client/bridge/connecting_calls.h"
-#include "client/bridge/controller_change_export.h"
 #include "client/bridge/file_calls.h"
 #include "client/bridge/frame_calls.h"
 #include "client/bridge/library_calls.h"

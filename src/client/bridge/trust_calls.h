@@ -33,6 +33,11 @@ std::expected<DevicePopSignature, TrustBridgeErrorInfo> trust_sign_device_pop(co
                                                                               const std::string& challenge,
                                                                               std::int64_t key_session);
 
+/// Signs a change of the account's controllers.
+std::expected<ControllerChangeArtifactExportDto, TrustBridgeErrorInfo>
+trust_export_controller_change_artifact(const ControllerChangeArtifactRequestDto& request,
+                                        std::int64_t key_session);
+
 // Its enrolment
 
 std::expected<ControllerEnrollmentResult, TrustBridgeErrorInfo> trust_enroll_controller_key(

@@ -4,7 +4,6 @@
 
 #include "base/base64.h"
 #include "base/hex.h"
-#include "client/bridge/controller_change_export.h"
 #include "client/testing/key_store.h"
 #include "crypto/suite.h"
 

@@ -56,6 +56,25 @@ std::expected<LoadedCustody, Error> load_connection_controller_custody(
     return *std::move(custody);
 }
 
+std::expected<LoadedCustody, Error> load_controller_custody_for_export(const std::string& account_id,
+                                                                       std::uint64_t session) {
+    TRY(const TrustState state, trust_state());
+    if (!state.controller) {
+        return trust_error("backend_unavailable", "no persisted controller key is available");
+    }
+    if (account_id != state.controller->account_id) {
+        return trust_error("account_mismatch",
+                           "persisted controller key account does not match export request");
+    }
+    if (state.controller_sealed_blob.empty()) {
+        return fail(from_controller_key_error(transport::ControllerKeyCustodyError::BlobMissing));
+    }
+    TRY(const StoredControllerKey stored, stored_key_of(*state.controller, state.controller_sealed_blob));
+    auto custody = load_controller_key_for_session(stored, session);
+    if (!custody) return fail(from_controller_key_error(custody.error()));
+    return *std::move(custody);
+}
+
 ControllerKeySummary summary_of(const LocalControllerKeyRecord& record) {
     const ByteView canonical_key = record.canonical_controller_pubkey;
     constexpr std::uint64_t kLatest = std::numeric_limits<std::int64_t>::max();

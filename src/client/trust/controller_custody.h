@@ -21,6 +21,10 @@ Outcome<TrustBridgeErrorInfo> require_controller_hardware();
 std::expected<LoadedCustody, TrustBridgeErrorInfo> load_connection_controller_custody(
     const std::optional<std::string>& expected_account, std::uint64_t session);
 
+/// The same to sign a change of the account's controllers; there must be a key. The codes are those of trust.
+std::expected<LoadedCustody, TrustBridgeErrorInfo> load_controller_custody_for_export(
+    const std::string& account_id, std::uint64_t session);
+
 ControllerKeySummary summary_of(const LocalControllerKeyRecord& record);
 std::expected<StoredControllerKey, TrustBridgeErrorInfo> stored_key_of(const ControllerKeySummary& summary,
                                                                        const Bytes& sealed_blob);
