@@ -3,9 +3,10 @@
 #include <cstdint>
 #include <expected>
 #include <memory>
+#include <optional>
 #include <vector>
 
-#include "base/channel.h"
+#include "base/clock.h"
 #include "platform/capture_error.h"
 #include "platform/captured_frame.h"
 
@@ -22,14 +23,13 @@ struct Display {
     bool operator==(const Display&) const = default;
 };
 
-/// What a capture has seen. The capture never waits: what finds the queue full comes with the next frame.
-/// Closed when nothing will come any more.
-using FrameQueue = base::Channel<std::expected<CapturedFrame, CaptureError>>;
-
-/// A running capture; ends when it is released.
+/// A running capture, for one thread at a time; ends when it is released.
 class ScreenCapture {
  public:
     virtual ~ScreenCapture() = default;
+    /// The first frame at once, and then one after each change: all changes since the frame before are in it.
+    /// Nothing when there is none until the deadline. After an error nothing will come any more.
+    virtual std::expected<std::optional<CapturedFrame>, CaptureError> next_frame(Instant deadline) = 0;
     virtual void set_frame_rate(std::uint32_t fps) = 0;
 };
 
@@ -47,10 +47,10 @@ class Screens {
         std::uint32_t frame_rate;  ///< about so many frames a second at most
         bool include_cursor;
     };
-    /// Puts a frame into the queue at once, and then after each change. Frames have the display's own pixels,
-    /// but for an odd last row or column, which no video codec takes.
-    virtual std::expected<std::unique_ptr<ScreenCapture>, CaptureError> capture(
-        std::uint32_t display, const Settings& settings, std::shared_ptr<FrameQueue> frames) = 0;
+    /// Its frames have the display's own pixels, but for an odd last row or column, which no video codec
+    /// takes.
+    virtual std::expected<std::unique_ptr<ScreenCapture>, CaptureError> capture(std::uint32_t display,
+                                                                                const Settings& settings) = 0;
 };
 
 }  // namespace quillomar::platform

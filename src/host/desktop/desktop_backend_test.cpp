@@ -6,6 +6,8 @@
 
 #include <limits>
 
+#include "base/channel.h"
+
 namespace quillomar::host {
 namespace {
 
@@ -41,23 +43,28 @@ class FakeDesktop : public platform::Screens, public platform::Pointer, public p
                                   .height = 600,
                                   .pixel_width = 800,
                                   .pixel_height = 600}};
-    std::shared_ptr<platform::FrameQueue> frames;
+    /// What the running capture will see.
+    base::Channel<std::expected<CapturedFrame, CaptureError>> frames;
     std::uint32_t frame_rate = 0;
 
  private:
     struct Capture : platform::ScreenCapture {
-        explicit Capture(std::uint32_t& fps) : frame_rate(fps) {}
-        void set_frame_rate(std::uint32_t fps) override { frame_rate = fps; }
-        std::uint32_t& frame_rate;
+        explicit Capture(FakeDesktop& from) : desktop(from) {}
+        std::expected<std::optional<CapturedFrame>, CaptureError> next_frame(Instant deadline) override {
+            auto next = desktop.frames.recv_until(deadline);
+            if (!next) return std::nullopt;
+            return *std::move(next);
+        }
+        void set_frame_rate(std::uint32_t fps) override { desktop.frame_rate = fps; }
+        FakeDesktop& desktop;
     };
 
     bool permitted() override { return allowed; }
     std::expected<std::vector<Display>, CaptureError> displays() override { return list; }
     std::expected<std::unique_ptr<platform::ScreenCapture>, CaptureError> capture(
-        std::uint32_t, const Settings& settings, std::shared_ptr<platform::FrameQueue> queue) override {
-        frames = std::move(queue);
+        std::uint32_t, const Settings& settings) override {
         frame_rate = settings.frame_rate;
-        return std::make_unique<Capture>(frame_rate);
+        return std::make_unique<Capture>(*this);
     }
     std::optional<platform::PointerPosition> position() override { return place; }
     std::shared_ptr<const platform::PointerPicture> picture() override { return nullptr; }
@@ -218,13 +225,12 @@ TEST_F(DesktopCaptureTest, RepeatsTheLastFrameWithThePointersPlace) {
     EXPECT_EQ(error(stream->next_frame()),
               "OsError { code: -10002, detail: \"timed out waiting for ScreenCaptureKit frame\" }");
 
-    desktop.frames->send(frame(1920, 1080, 1));
+    desktop.frames.send(frame(1920, 1080, 1));
     desktop.place = {720, 450};
     const CapturedFrame first = stream->next_frame().value();
     EXPECT_EQ(first.cursor_position, std::pair(960, 540));
 
     desktop.place = {-5, 5000};
-    desktop.frames->send(fail(CaptureError(platform::capture_error::OsError{5, "hidden by the last frame"})));
     for (int i = 0; i < 2; ++i) {
         const CapturedFrame again = stream->next_frame().value();
         EXPECT_EQ(again.pixels, first.pixels);
@@ -232,15 +238,14 @@ TEST_F(DesktopCaptureTest, RepeatsTheLastFrameWithThePointersPlace) {
     }
     EXPECT_EQ(stream->stats().frames_delivered, 1u);
 
-    desktop.frames->close();
-    EXPECT_EQ(error(stream->next_frame()),
-              "OsError { code: -10001, detail: \"ScreenCaptureKit frame channel closed\" }");
+    desktop.frames.send(fail(CaptureError(platform::capture_error::DeviceUnavailable{"it is gone"})));
+    EXPECT_EQ(error(stream->next_frame()), "DeviceUnavailable { detail: \"it is gone\" }");
 }
 
 TEST_F(DesktopCaptureTest, FitsFramesIntoTheAskedSize) {
     film("9", 400, 300);
     desktop.place = {1440 + 400, -100 + 300};
-    desktop.frames->send(frame(800, 600, 200));
+    desktop.frames.send(frame(800, 600, 200));
     const CapturedFrame half = stream->next_frame().value();
     EXPECT_EQ(std::pair(half.width, half.height), std::pair(400u, 300u));
     EXPECT_EQ(*half.pixels, Bytes(4 * 400 * 300, 200));
@@ -253,7 +258,7 @@ TEST_F(DesktopCaptureTest, FitsFramesIntoTheAskedSize) {
     desktop.list[1] = {
         .number = 9, .x = 0, .y = 0, .width = 300, .height = 200, .pixel_width = 300, .pixel_height = 200};
     desktop.place = {150, 100};
-    desktop.frames->send(frame(300, 200, 1));
+    desktop.frames.send(frame(300, 200, 1));
     EXPECT_EQ(stream->next_frame()->cursor_position, std::pair(150, 100)) << "the display has changed";
 }
 

@@ -8,9 +8,7 @@ namespace {
 
 using platform::capture_error::OsError;
 
-constexpr std::size_t kQueuedFrames = 3;
 constexpr Duration kLongestWait = 66ms;
-constexpr std::int32_t kQueueClosed = -10001;
 
 /// Where a point of the desktop lies on a picture of one of its displays; one outside lies on the edge.
 std::int32_t place_on_frame(double location, std::int32_t origin, std::uint32_t size, std::uint32_t pixels) {
@@ -23,23 +21,17 @@ std::int32_t place_on_frame(double location, std::int32_t origin, std::uint32_t 
 std::expected<std::unique_ptr<VideoStream>, CaptureError> DesktopCaptureStream::start(
     const platform::Desktop& desktop, const platform::Display& display, const CaptureConfig& config) {
     std::unique_ptr<DesktopCaptureStream> stream(new DesktopCaptureStream(desktop, display, config));
-    stream->frames_ = std::make_shared<platform::FrameQueue>(kQueuedFrames);
-    TRY(stream->capture_, desktop.screens->capture(display.number,
-                                                   {.frame_rate = std::max(config.frame_rate, 1u),
-                                                    .include_cursor = config.include_cursor},
-                                                   stream->frames_));
+    TRY(stream->capture_,
+        desktop.screens->capture(display.number, {.frame_rate = std::max(config.frame_rate, 1u),
+                                                  .include_cursor = config.include_cursor}));
     return stream;
 }
 
 std::expected<CapturedFrame, CaptureError> DesktopCaptureStream::next_frame() {
-    auto next = frames_->recv_until(base::monotonic_now() + kLongestWait);
-    if (!next && frames_->finished()) {
-        return fail(OsError{kQueueClosed, "ScreenCaptureKit frame channel closed"});
-    }
-    if (next && *next) {
-        take(**std::move(next));
+    TRY(auto next, capture_->next_frame(base::monotonic_now() + kLongestWait));
+    if (next) {
+        take(*std::move(next));
     } else if (!last_frame_) {
-        if (next) return fail(std::move(next->error()));
         return fail(OsError{OsError::kTimedOut, "timed out waiting for ScreenCaptureKit frame"});
     }
     CapturedFrame frame = fitted_frame();

@@ -35,7 +35,6 @@ class DesktopCaptureStream : public VideoStream {
     platform::Desktop desktop_;
     platform::Display display_;
     CaptureConfig config_;
-    std::shared_ptr<platform::FrameQueue> frames_;
     std::unique_ptr<platform::ScreenCapture> capture_;
     std::optional<CapturedFrame> last_frame_;  ///< as it came
     codec::FrameScaler scaler_;

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/result.h"
+#include "base/poll.h"
 #include "platform/linux/x_screens.h"
 
 namespace quillomar::platform {
@@ -34,9 +34,10 @@ XRectangle area_of(const XFixesCursorImage& pointer) {
 
 }  // namespace
 
-std::expected<std::unique_ptr<XFilm>, CaptureError> XFilm::of(std::uint32_t display, bool include_cursor) {
+std::expected<std::unique_ptr<ScreenCapture>, CaptureError> XFilm::start(std::uint32_t display,
+                                                                         const Screens::Settings& settings) {
     TRY(XConnection connection, XConnection::open());
-    std::unique_ptr<XFilm> film(new XFilm(std::move(connection), display, include_cursor));
+    std::unique_ptr<XFilm> film(new XFilm(std::move(connection), display, settings));
     ::Display* server = film->connection_.get();
     int errors = 0;
     if (!XDamageQueryExtension(server, &film->damage_events_, &errors) ||
@@ -50,6 +51,21 @@ std::expected<std::unique_ptr<XFilm>, CaptureError> XFilm::of(std::uint32_t disp
     film->region_ = XFixesCreateRegion(server, nullptr, 0);
     TRY_DO(film->find_display());
     return film;
+}
+
+std::expected<std::optional<CapturedFrame>, CaptureError> XFilm::next_frame(Instant deadline) {
+    while (true) {
+        TRY_DO(follow());
+        const Instant now = base::monotonic_now();
+        const bool due = may_have_changed();
+        if (due && now >= next_) {
+            next_ = now + interval_;
+            if (auto frame = shoot()) return frame;
+            continue;  // the server may have told news along with the picture
+        }
+        if (now >= deadline) return std::nullopt;
+        (void)base::wait_for_input({connection_.descriptor()}, due ? std::min(next_, deadline) : deadline);
+    }
 }
 
 Outcome<CaptureError> XFilm::find_display() {
@@ -104,14 +120,16 @@ std::optional<CapturedFrame> XFilm::shoot() {
         display_changed_ = true;
         return std::nullopt;
     }
-    last_copy_ = std::move(pixels);
     CapturedFrame frame;
-    frame.pixels = last_copy_;
+    frame.pixels = pixels;
     frame.width = screen_->width();
     frame.height = screen_->height();
     frame.captured_at_us = base::unix_time_us();
-    if (!everything_changed_) frame.dirty_rects = changes_;
-    frame.changed_from = last_shown_;
+    if (!everything_changed_) frame.dirty_rects = std::move(changes_);
+    frame.changed_from = last_copy_.get();
+    last_copy_ = std::move(pixels);
+    everything_changed_ = false;
+    changes_.clear();
     return frame;
 }
 
@@ -138,12 +156,6 @@ std::shared_ptr<const Bytes> XFilm::copy_screen() {
     copy->outdated.clear();
     if (pointer_) draw_pointer(copy->bgra);
     return {copy, &copy->bgra};
-}
-
-void XFilm::shown() {
-    last_shown_ = last_copy_.get();
-    everything_changed_ = false;
-    changes_.clear();
 }
 
 void XFilm::collect_damage() {

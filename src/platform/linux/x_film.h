@@ -8,35 +8,40 @@
 #include <vector>
 
 #include "base/buffer_pool.h"
+#include "base/result.h"
 #include "platform/linux/x_pointer.h"
 #include "platform/linux/x_screen_image.h"
+#include "platform/screens.h"
 
 namespace quillomar::platform {
 
-/// Takes pictures of a display, and knows when there is something new to see. Belongs to one thread at a
-/// time.
-class XFilm {
+/// Takes a picture of a display whenever there is something new to see.
+class XFilm : public ScreenCapture {
  public:
-    static std::expected<std::unique_ptr<XFilm>, CaptureError> of(std::uint32_t display, bool include_cursor);
+    static std::expected<std::unique_ptr<ScreenCapture>, CaptureError> start(
+        std::uint32_t display, const Screens::Settings& settings);
 
-    /// Has something to read when the server has news for follow().
-    int descriptor() const { return connection_.descriptor(); }
-    /// Takes in the news; fails when there is nothing left to film.
+    std::expected<std::optional<CapturedFrame>, CaptureError> next_frame(Instant deadline) override;
+    void set_frame_rate(std::uint32_t fps) override { interval_ = least_interval(fps); }
+
+ private:
+    XFilm(XConnection connection, std::uint32_t display, const Screens::Settings& settings)
+        : connection_(std::move(connection)),
+          include_cursor_(settings.include_cursor),
+          interval_(least_interval(settings.frame_rate)),
+          display_{.number = display} {}
+    /// A display that changes at the same rate is never quite regular: a picture that comes a little early
+    /// must not wait, nor all that follow.
+    static constexpr Duration least_interval(std::uint32_t fps) { return Duration(1s) / fps / 2; }
+
+    /// Takes in what the server tells; fails when there is nothing left to film.
     Outcome<CaptureError> follow();
-
     /// Whether it is time to shoot(). The server tells nothing of a moving pointer, so with one it always is.
     bool may_have_changed() const {
         return include_cursor_ || display_changed_ || damaged_ || everything_changed_ || !changes_.empty();
     }
-    /// A picture, if there is anything that the last one shown didn't have.
+    /// A picture, if there is anything that the last one didn't have.
     std::optional<CapturedFrame> shoot();
-    /// The last picture has found its viewer.
-    void shown();
-
- private:
-    XFilm(XConnection connection, std::uint32_t display, bool include_cursor)
-        : connection_(std::move(connection)), include_cursor_(include_cursor), display_{.number = display} {}
-
     Outcome<CaptureError> find_display();
     void collect_damage();
     std::optional<DirtyRect> on_display(const XRectangle& area) const;
@@ -48,6 +53,8 @@ class XFilm {
 
     XConnection connection_;
     const bool include_cursor_;
+    Duration interval_;  ///< between two frames, at least
+    Instant next_{};
     int damage_events_ = 0;
     int display_events_ = 0;
     Damage damage_ = 0;
@@ -63,7 +70,6 @@ class XFilm {
     };
     base::Pool<Copy> copies_;
     std::shared_ptr<const Bytes> last_copy_;
-    const Bytes* last_shown_ = nullptr;
     XCursorImage pointer_;  ///< as the last picture shows it
 
     bool display_changed_ = true;

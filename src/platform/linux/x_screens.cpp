@@ -6,7 +6,7 @@
 
 #include "base/crc32c.h"
 #include "base/result.h"
-#include "platform/linux/x_capture.h"
+#include "platform/linux/x_film.h"
 #include "platform/linux/xrandr.h"
 
 namespace quillomar::platform {
@@ -91,9 +91,9 @@ std::expected<std::vector<Display>, CaptureError> XScreens::displays() {
     return x_displays(connection);
 }
 
-std::expected<std::unique_ptr<ScreenCapture>, CaptureError> XScreens::capture(
-    std::uint32_t display, const Settings& settings, std::shared_ptr<FrameQueue> frames) {
-    return XCapture::start(display, settings, std::move(frames));
+std::expected<std::unique_ptr<ScreenCapture>, CaptureError> XScreens::capture(std::uint32_t display,
+                                                                              const Settings& settings) {
+    return XFilm::start(display, settings);
 }
 
 }  // namespace quillomar::platform

@@ -23,8 +23,8 @@ class XScreens : public Screens {
  public:
     bool permitted() override;
     std::expected<std::vector<Display>, CaptureError> displays() override;
-    std::expected<std::unique_ptr<ScreenCapture>, CaptureError> capture(
-        std::uint32_t display, const Settings& settings, std::shared_ptr<FrameQueue> frames) override;
+    std::expected<std::unique_ptr<ScreenCapture>, CaptureError> capture(std::uint32_t display,
+                                                                        const Settings& settings) override;
 };
 
 }  // namespace quillomar::platform

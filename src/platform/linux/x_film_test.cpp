@@ -19,22 +19,15 @@ using testing::TestWindow;
 using testing::VirtualDisplay;
 
 struct Filmed {
-    std::shared_ptr<FrameQueue> frames = std::make_shared<FrameQueue>(3);
     std::unique_ptr<ScreenCapture> capture;
 
     explicit Filmed(bool include_cursor = false) {
         XScreens screens;
         const Display display = screens.displays().value().at(0);
         capture =
-            screens.capture(display.number, {.frame_rate = 60, .include_cursor = include_cursor}, frames)
-                .value();
+            screens.capture(display.number, {.frame_rate = 60, .include_cursor = include_cursor}).value();
     }
-    CapturedFrame next() {
-        auto item = frames->recv_until(base::monotonic_now() + 5s);
-        if (!item) throw std::runtime_error("no frame");
-        if (!*item) throw std::runtime_error(base::debug(item->error()));
-        return **std::move(item);
-    }
+    CapturedFrame next() const { return capture->next_frame(base::monotonic_now() + 5s).value().value(); }
 };
 
 /// 0xAARRGGBB
@@ -43,7 +36,7 @@ std::uint32_t pixel(const CapturedFrame& frame, std::size_t x, std::size_t y) {
     return static_cast<std::uint32_t>(bgra[3]) << 24 | bgra[2] << 16 | bgra[1] << 8 | bgra[0];
 }
 
-TEST(XCapture, ShowsWhatIsDrawnAndThenOnlyChanges) {
+TEST(XFilm, ShowsWhatIsDrawnAndThenOnlyChanges) {
     VirtualDisplay server("641x481x24");
     TestWindow window(640, 480);
     window.fill(0, 0, 640, 480, 0x102030);
@@ -57,7 +50,7 @@ TEST(XCapture, ShowsWhatIsDrawnAndThenOnlyChanges) {
     EXPECT_EQ(pixel(first, 100, 50), 0xFFFF8001u);
     EXPECT_EQ(pixel(first, 109, 59), 0xFFFF8001u);
     EXPECT_EQ(pixel(first, 110, 59), 0xFF102030u);
-    EXPECT_FALSE(film.frames->recv_until(base::monotonic_now() + 100ms)) << "nothing has changed";
+    EXPECT_FALSE(film.capture->next_frame(base::monotonic_now() + 100ms).value()) << "nothing has changed";
 
     window.fill(200, 300, 20, 5, 0x00FF00);
     const CapturedFrame second = film.next();
@@ -67,7 +60,7 @@ TEST(XCapture, ShowsWhatIsDrawnAndThenOnlyChanges) {
     EXPECT_EQ(pixel(first, 219, 304), 0xFF102030u) << "an earlier frame never changes";
 }
 
-TEST(XCapture, ManySmallChangesAddUpToThePicture) {
+TEST(XFilm, ManySmallChangesAddUpToThePicture) {
     VirtualDisplay server;
     TestWindow window(640, 480);
     window.fill(0, 0, 640, 480, 0x102030);
@@ -93,7 +86,7 @@ TEST(XCapture, ManySmallChangesAddUpToThePicture) {
     }
 }
 
-TEST(XCapture, TellsOfEachChangeThatAPictureShows) {
+TEST(XFilm, TellsOfEachChangeThatAPictureShows) {
     VirtualDisplay server;
     Filmed film;
     std::jthread painter([](const std::stop_token& stop) {
@@ -121,13 +114,13 @@ TEST(XCapture, TellsOfEachChangeThatAPictureShows) {
     }
 }
 
-TEST(XCapture, AFullQueueLosesNoChange) {
+TEST(XFilm, ASlowViewerMissesNoChange) {
     VirtualDisplay server;
     TestWindow window(640, 480);
-    Filmed film;
+    const Filmed film;
+    film.next();
     for (unsigned long colour = 1; colour <= 6; ++colour) {
         window.fill(static_cast<int>(colour), 0, 1, 1, colour);
-        std::this_thread::sleep_for(30ms);
     }
     CapturedFrame last = film.next();
     while (pixel(last, 6, 0) != 0xFF000006) last = film.next();
@@ -136,7 +129,7 @@ TEST(XCapture, AFullQueueLosesNoChange) {
     }
 }
 
-TEST(XCapture, ReadsOtherColourDepths) {
+TEST(XFilm, ReadsOtherColourDepths) {
     VirtualDisplay server("640x480x16");
     TestWindow window(640, 480);
     window.fill(0, 0, 640, 480, 0xFF0000);
@@ -148,7 +141,7 @@ TEST(XCapture, ReadsOtherColourDepths) {
     EXPECT_EQ(pixel(frame, 11, 10), 0xFF0000FFu);
 }
 
-TEST(XCapture, DrawsThePointerWhenAsked) {
+TEST(XFilm, DrawsThePointerWhenAsked) {
     VirtualDisplay server;
     TestWindow window(640, 480);
     window.fill(0, 0, 640, 480, 0x808080);
@@ -176,7 +169,7 @@ TEST(XCapture, DrawsThePointerWhenAsked) {
     EXPECT_TRUE(drawn_at(moved, 631, 300));
 }
 
-TEST(XCapture, FollowsTheDisplaysSize) {
+TEST(XFilm, FollowsTheDisplaysSize) {
     VirtualDisplay server("1024x768x24");
     TestWindow window(1024, 768);
     Filmed film;
@@ -191,7 +184,7 @@ TEST(XCapture, FollowsTheDisplaysSize) {
     while (pixel(frame, 609, 409) != 0xFF123456u) frame = film.next();  // the server may draw anew before
 }
 
-TEST(XCapture, OutlastsADarkMoment) {
+TEST(XFilm, OutlastsADarkMoment) {
     VirtualDisplay server("1024x768x24");
     TestWindow window(1024, 768);
     Filmed film;
@@ -217,15 +210,14 @@ TEST(XScreens, AreNotPermittedOnAWaylandDesktop) {
     EXPECT_FALSE(XInputPoster().permitted());
 }
 
-TEST(XCapture, EndsWithTheServer) {
+TEST(XFilm, EndsWithTheServer) {
     VirtualDisplay server;
     Filmed film;
     film.next();
     server.end();
-    const auto item = film.frames->recv_until(base::monotonic_now() + 5s);
-    ASSERT_TRUE(item && !*item);
-    EXPECT_EQ(base::debug(item->error()), "OsError { code: -1, detail: \"the X server is gone\" }");
-    EXPECT_FALSE(film.frames->recv());
+    const auto frame = film.capture->next_frame(base::monotonic_now() + 5s);
+    ASSERT_FALSE(frame);
+    EXPECT_EQ(base::debug(frame.error()), "OsError { code: -1, detail: \"the X server is gone\" }");
     EXPECT_FALSE(XScreens().permitted());
     EXPECT_FALSE(XScreens().displays());
 }
