@@ -59,11 +59,8 @@ TEST_F(SessionTest, ShowsTheScreenWithItsPointer) {
 TEST_F(SessionTest, WhatWasTypedBeforeTheControllerLeavesArrives) {
     ASSERT_EQ(controller.greeting, "ok");
     std::string text;
-    for (int line = 1; line <= 15; ++line) {
-        const std::string next = fmt::format("Line {:2}. ", line);
-        ASSERT_EQ(controller.does("text " + next), "ok");
-        text += next;
-    }
+    for (int line = 1; line <= 100; ++line) text += fmt::format("Line {:3}. ", line);
+    ASSERT_EQ(controller.does("text " + text), "ok");
     controller.finish();
     EXPECT_EQ(window->typed(text.size()), text);
 }

@@ -29,6 +29,15 @@ OutboundCommand input_command(Bytes payload, std::uint64_t timestamp_us) {
             .stream_id = protocol::Frame::kInputStream};
 }
 
+Outcome<ConnectError> send_input_in_turn(InputPendingWindow& window, const OutboundArbiter& outbound,
+                                         Instant now) {
+    for (InputPendingWindow::Retransmit& event : window.take_turn(now)) {
+        TRY_DO(outbound.send(OutboundLane::Control,
+                             input_command(std::move(event.payload), event.timestamp_us)));
+    }
+    return {};
+}
+
 OutboundCommand close_command(std::uint16_t code) {
     return {.payload_type = PayloadType::ControlClose,
             .payload = protocol::ControlCloseBody{.code = code, .detail = 0}.encode(),
@@ -65,15 +74,20 @@ SessionCommandSender::Result SessionCommandSender::run(const session_command::In
     // Number and place in the lane go together, whichever threads send at the same time.
     return state_->input.change([&](InputPendingWindow& window) -> Result {
         event.event_id = window.next_event_id();
+        if (window.full()) return fail(Protocol{"outbound queue full"});
         TRY(Bytes payload, encoded());
-        TRY_DO(outbound_.send(OutboundLane::Control, input_command(payload, event.client_time_us)));
-        window.record(std::move(payload), event.client_time_us, base::monotonic_now());
-        return {};
+        const Instant now = base::monotonic_now();
+        window.record(std::move(payload), event.client_time_us, now);
+        return send_input_in_turn(window, outbound_, now);
     });
 }
 
 SessionCommandSender::Result SessionCommandSender::run(const session_command::Clipboard& clipboard) const {
     TRY_DO(check_host_verdict(*state_));
+    // A long text goes out bit by bit, which nobody would do any more.
+    const bool ended =
+        state_->inbound.read([](const SessionInboundState& inbound) { return inbound.session_ended; });
+    if (ended) return fail(Protocol{"session disconnected"});
     return state_->clipboard.send_text(clipboard.text, base::monotonic_now());
 }
 
@@ -113,7 +127,11 @@ SessionCommandSender::Result SessionCommandSender::run(const session_command::Se
 
 SessionCommandSender::Result SessionCommandSender::run(const session_command::Close& close) const {
     if (!state_->closing.stop_requested()) state_->close_code = close.code;  // the first reason stays
-    auto queued = outbound_.send(OutboundLane::Control, close_command(state_->close_code));
+    // A host that hears it takes no more input, so what was typed last goes first.
+    const bool all_arrived =
+        state_->input.read([](const InputPendingWindow& window) { return window.empty(); });
+    const Result queued =
+        all_arrived ? outbound_.send(OutboundLane::Control, close_command(state_->close_code)) : Result();
     state_->closing.request_stop();
     return queued;
 }

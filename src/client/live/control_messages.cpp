@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "client/live/command_sender.h"
 #include "protocol/control/test_delay.h"
 #include "protocol/input/input_ack.h"
 #include "transport/connection_diagnostics.h"
@@ -120,8 +121,11 @@ std::uint32_t ControlMessages::loss_permille_since_last_report() {
 void ControlMessages::on_input_ack(ByteView payload, Instant now) {
     auto ack = protocol::InputAck::decode(payload);
     if (!ack) return;
-    const auto round_trip = state_->input.change(
-        [&](InputPendingWindow& window) { return window.ack_cumulative(ack->last_event_id, now); });
+    const auto round_trip = state_->input.change([&](InputPendingWindow& window) {
+        const auto measured = window.ack_cumulative(ack->last_event_id, now);
+        (void)send_input_in_turn(window, outbound_, now);
+        return measured;
+    });
     if (round_trip) take_round_trip(*round_trip);
     if (std::exchange(last_ack_status_, ack->status) == ack->status) return;
     if (ack->status != protocol::AckStatus::OsInjectOk) {

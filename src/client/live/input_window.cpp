@@ -7,6 +7,8 @@
 namespace quillomar::client {
 namespace {
 
+/// Hosts wait for a lost event only until 256 later ones have come, and a socket has room for some 270.
+constexpr std::uint64_t kMostOnTheirWay = 200;
 constexpr Duration kLeastPatience = 40ms;
 constexpr std::uint32_t kMostRetransmissions = 20;
 constexpr Duration kLongestWait = 6s;
@@ -17,6 +19,19 @@ void InputPendingWindow::record(Bytes payload, std::uint64_t timestamp_us, Insta
     pending_.emplace(next_event_id_++, Pending{std::move(payload), now, now, timestamp_us, pending_.empty()});
 }
 
+std::vector<InputPendingWindow::Retransmit> InputPendingWindow::take_turn(Instant now) {
+    std::vector<Retransmit> due;
+    if (pending_.empty()) return due;
+    const std::uint64_t end = pending_.begin()->first + kMostOnTheirWay;
+    for (auto at = pending_.lower_bound(next_to_send_); at != pending_.end() && at->first < end; ++at) {
+        Pending& event = at->second;
+        event.first_sent = event.last_sent = now;
+        next_to_send_ = at->first + 1;
+        due.push_back({event.payload, at->first, event.timestamp_us});
+    }
+    return due;
+}
+
 std::vector<InputPendingWindow::Retransmit> InputPendingWindow::due_for_retransmit(Instant now,
                                                                                    Duration round_trip,
                                                                                    std::size_t limit) {
@@ -24,7 +39,7 @@ std::vector<InputPendingWindow::Retransmit> InputPendingWindow::due_for_retransm
     const base::Backoff backoff{patience, 8 * patience};
     std::vector<Retransmit> due;
     for (auto& [event_id, event] : pending_) {
-        if (due.size() == limit) break;
+        if (due.size() == limit || event_id >= next_to_send_) break;
         // Ever more patience, or a host that pauses for a second would look lost.
         if (now - event.last_sent < backoff.after(event.retransmissions + 1)) continue;
         event.last_sent = now;

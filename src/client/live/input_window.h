@@ -11,9 +11,11 @@
 namespace quillomar::client {
 
 /// The input events that the host has not acknowledged yet. They are numbered 1, 2, 3 ... and sent again
-/// until it does.
+/// until it does. Of a long text only so much is on its way as the host has room for.
 class InputPendingWindow {
  public:
+    static constexpr std::size_t kMostEvents = 2048;
+
     struct Retransmit {
         Bytes payload;
         std::uint64_t event_id;
@@ -21,8 +23,12 @@ class InputPendingWindow {
     };
 
     std::uint64_t next_event_id() const { return next_event_id_; }
-    /// Takes the event with that number, which is on its way.
+    bool empty() const { return pending_.empty(); }
+    bool full() const { return pending_.size() >= kMostEvents; }
+    /// Takes the event with that number.
     void record(Bytes payload, std::uint64_t timestamp_us, Instant now);
+    /// Those whose turn it is to go out for the first time.
+    std::vector<Retransmit> take_turn(Instant now);
 
     /// The oldest events that have waited three round trips, and 40 ms at least, since they were sent; twice
     /// as long after each repetition, up to eight times.
@@ -37,6 +43,8 @@ class InputPendingWindow {
     bool any_exhausted(Instant now) const;
     /// The process was suspended until now: that time does not count against the host.
     void resume(Instant now) { patient_since_ = now; }
+    /// When the host has last acknowledged one.
+    Instant heard_at() const { return patient_since_; }
 
  private:
     struct Pending {
@@ -49,6 +57,7 @@ class InputPendingWindow {
     };
 
     std::uint64_t next_event_id_ = 1;
+    std::uint64_t next_to_send_ = 1;
     std::map<std::uint64_t, Pending> pending_;  ///< by event id
     Instant patient_since_{};
 };

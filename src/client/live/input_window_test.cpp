@@ -11,6 +11,7 @@ struct InputWindow : ::testing::Test {
 
     void record(int count) {
         for (int i = 0; i < count; ++i) window.record(Bytes(1), 7, start);
+        window.take_turn(start);
     }
     std::vector<std::uint64_t> due(Duration after, Duration round_trip) {
         std::vector<std::uint64_t> ids;
@@ -37,8 +38,10 @@ TEST_F(InputWindow, MeasuresTheRoundTripByEventsSentOnce) {
     record(2);
     due(100ms, 10ms);
     EXPECT_EQ(window.ack_cumulative(2, start + 120ms), std::nullopt);
-    window.record(Bytes(1), 7, start + 130ms);
-    window.record(Bytes(1), 7, start + 140ms);
+    for (const Duration after : {130ms, 140ms}) {
+        window.record(Bytes(1), 7, start + after);
+        window.take_turn(start + after);
+    }
     EXPECT_EQ(window.ack_cumulative(3, start + 160ms), 30ms);
     EXPECT_EQ(window.ack_cumulative(~std::uint64_t{0}, start + 200ms), std::nullopt)
         << "the host was busy with the one before";
@@ -62,6 +65,8 @@ TEST_F(InputWindow, ALongTextTakesItsTime) {
         due(after, 1ms);
         ASSERT_FALSE(window.any_exhausted(start + after)) << happened;
         window.ack_cumulative(happened, start + after);
+        const auto next = window.take_turn(start + after);
+        ASSERT_EQ(next.size(), happened + 200 <= kCharacters) << happened;
     }
     record(1);
     EXPECT_TRUE(window.any_exhausted(start + 7ms * kCharacters + 6s));

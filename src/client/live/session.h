@@ -40,6 +40,10 @@ class Session {
         std::shared_ptr<platform::SoundOutput> sound = platform::own_sound_output());
     ~Session();
 
+    /// For pictures that begin no larger than this, in pixels of their longer side. Comes first.
+    void limit_first_pictures(std::uint16_t long_edge) {
+        state_->video.options.change([&](auto& options) { options.max_long_edge = long_edge; });
+    }
     /// Proves that the host hears and answers, tells it the size of the client's display and judges its
     /// version. Input and pictures flow from then on. Takes a few round trips.
     std::expected<protocol::AckBody, transport::ConnectError> start_data_plane(std::uint32_t logical_width,

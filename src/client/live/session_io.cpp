@@ -23,6 +23,8 @@ constexpr Duration kStallEvery = 1s;
 constexpr Duration kAssumedRoundTrip = 100ms;
 constexpr std::size_t kRetransmitAtOnce = 8;
 constexpr Duration kGoodbyeTime = 500ms;
+constexpr Duration kTimeForLastInput = 5s;  // that was typed before the end,
+constexpr Duration kTimeForNextInput = 1s;  // as long as the host goes on with it
 
 }  // namespace
 
@@ -68,12 +70,21 @@ void SessionIoOwner::run() {
         if (now - last_tick_at_ >= kTick) tick(now);
         const bool ended =
             at_.state->inbound.read([](const SessionInboundState& state) { return state.session_ended; });
-        if (ended || closing_.stop_requested()) {
+        if (ended || may_leave(now)) {
             say_goodbye();
             break;
         }
         if (!receive(now)) break;
     }
+}
+
+bool SessionIoOwner::may_leave(Instant now) {
+    if (!closing_.stop_requested()) return false;
+    if (!closed_at_) closed_at_ = now;
+    return at_.state->input.read([&](const InputPendingWindow& window) {
+        return window.empty() || now - *closed_at_ >= kTimeForLastInput ||
+               now - std::max(*closed_at_, window.heard_at()) >= kTimeForNextInput;
+    });
 }
 
 void SessionIoOwner::tick(Instant now) {
@@ -152,7 +163,8 @@ bool SessionIoOwner::receive(Instant now) {
 
 void SessionIoOwner::wait_for_more(Instant now) {
     (void)base::wait_for_input({at_.transport->input_fd(), decoded_->fd()},
-                               now + std::min(kTick, video_.patience()), closing_);
+                               now + std::min(kTick, video_.patience()),
+                               closed_at_ ? std::stop_token() : closing_);
     decoded_->clear();
 }
 

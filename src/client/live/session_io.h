@@ -48,6 +48,8 @@ class SessionIoOwner {
     /// False when the connection has failed.
     bool receive(Instant now);
     void wait_for_more(Instant now);
+    /// The person has ended the session, and what was typed before has arrived, or had its time.
+    bool may_leave(Instant now);
     void route(Instant now);
     bool open_frame(Instant now);
     bool host_accepted() const { return at_.state->verdict == HostVerdict::Accepted; }
@@ -70,6 +72,7 @@ class SessionIoOwner {
     Duration suspended_ = at_.time_suspended();  ///< at the last tick
     Instant last_downlink_at_ = started_at_;     ///< of a genuine frame
     Instant last_stall_at_ = started_at_;
+    std::optional<Instant> closed_at_;  ///< by the person
 };
 
 }  // namespace quillomar::client

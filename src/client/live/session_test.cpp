@@ -219,9 +219,21 @@ TEST_F(LiveSession, TellsWhyTheHostEndedIt) {
 }
 
 TEST_F(LiveSession, HasToldTheHostOnceItIsClosed) {
+    begin();
     session->close();
+    EXPECT_EQ(send(session_command::Clipboard{"too late"}), "protocol: session disconnected");
     EXPECT_EQ(send(session_command::Close{}), "protocol: outbound arbiter stopped");
     EXPECT_TRUE(host.hear(PayloadType::ControlClose, 1ms));
+}
+
+TEST_F(LiveSession, SaysGoodbyeOnceTheHostHasWhatWasTyped) {
+    begin();
+    ASSERT_EQ(send(session_command::Input{key(4, KeyEventAction::Down)}), "ok");
+    EXPECT_EQ(hear_event(), 1u);  // gets lost
+    const auto closed = std::async(std::launch::async, [&] { session->close(); });
+    EXPECT_EQ(hear_event(), 1u);
+    acknowledge(1);
+    EXPECT_TRUE(host.hear(PayloadType::ControlClose));
 }
 
 TEST_F(LiveSession, SaysGoodbyeWhenItIsDropped) {
