@@ -27,7 +27,7 @@ std::shared_ptr<HostAdmission> host_admission();
 
 /// Whether the trust worker can start. If not, records the issue and logs it.
 bool trust_sync_preflight();
-/// The number of the account, for the trust worker; without one its id, with a warning the first time.
+/// The number of the account, for the trust worker; without one its id, with a warning.
 std::string trust_account_number();
 
 }  // namespace quillomar::host

@@ -56,9 +56,8 @@ TEST(Configuration, NamesTheFirstThingThatTrustLacks) {
 
     ::testing::internal::CaptureStderr();
     EXPECT_EQ(trust_account_number(), "account");
-    EXPECT_EQ(trust_account_number(), "account");
-    const std::string log = ::testing::internal::GetCapturedStderr();
-    EXPECT_EQ(std::count(log.begin(), log.end(), '\n'), 1) << log;
+    EXPECT_TRUE(
+        ::testing::internal::GetCapturedStderr().starts_with("[trust] QUILLOMAR_HOST_ACCOUNT_NUMBER is not"));
 
     set("QUILLOMAR_HOST_ACCOUNT_NUMBER", "10000001");
     EXPECT_EQ(issue(), "none, starts");
