@@ -56,17 +56,12 @@ class Federation {
 
     // The hosts of this relay.
 
-    /// Does `bind`, which writes the host's binding, while no federated attempt for the host is dealt with;
-    /// attempts that began before end when it returns true. False, without having called it, when there is no
-    /// room for the host.
-    virtual bool bind_host(const crypto::Ed25519PublicKey&, const std::function<bool()>& bind) {
-        bind();
-        return true;
-    }
+    /// The host has a new binding: whoever is on the way to it has to ask again.
+    virtual void host_bound(const crypto::Ed25519PublicKey&) {}
     /// The host is registered here now: the others may know. `record` carries the host's own signature.
     virtual void host_published(std::uint64_t /*connection_id*/, const protocol::PeerRecord&, Instant) {}
-    /// The host left. `purge` removes its binding and its TCP legs.
-    virtual void host_left(std::uint64_t /*connection_id*/, const std::function<void()>& purge) { purge(); }
+    /// The host left; its binding and its TCP legs are gone.
+    virtual void host_left(std::uint64_t /*connection_id*/, const crypto::Ed25519PublicKey&) {}
 
     /// Called at least once a second.
     virtual void housekeeping(Instant) {}

@@ -177,10 +177,9 @@ std::unique_ptr<FederatedLeg> RelayFederation::redeem(const protocol::ZqRv1FedAt
     return std::make_unique<RedeemedLeg>(*std::move(awaited), attach.proof);
 }
 
-bool RelayFederation::bind_host(const crypto::Ed25519PublicKey& host_key, const std::function<bool()>& bind) {
-    // An attempt that is proved between the two is refused all the same: the binding has a new generation.
-    if (bind()) hosts_.forget_attempts(crypto::derive_device_id_hex(host_key));
-    return true;
+void RelayFederation::host_bound(const crypto::Ed25519PublicKey& host_key) {
+    // An attempt that was proved just now is refused all the same: the binding has a new generation.
+    hosts_.forget_attempts(crypto::derive_device_id_hex(host_key));
 }
 
 void RelayFederation::host_published(std::uint64_t connection_id, const protocol::PeerRecord& record,
@@ -216,16 +215,13 @@ void RelayFederation::log_readiness(const std::string& host_id, std::uint64_t co
         announced.has_value(), current, sessions > 0, sessions);
 }
 
-void RelayFederation::host_left(std::uint64_t connection_id, const std::function<void()>& purge) {
-    const auto binding = bindings_.find(connection_id);
-    purge();
+void RelayFederation::host_left(std::uint64_t connection_id, const crypto::Ed25519PublicKey& host_key) {
     const protocol::PeerRecord* record = registry_.get(connection_id);
     const bool is_here = record != nullptr && record->pop_region == settings_.region;
     const std::uint64_t generation = is_here ? record->generation : 0;
     if (is_here) registry_.remove(connection_id);  // a host that moved has a record of its new region
-    if (!binding) return;
 
-    const std::string host_id = crypto::derive_device_id_hex(binding->host_key);
+    const std::string host_id = crypto::derive_device_id_hex(host_key);
     hosts_.remove(host_id);
     if (producer_) {
         producer_->withdraw(host_id, connection_id, generation, base::monotonic_now());

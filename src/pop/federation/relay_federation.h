@@ -40,10 +40,10 @@ class RelayFederation final : public Federation {
                                        const base::SocketAddress& source, Instant now) override;
     std::unique_ptr<FederatedLeg> redeem(const protocol::ZqRv1FedAttach& attach) override;
 
-    bool bind_host(const crypto::Ed25519PublicKey& host_key, const std::function<bool()>& bind) override;
+    void host_bound(const crypto::Ed25519PublicKey& host_key) override;
     void host_published(std::uint64_t connection_id, const protocol::PeerRecord& record,
                         Instant now) override;
-    void host_left(std::uint64_t connection_id, const std::function<void()>& purge) override;
+    void host_left(std::uint64_t connection_id, const crypto::Ed25519PublicKey& host_key) override;
     void housekeeping(Instant now) override;
 
     void start(TcpRelay& tcp) override;

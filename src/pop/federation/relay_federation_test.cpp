@@ -121,11 +121,8 @@ class RelayFederationTest : public ::testing::Test {
 
     /// The host registers with its home relay, and the entry relay hears of it.
     void publish(std::uint64_t generation = 1) {
-        home_->federation.bind_host(host_.public_key, [&] {
-            home_->bindings.bind(connection_id_, host_.public_key,
-                                 TrustedControllers{{controller_.public_key}});
-            return true;
-        });
+        home_->bindings.bind(connection_id_, host_.public_key, TrustedControllers{{controller_.public_key}});
+        home_->federation.host_bound(host_.public_key);
         const protocol::PeerRecord record = record_of(host_, generation);
         home_->federation.host_published(connection_id_, record, base::monotonic_now());
         tell(record, base::monotonic_now());
@@ -237,7 +234,8 @@ TEST_F(RelayFederationTest, ASessionEndsWhenItsHostLeavesOrATunnelIsCut) {
     auto left = join();
     ASSERT_TRUE(left);
     expect_joined(*left);
-    home_->federation.host_left(connection_id_, [&] { home_->bindings.remove(connection_id_); });
+    home_->bindings.remove(connection_id_);
+    home_->federation.host_left(connection_id_, host_.public_key);
     expect_over(*left);
 
     publish(2);

@@ -32,23 +32,14 @@ RegisteredHost& RegisteredHosts::record(std::uint64_t connection_id,
 
 // Hosts with a route
 
-std::optional<RegisteredHosts::Refusal> RegisteredHosts::enter(std::uint64_t connection_id,
-                                                               const protocol::HostRegistration& registration,
-                                                               AttachRegime regime,
-                                                               const base::SocketAddress& source,
-                                                               Instant now) {
+bool RegisteredHosts::enter(std::uint64_t connection_id, const protocol::HostRegistration& registration,
+                            AttachRegime regime, const base::SocketAddress& source, Instant now) {
     const RegisteredHost* known = find(connection_id);
     const bool had_route = known && known->prefix;
     const bool proven = !std::holds_alternative<TrustedControllers>(regime);
-    if (!enter_route(connection_id, source, now)) return Refusal::RelayFull;
-    const bool bound = context_.federation.bind_host(registration.host_public_key, [&] {
-        context_.bindings.bind(connection_id, registration.host_public_key, std::move(regime));
-        return true;
-    });
-    if (!bound) {
-        if (!had_route) context_.relay.change([&](RelayTable& relay) { relay.remove(connection_id); });
-        return Refusal::FederationFull;
-    }
+    if (!enter_route(connection_id, source, now)) return false;
+    context_.bindings.bind(connection_id, registration.host_public_key, std::move(regime));
+    context_.federation.host_bound(registration.host_public_key);
 
     RegisteredHost& host = record(connection_id, registration);
     if (host.prefix) routed_.remove(*host.prefix);
@@ -67,7 +58,7 @@ std::optional<RegisteredHosts::Refusal> RegisteredHosts::enter(std::uint64_t con
                                         registration.peer_record_signature};
         context_.federation.host_published(connection_id, peer, now);
     }
-    return std::nullopt;
+    return true;
 }
 
 bool RegisteredHosts::enter_route(std::uint64_t connection_id, const base::SocketAddress& source,
@@ -114,15 +105,10 @@ void RegisteredHosts::enter_for_rendezvous(std::uint64_t connection_id,
                                            const base::SocketAddress& source, Instant now) {
     if (const auto gone = rendezvous_.enter(connection_id, source, now)) depublish(*gone);
     record(connection_id, registration);
-    context_.federation.bind_host(registration.host_public_key, [&] {
-        const bool changed =
-            context_.bindings.bind_rendezvous_only(connection_id, registration.host_public_key);
-        if (changed) {
-            granted_log.line("v5 rendezvous cid={} from {} regime=rendezvous_only\n", cid_text(connection_id),
-                             source.text());
-        }
-        return changed;
-    });
+    if (!context_.bindings.bind_rendezvous_only(connection_id, registration.host_public_key)) return;
+    context_.federation.host_bound(registration.host_public_key);
+    granted_log.line("v5 rendezvous cid={} from {} regime=rendezvous_only\n", cid_text(connection_id),
+                     source.text());
 }
 
 // Admitted hosts
@@ -132,14 +118,8 @@ bool RegisteredHosts::publish(const AdmissionRequest& request, AdmittedSnapshot 
     const protocol::HostRegistration& registration = request.host();
     const RegisteredHost* known = find(connection_id);
     const bool is_news = !known || known->is_news(request.source);
-    const auto refusal = enter(connection_id, registration, std::move(snapshot), request.source, now);
-    if (refusal == Refusal::RelayFull) {
+    if (!enter(connection_id, registration, std::move(snapshot), request.source, now)) {
         refused_log.line("v4 admission cid={} rejected: relay capacity full\n", cid_text(connection_id));
-        return false;
-    }
-    if (refusal == Refusal::FederationFull) {
-        refused_log.line("{} admission cid={} rejected: federated host registry full\n", request.version(),
-                         cid_text(connection_id));
         return false;
     }
     if (send_echo(connection_id, request.source, 1)) find(connection_id)->echoed = request.source;
@@ -157,10 +137,11 @@ void RegisteredHosts::depublish(std::uint64_t connection_id) {
         if (found->second.prefix) routed_.remove(*found->second.prefix);
         hosts_.erase(found);
     }
-    context_.federation.host_left(connection_id, [&] {
-        context_.bindings.remove(connection_id);
-        context_.tcp.purge(connection_id);
-    });
+    const auto binding = context_.bindings.find(connection_id);
+    if (!binding) return;
+    context_.bindings.remove(connection_id);
+    context_.tcp.purge(connection_id);
+    context_.federation.host_left(connection_id, binding->host_key);
 }
 
 void RegisteredHosts::prune_expired(Instant now) {

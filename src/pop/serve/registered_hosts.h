@@ -38,10 +38,9 @@ class RegisteredHosts : public HostPublisher {
     /// Where the host registered from, whichever kind it is.
     std::optional<base::SocketAddress> address(std::uint64_t connection_id) const;
 
-    enum class Refusal { RelayFull, FederationFull };
-    /// Makes a host reachable, or refreshes it; a refused one leaves nothing behind.
-    std::optional<Refusal> enter(std::uint64_t connection_id, const protocol::HostRegistration& registration,
-                                 AttachRegime regime, const base::SocketAddress& source, Instant now);
+    /// Makes a host reachable, or refreshes it; false when there is no room for it.
+    bool enter(std::uint64_t connection_id, const protocol::HostRegistration& registration,
+               AttachRegime regime, const base::SocketAddress& source, Instant now);
     /// Lets controllers look for a host that nobody vouches for yet.
     void enter_for_rendezvous(std::uint64_t connection_id, const protocol::HostRegistration& registration,
                               const base::SocketAddress& source, Instant now);

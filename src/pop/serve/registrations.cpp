@@ -97,13 +97,10 @@ void Registrations::handle_v2_v3(const HostMessage& message) {
     if (!anchors.empty()) return reject(fmt::format(": trust_admission reason={}", anchors));
     const RegisteredHost* known = hosts_.find(message.connection_id);
     const bool is_news = !known || known->is_news(message.source);
-    const auto refusal = hosts_.enter(message.connection_id, *registration,
+    const bool entered = hosts_.enter(message.connection_id, *registration,
                                       TrustedControllers{std::move(registration->trusted_controller_keys)},
                                       message.source, message.now);
-    if (refusal == RegisteredHosts::Refusal::RelayFull) {
-        return reject(": trust_admission reason=relay_capacity_full");
-    }
-    if (refusal) return reject(": federated host registry full");
+    if (!entered) return reject(": trust_admission reason=relay_capacity_full");
 
     if (hosts_.send_echo(message.connection_id, message.source, message.sequence + 1)) {
         hosts_.find(message.connection_id)->echoed = message.source;
