@@ -51,6 +51,15 @@ std::optional<std::string> own_label(const std::string& target) {
     return target.substr(domain.size());
 }
 
+/// Where this program is, also when an update has replaced its file since it was started.
+std::string own_path() {
+    constexpr std::string_view kReplaced = " (deleted)";  // so the kernel ends the path then
+    std::error_code error;
+    std::string path = std::filesystem::read_symlink("/proc/self/exe", error).string();
+    if (path.ends_with(kReplaced)) path.resize(path.size() - kReplaced.size());
+    return path;
+}
+
 /// What its keeper has written; nothing when nobody keeps it alive.
 std::optional<std::string> state_of(const AgentFiles& files) {
     const auto lock = base::FileLock::acquire(files.lock, kLongestQuestion);
@@ -98,7 +107,7 @@ int bootstrap(Arguments arguments) {
     if ((arguments.size() != 2 && !at_login) || arguments[0] != own_domain()) return kUsage;
     std::error_code error;
     const std::string property_list = std::filesystem::absolute(arguments[1], error).string();
-    const std::string program = std::filesystem::read_symlink("/proc/self/exe", error).string();
+    const std::string program = own_path();
     const auto agent = LaunchAgent::read(property_list);
     if (!agent) return fail_with("Bootstrap", kBootstrapFailed, agent.error());
     const auto files = files_of(agent->label);
