@@ -290,7 +290,7 @@ TEST_F(ControllerWorkerTest, WithoutATrustedKeyOnlyThePasswordOpensTheHost) {
         host.trust = daemon.trust;
         host.trust.auth = {c.mode, phc};
         host.run();
-        const Duration patience = c.mode == HostAuthMode::AccountTrust ? kRefused : 3s;
+        const Duration patience = c.mode == HostAuthMode::AccountTrust ? kRefused : testing::kPatience;
         const protocol::AuthPasswordSubmit password{0, {c.password.begin(), c.password.end()}};
         const bool admitted = stranger.connect(password, patience).has_value();
         EXPECT_EQ(admitted, !c.end.starts_with("error"));
@@ -302,7 +302,7 @@ TEST_F(ControllerWorkerTest, WithoutATrustedKeyOnlyThePasswordOpensTheHost) {
     }
 }
 
-/// Loses each of the host's answers once, and repeats the controller's message then.
+/// Loses each of the host's answers once, and repeats the controller's message until the next one comes.
 class ForgetfulRoad : public transport::UdpFrameTransport {
  public:
     using UdpFrameTransport::UdpFrameTransport;
@@ -313,14 +313,17 @@ class ForgetfulRoad : public transport::UdpFrameTransport {
     }
     std::expected<transport::DrainedFrame, ConnectError> recv_frame_for_handshake_drain(
         Instant deadline) override {
-        auto received = UdpFrameTransport::recv_frame_for_handshake_drain(deadline);
+        const Instant repeat = base::monotonic_now() + 60ms;
+        auto received = UdpFrameTransport::recv_frame_for_handshake_drain(std::min(deadline, repeat));
+        if (!received && repeat < deadline) {
+            (void)UdpFrameTransport::send_frame(last_);
+            return transport::Stray{};
+        }
         const auto* frame = received ? std::get_if<protocol::Frame>(&*received) : nullptr;
         static const std::set kAnswers = {PayloadType::HsChunk, PayloadType::HsHostAuth,
                                           PayloadType::HsFinished, PayloadType::AuthPassword};
         const bool answer = frame && kAnswers.contains(frame->payload_type);
         if (!answer || !lost_.insert(frame->payload_type).second) return received;
-        std::this_thread::sleep_for(60ms);
-        (void)UdpFrameTransport::send_frame(last_);
         return transport::Stray{};
     }
 
@@ -425,7 +428,8 @@ TEST_F(ControllerWorkerTest, AControllerMayBeginAnewFromItsPort) {
     const Instant start = base::monotonic_now();
     const auto connected = controller.connect();
     ASSERT_TRUE(connected) << base::debug(connected.error());
-    EXPECT_LT(base::monotonic_now() - start, 2s) << "the host waited for the rest of the first attempt";
+    EXPECT_LT(base::monotonic_now() - start, daemon.start.client_auth_wait)
+        << "the host waited for the rest of the first attempt";
     EXPECT_TRUE(controller.sees(100));
 }
 

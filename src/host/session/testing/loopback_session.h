@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/testing/loopback.h"
+#include "base/testing/patience.h"
 #include "base/thread.h"
 #include "codec/video_decoder.h"
 #include "host/desktop/mock_backend.h"
@@ -127,7 +128,7 @@ class LoopbackDaemon {
     LoopbackDaemon() {
         start.connection_id = crypto::derive_connection_id(identity.device_id).value();
         start.admission = std::make_shared<HostAdmission>();
-        start.client_auth_wait = 500ms;
+        start.client_auth_wait = 2s;
         start.create_backend = [this] { return desktop; };
         start.display_modes = std::make_shared<DisplayModeSwitch>(desktop, std::nullopt);
         start.identity = [this] { return identity; };
@@ -147,7 +148,7 @@ class LoopbackDaemon {
     /// Of its session, once that has ended.
     SessionOutcome outcome() {
         const auto take = [](auto& worker) { return std::exchange(worker, std::nullopt); };
-        auto worker = worker_.wait_until(base::monotonic_now() + 20s, take);
+        auto worker = worker_.wait_until(base::monotonic_now() + kPatience, take);
         return worker ? worker->join() : fail(SessionFailure("no session began"));
     }
     base::SocketAddress address() const { return socket->local_address().value(); }
@@ -199,13 +200,13 @@ class LoopbackController {
         : signer(seed(key)), daemon_(daemon) {}
 
     std::expected<void, transport::ConnectError> connect(
-        std::optional<protocol::AuthPasswordSubmit> password = {}, Duration patience = 3s) {
+        std::optional<protocol::AuthPasswordSubmit> password = {}, Duration patience = kPatience) {
         transport::UdpFrameTransport road(socket, daemon_.address());
         return connect_over(road, std::move(password), patience);
     }
     std::expected<void, transport::ConnectError> connect_over(
         transport::FrameTransport& road, std::optional<protocol::AuthPasswordSubmit> password = {},
-        Duration patience = 3s) {
+        Duration patience = kPatience) {
         TRY(auto shaken, transport::run_controller_handshake(road, signer,
                                                              {.connection_id = daemon_.start.connection_id,
                                                               .host_id = daemon_.identity.device_id,
@@ -245,7 +246,7 @@ class LoopbackController {
             send(PayloadType::ControlTestDelay, probe.reply_with_loss(0).encode());
         }
     }
-    std::optional<Frame> receive(PayloadType type, Duration timeout = 3s) {
+    std::optional<Frame> receive(PayloadType type, Duration timeout = kPatience) {
         const Instant deadline = base::monotonic_now() + timeout;
         while (auto frame = receive(deadline)) {
             if (frame->payload_type == type) return frame;
@@ -254,7 +255,7 @@ class LoopbackController {
     }
 
     /// The next whole video frame, not decoded.
-    std::optional<protocol::AssembledVideoFrame> receive_video(Duration timeout = 3s) {
+    std::optional<protocol::AssembledVideoFrame> receive_video(Duration timeout = kPatience) {
         while (auto frame = receive(PayloadType::VideoChunk, timeout)) {
             auto chunk = protocol::VideoChunkPacket::decode(frame->payload, frame->flags).value();
             auto whole = reassembler.feed(chunk, base::monotonic_now()).value();
@@ -263,7 +264,7 @@ class LoopbackController {
         return std::nullopt;
     }
     /// Waits until the picture has this grey all over, within what compression changes.
-    bool sees(int grey, Duration timeout = 3s) {
+    bool sees(int grey, Duration timeout = kPatience) {
         const Instant deadline = base::monotonic_now() + timeout;
         while (base::monotonic_now() < deadline) {
             const auto video = receive_video(timeout);
