@@ -44,37 +44,24 @@ DeviceStatus told(client::DeviceStatus status) {
     std::unreachable();
 }
 
-DeviceOwnerProfile told(const client::DeviceOwnerProfile& owner) {
-    return {.id = owner.id,
-            .email = owner.email,
-            .display_name = owner.display_name,
-            .role = role_of(owner.role),
-            .tenant_role = text_of(owner.tenant_role),
-            .platform_role = text_of(owner.platform_role),
-            .parent_user_id = owner.parent_user_id,
-            .tenant_root_id = owner.tenant_root_id,
-            .account_path = owner.account_path,
-            .depth = owner.depth,
-            .max_sub_accounts = owner.max_sub_accounts};
-}
-
 DeviceListItem told(const client::DeviceListItem& device) {
-    return {.id = device.id,
-            .palvenor_id = device.palvenor_id,
-            .hostname = device.hostname,
-            .os = device.os,
-            .status = told(device.status),
-            .owner = device.owner ? std::optional(told(*device.owner)) : std::nullopt,
-            .owner_user_id = device.owner_user_id,
-            .owner_account_name = device.owner_account_name,
-            .effective_permission = text_of(device.effective_permission),
-            .visibility_reason = text_of(device.visibility_reason),
-            .can_connect = device.can_connect,
-            .connectable_host_id = device.connectable_host_id,
-            .host_id = device.host_id,
-            .host_online = device.host_online,
-            .host_last_seen_at = to_rfc3339(device.host_last_seen_at),
-            .last_seen_at = to_rfc3339(device.last_seen_at)};
+    return {
+        .id = device.id,
+        .palvenor_id = device.palvenor_id,
+        .hostname = device.hostname,
+        .os = device.os,
+        .status = told(device.status),
+        .owner = device.owner ? std::optional(person_of<DeviceOwnerProfile>(*device.owner)) : std::nullopt,
+        .owner_user_id = device.owner_user_id,
+        .owner_account_name = device.owner_account_name,
+        .effective_permission = text_of(device.effective_permission),
+        .visibility_reason = text_of(device.visibility_reason),
+        .can_connect = device.can_connect,
+        .connectable_host_id = device.connectable_host_id,
+        .host_id = device.host_id,
+        .host_online = device.host_online,
+        .host_last_seen_at = to_rfc3339(device.host_last_seen_at),
+        .last_seen_at = to_rfc3339(device.last_seen_at)};
 }
 
 std::expected<transport::DeviceIdentity, AccountErrorInfo> identity_of(const ClientIdentity& identity) {

@@ -34,21 +34,11 @@ AccountSession from_core(const client::AccountSession& session) {
     AccountSession told{session.base_url, session.access_token, session.refresh_token};
     if (!session.user) return told;
     const client::UserProfile& user = *session.user;
-    told.user = UserProfile{.id = user.id,
-                            .email = user.email,
-                            .display_name = user.display_name,
-                            .role = role_of(user.role),
-                            .tenant_role = text_of(user.tenant_role),
-                            .platform_role = text_of(user.platform_role),
-                            .parent_user_id = user.parent_user_id,
-                            .tenant_root_id = user.tenant_root_id,
-                            .account_path = user.account_path,
-                            .account_number = user.account_number,
-                            .depth = user.depth,
-                            .max_sub_accounts = user.max_sub_accounts,
-                            .max_concurrent_remote_sessions = user.max_concurrent_remote_sessions,
-                            .connect_rv2_required = user.connect_rv2_required,
-                            .mfa_enabled = user.mfa_enabled};
+    UserProfile& profile = told.user.emplace(person_of<UserProfile>(user));
+    profile.account_number = user.account_number;
+    profile.max_concurrent_remote_sessions = user.max_concurrent_remote_sessions;
+    profile.connect_rv2_required = user.connect_rv2_required;
+    profile.mfa_enabled = user.mfa_enabled;
     return told;
 }
 
