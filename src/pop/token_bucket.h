@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <map>
 
 #include "base/clock.h"
 
@@ -40,6 +41,28 @@ class TokenBucket {
     TokenRate rate_;
     double tokens_;
     Instant refilled_;
+};
+
+/// A bucket for each key. Nobody is kept out by many others: whoever has been silent for longest is
+/// forgotten, and has a full one again when he comes back.
+template <typename Key>
+class TokenBuckets {
+ public:
+    static constexpr std::size_t kMostKeys = 4096;
+
+    explicit TokenBuckets(TokenRate rate) : rate_(rate) {}
+
+    bool take(const Key& key, Instant now) {
+        if (buckets_.size() >= kMostKeys && !buckets_.contains(key)) {
+            buckets_.erase(std::ranges::min_element(
+                buckets_, {}, [](const auto& bucket) { return bucket.second.refilled(); }));
+        }
+        return buckets_.try_emplace(key, rate_, now).first->second.take(now);
+    }
+
+ private:
+    TokenRate rate_;
+    std::map<Key, TokenBucket> buckets_;
 };
 
 }  // namespace quillomar::pop

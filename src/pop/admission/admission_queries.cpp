@@ -9,8 +9,6 @@ namespace {
 
 constexpr Duration kDeadline = std::chrono::milliseconds(kAdmissionDeadlineMs);
 constexpr std::size_t kMostPending = 512;
-constexpr std::size_t kMostSources = 4096;
-constexpr TokenRate kSourceRate{8, 4};
 constexpr TokenRate kTotalRate{64, 32};
 
 }  // namespace
@@ -20,7 +18,7 @@ AdmissionQueries::AdmissionQueries(Submit submit, Instant now, double growth)
 
 std::optional<QueryRefusal> AdmissionQueries::start(AdmissionRequest request, bool published, Instant now) {
     const std::uint64_t connection_id = request.connection_id;
-    const bool within_rates = published || (within_rate(request.source.ip, now) &&
+    const bool within_rates = published || (sources_.take(request.source.ip, now) &&
                                             (!all_.low(now) || may_take_the_rest(request, now)));
     if (!within_rates || !all_.take(now)) return QueryRefusal::RateLimited;
     if (pending_.size() >= kMostPending && !current_.contains(connection_id))
@@ -34,15 +32,6 @@ std::optional<QueryRefusal> AdmissionQueries::start(AdmissionRequest request, bo
     if (submit_(query)) return std::nullopt;
     drop_current(connection_id);
     return QueryRefusal::WorkerQueueFull;
-}
-
-bool AdmissionQueries::within_rate(const base::IpAddress& source, Instant now) {
-    if (sources_.size() >= kMostSources && !sources_.contains(source)) {
-        sources_.erase(std::min_element(sources_.begin(), sources_.end(), [](const auto& a, const auto& b) {
-            return a.second.refilled() < b.second.refilled();
-        }));
-    }
-    return sources_.try_emplace(source, kSourceRate, now).first->second.take(now);
 }
 
 bool AdmissionQueries::may_take_the_rest(const AdmissionRequest& request, Instant now) {

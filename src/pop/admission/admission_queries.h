@@ -48,15 +48,12 @@ class AdmissionQueries {
     std::size_t pending() const { return pending_.size(); }
 
  private:
-    using Source = std::unordered_map<base::IpAddress, TokenBucket, KeyedHash>;
-
-    bool within_rate(const base::IpAddress& source, Instant now);
     /// Whether the question may have of the last that may be asked now. Made-up hosts can't use that up.
     bool may_take_the_rest(const AdmissionRequest& request, Instant now);
     void drop_current(std::uint64_t connection_id);
 
     Submit submit_;
-    Source sources_;
+    TokenBuckets<base::IpAddress> sources_{{8, 4}};
     TokenBucket all_;
     base::ShareLimiter<std::uint64_t> rest_{1};  // for each network
     std::uint64_t next_ = 0;

@@ -75,7 +75,7 @@ TEST(PushRateLimiterTest, SixAtOnceTwoInNeedAndThenOneEachTenSeconds) {
 
 TEST(PushRateLimiterTest, ManyHostsKeepNobodyOut) {
     PushRateLimiter limiter;
-    for (std::uint64_t i = 0; i < 2 * PushRateLimiter::kMostHosts; ++i)
+    for (std::uint64_t i = 0; i < 2 * TokenBuckets<int>::kMostKeys; ++i)
         EXPECT_FALSE(limiter.admit(host(i), false, kStart));
 }
 

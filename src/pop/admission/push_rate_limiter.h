@@ -1,10 +1,8 @@
 #pragma once
 
 #include <optional>
-#include <unordered_map>
 
 #include "crypto/suite.h"
-#include "pop/keyed_hash.h"
 #include "pop/token_bucket.h"
 
 namespace quillomar::pop {
@@ -12,28 +10,22 @@ namespace quillomar::pop {
 enum class PushRefusal { RateLimited };
 DEBUG_ENUM(PushRefusal, RateLimited)
 
-/// How often a host may push its admission material: a few times at once, then every 10 seconds. Nobody is
-/// kept out by many others: one of them is forgotten, and may push as if it were new.
+/// How often a host may push its admission material: a few times at once, then every 10 seconds.
 class PushRateLimiter {
  public:
-    static constexpr std::size_t kMostHosts = 4096;
-
     /// The reserve is for a host of which the relay has nothing.
     std::optional<PushRefusal> admit(const crypto::Ed25519PublicKey& host_key, bool may_use_reserve,
-                                     Instant now);
+                                     Instant now) {
+        if (main_.take(host_key, now) || (may_use_reserve && reserve_.take(host_key, now)))
+            return std::nullopt;
+        return PushRefusal::RateLimited;
+    }
 
  private:
-    struct Bucket {
-        TokenBucket main;
-        TokenBucket reserve;
-    };
-    struct KeyHash {
-        std::size_t operator()(const crypto::Ed25519PublicKey& key) const noexcept {
-            return KeyedHash()(text_of(key));
-        }
-    };
+    using Buckets = TokenBuckets<crypto::Ed25519PublicKey>;
 
-    std::unordered_map<crypto::Ed25519PublicKey, Bucket, KeyHash> buckets_;
+    Buckets main_{{6, 0.1}};
+    Buckets reserve_{{2, 0.1}};
 };
 
 }  // namespace quillomar::pop

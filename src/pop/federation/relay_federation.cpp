@@ -61,7 +61,6 @@ RelayFederation::RelayFederation(FederationSettings settings, const base::UdpSoc
     : settings_(std::move(settings)),
       tunnel_enabled_(fed_tunnel_enabled()),
       socket_(socket),
-      bindings_(bindings),
       registry_(known_regions(settings_)),
       snapshot_(settings_.region),
       hosts_({settings_.region, settings_.relay_tcp_addr}, bindings),

@@ -56,7 +56,6 @@ class RelayFederation final : public Federation {
     const FederationSettings settings_;
     const bool tunnel_enabled_;
     const base::UdpSocket& socket_;
-    const HostBindings& bindings_;
 
     /// Another relay, as its datagrams come. Anybody can write its address on his own.
     struct DeltaSender {
