@@ -43,7 +43,7 @@ TEST(H26xCodecs, EveryFrameStartsWithTheParameterSets) {
 TEST(H26xCodecs, OnlyAStreamThatShowsNothingMayNotChangeItsParametersOften) {
     for (Codec codec : {Codec::H264, Codec::H265}) {
         auto decoder = create_decoder(codec).value();
-        int refused = 0;
+        std::vector<Bytes> showing_nothing;
         for (std::uint32_t i = 0; i < 16; ++i) {
             const std::uint32_t width = 320 + 16 * i;
             DesktopScene scene(width, 240, Activity::Video);
@@ -56,7 +56,11 @@ TEST(H26xCodecs, OnlyAStreamThatShowsNothingMayNotChangeItsParametersOften) {
                 continue;
             }
             const auto last_set = AccessUnit::parse(codec, frame).parameter_sets.back();
-            const auto nothing = decoder->decode({frame.data(), last_set.data() + last_set.size()});
+            showing_nothing.emplace_back(frame.data(), last_set.data() + last_set.size());
+        }
+        int refused = 0;
+        for (const Bytes& sets : showing_nothing) {  // soon one after the other: encoding may take its time
+            const auto nothing = decoder->decode(sets);
             EXPECT_TRUE(nothing ? !nothing->has_value() : is_bind_refusal(nothing.error()));
             refused += nothing ? 0 : 1;
         }

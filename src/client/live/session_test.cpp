@@ -194,20 +194,16 @@ TEST_F(LiveSession, RepeatsInputUntilTheHostAcknowledgesIt) {
 }
 
 TEST_F(LiveSession, KnowsFromItsStartHowSoonToRepeatInput) {
-    begin();
-    Duration soonest = Duration::max();
-    for (std::uint64_t event = 1; event <= 5; ++event) {
-        const auto hear_it = [&] {
-            while (hear_event() != event) {
-            }
-            return base::monotonic_now();
-        };
-        ASSERT_EQ(send(session_command::Input{key(4, KeyEventAction::Down)}), "ok");
-        const Instant first = hear_it();
-        soonest = std::min<Duration>(soonest, hear_it() - first);
-        acknowledge(event);
-    }
-    EXPECT_LT(soonest, 250ms);
+    auto started = start();
+    std::this_thread::sleep_for(400ms);  // a long road
+    echo_ping();
+    accept_display();
+    ASSERT_TRUE(started.get());
+    ASSERT_EQ(send(session_command::Input{key(4, KeyEventAction::Down)}), "ok");
+    ASSERT_TRUE(hear_event());
+    const Instant first = base::monotonic_now();
+    ASSERT_TRUE(hear_event());
+    EXPECT_GT(base::monotonic_now() - first, 700ms) << "the first one is still on its way";
 }
 
 TEST_F(LiveSession, TellsWhyTheHostEndedIt) {
