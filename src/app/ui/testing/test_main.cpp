@@ -2,6 +2,7 @@
 
 #include <QApplication>
 
+#include "base/testing/last_threads.h"
 #include "base/testing/temporary_folder.h"
 
 int main(int count, char** arguments) {
@@ -9,6 +10,11 @@ int main(int count, char** arguments) {
     const quillomar::testing::TemporaryFolder home;  // whoever runs the tests keeps their own settings
     qputenv("HOME", home.path().c_str());
     qputenv("QT_QPA_PLATFORM", "offscreen");
-    const QApplication app(count, arguments);
-    return RUN_ALL_TESTS();
+    int result = 0;
+    {
+        const QApplication app(count, arguments);
+        result = RUN_ALL_TESTS();
+    }
+    quillomar::testing::see_last_threads_off();
+    return result;
 }
