@@ -29,8 +29,12 @@ class SessionCalls : public HostTest {
                            .key_path = ""};
         params.direct_addr = address;
         params.password = password;
+        params.preferred_width = view_width;
         return ask<call::connect_v2>(params, ask<call::trust_controller_key_session>());
     }
+
+    /// Of the controller's view.
+    std::optional<std::int32_t> view_width;
 
     /// Polls like the app's window until this is told.
     template <typename Told>

@@ -82,6 +82,21 @@ TEST_F(SessionCalls, ShowTheScreenAndReachIt) {
     EXPECT_EQ(ask<call::quillomar_get_session_crypto>(), std::nullopt);
 }
 
+TEST_F(SessionCalls, TheFirstPictureHasTheSizeOfItsView) {
+    view_width = 400;
+    const std::int64_t id = connect(1).session.value().id;
+    const auto has_picture = [](const bridge::VideoFrameResult& news) { return news.frame.has_value(); };
+    ASSERT_TRUE(poll_until(id, has_picture));
+    const bridge::VideoOptions wish{.custom_ratio = 1, .max_long_edge = 400};  // as the view does
+    EXPECT_FALSE(ask<call::session_apply_video_options>(id, wish).error);
+    window->fill(0, 0, kWidth, kHeight, 0x204080);
+    ASSERT_TRUE(poll_until(id, has_picture));
+    EXPECT_EQ(ask<call::session_stats>(id).width, 400);
+    EXPECT_FALSE(ask<call::session_disconnect>(id).error);
+    const std::string said = host->transcript();
+    EXPECT_EQ(said.find("keyframe queued"), said.rfind("keyframe queued")) << "there was a second one";
+}
+
 TEST_F(SessionCalls, EndASessionAfterWhatWasTypedLast) {
     const std::int64_t id = connect(1).session.value().id;
     const std::string text(1000, 'a');

@@ -26,6 +26,14 @@ std::uint32_t display_length(std::optional<std::int32_t> preferred, std::uint32_
     return preferred >= kShortest ? static_cast<std::uint32_t>(*preferred) & ~1u : otherwise;
 }
 
+/// The view shows no more pixels than it has. Nothing when its size isn't known.
+std::optional<std::uint16_t> first_long_edge(const ConnectParams& params) {
+    constexpr std::int32_t kShortest = 360, kLongest = 7680;  // that a host can be asked for
+    const std::int32_t longer = std::max(params.preferred_width, params.preferred_height).value_or(0);
+    if (longer <= 0) return std::nullopt;
+    return static_cast<std::uint16_t>(std::clamp(longer, kShortest, kLongest));
+}
+
 std::expected<std::optional<base::SocketAddress>, ConnectErrorInfo> address_of(
     const std::optional<std::string>& text) {
     if (!text) return std::nullopt;
@@ -77,6 +85,7 @@ std::expected<Session, ConnectErrorInfo> connect_v2(const ConnectParams& params,
     auto connected = connect_blocking_with_controller_custody(core, custody->get());
     if (!connected) return fail(from_connect_error(connected.error()));
     const std::shared_ptr<client::Session> session = *std::move(connected);
+    if (const auto long_edge = first_long_edge(params)) session->limit_first_pictures(*long_edge);
     const auto started =
         session->start_data_plane(display_length(params.preferred_width, 1920),
                                   display_length(params.preferred_height, 1080), current_host_floor_policy());

@@ -23,6 +23,12 @@ std::optional<int> max_dimension_for(QSizeF size, double pixel_ratio) {
     return whole + whole % 2;
 }
 
+QSizeF first_picture_size(QSizeF view, double pixel_ratio) {
+    const auto longer = max_dimension_for(view, pixel_ratio);
+    if (!longer) return {};
+    return view * (std::max(*longer, kLeastByItself) / std::max(view.width(), view.height()));
+}
+
 AdaptiveResolution::AdaptiveResolution(TransmitResolutionMode mode) : mode_(mode), current_(kMost) {
     settles_.setSingleShot(true);
     connect(&settles_, &QTimer::timeout, this, &AdaptiveResolution::step);

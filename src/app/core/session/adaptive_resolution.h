@@ -13,6 +13,9 @@ namespace quillomar::app {
 /// The longer side of a view in device pixels, made even; nothing when it has no size.
 std::optional<int> max_dimension_for(QSizeF size, double pixel_ratio);
 
+/// The pictures that such a view asks for by itself, before anything is known of the remote display.
+QSizeF first_picture_size(QSizeF view, double pixel_ratio);
+
 /// How large the pictures of a session should be: as the view that shows them, or the remote display's full
 /// size. The view's size counts once it has stopped changing.
 class AdaptiveResolution : public QObject {

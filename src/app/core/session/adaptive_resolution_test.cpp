@@ -9,6 +9,16 @@ namespace {
 
 using enum TransmitResolutionMode;
 
+TEST(AdaptiveResolutionTest, TheFirstPictureIsAsItsViewWillWantIt) {
+    for (const auto& [view, pixel_ratio] :
+         {std::pair(QSizeF(1601, 900), 1), {{960, 500}, 2}, {{500, 901}, 1}}) {
+        AdaptiveResolution resolution(Auto);
+        resolution.update_view_size(view, pixel_ratio);
+        const QSize first = first_picture_size(view, pixel_ratio).toSize();
+        EXPECT_EQ(std::max(first.width(), first.height()), resolution.max_dimension());
+    }
+}
+
 TEST(AdaptiveResolutionTest, FollowsTheViewAndTheRemoteDisplay) {
     AdaptiveResolution resolution(Auto);
     EXPECT_EQ(resolution.max_dimension(), 7680);

@@ -2,6 +2,7 @@
 
 #include <QShortcut>
 
+#include "app/core/session/adaptive_resolution.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/window_class.h"
 #include "app/ui/home/devices_page.h"
@@ -47,6 +48,7 @@ HomePage::HomePage(App& app, QWidget* this_device, QWidget* status_bar)
     connect(new QShortcut(QKeySequence::Refresh, this), &QShortcut::activated, this, reload);
     connect(&app.device_list, &DeviceList::changed, this, &HomePage::refresh);
     connect(&app.account, &AccountSessionManager::changed, this, &HomePage::refresh);
+    connect(&app.transmit_resolution, &TransmitResolutionStore::changed, this, &HomePage::tell_view_size);
     app.controller_capability.controller_hardware_status_cached();
     reload();
     refresh();
@@ -80,7 +82,13 @@ void HomePage::resizeEvent(QResizeEvent*) {
     const int spare = body_->width() - 2 * kEdge - (wide ? kWidest : kWidestColumn);
     const int side = kEdge + std::max(0, spare / 2);
     content_->setContentsMargins(side, kEdge, side, kEdge);
-    app_.connector.view_size = QSizeF(size()) * devicePixelRatioF();
+    tell_view_size();
+}
+
+/// A session's view will have this size too. Its first picture then needn't be followed by another one.
+void HomePage::tell_view_size() {
+    const bool fits = app_.transmit_resolution.mode() == TransmitResolutionMode::Auto;
+    app_.connector.view_size = fits ? first_picture_size(size(), devicePixelRatioF()) : QSizeF();
 }
 
 }  // namespace quillomar::app

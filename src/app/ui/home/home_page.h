@@ -20,6 +20,7 @@ class HomePage : public QWidget {
 
  private:
     void refresh();
+    void tell_view_size();
     std::optional<StatusStripItem> notice() const;
 
     App& app_;
