@@ -58,7 +58,7 @@ VideoReceiveStats session_stats(std::int64_t session_id) {
     const VideoCounts& counts = video.counts;
     return {.frames_decoded = saturated(counts.frames_decoded),
             .fps = video.decoded_fps,
-            .packets_received = saturated(counts.frames_received),
+            .packets_received = saturated(counts.packets_received),
             .codec = std::string(counts.codec ? codec_name(*counts.codec) : "—"),
             .width = saturated(counts.width),
             .height = saturated(counts.height),

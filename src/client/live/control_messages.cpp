@@ -112,9 +112,9 @@ void ControlMessages::on_test_delay(const protocol::Frame& frame) {
 std::uint32_t ControlMessages::loss_permille_since_last_report() {
     const VideoCounts& counts = counters_.counts;
     const std::uint64_t requested = counts.repair_requested_chunks - reported_requested_chunks_;
-    const std::uint64_t received = counts.frames_received - reported_frames_received_;
+    const std::uint64_t received = counts.packets_received - reported_packets_received_;
     reported_requested_chunks_ = counts.repair_requested_chunks;
-    reported_frames_received_ = counts.frames_received;
+    reported_packets_received_ = counts.packets_received;
     return requested == 0 ? 0 : static_cast<std::uint32_t>(requested * 1000 / (requested + received));
 }
 

@@ -50,7 +50,7 @@ class ControlMessages {
     std::optional<Duration> smoothed_round_trip_;
     protocol::AckStatus last_ack_status_ = protocol::AckStatus::OsInjectOk;
     std::uint64_t reported_requested_chunks_ = 0;
-    std::uint64_t reported_frames_received_ = 0;
+    std::uint64_t reported_packets_received_ = 0;
 };
 
 }  // namespace quillomar::client

@@ -47,7 +47,7 @@ TEST_F(Control, TheFirstEchoOfAKeepaliveGivesTheRoundTrip) {
 TEST_F(Control, TheHostLearnsTheLossSinceItsLastProbe) {
     const auto reported_loss = [&](std::uint64_t requested, std::uint64_t received) {
         counters.counts.repair_requested_chunks += requested;
-        counters.counts.frames_received += received;
+        counters.counts.packets_received += received;
         take(PayloadType::ControlTestDelay, TestDelayBody{.probe_id = 5}.encode());
         return TestDelayBody::decode(host.hear(PayloadType::ControlTestDelay).value().payload)->loss_permille;
     };

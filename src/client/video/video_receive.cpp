@@ -21,7 +21,7 @@ void record_drop(const Outcome<ConnectError>& outcome) {
 
 void VideoReceive::on_packet(const protocol::Frame& frame, Instant now) {
     const std::size_t bytes = frame.payload.size() + protocol::Frame::kHeaderLen;
-    ++at_.counters.counts.frames_received;
+    ++at_.counters.counts.packets_received;
     at_.counters.counts.bytes_received += bytes;
     at_.counters.received_bytes.add(bytes, now);
     at_.counters.last_video_at = now;

@@ -36,7 +36,7 @@ struct GateCounts {
 
 /// What happened to a session's video so far.
 struct VideoCounts {
-    std::uint64_t frames_received = 0;  ///< packets of the video channel
+    std::uint64_t packets_received = 0;  ///< of the video channel
     std::uint64_t bytes_received = 0;
     std::uint64_t repair_requested_chunks = 0;  ///< each counted once
     std::uint64_t repair_messages = 0;

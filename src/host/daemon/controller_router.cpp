@@ -30,8 +30,8 @@ ControllerRouter::ControllerRouter(std::string host_id, std::uint64_t connection
       gate_(std::move(gate)),
       trust_(std::move(trust)) {}
 
-IntakeOutcome ControllerRouter::intake_client_hello(const protocol::Frame& frame,
-                                                    const base::SocketAddress& source, Instant now) {
+IntakeOutcome ControllerRouter::sort_frame(const protocol::Frame& frame, const base::SocketAddress& source,
+                                           Instant now) {
     if (sessions_.contains(source)) return intake::Route{source};
     drop_old_aliases(now);
     if (frame.payload_type != PayloadType::HsClientHello) {

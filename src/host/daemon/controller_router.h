@@ -59,8 +59,7 @@ class ControllerRouter {
                      std::shared_ptr<HostAdmission> admission, std::shared_ptr<ClientHelloGate> gate,
                      TrustLookup trust);
 
-    IntakeOutcome intake_client_hello(const protocol::Frame& frame, const base::SocketAddress& source,
-                                      Instant now);
+    IntakeOutcome sort_frame(const protocol::Frame& frame, const base::SocketAddress& source, Instant now);
 
     /// Before a session starts and after it has ended.
     void register_session(const base::SocketAddress& source, const protocol::CandidateNonce& hello_nonce);

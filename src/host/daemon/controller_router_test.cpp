@@ -56,15 +56,14 @@ class ControllerRouterTest : public ::testing::Test {
     /// A hello that has shown that it receives at its address.
     Frame hello(const KeyHolder& controller, const base::SocketAddress& source) {
         const auto nonce = ++last_nonce;
-        const auto first =
-            router->intake_client_hello(client_hello(kConnection, controller, nonce, {}), source, now);
+        const auto first = router->sort_frame(client_hello(kConnection, controller, nonce, {}), source, now);
         const auto* retry = std::get_if<intake::Retry>(&first);
         EXPECT_TRUE(retry) << text(first);
         return client_hello(kConnection, controller, nonce,
                             protocol::parse_hello_retry_cookie(retry->payload).value().cookie);
     }
     std::string take(const Frame& frame, const base::SocketAddress& source) {
-        const auto outcome = router->intake_client_hello(frame, source, now);
+        const auto outcome = router->sort_frame(frame, source, now);
         if (const auto* spawn = std::get_if<intake::Spawn>(&outcome)) {
             router->register_session(source, spawn->hello_nonce);
         }

@@ -76,7 +76,7 @@ void ReceiveLoop::dispatch(ReceivedFrame received, Instant now) {
                    received.source.text(), frame.payload.size());
         return;
     }
-    const auto outcome = router_.intake_client_hello(frame, received.source, now);
+    const auto outcome = router_.sort_frame(frame, received.source, now);
     std::visit([&](const auto& decided) { act(decided, received, now); }, outcome);
 }
 
