@@ -143,6 +143,9 @@ TEST_F(RendezvousTest, TwoHomesMeetThroughTheirRoutersAndNeedNoRelayFromThenOn) 
 
     host_->kill();
     start_host(third);
+    EXPECT_TRUE(testing::comes_true("the host at its new place", [&] {
+        return singapore_->transcript().contains("host_endpoint=" + third.public_address());
+    }));
     EXPECT_EQ(path_of(connect_in_time_from(other)), "direct") << "the relay knows where the host has gone";
 }
 
@@ -156,6 +159,18 @@ TEST_F(RendezvousTest, TheRelayCarriesWhatNoRouterLetsThrough) {
     singapore_->stop();
     singapore_->start();
     EXPECT_TRUE(runs(*controller)) << "the relay finds out whose session it is";
+    EXPECT_EQ(path_of(std::move(controller)), "relay");
+}
+
+TEST_F(RendezvousTest, TwoWhoNeedTheRelayLearnWhichOfThemHasTheHost) {
+    const Home one(*internet_, 1), other(*internet_, 2, Nat::PortForEach),
+        third(*internet_, 3, Nat::PortForEach);
+    for (const Home* home : {&other, &third}) home->block("tcp dport 21230");
+    singapore_->start();
+    start_host(one);
+    auto controller = connect_in_time_from(other);
+    EXPECT_THAT(connect_from(third, 2)->greeting, HasSubstr("host busy"));
+    EXPECT_TRUE(runs(*controller));
     EXPECT_EQ(path_of(std::move(controller)), "relay");
 }
 
