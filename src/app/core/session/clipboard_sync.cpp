@@ -1,10 +1,9 @@
 #include "app/core/session/clipboard_sync.h"
 
-#include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/common/system_clipboard.h"
 #include "app/core/common/within.h"
 #include "app/core/session/remote_session.h"
-#include "base/immortal.h"
 #include "client/bridge/calls.h"
 
 namespace quillomar::app {
@@ -30,17 +29,6 @@ constexpr Text kHostCapsUnknown{
     u"剪貼簿同步已暫停：遠端電腦尚未確認其支援的剪貼簿格式。確認後會自動恢復。如果一直處於暫停狀態，請重新連"
     u"線，或更新遠端電腦上的 Quillomar。"};
 
-/// One for all sessions: each takes a thread and a connection to the desktop.
-platform::Clipboard* open_clipboard_once() {
-    static const auto& clipboard = base::immortal<std::unique_ptr<platform::Clipboard>>([] {
-        auto opened = platform::open_clipboard();
-        if (opened) return *std::move(opened);
-        log_warn("clipboard", "nothing can be copied to remote computers or from them");
-        return std::unique_ptr<platform::Clipboard>();
-    }());
-    return clipboard.get();
-}
-
 }  // namespace
 
 ClipboardSync::ClipboardSync(Library& library, Stage& stage, RemoteSession& session)
@@ -52,16 +40,12 @@ ClipboardSync::ClipboardSync(Library& library, Stage& stage, RemoteSession& sess
     timer_.start(kCheck);
 }
 
-platform::Clipboard* ClipboardSync::local_clipboard() {
-    return clipboard ? clipboard : open_clipboard_once();
-}
-
 QFuture<void> ClipboardSync::check_local_clipboard() {
     const bool is_watched = session_.is_shown() && !session_.is_away() && !session_.is_ending();
-    if (checking_ || !is_watched || !local_clipboard()) co_return;
-    const std::int64_t change = local_clipboard()->change_count();
+    if (checking_ || !is_watched || !system_clipboard()) co_return;
+    const std::int64_t change = system_clipboard()->change_count();
     if (change == settled_change_) co_return;
-    const std::string text = local_clipboard()->text().value_or("");
+    const std::string text = system_clipboard()->text().value_or("");
     if (text.empty()) co_return;
     settled_change_ = change;
     if (text == last_notice_text_ || text == last_synced_text_) co_return;
@@ -101,9 +85,9 @@ void ClipboardSync::take_answer(const std::optional<bridge::ConnectErrorInfo>& e
 }
 
 void ClipboardSync::apply_remote_clipboard_text(std::string text) {
-    if (session_.is_ending() || !local_clipboard()) return;
+    if (session_.is_ending() || !system_clipboard()) return;
     if (text.size() > kMostBytes || text == last_synced_text_) return;
-    if (local_clipboard()->set_text(text)) last_synced_text_ = std::move(text);
+    if (system_clipboard()->set_text(text)) last_synced_text_ = std::move(text);
 }
 
 }  // namespace quillomar::app

@@ -6,7 +6,6 @@
 #include "app/core/common/library.h"
 #include "app/core/common/stage.h"
 #include "client/bridge/session_records.h"
-#include "platform/clipboard.h"
 
 namespace quillomar::app {
 
@@ -19,11 +18,7 @@ class ClipboardSync : public QObject {
  public:
     ClipboardSync(Library& library, Stage& stage, RemoteSession& session);
 
-    /// Tests have their own; else it is this computer's.
-    platform::Clipboard* clipboard = nullptr;
-
  private:
-    platform::Clipboard* local_clipboard();
     QFuture<void> check_local_clipboard();
     void take_answer(const std::optional<bridge::ConnectErrorInfo>& error, const std::string& text);
     void apply_remote_clipboard_text(std::string text);

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "app/core/session/testing/shown_session.h"
-#include "platform/testing/fake_clipboard.h"
+#include "app/core/testing/test_clipboard.h"
 
 namespace quillomar::app::testing {
 namespace {
@@ -14,8 +14,6 @@ using Send = call::session_send_clipboard_text;
 
 class ClipboardSyncTest : public ::testing::Test, protected ShownSession {
  protected:
-    ClipboardSyncTest() { session.clipboard_sync.clipboard = &clipboard; }
-
     /// It looks at the clipboard at once when somebody comes back.
     void check() {
         session.set_away(true);
@@ -39,7 +37,7 @@ class ClipboardSyncTest : public ::testing::Test, protected ShownSession {
         return texts;
     }
 
-    quillomar::testing::FakeClipboard clipboard;
+    TestClipboard clipboard;
 
  private:
     std::size_t seen_ = 0;

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <QClipboard>
 #include <QSignalSpy>
 
 #include "app/ui/controls/app_switch.h"
@@ -9,6 +8,8 @@
 #include "app/ui/controls/list_row.h"
 #include "app/ui/controls/mac_button.h"
 #include "app/ui/controls/segmented_control.h"
+#include "app/ui/controls/selectable_text.h"
+#include "app/ui/controls/sideways.h"
 #include "app/ui/controls/text_field.h"
 #include "app/ui/testing/test_controls.h"
 
@@ -109,6 +110,24 @@ TEST(SegmentedControlTest, IsChosenFromByPointerAndArrows) {
     EXPECT_EQ(chosen.size(), 3) << "there is nothing beyond the ends";
 }
 
+TEST(SidewaysTest, LeadsToWhatLiesBeyondTheEdge) {
+    std::vector<Item> buttons;
+    for (const char* const name : {"one", "two", "three"}) buttons.push_back(new MacButton(name, kConnect));
+    TestControls page({new Sideways(box(row(buttons)))}, {200, 200});
+    const auto is_seen = [&](const char* name) {
+        const auto* const button = page.findChild<QWidget*>(name);
+        return button->visibleRegion().boundingRect() == button->rect();
+    };
+    EXPECT_FALSE(is_seen("three"));
+    auto* const first = page.findChild<QWidget*>("one");
+    QWheelEvent turn({5, 5}, first->mapToGlobal(QPointF(5, 5)), {}, {0, -120}, Qt::NoButton, Qt::NoModifier,
+                     Qt::NoScrollPhase, false);
+    for (int i = 0; i < 2; ++i) QCoreApplication::sendEvent(page.findChild<Sideways*>()->viewport(), &turn);
+    EXPECT_TRUE(is_seen("three"));
+    first->setFocus(Qt::TabFocusReason);
+    EXPECT_TRUE(is_seen("one"));
+}
+
 TEST(MacTextFieldTest, HasAMenuToCopyAndPaste) {
     auto* const field = new MacTextField("field");
     TestControls page({field});
@@ -122,10 +141,31 @@ TEST(MacTextFieldTest, HasAMenuToCopyAndPaste) {
         page.click(entry);
     };
     choose("menu-1");  // Copy
-    EXPECT_EQ(QGuiApplication::clipboard()->text(), "384");
+    EXPECT_EQ(copied_text(), "384");
     field->setCursorPosition(7);
     choose("menu-0");  // nothing is selected, so Paste comes first
     EXPECT_EQ(field->text(), "384 192384");
+
+    QTest::keySequence(field, QKeySequence::SelectAll);
+    QTest::keySequence(field, QKeySequence::Cut);
+    EXPECT_EQ(field->text(), "");
+    QTest::keySequence(field, QKeySequence::Paste);
+    EXPECT_EQ(field->text(), "384 192384");
+}
+
+TEST(SelectableTextTest, IsCopiedByShortcutAndByMenu) {
+    auto* const text = new SelectableText("details", kConnect, kMono, "one\ntwo");
+    TestControls page({text});
+    QTest::keySequence(text, QKeySequence::SelectAll);
+    QTest::keySequence(text, QKeySequence::Copy);
+    EXPECT_EQ(copied_text(), "one\ntwo");
+
+    copy_text({});
+    QContextMenuEvent asked(QContextMenuEvent::Mouse, {5, 5}, text->mapToGlobal(QPoint(5, 5)));
+    QCoreApplication::sendEvent(text->viewport(), &asked);
+    page.settle();
+    page.click("menu-0");
+    EXPECT_EQ(copied_text(), "one\ntwo");
 }
 
 TEST(PasswordFieldTest, ShowsTheTextWhenItsEyeIsPressed) {
@@ -154,7 +194,7 @@ TEST(CopyableValueRowTest, CopiesAndSaysSoForAWhile) {
     TestControls page({new CopyableValueRow("key", "9c1b20fe")});
     auto* const button = page.findChild<CopyIconButton*>("key-copy");
     page.click("key-copy");
-    EXPECT_EQ(QGuiApplication::clipboard()->text(), "9c1b20fe");
+    EXPECT_EQ(copied_text(), "9c1b20fe");
     EXPECT_EQ(button->text(), "Copied");
     EXPECT_FALSE(button->isEnabled());
     EXPECT_TRUE(wait_until([&] { return button->isEnabled(); }));

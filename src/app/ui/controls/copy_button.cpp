@@ -1,9 +1,8 @@
 #include "app/ui/controls/copy_button.h"
 
-#include <QClipboard>
-#include <QGuiApplication>
 #include <QPainter>
 
+#include "app/core/common/system_clipboard.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/text_field.h"
 #include "app/ui/controls/tip.h"
@@ -26,7 +25,7 @@ CopyIconButton::CopyIconButton(const char* name, Ink ink)
 }
 
 void CopyIconButton::copy(const QString& text) {
-    QGuiApplication::clipboard()->setText(text);
+    copy_text(text);
     show_copied(true);
     copied_.start();
 }

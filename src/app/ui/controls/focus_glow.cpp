@@ -3,6 +3,7 @@
 #include <QFocusEvent>
 #include <QLineEdit>
 #include <QPainter>
+#include <QScrollArea>
 
 #include "app/ui/look/drawing.h"
 
@@ -31,19 +32,9 @@ FocusGlow::~FocusGlow() { delete glow_; }
 
 bool FocusGlow::eventFilter(QObject* watched, QEvent* event) {
     switch (event->type()) {
-        case QEvent::FocusIn: {
-            const auto* const field = qobject_cast<QLineEdit*>(control_);
-            if (field && field->isReadOnly()) break;
-            const Qt::FocusReason reason = static_cast<QFocusEvent*>(event)->reason();
-            const bool by_keyboard = reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason ||
-                                     reason == Qt::ShortcutFocusReason;
-            if (glow_ || watched != control_ || control_->isWindow() ||
-                (when_ == When::KeyboardFocus && !by_keyboard))
-                break;
-            glow_ = new Glow(radius_ + spread_);
-            place();
+        case QEvent::FocusIn:
+            if (watched == control_) take_focus(static_cast<QFocusEvent*>(event)->reason());
             break;
-        }
         case QEvent::FocusOut:
         case QEvent::Hide:
             if (!glow_) break;
@@ -58,6 +49,23 @@ bool FocusGlow::eventFilter(QObject* watched, QEvent* event) {
     return false;
 }
 
+void FocusGlow::take_focus(Qt::FocusReason reason) {
+    const bool by_keyboard =
+        reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason || reason == Qt::ShortcutFocusReason;
+    if (by_keyboard) scroll_to_control();
+    const auto* const field = qobject_cast<QLineEdit*>(control_);
+    const bool to_be_read = field && field->isReadOnly();
+    if (glow_ || to_be_read || control_->isWindow() || (when_ == When::KeyboardFocus && !by_keyboard)) return;
+    glow_ = new Glow(radius_ + spread_);
+    place();
+}
+
+/// Nobody is led to what can't be seen.
+void FocusGlow::scroll_to_control() {
+    for (QWidget* parent = control_->parentWidget(); parent; parent = parent->parentWidget())
+        if (auto* const area = qobject_cast<QScrollArea*>(parent)) area->ensureWidgetVisible(control_);
+}
+
 void FocusGlow::place() {
     if (!glow_) return;
     // Beside the control, or beside what holds it where that is too narrow for the glow.
@@ -68,10 +76,10 @@ void FocusGlow::place() {
             .adjusted(-spread_, -spread_, spread_, spread_);
     };
     while (!parent->isWindow() && !parent->rect().contains(light())) {
+        parent->installEventFilter(this);  // the control moves with it
         neighbour = parent;
         parent = parent->parentWidget();
     }
-    if (neighbour != control_) neighbour->installEventFilter(this);
     glow_->setParent(parent);
     glow_->setGeometry(light());
     glow_->stackUnder(neighbour);

@@ -5,8 +5,9 @@
 
 namespace quillomar::app {
 
-/// The light around a control that has the focus. No widget can paint outside itself, so it is a sibling that
-/// lies under the control and lives only as long as the focus.
+/// The light around a control that has the focus, and that it can be seen when the keyboard has led there. No
+/// widget can paint outside itself, so the light is a sibling that lies under the control and lives only as
+/// long as the focus.
 class FocusGlow : public QObject {
     Q_OBJECT
  public:
@@ -21,6 +22,8 @@ class FocusGlow : public QObject {
 
  private:
     class Glow;
+    void take_focus(Qt::FocusReason reason);
+    void scroll_to_control();
     void place();
 
     QWidget* const control_;

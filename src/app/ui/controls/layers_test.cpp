@@ -195,6 +195,22 @@ TEST_F(DialogTest, KeepsTheFocusInside) {
     EXPECT_EQ(page_.focusWidget()->objectName(), "below");
 }
 
+TEST_F(DialogTest, TheLightStaysAroundAControlThatMoves) {
+    auto* const text = new Label("text");
+    auto* const field = new MacTextField("name");
+    show({.content = box(column({text, 12, new FormFieldFrame(field)}))});
+    const auto is_lit = [&] {
+        const QRect light = QRect(field->mapTo(&page_, QPoint()), field->size()).adjusted(-3, -3, 3, 3);
+        return std::ranges::any_of(page_.findChildren<QWidget*>(), [&](const QWidget* widget) {
+            return widget->isVisible() && QRect(widget->mapTo(&page_, QPoint()), widget->size()) == light;
+        });
+    };
+    EXPECT_TRUE(is_lit());
+    text->say(Text(u"Open remote sessions end, and this computer forgets the login."));
+    page_.settle();
+    EXPECT_TRUE(is_lit());
+}
+
 TEST_F(DialogTest, GrowsWithItsContent) {
     auto* const text = new Label("text");
     show({.content = text});

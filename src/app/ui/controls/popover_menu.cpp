@@ -37,10 +37,7 @@ class MenuRow : public Pressable {
     const bool current_;
 };
 
-}  // namespace
-
-QFuture<QVariant> open_popover_menu(QWidget* anchor, const std::vector<PopoverMenuOption>& options,
-                                    const QVariant& current, int width) {
+QWidget* menu_of(const std::vector<PopoverMenuOption>& options, const QVariant& current) {
     QVBoxLayout* const rows = column({}, {5, 5, 5, 5});
     QWidget* const menu = box(rows, "popover-menu");
     for (const PopoverMenuOption& option : options) {
@@ -49,7 +46,20 @@ QFuture<QVariant> open_popover_menu(QWidget* anchor, const std::vector<PopoverMe
                          [row, value = option.value] { close_layer(row, value); });
         rows->addWidget(row);
     }
-    return show_popover(anchor, width, menu);
+    return menu;
+}
+
+}  // namespace
+
+QFuture<QVariant> open_popover_menu(QWidget* anchor, const std::vector<PopoverMenuOption>& options,
+                                    const QVariant& current, int width) {
+    return show_popover(anchor, width, menu_of(options, current));
+}
+
+QFuture<QVariant> open_popover_menu(QWidget* context, const QRect& anchor,
+                                    const std::vector<PopoverMenuOption>& options) {
+    constexpr int kWidth = 200;
+    return show_popover(context, anchor, kWidth, menu_of(options, {}));
 }
 
 PopoverMenuButton::PopoverMenuButton(const char* name, Words label, std::vector<PopoverMenuOption> options,

@@ -18,10 +18,12 @@ struct PopoverMenuOption {
     Words label;
 };
 
-/// Opens a menu at a widget. The option that is `current` has a check mark. The future has the value that is
-/// chosen, an invalid one when the menu is dismissed.
+/// Opens a menu at a widget, or at a rectangle of the window. The option that is `current` has a check mark.
+/// The future has the value that is chosen, an invalid one when the menu is dismissed.
 QFuture<QVariant> open_popover_menu(QWidget* anchor, const std::vector<PopoverMenuOption>& options,
                                     const QVariant& current = {}, int width = 200);
+QFuture<QVariant> open_popover_menu(QWidget* context, const QRect& anchor,
+                                    const std::vector<PopoverMenuOption>& options);
 
 /// A select box: shows the current option and opens the menu of all. It shows a truth that lies elsewhere:
 /// `chosen()` tells what is wanted, `set_current()` shows what is so. Its label is for screen readers.

@@ -2,9 +2,11 @@
 
 #include <QEvent>
 #include <QTextBlockFormat>
+#include <QTextDocumentFragment>
 #include <cmath>
 #include <memory>
 
+#include "app/core/common/system_clipboard.h"
 #include "app/ui/look/palette.h"
 
 namespace quillomar::app {
@@ -52,6 +54,25 @@ void SelectableText::take_colours() {
     colours.setColor(QPalette::Highlight, faded(app_palette().accent, 0.35));
     colours.setColor(QPalette::HighlightedText, app_palette().label_primary);
     if (colours != palette()) setPalette(colours);  // which brings the next PaletteChange
+}
+
+void SelectableText::keyPressEvent(QKeyEvent* event) {
+    if (const auto what = text_edit_of(*event)) return edit(*what);
+    QTextEdit::keyPressEvent(event);
+}
+
+void SelectableText::contextMenuEvent(QContextMenuEvent* event) {
+    std::vector<TextEdit> possible{TextEdit::SelectAll};
+    if (textCursor().hasSelection()) possible.insert(possible.begin(), TextEdit::Copy);
+    open_text_menu(this, *event, possible).then(this, [this](std::optional<TextEdit> what) {
+        if (what) edit(*what);
+    });
+}
+
+void SelectableText::edit(TextEdit what) {
+    if (what == TextEdit::SelectAll) return selectAll();
+    if (what == TextEdit::Copy && textCursor().hasSelection())
+        copy_text(textCursor().selection().toPlainText());
 }
 
 void SelectableText::changeEvent(QEvent* event) {

@@ -3,6 +3,7 @@
 #include <QTextEdit>
 
 #include "app/core/common/words.h"
+#include "app/ui/controls/text_edits.h"
 #include "app/ui/look/type.h"
 
 namespace quillomar::app {
@@ -22,8 +23,11 @@ class SelectableText : public QTextEdit {
 
  protected:
     void changeEvent(QEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
 
  private:
+    void edit(TextEdit what);
     void take_colours();
 
     const Words label_;

@@ -1,10 +1,13 @@
 #include "app/ui/controls/sideways.h"
 
-#include <QEvent>
+#include <QScrollBar>
+#include <QWheelEvent>
 
 #include "app/ui/controls/layout.h"
 
 namespace quillomar::app {
+
+constexpr int kAnglePerPixel = 2;  // a click of the wheel is 120
 
 Sideways::Sideways(QWidget* content) {
     setFrameShape(NoFrame);
@@ -16,6 +19,15 @@ Sideways::Sideways(QWidget* content) {
     viewport()->setAutoFillBackground(false);
     setWidget(box(row({content, kStretch}, {kRoom, kRoom, kRoom, kRoom})));
     widget()->setAutoFillBackground(false);
+}
+
+void Sideways::wheelEvent(QWheelEvent* event) {
+    const QPoint turned = event->angleDelta();  // most wheels turn only up and down
+    const int way = std::abs(turned.x()) > std::abs(turned.y()) ? turned.x() : turned.y();
+    QScrollBar* const bar = horizontalScrollBar();
+    const int before = bar->value();
+    bar->setValue(before - way / kAnglePerPixel);
+    event->setAccepted(bar->value() != before);  // at the row's end the page goes on
 }
 
 bool Sideways::event(QEvent* event) {

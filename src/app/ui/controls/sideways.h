@@ -4,8 +4,8 @@
 
 namespace quillomar::app {
 
-/// A row that scrolls to the sides where the page is too narrow for it. Around it is room for the light of
-/// the control that has the focus.
+/// A row that the wheel scrolls to the sides where the page is too narrow for it. Around it is room for the
+/// light of the control that has the focus.
 class Sideways : public QScrollArea {
     Q_OBJECT
  public:
@@ -18,6 +18,7 @@ class Sideways : public QScrollArea {
 
  protected:
     bool event(QEvent* event) override;
+    void wheelEvent(QWheelEvent* event) override;
 };
 
 }  // namespace quillomar::app

@@ -6,17 +6,27 @@
 #include <QStyleHints>
 #include <QTimerEvent>
 
-#include "app/core/common/coroutine.h"
+#include "app/core/common/system_clipboard.h"
 #include "app/ui/controls/focus_glow.h"
 #include "app/ui/controls/icon_button.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/controls/popover_menu.h"
 #include "app/ui/look/drawing.h"
 
 namespace quillomar::app {
 namespace {
 
 constexpr int kEdge = 8;
+constexpr int kMostBlinks = 10;  // then the caret stands still: a page that is left alone costs nothing
+
+/// How long a blink takes on this desktop. QLineEdit blinks no more then, for a caret that nobody sees.
+int flash_time() {
+    static const int time = [] {
+        const int wanted = QGuiApplication::styleHints()->cursorFlashTime();
+        QGuiApplication::styleHints()->setCursorFlashTime(0);
+        return wanted;
+    }();
+    return time;
+}
 
 /// Two things that a QLineEdit asks only of its style.
 class FieldStyle : public QProxyStyle {
@@ -92,8 +102,8 @@ void MacTextField::take_colours() {
 
 void MacTextField::show_caret() {
     caret_ = hasFocus() && !isReadOnly();
-    const int flash = QGuiApplication::styleHints()->cursorFlashTime();
-    if (caret_ && flash > 0) blink_.start(flash / 2, this);
+    blinks_ = 0;
+    if (caret_ && flash_time() > 0) blink_.start(flash_time() / 2, this);
     if (!caret_) blink_.stop();
     update();
 }
@@ -141,29 +151,39 @@ void MacTextField::timerEvent(QTimerEvent* event) {
     if (event->timerId() != blink_.timerId()) return QLineEdit::timerEvent(event);
     caret_ = !caret_;
     update();
+    if (caret_ && ++blinks_ == kMostBlinks) blink_.stop();
 }
 
-void MacTextField::contextMenuEvent(QContextMenuEvent*) { open_menu(); }
+void MacTextField::keyPressEvent(QKeyEvent* event) {
+    if (const auto what = text_edit_of(*event)) return edit(*what);
+    QLineEdit::keyPressEvent(event);
+}
 
-QFuture<void> MacTextField::open_menu() {
-    static constexpr Text kCut{u"Cut", u"剪切", u"剪下"};
-    static constexpr Text kCopy{u"Copy", u"复制", u"複製"};
-    static constexpr Text kPaste{u"Paste", u"粘贴", u"貼上"};
-    static constexpr Text kSelectAll{u"Select all", u"全选", u"全選"};
-    enum class Edit { Cut, Copy, Paste, SelectAll };
+void MacTextField::contextMenuEvent(QContextMenuEvent* event) {
+    open_text_menu(this, *event, possible_edits()).then(this, [this](std::optional<TextEdit> what) {
+        if (what) edit(*what);
+    });
+}
 
-    std::vector<PopoverMenuOption> edits;
+std::vector<TextEdit> MacTextField::possible_edits() const {
+    std::vector<TextEdit> edits;
     const bool can_copy = hasSelectedText() && echoMode() == Normal;
-    if (can_copy && !isReadOnly()) edits.emplace_back(Edit::Cut, kCut);
-    if (can_copy) edits.emplace_back(Edit::Copy, kCopy);
-    if (!isReadOnly()) edits.emplace_back(Edit::Paste, kPaste);
-    if (!text().isEmpty()) edits.emplace_back(Edit::SelectAll, kSelectAll);
+    if (can_copy && !isReadOnly()) edits.push_back(TextEdit::Cut);
+    if (can_copy) edits.push_back(TextEdit::Copy);
+    if (!isReadOnly()) edits.push_back(TextEdit::Paste);
+    if (!text().isEmpty()) edits.push_back(TextEdit::SelectAll);
+    return edits;
+}
 
-    const QVariant edit = co_await open_popover_menu(this, edits);
-    if (edit == QVariant::fromValue(Edit::Cut)) cut();
-    if (edit == QVariant::fromValue(Edit::Copy)) copy();
-    if (edit == QVariant::fromValue(Edit::Paste)) paste();
-    if (edit == QVariant::fromValue(Edit::SelectAll)) selectAll();
+void MacTextField::edit(TextEdit what) {
+    if (!std::ranges::count(possible_edits(), what)) return;
+    if (what == TextEdit::SelectAll) return selectAll();
+    if (what == TextEdit::Paste) {
+        if (const QString text = copied_text(); !text.isEmpty()) insert(text);
+        return;
+    }
+    copy_text(selectedText());
+    if (what == TextEdit::Cut) del();
 }
 
 PasswordField::PasswordField(const char* name, Words placeholder)

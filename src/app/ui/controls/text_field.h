@@ -1,11 +1,11 @@
 #pragma once
 
 #include <QBasicTimer>
-#include <QFuture>
 #include <QLineEdit>
 
 #include "app/core/common/words.h"
 #include "app/ui/controls/label.h"
+#include "app/ui/controls/text_edits.h"
 #include "app/ui/look/type.h"
 
 namespace quillomar::app {
@@ -40,14 +40,15 @@ class MacTextField : public QLineEdit {
     void focusInEvent(QFocusEvent* event) override;
     void focusOutEvent(QFocusEvent* event) override;
     void timerEvent(QTimerEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
 
  private:
     void take_colours();
     void take_font();
     void show_caret();
-    QFuture<void> open_menu();
-
+    std::vector<TextEdit> possible_edits() const;
+    void edit(TextEdit what);
     void speak();
 
     Words placeholder_;
@@ -57,6 +58,7 @@ class MacTextField : public QLineEdit {
     QWidget* trailing_ = nullptr;
     QBasicTimer blink_;
     bool caret_ = false;
+    int blinks_ = 0;  ///< since the last key
 };
 
 /// A field for secrets: hidden until its eye, named NAME-eye, is pressed.

@@ -1,9 +1,9 @@
 #include "app/ui/hosting/host_settings_page.h"
 
-#include <QClipboard>
 #include <QGuiApplication>
 
 #include "app/core/common/coroutine.h"
+#include "app/core/common/system_clipboard.h"
 #include "app/ui/controls/bars.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/dialog.h"
@@ -185,7 +185,7 @@ QWidget* HostSettingsPage::make_id_card() {
     auto* const copy =
         new MacButton("host-copy-access-id", kCopy, MacButtonVariant::Plain, MacButtonSize::Small, "files");
     connect(copy, &MacButton::clicked, this, [this] {
-        QGuiApplication::clipboard()->setText(app_.this_computer.access_id());
+        copy_text(app_.this_computer.access_id());
         app_.stage.tell(kIdCopied);
     });
     access_id_row_->setLayout(row({access_id_, 12, copy, kStretch}));

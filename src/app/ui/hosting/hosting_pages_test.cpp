@@ -1,5 +1,4 @@
 #include <QApplication>
-#include <QClipboard>
 #include <QLineEdit>
 #include <fstream>
 
@@ -187,7 +186,7 @@ TEST_F(HostingPagesTest, SaysWhoMayComeInAndHowTheDaemonDoes) {
     EXPECT_EQ(text("host-uptime"), "uptime 1h 2m · 192.168.1.20:21230");
     test.save_pictures("host-on");
     test.click("host-copy-access-id");
-    EXPECT_EQ(QApplication::clipboard()->text(), "38419207");
+    EXPECT_EQ(copied_text(), "38419207");
 
     test.click("host-auth-password");
     test.type("host-password", "seven77");
@@ -215,7 +214,7 @@ TEST_F(HostingPagesTest, SaysWhoMayComeInAndHowTheDaemonDoes) {
     ASSERT_TRUE(wait_until([&] { return test.shows("host-log-lines"); }));
     test.save_pictures("host-log");
     test.click("host-log-copy");
-    EXPECT_TRUE(QApplication::clipboard()->text().endsWith("heartbeat 40 answered after 18 ms"));
+    EXPECT_TRUE(copied_text().endsWith("heartbeat 40 answered after 18 ms"));
     test.window.resize(400, 1400);
     test.save_pictures("host-narrow");
 }
@@ -250,7 +249,7 @@ TEST_F(HostingPagesTest, TellsOnTheHomePageHowOthersConnect) {
     EXPECT_TRUE(text("home-trust-strip").startsWith("3 authorized controllers"));
     test.save_pictures("this-device-on");
     test.click("home-access-id-copy");
-    EXPECT_EQ(QApplication::clipboard()->text(), "38419207");
+    EXPECT_EQ(copied_text(), "38419207");
     test.click("home-password-eye");
     EXPECT_EQ(text("home-password-status"), "Configured");
     test.click("home-unattended-access");
@@ -267,7 +266,7 @@ TEST_F(HostingPagesTest, ShowsThisComputersNamesToWhoeverIsntSignedIn) {
     test.settle();
     test.save_pictures("identity");
     test.click("identity-technical-host-id-copy");
-    EXPECT_EQ(QApplication::clipboard()->text().toStdString(), kHostId);
+    EXPECT_EQ(copied_text().toStdString(), kHostId);
 }
 
 TEST_F(HostingPagesTest, WarnsOfAnExpiringGrant) {

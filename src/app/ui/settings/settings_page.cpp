@@ -1,12 +1,11 @@
 #include "app/ui/settings/settings_page.h"
 
-#include <QClipboard>
-#include <QGuiApplication>
 #include <QUrl>
 
 #include "app/core/account/user_profile.h"
 #include "app/core/common/app_logger.h"
 #include "app/core/common/open_external_url.h"
+#include "app/core/common/system_clipboard.h"
 #include "app/ui/controls/bars.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/scroll_page.h"
@@ -63,7 +62,7 @@ SettingsPage::SettingsPage(App& app) : app_(app) {
 void SettingsPage::open_log_folder() {
     const std::filesystem::path log = log_file_path();
     if (log.empty()) return app_.stage.tell(kNoLog);
-    QGuiApplication::clipboard()->setText(QString::fromStdString(log.string()));
+    copy_text(QString::fromStdString(log.string()));
     open_external_url(
         QUrl::fromLocalFile(QString::fromStdString(log.parent_path().string())).toString(QUrl::FullyEncoded));
     app_.stage.tell(kPathCopied);

@@ -1,4 +1,3 @@
-#include <QClipboard>
 #include <QGuiApplication>
 #include <QLineEdit>
 
@@ -89,7 +88,7 @@ TEST_F(SettingsPageTest, GivesAFirstPasswordToPassOn) {
     EXPECT_EQ(test.find<QLineEdit>("sub-account-email")->text(), "");
     EXPECT_NE(test.find<QLineEdit>("sub-account-password")->text(), password);
     test.click("sub-account-first-password-copy");
-    EXPECT_EQ(QGuiApplication::clipboard()->text(), password);
+    EXPECT_EQ(copied_text(), password);
     test.click("sub-account-first-password-done");
     EXPECT_FALSE(test.shows("sub-account-first-password"));
 }
@@ -121,7 +120,7 @@ TEST_F(SettingsPageTest, OpensTheFolderOfTheLog) {
     init_app_logger("4.1.36");
     test.click("settings-open-log-folder");
     EXPECT_EQ(test.app.stage.notice()->text.now(), "Log path copied to clipboard");
-    EXPECT_EQ(QGuiApplication::clipboard()->text().toStdString(), log_file_path().string());
+    EXPECT_EQ(copied_text().toStdString(), log_file_path().string());
     EXPECT_TRUE(wait_until([&] { return !browser.opened().empty(); }));
     EXPECT_EQ(browser.opened(), std::vector{"file://" + log_directory().string()});
 }

@@ -1,6 +1,5 @@
 #include "app/ui/sign_in/login_dialog.h"
 
-#include <QClipboard>
 #include <QGuiApplication>
 
 #include "app/core/sign_in/pending_enrolment.h"
@@ -166,7 +165,7 @@ TEST_F(RecoveryCodesStepTest, CanNotBeLeftByTheBack) {
     EXPECT_FALSE(test.find("account-back-button")->isEnabled());
     EXPECT_FALSE(test.find("login-close-button")->isEnabled());
     test.click("login-recovery-codes-copy-button");
-    EXPECT_TRUE(QGuiApplication::clipboard()->text().startsWith("QHXC-TRLM-BAZD\nKPWN-"));
+    EXPECT_TRUE(copied_text().startsWith("QHXC-TRLM-BAZD\nKPWN-"));
     EXPECT_EQ(test.app.stage.notice()->text.now(), "Recovery codes copied");
     test.app.stage.dismiss_notice();
     test.click("login-recovery-codes-continue-button");

@@ -1,10 +1,9 @@
 #include "app/ui/sign_in/value_block.h"
 
-#include <QClipboard>
 #include <QEvent>
-#include <QGuiApplication>
 #include <QPainter>
 
+#include "app/core/common/system_clipboard.h"
 #include "app/ui/controls/icon_button.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
@@ -30,7 +29,7 @@ ValueBlock::ValueBlock(const char* name, const Text& label, Stage& stage)
 }
 
 void ValueBlock::copy() {
-    QGuiApplication::clipboard()->setText(value_->toPlainText());
+    copy_text(value_->toPlainText());
     stage_.tell(Words(kCopied, {Words(label_).now()}));
 }
 

@@ -5,6 +5,7 @@
 
 #include "app/core/common/words.h"
 #include "app/core/testing/result.h"
+#include "app/core/testing/test_clipboard.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/look/drawing.h"
 #include "app/ui/look/glide.h"
@@ -49,6 +50,9 @@ class TestControls : public QWidget {
     void paintEvent(QPaintEvent*) override {
         QPainter(this).fillRect(rect(), app_palette().window_background);
     }
+
+ private:
+    const TestClipboard clipboard_;
 };
 
 }  // namespace quillomar::app::testing

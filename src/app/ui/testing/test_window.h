@@ -5,6 +5,7 @@
 #include "app/core/app/app.h"
 #include "app/core/testing/fake_library.h"
 #include "app/core/testing/result.h"
+#include "app/core/testing/test_clipboard.h"
 #include "app/ui/window/main_window.h"
 
 namespace quillomar::app::testing {
@@ -43,6 +44,7 @@ class TestWindow {
     /// With QUILLOMAR_PICTURES=FOLDER: the window in both themes and three languages.
     void save_pictures(const QString& name);
 
+    TestClipboard clipboard;
     FakeLibrary library;
     App app{library};
     MainWindow window{app};

@@ -1,5 +1,4 @@
 #include <QApplication>
-#include <QClipboard>
 
 #include "app/ui/testing/test_window.h"
 #include "app/ui/trust/trust_parts.h"
@@ -81,13 +80,13 @@ TEST_F(TrustCenterPageTest, MakesAKey) {
     EXPECT_EQ(text("trust-generate-error-message"), "the key store is locked");
     test.save_pictures("trust-key-failed");
     test.click("trust-generate-error-message-copy");
-    EXPECT_EQ(QApplication::clipboard()->text(), "the key store is locked");
+    EXPECT_EQ(copied_text(), "the key store is locked");
 
     test.click("trust-generate-key");
     test.library.answer<call::trust_generate_controller_key>({.summary = kSummary});
     EXPECT_EQ(text("trust-key-id"), "ctl-3f9a51c07be24d18a6c2");
     test.click("trust-key-fingerprint-copy");
-    EXPECT_EQ(QApplication::clipboard()->text().toStdString(), kSummary.controller_pubkey_digest);
+    EXPECT_EQ(copied_text().toStdString(), kSummary.controller_pubkey_digest);
     EXPECT_TRUE(test.find("trust-grant-request")->isEnabled());
     test.save_pictures("trust-no-grant");
 }
@@ -148,7 +147,7 @@ TEST_F(TrustCenterPageTest, HelpsAfterAFailedConnection) {
     test.click("question-details");
     test.save_pictures("trust-details");
     test.click("details-copy");
-    EXPECT_TRUE(QApplication::clipboard()->text().startsWith("crypto/"));
+    EXPECT_TRUE(copied_text().startsWith("crypto/"));
     test.press(Qt::Key_Escape);
     test.click("dialog-primary");
     test.save_pictures("trust-regenerate");

@@ -1,8 +1,6 @@
 #include "app/ui/window/failure_details_dialog.h"
 
-#include <QClipboard>
-#include <QGuiApplication>
-
+#include "app/core/common/system_clipboard.h"
 #include "app/ui/controls/dialog.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/mac_button.h"
@@ -22,7 +20,7 @@ constexpr Type kDetailsType{11, 400, true};
 QFuture<QVariant> show_failure_details_dialog(QWidget* window, const QString& details) {
     auto* const copy = new MacButton("details-copy", kCopy);
     QObject::connect(copy, &MacButton::clicked, copy, [copy, details] {
-        QGuiApplication::clipboard()->setText(details);
+        copy_text(details);
         copy->say(kCopied);
     });
     auto* const text =

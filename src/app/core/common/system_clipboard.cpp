@@ -1,0 +1,38 @@
+#include "app/core/common/system_clipboard.h"
+
+#include "app/core/common/app_logger.h"
+#include "base/immortal.h"
+
+namespace quillomar::app {
+namespace {
+
+platform::Clipboard* of_a_test = nullptr;
+
+/// One for all: each takes a thread and a connection to the desktop.
+platform::Clipboard* open_once() {
+    static const auto& clipboard = base::immortal<std::unique_ptr<platform::Clipboard>>([] {
+        auto opened = platform::open_clipboard();
+        if (opened) return *std::move(opened);
+        log_warn("clipboard", "nothing can be copied or pasted");
+        return std::unique_ptr<platform::Clipboard>();
+    }());
+    return clipboard.get();
+}
+
+}  // namespace
+
+platform::Clipboard* system_clipboard() { return of_a_test ? of_a_test : open_once(); }
+void set_system_clipboard(platform::Clipboard* clipboard) { of_a_test = clipboard; }
+
+void copy_text(const QString& text) {
+    platform::Clipboard* const clipboard = system_clipboard();
+    if (!clipboard || !clipboard->set_text(text.toStdString()))
+        log_warn("clipboard", "a text could not be copied");
+}
+
+QString copied_text() {
+    platform::Clipboard* const clipboard = system_clipboard();
+    return clipboard ? QString::fromStdString(clipboard->text().value_or("")) : QString();
+}
+
+}  // namespace quillomar::app

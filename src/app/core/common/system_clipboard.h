@@ -1,0 +1,20 @@
+#pragma once
+
+#include <QString>
+
+#include "platform/clipboard.h"
+
+/// The clipboard of this computer, for all in the app who copy and paste. QClipboard has the window wait for
+/// the program that the text comes from, for seconds when that one hangs.
+namespace quillomar::app {
+
+/// None where there is no desktop.
+platform::Clipboard* system_clipboard();
+/// From now on everybody gets this one instead, which belongs to a test.
+void set_system_clipboard(platform::Clipboard* clipboard);
+
+void copy_text(const QString& text);
+/// What can be pasted; empty when that isn't text.
+QString copied_text();
+
+}  // namespace quillomar::app
