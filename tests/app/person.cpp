@@ -141,6 +141,22 @@ bool Person::fill(const std::string& name, std::string_view text) {
 
 void Person::wait(Duration time) { std::this_thread::sleep_for(time); }
 
+void Person::wait_for_window_manager() {
+    ::Display* const display = XOpenDisplay(nullptr);
+    const Atom check = XInternAtom(display, "_NET_SUPPORTING_WM_CHECK", False);
+    Atom type = None;
+    while (type == None) {
+        int format = 0;
+        unsigned long items = 0, left = 0;
+        unsigned char* value = nullptr;
+        XGetWindowProperty(display, DefaultRootWindow(display), check, 0, 1, False, AnyPropertyType, &type,
+                           &format, &items, &left, &value);
+        XFree(value);
+        wait(20ms);
+    }
+    XCloseDisplay(display);
+}
+
 void Person::take_picture(const std::string& name) const {
     const char* const folder = std::getenv("QUILLOMAR_PICTURES");
     if (folder) write_png(fmt::format("{}/{}.png", folder, name), screenshot_with_pointer(display_));

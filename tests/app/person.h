@@ -42,6 +42,8 @@ class Person {
     bool fill(const std::string& name, std::string_view text);
 
     static void wait(Duration time);
+    /// An app that starts together with the window manager may never get its window.
+    static void wait_for_window_manager();
     /// With QUILLOMAR_PICTURES=FOLDER: what is on the screen.
     void take_picture(const std::string& name) const;
 

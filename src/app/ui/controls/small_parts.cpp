@@ -1,7 +1,6 @@
 #include "app/ui/controls/small_parts.h"
 
 #include <QPainter>
-#include <QPixmapCache>
 #include <cmath>
 
 #include "app/ui/controls/layout.h"
@@ -13,15 +12,7 @@ namespace quillomar::app {
 BrandMark::BrandMark(int side) { setFixedSize(side, side); }
 
 void BrandMark::paintEvent(QPaintEvent*) {
-    const int side = qRound(width() * devicePixelRatioF());
-    const QString key = QString("brand %1").arg(side);
-    QPixmap picture;
-    if (!QPixmapCache::find(key, &picture)) {
-        picture =
-            QPixmap(":/app_icon_512.png").scaled(side, side, Qt::KeepAspectRatio, Qt::SmoothTransformation);
-        QPixmapCache::insert(key, picture);
-    }
-    QPainter(this).drawPixmap(rect(), picture);
+    QPainter(this).drawPixmap(rect(), brand_picture(qRound(width() * devicePixelRatioF())));
 }
 
 IconView::IconView(const char* icon, int size, Ink ink) : icon_(icon), ink_(ink) { setFixedSize(size, size); }

@@ -219,6 +219,20 @@ void draw_icon(QPainter& painter, const QRectF& box, const char* icon, double si
                        picture);
 }
 
+QPixmap brand_picture(int side) {
+    const auto kept = [](const QString& key, const auto& make) {
+        QPixmap picture;
+        if (QPixmapCache::find(key, &picture)) return picture;
+        picture = make();
+        QPixmapCache::insert(key, picture);
+        return picture;
+    };
+    return kept(QString("brand %1").arg(side), [&] {
+        const QPixmap whole = kept("brand", [] { return QPixmap(":/app_icon_512.png"); });
+        return whole.scaled(side, side, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+    });
+}
+
 QPixmap softened(const QPixmap& picture, double sigma) {
     // What is this soft can be worked out on a small picture and stretched again.
     constexpr int kShrink = 6;

@@ -52,6 +52,9 @@ QSizeF paragraph_size(const QString& text, const Type& type, double width, int l
 /// An icon of look/icons by the name of its file, in the middle of the box.
 void draw_icon(QPainter& painter, const QRectF& box, const char* icon, double size, const QColor& colour);
 
+/// The app's own sign, so many pixels wide.
+QPixmap brand_picture(int side);
+
 /// A picture blurred, for what lies behind something translucent.
 QPixmap softened(const QPixmap& picture, double sigma);
 

@@ -8,7 +8,7 @@
 
 #include "app/ui/controls/notice_bar.h"
 #include "app/ui/home/update_dialog.h"
-#include "app/ui/look/palette.h"
+#include "app/ui/look/drawing.h"
 #include "app/ui/window/pages.h"
 #include "app/ui/window/question_dialog.h"
 
@@ -19,7 +19,6 @@ constexpr std::chrono::milliseconds kPlaceSettles{500};
 MainWindow::MainWindow(App& app) : app_(app) {
     setObjectName("main-window");
     setWindowTitle("Quillomar");
-    setWindowIcon(QIcon(":/app_icon_512.png"));
     setFocusPolicy(Qt::ClickFocus);  // so that no control has it when the window opens
     setAttribute(Qt::WA_OpaquePaintEvent);
     place_settles_.setSingleShot(true);
@@ -49,6 +48,11 @@ void MainWindow::show_in_place() {
     if (place.is_zoomed) setWindowState(Qt::WindowMaximized);
     if (place.is_fullscreen) setWindowState(windowState() | Qt::WindowFullScreen);
     show();
+}
+
+void MainWindow::show_icon() {
+    constexpr int kSide = 128;
+    setWindowIcon(brand_picture(kSide));
 }
 
 void MainWindow::remember_place() {

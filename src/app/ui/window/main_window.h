@@ -22,6 +22,8 @@ class MainWindow : public QWidget {
     /// Where it stood when the app ran last, if that can be seen.
     void show_in_place();
     void come_forward();
+    /// In the window's title and the list of windows.
+    void show_icon();
 
  Q_SIGNALS:
     void painted();

@@ -12,6 +12,7 @@
 #include "app/core/app/single_instance.h"
 #include "app/core/common/app_logger.h"
 #include "app/core/common/client_library.h"
+#include "app/core/common/system_clipboard.h"
 #include "app/shell/key_store.h"
 #include "app/ui/controls/dialog.h"
 #include "app/ui/controls/label.h"
@@ -91,9 +92,13 @@ int run_app(int count, char** arguments, const std::function<void(MainWindow&)>&
     QObject::connect(&instance, &SingleInstance::wanted, &window, &MainWindow::come_forward);
     QObject::connect(&app, &App::ending, &instance, &SingleInstance::let_go);
     end_on_signals(app);
-    // The client library is opened by the first call, after the first picture.
-    QObject::connect(&window, &MainWindow::painted, &app.start, &Start::run,
-                     static_cast<Qt::ConnectionType>(Qt::QueuedConnection | Qt::SingleShotConnection));
+    // What the first picture can do without comes after it. The first call opens the client library.
+    constexpr auto kOnceLater =
+        static_cast<Qt::ConnectionType>(Qt::QueuedConnection | Qt::SingleShotConnection);
+    QObject::connect(&window, &MainWindow::painted, &app.start, &Start::run, kOnceLater);
+    QObject::connect(&window, &MainWindow::painted, &window, &MainWindow::show_icon, kOnceLater);
+    // What has been copied before is known by the time somebody pastes it.
+    QObject::connect(&window, &MainWindow::painted, &app, &system_clipboard, kOnceLater);
     if (watch) watch(window);
     return QApplication::exec();
 }
