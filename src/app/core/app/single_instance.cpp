@@ -15,7 +15,8 @@ namespace {
 
 constexpr std::chrono::milliseconds kPatience{2000};
 constexpr std::chrono::milliseconds kPause{10};  // for one that has the name and doesn't listen yet
-constexpr char kComeForward = 'a', kComing = 'c';
+constexpr std::chrono::seconds kLongestEnd{4};   // an app that ends has three
+constexpr char kComeForward = 'a', kComing = 'c', kEnding = 'e';
 
 /// A name that the system forgets with the process: nothing stays behind after a crash.
 struct Name {
@@ -45,7 +46,7 @@ bool is_same_user(int socket) {
     return ::getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &length) == 0 && peer.uid == ::getuid();
 }
 
-/// What the one says that has the name; nothing when it has ended.
+/// What the one says that has the name; nothing when it ends or has ended.
 std::optional<SingleInstance::Place> ask(const Name& name) {
     const base::FileDescriptor other = new_socket();
     if (::connect(other.get(), name.get(), name.length) != 0) {
@@ -58,7 +59,7 @@ std::optional<SingleInstance::Place> ask(const Name& name) {
     pollfd answer{.fd = other.get(), .events = POLLIN, .revents = 0};
     if (::poll(&answer, 1, static_cast<int>(kPatience.count())) != 1)
         return SingleInstance::Place::Unanswered;
-    if (::recv(other.get(), &word, 1, 0) != 1) return std::nullopt;
+    if (::recv(other.get(), &word, 1, 0) != 1 || word == kEnding) return std::nullopt;
     return word == kComing ? SingleInstance::Place::HandedOver : SingleInstance::Place::Unanswered;
 }
 
@@ -76,19 +77,17 @@ SingleInstance::Place SingleInstance::take(const std::filesystem::path& home) {
         }
         if (const auto place = ask(name)) return *place;
         std::this_thread::sleep_for(kPause);
-    } while (std::chrono::steady_clock::now() - begun < kPatience);
+    } while (std::chrono::steady_clock::now() - begun < kLongestEnd);
     return Place::Unanswered;
 }
-
-void SingleInstance::let_go() { callers_.reset(); }
 
 void SingleInstance::answer_callers() {
     while (true) {
         const base::FileDescriptor caller(::accept4(listening_.get(), nullptr, nullptr, SOCK_CLOEXEC));
         if (!caller) return;
         if (!is_same_user(caller.get())) continue;
-        ::send(caller.get(), &kComing, 1, MSG_NOSIGNAL | MSG_DONTWAIT);
-        Q_EMIT wanted();
+        ::send(caller.get(), ending_ ? &kEnding : &kComing, 1, MSG_NOSIGNAL | MSG_DONTWAIT);
+        if (!ending_) Q_EMIT wanted();
     }
 }
 

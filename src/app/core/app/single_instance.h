@@ -19,10 +19,10 @@ class SingleInstance : public QObject {
         Unanswered,  ///< the other one says nothing
     };
 
-    /// Waits for the other one's word, or for its end, for some two seconds.
+    /// Waits two seconds for the other one's word, and for the end of one that ends.
     Place take(const std::filesystem::path& home);
     /// The app is about to end: one that is started now takes its place as soon as it has.
-    void let_go();
+    void let_go() { ending_ = true; }
 
  Q_SIGNALS:
     /// Somebody has started the app once more.
@@ -33,6 +33,7 @@ class SingleInstance : public QObject {
 
     base::FileDescriptor listening_;
     std::unique_ptr<QSocketNotifier> callers_;
+    bool ending_ = false;
 };
 
 }  // namespace quillomar::app

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QTimer>
 #include <thread>
 
 #include "app/core/testing/result.h"
@@ -42,12 +43,17 @@ TEST(SingleInstanceTest, TakesThePlaceOfOneThatEnds) {
     const auto home = std::filesystem::path("/home/bob") / std::to_string(::getpid());
     auto first = std::make_unique<SingleInstance>();
     EXPECT_EQ(first->take(home), SingleInstance::Place::Mine);
+    int wanted = 0;
+    QObject::connect(first.get(), &SingleInstance::wanted, [&] { ++wanted; });
     first->let_go();
-    std::jthread end([&] {
-        std::this_thread::sleep_for(100ms);
-        first.reset();
-    });
-    EXPECT_EQ(SingleInstance().take(home), SingleInstance::Place::Mine);
+
+    SingleInstance::Place second{};
+    const std::unique_ptr<QThread> another(QThread::create([&] { second = SingleInstance().take(home); }));
+    another->start();
+    QTimer::singleShot(300ms, [&] { first.reset(); });
+    EXPECT_TRUE(wait_until([&] { return another->isFinished(); }));
+    EXPECT_EQ(second, SingleInstance::Place::Mine);
+    EXPECT_EQ(wanted, 0);
 }
 
 }  // namespace
