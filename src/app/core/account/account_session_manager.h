@@ -31,6 +31,12 @@ struct SetSessionResult {
     QString why = {};
 };
 
+/// Why nobody knows whether somebody is signed in.
+struct RestoreFailure {
+    QString text = {};
+    bool gives_advice = false;  ///< at some length; else it is what the library says
+};
+
 /// What a sign-out has left behind. Without any of these it is complete.
 struct SignOutResult {
     std::optional<QString> residue = {};        ///< files that stay although the saved login is gone
@@ -87,7 +93,7 @@ class AccountSessionManager : public QObject {
     Words take_pending_sign_in_notice() { return std::exchange(pending_sign_in_notice_, {}); }
 
     /// Takes up the login that was saved when the app ran last. Gives the reason when that can't be told.
-    QFuture<std::expected<void, QString>> restore_account_session_once();
+    QFuture<std::expected<void, RestoreFailure>> restore_account_session_once();
     /// An older version may have given the two-step verification key away: tell the person to replace it, and
     /// acknowledge that here.
     bool totp_rebind_required() const { return totp_rebind_required_; }
@@ -118,7 +124,7 @@ class AccountSessionManager : public QObject {
     void signed_out();
 
  private:
-    using Restored = std::expected<void, QString>;
+    using Restored = std::expected<void, RestoreFailure>;
 
     /// Where the library keeps the login, encrypted.
     static std::filesystem::path session_file();

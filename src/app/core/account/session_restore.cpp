@@ -37,20 +37,22 @@ std::string without_seed_mark(std::string text) {
     return std::string(base::trim(text));
 }
 
+RestoreFailure advice(const Words& words) { return {.text = words.now(), .gives_advice = true}; }
+
 /// Why the app can't go on with what the library has said about the saved login; nothing when it can.
-std::optional<QString> restore_failure(const bridge::AccountErrorInfo& outcome, const QString& path) {
+std::optional<RestoreFailure> restore_failure(const bridge::AccountErrorInfo& outcome, const QString& path) {
     const std::string& code = outcome.code;
     if (code == "legacy_session_seed_not_removed" || code == "session_file_not_removed") {
         const auto support = QString::fromStdString(std::string(platform::kSupportAddress));
-        return Words(kLegacySeedNotRemovable, {path, support}).now();
+        return advice({kLegacySeedNotRemovable, {path, support}});
     }
-    if (code == "session_lock_unavailable") return Words(kSessionFileLocked, {path}).now();
-    if (code == "another_instance_running") return Words(kAnotherInstanceRunning).now();
+    if (code == "session_lock_unavailable") return advice({kSessionFileLocked, {path}});
+    if (code == "another_instance_running") return advice(kAnotherInstanceRunning);
     if (code == "session_store_inaccessible") {
         const QString detail = QString::fromStdString(without_seed_mark(outcome.message));
-        return Words(kSessionStoreInaccessible, {path, detail}).now();
+        return advice({kSessionStoreInaccessible, {path, detail}});
     }
-    if (code == "bridge_call_failed") return QString::fromStdString(outcome.message);
+    if (code == "bridge_call_failed") return RestoreFailure{.text = QString::fromStdString(outcome.message)};
     return std::nullopt;
 }
 

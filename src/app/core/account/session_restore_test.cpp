@@ -30,7 +30,7 @@ class SessionRestoreTest : public ::testing::Test {
     QString restore(const bridge::AccountSessionResult& loaded) {
         library.answer<call::account_load_session>(loaded);
         const auto restored = result(account.restore_account_session_once());
-        return restored ? QString() : restored.error();
+        return restored ? QString() : restored.error().text;
     }
     std::size_t saves() const { return library.asked<call::account_save_session>().size(); }
 

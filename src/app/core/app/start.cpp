@@ -15,7 +15,7 @@ constexpr std::chrono::seconds kSlowAfter{5};
 
 void Start::run() {
     const int run = ++runs_;
-    failure_.clear();
+    failure_ = {};
     slow_ = false;
     enter(Phase::InitBridge);
     QTimer::singleShot(kSlowAfter, this, [this, run] {

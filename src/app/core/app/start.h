@@ -3,6 +3,8 @@
 #include <QFuture>
 #include <QObject>
 
+#include "app/core/account/account_session_manager.h"
+
 namespace quillomar::app {
 
 class App;
@@ -20,7 +22,7 @@ class Start : public QObject {
 
     Phase phase() const { return phase_; }
     /// Why it failed.
-    const QString& failure() const { return failure_; }
+    const RestoreFailure& failure() const { return failure_; }
     /// It takes longer than 5 seconds.
     bool slow() const { return slow_; }
     /// "unknown" until the client library has told it.
@@ -36,7 +38,7 @@ class Start : public QObject {
 
     App& app_;
     Phase phase_ = Phase::InitBridge;
-    QString failure_;
+    RestoreFailure failure_;
     QString app_version_ = QStringLiteral("unknown");
     bool slow_ = false;
     int runs_ = 0;

@@ -15,6 +15,8 @@ constexpr Text kUnknownError{u"未知错误"};
 constexpr Text kSlow{u"初始化耗时较长,请检查网络"};
 constexpr Text kRetry{u"重试"};
 
+constexpr int kLinesOfAdvice = 8, kLinesOfError = 2;
+
 Text words_of(Start::Phase phase) {
     switch (phase) {
         case Start::Phase::InitBridge: return kInitialising;
@@ -32,7 +34,6 @@ StartPage::StartPage(App& app)
       retry_(new MacButton("start-retry", kRetry)),
       version_(new Label("start-version", {}, kCaption, &AppPalette::label_tertiary)) {
     for (Label* const label : {phase_, details_, version_}) label->setAlignment(Qt::AlignCenter);
-    details_->set_lines(8);
     setLayout(column({kStretch, centred(new BrandMark(96)), 16, centred(new Label(kName, kHeading)), 4,
                       centred(new Label(kTagline, kBody, &AppPalette::label_secondary)), 24, phase_, 6,
                       details_, 12, centred(retry_), kStretch, version_},
@@ -47,7 +48,9 @@ void StartPage::refresh() {
     const bool failed = start.phase() == Start::Phase::Error;
     phase_->say(words_of(start.phase()));
     if (failed) {
-        details_->say(start.failure().isEmpty() ? Words(kUnknownError) : Words(start.failure()));
+        const auto& [text, gives_advice] = start.failure();
+        details_->set_lines(gives_advice ? kLinesOfAdvice : kLinesOfError);
+        details_->say(text.isEmpty() ? Words(kUnknownError) : Words(text));
     } else {
         details_->say(start.slow() ? Words(kSlow) : Words());
     }
