@@ -1,26 +1,35 @@
 #pragma once
 
+#include <QLayout>
+
 #include "app/ui/controls/pressable.h"
 
 namespace quillomar::app {
 
-/// A line of a list: what leads it, a title, what ends it.
-class MacListRow : public Pressable {
+/// A line in a box with others, which is pressed as a whole or only tells something.
+class ListRow : public Pressable {
     Q_OBJECT
  public:
     enum class Does { Nothing, Press };
 
-    MacListRow(const char* name, Words title, QWidget* leading = nullptr, QWidget* trailing = nullptr,
-               Does does = Does::Nothing);
-
-    QSize sizeHint() const override;
-
  protected:
+    ListRow(const char* name, Words title, Does does);
+
     bool hitButton(const QPoint& place) const override;
     void paintEvent(QPaintEvent* event) override;
 
  private:
     const Does does_;
+};
+
+/// What leads it, a title, what ends it.
+class MacListRow : public ListRow {
+    Q_OBJECT
+ public:
+    MacListRow(const char* name, Words title, QWidget* leading = nullptr, QWidget* trailing = nullptr,
+               Does does = Does::Nothing);
+
+    QSize sizeHint() const override { return layout()->sizeHint().expandedTo({0, 28}); }
 };
 
 }  // namespace quillomar::app

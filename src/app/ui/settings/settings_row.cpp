@@ -27,34 +27,15 @@ QHBoxLayout* settings_heading(const char* icon, Label* title, Label* subtitle, Q
 
 SettingsRow::SettingsRow(const char* name, const char* icon, Words title, Words subtitle, Does does,
                          QWidget* trailing)
-    : Pressable(name, title, kCardRadius),
-      does_(does),
+    : ListRow(name, title, does),
       subtitle_(new Label("", std::move(subtitle), kSmall, &AppPalette::label_secondary)) {
     subtitle_->setObjectName(QString("%1-subtitle").arg(name));
-    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
-    if (does == Does::Nothing) {
-        setFocusPolicy(Qt::NoFocus);
-        unsetCursor();
-    } else if (!trailing) {
+    if (does == Does::Press && !trailing)
         trailing = new IconView("chevron-right", 12, &AppPalette::label_tertiary);
-    }
     QHBoxLayout* const heading =
         settings_heading(icon, new Label(std::move(title), kStrong), subtitle_, trailing);
     heading->setContentsMargins(16, 12, 16, 12);
     setLayout(heading);
-}
-
-bool SettingsRow::hitButton(const QPoint& place) const {
-    return does_ == Does::Press && rect().contains(place);
-}
-
-void SettingsRow::paintEvent(QPaintEvent*) {
-    if (does_ == Does::Nothing) return;
-    // Its part of the card, so the corners stay round.
-    QPainter painter(this);
-    painter.setClipRect(rect());
-    draw_box(painter, QRectF(parentWidget()->rect()).translated(-pos()), kCardRadius,
-             faded(app_palette().hover_fill, hover()));
 }
 
 }  // namespace quillomar::app

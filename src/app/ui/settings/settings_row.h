@@ -2,7 +2,7 @@
 
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
-#include "app/ui/controls/pressable.h"
+#include "app/ui/controls/list_row.h"
 
 namespace quillomar::app {
 
@@ -24,11 +24,9 @@ class IconTile : public QWidget {
 QHBoxLayout* settings_heading(const char* icon, Label* title, Label* subtitle, QWidget* trailing = nullptr);
 
 /// One entry of the settings, to be put into a Card. The subtitle is called NAME-subtitle.
-class SettingsRow : public Pressable {
+class SettingsRow : public ListRow {
     Q_OBJECT
  public:
-    enum class Does { Nothing, Press };
-
     /// What can be pressed ends with a chevron, unless it has something else there.
     SettingsRow(const char* name, const char* icon, Words title, Words subtitle, Does does = Does::Nothing,
                 QWidget* trailing = nullptr);
@@ -37,12 +35,7 @@ class SettingsRow : public Pressable {
 
     QSize sizeHint() const override { return layout()->sizeHint(); }
 
- protected:
-    bool hitButton(const QPoint& place) const override;
-    void paintEvent(QPaintEvent* event) override;
-
  private:
-    const Does does_;
     Label* const subtitle_;
 };
 
