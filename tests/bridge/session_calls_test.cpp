@@ -137,11 +137,12 @@ TEST_F(SessionCalls, FetchFilesThatTheHostShares) {
     const auto fetch = [&](const std::string& path) {
         const auto begun = ask<call::session_start_file_pull>(id, "shared", path, here.path(), "b.txt", 0);
         EXPECT_FALSE(begun.error);
-        while (true) {
-            const auto status = ask<call::session_file_transfer_status>(begun.transfer_id).status.value();
-            if (status.state >= bridge::FileTransferStateDto::Completed) return status;
-            std::this_thread::sleep_for(5ms);
-        }
+        bridge::FileTransferStatus status;
+        EXPECT_TRUE(testing::comes_true("the end of " + path, [&] {
+            status = ask<call::session_file_transfer_status>(begun.transfer_id).status.value();
+            return status.state >= bridge::FileTransferStateDto::Completed;
+        }));
+        return status;
     };
     EXPECT_EQ(fetch("docs/none").state, bridge::FileTransferStateDto::Failed);
     const auto fetched = fetch("docs/a.txt");
