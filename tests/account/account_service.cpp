@@ -173,6 +173,11 @@ void AccountService::trust(const std::string& email,
     ++state_->epoch;
 }
 
+std::string AccountService::newest_device() const {
+    std::lock_guard lock(state_lock_);
+    return state_->grants.back().device_pubkey;
+}
+
 void AccountService::issue_grants(bool issue) {
     std::lock_guard lock(state_lock_);
     state_->issues_grants = issue;

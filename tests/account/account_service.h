@@ -45,6 +45,8 @@ class AccountService {
     std::string access_id(const std::string& host_id) const;
     /// Whom this person's hosts trust from now on, besides the devices that have a grant.
     void trust(const std::string& email, const std::vector<crypto::Ed25519PublicKey>& controllers);
+    /// The key, in hexadecimal digits, of the device that has asked for a grant last.
+    std::string newest_device() const;
     /// Whether approved grants come into force, or wait for being issued.
     void issue_grants(bool issue);
     /// What has become of this device's grants: "APPLIED", "REVOKED" or another state, until this time.

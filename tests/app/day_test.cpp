@@ -5,6 +5,8 @@
 
 #include "account_service.h"
 #include "base/files.h"
+#include "base/stored_file.h"
+#include "base/testing/patience.h"
 #include "base/testing/temporary_folder.h"
 #include "own_network.h"
 #include "person.h"
@@ -44,6 +46,13 @@ class Computer {
         start_host();
     }
 
+    /// Its host starts anew, and lets this controller read the folder.
+    void share(const std::filesystem::path& folder, const std::string& controller) {
+        environment_["QUILLOMAR_FILE_ROOT"] = "shared=" + folder.string();
+        environment_["QUILLOMAR_FILE_CONTROLLERS"] = controller;
+        host_.reset();
+        start_host();
+    }
     void start_host() {
         testing::ScopedEnvironment environment;
         environment.set("DISPLAY", desktop_);
@@ -88,14 +97,8 @@ void wait_for_window_manager() {
     XCloseDisplay(display);
 }
 
-/// Whether the clipboard holds this text before long.
-bool comes_to_hold(platform::Clipboard& clipboard, const std::string& text) {
-    const Instant end = base::monotonic_now() + 10s;
-    while (clipboard.text() != text) {
-        if (base::monotonic_now() > end) return false;
-        Person::wait(50ms);
-    }
-    return true;
+::testing::AssertionResult comes_to_hold(platform::Clipboard& clipboard, const std::string& text) {
+    return testing::comes_true(text + " on the clipboard", [&] { return clipboard.text() == text; });
 }
 
 /// A desktop with a window manager and the app, in a network of its own: there are the account service, a
@@ -115,6 +118,7 @@ class DayTest : public ::testing::Test {
 
         display_.emplace("1600x1000x24");
         environment_.set("HOME", home_.path());
+        std::filesystem::create_directory(home_ / "Downloads");
         for (const auto& [name, value] : testing::AccountService::app_settings())
             environment_.set(name, value);
         window_manager_.emplace(std::vector<std::string>{"openbox"});
@@ -162,6 +166,14 @@ class DayTest : public ::testing::Test {
         ada.take_picture("02-home");
     }
 
+    /// The toolbar hides when the pointer has left it.
+    ::testing::AssertionResult press_in_toolbar(const std::string& name) {
+        return testing::comes_true(name, [&] {
+            return person_->click(name, 0s) ||
+                   (person_->click("toolbar-show", 0s) && person_->click(name, 1s));
+        });
+    }
+
     std::optional<OwnNetwork> network_;
     testing::ScopedEnvironment environment_;
     const testing::TemporaryFolder home_;
@@ -187,6 +199,12 @@ TEST_F(DayTest, APersonControlsAnotherComputer) {
     ASSERT_TRUE(ada.see("trust-approval-status")) << ada.everything();
     ada.take_picture("04-approved");
     ASSERT_TRUE(ada.click("trust-back"));
+
+    // Now that it has a key, the studio can share a folder with it.
+    const testing::TemporaryFolder shared;
+    std::filesystem::create_directories(shared / "plans/2027");
+    base::store_file(shared / "plans/2027/garden.txt", bytes_of("Roses")).value();
+    studio_->share(shared.path(), account_->newest_device());
 
     // The host hears of it within ten seconds; until then it says no.
     std::optional<Seen> picture;
@@ -217,8 +235,7 @@ TEST_F(DayTest, APersonControlsAnotherComputer) {
     EXPECT_THAT(happened, IsSupersetOf({"+1", "-1", "+5", "-5"}));
 
     // Another codec and size: the picture goes on.
-    ASSERT_TRUE(ada.click("toolbar-show")) << ada.everything();
-    ASSERT_TRUE(ada.click("toolbar-quality")) << ada.everything();
+    ASSERT_TRUE(press_in_toolbar("toolbar-quality")) << ada.everything();
     ASSERT_TRUE(ada.click("stream-codec-*|VP8")) << ada.everything();
     ASSERT_TRUE(ada.click("transmit-mode-1")) << ada.everything();
     ada.wait(1s);
@@ -234,11 +251,19 @@ TEST_F(DayTest, APersonControlsAnotherComputer) {
     there->set_text("from the studio");
     EXPECT_TRUE(comes_to_hold(*here, "from the studio"));
 
+    // A folder with all that is in it
+    ASSERT_TRUE(press_in_toolbar("toolbar-files")) << ada.everything();
+    ASSERT_TRUE(ada.click("remote-file-plans")) << ada.everything();
+    ASSERT_TRUE(ada.click("files-pull")) << ada.everything();
+    EXPECT_TRUE(testing::comes_true("the folder", [&] {
+        return base::read_text_file(home_ / "Downloads/plans/2027/garden.txt", 100) == "Roses";
+    }));
+    ada.take_picture("07-files");
+    ASSERT_TRUE(press_in_toolbar("toolbar-files")) << ada.everything();
+
     // Out of full screen, and to another computer in a tab of its own
-    ASSERT_TRUE(ada.click("toolbar-hide", 0s) || ada.see("toolbar-show")) << ada.everything();
-    ASSERT_TRUE(ada.click("toolbar-show")) << ada.everything();
     ada.take_picture("07-toolbar");
-    ASSERT_TRUE(ada.click("toolbar-fullscreen")) << ada.everything();
+    ASSERT_TRUE(press_in_toolbar("toolbar-fullscreen")) << ada.everything();
     ASSERT_TRUE(ada.click("sessions-home")) << ada.everything();
     ASSERT_TRUE(ada.fill("home-target", account_->access_id(office_->host_id))) << ada.everything();
     ada.press("Return");
@@ -256,8 +281,7 @@ TEST_F(DayTest, APersonControlsAnotherComputer) {
     EXPECT_TRUE(ada.reads("session-link-strip", "Connected", 60s)) << ada.everything();
     ada.take_picture("10-link-found");
 
-    ASSERT_TRUE(ada.click("toolbar-show")) << ada.everything();
-    ASSERT_TRUE(ada.click("toolbar-fullscreen")) << ada.everything();
+    ASSERT_TRUE(press_in_toolbar("toolbar-fullscreen")) << ada.everything();
     ada.wait(1s);
     ada.take_picture("11-tabs");
     ASSERT_TRUE(ada.click("sessions-home")) << ada.everything();
