@@ -104,7 +104,8 @@ EncoderSettings PictureQuality::settings_on(const RoadEstimate& road, bool still
     }
     // In coarse steps: the estimate never stands still, and not every change is worth telling the encoder.
     const std::uint64_t speed = std::min(road.bytes_per_second(), kMostForVideo);
-    const auto road_kbps = static_cast<std::uint32_t>((speed - speed % (std::bit_floor(speed) / 4)) / 125);
+    const std::uint64_t step = std::bit_floor(speed) / 4;
+    const auto road_kbps = static_cast<std::uint32_t>((speed & ~(step - 1)) / 125);
     const std::uint32_t for_video_kbps = road_kbps * 7 / 10;
     if (scaled) settings.target_bitrate_kbps *= kTimesForScaled;
     settings.target_bitrate_kbps = std::min(settings.target_bitrate_kbps, for_video_kbps);
