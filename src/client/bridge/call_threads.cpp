@@ -16,12 +16,14 @@ CallThreads& CallThreads::of_process() {
 }
 
 Outcome<base::IoError> CallThreads::run(Work work) {
-    const bool handed_on = free_.change([&](Free& free) {
-        if (free.waiting.size() >= free.idle) return false;
-        free.waiting.push_back(std::move(work));
-        return true;
-    });
-    if (handed_on) return {};
+    {
+        const std::lock_guard lock(free_lock_);
+        if (waiting_.size() < idle_) {
+            waiting_.push_back(std::move(work));
+            arrival_.notify_one();
+            return {};
+        }
+    }
     TRY(base::Thread thread, base::Thread::start("quillomar-call", [this, work = std::move(work)]() mutable {
             work();
             work_on();
@@ -30,28 +32,20 @@ Outcome<base::IoError> CallThreads::run(Work work) {
     return {};
 }
 
-std::optional<CallThreads::Work> CallThreads::Free::take() {
-    if (waiting.empty()) return std::nullopt;
-    std::optional<Work> work(std::move(waiting.front()));
-    waiting.pop_front();
-    --idle;
-    return work;
-}
-
 void CallThreads::work_on() {
+    std::unique_lock lock(free_lock_);
     while (true) {
-        free_.change([](Free& free) { ++free.idle; });
-        auto work =
-            free_.wait_until(base::monotonic_now() + kPatience, [](Free& free) { return free.take(); });
-        if (!work) {
-            work = free_.change([](Free& free) {
-                auto late = free.take();
-                if (!late) --free.idle;
-                return late;
-            });
+        ++idle_;
+        arrival_.wait_until(lock, base::monotonic_now() + kPatience, [this] { return !waiting_.empty(); });
+        --idle_;
+        if (waiting_.empty()) return;
+        {
+            Work work = std::move(waiting_.front());
+            waiting_.pop_front();
+            lock.unlock();
+            work();
         }
-        if (!work) return;
-        (*work)();
+        lock.lock();
     }
 }
 

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <condition_variable>
 #include <deque>
 #include <functional>
+#include <mutex>
 
 #include "base/thread.h"
 
@@ -20,12 +22,6 @@ class CallThreads {
     void run_in_order(Work work);
 
  private:
-    struct Free {
-        std::deque<Work> waiting;  ///< never more than threads are idle
-        std::size_t idle = 0;
-
-        std::optional<Work> take();
-    };
     struct Ordered {
         std::deque<Work> waiting;
         bool running = false;
@@ -33,7 +29,10 @@ class CallThreads {
     void work_on();
     void run_ordered();
 
-    base::Guarded<Free> free_;
+    std::mutex free_lock_;
+    std::condition_variable arrival_;  ///< wakes one thread: calls are made all the time
+    std::deque<Work> waiting_;         ///< never more than threads are idle
+    std::size_t idle_ = 0;
     base::Guarded<Ordered> ordered_;
 };
 
