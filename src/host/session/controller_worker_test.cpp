@@ -179,7 +179,7 @@ TEST_F(ControllerWorkerTest, TheHostsUserIsToldForAsLongAsTheSessionLasts) {
         told = identity;
         return shown;
     };
-    const auto awake = std::make_shared<int>();
+    auto awake = std::make_shared<int>();
     daemon.start.keep_awake = [&] { return awake; };
     connect();
     ASSERT_TRUE(controller.sees(100));
