@@ -4,6 +4,7 @@
 
 #include "pop/serve/control_context.h"
 #include "pop/serve/rendezvous_table.h"
+#include "pop/tally.h"
 
 namespace quillomar::pop {
 
@@ -66,7 +67,7 @@ class RegisteredHosts : public HostPublisher {
     const ControlContext& context_;
     std::unordered_map<std::uint64_t, RegisteredHost, KeyedHash> hosts_;
     RendezvousTable rendezvous_;
-    PrefixCounts routed_;                 // the hosts of each network that have a route
+    Tally<std::uint64_t> routed_;         // the hosts of each network that have a route
     std::deque<std::uint64_t> unproven_;  // hosts that may never have received anything, the oldest first
 };
 

@@ -8,16 +8,6 @@ constexpr Duration kLifetime = 180s;
 
 }  // namespace
 
-void PrefixCounts::remove(std::uint64_t prefix) {
-    const auto found = counts_.find(prefix);
-    if (found != counts_.end() && --found->second == 0) counts_.erase(found);
-}
-
-std::size_t PrefixCounts::of(std::uint64_t prefix) const {
-    const auto found = counts_.find(prefix);
-    return found == counts_.end() ? 0 : found->second;
-}
-
 RendezvousTable::RendezvousTable(double growth)
     : most_hosts_(static_cast<std::size_t>(kMostHosts * growth)) {}
 

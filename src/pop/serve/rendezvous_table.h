@@ -12,17 +12,6 @@
 
 namespace quillomar::pop {
 
-/// How many things each prefix has.
-class PrefixCounts {
- public:
-    void add(std::uint64_t prefix) { ++counts_[prefix]; }
-    void remove(std::uint64_t prefix);
-    std::size_t of(std::uint64_t prefix) const;
-
- private:
-    std::unordered_map<std::uint64_t, std::size_t, KeyedHash> counts_;
-};
-
 /// Hosts that proved their address but aren't admitted by their account: controllers may look for them, and
 /// the relay carries nothing for them. Nobody vouches for them, so there are few, and whoever makes them up
 /// must not keep others out: in a full table the network that has the most loses the one that has been silent

@@ -78,7 +78,7 @@ bool ClientAuthzReplayCache::record(const protocol::TcpClientAuthorization& auth
     }
     const Entry entry(authorization.controller_public_key, authorization.signature);
     if (entries_.contains(entry)) return false;
-    if (each_[entry.first] >= kMostEach) {
+    if (each_.of(entry.first) >= kMostEach) {
         forget(std::ranges::find(by_age_, entry.first,
                                  [](const Recorded& recorded) { return recorded.entry.first; }));
     } else if (by_age_.size() >= kMost) {
@@ -86,7 +86,7 @@ bool ClientAuthzReplayCache::record(const protocol::TcpClientAuthorization& auth
     }
     by_age_.push_back({now_us, entry});
     entries_.insert(entry);
-    ++each_[entry.first];
+    each_.add(entry.first);
     return true;
 }
 
@@ -94,7 +94,7 @@ void ClientAuthzReplayCache::forget(const std::deque<Recorded>::iterator& record
     const Entry entry = recorded->entry;
     by_age_.erase(recorded);
     entries_.erase(entry);
-    if (--each_[entry.first] == 0) each_.erase(entry.first);
+    each_.remove(entry.first);
 }
 
 }  // namespace quillomar::pop

@@ -1,10 +1,10 @@
 #pragma once
 
 #include <deque>
-#include <map>
 #include <set>
 
 #include "pop/attach_regime.h"
+#include "pop/tally.h"
 #include "protocol/relay/relay_attach.h"
 
 namespace quillomar::pop {
@@ -38,7 +38,7 @@ class ClientAuthzReplayCache {
 
     std::deque<Recorded> by_age_;
     std::set<Entry> entries_;
-    std::map<crypto::Ed25519PublicKey, std::size_t> each_;
+    Tally<crypto::Ed25519PublicKey> each_;
 };
 
 /// Whether a controller may come over TCP, as the host's registration has it: nothing when it may without

@@ -2,10 +2,10 @@
 
 #include <memory>
 #include <optional>
-#include <unordered_map>
 
 #include "base/guarded.h"
-#include "pop/keyed_hash.h"
+#include "base/socket_address.h"
+#include "pop/tally.h"
 
 namespace quillomar::pop {
 
@@ -29,10 +29,7 @@ class ConnectionPool {
  private:
     struct Counts {
         std::size_t all = 0;
-        std::unordered_map<base::IpAddress, std::size_t, KeyedHash> each;  // by subscriber
-
-        std::size_t of(const base::IpAddress& subscriber) const;
-        void remove(const base::IpAddress& subscriber);
+        Tally<base::IpAddress> each;  // by subscriber
     };
 
     const std::size_t most_;

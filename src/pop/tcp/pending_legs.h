@@ -3,6 +3,7 @@
 #include <unordered_map>
 
 #include "base/guarded.h"
+#include "pop/keyed_hash.h"
 #include "pop/tcp/pending_attach.h"
 
 namespace quillomar::pop {
