@@ -52,6 +52,12 @@ bool Connector::is_current(const Start& start) const {
     return start.generation == account_.session_generation();
 }
 
+bool Connector::is_wanted(const Wish& wish) const {
+    if (!wish.tab) return true;
+    return std::ranges::find(sessions_.tabs(), *wish.tab, &SessionTab::id) != sessions_.tabs().end() &&
+           !sessions_.is_closing(*wish.tab);
+}
+
 QFuture<ConnectOutcome> Connector::connect_to_target(const QString& typed) {
     return connect_to({.target = as_target(typed), .label = typed.trimmed()});
 }
@@ -187,26 +193,31 @@ QFuture<bool> Connector::reconnect_session_tab(std::int64_t id) {
     const auto start = this->start();
     const auto found = std::ranges::find(sessions_.tabs(), id, &SessionTab::id);
     if (!start || found == sessions_.tabs().end()) co_return false;
-    Wish wish{.target = found->target, .label = found->label};
+    Wish wish{.target = found->target, .label = found->label, .tab = id};
     const std::int64_t lost = found->session;
     if (sessions_.is_connecting(wish.target)) co_return true;
     if (!limiter_.allow_reconnect_start(wish.target, std::chrono::steady_clock::now())) co_return false;
 
     sessions_.begin_connecting(wish.target);
+    bool is_marked = true;
+    const auto unmark = [&] {
+        if (std::exchange(is_marked, false)) end_connecting(wish.target, *start);
+    };
+    const QObject watch;
+    connect(&sessions_, &SessionRegistry::changed, &watch, [&] {
+        if (!is_wanted(wish)) unmark();
+    });
     const auto ended = library_.ask<call::session_disconnect>(lost);
     co_await within(sessions_.detached_session_timeout, ended);
-    const auto is_open = [&] {
-        return std::ranges::find(sessions_.tabs(), id, &SessionTab::id) != sessions_.tabs().end();
-    };
     Dialled dialled = fail(ConnectOutcome::Failed);
     for (const auto& pause : reconnect_pauses) {
         co_await after(pause);
-        if (!is_open()) break;
+        if (!is_wanted(wish)) break;
         wish.show_failure = &pause == &reconnect_pauses.back();
         dialled = co_await dial(wish, *start);
         if (dialled || dialled.error() != ConnectOutcome::Failed) break;
     }
-    end_connecting(wish.target, *start);
+    unmark();
     if (!dialled) {
         co_await sessions_.close_session_tab(id);
     } else if (!sessions_.renew_session(id, *dialled)) {

@@ -67,6 +67,7 @@ class Connector : public QObject {
         std::optional<bridge::DeviceListItem> device = {};
         QString direct_address = {};
         bool show_failure = true;
+        std::optional<std::int64_t> tab = {};  ///< that reconnects
     };
     /// Who asked, and when. A sign-out in the meantime ends it all.
     struct Start {
@@ -80,6 +81,8 @@ class Connector : public QObject {
 
     std::optional<Start> start() const;
     bool is_current(const Start& start) const;
+    /// Nobody waits for a tab that they have closed.
+    bool is_wanted(const Wish& wish) const;
 
     // From what was asked for to one host, and then to its tab
     QFuture<ConnectOutcome> connect_to(Wish wish);

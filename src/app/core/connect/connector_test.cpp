@@ -323,10 +323,20 @@ TEST_F(ConnectorTest, ATabThatClosesDoesntReconnect) {
     auto reconnected = connector.reconnect_session_tab(5);
     ASSERT_TRUE(wait_until([&] { return attempts() == 2; }));
     result(sessions.close_session_tab(5));
+    EXPECT_FALSE(sessions.is_connecting()) << "though the attempt still runs";
     accept(6);
     result(reconnected);
     EXPECT_TRUE(sessions.tabs().empty());
     EXPECT_EQ(ended().back(), 6);
+
+    accept(7);
+    connect(kOffice);
+    reconnected = connector.reconnect_session_tab(7);
+    ASSERT_TRUE(wait_until([&] { return attempts() == 4; }));
+    result(sessions.close_session_tab(7));
+    refuse("session", "broken", 2);
+    result(reconnected);
+    EXPECT_TRUE(failures.empty()) << "nobody wants to know";
 }
 
 TEST_F(ConnectorTest, ATabThatClosesMakesRoomFirst) {

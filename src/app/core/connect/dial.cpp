@@ -192,6 +192,7 @@ QFuture<void> Connector::log_connect_attempt_failure(bridge::ConnectResult resul
 }
 
 QFuture<ConnectOutcome> Connector::tell_failure(Wish wish, ConnectFailure failure, std::uint64_t began) {
+    if (!is_wanted(wish)) co_return ConnectOutcome::Stop;
     switch (failure.kind) {
         case Kind::HostAuthorizationDenied: show_not_authorized_dialog(wish.label); break;
         case Kind::HostUpgradeRequired: stage_.tell(connect_failure_text(failure)); break;
