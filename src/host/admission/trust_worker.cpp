@@ -151,17 +151,13 @@ void TrustWorker::publish(Reason snapshot_refusal, Reason binding_refusal) {
     const Reason refusal = snapshot_refusal ? snapshot_refusal : binding_refusal;
     record_config_issue(refusal);
     if (!refusal) {
-        if (told_refusal_)
+        if (log_.forget("refusal"))
             fmt::print(stderr, "[trust-sync] enrollment verified for host_id={}\n", service_->host_id());
-        told_refusal_.reset();
         return;
     }
     if (snapshot_refusal || !observed) record_trust_status({false, 0, base::unix_time_ms()});
 
-    const Instant now = base::monotonic_now();
-    if (told_refusal_ == refusal && now - told_at_ < kRefusalNotice) return;
-    told_refusal_ = refusal;
-    told_at_ = now;
+    if (!log_.allows("refusal", std::string(*refusal), kRefusalNotice, base::monotonic_now())) return;
     fmt::print(
         stderr,
         "[trust-sync] THIS HOST ADMITS NO CONTROLLER{}: {} (host_id={}). Enroll it from the Quillomar app "

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "base/repeated_line.h"
 #include "base/thread.h"
 #include "host/admission/host_admission.h"
 #include "host/service/account_service.h"
@@ -43,8 +44,7 @@ class TrustWorker {
     std::shared_ptr<const AccountService> service_;
     SnapshotAccount account_;
     std::shared_ptr<HostAdmission> admission_;
-    Reason told_refusal_;
-    Instant told_at_;
+    base::RepeatedLine log_;
 };
 
 }  // namespace quillomar::host

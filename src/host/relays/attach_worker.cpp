@@ -94,7 +94,7 @@ void AttachWorker::reap(Instant now) {
     }
     if (outcome) {
         fmt::print(stderr, "[daemon][tcp] relay stream ended {}; reconnecting\n", name_);
-    } else if (failures_.allows("ended", outcome.error(), RepeatedLine::kSameFailure, now)) {
+    } else if (failures_.allows("ended", outcome.error(), base::RepeatedLine::kSameFailure, now)) {
         fmt::print(stderr, "[daemon][tcp] attach ended {} after {}ms: {}; retrying\n", name_, lived / 1ms,
                    outcome.error());
     }
@@ -165,7 +165,7 @@ void AttachWorker::open(Reason reason, const std::stop_token& stop) {
     const Instant now = base::monotonic_now();
     if (!attach) {
         if (stop.stop_requested()) return;
-        if (failures_.allows("failed", attach.error(), RepeatedLine::kSameFailure, now)) {
+        if (failures_.allows("failed", attach.error(), base::RepeatedLine::kSameFailure, now)) {
             fmt::print(stderr, "[daemon][tcp] attach ({}) failed {}: {}; retrying\n", name_of(reason), name_,
                        attach.error());
         }

@@ -2,11 +2,11 @@
 
 #include <atomic>
 
+#include "base/repeated_line.h"
 #include "base/thread.h"
 #include "host/relays/attach_context.h"
 #include "host/relays/attach_stream.h"
 #include "host/relays/pop_entry.h"
-#include "host/relays/repeated_line.h"
 
 namespace quillomar::host {
 
@@ -51,7 +51,7 @@ class AttachWorker {
     std::optional<Instant> last_paired_;
     bool told_waiting_ = false;
     bool told_full_ = false;
-    RepeatedLine failures_;  ///< a relay that is away is tried twice a second
+    base::RepeatedLine failures_;  ///< a relay that is away is tried twice a second
 };
 
 /// The workers of all relays that the host registers with.

@@ -171,9 +171,7 @@ void RelayLink::block(AdmissionBlockReason reason, Instant now) {
     const base::Backoff& backoff = reason.unanswered ? kUnansweredBackoff : kRefusedBackoff;
     const Duration wait = backoff.after(++failures_);
     next_round_ = now + wait;
-    if (reason.code != logged_code_ || now - logged_at_ >= kSameReason) {
-        logged_code_ = reason.code;
-        logged_at_ = now;
+    if (log_.allows("blocked", reason.code, kSameReason, now)) {
         fmt::print(
             stderr,
             "[register] BLOCKED: no v4 admission artifacts ({}: {}); NO registration sent to any POP (no "
@@ -198,7 +196,7 @@ void RelayLink::unblock() {
     attaches_.set_registered(true);
     reason_.reset();
     failures_ = 0;
-    logged_code_.clear();
+    log_.forget("blocked");
 }
 
 std::vector<HostStatus::Pop> RelayLink::pop_status(Instant now) const {

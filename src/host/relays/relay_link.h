@@ -70,8 +70,7 @@ class RelayLink {
     Gate gate_;
     std::optional<AdmissionBlockReason> reason_;  // of a gate that is blocked, or was a moment ago
     std::uint32_t failures_ = 0;                  // in a row, to get papers for the relays
-    std::string logged_code_;
-    Instant logged_at_;
+    base::RepeatedLine log_;
     Instant next_round_;
     Instant registered_at_;
     Instant next_keepalive_;

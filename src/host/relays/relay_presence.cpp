@@ -90,7 +90,8 @@ void RelayPresence::send_keepalive(const PopEntry& pop, Relay& relay, Instant no
     keepalive.signature = voice_.sign(protocol::live_addr_preimage_v3(keepalive));
     const std::string to = pop.relay_addr.text();
     const auto failed = [&](const std::string& error) {
-        if (log_.allows(pop.name, fmt::format("failed {} {}", to, error), RepeatedLine::kSameFailure, now))
+        if (log_.allows(pop.name, fmt::format("failed {} {}", to, error), base::RepeatedLine::kSameFailure,
+                        now))
             fmt::print(stderr, "relay keepalive {} ({}) failed: {}\n", pop.name, to, error);
     };
     const auto message = protocol::encode_keepalive_v3(keepalive);

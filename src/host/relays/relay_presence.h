@@ -4,10 +4,10 @@
 
 #include "base/late_writer.h"
 #include "base/rate_limits.h"
+#include "base/repeated_line.h"
 #include "host/relays/host_voice.h"
 #include "host/relays/pop_entry.h"
 #include "host/relays/relay_state_files.h"
-#include "host/relays/repeated_line.h"
 #include "protocol/relay/relay_keepalive.h"
 
 namespace quillomar::host {
@@ -54,7 +54,7 @@ class RelayPresence {
     base::ShareLimiter<std::string> forgeries_{100};
     PopEchoReplayFile watermarks_;
     base::LateWriter writer_;  // of these
-    RepeatedLine log_;
+    base::RepeatedLine log_;
 };
 
 }  // namespace quillomar::host

@@ -107,19 +107,16 @@ std::expected<base::HttpReply, base::HttpError> AccountService::post(std::string
 }
 
 void AccountService::tell_of_old_service(HostDocumentKind kind, std::string_view code) const {
-    const Instant now = base::monotonic_now();
-    const bool due = told_of_old_service_.change([&](auto& told) {
-        auto& last = told[static_cast<std::size_t>(kind)];
-        if (last && now - *last < kOldServiceNotice) return false;
-        last = now;
-        return true;
+    const std::string document(texts_of(kind).path);
+    const bool due = old_services_.change([&](base::RepeatedLine& log) {
+        return log.allows(document, {}, kOldServiceNotice, base::monotonic_now());
     });
     if (!due) return;
     fmt::print(
         stderr,
         "[fetch] {}: the API refused the v2 signature (401 {}); it looks like a pre-4.1.28 API. Retrying "
         "once with the v1 signature and a fresh nonce (this notice repeats at most every {}s)\n",
-        texts_of(kind).path, code, kOldServiceNotice.count());
+        document, code, kOldServiceNotice.count());
 }
 
 std::expected<base::Thread, base::IoError> start_presence(std::shared_ptr<const AccountService> service,

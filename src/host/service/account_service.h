@@ -1,12 +1,12 @@
 #pragma once
 
-#include <array>
 #include <expected>
 #include <memory>
 
 #include "base/http.h"
 #include "base/json_record.h"
 #include "base/rate_limits.h"
+#include "base/repeated_line.h"
 #include "base/thread.h"
 #include "host/service/backend_error.h"
 #include "transport/identity.h"
@@ -59,7 +59,7 @@ class AccountService {
     const std::shared_ptr<const transport::DeviceIdentity> host_;
     const Duration timeout_;
     mutable base::HttpClient client_;
-    mutable base::Guarded<std::array<std::optional<Instant>, 2>> told_of_old_service_;
+    mutable base::Guarded<base::RepeatedLine> old_services_;  ///< what was said of them
 };
 
 /// Reports the host's presence at once, and then again and again for as long as the thread lives.

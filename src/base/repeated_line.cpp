@@ -1,8 +1,8 @@
-#include "host/relays/repeated_line.h"
+#include "base/repeated_line.h"
 
 #include <utility>
 
-namespace quillomar::host {
+namespace quillomar::base {
 
 bool RepeatedLine::allows(const std::string& key, std::string text, Duration interval, Instant now) {
     const auto said = said_.find(key);
@@ -11,4 +11,4 @@ bool RepeatedLine::allows(const std::string& key, std::string text, Duration int
     return true;
 }
 
-}  // namespace quillomar::host
+}  // namespace quillomar::base

@@ -5,7 +5,7 @@
 
 #include "base/clock.h"
 
-namespace quillomar::host {
+namespace quillomar::base {
 
 /// Lets a log line through when its text is new for its key, or the last one is so long ago.
 class RepeatedLine {
@@ -13,6 +13,8 @@ class RepeatedLine {
     static constexpr Duration kSameFailure = 60s;
 
     bool allows(const std::string& key, std::string text, Duration interval, Instant now);
+    /// What was said of it is over. False when nothing was.
+    bool forget(const std::string& key) { return said_.erase(key) > 0; }
 
  private:
     struct Said {
@@ -22,4 +24,4 @@ class RepeatedLine {
     std::map<std::string, Said> said_;
 };
 
-}  // namespace quillomar::host
+}  // namespace quillomar::base
