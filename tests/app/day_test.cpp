@@ -199,6 +199,8 @@ TEST_F(DayTest, APersonControlsAnotherComputer) {
     ASSERT_TRUE(ada.see("trust-approval-status")) << ada.everything();
     ada.take_picture("04-approved");
     ASSERT_TRUE(ada.click("trust-back"));
+    while (office_->host().next_line(0s)) {  // what it says from now on, it says after the approval
+    }
 
     // Now that it has a key, the studio can share a folder with it.
     const testing::TemporaryFolder shared;
@@ -265,6 +267,7 @@ TEST_F(DayTest, APersonControlsAnotherComputer) {
     ada.take_picture("07-toolbar");
     ASSERT_TRUE(press_in_toolbar("toolbar-fullscreen")) << ada.everything();
     ASSERT_TRUE(ada.click("sessions-home")) << ada.everything();
+    EXPECT_TRUE(office_->host().line_with("applied newer snapshot", 20s)) << "it asks every ten seconds";
     ASSERT_TRUE(ada.fill("home-target", account_->access_id(office_->host_id))) << ada.everything();
     ada.press("Return");
     ASSERT_TRUE(ada.reads("session-link-strip", "Office", 30s)) << ada.everything();
