@@ -14,9 +14,13 @@ class FrameSizeGuard {
     void expect_display_size(QSize size, Instant now) {
         if (!size.isEmpty()) expected_ = {size, now};
     }
-    /// The first picture of a session is always welcome, and any other one two seconds later.
+    /// For two seconds at most.
+    bool holds_back(QSize frame, Instant now) const {
+        return expected_ && frame != expected_->size && now - expected_->since < 2s;
+    }
+    /// The first picture of a session is always welcome.
     bool accept_frame_size(QSize frame, bool is_first, Instant now) {
-        if (expected_ && frame != expected_->size && !is_first && now - expected_->since < 2s) return false;
+        if (holds_back(frame, now) && !is_first) return false;
         expected_.reset();
         return true;
     }

@@ -69,6 +69,10 @@ std::string RemoteSession::in_log(std::string_view line) const {
     return fmt::format("{} active={} {}", label_.toStdString(), shown_, line);
 }
 
+bool RemoteSession::is_wanted(QSize picture) const {
+    return picture == frame_size() && !size_guard_.holds_back(picture, base::monotonic_now());
+}
+
 QRect RemoteSession::remote_rect() const {
     if (!frame_) return {};
     const auto& shown = frame_->display_rect;
@@ -153,6 +157,7 @@ QFuture<void> RemoteSession::attach_display_texture() {
 QFuture<void> RemoteSession::session_frame_poll() {
     if (polling_ || ending_ || link_lost_ || reconnecting_) co_return;
     polling_ = true;
+    poll_timer_.start();  // the next one comes so long after this one
     const std::int64_t session = session_;
     const Instant began = base::monotonic_now();
     const auto news = co_await library_.ask<call::session_receive_video_frame>(session);
@@ -161,6 +166,9 @@ QFuture<void> RemoteSession::session_frame_poll() {
     if (ending_) co_return;
     log_video_stall(base::monotonic_now() - began, news.frame.has_value());
     take_news(news);
+    // Pictures that come in quick succession mustn't wait for the timer, or one takes the other's place
+    if (news.frame && shown_)
+        QMetaObject::invokeMethod(this, &RemoteSession::session_frame_poll, Qt::QueuedConnection);
 }
 
 void RemoteSession::take_news(const bridge::VideoFrameResult& news) {

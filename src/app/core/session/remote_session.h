@@ -54,6 +54,9 @@ class RemoteSession : public QObject {
     /// What is known about the newest picture; nothing before the first one.
     const std::optional<bridge::VideoFrame>& frame() const { return frame_; }
     QSize frame_size() const { return frame_ ? QSize(frame_->width, frame_->height) : QSize(); }
+    /// Pictures of another size aren't to be shown: points are mapped by the size that is known, and a remote
+    /// display that changes its size sends a few of the old one.
+    bool is_wanted(QSize picture) const;
     /// The part of the remote desktop that the picture shows, in remote pixels.
     QRect remote_rect() const;
     RemoteViewMode view_mode() const { return view_mode_; }
@@ -89,7 +92,8 @@ class RemoteSession : public QObject {
     /// Only what is shown is asked for pictures all the time.
     void set_shown(bool shown);
     bool is_shown() const { return shown_; }
-    /// The window is minimised: it counts as shown, but nobody looks.
+    /// The window is minimised: it counts as shown, but nobody looks. Whoever comes back to the window, from
+    /// wherever, isn't away.
     void set_away(bool away);
     bool is_away() const { return away_since_.has_value(); }
     void update_view_size(QSizeF size, double pixel_ratio) {

@@ -84,13 +84,12 @@ QFuture<void> RemoteSession::start_automatic_reconnect() {
 // Who comes back after a while mustn't find a frozen picture
 
 void RemoteSession::set_away(bool away) {
-    if (away == is_away()) return;
+    const Instant now = base::monotonic_now();
     if (away) {
-        away_since_ = base::monotonic_now();
+        if (!away_since_) away_since_ = now;
         return;
     }
-    const Duration absence = base::monotonic_now() - *away_since_;
-    away_since_.reset();
+    const Duration absence = now - std::exchange(away_since_, std::nullopt).value_or(now);
     if (!shown_ || ending_) return;
     Q_EMIT came_back();
     if (absence < patience.long_absence) return;

@@ -14,17 +14,27 @@ class RemoteSessionsTest : public ::testing::Test {
         sessions.open_session_tab({.session = session, .label = "", .target = QString::number(session)});
         return remote.of(session);
     }
-    void receive_picture(RemoteSession& session) {
+    /// All others, also those that have ended, hear that there is nothing new.
+    void receive_picture(RemoteSession& session, QSize size = {4, 2}) {
+        using Poll = call::session_receive_video_frame;
         session.set_shown(true);
-        library.answer<call::session_receive_video_frame>(
-            {.frame = bridge::VideoFrame{.width = 4, .height = 2}});
-        EXPECT_TRUE(wait_until([&] { return session.frame().has_value(); }));
+        EXPECT_TRUE(wait_until([&] {
+            const auto polls = library.asked<Poll>();
+            for (; answered_polls < polls.size(); ++answered_polls) {
+                bridge::VideoFrameResult news;
+                if (std::get<0>(polls[answered_polls]) == session.session())
+                    news.frame = bridge::VideoFrame{.width = size.width(), .height = size.height()};
+                library.answer<Poll>(news);
+            }
+            return session.frame_size() == size;
+        }));
     }
     void close(std::int64_t tab) {
         library.answer<call::session_disconnect>({});
         result(sessions.close_session_tab(tab));
     }
 
+    std::size_t answered_polls = 0;
     FakeLibrary library;
     Stage stage;
     SessionRegistry sessions{library};
@@ -63,8 +73,7 @@ TEST_F(RemoteSessionsTest, TheFirstPictureFillsTheScreenUntilItsTabCloses) {
     receive_picture(third);
     remote.set_full_view(false);
     sessions.renew_session(3, 4);
-    library.answer<call::session_receive_video_frame>({.frame = bridge::VideoFrame{.width = 8, .height = 4}});
-    EXPECT_TRUE(wait_until([&] { return third.frame_size() == QSize(8, 4); }));
+    receive_picture(third, {8, 4});
     EXPECT_FALSE(remote.full_view()) << "who has left it isn't sent back";
 }
 

@@ -37,6 +37,12 @@ QRectF RemoteVideoView::placed_frame() const {
     return place_remote_frame(size(), session_.frame_size(), session_.view_mode());
 }
 
+/// Whoever has copied something in another window wants to paste it here at once.
+bool RemoteVideoView::event(QEvent* event) {
+    if (event->type() == QEvent::WindowActivate) session_.set_away(false);
+    return QWidget::event(event);
+}
+
 /// Tab belongs to the remote computer.
 bool RemoteVideoView::focusNextPrevChild(bool) { return false; }
 
@@ -61,11 +67,9 @@ void RemoteVideoView::refresh() {
     if (shown_.bgra != picture_before || look_ != before) update();
 }
 
-/// Pictures of a size that the session doesn't know yet, or no longer wants, aren't shown: points are mapped
-/// by the size that it knows.
 void RemoteVideoView::take_newest() {
     const auto newest = shell::take_newest(session_.texture());
-    if (newest.bgra && size_of(newest) == session_.frame_size()) shown_ = newest;
+    if (newest.bgra && session_.is_wanted(size_of(newest))) shown_ = newest;
 }
 
 /// Why the picture stands still.

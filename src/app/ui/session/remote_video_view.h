@@ -19,6 +19,7 @@ class RemoteVideoView : public QWidget {
     QRectF placed_frame() const;
 
  protected:
+    bool event(QEvent* event) override;
     bool focusNextPrevChild(bool next) override;
     void showEvent(QShowEvent* event) override;
     void hideEvent(QHideEvent* event) override;

@@ -101,6 +101,31 @@ TEST_F(RemoteVideoViewTest, KeepsTheLastPictureAndSaysWhyItStandsStill) {
     EXPECT_EQ(colour(2, view->height() / 2), before);
 }
 
+TEST_F(RemoteVideoViewTest, ADisplayThatChangesItsSizeShowsNothingOfTheOldOne) {
+    receive(two_colours());
+    const Instant announced = base::monotonic_now();
+    bridge::DisplaySizeChanged change;
+    change.width = 2 * kWidth;
+    change.height = kHeight;
+    tell({.display_changed = change});
+    receive({std::make_shared<const Bytes>(std::size_t{4} * kWidth * kHeight, 0), kWidth, kHeight});
+    const QColor shown = colour(2, view->height() / 2);
+    if (base::monotonic_now() - announced < 2s) {  // then the old size counts again
+        EXPECT_EQ(shown, Qt::red);
+    }
+    receive(two_colours(2 * kWidth));
+    EXPECT_EQ(view->placed_frame().size().toSize(), QSize(kWidth, kHeight / 2));
+    EXPECT_EQ(colour(2, view->height() / 2), Qt::red);
+}
+
+TEST_F(RemoteVideoViewTest, WhoComesFromAnotherWindowIsBackAtOnce) {
+    int times = 0;
+    QObject::connect(&session, &RemoteSession::came_back, &session, [&] { ++times; });
+    QEvent activated(QEvent::WindowActivate);
+    QCoreApplication::sendEvent(view->window(), &activated);
+    EXPECT_EQ(times, 1);
+}
+
 TEST_F(RemoteVideoViewTest, ATabThatIsHiddenIsAskedLess) {
     view->hide();
     EXPECT_FALSE(session.is_shown());
