@@ -20,9 +20,11 @@ std::atomic<bool> keeps = false;
 
 }  // namespace
 
+void share_memory_between_threads() { mallopt(M_ARENA_MAX, 1); }
+
 void keep_released_memory() {
-    // One arena: others can't hold large blocks.
-    keeps = mallopt(M_ARENA_MAX, 1) && mallopt(M_MMAP_MAX, 0) && mallopt(M_TRIM_THRESHOLD, INT_MAX);
+    share_memory_between_threads();  // other arenas can't hold large blocks
+    keeps = mallopt(M_MMAP_MAX, 0) && mallopt(M_TRIM_THRESHOLD, INT_MAX);
 }
 
 void fetch_memory(std::size_t bytes) {
