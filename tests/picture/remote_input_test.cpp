@@ -4,10 +4,10 @@
 #include <future>
 
 #include "app/core/common/client_library.h"
-#include "app/core/testing/result.h"
 #include "app/shell/key_store.h"
 #include "app/ui/session/remote_input_capture.h"
-#include "client/bridge/calls.h"
+#include "controller.h"
+#include "platform/clipboard.h"
 
 // The macros of X spoil names of all others.
 #include "fixture.h"
@@ -27,21 +27,6 @@ class RemoteInputTest : public e2e::HostTest {
         quillomar::testing::ScopedEnvironment environment;
         environment.set("DISPLAY", display);
         return platform::open_clipboard().value();
-    }
-
-    std::int64_t connect(Library& library) const {
-        const crypto::Secret32 secret(std::span<const std::uint8_t, 32>(Bytes(32, 1)));
-        bridge::ConnectParams params;
-        params.host_id = host_id;
-        params.identity = {.secret_key = crypto::SecretBuffer(32, 1),
-                           .public_key = to_bytes(crypto::default_suite().ed25519_public_from_secret(secret)),
-                           .device_id = "",
-                           .key_path = ""};
-        params.direct_addr = address;
-        const auto keys = library.ask<call::trust_controller_key_session>();
-        const auto answer = testing::result(library.ask<call::connect_v2>(params, keys.value()));
-        if (!answer.session) qFatal("%s", answer.error->message.c_str());
-        return answer.session->id;
     }
 
     /// What the host's desktop says, while the app here goes on.
@@ -67,7 +52,7 @@ TEST_F(RemoteInputTest, WhatOneDoesHappensOnTheHost) {
     ClientLibrary library(CLIENT_LIBRARY);
     Stage stage;
     TransmitResolutionStore transmit_resolution;
-    const std::int64_t number = connect(library);
+    const std::int64_t number = testing::connect(library, host_id, address);
     RemoteSession session(library, stage, transmit_resolution,
                           {.session = number, .label = "host", .target = ""},
                           [] { return QtFuture::makeReadyFuture(false); });
