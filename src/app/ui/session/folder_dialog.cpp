@@ -9,7 +9,7 @@ namespace quillomar::app {
 QFuture<QString> select_directory(QWidget* above, const QString& start) {
     auto promise = std::make_shared<QPromise<QString>>();
     promise->start();
-    auto* const dialog = new QFileDialog(above->window(), {}, start);
+    auto* const dialog = new QFileDialog(above->window(), {}, start.isEmpty() ? QDir::homePath() : start);
     dialog->setObjectName("folder-dialog");
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setFileMode(QFileDialog::Directory);

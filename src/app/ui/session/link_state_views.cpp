@@ -51,12 +51,15 @@ void LinkStateChip::changeEvent(QEvent* event) {
 
 constexpr double kChipEdge = 9, kChipGap = 6;
 
+QSize LinkStateChip::minimumSizeHint() const {
+    const double state = text_width(Words(link_state_text(session_.link_state())).now(), kStateType);
+    return {static_cast<int>(std::ceil(kChipEdge + kDot + kChipGap + state + kChipEdge)) + 1, 22};
+}
+
 /// With room for larger figures: the toolbar mustn't move with each of them.
 QSize LinkStateChip::sizeHint() const {
-    const double state = text_width(Words(link_state_text(session_.link_state())).now(), kStateType);
     const double figures = text_width("000 fps · 000 ms", kFigures);
-    return {static_cast<int>(std::ceil(kChipEdge + kDot + kChipGap + state + kChipGap + figures + kChipEdge)),
-            22};
+    return minimumSizeHint() + QSize(static_cast<int>(std::ceil(kChipGap + figures)), 0);
 }
 
 void LinkStateChip::paintEvent(QPaintEvent*) {
@@ -69,7 +72,7 @@ void LinkStateChip::paintEvent(QPaintEvent*) {
     const double right = width() - kChipEdge;
     draw_text(painter, QRectF(left, 0, right - left, height()), state, kStateType, kMediaInk);
     const double figures = left + text_width(state, kStateType) + kChipGap;
-    if (figures < right)
+    if (figures + text_width(figures_, kFigures) <= right)
         draw_text(painter, QRectF(figures, 0, right - figures, height()), figures_, kFigures, kMediaQuietInk);
 }
 

@@ -17,7 +17,8 @@ class LinkStateChip : public QWidget {
     explicit LinkStateChip(const RemoteSession& session);
 
     QSize sizeHint() const override;
-    QSize minimumSizeHint() const override { return {60, 22}; }
+    /// Of the state alone.
+    QSize minimumSizeHint() const override;
 
  protected:
     void paintEvent(QPaintEvent* event) override;

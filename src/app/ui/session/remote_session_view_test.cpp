@@ -248,9 +248,12 @@ TEST_F(RemoteSessionViewTest, WithLittleRoomTheRestIsInAMenu) {
 
     test.app.remote_sessions.set_full_view(false);
     test.window.resize(600, 700);
-    test.settle();
+    test.open_toolbar();
     EXPECT_TRUE(test.shows("toolbar-fullscreen"));
     EXPECT_FALSE(test.shows("toolbar-more"));
+    test.save_pictures("session-600");
+    const QWidget* const disconnect = test.find("toolbar-disconnect");
+    EXPECT_EQ(disconnect->visibleRegion().boundingRect(), disconnect->rect()) << "it can be reached";
 }
 
 }  // namespace

@@ -200,7 +200,8 @@ void RemoteViewControls::place() {
 
 bool RemoteViewControls::event(QEvent* event) {
     const bool result = QWidget::event(event);
-    if (event->type() == QEvent::LayoutRequest) place();  // something has grown or shrunk
+    // Something has grown or shrunk, perhaps while nobody could see it
+    if (event->type() == QEvent::LayoutRequest || event->type() == QEvent::Show) place();
     return result;
 }
 

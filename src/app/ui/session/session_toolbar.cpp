@@ -77,18 +77,21 @@ SessionToolbar::SessionToolbar(const RemoteSession& session)
       sound_(new ToolbarButton("toolbar-sound", "volume-up", kSound)),
       fullscreen_(new ToolbarButton("toolbar-fullscreen", "fullscreen", kFullscreen)),
       disconnect_(new ToolbarButton("toolbar-disconnect", "plug", kDisconnect, ToolbarButton::Kind::Danger)) {
-    constexpr int kWidestTitle = 240, kLinesOfTitle = 2;
+    constexpr int kNarrowestTitle = 80, kWidestTitle = 240, kLinesOfTitle = 2;
     auto* const title = new Label("toolbar-title", Words(session.label()), kStrong, kMediaInk);
     title->set_lines(kLinesOfTitle);
+    title->setMinimumWidth(std::min(kNarrowestTitle, title->sizeHint().width()));
     title->setMaximumWidth(kWidestTitle);
     auto* const chip = new LinkStateChip(session);
     auto *const before_sound = new Separator, *const before_disconnect = new Separator;
     only_when_wide_ = {title,   chip,         files_,      diagnostics_,
                        report_, before_sound, fullscreen_, before_disconnect};
 
-    buttons_ = row({settings_, more_, files_, diagnostics_, report_, before_sound, sound_, fullscreen_,
-                    before_disconnect, disconnect_});
-    setLayout(row({new BrandMark(18), 12, title, 10, chip, 12, new Sideways(box(buttons_))}, {2, 0, 0, 0}));
+    buttons_ = row({settings_, more_, files_, diagnostics_, report_, before_sound, sound_, fullscreen_});
+    // In a narrow window the others scroll, but the way out is always there
+    setLayout(row({new BrandMark(18), 12, title, 10, chip, 12, new Sideways(box(buttons_)), before_disconnect,
+                   2, disconnect_},
+                  {2, 0, 0, 0}));
     setFixedHeight(42);
     set_compact(false);
 
