@@ -1,5 +1,6 @@
 #include "app/ui/controls/layer.h"
 
+#include <QApplication>
 #include <QGraphicsEffect>
 #include <QKeyEvent>
 #include <QLayout>
@@ -143,6 +144,7 @@ void Layer::keyPressEvent(QKeyEvent* event) {
 }
 
 bool Layer::focusNextPrevChild(bool next) {
+    if (keep_focus_beside_unusable()) return true;
     QWidget* const start = focusWidget() ? focusWidget() : this;
     for (QWidget* widget = start;;) {
         widget = next ? widget->nextInFocusChain() : widget->previousInFocusChain();
@@ -152,6 +154,15 @@ bool Layer::focusNextPrevChild(bool next) {
         widget->setFocus(next ? Qt::TabFocusReason : Qt::BacktabFocusReason);
         return true;
     }
+}
+
+bool keep_focus_beside_unusable() {
+    const auto is_usable = [](const QWidget* widget) { return widget->isVisible() && widget->isEnabled(); };
+    QWidget* beside = QApplication::focusWidget();
+    if (!beside || is_usable(beside)) return false;
+    while (beside && !is_usable(beside)) beside = beside->parentWidget();
+    if (beside) beside->setFocus();
+    return beside != nullptr;
 }
 
 void close_layer(QWidget* inside, const QVariant& value) {

@@ -65,6 +65,10 @@ class Layer : public QWidget {
     bool closing_ = false;
 };
 
+/// When the control that has the focus is being hidden or disabled, the focus waits beside it. Qt would lead
+/// it to the next one, as if somebody had pressed Tab.
+bool keep_focus_beside_unusable();
+
 /// Closes the dialog or popover that a widget lies in.
 void close_layer(QWidget* inside, const QVariant& value = {});
 

@@ -84,6 +84,7 @@ TEST_F(LoginDialogTest, WaitsForTheEndOfASignOut) {
     test.app.account.sign_out_once();
     test.find("login-sheet-signing-out");
     EXPECT_FALSE(test.shows("email-field"));
+    EXPECT_FALSE(test.find("account-back-button")->hasFocus()) << "nobody has pressed Tab";
     test.save_pictures("signing-out");
     test.library.answer<call::account_save_session>({});
     EXPECT_TRUE(test.find("email-field")->hasFocus());

@@ -11,6 +11,7 @@ namespace quillomar::app::testing {
 TestWindow::TestWindow(QSize size) {
     Glide::set_instant(true);
     set_language(Language::English);
+    window.setFocus();  // as when the app starts
     window.resize(size);
     window.show();
     window.activateWindow();

@@ -6,6 +6,7 @@
 #include <QPainter>
 #include <QScreen>
 
+#include "app/ui/controls/layer.h"
 #include "app/ui/controls/notice_bar.h"
 #include "app/ui/home/update_dialog.h"
 #include "app/ui/look/drawing.h"
@@ -140,6 +141,10 @@ void MainWindow::changeEvent(QEvent* event) {
         if (!isFullScreen()) app_.remote_sessions.set_full_view(false);  // the window manager has ended it
     }
     QWidget::changeEvent(event);
+}
+
+bool MainWindow::focusNextPrevChild(bool next) {
+    return keep_focus_beside_unusable() || QWidget::focusNextPrevChild(next);
 }
 
 /// The window stays until the app has ended in order.
