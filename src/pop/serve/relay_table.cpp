@@ -213,7 +213,7 @@ RelayDecision RelayTable::refuse_candidate(std::vector<Candidate>& candidates, I
 RelayDecision RelayTable::from_stranger(Entry& entry, const RelayedFrame& frame,
                                         const base::SocketAddress& source, bool verified, Instant now) {
     if (!frame.header.is(PayloadType::HsClientHello)) {
-        if (!goes_on(entry, frame, now)) return {RelayOutcome::ThirdEndpoint, {}};
+        if (!goes_on(entry, frame, source.ip, now)) return {RelayOutcome::ThirdEndpoint, {}};
         confirm(frame.header.connection_id, entry, source, now);
         return from_client(entry, frame, now);
     }
@@ -240,11 +240,16 @@ RelayDecision RelayTable::from_stranger(Entry& entry, const RelayedFrame& frame,
     return {RelayOutcome::Forwarded, entry.host, true};
 }
 
-bool RelayTable::goes_on(const Entry& entry, const RelayedFrame& frame, Instant now) {
+bool RelayTable::goes_on(const Entry& entry, const RelayedFrame& frame, const base::IpAddress& source,
+                         Instant now) {
     if (entry.has_shaken_hands || !is_encrypted(frame)) return false;
     if (!entry.client) return now - entry.spoke_to_nobody < kHostPause;
-    // Somebody else said that it was his session, and the host doesn't answer him.
-    return now - entry.client->confirmed >= kTimeToPing && now - entry.client->told < kHostPause;
+    // Somebody else said that it was his session, and the host doesn't answer him. Another port of his
+    // doesn't get the place before the controller does.
+    const bool had_his_time = source.subscriber() == entry.client->address.ip.subscriber()
+                                  ? now - entry.client->heard >= kClientPause
+                                  : now - entry.client->confirmed >= kTimeToPing;
+    return had_his_time && now - entry.client->told < kHostPause;
 }
 
 bool RelayTable::Rate::take(Instant now) {

@@ -153,7 +153,8 @@ class RelayTable {
                                 bool verified, Instant now);
     RelayDecision from_client(Entry& entry, const RelayedFrame& frame, Instant now);
     /// Whether the sender's session has been running since before a restart.
-    static bool goes_on(const Entry& entry, const RelayedFrame& frame, Instant now);
+    static bool goes_on(const Entry& entry, const RelayedFrame& frame, const base::IpAddress& source,
+                        Instant now);
     /// The candidate that this ClientHello belongs to; none when there is no place for it.
     static Candidate* stage(Entry& entry, const protocol::CandidateNonce& nonce,
                             const base::SocketAddress& source, bool verified, Instant now);

@@ -212,6 +212,20 @@ TEST_F(RelayTableTest, ASessionGoesOnAfterARestart) {
     EXPECT_EQ(goes(speak(kClient)), "dropped") << "that session began here";
 }
 
+TEST_F(RelayTableTest, AfterARestartAStrangerWithManyPortsTakesTurnsWithTheController) {
+    table_.enter_host(kCid, kHost, now_);
+    speak(kHost);
+    bool goes_on = false;
+    for (std::uint16_t port = 1; port < 300 && !goes_on; ++port) {
+        now_ += 10ms;
+        speak({base::IpAddress::v4(203, 0, 113, 9), port});
+        speak(kHost);
+        if (port % 50 == 0) goes_on = goes(speak(kClient, PayloadType::ControlPing)) == kHost.text();
+    }
+    EXPECT_TRUE(goes_on);
+    EXPECT_EQ(goes(speak(kHost, PayloadType::ControlPing)), kClient.text());
+}
+
 TEST_F(RelayTableTest, ABusyHostIsHeardByTheOnlyOneWhoAsks) {
     table_.enter_host(kCid, kHost, now_);
     EXPECT_EQ(goes(send(kHost, PayloadType::ControlClose)), "dropped");
