@@ -42,25 +42,24 @@ TEST(H26xCodecs, EveryFrameStartsWithTheParameterSets) {
 
 TEST(H26xCodecs, OnlyAStreamThatShowsNothingMayNotChangeItsParametersOften) {
     for (Codec codec : {Codec::H264, Codec::H265}) {
+        std::vector<Bytes> frames;  // all at once, since encoding may take its time
+        const auto width = [](std::size_t i) { return 320 + 16 * static_cast<std::uint32_t>(i); };
+        while (frames.size() < 16) {
+            DesktopScene scene(width(frames.size()), 240, Activity::Video);
+            frames.push_back(encoded(*encoder(codec, width(frames.size())), scene.next()));
+        }
         auto decoder = create_decoder(codec).value();
-        std::vector<Bytes> showing_nothing;
-        for (std::uint32_t i = 0; i < 16; ++i) {
-            const std::uint32_t width = 320 + 16 * i;
-            DesktopScene scene(width, 240, Activity::Video);
-            auto encoder = codec::encoder(codec, width);
-            const Bytes frame = encoded(*encoder, scene.next());
+        int refused = 0;
+        for (std::size_t i = 0; i < frames.size(); ++i) {
+            const Bytes& frame = frames[i];
             if (i < 8) {
                 const auto shown = decoder->decode(frame);
                 ASSERT_TRUE(shown) << i;
-                EXPECT_EQ(shown->value().width, width);
+                EXPECT_EQ(shown->value().width, width(i));
                 continue;
             }
             const auto last_set = AccessUnit::parse(codec, frame).parameter_sets.back();
-            showing_nothing.emplace_back(frame.data(), last_set.data() + last_set.size());
-        }
-        int refused = 0;
-        for (const Bytes& sets : showing_nothing) {  // soon one after the other: encoding may take its time
-            const auto nothing = decoder->decode(sets);
+            const auto nothing = decoder->decode({frame.data(), last_set.data() + last_set.size()});
             EXPECT_TRUE(nothing ? !nothing->has_value() : is_bind_refusal(nothing.error()));
             refused += nothing ? 0 : 1;
         }
