@@ -28,10 +28,14 @@ bool is_encrypted(const RelayedFrame& frame) {
     return (frame.header.flags & protocol::Frame::kFlagEncrypted) != 0;
 }
 
-/// Only a controller that the host knows hears this from it.
-bool accepts(const RelayedFrame& frame) {
-    return frame.header.is(PayloadType::HsHostAuth) || frame.header.is(PayloadType::HsFinished) ||
-           (frame.header.is(PayloadType::ControlPing) && is_encrypted(frame));
+bool ends_handshake(const RelayedFrame& frame) {
+    return frame.header.is(PayloadType::HsHostAuth) || frame.header.is(PayloadType::HsFinished);
+}
+
+/// Whether the host has understood what its controller sent.
+bool answers_session(const RelayedFrame& frame) {
+    return is_encrypted(frame) &&
+           (frame.header.is(PayloadType::ControlPing) || frame.header.is(PayloadType::InputAck));
 }
 
 bool says_goodbye(const RelayedFrame& frame) {
@@ -191,7 +195,9 @@ RelayDecision RelayTable::from_host(std::uint64_t connection_id, Entry& entry, c
         return {RelayOutcome::NoRoute, {}};
     }
     if (says_goodbye(frame)) entry.client->parted = now;
-    if (!entry.client->accepted && accepts(frame)) {
+    const bool accepts =
+        ends_handshake(frame) || (answers_session(frame) && now >= entry.client->answers_from);
+    if (!entry.client->accepted && accepts) {
         entry.client->accepted = entry.has_shaken_hands = true;
         entry.candidates = {};  // too late
         entry.turns.reset();
@@ -310,13 +316,19 @@ bool RelayTable::Client::keeps_place(const base::IpAddress& other, Instant now) 
 void RelayTable::confirm(std::uint64_t connection_id, Entry& entry, const base::SocketAddress& client,
                          Instant now) {
     entry.candidates = {};
+    const Instant answers_from = entry.client ? now + kLastWords : now;
     if (entry.client) {
         const bool same_ip = entry.client->address.ip == client.ip;
         end_session(connection_id, entry,
                     same_ip ? RelayEventKind::ClientRebind : RelayEventKind::ClientSlotReclaimed);
     }
-    entry.client =
-        Client{.address = client, .confirmed = now, .heard = now, .told = now, .parted = {}, .asked = {}};
+    entry.client = Client{.address = client,
+                          .confirmed = now,
+                          .heard = now,
+                          .told = now,
+                          .parted = {},
+                          .answers_from = answers_from,
+                          .asked = {}};
     ++sessions_;
     // An earlier look will find the time of the next one.
     if (entry.check > now + kClientSilence) check_at(connection_id, entry, now + kClientSilence);

@@ -62,7 +62,7 @@ std::string_view close_reason(RelayEventKind kind);
 ///
 /// When a host speaks to a controller before anybody has shaken hands with it here, this relay was restarted
 /// in the middle of a session: whoever speaks to the host too gets the place back, and keeps it when the host
-/// answers his pings.
+/// answers him.
 class RelayTable {
  public:
     explicit RelayTable(std::size_t capacity) : capacity_(capacity) {}
@@ -120,7 +120,8 @@ class RelayTable {
         Instant heard;
         Instant told;           ///< when the host spoke to it last
         Instant parted;         ///< when one of the two said goodbye
-        bool accepted = false;  ///< the host has authenticated itself to it
+        Instant answers_from;   ///< before that the host may still answer somebody else
+        bool accepted = false;  ///< the host has authenticated itself to it, or answers what it says
         Rate asked;             ///< whether the host has time for somebody else
         std::uint64_t bytes_to_client = 0;
         std::uint64_t bytes_to_host = 0;

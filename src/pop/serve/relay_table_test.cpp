@@ -199,7 +199,15 @@ TEST_F(RelayTableTest, ASessionGoesOnAfterARestart) {
         EXPECT_EQ(goes(speak(stranger)), kHost.text());
         EXPECT_EQ(goes(speak(kHost)), stranger.text());
     }
-    EXPECT_EQ(goes(speak(kClient)), kHost.text()) << "the host has answered no ping of the stranger's";
+    EXPECT_EQ(goes(speak(kClient)), kHost.text()) << "the host has answered nothing of the stranger's";
+    speak(kHost, PayloadType::InputAck);  // for whom?
+    now_ += 1500ms;
+    speak(kHost);
+    EXPECT_EQ(goes(speak(stranger)), kHost.text());
+    now_ += 1500ms;
+    speak(kHost);
+    EXPECT_EQ(goes(speak(kClient)), kHost.text());
+    now_ += 500ms;
     EXPECT_EQ(goes(speak(kHost, PayloadType::ControlPing)), kClient.text());
     now_ += 2s;
     EXPECT_EQ(goes(speak(kHost)), kClient.text());
