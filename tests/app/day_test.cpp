@@ -80,22 +80,6 @@ std::unique_ptr<platform::Clipboard> clipboard_of(const std::string& desktop) {
     environment.set("DISPLAY", desktop);
     return platform::open_clipboard().value();
 }
-/// An app that starts together with the window manager may never get its window.
-void wait_for_window_manager() {
-    ::Display* const display = XOpenDisplay(nullptr);
-    const Atom check = XInternAtom(display, "_NET_SUPPORTING_WM_CHECK", False);
-    Atom type = None;
-    while (type == None) {
-        int format = 0;
-        unsigned long items = 0, left = 0;
-        unsigned char* value = nullptr;
-        XGetWindowProperty(display, DefaultRootWindow(display), check, 0, 1, False, AnyPropertyType, &type,
-                           &format, &items, &left, &value);
-        XFree(value);
-        Person::wait(20ms);
-    }
-    XCloseDisplay(display);
-}
 
 ::testing::AssertionResult comes_to_hold(platform::Clipboard& clipboard, const std::string& text) {
     return testing::comes_true(text + " on the clipboard", [&] { return clipboard.text() == text; });
@@ -122,7 +106,7 @@ class DayTest : public ::testing::Test {
         for (const auto& [name, value] : testing::AccountService::app_settings())
             environment_.set(name, value);
         window_manager_.emplace(std::vector<std::string>{"openbox"});
-        wait_for_window_manager();
+        Person::wait_for_window_manager();
         person_.emplace(APP_PROGRAM);
     }
 
