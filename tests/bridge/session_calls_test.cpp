@@ -85,13 +85,11 @@ TEST_F(SessionCalls, ShowTheScreenAndReachIt) {
 TEST_F(SessionCalls, TheFirstPictureHasTheSizeOfItsView) {
     view_width = 400;
     const std::int64_t id = connect(1).session.value().id;
-    const auto has_picture = [](const bridge::VideoFrameResult& news) { return news.frame.has_value(); };
-    ASSERT_TRUE(poll_until(id, has_picture));
-    const bridge::VideoOptions wish{.custom_ratio = 1, .max_long_edge = 400};  // as the view does
+    EXPECT_TRUE(poll_until(id, [](const auto& news) { return news.frame && news.frame->width == 400; }));
+    const bridge::VideoOptions wish{
+        .quality_preset = bridge::QualityPresetDto::Low, .custom_ratio = 1, .max_long_edge = 400};
     EXPECT_FALSE(ask<call::session_apply_video_options>(id, wish).error);
-    window->fill(0, 0, kWidth, kHeight, 0x204080);
-    ASSERT_TRUE(poll_until(id, has_picture));
-    EXPECT_EQ(ask<call::session_stats>(id).width, 400);
+    EXPECT_TRUE(host->line_with("applied preset=Low")) << "the stream goes on as it is";
     EXPECT_FALSE(ask<call::session_disconnect>(id).error);
     const std::string said = host->transcript();
     EXPECT_EQ(said.find("keyframe queued"), said.rfind("keyframe queued")) << "there was a second one";
