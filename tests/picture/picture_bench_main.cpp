@@ -161,6 +161,26 @@ double percent_of_a_core() {
     return 100 * milliseconds(e2e::processor_time(::getpid()) - before) / milliseconds(kMeasured);
 }
 
+/// How long after a change on the remote screen the app draws it. Only pictures of the full size tell.
+struct Delays : QObject {
+    Delays(QWidget* view, std::int64_t texture) : texture_(texture) { view->installEventFilter(this); }
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() != QEvent::Paint) return false;
+        const auto changed = e2e::time_shown_in(shell::take_newest(texture_));
+        if (changed) all_.push_back(milliseconds(base::monotonic_now() - *changed));
+        return false;
+    }
+    std::string median() {
+        if (all_.empty()) return "";
+        std::ranges::sort(all_);
+        return fmt::format(", {:.1f} ms after the change", all_[all_.size() / 2]);
+    }
+
+ private:
+    const std::int64_t texture_;
+    std::vector<double> all_;
+};
+
 void measure_session(OpenApp& open, RemoteComputer& computer, const char* scene) {
     computer.play(scene);
     const std::int64_t tab = open.open(computer);
@@ -171,16 +191,18 @@ void measure_session(OpenApp& open, RemoteComputer& computer, const char* scene)
             return testing::result(open.library.ask<call::session_stats>(tab)).value();
         };
         const auto before = stats();
-        const Paints paints(open.window.findChild<QWidget*>("remote-video"));
+        auto* const view = open.window.findChild<QWidget*>("remote-video");
+        const Paints paints(view);
+        Delays delays(view, open.app.remote_sessions.of(tab).texture());
         const double percent = percent_of_a_core();
         const auto after = stats();
         constexpr double kSeconds = kMeasured / 1s;
         fmt::print(
-            "{:4}x{:<4}  {:9}  {:.1f} pictures a second came ({}x{}, {}), {:.1f} were shown; {:.1f} % of a "
+            "{:4}x{:<4}  {:9}  {:.1f} pictures a second came ({}x{}, {}), {:.1f} were shown{}; {:.1f} % of a "
             "core\n",
             size.width(), size.height(), scene,
             static_cast<double>(after.frames_decoded - before.frames_decoded) / kSeconds, after.width,
-            after.height, after.codec, paints.count / kSeconds, percent);
+            after.height, after.codec, paints.count / kSeconds, delays.median(), percent);
     }
     open.close(tab);
 }
