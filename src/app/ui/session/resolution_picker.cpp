@@ -9,6 +9,7 @@
 #include "app/ui/controls/popover.h"
 #include "app/ui/controls/tip.h"
 #include "app/ui/look/drawing.h"
+#include "app/ui/session/session_menu_row.h"
 #include "app/ui/session/toolbar_button.h"
 
 namespace quillomar::app {
@@ -31,30 +32,6 @@ constexpr Text kUnconfirmedWhy{
     u"遠端主機尚未確認此次切換。這裡顯示的是它上次回報的模式；如果稍後切換成功，會自動更新。"};
 
 constexpr QColor kAmber{0xFF, 0xB3, 0x40};
-
-class MenuRow : public Pressable {
- public:
-    MenuRow(const QString& name, Words words, bool current)
-        : Pressable("", std::move(words), kInnerRadius, 0), current_(current) {
-        setObjectName(name);
-        setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
-    }
-    QSize sizeHint() const override { return {200, 48}; }
-
- protected:
-    void paintEvent(QPaintEvent*) override {
-        constexpr int kCheck = 14, kEdge = 8, kLeft = kEdge + kCheck + 6;
-        const AppPalette& look = app_palette();
-        QPainter painter(this);
-        if (hovered() || hasFocus()) draw_box(painter, rect(), kInnerRadius, faded(look.accent, 0.16));
-        if (current_) draw_icon(painter, QRectF(kEdge, 0, kCheck, height()), "check2", kCheck, look.accent);
-        draw_text(painter, QRectF(kLeft, 0, width() - kLeft - kEdge, height()), text(), kBody,
-                  look.label_primary);
-    }
-
- private:
-    const bool current_;
-};
 
 }  // namespace
 
@@ -152,8 +129,9 @@ QFuture<void> ResolutionPicker::open() {
     const std::vector<ResolutionOffer> offers = offers_;
     std::vector<Item> rows;
     const auto add_row = [&](const QString& name, Words words, bool is_current, int choice) {
-        auto* const row = new MenuRow(name, std::move(words), is_current);
-        connect(row, &MenuRow::clicked, row, [row, choice] { close_layer(row, choice); });
+        auto* const row =
+            new SessionMenuRow(name, is_current ? "check2" : nullptr, std::move(words), is_current);
+        connect(row, &SessionMenuRow::clicked, row, [row, choice] { close_layer(row, choice); });
         rows.emplace_back(row);
     };
     if (can_restore_original(report)) {

@@ -9,6 +9,7 @@
 #include "app/ui/controls/sideways.h"
 #include "app/ui/controls/small_parts.h"
 #include "app/ui/look/drawing.h"
+#include "app/ui/session/session_menu_row.h"
 
 namespace quillomar::app {
 namespace {
@@ -36,34 +37,6 @@ class Separator : public QWidget {
 
  private:
     static constexpr int kMiddle = 6;
-};
-
-class MenuItem : public Pressable {
- public:
-    explicit MenuItem(const ToolbarButton& button)
-        : Pressable("", Words(button.text()), kInnerRadius, 0),
-          icon_(button.icon()),
-          active_(button.active()) {
-        setObjectName("more-" + button.objectName());
-        setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
-    }
-    QSize sizeHint() const override { return {160, 48}; }
-
- protected:
-    void paintEvent(QPaintEvent*) override {
-        constexpr int kEdge = 12, kIcon = 16, kGap = 12;
-        const AppPalette& look = app_palette();
-        const QColor ink = active_ ? look.accent : look.label_primary;
-        QPainter painter(this);
-        if (hovered() || hasFocus()) draw_box(painter, rect(), kInnerRadius, faded(look.accent, 0.16));
-        draw_icon(painter, QRectF(kEdge, 0, kIcon, height()), icon_, kIcon, ink);
-        const int left = kEdge + kIcon + kGap;
-        draw_text(painter, QRectF(left, 0, width() - left, height()), text(), kBody, ink);
-    }
-
- private:
-    const char* const icon_;
-    const bool active_;
 };
 
 }  // namespace
@@ -133,8 +106,9 @@ QFuture<void> SessionToolbar::open_more() {
     constexpr int kWidth = 200;
     QVBoxLayout* const rows = column({}, {5, 5, 5, 5});
     for (ToolbarButton* const button : {files_, diagnostics_, report_, fullscreen_}) {
-        auto* const item = new MenuItem(*button);
-        connect(item, &MenuItem::clicked, item,
+        auto* const item = new SessionMenuRow("more-" + button->objectName(), button->icon(),
+                                              Words(button->text()), button->active());
+        connect(item, &SessionMenuRow::clicked, item,
                 [item, button] { close_layer(item, QVariant::fromValue<QObject*>(button)); });
         rows->addWidget(item);
     }
