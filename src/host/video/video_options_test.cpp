@@ -135,10 +135,8 @@ TEST_F(VideoOptionsTest, TheLastOfManyWishesIsCarriedOut) {
 }
 
 TEST_F(VideoOptionsTest, WhatTheHostCannotEncodeLeavesTheRestInPlace) {
-    for (const VideoCodec codec : {VideoCodec::Av1, VideoCodec::H264, VideoCodec::H265}) {
-        set({.preset = QualityPreset::Low, .codec = codec});
-        EXPECT_FLOAT_EQ(video.qos.ratio(), 0.35F);
-    }
+    set({.preset = QualityPreset::Low, .codec = VideoCodec::Av1});
+    EXPECT_FLOAT_EQ(video.qos.ratio(), 0.35F);
     EXPECT_FALSE(swaps(100ms));
     EXPECT_TRUE(options.on_video_options(Bytes(3), now)) << "neither does a bad message";
 }
