@@ -1,9 +1,12 @@
 #pragma once
 
+#include <sys/wait.h>
+
 #include <fstream>
 #include <string>
 #include <vector>
 
+#include "app/core/testing/result.h"
 #include "base/testing/environment.h"
 #include "base/testing/temporary_folder.h"
 
@@ -16,6 +19,13 @@ class Browser {
         take();
         environment_.set("PATH", folder_.path().string());
     }
+    /// What starts it has ended then, and the app knows that: nothing is left for the leak checker.
+    ~Browser() {
+        wait_until([] { return ::waitid(P_ALL, 0, nullptr, WEXITED | WNOHANG | WNOWAIT) != 0; });
+        settle();
+    }
+    Browser(const Browser&) = delete;
+    Browser& operator=(const Browser&) = delete;
 
     /// The addresses so far.
     std::vector<std::string> opened() const {

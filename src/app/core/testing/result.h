@@ -21,6 +21,15 @@ bool wait_until(Condition&& is_so) {
     return true;
 }
 
+/// Lets the app do all that it can do now.
+inline void settle() {
+    for (int round = 0; round < 5; ++round) {
+        QCoreApplication::sendPostedEvents();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        QCoreApplication::processEvents();
+    }
+}
+
 /// Lets the app work until the answer is there, and gives it.
 template <typename T>
 T result(QFuture<T> future) {

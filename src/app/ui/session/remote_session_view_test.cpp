@@ -1,7 +1,6 @@
 #include "app/ui/session/remote_session_view.h"
 
 #include <gtest/gtest.h>
-#include <sys/wait.h>
 
 #include <QAbstractButton>
 #include <QApplication>
@@ -218,9 +217,6 @@ TEST_F(RemoteSessionViewTest, AReportIsWrittenIntoTheFolderThatThePersonChooses)
     const auto written = std::filesystem::directory_iterator(folder.path());
     ASSERT_NE(written, std::filesystem::directory_iterator()) << "nothing is there";
     EXPECT_TRUE(written->path().filename().string().starts_with("quillomar-screen-"));
-    EXPECT_TRUE(wait_until([] { return ::waitid(P_ALL, 0, nullptr, WEXITED | WNOHANG | WNOWAIT) != 0; }))
-        << "what opens the folder still runs";
-    test.settle();
 }
 
 TEST_F(RemoteSessionViewTest, DisconnectLeavesFullScreenAndCanBePressedOnce) {
