@@ -12,6 +12,9 @@ constexpr std::uint64_t kMostOnTheirWay = 200;
 constexpr Duration kLeastPatience = 40ms;
 constexpr std::uint32_t kMostRetransmissions = 20;
 constexpr Duration kLongestWait = 6s;
+constexpr Duration kLongestWaitAtEnd = 4s;  // who ends a session waits for 5
+constexpr Duration kPauseAtEnd = 1s;        // between two that the host takes,
+constexpr int kRoundTripsAtEnd = 4;         // and more where one may have to travel again
 
 }  // namespace
 
@@ -67,6 +70,12 @@ bool InputPendingWindow::any_exhausted(Instant now) const {
         if (event.first_sent < patient_since_) return now - patient_since_ >= kLongestWait;
         return event.retransmissions >= kMostRetransmissions || now - event.first_sent >= kLongestWait;
     });
+}
+
+bool InputPendingWindow::worth_waiting_for(Instant ended_at, Duration round_trip, Instant now) const {
+    const Duration pause = now - std::max(ended_at, patient_since_);
+    return !pending_.empty() && now - ended_at < kLongestWaitAtEnd &&
+           pause < kPauseAtEnd + kRoundTripsAtEnd * round_trip;
 }
 
 }  // namespace quillomar::client

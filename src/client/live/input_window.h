@@ -43,8 +43,8 @@ class InputPendingWindow {
     bool any_exhausted(Instant now) const;
     /// The process was suspended until now: that time does not count against the host.
     void resume(Instant now) { patient_since_ = now; }
-    /// When the host has last acknowledged one.
-    Instant heard_at() const { return patient_since_; }
+    /// Once the person has ended the session: whether the host still takes what was typed before.
+    bool worth_waiting_for(Instant ended_at, Duration round_trip, Instant now) const;
 
  private:
     struct Pending {

@@ -79,5 +79,20 @@ TEST_F(InputWindow, OutlastsAPausedHost) {
     EXPECT_FALSE(window.any_exhausted(start + 5s));
 }
 
+TEST_F(InputWindow, WhatWasTypedBeforeTheEndIsWaitedForAsLongAsTheRoadTakes) {
+    record(3);
+    const auto waits = [&](Duration after, Duration round_trip) {
+        return window.worth_waiting_for(start, round_trip, start + after);
+    };
+    EXPECT_FALSE(waits(1100ms, 10ms)) << "nobody is there";
+    EXPECT_TRUE(waits(2100ms, 300ms)) << "it got lost and was sent again";
+    EXPECT_FALSE(waits(2200ms, 300ms));
+    window.ack_cumulative(1, start + 3s);
+    EXPECT_TRUE(waits(3900ms, 10ms));
+    EXPECT_FALSE(waits(4s, 10ms));
+    window.ack_cumulative(3, start + 3s);
+    EXPECT_FALSE(waits(3s, 10ms));
+}
+
 }  // namespace
 }  // namespace quillomar::client

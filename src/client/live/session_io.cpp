@@ -23,8 +23,6 @@ constexpr Duration kStallEvery = 1s;
 constexpr Duration kAssumedRoundTrip = 100ms;
 constexpr std::size_t kRetransmitAtOnce = 8;
 constexpr Duration kGoodbyeTime = 500ms;
-constexpr Duration kTimeForLastInput = 5s;  // that was typed before the end,
-constexpr Duration kTimeForNextInput = 1s;  // as long as the host goes on with it
 
 }  // namespace
 
@@ -82,8 +80,7 @@ bool SessionIoOwner::may_leave(Instant now) {
     if (!closing_.stop_requested()) return false;
     if (!closed_at_) closed_at_ = now;
     return at_.state->input.read([&](const InputPendingWindow& window) {
-        return window.empty() || now - *closed_at_ >= kTimeForLastInput ||
-               now - std::max(*closed_at_, window.heard_at()) >= kTimeForNextInput;
+        return !window.worth_waiting_for(*closed_at_, round_trip(), now);
     });
 }
 
@@ -108,13 +105,18 @@ void SessionIoOwner::wake_up(Duration slept, Instant now) {
     if (slept >= kHostsPatience) end_session(link_loss::DownlinkSilent{slept});
 }
 
+Duration SessionIoOwner::round_trip() const {
+    return control_.smoothed_round_trip().value_or(kAssumedRoundTrip);
+}
+
 void SessionIoOwner::retransmit_input(Instant now) {
-    const Duration round_trip = control_.smoothed_round_trip().value_or(kAssumedRoundTrip);
+    // At the end there is little time left.
+    const Duration expected = closed_at_ ? round_trip() / 2 : round_trip();
     bool exhausted = false;
     const auto due = at_.state->input.change([&](InputPendingWindow& window) {
         exhausted = window.any_exhausted(now);
         return exhausted ? std::vector<InputPendingWindow::Retransmit>()
-                         : window.due_for_retransmit(now, round_trip, kRetransmitAtOnce);
+                         : window.due_for_retransmit(now, expected, kRetransmitAtOnce);
     });
     if (exhausted) return end_session(link_loss::InputUnacknowledged{});
     for (const InputPendingWindow::Retransmit& event : due) {
@@ -187,10 +189,9 @@ void SessionIoOwner::keep_alive(Instant now) {
 
 void SessionIoOwner::repeat_wishes(Instant now) {
     if (at_.state->video.over_tcp_relay) return;
-    const Duration round_trip = control_.smoothed_round_trip().value_or(kAssumedRoundTrip);
     const auto repeat = [&](base::Guarded<RepeatedWish>& wish, PayloadType type) {
         auto payload =
-            wish.change([&](RepeatedWish& sent) { return sent.due(now, round_trip, last_downlink_at_); });
+            wish.change([&](RepeatedWish& sent) { return sent.due(now, round_trip(), last_downlink_at_); });
         if (!payload) return;
         (void)at_.outbound.send(
             OutboundLane::Control,

@@ -39,6 +39,7 @@ class SessionIoOwner {
 
     void tick(Instant now);
     void wake_up(Duration slept, Instant now);
+    Duration round_trip() const;
     void retransmit_input(Instant now);
     void watch_downlink(Instant now);
     void publish_stats(Instant now);
