@@ -237,8 +237,10 @@ RelayDecision RelayTable::from_stranger(Entry& entry, const RelayedFrame& frame,
         }
     }
     const bool taken = entry.client && entry.client->keeps_place(source.ip, now);
-    // Whoever has shown his address may hear from the host that it is busy.
-    const bool may_ask = !taken || (verified && entry.client->accepted && entry.client->asked.take(now));
+    // Whoever has shown his address may hear from the host that it is busy. After a restart the place may be
+    // a stranger's, and this the controller.
+    const bool host_decides = taken && (entry.client->accepted || !entry.has_shaken_hands);
+    const bool may_ask = !taken || (verified && host_decides && entry.client->asked.take(now));
     const bool gives_way = entry.turns && entry.turns->gives_way(source.ip, now);
     Candidate* const candidate =
         may_ask && !gives_way ? stage(entry, *nonce, source, verified, now) : nullptr;

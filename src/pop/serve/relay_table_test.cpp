@@ -234,6 +234,14 @@ TEST_F(RelayTableTest, AfterARestartAStrangerWithManyPortsTakesTurnsWithTheContr
     EXPECT_EQ(goes(speak(kHost, PayloadType::ControlPing)), kClient.text());
 }
 
+TEST_F(RelayTableTest, AfterARestartNoStrangerKeepsTheControllerFromBeginningAgain) {
+    table_.enter_host(kCid, kHost, now_);
+    speak(kHost);
+    EXPECT_EQ(goes(speak(address("203.0.113.9:5000"))), kHost.text());
+    EXPECT_EQ(goes(send(kClient, PayloadType::HsClientHello, hello(1), true)), kHost.text());
+    EXPECT_EQ(goes(send(kHost, PayloadType::HsHostHello, host_hello(1))), kClient.text());
+}
+
 TEST_F(RelayTableTest, ABusyHostIsHeardByTheOnlyOneWhoAsks) {
     table_.enter_host(kCid, kHost, now_);
     EXPECT_EQ(goes(send(kHost, PayloadType::ControlClose)), "dropped");
