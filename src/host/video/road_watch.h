@@ -16,8 +16,8 @@ struct RoadCondition {
     static constexpr std::uint32_t kLongDelay_ms = 150;
     static constexpr std::uint32_t kNoticeableLoss = 3;  // in thousandths
 
-    std::optional<std::uint32_t>
-        delay_ms;  ///< on top of the best round trip; nothing before the first answer
+    /// On top of the best round trip; nothing before the first answer.
+    std::optional<std::uint32_t> delay_ms;
     std::uint32_t loss_permille;
     std::uint32_t zero_loss_streak;  ///< in seconds
 };
