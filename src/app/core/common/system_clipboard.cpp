@@ -8,6 +8,11 @@ namespace {
 
 platform::Clipboard* of_a_test = nullptr;
 
+struct Copied {
+    QString text;
+    std::int64_t change = 0;
+} last_copied;
+
 /// One for all: each takes a thread and a connection to the desktop.
 platform::Clipboard* open_once() {
     static const auto& clipboard = base::immortal<std::unique_ptr<platform::Clipboard>>([] {
@@ -27,7 +32,13 @@ void set_system_clipboard(platform::Clipboard* clipboard) { of_a_test = clipboar
 void copy_text(const QString& text) {
     platform::Clipboard* const clipboard = system_clipboard();
     if (!clipboard || !clipboard->set_text(text.toStdString()))
-        log_warn("clipboard", "a text could not be copied");
+        return log_warn("clipboard", "a text could not be copied");
+    last_copied = {text, clipboard->change_count()};
+}
+
+QString text_copied_here() {
+    if (last_copied.text.isEmpty()) return {};
+    return system_clipboard()->change_count() == last_copied.change ? last_copied.text : QString();
 }
 
 QString copied_text() {

@@ -14,6 +14,8 @@ platform::Clipboard* system_clipboard();
 void set_system_clipboard(platform::Clipboard* clipboard);
 
 void copy_text(const QString& text);
+/// What copy_text() was given last; empty when something else has been copied since.
+QString text_copied_here();
 /// What can be pasted; empty when that isn't text.
 QString copied_text();
 

@@ -3,6 +3,7 @@
 #include <sys/socket.h>
 
 #include <QApplication>
+#include <QClipboard>
 #include <QSocketNotifier>
 #include <QThreadPool>
 #include <QTimer>
@@ -100,7 +101,11 @@ int run_app(int count, char** arguments, const std::function<void(MainWindow&)>&
     // What has been copied before is known by the time somebody pastes it.
     QObject::connect(&window, &MainWindow::painted, &app, &system_clipboard, kOnceLater);
     if (watch) watch(window);
-    return QApplication::exec();
+    const int code = QApplication::exec();
+    // Qt asks the desktop to keep what has been copied here, or it would be gone with the app.
+    if (const QString copied = text_copied_here(); !copied.isEmpty())
+        QGuiApplication::clipboard()->setText(copied);
+    return code;
 }
 
 }  // namespace quillomar::app

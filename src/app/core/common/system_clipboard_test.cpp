@@ -1,0 +1,22 @@
+#include <gtest/gtest.h>
+
+#include "app/core/testing/test_clipboard.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+TEST(SystemClipboardTest, KnowsWhetherWhatWasCopiedHereIsStillThere) {
+    TestClipboard clipboard;
+    copy_text("384 192 07");
+    EXPECT_EQ(copied_text(), "384 192 07");
+    EXPECT_EQ(text_copied_here(), "384 192 07");
+    clipboard.copy("from elsewhere");
+    EXPECT_EQ(text_copied_here(), "");
+    clipboard.refuses = true;
+    copy_text("too late");
+    EXPECT_EQ(copied_text(), "from elsewhere");
+    EXPECT_EQ(text_copied_here(), "");
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing
