@@ -191,7 +191,7 @@ TEST(FormFieldFrameTest, ShowsWhatIsWrong) {
 }
 
 TEST(CopyableValueRowTest, CopiesAndSaysSoForAWhile) {
-    TestControls page({new CopyableValueRow("key", "9c1b20fe")});
+    TestControls page({new CopyableValueRow("key", Text(u"Key"), "9c1b20fe")});
     auto* const button = page.findChild<CopyIconButton*>("key-copy");
     page.click("key-copy");
     EXPECT_EQ(copied_text(), "9c1b20fe");

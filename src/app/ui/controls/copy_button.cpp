@@ -43,9 +43,10 @@ void CopyIconButton::paintEvent(QPaintEvent*) {
     draw_icon(painter, rect(), copied ? "check2" : "files", 14, copied ? look.success : ink_.now());
 }
 
-CopyableValueRow::CopyableValueRow(const char* name, const QString& value)
+CopyableValueRow::CopyableValueRow(const char* name, Words label, const QString& value)
     : value_(new MacTextField(name, {}, kMono)) {
     value_->setReadOnly(true);
+    value_->set_label(std::move(label));
     value_->setTextMargins(-2, 0, 0, 0);  // a QLineEdit keeps two pixels of its own
     auto* const button = new CopyIconButton("");
     button->setObjectName(QString("%1-copy").arg(name));

@@ -36,7 +36,8 @@ class CopyIconButton : public Pressable {
 class CopyableValueRow : public QWidget {
     Q_OBJECT
  public:
-    explicit CopyableValueRow(const char* name, const QString& value = {});
+    /// `label` is what a screen reader calls the value.
+    CopyableValueRow(const char* name, Words label, const QString& value = {});
 
     void set_value(const QString& value);
 

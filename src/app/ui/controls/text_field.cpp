@@ -132,9 +132,9 @@ void MacTextField::changeEvent(QEvent* event) {
 void MacTextField::resizeEvent(QResizeEvent* event) {
     QLineEdit::resizeEvent(event);
     if (!trailing_) return;
-    const QSize size = trailing_->sizeHint();
-    trailing_->setGeometry(width() - size.width() - 2, (height() - size.height()) / 2, size.width(),
-                           size.height());
+    constexpr int kRoom = 3;  // for the light around it
+    const QSize size = trailing_->sizeHint().boundedTo({width(), height() - 2 * kRoom});
+    trailing_->setGeometry(width() - size.width() - kRoom, kRoom, size.width(), size.height());
 }
 
 void MacTextField::focusInEvent(QFocusEvent* event) {
@@ -193,7 +193,6 @@ PasswordField::PasswordField(const char* name, Words placeholder)
     setEchoMode(Password);
     auto* const eye = new IconButton("", "eye", kShow);
     eye->setObjectName(objectName() + "-eye");
-    eye->setFocusPolicy(Qt::NoFocus);
     connect(eye, &QAbstractButton::clicked, this, [this, eye] {
         const bool shown = echoMode() == Normal;
         setEchoMode(shown ? Password : Normal);

@@ -42,7 +42,7 @@ HostIdentityPanel::HostIdentityPanel(App& app)
       copy_access_id_(new CopyIconButton("identity-copy-display-id")),
       advanced_(new IconButton("identity-advanced-toggle", "chevron-down", kAdvanced)),
       technical_state_(new Label("identity-technical-state")),
-      technical_id_(new CopyableValueRow("identity-technical-host-id")),
+      technical_id_(new CopyableValueRow("identity-technical-host-id", kTechnicalId)),
       technical_row_(identity_row(kTechnicalId, {stretched(technical_state_), stretched(technical_id_)})) {
     technical_state_->set_lines(4);
     auto* const host = new Label("identity-hostname", Words(QSysInfo::machineHostName()));

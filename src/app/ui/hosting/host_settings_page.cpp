@@ -105,7 +105,7 @@ HostSettingsPage::HostSettingsPage(App& app)
       runtime_(new RuntimeStatusCard),
       access_id_(new DisplayIdText({})),
       access_id_row_(new QWidget),
-      host_id_(new CopyableValueRow("host-id")),
+      host_id_(new CopyableValueRow("host-id", kDeviceId)),
       id_hint_(small_label("host-id-hint")),
       old_config_(small_label("host-old-config", kOldConfig)),
       no_auth_(small_label("host-no-auth", kNoAuth)),
@@ -259,7 +259,8 @@ QFuture<void> HostSettingsPage::issue_one_time_code() {
     if (!issued) co_return;
     const std::int64_t minutes =
         (issued->expires_at_ms - static_cast<std::int64_t>(base::unix_time_ms())) / 60'000;
-    auto* const code = new CopyableValueRow("host-one-time-code", QString::fromStdString(issued->code));
+    auto* const code =
+        new CopyableValueRow("host-one-time-code", kCodeTitle, QString::fromStdString(issued->code));
     auto* const meaning =
         new Label({kCodeMeans, {QString::number(minutes)}}, kBody, &AppPalette::label_secondary);
     show_app_dialog(

@@ -142,6 +142,7 @@ void SubAccountsPage::show_accounts() {
 
 QWidget* SubAccountsPage::first_password_row(const SubAccounts::FirstPassword& first) {
     auto* const password = new PasswordField("sub-account-first-password");
+    password->set_label(kInitialPassword);
     password->setText(first.password);
     password->setReadOnly(true);
     password->setTextMargins(-2, 0, 0, 0);  // in line with the text above
