@@ -37,12 +37,11 @@ ClipboardSync::ClipboardSync(Library& library, Stage& stage, RemoteSession& sess
     connect(&session, &RemoteSession::came_back, this, &ClipboardSync::check_local_clipboard);
     connect(&session, &RemoteSession::clipboard_text_came, this,
             [this](const QString& text) { apply_remote_clipboard_text(text.toStdString()); });
-    timer_.start(kCheck);
+    timer_.setInterval(kCheck);
 }
 
 QFuture<void> ClipboardSync::check_local_clipboard() {
-    const bool is_watched = session_.is_shown() && !session_.is_away() && !session_.is_ending();
-    if (checking_ || !is_watched || !system_clipboard()) co_return;
+    if (checking_ || session_.is_away() || !system_clipboard()) co_return;
     const std::int64_t change = system_clipboard()->change_count();
     if (change == settled_change_) co_return;
     const std::string text = system_clipboard()->text().value_or("");

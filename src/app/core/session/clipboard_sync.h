@@ -18,6 +18,9 @@ class ClipboardSync : public QObject {
  public:
     ClipboardSync(Library& library, Stage& stage, RemoteSession& session);
 
+    /// Looks at the local clipboard now and then, until it is told not to.
+    void watch(bool on) { on ? timer_.start() : timer_.stop(); }
+
  private:
     QFuture<void> check_local_clipboard();
     void take_answer(const std::optional<bridge::ConnectErrorInfo>& error, const std::string& text);

@@ -110,6 +110,7 @@ void RemoteSession::restart_session_timers() {
     statistics_timer_.stop();
     background_timer_.stop();
     poll_timer_.stop();
+    clipboard_sync.watch(shown_ && !link_lost_ && !ending_);
     if (ending_) return;
     if (!link_lost_) poll_timer_.start(shown_ ? kPollShown : kPollHidden);
     if (shown_) {

@@ -222,7 +222,7 @@ TEST(LentFramesTest, ReachTheTextureThatTheLibraryCantFill) {
                              .sequence = 1,
                              .lease_key = 5};
     session.set_shown(true);
-    int loans = 0;
+    int loans = Lending::loans;
     const auto send = [&] {
         library.answer<Poll>({.frame = bridge::VideoFrame{.width = 2,
                                                           .height = 2,
