@@ -16,12 +16,14 @@ void FederatedFrames::handle(const RelayedFrame& frame, const base::SocketAddres
         return;
     }
     const std::string cid = protocol::cid_text(connection_id);
+    const std::string what = fmt::format("federation {} cid={}", from_home ? "return path" : "forward", cid);
     const auto drop = [&](std::string_view reason) {
-        refused_log.line("federation forward cid={} from={} dropped: {}\n", cid, source.text(), reason);
+        refused_log.line("{} from={} dropped: {}\n", what, source.text(), reason);
     };
     if (context_.federation.uses_tunnel(*record, now)) {
         routes_.remove(connection_id);
-        return drop("federated cid must use the TCP tunnel (§3.4 no-UDP-leg)");
+        return drop(from_home ? "federated cid must use the TCP tunnel (§3.4 no-UDP-leg); route removed"
+                              : "federated cid must use the TCP tunnel (§3.4 no-UDP-leg)");
     }
     if (from_controller && !limiter_.allow(source.ip, cid, now)) return drop("rate_limited");
     if (!routes_.enter_host(connection_id, record->relay_addr, now)) return drop("route_table_full");
@@ -29,10 +31,9 @@ void FederatedFrames::handle(const RelayedFrame& frame, const base::SocketAddres
     const bool verified = context_.grants.has(ClientGrants::kAnyHost, source.ip, now);
     const RelayDecision decision = routes_.route(frame, source, verified, now);
     if (decision.outcome != RelayOutcome::Forwarded) return drop("no_local_authorized_client_or_candidate");
-    context_.answer(fmt::format("federation forward cid={} region={}", cid, record->pop_region),
-                    frame.datagram, decision.destination);
-    if (!context_.settings.dataplane_debug) return;
-    granted_log.line("federation forward cid={} region={} relay={} sent_bytes={}\n", cid, record->pop_region,
+    context_.answer(what, frame.datagram, decision.destination);
+    if (from_home || !context_.settings.dataplane_debug) return;
+    granted_log.line("{} region={} relay={} sent_bytes={}\n", what, record->pop_region,
                      record->relay_addr.text(), frame.datagram.size());
 }
 
