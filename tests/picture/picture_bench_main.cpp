@@ -166,8 +166,10 @@ struct Delays : QObject {
     Delays(QWidget* view, std::int64_t texture) : texture_(texture) { view->installEventFilter(this); }
     bool eventFilter(QObject*, QEvent* event) override {
         if (event->type() != QEvent::Paint) return false;
-        const auto changed = e2e::time_shown_in(shell::take_newest(texture_));
-        if (changed) all_.push_back(milliseconds(base::monotonic_now() - *changed));
+        const auto picture = shell::take_newest(texture_);
+        const auto changed = picture.width == kWidth ? e2e::time_shown_in(picture) : std::nullopt;
+        if (changed && std::exchange(last_, *changed) != *changed)
+            all_.push_back(milliseconds(base::monotonic_now() - *changed));
         return false;
     }
     std::string median() {
@@ -178,6 +180,7 @@ struct Delays : QObject {
 
  private:
     const std::int64_t texture_;
+    Instant last_;
     std::vector<double> all_;
 };
 
