@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QHelpEvent>
 #include <QSignalSpy>
 
 #include "app/ui/controls/app_switch.h"
@@ -11,6 +12,7 @@
 #include "app/ui/controls/selectable_text.h"
 #include "app/ui/controls/sideways.h"
 #include "app/ui/controls/text_field.h"
+#include "app/ui/controls/tip.h"
 #include "app/ui/testing/test_controls.h"
 
 namespace quillomar::app::testing {
@@ -211,6 +213,18 @@ TEST(MacListRowTest, IsPressedOnlyIfItDoesSomething) {
     page.click("row");
     EXPECT_EQ(quiet_clicks.size(), 0);
     EXPECT_EQ(clicks.size(), 1);
+}
+
+TEST(TipTest, DoesntStayWhereItsControlWas) {
+    auto* const button = new MacButton("button", kConnect);
+    TestControls page({button});
+    set_tip(button);
+    QHelpEvent rested(QEvent::ToolTip, {}, {});
+    QCoreApplication::sendEvent(button, &rested);
+    EXPECT_TRUE(page.findChild<QWidget*>("tip"));
+    button->move(100, 100);
+    page.settle();
+    EXPECT_FALSE(page.findChild<QWidget*>("tip"));
 }
 
 }  // namespace

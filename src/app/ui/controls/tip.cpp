@@ -64,6 +64,8 @@ class TipSource : public QObject {
             }
             case QEvent::Leave:
             case QEvent::Hide:
+            case QEvent::Move:
+            case QEvent::Resize:
             case QEvent::MouseButtonPress:
             case QEvent::Wheel:
                 if (!tip_) break;

@@ -26,11 +26,14 @@ class DeviceGrid::Lift : public QWidget {
         setAttribute(Qt::WA_TransparentForMouseEvents);
     }
 
-    void under(const QWidget& card) {
-        setGeometry(card.geometry().marginsAdded({kReach, kReach, kReach, kReach}));
+    void rise(const QWidget& card) {
+        lie_under(card);
         lower();
         strength_.jump(0);
         strength_.to(1);
+    }
+    void lie_under(const QWidget& card) {
+        setGeometry(card.geometry().marginsAdded({kReach, kReach, kReach, kReach}));
     }
     void fall() { strength_.to(0); }
 
@@ -97,11 +100,13 @@ void DeviceGrid::arrange() {
         cards_[static_cast<std::size_t>(i)]->setGeometry(kMargins.left() + left, kMargins.top() + top,
                                                          right - left, DeviceCard::kHeight);
     }
+    for (const DeviceCard* const card : cards_)
+        if (card->underMouse()) lift_->lie_under(*card);
 }
 
 bool DeviceGrid::eventFilter(QObject* watched, QEvent* event) {
     const auto* const card = static_cast<QWidget*>(watched);
-    if (event->type() == QEvent::Enter && card->isEnabled()) lift_->under(*card);
+    if (event->type() == QEvent::Enter && card->isEnabled()) lift_->rise(*card);
     if (event->type() == QEvent::Leave || event->type() == QEvent::Hide) lift_->fall();
     return QWidget::eventFilter(watched, event);
 }
