@@ -53,6 +53,18 @@ TEST_F(RemoteSessionViewTest, TheToolbarOpensForThePointerAndClosesWithoutIt) {
     EXPECT_TRUE(wait_until([&] { return !controls().is_expanded(); }));
 }
 
+TEST_F(RemoteSessionViewTest, TheKeyboardKeepsTheToolbarOpenAndGoesBackToThePicture) {
+    controls().hides_after = 1ms;
+    test.find("toolbar-show")->setFocus(Qt::TabFocusReason);
+    test.press(Qt::Key_Space);
+    test.press(Qt::Key_Tab);
+    EXPECT_TRUE(controls().isAncestorOf(test.window.focusWidget()));
+    test.find("toolbar-hide")->setFocus(Qt::TabFocusReason);
+    test.press(Qt::Key_Space);
+    EXPECT_FALSE(controls().is_expanded());
+    EXPECT_TRUE(test.find("remote-video")->hasFocus());
+}
+
 TEST_F(RemoteSessionViewTest, FiguresThatArriveDontKeepTheToolbarOpen) {
     controls().hides_after = 100ms;
     test.open_toolbar();

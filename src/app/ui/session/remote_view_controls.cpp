@@ -28,7 +28,6 @@ class Pill : public Pressable {
     Pill(const char* name, const char* icon, Words words, QSize size)
         : Pressable(name, std::move(words), size.height() / 2.0), icon_(icon) {
         setFixedSize(size);
-        setFocusPolicy(Qt::NoFocus);
         set_tip(this);
     }
 
@@ -131,7 +130,10 @@ RemoteViewControls::RemoteViewControls(QWidget* parent, QWidget* toolbar, QWidge
     setLayout(column({body_, 14, centred(always)}));
     body_->installEventFilter(this);
     auto_hide_.setSingleShot(true);
-    connect(&auto_hide_, &QTimer::timeout, this, [this] { expand(false); });
+    connect(&auto_hide_, &QTimer::timeout, this, [this] {
+        if (has_keyboard()) return schedule_toolbar_auto_hide();
+        expand(false);
+    });
     connect(static_cast<Pill*>(handle_), &Pill::clicked, this, &RemoteViewControls::show_toolbar);
     connect(static_cast<Pill*>(hide_), &Pill::clicked, this, &RemoteViewControls::hide_toolbar);
     for (const Glide* const way : {&x_, &y_})
@@ -160,8 +162,12 @@ void RemoteViewControls::show_toolbar() {
 void RemoteViewControls::hide_toolbar() {
     auto_hide_.stop();
     hovered_ = false;
+    if (has_keyboard()) parentWidget()->setFocus();  // the picture takes the keys again
     expand(false);
 }
+
+/// The pointer never brings the focus here.
+bool RemoteViewControls::has_keyboard() const { return isAncestorOf(window()->focusWidget()); }
 
 void RemoteViewControls::schedule_toolbar_auto_hide() {
     auto_hide_.stop();

@@ -40,6 +40,7 @@ class RemoteViewControls : public QWidget {
     class Shade;
     void expand(bool expanded);
     void schedule_toolbar_auto_hide();
+    bool has_keyboard() const;
     void drag_to(QPointF way);
     void place();
 

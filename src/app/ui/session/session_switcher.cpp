@@ -25,7 +25,6 @@ constexpr double kWidestLabel = 260;
 
 SessionSwitcher::SessionSwitcher(SessionRegistry& sessions)
     : Pressable("fullscreen-session-switcher", {}, kHeight / 2.0), sessions_(sessions) {
-    setFocusPolicy(Qt::NoFocus);
     set_tip(this, kSwitchSession);
     connect(&sessions, &SessionRegistry::changed, this, &SessionSwitcher::refresh);
     connect(this, &QAbstractButton::clicked, this, &SessionSwitcher::open);

@@ -30,7 +30,6 @@ class CloseButton : public Pressable {
     CloseButton(std::int64_t tab, const QString& label) : Pressable("", {kClose, {label}}, kInnerRadius, 0) {
         setObjectName(QString("session-close-%1").arg(tab));
         setFixedSize(20, 20);
-        setFocusPolicy(Qt::NoFocus);
         set_tip(this);
     }
     void set_muted(bool muted) {

@@ -1,12 +1,30 @@
 #include "app/ui/testing/test_window.h"
 
+#include <QAbstractButton>
+#include <QAbstractSlider>
+#include <QAccessible>
 #include <QApplication>
+#include <QLineEdit>
 #include <QPalette>
 #include <QTest>
 
+#include "app/ui/controls/segmented_control.h"
 #include "app/ui/look/glide.h"
 
 namespace quillomar::app::testing {
+namespace {
+
+bool can_be_used(const QWidget& widget) {
+    if (!widget.isVisible() || !widget.isEnabled()) return false;
+    if (qobject_cast<const SegmentedControl*>(widget.parentWidget()))
+        return false;  // that has the arrow keys
+    const bool is_button = qobject_cast<const QAbstractButton*>(&widget) != nullptr;
+    return is_button
+               ? widget.cursor().shape() == Qt::PointingHandCursor
+               : qobject_cast<const QLineEdit*>(&widget) || qobject_cast<const QAbstractSlider*>(&widget);
+}
+
+}  // namespace
 
 TestWindow::TestWindow(QSize size) {
     Glide::set_instant(true);
@@ -19,13 +37,7 @@ TestWindow::TestWindow(QSize size) {
     settle();
 }
 
-void TestWindow::settle() {
-    for (int round = 0; round < 5; ++round) {
-        QCoreApplication::sendPostedEvents();
-        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
-        QCoreApplication::processEvents();
-    }
-}
+void TestWindow::settle() { testing::settle(); }
 
 bool TestWindow::shows(const char* name) {
     settle();
@@ -52,7 +64,18 @@ void TestWindow::press(int key) {
     settle();
 }
 
+void TestWindow::expect_use_without_pointer_or_sight() const {
+    for (QWidget* const widget : window.findChildren<QWidget*>()) {
+        if (!can_be_used(*widget)) continue;
+        const std::string which = widget->objectName().toStdString();
+        EXPECT_TRUE(widget->focusPolicy() & Qt::TabFocus) << which << " is out of the keyboard's reach";
+        EXPECT_FALSE(QAccessible::queryAccessibleInterface(widget)->text(QAccessible::Name).isEmpty())
+            << which << " has no name for a screen reader";
+    }
+}
+
 void TestWindow::save_pictures(const QString& name) {
+    expect_use_without_pointer_or_sight();
     const QString folder = qEnvironmentVariable("QUILLOMAR_PICTURES");
     if (folder.isEmpty()) return;
     const QPalette light = QApplication::palette();

@@ -41,13 +41,17 @@ class TestWindow {
     /// Until everything has its place and its words.
     void settle();
 
-    /// With QUILLOMAR_PICTURES=FOLDER: the window in both themes and three languages.
+    /// With QUILLOMAR_PICTURES=FOLDER: the window in both themes and three languages. All that can be seen
+    /// has to be of use to those who have no pointer, or don't see it.
     void save_pictures(const QString& name);
 
     TestClipboard clipboard;
     FakeLibrary library;
     App app{library};
     MainWindow window{app};
+
+ private:
+    void expect_use_without_pointer_or_sight() const;
 };
 
 }  // namespace quillomar::app::testing
