@@ -26,17 +26,6 @@ VideoCodec h265_or_less(const CodecSituation& situation) {
 
 }  // namespace
 
-std::string_view codec_name(VideoCodec codec) {
-    switch (codec) {
-        case VideoCodec::Vp9: return "VP9";
-        case VideoCodec::Vp8: return "VP8";
-        case VideoCodec::Av1: return "AV1";
-        case VideoCodec::H264: return "H.264";
-        case VideoCodec::H265: return "H.265";
-    }
-    return "";
-}
-
 CodecPreference codec_preference() { return preferred_codec; }
 
 void set_codec_preference(CodecPreference preference) {

@@ -9,9 +9,6 @@ namespace quillomar::client {
 
 enum class CodecPreference : std::uint8_t { Automatic = 0, H264 = 1, Vp9 = 2, Vp8 = 3, Av1 = 4, H265 = 5 };
 
-/// "H.264"
-std::string_view codec_name(protocol::VideoCodec codec);
-
 /// For all sessions of this process. H.265 is taken only where hardware decodes it.
 void set_codec_preference(CodecPreference preference);
 CodecPreference codec_preference();

@@ -76,7 +76,7 @@ SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
     TRY(const RebuildTarget target, first_target(session, display));
 
     const codec::Size size = target.size;
-    log_stage(8, fmt::format("Init {} encoder + video::Packer at {}x{}", base::debug(target.codec),
+    log_stage(8, fmt::format("Init {} encoder + video::Packer at {}x{}", protocol::codec_name(target.codec),
                              size.width, size.height));
     if (!target.same_picture(start->target())) start = start_video(target);
     SessionVideo video{.source = {backend},

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "base/debug_form.h"
 
@@ -9,5 +10,17 @@ namespace quillomar::protocol {
 /// The video codecs, by their number on the wire.
 enum class VideoCodec : std::uint8_t { Vp9 = 1, Vp8 = 2, Av1 = 3, H264 = 4, H265 = 5 };
 DEBUG_ENUM(VideoCodec, Vp9, Vp8, Av1, H264, H265)
+
+/// As people write it: "H.264".
+constexpr std::string_view codec_name(VideoCodec codec) {
+    switch (codec) {
+        case VideoCodec::Vp9: return "VP9";
+        case VideoCodec::Vp8: return "VP8";
+        case VideoCodec::Av1: return "AV1";
+        case VideoCodec::H264: return "H.264";
+        case VideoCodec::H265: return "H.265";
+    }
+    return "";
+}
 
 }  // namespace quillomar::protocol
