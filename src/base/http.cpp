@@ -159,8 +159,12 @@ std::expected<HttpReply, HttpError> HttpClient::Connection::exchange(const HttpR
     if (local) set(CURLOPT_PROXY, "");
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_QUICK_EXIT, 1L);  // a time-out doesn't wait for a slow look-up
-    set(CURLOPT_TIMEOUT_MS,
-        std::max(1L, long{std::chrono::ceil<std::chrono::milliseconds>(request.timeout).count()}));
+    const auto limit = [](Duration timeout) {
+        // 0 would mean none.
+        return std::max(1L, long{std::chrono::ceil<std::chrono::milliseconds>(timeout).count()});
+    };
+    set(CURLOPT_TIMEOUT_MS, limit(request.timeout));
+    set(CURLOPT_CONNECTTIMEOUT_MS, limit(request.connect_timeout));
     set(CURLOPT_HTTPHEADER, headers.get());
     set(CURLOPT_WRITEFUNCTION, &take_body);
     set(CURLOPT_WRITEDATA, static_cast<void*>(&body));

@@ -29,6 +29,7 @@ struct HttpRequest {
     std::string content_type = "application/json";  ///< of the body, if there is one
 
     Duration timeout = 30s;                     ///< from looking up the name to the last byte of the reply
+    Duration connect_timeout = 30s;             ///< the part of it after which the connection must stand
     std::size_t reply_limit = 8 * 1024 * 1024;  ///< a longer body is an error
 };
 

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include "base/tcp_stream.h"
 #include "base/testing/http_server.h"
+#include "base/testing/loopback.h"
 
 namespace quillomar::base {
 namespace {
@@ -83,6 +85,13 @@ TEST(Http, TellsWhatWentWrong) {
     EXPECT_EQ(get("/").error().kind, Kind::Broken);
     const auto nobody = testing::loopback_socket();  // its port is free for TCP, or refuses us all the same
     EXPECT_EQ(client.send({.url = "http://" + nobody.local_address()->text()}).error().kind, Kind::Connect);
+}
+
+TEST(Http, WhoeverDoesntEvenShakeHandsIsGivenUpSooner) {
+    const auto silent = TcpListener::bind(testing::kLoopback).value();
+    const auto reply = HttpClient().send(
+        {.url = "https://" + silent.local_address()->text(), .timeout = 20s, .connect_timeout = 50ms});
+    EXPECT_EQ(reply.error().kind, Kind::Connect);
 }
 
 TEST(Http, AConnectionThatDiedMeanwhileIsReplaced) {

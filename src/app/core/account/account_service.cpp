@@ -7,7 +7,7 @@
 namespace quillomar::app {
 namespace {
 
-constexpr std::chrono::seconds kTimeout{20};
+constexpr std::chrono::seconds kTimeout{20}, kConnectTimeout{8};
 
 /// The URL's beginning, before any path.
 std::string origin_of(const std::string& url) {
@@ -22,8 +22,11 @@ ApiResult<base::HttpReply> exchange(base::HttpClient& client, const base::HttpRe
     if (reply && !base::is_utf8(reply->body))
         return fail(AccountApiError{.error = "invalid_response", .message = "the reply isn't UTF-8"});
     if (reply) return *std::move(reply);
-    const bool late = reply.error().kind == base::HttpError::Kind::Timeout ||
-                      std::chrono::steady_clock::now() - begun >= kTimeout;
+    using Kind = base::HttpError::Kind;
+    const Kind kind = reply.error().kind;
+    const bool never_there =
+        kind == Kind::Connect && std::chrono::steady_clock::now() - begun >= kConnectTimeout;
+    const bool late = kind == Kind::Timeout || never_there;
     if (late) return fail(AccountApiError{.error = "network_timeout"});
     return fail(AccountApiError{.kind = AccountApiError::Kind::NotSent,
                                 .error = "network_error",
@@ -39,7 +42,8 @@ QFuture<ApiResult<base::HttpReply>> AccountService::send(ServiceRequest request)
                            .headers = {{"Accept", "application/json"}},
                            .body = std::move(request.body),
                            .content_type = "application/json; charset=utf-8",
-                           .timeout = kTimeout};
+                           .timeout = kTimeout,
+                           .connect_timeout = kConnectTimeout};
     if (!request.token.empty()) http.headers.push_back({"Authorization", "Bearer " + request.token});
     return QtConcurrent::run([client = client_, http = std::move(http), stop = stop_.get_token()] {
         return exchange(*client, http, stop);
