@@ -1,5 +1,6 @@
 #include "pop/admission/admission_pipeline.h"
 
+#include "base/testing/patience.h"
 #include "pop/admission/testing/admission_material.h"
 #include "pop/admission/testing/trust_reader_service.h"
 
@@ -45,13 +46,11 @@ class AdmissionPipelineTest : public ::testing::Test {
         EXPECT_FALSE(pipeline_->ask(std::move(request), hosts_, base::monotonic_now()));
         return connection_id;
     }
-    bool becomes_published(std::uint64_t connection_id) {
-        for (const Instant end = base::monotonic_now() + 10s; base::monotonic_now() < end;) {
+    ::testing::AssertionResult becomes_published(std::uint64_t connection_id) {
+        return testing::comes_true("a published host", [&] {
             pipeline_->apply_verdicts(hosts_, base::monotonic_now());
-            if (hosts_.published(connection_id)) return true;
-            base::sleep_until(base::monotonic_now() + 1ms, {});
-        }
-        return false;
+            return hosts_.published(connection_id);
+        });
     }
 
     const KeyHolder account_{1};

@@ -4,6 +4,7 @@
 
 #include <future>
 
+#include "base/testing/patience.h"
 #include "pop/federation/testing/region.h"
 #include "protocol/relay/federated_reply.h"
 #include "transport/testing/keys.h"
@@ -11,19 +12,8 @@
 namespace quillomar::pop {
 namespace {
 
+using testing::kPatience;
 using testing::Region;
-
-constexpr Duration kPatience = 20s;
-
-/// Asks again until it is true, or has taken too long.
-template <typename Ask>
-bool soon(Ask&& ask) {
-    for (const Instant end = base::monotonic_now() + kPatience; base::monotonic_now() < end;) {
-        if (ask()) return true;
-        base::sleep_until(base::monotonic_now() + 2ms, {});
-    }
-    return false;
-}
 
 struct TcpPair {
     base::TcpStream ours, theirs;
@@ -134,7 +124,7 @@ class RelayFederationTest : public ::testing::Test {
             connection_id_, host_.device_id, controller_.public_key, {}, {}, {}};
         const base::SocketAddress source = client_.local_address().value();
         std::optional<protocol::FederatedReply> reply;
-        soon([&] {
+        std::ignore = testing::comes_true("the home relay's answer", [&] {
             ++request.candidate_nonce[0];
             auto cookie = entry_->federation.request(request, std::nullopt, source, base::monotonic_now());
             if (cookie) request.cookie = to_bytes(*cookie);
@@ -269,10 +259,10 @@ TEST_F(RelayFederationTest, APeerThatMisbehavesHarmsOnlyItsOwnTunnel) {
                                         identity, identity.pinned_peers, base::monotonic_now() + kPatience);
         if (!tls || !tls->try_write(bytes)) return false;
         std::array<std::uint8_t, 4096> buffer;
-        return soon([&] {
+        return bool(testing::comes_true("the end of the connection", [&] {
             auto count = tls->try_read(buffer);
             return count ? *count == 0 : count.error().kind() != base::IoErrorKind::WouldBlock;
-        });
+        }));
     };
     EXPECT_TRUE(ends_after(Bytes(5, 0xFF)));
     EXPECT_TRUE(ends_after(Bytes{0, 0, 0, 1, 99}));

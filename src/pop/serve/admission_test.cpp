@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "base/testing/patience.h"
 #include "pop/admission/testing/admission_material.h"
 #include "pop/admission/testing/trust_reader_service.h"
 #include "pop/serve/testing/running_relay.h"
@@ -73,11 +74,9 @@ class AdmissionTest : public ::testing::Test {
     }
     /// Waits until the relay carries a controller's frames to the host, as it does for a published one, or no
     /// longer.
-    bool becomes_reachable(bool expected = true) const {
-        for (const Instant end = base::monotonic_now() + 10s; base::monotonic_now() < end;) {
-            if (hello_arrives() == expected) return true;
-        }
-        return false;
+    ::testing::AssertionResult becomes_reachable(bool expected = true) const {
+        return testing::comes_true(expected ? "a reachable host" : "an unreachable host",
+                                   [&] { return hello_arrives() == expected; });
     }
     bool hello_arrives() const {
         protocol::CandidateNonce nonce;

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "base/testing/patience.h"
 #include "pop/federation/testing/region.h"
 #include "pop/serve/testing/running_relay.h"
 #include "pop/tcp/testing/tcp_peer.h"
@@ -61,10 +62,10 @@ class RegionsTest : public ::testing::Test {
     /// Asks the entry relay until the answer begins like this.
     static std::string ask_until(const std::string& beginning, const std::function<std::string()>& ask) {
         std::string answer;
-        for (const Instant end = base::monotonic_now() + 20s; base::monotonic_now() < end;) {
+        EXPECT_TRUE(testing::comes_true(beginning, [&] {
             answer = ask();
-            if (answer.starts_with(beginning)) break;
-        }
+            return answer.starts_with(beginning);
+        }));
         return answer;
     }
     std::string rendezvous() const {

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "base/testing/loopback.h"
+#include "base/testing/patience.h"
 #include "pop/tcp/testing/tcp_peer.h"
 #include "pop/testing/fake_host.h"
 #include "transport/testing/keys.h"
@@ -93,15 +94,9 @@ class TcpRelayServerTest : public ::testing::Test {
         peer.send(host_.frame(protocol::encode_tcp_attach_v3(attach).value()));
         return peer;
     }
-    bool soon(const std::function<bool()>& ask) const {
-        for (const Instant end = base::monotonic_now() + 20s; base::monotonic_now() < end;) {
-            if (ask()) return true;
-            base::sleep_until(base::monotonic_now() + 1ms, {});
-        }
-        return false;
-    }
-    bool host_waits() const {
-        return soon([&] { return relay_->waiting_host(host_.connection_id).has_value(); });
+    ::testing::AssertionResult host_waits() const {
+        return testing::comes_true("a waiting host",
+                                   [&] { return relay_->waiting_host(host_.connection_id).has_value(); });
     }
 
     const FakeHost host_{1};
@@ -218,7 +213,8 @@ TEST_F(TcpRelayServerTest, AHostThatNobodyIsAcceptedByIsClosed) {
     { const TcpPeer left_while_waiting = attach_host("127.0.0.4"); }
     ASSERT_TRUE(host_waits());
     const TcpPeer patient = attach_client("127.0.0.5");
-    EXPECT_TRUE(soon([&] { return !relay_->waiting_host(host_.connection_id); }));
+    EXPECT_TRUE(
+        testing::comes_true("no waiting host", [&] { return !relay_->waiting_host(host_.connection_id); }));
     EXPECT_TRUE(shake_hands(attach_host(), patient));
 }
 
@@ -302,7 +298,8 @@ TEST_F(TcpRelayServerTest, AnOfficeOfHostsHasOneAddress) {
     }
     EXPECT_EQ(challenged, 100);
     for (const FakeHost& host : office) {
-        EXPECT_TRUE(soon([&] { return relay_->waiting_host(host.connection_id).has_value(); }));
+        EXPECT_TRUE(testing::comes_true(
+            "a waiting host", [&] { return relay_->waiting_host(host.connection_id).has_value(); }));
     }
 }
 
