@@ -1,9 +1,9 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <string>
 
-#include <map>
 #include "base/guarded.h"
 #include "base/json_record.h"
 #include "base/late_writer.h"
