@@ -6,6 +6,7 @@
 
 #include "app/shell/video_textures.h"
 #include "app/ui/look/drawing.h"
+#include "base/bands.h"
 
 namespace quillomar::app {
 namespace {
@@ -15,6 +16,7 @@ constexpr Text kWaiting{u"Waiting for remote screen…", u"正在等待远程画
 constexpr QColor kGround{0x10, 0x12, 0x16}, kInk{255, 255, 255, 130};
 constexpr QColor kVeil{0, 0, 0, 110};
 constexpr int kIcon = 34, kGap = 10;
+constexpr std::size_t kLeastRowsOfBand = 64;  // each is scaled by a thread of its own
 
 QSize size_of(const platform::PixelBuffer& picture) {
     return {static_cast<int>(picture.width), static_cast<int>(picture.height)};
@@ -113,9 +115,14 @@ QImage RemoteVideoView::picture_at(QSize size) {
         scaled_from_.reset();
     }
     if (std::exchange(scaled_from_, shown_.bgra) != shown_.bgra) {
-        libyuv::ARGBScale(picture.constBits(), static_cast<int>(picture.bytesPerLine()), whole.width(),
-                          whole.height(), scaled_.bits(), static_cast<int>(scaled_.bytesPerLine()),
-                          size.width(), size.height(), libyuv::kFilterBox);
+        base::in_bands(static_cast<std::size_t>(size.height()), kLeastRowsOfBand,
+                       [&](std::size_t first, std::size_t last) {
+                           libyuv::ARGBScaleClip(
+                               picture.constBits(), static_cast<int>(picture.bytesPerLine()), whole.width(),
+                               whole.height(), scaled_.bits(), static_cast<int>(scaled_.bytesPerLine()),
+                               size.width(), size.height(), 0, static_cast<int>(first), size.width(),
+                               static_cast<int>(last - first), libyuv::kFilterBox);
+                       });
     }
     return scaled_;
 }
