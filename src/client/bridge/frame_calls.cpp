@@ -10,7 +10,7 @@
 namespace quillomar::client::bridge {
 namespace {
 
-constexpr Duration kFrameWait = 12ms;
+constexpr Duration kFrameWait = 100ms;  // most of what a still session costs is to ask for it
 
 RemoteDisplayRectDto told(const protocol::DisplayRect& rect) {
     return {saturated(rect.x), saturated(rect.y), saturated(rect.width), saturated(rect.height)};

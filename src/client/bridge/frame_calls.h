@@ -6,7 +6,7 @@
 /// How the user interface gets to see a session.
 namespace quillomar::client::bridge {
 
-/// What is new in a session; waits 12 ms at most for a picture, which goes to the session's texture, else to
+/// What is new in a session; waits 100 ms at most for a picture, which goes to the session's texture, else to
 /// where quillomar_frame_acquire() finds it.
 VideoFrameResult session_receive_video_frame(std::int64_t session_id);
 

@@ -47,6 +47,7 @@ RemoteSession::RemoteSession(Library& library, Stage& stage, TransmitResolutionS
       sampler_([this](const std::string& line) { log_info("video", in_log(line)); },
                [this](const std::string& line) { log_warn("video", in_log(line)); }) {
     poll_timer_.setTimerType(Qt::PreciseTimer);
+    poll_timer_.setSingleShot(true);
     background_timer_.setSingleShot(true);
     resume_check_timer_.setSingleShot(true);
     connect(&poll_timer_, &QTimer::timeout, this, &RemoteSession::session_frame_poll);
@@ -158,7 +159,6 @@ QFuture<void> RemoteSession::attach_display_texture() {
 QFuture<void> RemoteSession::session_frame_poll() {
     if (polling_ || ending_ || link_lost_ || reconnecting_) co_return;
     polling_ = true;
-    poll_timer_.start();  // the next one comes so long after this one
     const std::int64_t session = session_;
     const Instant began = base::monotonic_now();
     const auto news = co_await library_.ask<call::session_receive_video_frame>(session);
@@ -167,9 +167,10 @@ QFuture<void> RemoteSession::session_frame_poll() {
     if (ending_) co_return;
     log_video_stall(base::monotonic_now() - began, news.frame.has_value());
     take_news(news);
-    // Pictures that come in quick succession mustn't wait for the timer, or one takes the other's place
-    if (news.frame && shown_)
-        QMetaObject::invokeMethod(this, &RemoteSession::session_frame_poll, Qt::QueuedConnection);
+    if (link_lost_ || ending_) co_return;
+    // The library has waited already, and of pictures in quick succession none may take another's place
+    const bool at_once = shown_ && (news.frame || base::monotonic_now() - began >= kPollShown);
+    poll_timer_.start(at_once ? 0ms : shown_ ? kPollShown : kPollHidden);
 }
 
 void RemoteSession::take_news(const bridge::VideoFrameResult& news) {

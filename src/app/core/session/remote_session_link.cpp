@@ -76,6 +76,7 @@ QFuture<void> RemoteSession::start_automatic_reconnect() {
     if (session_ != before || ending_) co_return;
     if (!allowed) log_warn("session", "automatic reconnect paused: reconnect budget used up (3 per 5 min)");
     reconnecting_ = false;
+    restart_session_timers();
     set_link_state(link_lost_ ? SessionLinkState::Lost : SessionLinkState::Fault);
     reconnect_budget_spent_ = !allowed;
     Q_EMIT changed();
