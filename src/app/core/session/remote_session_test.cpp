@@ -174,6 +174,15 @@ TEST_F(RemoteSessionTest, AFrozenPictureIsFoundAfterALongAbsence) {
     EXPECT_EQ(reconnects, 0) << "nothing moves on the remote screen, that is all";
     come_back(30'000);
     EXPECT_TRUE(wait_until([&] { return reconnects == 1; }));
+
+    library.answer<Poll>(frame());
+    EXPECT_TRUE(reaches(State::Connected));
+    QCoreApplication::processEvents();
+    const auto polls = library.asked<Poll>().size();
+    reconnected.start();
+    reconnected.addResult(false);
+    reconnected.finish();
+    EXPECT_TRUE(wait_until([&] { return library.asked<Poll>().size() > polls; })) << "it may still be alive";
 }
 
 TEST_F(RemoteSessionTest, ATabThatClosesAsksNothingMore) {
