@@ -21,6 +21,13 @@ struct Overloaded : Handlers... {
 template <typename... Handlers>
 Overloaded(Handlers...) -> Overloaded<Handlers...>;
 
+/// Only this line tells why: the controller gets no answer.
+auto refuse(const protocol::FedAttemptOpen& open, std::string_view reason) {
+    refused_log.line("federated attempt refused cid={} host_id={}: {}\n",
+                     protocol::cid_text(open.connection_id), base::printable(open.host_id), reason);
+    return fail(reason);
+}
+
 }  // namespace
 
 FedDemux::FedDemux(const FederationTables& tables, TunnelConnections::Handle tunnel, TunnelStreams& streams,
@@ -201,23 +208,25 @@ void FedDemux::answer_controller(const EntryAttempt& attempt, const protocol::Fe
 Outcome<std::string_view> FedDemux::attempt_opened(StreamRef stream, ByteView message, Instant now) {
     const auto open = protocol::decode_fed_attempt_open_v1(message);
     if (!open) return fail("bad attempt-open");
-    TRY(FedAttempt attempt, tables_.hosts.open(*open, stream, now, base::unix_time_ms()));
+    auto attempt = tables_.hosts.open(*open, stream, now, base::unix_time_ms());
+    if (!attempt) return refuse(*open, attempt.error());
     const FedHosts::Home& home = tables_.hosts.home();
-    auto reply = protocol::encode_fed_home_reply_v1({attempt.challenge, home.region, home.relay_addr, true});
+    auto reply = protocol::encode_fed_home_reply_v1({attempt->challenge, home.region, home.relay_addr, true});
     if (!reply) return fail("home reply encode");
     streams_.send(stream, *std::move(reply));
-    handshakes_.at(stream.generation).state = std::move(attempt);
+    handshakes_.at(stream.generation).state = *std::move(attempt);
     return {};
 }
 
 Outcome<std::string_view> FedDemux::attempt_proved(StreamRef stream, const FedAttempt& attempt,
                                                    ByteView proof, Instant now) {
-    TRY(FedAdmission admission, tables_.hosts.admit(attempt, proof, tables_.tcp, now, base::unix_time_ms()));
-    auto joined = join_host(stream, admission, now);
+    const auto admission = tables_.hosts.admit(attempt, proof, tables_.tcp, now, base::unix_time_ms());
+    if (!admission) return refuse(attempt.open, admission.error());
+    auto joined = join_host(stream, *admission, now);
     if (!joined) {
-        tables_.hosts.release(admission);
+        tables_.hosts.release(*admission);
         refused_log.line("federated splice refused cid={} host_id={}: {}\n",
-                         protocol::cid_text(admission.connection_id), admission.host_id, joined.error());
+                         protocol::cid_text(admission->connection_id), admission->host_id, joined.error());
     }
     return joined;
 }
