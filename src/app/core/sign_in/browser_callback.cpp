@@ -1,15 +1,20 @@
 #include "app/core/sign_in/browser_callback.h"
 
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <QUrl>
 #include <QUrlQuery>
+#include <cstring>
+#include <fstream>
+#include <sstream>
 
 #include "base/words.h"
 
 namespace quillomar::app {
 namespace {
 
+const base::IpAddress kThisMachine = base::IpAddress::v4(127, 0, 0, 1);
 constexpr std::size_t kLongestHead = 16 * 1024;
 constexpr std::chrono::seconds kPauseAfterFailure{1};
 
@@ -29,6 +34,30 @@ std::string page(std::string_view status, std::string_view colour, std::string_v
         "HTTP/1.1 {}\r\nContent-Type: text/html; charset=utf-8\r\nCache-Control: no-store\r\n"
         "Content-Length: {}\r\nConnection: close\r\n\r\n{}",
         status, body.size(), body);
+}
+
+/// As the system lists it.
+std::string listed(const base::SocketAddress& address) {
+    std::uint32_t ip = 0;
+    std::memcpy(&ip, address.ip.octets().data(), sizeof ip);
+    return fmt::format("{:08X}:{:04X}", ip, address.port);
+}
+
+/// Other users of this computer can read the browser's command line, with the state in it, and could sign the
+/// app in to an account of theirs.
+bool is_of_this_user(const base::SocketAddress& browser, const base::SocketAddress& callback) {
+    const std::string ends = listed(browser) + ' ' + listed(callback);
+    std::ifstream connections("/proc/net/tcp");
+    for (std::string line; std::getline(connections, line);) {
+        const std::size_t found = line.find(ends);
+        if (found == std::string::npos) continue;
+        std::istringstream fields(line.substr(found + ends.size()));
+        std::string state, queues, timer, retransmissions;
+        uid_t user = 0;
+        fields >> state >> queues >> timer >> retransmissions >> user;
+        return fields && user == ::getuid();
+    }
+    return false;
 }
 
 }  // namespace
@@ -74,7 +103,7 @@ class BrowserCallback::Visit : public QObject {
 };
 
 std::expected<std::unique_ptr<BrowserCallback>, base::IoError> BrowserCallback::listen(std::string state) {
-    const base::SocketAddress any_port{base::IpAddress::v4(127, 0, 0, 1), 0};
+    const base::SocketAddress any_port{kThisMachine, 0};
     TRY(auto listener, base::TcpListener::bind(any_port));
     TRY(const auto address, listener.local_address());
     return std::unique_ptr<BrowserCallback>(
@@ -97,7 +126,8 @@ std::string BrowserCallback::address() const { return fmt::format("http://127.0.
 void BrowserCallback::accept() {
     auto arrived = listener_.accept(base::monotonic_now());
     if (arrived) {
-        new Visit(*this, std::move(arrived->stream));
+        if (is_of_this_user(arrived->peer, {kThisMachine, port_}))
+            new Visit(*this, std::move(arrived->stream));
     } else if (!arrived.error().is_timeout()) {  // such as no descriptor left: it would come again at once
         arrivals_.setEnabled(false);
         pause_.start(kPauseAfterFailure);

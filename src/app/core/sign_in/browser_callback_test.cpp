@@ -1,6 +1,8 @@
 #include "app/core/sign_in/browser_callback.h"
 
 #include <gtest/gtest.h>
+#include <sys/fsuid.h>
+#include <unistd.h>
 
 #include "app/core/testing/result.h"
 
@@ -57,6 +59,17 @@ TEST_F(BrowserCallbackTest, BelievesOnlyWhoBringsTheState) {
     EXPECT_NE(reply.find("登录成功，可关闭此页"), std::string::npos);
     EXPECT_EQ(result(code), "a/b");
     EXPECT_TRUE(ask("GET /cb?state=right&code=other HTTP/1.1").starts_with("HTTP/1.1 200"));
+}
+
+/// They can see the state on the browser's command line.
+TEST_F(BrowserCallbackTest, HangsUpOnOtherUsers) {
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can be somebody else";
+    constexpr uid_t kNobody = 65534;
+    ::setfsuid(kNobody);  // whose the sockets of this thread are
+    const auto stream = base::TcpStream::connect({base::IpAddress::v4(127, 0, 0, 1), port}).value();
+    ::setfsuid(::geteuid());
+    std::array<std::uint8_t, 1> buffer;
+    EXPECT_TRUE(wait_until([&] { return stream.try_read(buffer) == 0; }));
 }
 
 }  // namespace
