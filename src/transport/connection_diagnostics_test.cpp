@@ -44,6 +44,8 @@ TEST(ConnectionDiagnostics, WritesAFileOnlyWhenAskedAndNeverThroughALink) {
     std::ofstream(folder / "quillomar-connect-debug").close();
     maybe_dump_connect_diagnostics("success");
     maybe_dump_connect_diagnostics("failed");
+    // Whoever may write to the folder can ask for the file, but not read it.
+    EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms(0600));
     std::ifstream lines(file);
     for (const char* outcome : {"success", "failed"}) {
         std::string line;
