@@ -9,12 +9,12 @@ namespace quillomar::base {
 namespace {
 
 bool is_control(char32_t character) { return character < 0x20 || (character >= 0x7F && character <= 0x9F); }
-/// Has the text behind it run the other way.
+
+}  // namespace
+
 bool turns_text(char32_t character) {
     return (character >= 0x202A && character <= 0x202E) || (character >= 0x2066 && character <= 0x2069);
 }
-
-}  // namespace
 
 std::string plain_file_name(std::string_view name, std::string_view forbidden) {
     std::string kept;

@@ -12,6 +12,9 @@ std::string plain_file_name(std::string_view name, std::string_view forbidden);
 
 std::string_view without_dots_around(std::string_view name);
 
+/// Has the text behind it run the other way: with one before its "gnp.sh", a script reads as a picture.
+bool turns_text(char32_t character);
+
 /// Some platforms open a device under such a name, whatever stands behind its first dot.
 bool is_device_name(std::string_view name);
 

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "base/environment.h"
+#include "base/file_name.h"
 #include "base/files.h"
 #include "base/json_record.h"
 #include "base/words.h"
@@ -51,7 +52,8 @@ QString Words::now() const {
             result += said[i];
             continue;
         }
-        result += values_[number - 1];
+        QString value = values_[number - 1];
+        result += value.removeIf([](QChar each) { return base::turns_text(each.unicode()); });
         ++i;
     }
     return result;

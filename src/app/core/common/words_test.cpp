@@ -21,6 +21,12 @@ TEST(Words, SpeakTheLanguageOfTheMoment) {
     EXPECT_EQ(words.now(), "100%2 的 3 個檔案");
 }
 
+TEST(Words, ANameReadsAsItIs) {
+    EXPECT_EQ(Words(u"photo\u202Egnp.sh"_qs).now(), "photognp.sh");
+    const QString hebrew = u"\u05E9\u05DC\u05D5\u05DD"_qs;
+    EXPECT_EQ(Words(hebrew).now(), hebrew);
+}
+
 TEST(Words, SpeakTheLanguageThatWasChosenElseThatOfTheSystem) {
     const quillomar::testing::TemporaryFolder home;
     quillomar::testing::ScopedEnvironment environment;
