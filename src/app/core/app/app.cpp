@@ -1,6 +1,7 @@
 #include "app/core/app/app.h"
 
 #include <QCoreApplication>
+#include <QThreadPool>
 #include <QTimer>
 
 #include "app/core/common/app_logger.h"
@@ -10,10 +11,13 @@
 
 namespace quillomar::app {
 
+/// Two slow requests mustn't hold up all others, nor Qt, which paints with the same threads.
+constexpr int kMostThreads = 32;
 constexpr std::chrono::seconds kLongestEnd{3};
 constexpr std::chrono::milliseconds kLastWords{100};  // for what the library has yet to send
 
 App::App(Library& library_) : library(library_) {
+    QThreadPool::globalInstance()->setMaxThreadCount(kMostThreads);
     stage.show(Page::Start);
     connect(&account, &AccountSessionManager::signed_out, this, [this] {
         sessions.end_all();

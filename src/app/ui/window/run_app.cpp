@@ -5,7 +5,6 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QSocketNotifier>
-#include <QThreadPool>
 #include <QTimer>
 #include <csignal>
 
@@ -23,8 +22,6 @@
 
 namespace quillomar::app {
 namespace {
-
-constexpr int kMostThreads = 32;  // two slow requests mustn't hold up all others
 
 constexpr Text kRunning{u"Quillomar is already running", u"Quillomar 已在运行", u"Quillomar 已在執行"};
 constexpr Text kCantComeForward{
@@ -74,7 +71,6 @@ int run_app(int count, char** arguments, const std::function<void(MainWindow&)>&
     QApplication application(count, arguments);
     QApplication::setApplicationName("Quillomar");
     QApplication::setQuitOnLastWindowClosed(false);
-    QThreadPool::globalInstance()->setMaxThreadCount(kMostThreads);
     say_as_before = qInstallMessageHandler(log_toolkit_message);
     restore_language();
 
