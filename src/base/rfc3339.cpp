@@ -60,6 +60,8 @@ class Parts {
 
 }  // namespace
 
+UtcTime utc_now() { return floor<UtcTime::duration>(system_clock::now()); }
+
 std::string to_rfc3339(UtcTime time) {
     auto day = floor<days>(time);
     year_month_day date(day);

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -13,6 +14,9 @@ std::string_view trim(std::string_view text);
 
 /// Whether the text holds one of ASCII's.
 bool has_control_characters(std::string_view text);
+
+/// The text with small letters in place of ASCII's capital ones.
+std::string lower_case(std::string_view text);
 
 /// The words between runs of white space (Unicode's).
 std::vector<std::string_view> split_whitespace(std::string_view text);

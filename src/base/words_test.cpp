@@ -36,6 +36,7 @@ TEST(Words, AreTheSameInCapitalLetters) {
     EXPECT_TRUE(is_any_of("content-type", {"Content-Type"}));
     EXPECT_FALSE(is_any_of("ye", {"on", "yes"}));
     EXPECT_FALSE(is_any_of("", {"on", "yes"}));
+    EXPECT_EQ(lower_case("Content-Type Ä"), "content-type Ä");
 }
 
 TEST(Words, ReadsWholeNumbersOnly) {

@@ -3,16 +3,18 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/words.h"
+
 namespace quillomar::platform {
 
 Language spoken_language(const std::optional<std::string>& preferred) {
     using enum Language;
     std::vector<std::string> subtags(1);
-    for (const char c : preferred.value_or("")) {
+    for (const char c : base::lower_case(preferred.value_or(""))) {
         if (c == '-' || c == '_') {
             subtags.emplace_back();
         } else {
-            subtags.back() += c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
+            subtags.back() += c;
         }
     }
     const auto has = [&](std::string_view subtag) {

@@ -66,7 +66,7 @@ Result sign_in_for_program(State& state, const Call& call) {
     const Person* const person = person_at(state, call);
     if (!person) return page("That isn't right. Try again", 403);
     const std::string code = random_text();
-    state.browser_codes[code] = {person->id, call.query("cc"), now() + kCodeLife};
+    state.browser_codes[code] = {person->id, call.query("cc"), utc_now() + kCodeLife};
     return Answer{.status = 302,
                   .body = "",
                   .headers = "Location: " + call.query("relay") + "?state=" + call.query("state") +
@@ -78,7 +78,7 @@ Result exchange_browser_code(State& state, const Call& call) {
     TRY(const Exchange exchange, call.read<Exchange>());
     const auto found = state.browser_codes.extract(exchange.code);  // it is good once
     const auto digest = crypto::default_suite().transcript_hash(bytes_of(exchange.code_verifier));
-    if (found.empty() || now() >= found.mapped().expires ||
+    if (found.empty() || utc_now() >= found.mapped().expires ||
         found.mapped().verifier_digest != base::to_base64(digest, base::Base64::UrlUnpadded))
         return refusal(400, "invalid_grant");
     return sign_in(state, state.person(found.mapped().person));

@@ -66,7 +66,7 @@ struct HostKey {
     JSON_RECORD(HostKey, host_id, host_pubkey)
 };
 
-bool is_online(const Host& host) { return host.online && now() - host.last_seen_at < kHostSilence; }
+bool is_online(const Host& host) { return host.online && utc_now() - host.last_seen_at < kHostSilence; }
 
 bool names(const std::string& device_id, const std::optional<crypto::Ed25519PublicKey>& key) {
     return key && crypto::derive_device_id_hex(*key) == device_id;
@@ -92,11 +92,11 @@ std::string new_display_id(const State& state, const std::string& host_id) {
 Device& State::add_device(const Person& owner, const std::string& id, const std::string& hostname,
                           const std::string& os, const std::string& public_key) {
     return devices.emplace_back(
-        Device{random_text(), id, hostname, os, owner.id, public_key, "ACTIVE", now()});
+        Device{random_text(), id, hostname, os, owner.id, public_key, "ACTIVE", utc_now()});
 }
 
 Host& State::add_host(const Person& owner, const std::string& host_id, const std::string& public_key) {
-    const UtcTime time = now();
+    const UtcTime time = utc_now();
     return hosts.emplace_back(Host{.id = random_text(),
                                    .account_id = owner.id,
                                    .host_id = host_id,
@@ -113,7 +113,7 @@ Result register_device(State& state, const Call& call) {
     const auto moment = base::parse_rfc3339(device.signed_at);
     const std::string message = "quillomar-device-register-v1\n" + device.palvenor_id + "\n" +
                                 device.public_key + "\n" + device.nonce + "\n" + device.signed_at;
-    const bool is_fresh = moment && now() - *moment < 5min && *moment - now() < 5min &&
+    const bool is_fresh = moment && utc_now() - *moment < 5min && *moment - utc_now() < 5min &&
                           base::from_base64(device.nonce).value_or(Bytes()).size() == 24 &&
                           state.nonces.insert(device.nonce).second;
     const Bytes signature = base::from_base64(device.signature).value_or(Bytes());
@@ -209,7 +209,7 @@ Result register_host(State& state, const Call& call) {
     if (!host) host = &state.add_host(*call.person, asked.host_id, asked.host_pubkey);
     host->device_label = asked.device_label;
     host->online = asked.online;
-    host->last_seen_at = host->updated_at = now();
+    host->last_seen_at = host->updated_at = utc_now();
     return success(*host, 201);
 }
 

@@ -20,7 +20,7 @@ struct Approval {
 
 Controller& State::add_controller(const std::string& owner, const std::string& public_key) {
     ++epoch;
-    const UtcTime time = now();
+    const UtcTime time = utc_now();
     return controllers.emplace_back(Controller{.id = random_text(),
                                                .account_id = owner,
                                                .controller_pubkey = public_key,
@@ -47,8 +47,8 @@ Result challenge_controller(State& state, const Call& call) {
 Result register_controller(State& state, const Call& call) {
     TRY(const ControllerKey key, call.read<ControllerKey>());
     TRY_DO(check_proof(state, call, key.controller_pubkey, "invalid_controller_proof"));
-    state.controllers.push_back(
-        {random_text(), call.person->id, key.controller_pubkey, key.device_label, now(), now(), now()});
+    state.controllers.push_back({random_text(), call.person->id, key.controller_pubkey, key.device_label,
+                                 utc_now(), utc_now(), utc_now()});
     ++state.epoch;
     return success(state.controllers.back(), 201);
 }
@@ -61,8 +61,8 @@ Result request_controller(State& state, const Call& call) {
                                          .controller_pubkey = key.controller_pubkey,
                                          .device_label = key.device_label,
                                          .status = "PENDING",
-                                         .created_at = now(),
-                                         .expires_at = now() + 10min});
+                                         .created_at = utc_now(),
+                                         .expires_at = utc_now() + 10min});
     return success(state.controller_requests.back(), 201);
 }
 
@@ -85,7 +85,7 @@ Result approve_controller(State& state, const Call& call) {
     request->status = "APPROVED";
     request->acl_scope = approval.acl_scope;
     request->acl_host_ids = approval.acl_host_ids.value_or(std::vector<std::string>());
-    request->approved_at = now();
+    request->approved_at = utc_now();
     request->approved_by = call.person->id;
     return success(Texts{{"request_id", call.id}, {"status", "APPROVED_PENDING_APPLY"}});
 }

@@ -85,7 +85,7 @@ Result request_device_grant(State& state, const Call& call) {
         if (grant.status == "REVOKED") return refusal(409, "device_grant_revoked");  // it may be lost
         if (grant.status == "PENDING" || grant.status == "APPROVED")
             return refusal(409, "device_grant_request_conflict");
-        if (grant.status == "APPLIED" && now() < grant.not_after) {
+        if (grant.status == "APPLIED" && utc_now() < grant.not_after) {
             DeviceGrant answer = grant;
             answer.already_authorized = true;
             return success(answer);
@@ -95,20 +95,20 @@ Result request_device_grant(State& state, const Call& call) {
                             .device_pubkey = key.device_pubkey,
                             .device_label = key.device_label,
                             .status = "PENDING",
-                            .created_at = now(),
-                            .expires_at = now() + kRequestLife,
+                            .created_at = utc_now(),
+                            .expires_at = utc_now() + kRequestLife,
                             .tenant_root_id = account});
     return success(state.grants.back(), 201);
 }
 
 Result approve_device_grant(State& state, const Call& call) {
     TRY(DeviceGrant* const grant, grant_to_decide(state, call, {"PENDING", "APPROVED"}));
-    if (!grant->approved_at) grant->approved_at = now();
+    if (!grant->approved_at) grant->approved_at = utc_now();
     grant->status = "APPROVED";
     if (!state.issues_grants) return success(Texts{{"status", "APPROVED_PENDING_APPLY"}});
     grant->status = "APPLIED";
-    grant->granted_at = now();
-    grant->not_after = now() + kGrantLife;
+    grant->granted_at = utc_now();
+    grant->not_after = utc_now() + kGrantLife;
     ++state.epoch;
     return success(Texts{{"status", "APPROVED_SIGNER_APPLIED"}});
 }

@@ -58,7 +58,7 @@ Json entries(const std::vector<Json>& controllers) {
 Result host_presence(State& state, const Call& call) {
     TRY(Host* const host, sender(state, call, "ZQ-host-presence-v1"));
     host->online = true;
-    host->last_seen_at = now();
+    host->last_seen_at = utc_now();
     return Answer{};
 }
 

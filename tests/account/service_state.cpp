@@ -29,8 +29,6 @@ struct Proof {
 
 }  // namespace
 
-UtcTime now() { return std::chrono::time_point_cast<UtcTime::duration>(std::chrono::system_clock::now()); }
-
 std::string random_text() {
     std::array<std::uint8_t, 16> random;
     crypto::fill_random(random);
@@ -75,7 +73,7 @@ Person& State::add_person(const std::string& email, const std::string& password,
 /// A JSON Web Token, since the app reads its end and its owner. The service knows its tokens by heart and
 /// signs none.
 std::string State::new_token(const Person& person, Purpose purpose) {
-    const UtcTime expires = now() + life_of(purpose, *this);
+    const UtcTime expires = utc_now() + life_of(purpose, *this);
     const std::int64_t end = std::chrono::floor<std::chrono::seconds>(expires).time_since_epoch().count();
     const auto part = [](const std::string& text) {
         return base::to_base64(bytes_of(text), base::Base64::UrlUnpadded);
@@ -89,7 +87,7 @@ std::string State::new_token(const Person& person, Purpose purpose) {
 Person* State::owner_of(const std::string& token, Purpose purpose) {
     const auto found = tokens.find(token);
     const bool is_good =
-        found != tokens.end() && found->second.purpose == purpose && now() < found->second.expires;
+        found != tokens.end() && found->second.purpose == purpose && utc_now() < found->second.expires;
     return is_good ? &person(found->second.person) : nullptr;
 }
 

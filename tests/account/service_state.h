@@ -9,9 +9,9 @@
 /// What the account service knows, and what it is asked.
 namespace quillomar::testing::account {
 
+using base::utc_now;
 using base::UtcTime;
 
-UtcTime now();
 /// Nobody guesses it.
 std::string random_text();
 

@@ -117,7 +117,7 @@ TEST_F(TrustCenterTest, GetsAGrantThatItsPersonApproves) {
     EXPECT_EQ(trust.panel_grant_state(), State::Active);
     EXPECT_EQ(trust.home_grant_expiry(), app::GrantExpiry());
 
-    service.change_grants(first_key, "APPLIED", app::utc_now() + 48h);
+    service.change_grants(first_key, "APPLIED", base::utc_now() + 48h);
     result(trust.read_home_grant());
     EXPECT_EQ(trust.home_grant_expiry().kind, app::GrantExpiryKind::Expiring);
 }
@@ -142,7 +142,7 @@ TEST_F(TrustCenterTest, AsksNothingForAKeyThatGoverns) {
 
 TEST_F(TrustCenterTest, ReplacesAKeyThatWasRevoked) {
     request();
-    service.change_grants(first_key, "REVOKED", app::utc_now());
+    service.change_grants(first_key, "REVOKED", base::utc_now());
     result(trust.refresh_grants());
     ASSERT_TRUE(trust.can_recover_revoked_key());
 
@@ -167,11 +167,11 @@ TEST_F(TrustCenterTest, ReplacesAKeyThatWasRevoked) {
 
 TEST_F(TrustCenterTest, KeepsTheKeyWhenItIsNoLongerRevoked) {
     request();
-    service.change_grants(first_key, "REVOKED", app::utc_now());
+    service.change_grants(first_key, "REVOKED", base::utc_now());
     result(trust.refresh_grants());
     trust.recover_revoked_key();
     ASSERT_TRUE(wait_until([&] { return stage.question() != nullptr; }));
-    service.change_grants(first_key, "APPLIED", app::utc_now() + 48h);
+    service.change_grants(first_key, "APPLIED", base::utc_now() + 48h);
     result(trust.refresh_grants());
     stage.answer(true);
     ASSERT_TRUE(wait_until([&] { return stage.question() != nullptr; }));

@@ -210,9 +210,8 @@ inline bool HttpServer::serve_one(Wire& wire) {
     for (std::size_t line = head->find("\r\n") + 2, end; (end = head->find("\r\n", line)) > line;
          line = end + 2) {
         const std::size_t colon = head->find(':', line);
-        std::string name = head->substr(line, colon - line);
-        std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::tolower(c); });
-        request.headers[name] = base::trim(std::string_view(*head).substr(colon + 1, end - colon - 1));
+        request.headers[base::lower_case(head->substr(line, colon - line))] =
+            base::trim(std::string_view(*head).substr(colon + 1, end - colon - 1));
     }
     const std::string length = request.headers["content-length"];
     const auto body = wire.read(length.empty() ? 0 : std::stoul(length));

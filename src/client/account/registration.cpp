@@ -65,8 +65,7 @@ AccountResult<DeviceRecord> register_device(Account& account, const DeviceDescri
     crypto::fill_random(random);
     const std::string public_key = base::to_base64(identity->public_key);
     const std::string nonce = base::to_base64(random);
-    const std::string signed_at = base::to_rfc3339(
-        std::chrono::time_point_cast<base::UtcTime::duration>(std::chrono::system_clock::now()));
+    const std::string signed_at = base::to_rfc3339(base::utc_now());
     const std::string signature =
         signed_by(*identity, fmt::format("quillomar-device-register-v1\n{}\n{}\n{}\n{}", identity->device_id,
                                          public_key, nonce, signed_at));

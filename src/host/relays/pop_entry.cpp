@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/words.h"
 #include "transport/relay_directory.h"
 
 namespace quillomar::host {
@@ -17,13 +18,7 @@ bool PopEntry::can(std::string_view capability) const {
     return std::find(capabilities.begin(), capabilities.end(), capability) != capabilities.end();
 }
 
-std::string PopEntry::lower_case_name() const {
-    std::string lower = name;
-    for (char& letter : lower) {
-        if (letter >= 'A' && letter <= 'Z') letter += 'a' - 'A';
-    }
-    return lower;
-}
+std::string PopEntry::lower_case_name() const { return base::lower_case(name); }
 
 std::vector<PopEntry> pop_endpoints_from_directory(const protocol::PopDirectoryPayload& directory) {
     std::vector<PopEntry> pops;

@@ -31,9 +31,7 @@ bool is_token_near_expiry(std::string_view access_token, base::UtcTime now) {
 
 QFuture<ApiResult<bridge::AccountSession>> session_with_fresh_token(AccountSessionManager& account) {
     const auto& session = account.session();
-    const auto now =
-        std::chrono::time_point_cast<std::chrono::microseconds>(std::chrono::system_clock::now());
-    if (!session || is_token_near_expiry(session->access_token.value_or(""), now))
+    if (!session || is_token_near_expiry(session->access_token.value_or(""), base::utc_now()))
         return account.refresh_account_session();
     return QtFuture::makeReadyFuture(ApiResult<bridge::AccountSession>(*session));
 }

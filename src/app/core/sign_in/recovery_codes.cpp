@@ -53,10 +53,6 @@ std::expected<bridge::AccountSession, PasskeyError> read_acknowledged_session(
         .base_url = {}, .access_token = access_token, .refresh_token = refresh_token};
 }
 
-base::UtcTime now() {
-    return std::chrono::time_point_cast<base::UtcTime::duration>(std::chrono::system_clock::now());
-}
-
 /// In seconds, with the time that the computer slept.
 double uptime() {
     const Duration running = base::monotonic_now().time_since_epoch() + base::time_suspended();
@@ -83,7 +79,7 @@ void RecoveryCodes::show_pending_enrolment() {
     }
     if (!*loaded) return;
     const PendingPasskeyEnrolment& record = **loaded;
-    const PendingEnrolmentState state = evaluate(record, now(), uptime());
+    const PendingEnrolmentState state = evaluate(record, base::utc_now(), uptime());
     take_codes(record.recovery_codes);
     if (state.fresh) ack_token_ = record.ack_token;
     rescue_only_ = !state.fresh || codes_.empty();
@@ -100,7 +96,7 @@ void RecoveryCodes::store_and_show_codes(const std::optional<std::string>& ack_t
         const auto saved = save_pending_enrolment({.api_base_url = account_.service.origin,
                                                    .ack_token = ack_token.value_or(""),
                                                    .recovery_codes = codes,
-                                                   .created_at = now(),
+                                                   .created_at = base::utc_now(),
                                                    .uptime_at_save = uptime()});
         if (!saved) {
             log_login("codes not stored: {}", saved.error());

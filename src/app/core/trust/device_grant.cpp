@@ -14,27 +14,9 @@ using State = DeviceGrantState;
 
 constexpr auto kExpiringSoon = 7 * 24h;
 
-std::string in_capitals(std::string_view text) {
-    std::string capitals(base::trim(text));
-    std::ranges::transform(capitals, capitals.begin(), [](char c) {
-        return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
-    });
-    return capitals;
-}
-
 }  // namespace
 
-base::UtcTime utc_now() {
-    return std::chrono::floor<base::UtcTime::duration>(std::chrono::system_clock::now());
-}
-
-std::string normal_key(std::string_view key) {
-    std::string small(base::trim(key));
-    std::ranges::transform(small, small.begin(), [](char c) {
-        return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
-    });
-    return small;
-}
+std::string normal_key(std::string_view key) { return base::lower_case(base::trim(key)); }
 
 bool is_device_key(std::string_view key) { return key.size() == 64 && base::from_hex(key).has_value(); }
 
@@ -46,8 +28,8 @@ State grant_state_of_status(std::string_view status) {
                                                                             {"REJECTED", State::Rejected},
                                                                             {"EXPIRED", State::Expired},
                                                                             {"REVOKED", State::Revoked}}};
-    const std::string word = in_capitals(status);
-    const auto* const known = std::ranges::find(kStates, word, &std::pair<std::string_view, State>::first);
+    const auto* const known = std::ranges::find_if(
+        kStates, [&](const auto& one) { return base::is_any_of(base::trim(status), {one.first}); });
     return known == kStates.end() ? State::Unknown : known->second;
 }
 
@@ -61,9 +43,10 @@ bool is_active_now(const DeviceGrant& grant, base::UtcTime now) {
 }
 
 DeviceGrantRejectReason grant_reject_reason(const DeviceGrant& grant) {
-    const std::string code = in_capitals(grant.grant_result_code.value_or(""));
-    if (code == "REJECTED_GOVERNANCE_CONTROLLER") return DeviceGrantRejectReason::GovernanceController;
-    return code == "REJECTED_SIGNER" ? DeviceGrantRejectReason::Signer : DeviceGrantRejectReason::Owner;
+    const std::string given = grant.grant_result_code.value_or("");
+    const auto is = [&](std::string_view code) { return base::is_any_of(base::trim(given), {code}); };
+    if (is("REJECTED_GOVERNANCE_CONTROLLER")) return DeviceGrantRejectReason::GovernanceController;
+    return is("REJECTED_SIGNER") ? DeviceGrantRejectReason::Signer : DeviceGrantRejectReason::Owner;
 }
 
 GrantExpiry grant_expiry_of(const std::optional<DeviceGrant>& grant, base::UtcTime now) {

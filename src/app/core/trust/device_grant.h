@@ -12,6 +12,8 @@
 /// service keeps them; here is how to read them.
 namespace quillomar::app {
 
+using base::utc_now;
+
 struct DeviceGrant {
     std::string request_id = {};
     std::string device_pubkey = {};  ///< hexadecimal, small letters
@@ -79,9 +81,6 @@ struct GrantRequestReply {
 };
 ApiResult<DeviceGrantList> read_device_grants(const ApiResult<std::string>& body);
 ApiResult<GrantRequestReply> read_grant_request_reply(const ApiResult<std::string>& body);
-
-/// What the rules above are given for `now`.
-base::UtcTime utc_now();
 
 // Keys
 

@@ -76,7 +76,7 @@ QFuture<GrantActionResult> DeviceGrants::request_device_grant(std::string device
         governs.error->scope = list->scope;
         co_return governs;
     }
-    const base::UtcTime now = utc_now();
+    const base::UtcTime now = base::utc_now();
     if (const auto grant = best_device_grant(list->items, key, now)) {
         const DeviceGrantState state = grant_state_of(*grant, now);
         GrantActionResult there{.grant = grant};

@@ -69,7 +69,7 @@ std::string TrustCenter::controller_label() const {
 
 State TrustCenter::panel_grant_state() const {
     if (state_.governance) return State::Governance;
-    return state_.grant ? grant_state_of(*state_.grant, utc_now()) : State::None;
+    return state_.grant ? grant_state_of(*state_.grant, base::utc_now()) : State::None;
 }
 
 bool TrustCenter::can_approve_here() const {
@@ -126,7 +126,7 @@ QFuture<void> TrustCenter::refresh_grants() {
     state_.loaded = list.has_value();
     state_.scope.reset();
     if (list) {
-        state_.grant = best_device_grant(list->items, key, utc_now());
+        state_.grant = best_device_grant(list->items, key, base::utc_now());
         if (list->publisher_configured) state_.missing_configuration = !*list->publisher_configured;
         state_.governance = is_governance_controller_key(*list, key).value_or(state_.governance);
         if (state_.governance) state_.scope = list->scope;
@@ -248,7 +248,7 @@ QFuture<void> TrustCenter::read_home_grant() {
 
 GrantExpiry TrustCenter::home_grant_expiry() const {
     if (!state_.loaded || state_.governance) return {};
-    return grant_expiry_of(state_.grant, utc_now());
+    return grant_expiry_of(state_.grant, base::utc_now());
 }
 
 }  // namespace quillomar::app

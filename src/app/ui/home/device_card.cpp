@@ -130,7 +130,8 @@ void DeviceCard::tell_hints() {
     badge_->setVisible(blocked_.has_value());
     badge_->resize(badge_->sizeHint());
     set_tip(this, explanation());
-    setAccessibleDescription(device_presence_text(device_, utc_now()).now() + " · " + explanation().now());
+    setAccessibleDescription(device_presence_text(device_, base::utc_now()).now() + " · " +
+                             explanation().now());
 }
 
 void DeviceCard::use() {
@@ -189,7 +190,7 @@ void DeviceCard::paintEvent(QPaintEvent*) {
     draw_text(painter, QRectF(os_left, kIdTop, right - os_left, kIdHeight), os, kCaption,
               look.label_tertiary);
     draw_text(painter, QRectF(kEdge, kPresenceTop, right - kEdge, kPresenceHeight),
-              device_presence_text(device_, utc_now()).now(), kCaption, look.label_tertiary);
+              device_presence_text(device_, base::utc_now()).now(), kCaption, look.label_tertiary);
     draw_box(painter, rect(), kRadius, Qt::transparent, look.separator);
 }
 

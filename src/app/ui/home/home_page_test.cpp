@@ -17,10 +17,7 @@ namespace {
 using quillomar::testing::HttpServer;
 using namespace std::chrono_literals;
 
-std::string ago(std::chrono::seconds time) {
-    const auto now = std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now());
-    return base::to_rfc3339(now - time);
-}
+std::string ago(std::chrono::seconds time) { return base::to_rfc3339(base::utc_now() - time); }
 
 bridge::DeviceListItem device(const std::string& name, const std::string& os, const std::string& host_id,
                               const std::string& owner = "lena") {

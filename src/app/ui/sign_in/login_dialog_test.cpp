@@ -145,14 +145,13 @@ struct RecoveryCodesStepTest : ::testing::Test {
     ~RecoveryCodesStepTest() override { EXPECT_TRUE(clear_pending_enrolment()); }
 
     void open(std::chrono::minutes age, std::optional<double> uptime_at_save = {}) {
-        const auto now = std::chrono::floor<std::chrono::microseconds>(std::chrono::system_clock::now());
         EXPECT_TRUE(save_pending_enrolment(
             {.api_base_url = "https://example.com",
              .ack_token = "ack",
              .recovery_codes = {"QHXC-TRLM-BAZD", "KPWN-EJSV-HGYT", "MZRA-CDFQ-XUKB", "VTYH-NWGE-LPSJ",
                                 "BDKU-QFXR-ACMZ", "SJLP-GENW-HYTV", "XRBK-ZMCA-UDQF", "EWNG-TVYH-PJLS",
                                 "CAMZ-KUBD-RXFQ", "HYTV-SPLJ-NGEW"},
-             .created_at = now - age,
+             .created_at = base::utc_now() - age,
              .uptime_at_save = uptime_at_save}));
         test.app.stage.show(Page::SignIn);
         test.settle();
