@@ -8,6 +8,7 @@
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/common/logged_name.h"
 #include "app/core/common/six_digits.h"
 #include "base/environment.h"
 #include "base/stored_file.h"
@@ -18,18 +19,6 @@ namespace quillomar::app {
 namespace {
 
 using State = DeviceRegistrationResult::State;
-
-std::string name_of(State state) {
-    switch (state) {
-        case State::Registered: return "registered";
-        case State::PendingApproval: return "pendingApproval";
-        case State::OwnershipConflict: return "ownershipConflict";
-        case State::QuotaExceeded: return "quotaExceeded";
-        case State::NetworkError: return "networkError";
-        case State::Failed: return "failed";
-    }
-    return "";
-}
 
 State state_of(bridge::AccountErrorKind kind) {
     switch (kind) {
@@ -108,12 +97,12 @@ QFuture<Registration::Result> Registration::register_local_device(bridge::Accoun
         if (answer.error) {
             result.state = state_of(answer.error->kind);
             result.message = answer.error->message.empty() ? answer.error->code : answer.error->message;
-            log_warn("device", "registerLocalDevice: rejected state=" + name_of(result.state) +
+            log_warn("device", "registerLocalDevice: rejected state=" + logged_name(result.state) +
                                    " code=" + answer.error->code);
         } else {
             const bool pending = answer.device && answer.device->status == bridge::DeviceStatus::Pending;
             result.state = pending ? State::PendingApproval : State::Registered;
-            log_info("device", "registerLocalDevice: " + name_of(result.state));
+            log_info("device", "registerLocalDevice: " + logged_name(result.state));
         }
     }
     if (generation != account_.session_generation()) co_return std::nullopt;

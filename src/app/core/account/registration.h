@@ -7,6 +7,7 @@
 
 #include "app/core/account/shared_work.h"
 #include "app/core/common/library.h"
+#include "base/debug_form.h"
 #include "client/bridge/account_records.h"
 
 namespace quillomar::app {
@@ -19,6 +20,8 @@ struct DeviceRegistrationResult {
     std::string device_id = {};  ///< empty when it couldn't be found out
     std::string message = {};    ///< why it isn't registered
 };
+DEBUG_ENUM(DeviceRegistrationResult::State, Registered, PendingApproval, OwnershipConflict, QuotaExceeded,
+           NetworkError, Failed)
 
 /// This computer as a host of the account.
 struct HostRegistration {

@@ -7,6 +7,7 @@
 #include <regex>
 
 #include "app/core/account/controller_capability_store.h"
+#include "app/core/common/logged_name.h"
 #include "app/core/connect/host_version.h"
 #include "client/bridge/session_records.h"
 
@@ -156,24 +157,13 @@ std::string hardware_reason(const std::string& message) {
     return QString::fromStdString(message.substr(0, colon)).trimmed().toStdString();
 }
 
-std::string with_small_first_letter(std::string_view name) {
-    std::string text(name);
-    if (!text.empty()) text[0] = static_cast<char>(std::tolower(static_cast<unsigned char>(text[0])));
-    return text;
-}
-
 }  // namespace
-
-std::string name_of(bridge::ConnectErrorKind kind) {
-    return with_small_first_letter(base::json_text_of(kind));
-}
-std::string name_of(ConnectFailureKind kind) { return with_small_first_letter(debug_enum_name(kind)); }
 
 ConnectFailure classify_connect_failure(const std::optional<bridge::ConnectErrorInfo>& error) {
     if (!error) return {};
     ConnectFailure failure{
         .code = error->code,
-        .detail = fmt::format("{}/{}: {}", name_of(error->kind), error->code, error->message),
+        .detail = fmt::format("{}/{}: {}", logged_name(error->kind), error->code, error->message),
         .os_error = first_match(error->message, R"(\(os error (-?[0-9]+)\))")};
     failure.kind = kind_of(*error, failure.os_error);
     if (failure.kind == Kind::ControllerHardwareUnavailable) {

@@ -7,7 +7,6 @@
 #include "base/debug_form.h"
 
 namespace quillomar::client::bridge {
-enum class ConnectErrorKind : std::int32_t;
 struct ConnectErrorInfo;
 }  // namespace quillomar::client::bridge
 
@@ -48,9 +47,5 @@ struct ConnectFailure {
 ConnectFailure classify_connect_failure(const std::optional<client::bridge::ConnectErrorInfo>& error);
 
 Words connect_failure_text(const ConnectFailure& failure);
-
-// For the log
-std::string name_of(client::bridge::ConnectErrorKind kind);
-std::string name_of(ConnectFailureKind kind);
 
 }  // namespace quillomar::app

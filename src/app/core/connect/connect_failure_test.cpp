@@ -41,7 +41,7 @@ TEST(ConnectFailure, WhatErrorsOfTheLibraryMean) {
         {{Session, "session", "BadFrame"}, Kind::Other},
     };
     for (const auto& one : kCases) {
-        EXPECT_EQ(name_of(classify_connect_failure(one.error).kind), name_of(one.kind))
+        EXPECT_EQ(base::debug(classify_connect_failure(one.error).kind), base::debug(one.kind))
             << one.error.code << ": " << one.error.message;
     }
 }

@@ -6,6 +6,7 @@
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/common/logged_name.h"
 #include "app/core/common/stage.h"
 #include "app/core/common/within.h"
 #include "app/core/connect/connect_diagnostics.h"
@@ -185,8 +186,8 @@ QFuture<void> Connector::log_connect_attempt_failure(bridge::ConnectResult resul
     const auto snapshot = co_await library_.ask<call::connection_diagnostics_snapshot_json>();
     const ConnectFailure failure = classify_connect_failure(result.error);
     log_warn("connect", fmt::format("connect failed kind={} code={} class={} host={} message={} trace={} {}",
-                                    result.error ? name_of(result.error->kind) : "none", failure.code,
-                                    name_of(failure.kind), target.substr(0, kShownOfTarget),
+                                    result.error ? logged_name(result.error->kind) : "none", failure.code,
+                                    logged_name(failure.kind), target.substr(0, kShownOfTarget),
                                     result.error ? result.error->message : "",
                                     connect_trace(snapshot.value_or(""), began), attempt));
 }

@@ -2,6 +2,7 @@
 
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/common/logged_name.h"
 #include "app/core/common/within.h"
 #include "app/core/sign_in/login_log.h"
 #include "app/core/sign_in/passkey_ceremony.h"

@@ -3,6 +3,7 @@
 #include "app/core/account/account_errors.h"
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/common/logged_name.h"
 #include "app/core/common/open_external_url.h"
 #include "app/core/common/stage.h"
 #include "app/core/sign_in/account_error_text.h"
