@@ -167,11 +167,9 @@ QFuture<void> AccountSessionManager::probe_active_pop() {
     const std::int64_t generation = generation_;
     if (!session_ || probing_ == generation) co_return;
     probing_ = generation;
-    Q_EMIT changed();
     const auto answer = co_await library_.ask<call::quillomar_probe_active_pop>(*session_);
     handle_account_bridge_error(answer.error, generation);
     if (probing_ == generation) probing_.reset();
-    Q_EMIT changed();
 }
 
 }  // namespace quillomar::app

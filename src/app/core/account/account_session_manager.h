@@ -114,7 +114,6 @@ class AccountSessionManager : public QObject {
     const std::optional<QString>& session_save_error() const { return session_save_error_; }
     /// Measures the way to the relay again.
     QFuture<void> probe_active_pop();
-    bool probing_active_pop() const { return probing_ == generation_; }
 
  Q_SIGNALS:
     void changed();
@@ -131,7 +130,7 @@ class AccountSessionManager : public QObject {
 
     QFuture<ApiResult<std::string>> request_as(bridge::AccountSession session, std::string method,
                                                std::string path, std::string body);
-    void wipe_keys_on_api_error(const AccountApiError& error, std::int64_t generation, bool retried);
+    void wipe_keys_on_api_error(const AccountApiError& error, std::int64_t generation, bool renewed);
 
     QFuture<ApiResult<bridge::AccountSession>> refresh(bridge::AccountSession session,
                                                        std::int64_t generation);

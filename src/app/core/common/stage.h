@@ -24,7 +24,6 @@ enum class Page {
     Account,
     Sessions,
     TrustCenter,
-    DeviceApprovals,
     SubAccounts,
     RecoveryCodes,
     HostSettings,
