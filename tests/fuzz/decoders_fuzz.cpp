@@ -4,7 +4,9 @@
 #include "base/json_value.h"
 #include "canonical/cbor_decoder.h"
 #include "canonical/cbor_encoder.h"
+#include "canonical/host_enrollment_binding.h"
 #include "canonical/schema.h"
+#include "canonical/trust_snapshot_v4.h"
 #include "protocol/audio/audio_packets.h"
 #include "protocol/clipboard/clipboard.h"
 #include "protocol/control/codec_capabilities.h"
@@ -24,6 +26,7 @@
 #include "protocol/input/input_ack.h"
 #include "protocol/input/input_events.h"
 #include "protocol/input/input_lease.h"
+#include "protocol/relay/address_challenge.h"
 #include "protocol/relay/federated_reply.h"
 #include "protocol/relay/federation_request.h"
 #include "protocol/relay/home_status.h"
@@ -33,6 +36,8 @@
 #include "protocol/relay/relay_attach.h"
 #include "protocol/relay/relay_keepalive.h"
 #include "protocol/relay/rendezvous_request.h"
+#include "protocol/relay/snapshot_field.h"
+#include "protocol/relay/stun_binding.h"
 #include "protocol/relay/tunnel_frame.h"
 #include "protocol/video/cursor.h"
 #include "protocol/video/video_reassembler.h"
@@ -78,6 +83,8 @@ void read_control_and_input(ByteView input) {
 /// A document that decodes has no second encoding, and every schema can judge it.
 void read_document(ByteView input) {
     using namespace canonical;
+    (void)parse_trust_snapshot_v4(input);
+    (void)parse_host_enrollment_binding_v1(input);
     auto document = decode_canonical_limited(input);
     if (!document) return;
     if (encode_canonical(*document) != to_bytes(input)) std::abort();
@@ -123,11 +130,19 @@ void read_relay_messages(ByteView input) {
     read_both_ways(input, decode_home_status(input), encode_home_status);
     (void)decode_registration_v2_v3(input);
     (void)decode_registration_v4(input);
+    (void)decode_keepalive_v2(input);
     (void)decode_tcp_attach(input);
+    (void)parse_tcp_attach_challenge_v1(input);
     (void)decode_envelope_body({0, base::crc32c(input)}, input);
+    (void)parse_admission_material_ack(input);
+    (void)decode_snapshot_field(input);
+    (void)decode_zq_rv1_fed_attach(input);
     (void)decode_fed_home_reply_v1(input);
     (void)decode_tunnel_body(input);
 
+    (void)parse_address_challenge(input);
+    (void)parse_address_echo(input);
+    (void)parse_stun_binding_response(input);
     (void)parse_rv1_request(input);
     (void)parse_rendezvous_reply_parts(input);
     (void)parse_federated_hint(input, {});
@@ -144,6 +159,7 @@ void read_files(ByteView input) {
     (void)protocol::FileListDirResult::decode_body(input);
     (void)protocol::FileReadRequest::decode_body(input);
     (void)protocol::FileWriteDecision::decode_body(input);
+    (void)protocol::FileBlockAck::decode_body(input);
     (void)protocol::FileDigest::decode_body(input);
     (void)protocol::FileDone::decode_body(input);
 }
