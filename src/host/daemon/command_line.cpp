@@ -16,6 +16,7 @@
 #include "host/daemon/version_detail.h"
 #include "host/desktop/notice_helper.h"
 #include "host/passwords/auth_config.h"
+#include "host/service/agent_logs.h"
 #include "host/service/end_session_command.h"
 #include "host/service/launch_agent.h"
 #include "host/trust/host_identity.h"
@@ -48,7 +49,7 @@ int run(Arguments arguments) {
     const auto positional = positional_args(arguments);
     const std::string error =
         run_daemon(positional.empty() ? kDefaultAddress : positional.front(), parse_backend_kind(arguments));
-    log_line_bounded("[host] EXIT: daemon FAIL: " + error);
+    log_line_bounded(std::string(kStartFailure) + error);
     return kFailed;
 }
 

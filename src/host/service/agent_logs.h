@@ -11,6 +11,8 @@ namespace quillomar::host {
 
 inline constexpr std::string_view kOutputLog = "host.out.log";
 inline constexpr std::string_view kErrorLog = "host.err.log";
+/// So begins the error log's last line from a daemon that couldn't start.
+inline constexpr std::string_view kStartFailure = "[host] EXIT: daemon FAIL: ";
 
 /// Nothing when HOME is unset.
 std::optional<std::filesystem::path> agent_log_folder();

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 #include <map>
 #include <thread>
 
@@ -164,6 +165,17 @@ struct DaemonStart {
     JSON_RECORD(DaemonStart, started_at_ms)
 };
 
+/// Why the daemon couldn't start, as far as its log tells behind this place.
+std::string start_failure(const fs::path& log, std::uintmax_t behind) {
+    std::ifstream lines(log);
+    lines.seekg(static_cast<std::streamoff>(behind));
+    std::string reason;
+    for (std::string line; std::getline(lines, line);) {
+        if (line.starts_with(kStartFailure)) reason = ": " + line.substr(kStartFailure.size());
+    }
+    return reason;
+}
+
 bool await_daemon(std::uint64_t since_ms, Duration patience) {
     const auto path = host_status_path();
     for (const Instant deadline = base::monotonic_now() + patience; path && base::monotonic_now() < deadline;
@@ -213,6 +225,9 @@ Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options) {
         return fail(fmt::format("写入 plist {} 失败: {}", file, written.error().message()));
     }
     unload();
+    const fs::path log = place.logs / kErrorLog;
+    std::error_code error;
+    const std::uintmax_t logged = fs::exists(log, error) ? fs::file_size(log, error) : 0;
     const std::uint64_t since_ms = base::unix_time_ms();
     const auto loaded = launchctl({"bootstrap", domain(), file});
     if (!loaded) return fail("调用 launchctl bootstrap 失败: " + loaded.error().message());
@@ -220,8 +235,8 @@ Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options) {
         return fail(fmt::format("launchctl bootstrap 退出码 {} (plist 已写入 {})", loaded->text(), file));
     }
     if (!await_daemon(since_ms, options.patience)) {
-        return fail(fmt::format("LaunchAgent {} 已装载, 但守护进程未能启动, 详见 {}", kLabel,
-                                (place.logs / kErrorLog).string()));
+        return fail(fmt::format("LaunchAgent {} 已装载, 但守护进程未能启动{} (详见 {})", kLabel,
+                                start_failure(log, logged), log.string()));
     }
     fmt::print("已装载 LaunchAgent {} ({})\n", kLabel, file);
     return {};

@@ -9,6 +9,7 @@
 #include "base/files.h"
 #include "base/testing/environment.h"
 #include "base/testing/temporary_folder.h"
+#include "host/service/agent_logs.h"
 #include "platform/linux/launchctl/launch_agent.h"
 
 namespace quillomar::host {
@@ -21,6 +22,7 @@ struct LaunchAgentInstallTest : ::testing::Test {
     testing::TemporaryFolder home;
     testing::ScopedEnvironment environment;
     const std::filesystem::path file = home / "Library/LaunchAgents/com.quillomar.host.plist";
+    const std::filesystem::path log = home / ".quillomar/logs/host.err.log";
 
     LaunchAgentInstallTest() {
         environment.set("HOME", home.path().string());
@@ -37,7 +39,8 @@ struct LaunchAgentInstallTest : ::testing::Test {
                                << "\n[ $1 = bootout ] && echo Boot-out failed >&2 || echo Bootstrap "
                                   "complains >&2\necho '{\"started_at_ms\":"
                                << daemon_start << "}' > " << (home / ".quillomar/host_status.json").string()
-                               << "\nexit " << status << "\n";
+                               << "\necho '" << kStartFailure << "no port' >> " << log.string() << "\nexit "
+                               << status << "\n";
         std::filesystem::permissions(program, std::filesystem::perms::owner_all);
     }
     std::string calls() const { return base::read_text_file(home / "calls", 1000).value_or(""); }
@@ -111,7 +114,7 @@ TEST_F(LaunchAgentInstallTest, SaysWhatIsWrong) {
     EXPECT_TRUE(std::filesystem::exists(file));
     answer_with(0, "1");
     EXPECT_THAT(install_launch_agent({.listen_address = "0.0.0.0:1", .patience = 100ms}).error(),
-                HasSubstr("守护进程未能启动, 详见 " + (home / ".quillomar/logs/host.err.log").string()));
+                HasSubstr("守护进程未能启动: no port (详见 " + log.string() + ")"));
     environment.unset("HOME");
     EXPECT_EQ(error("0.0.0.0:1", {}), "未设置 HOME 环境变量");
 }
