@@ -6,6 +6,7 @@
 
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/common/logged_name.h"
 #include "app/core/session/display_mode.h"
 #include "app/core/session/lent_frames.h"
 #include "app/shell/video_textures.h"
@@ -17,14 +18,6 @@ namespace {
 constexpr std::chrono::milliseconds kPollShown{16}, kPollHidden{500};
 constexpr std::chrono::seconds kStatistics{1};
 constexpr int kBackgroundDimension = 480;
-
-std::string_view path_name(DisplayPathKind kind) {
-    switch (kind) {
-        case DisplayPathKind::Texture: return "texture";
-        case DisplayPathKind::SharedBuffer: return "sharedBuffer";
-        default: return "none";
-    }
-}
 
 }  // namespace
 
@@ -243,7 +236,7 @@ QFuture<void> RemoteSession::sample_statistics() {
     const std::int64_t session = session_;
     const auto stats = co_await library_.ask<call::session_stats>(session);
     if (!stats || session != session_) co_return;
-    rates_ = sampler_.sample_frame_statistics(*stats, base::monotonic_now(), path_name(display_path_.kind));
+    rates_ = sampler_.sample_frame_statistics(*stats, base::monotonic_now(), logged_name(display_path_.kind));
     statistics_ = *stats;
     if (shown_) Q_EMIT changed();
 }

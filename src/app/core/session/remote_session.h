@@ -26,6 +26,7 @@ namespace quillomar::app {
 /// The way of the newest picture to the screen. The library puts it into the session's texture, or the app
 /// copies what the library lends.
 enum class DisplayPathKind { None, Texture, SharedBuffer };
+DEBUG_ENUM(DisplayPathKind, None, Texture, SharedBuffer)
 struct DisplayPathSnapshot {
     DisplayPathKind kind = DisplayPathKind::None;
     QString error = {};  ///< why a way can't be used

@@ -2,6 +2,7 @@
 
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/common/logged_name.h"
 #include "app/core/session/remote_session.h"
 #include "client/bridge/calls.h"
 
@@ -16,16 +17,6 @@ constexpr Text kBudgetSpent{
     u"session and connect again.",
     u"已断开。5 分钟内已自动重新连接 3 次，因此已暂停自动重连。请关闭此会话后重新连接。",
     u"已中斷連線。5 分鐘內已自動重新連線 3 次，因此已暫停自動重新連線。請關閉此工作階段後再重新連線。"};
-
-std::string_view name(SessionLinkState state) {
-    switch (state) {
-        case SessionLinkState::Connecting: return "SessionLinkState.connecting";
-        case SessionLinkState::Reconnecting: return "SessionLinkState.reconnecting";
-        case SessionLinkState::Connected: return "SessionLinkState.connected";
-        case SessionLinkState::Fault: return "SessionLinkState.fault";
-        default: return "SessionLinkState.lost";
-    }
-}
 
 }  // namespace
 
@@ -121,13 +112,13 @@ void RemoteSession::log_video_stall(Duration poll_took, bool frame_came) {
     }
     if (!last_frame_time_ || stall_logged_ || now - *last_frame_time_ < kStall) return;
     stall_logged_ = true;
-    const std::string_view fault = !fault_                               ? "null"
-                                   : fault_->kind == SessionFault::Frame ? "SessionFault.frame"
-                                                                         : "SessionFault.videoOptions";
-    log_warn("session", fmt::format("video stalled: no frame for {}ms; last poll returned in {}ms; link={} "
-                                    "fault={} active={} frames={}",
-                                    (now - *last_frame_time_) / 1ms, poll_took / 1ms, name(link_state_),
-                                    fault, shown_, frame_count_));
+    const std::string fault = fault_ ? "SessionFault." + logged_name(fault_->kind) : "null";
+    log_warn(
+        "session",
+        fmt::format("video stalled: no frame for {}ms; last poll returned in {}ms; link=SessionLinkState.{} "
+                    "fault={} active={} frames={}",
+                    (now - *last_frame_time_) / 1ms, poll_took / 1ms, logged_name(link_state_), fault, shown_,
+                    frame_count_));
 }
 
 }  // namespace quillomar::app
