@@ -43,21 +43,28 @@ std::string listed(const base::SocketAddress& address) {
     return fmt::format("{:08X}:{:04X}", ip, address.port);
 }
 
+/// Whose end of this connection that is; nothing when the system doesn't list it so.
+std::optional<uid_t> owner(const char* list, const std::string& ends) {
+    std::ifstream connections(list);
+    for (std::string line; std::getline(connections, line);) {
+        const std::size_t found = line.find(' ' + ends + ' ');
+        if (found == std::string::npos) continue;
+        std::istringstream fields(line.substr(found + ends.size() + 2));
+        std::string state, queues, timer, retransmissions;
+        uid_t user = 0;
+        if (fields >> state >> queues >> timer >> retransmissions >> user) return user;
+    }
+    return std::nullopt;
+}
+
 /// Other users of this computer can read the browser's command line, with the state in it, and could sign the
 /// app in to an account of theirs.
 bool is_of_this_user(const base::SocketAddress& browser, const base::SocketAddress& callback) {
-    const std::string ends = listed(browser) + ' ' + listed(callback);
-    std::ifstream connections("/proc/net/tcp");
-    for (std::string line; std::getline(connections, line);) {
-        const std::size_t found = line.find(ends);
-        if (found == std::string::npos) continue;
-        std::istringstream fields(line.substr(found + ends.size()));
-        std::string state, queues, timer, retransmissions;
-        uid_t user = 0;
-        fields >> state >> queues >> timer >> retransmissions >> user;
-        return fields && user == ::getuid();
-    }
-    return false;
+    constexpr std::string_view kMapped = "0000000000000000FFFF0000";  // of an IPv6 socket that speaks IPv4
+    const std::string from = listed(browser), to = listed(callback);
+    const auto user = owner("/proc/net/tcp", from + ' ' + to);
+    const auto mapped = fmt::format("{0}{1} {0}{2}", kMapped, from, to);
+    return (user ? user : owner("/proc/net/tcp6", mapped)) == ::getuid();
 }
 
 }  // namespace

@@ -11,9 +11,10 @@ namespace {
 
 struct BrowserCallbackTest : ::testing::Test {
     /// The whole reply to this head, which comes in two pieces.
-    std::string ask(std::string head) {
+    std::string ask(std::string head, const char* address_of_callback = "127.0.0.1") {
         head += "\r\n\r\n";
-        const auto stream = base::TcpStream::connect({base::IpAddress::v4(127, 0, 0, 1), port}).value();
+        const auto ip = base::IpAddress::parse(address_of_callback).value();
+        const auto stream = base::TcpStream::connect({ip, port}).value();
         EXPECT_TRUE(stream.write_all(bytes_of(head).first(10)));
         QCoreApplication::processEvents();
         EXPECT_TRUE(stream.write_all(bytes_of(head).subspan(10)));
@@ -59,6 +60,11 @@ TEST_F(BrowserCallbackTest, BelievesOnlyWhoBringsTheState) {
     EXPECT_NE(reply.find("登录成功，可关闭此页"), std::string::npos);
     EXPECT_EQ(result(code), "a/b");
     EXPECT_TRUE(ask("GET /cb?state=right&code=other HTTP/1.1").starts_with("HTTP/1.1 200"));
+}
+
+TEST_F(BrowserCallbackTest, SpeaksWithBrowsersThatHaveIpv6Sockets) {
+    const std::string reply = ask("GET /cb?state=right&code=1 HTTP/1.1", "::ffff:127.0.0.1");
+    EXPECT_TRUE(reply.starts_with("HTTP/1.1 200 OK\r\n")) << reply;
 }
 
 /// They can see the state on the browser's command line.
