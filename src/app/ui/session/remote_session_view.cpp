@@ -95,8 +95,9 @@ bool RemoteSessionView::eventFilter(QObject* watched, QEvent* event) {
 }
 
 void RemoteSessionView::resizeEvent(QResizeEvent*) {
-    toolbar_->set_compact(is_phone_width(this));
-    settings_->set_compact(is_phone_width(this));
+    const bool compact = is_phone_width(this);
+    toolbar_->set_room(width() - 2 * RemoteViewControls::kBesideToolbar, compact);
+    settings_->set_compact(compact);
 }
 
 }  // namespace quillomar::app

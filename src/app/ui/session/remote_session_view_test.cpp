@@ -8,6 +8,7 @@
 
 #include "app/core/common/app_logger.h"
 #include "app/core/testing/browser.h"
+#include "app/ui/controls/pressable.h"
 #include "app/ui/session/remote_view_controls.h"
 #include "app/ui/session/testing/session_window.h"
 
@@ -110,6 +111,20 @@ TEST_F(RemoteSessionViewTest, TheToolbarIsNotPaintedWithEachPicture) {
     EXPECT_EQ(picture.count, 3);
     EXPECT_EQ(button.count, 0);
     EXPECT_EQ(setting.count, 0);
+}
+
+TEST_F(RemoteSessionViewTest, NoWindowIsTooNarrowForAWholeToolbar) {
+    for (const int width : {1200, 1000, 960, 800, 620, 590, 400}) {
+        test.window.resize(width, 700);
+        test.settle();
+        test.open_toolbar();
+        for (const QWidget* const button : test.find("remote-view-controls")->findChildren<Pressable*>()) {
+            if (!button->isVisible()) continue;
+            EXPECT_EQ(button->visibleRegion().boundingRect(), button->rect())
+                << button->objectName().toStdString() << " in a window of " << width;
+            EXPECT_GE(button->width(), button->sizeHint().width());
+        }
+    }
 }
 
 TEST_F(RemoteSessionViewTest, IsDraggedOutOfTheWayAndComesBackFromNearby) {

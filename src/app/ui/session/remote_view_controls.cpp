@@ -15,8 +15,9 @@ namespace {
 constexpr Text kShowToolbar{u"Show toolbar", u"显示工具栏", u"顯示工具列"};
 constexpr Text kHideToolbar{u"Hide toolbar", u"隐藏工具栏", u"隱藏工具列"};
 
-constexpr int kTop = 12;     // from the area's edge
-constexpr int kBeside = 12;  // at least
+constexpr int kTop = 12;  // from the area's edge
+constexpr int kRim = 12;  // of a surface, beside its content
+constexpr int kBeside = RemoteViewControls::kBesideToolbar - kRim;
 constexpr int kWidestPanel = 560;
 constexpr double kRadius = 14;
 constexpr double kComesBack = 44;  // who drags it less than this didn't mean to
@@ -75,7 +76,6 @@ class Opaque : public QWidget {
 class RemoteViewControls::Surface : public QWidget {
  public:
     explicit Surface(QWidget* content) {
-        constexpr int kRim = 12;
         setLayout(row({stretched(new Opaque(content))}, {kRim, 1, kRim, 1}));
     }
 

@@ -14,6 +14,8 @@ namespace quillomar::app {
 class RemoteViewControls : public QWidget {
     Q_OBJECT
  public:
+    static constexpr int kBesideToolbar = 24;  ///< on each side, however narrow the area is
+
     RemoteViewControls(QWidget* parent, QWidget* toolbar, QWidget* panel, QWidget* always);
 
     /// The part of the parent over which it may be.

@@ -54,19 +54,19 @@ SessionToolbar::SessionToolbar(const RemoteSession& session)
     auto* const title = new Label("toolbar-title", Words(session.label()), kStrong, kMediaInk);
     title->set_lines(kLinesOfTitle);
     title->setMinimumWidth(std::min(kNarrowestTitle, title->sizeHint().width()));
-    title->setMaximumWidth(kWidestTitle);
+    title->setMaximumWidth(std::min(kWidestTitle, title->sizeHint().width()));
     auto* const chip = new LinkStateChip(session);
     auto *const before_sound = new Separator, *const before_disconnect = new Separator;
     only_when_wide_ = {title,   chip,         files_,      diagnostics_,
                        report_, before_sound, fullscreen_, before_disconnect};
 
     buttons_ = row({settings_, more_, files_, diagnostics_, report_, before_sound, sound_, fullscreen_});
-    // In a narrow window the others scroll, but the way out is always there
-    setLayout(row({new BrandMark(18), 12, title, 10, chip, 12, new Sideways(box(buttons_)), before_disconnect,
-                   2, disconnect_},
+    // In a narrow window title and chip give way, then the other buttons scroll: the way out is always there
+    setLayout(row({new BrandMark(18), 12, stretched(title), 10, stretched(chip), 12,
+                   new Sideways(box(buttons_)), before_disconnect, 2, disconnect_},
                   {2, 0, 0, 0}));
     setFixedHeight(42);
-    set_compact(false);
+    more_->hide();
 
     connect(settings_, &ToolbarButton::clicked, this, &SessionToolbar::settings_pressed);
     connect(files_, &ToolbarButton::clicked, this, &SessionToolbar::files_pressed);
@@ -94,12 +94,18 @@ void SessionToolbar::show_state(const State& state) {
     disconnect_->setEnabled(!state.disconnecting);
 }
 
-void SessionToolbar::set_compact(bool compact) {
+void SessionToolbar::set_room(int width, bool compact) {
     more_->setVisible(compact);
     for (QWidget* const widget : only_when_wide_) widget->setVisible(!compact);
-    for (ToolbarButton* const button : {settings_, more_, sound_, disconnect_})
-        button->set_label_shown(!compact);
     buttons_->setSpacing(compact ? 2 : 4);
+    const auto show_labels = [this](bool shown) {
+        for (ToolbarButton* const button :
+             {settings_, more_, files_, diagnostics_, report_, sound_, fullscreen_, disconnect_})
+            button->set_label_shown(shown);
+    };
+    show_labels(!compact);
+    const int others = layout()->minimumSize().width();  // the buttons could scroll
+    if (others + buttons_->sizeHint().width() + 2 * Sideways::kRoom > width) show_labels(false);
 }
 
 QFuture<void> SessionToolbar::open_more() {

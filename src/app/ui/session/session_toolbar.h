@@ -26,8 +26,8 @@ class SessionToolbar : public QWidget {
         bool disconnecting = false;
     };
     void show_state(const State& state);
-    /// Without labels, and what is needed less in a menu.
-    void set_compact(bool compact);
+    /// Buttons have labels where all of them find room. A compact toolbar has what is needed less in a menu.
+    void set_room(int width, bool compact);
 
  Q_SIGNALS:
     void settings_pressed();
