@@ -12,6 +12,8 @@ using transport::connect_error::Protocol;
 using transport::connect_error::Rendezvous;
 
 constexpr RelayTalk::Answer kReply{"ZQ-RV1 relay reply", "ZQ-RV1 reply", 1s};
+/// Of two connections to a host at the same moment, the answer to one overtakes that to the other.
+constexpr int kMostReplays = 5;
 
 /// One rendezvous with one relay.
 class Attempt {
@@ -30,12 +32,19 @@ class Attempt {
             crypto::fill_random(binding_->client_request_nonce);
             known_federated = expectations_.is_federated(question_.host_id, question_.pin_key);
         }
+        int replays = 0;
         for (std::optional<std::string> source_cookie;;) {
             TRY(const Bytes datagram, ask(source_cookie));
             const protocol::SignedLineCheck check{pop_key_, base::unix_time_us(), binding_};
             if (const auto hint = protocol::parse_federated_hint(datagram, check))
                 return go_through_home_region(*hint);
             TRY(auto reply, verified(datagram, known_federated.value_or(false)));
+            if (const auto is_new = RendezvousReplyReplays::of_process().record(
+                    question_.host_id, connection_id_, *reply.timestamp_us);
+                !is_new) {
+                if (++replays == kMostReplays) return fail(Rendezvous{is_new.error()});
+                continue;
+            }
             if (reply.source_cookie && !source_cookie) {  // the relay wants to see that it gets there
                 source_cookie = reply.source_cookie;
                 continue;
@@ -66,9 +75,6 @@ class Attempt {
         const auto genuine = protocol::verify_rendezvous_reply(
             *reply, {pop_key_, base::unix_time_us(), binding_, known_federated});
         if (!genuine) return fail(Rendezvous{genuine.error()});
-        const auto is_new = RendezvousReplyReplays::of_process().record(question_.host_id, connection_id_,
-                                                                        *reply->timestamp_us);
-        if (!is_new) return fail(Rendezvous{is_new.error()});
         return *std::move(reply);
     }
 

@@ -98,6 +98,17 @@ TEST_F(RendezvousTest, LostStrayAndLeftOverDatagramsDontEndIt) {
     EXPECT_EQ(decision->offer.host_addr, kHost);
 }
 
+TEST_F(RendezvousTest, AsksAgainWhenNewerAnswersHaveOvertakenItsOwn) {
+    std::vector<std::string> answers;
+    const ScriptedRelay relay([&](ByteView question, const auto&) {
+        answers.push_back(offer(question));
+        return std::vector{answers.size() == 2 ? answers[0] : answers.back()};
+    });
+    const auto decision = ask(relay);
+    ASSERT_TRUE(decision) << transport::message(decision.error());
+    EXPECT_EQ(decision->offer.host_addr, kHost);
+}
+
 TEST_F(RendezvousTest, AChallengeIsEchoedWhileTheAnswerIsAwaited) {
     const std::string token = "0123456789abcdefABCDEF0123456789";
     const ScriptedRelay relay([&](ByteView question, const auto&) -> std::vector<std::string> {
