@@ -31,7 +31,9 @@ class Relay {
         trust_reader_.emplace(testing::KeyHolder(testing::AccountService::kSigner));
     }
 
-    void start(const std::vector<const Relay*>& peers = {}) {
+    enum class Road { Tunnel, Datagrams };  ///< to its peers
+
+    void start(const std::vector<const Relay*>& peers = {}, Road road = Road::Tunnel) {
         const std::string address =
             transport::builtin_directory().find_region(region_.name())->udp_addr_literal;
         std::vector<std::string> command = {RELAY_PROGRAM, "serve",        "0.0.0.0:21230",
@@ -45,7 +47,7 @@ class Relay {
             relay->region_.write_files(folder_);
         }
         region_.write_files(folder_);
-        if (!peers.empty()) region_.set_environment(environment, folder_);
+        if (!peers.empty() && road == Road::Tunnel) region_.set_environment(environment, folder_);
         trust_reader_->configure(environment);
         const auto key = std::string(RELAY_KEYS) + "/" + region_.name() + ".key";
         environment.set("QUILLOMAR_POP_ECHO_SECRET_HEX", base::read_text_file(key, 64).value());
@@ -94,6 +96,14 @@ class RendezvousTest : public ::testing::Test {
             environment_.set(name, value);
         account_->trust("owner@example.com", {testing::KeyHolder(1).key, testing::KeyHolder(2).key});
         host_.emplace(std::vector<std::string>{HOST_PROGRAM, "run", "0.0.0.0:21230", "--backend=mock"});
+    }
+    /// Where it registers; controllers ask in Singapore.
+    void start_host_in_hong_kong(const Home& home) {
+        environment_.set("QUILLOMAR_HOST_REGISTER_NEAREST_ONLY", "1");
+        environment_.set("QUILLOMAR_HOST_POP_PIN", "HK");
+        start_host(home);
+        ASSERT_TRUE(transport::save_persisted_selection(client::default_state_path(),
+                                                        {"SG", base::unix_time_ms() / 1000}));
     }
     std::unique_ptr<RemoteControl> connect_from(const Home& home, std::uint8_t key = 1) const {
         const Network::Visit visit(home.computer());
@@ -206,11 +216,7 @@ TEST_F(RendezvousTest, AHostOfAnotherRegionIsReachedThroughBothRelays) {
     Relay hong_kong(*internet_, "HK", 2);
     singapore_->start({&hong_kong});
     hong_kong.start({&*singapore_});
-    environment_.set("QUILLOMAR_HOST_REGISTER_NEAREST_ONLY", "1");
-    environment_.set("QUILLOMAR_HOST_POP_PIN", "HK");
-    start_host(one);
-    ASSERT_TRUE(transport::save_persisted_selection(client::default_state_path(),
-                                                    {"SG", base::unix_time_ms() / 1000}));
+    start_host_in_hong_kong(one);
     auto controller = connect_in_time_from(other);
 
     const std::string way = "10.9.0.1/24 dev wan";  // to the other relay
@@ -227,6 +233,18 @@ TEST_F(RendezvousTest, AHostOfAnotherRegionIsReachedThroughBothRelays) {
                 AnyOf(HasSubstr("tcp stream closed"), HasSubstr("outbound arbiter stopped")));
     hong_kong.start({&*singapore_});
     EXPECT_EQ(path_of(connect_in_time_from(other)), "relay_tcp");
+}
+
+TEST_F(RendezvousTest, ABusyHostOfAnotherRegionSaysSoWhereThereIsNoTunnel) {
+    const Home one(*internet_, 1), other(*internet_, 2), third(*internet_, 3);
+    Relay hong_kong(*internet_, "HK", 2);
+    singapore_->start({&hong_kong}, Relay::Road::Datagrams);
+    hong_kong.start({&*singapore_}, Relay::Road::Datagrams);
+    start_host_in_hong_kong(one);
+    auto controller = connect_in_time_from(other);
+    EXPECT_THAT(connect_from(third, 2)->greeting, HasSubstr("host busy"));
+    EXPECT_TRUE(runs(*controller));
+    EXPECT_EQ(path_of(std::move(controller)), "relay");
 }
 
 TEST_F(RendezvousTest, ASessionThroughTheRelayGoesOnWhereverItsHostMoves) {

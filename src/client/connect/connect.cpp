@@ -175,8 +175,11 @@ class Search {
             diagnostic_event("[04]", "direct_candidate_failed_relay_fallback",
                              {{"error", transport::message(direct.error())}});
         }
-        if (!offer.tcp_relay || !offer.relay_tcp_addr)
+        if (!offer.tcp_relay || !offer.relay_tcp_addr) {
+            if (selected_ && offer.region != selected_->endpoint.region)
+                show_address(*approach_.socket, relay_, approach_.connection_id);
             return connect_over_udp(approach_, relay_, ConnectionPath::Relay);
+        }
         TRY(const std::string region, selected_pop_region_for_tcp(selected_pop()));
         return connect_relay_preferring_tcp(approach_, relay_, *offer.relay_tcp_addr, region);
     }

@@ -228,7 +228,10 @@ TEST(Connect, RefusesWhatCannotWork) {
 /// A relay that sends everyone to the same host.
 class HostBehindRelay : public ::testing::Test {
  protected:
-    HostBehindRelay() { offer_.addr = *base::SocketAddress::parse("127.0.0.1:9"); }
+    HostBehindRelay() {
+        offer_.addr = *base::SocketAddress::parse("127.0.0.1:9");
+        offer_.region = "SG";
+    }
 
     /// The path on which the host was reached, or the failure.
     std::string connect(Duration timeout = 2s) {

@@ -59,6 +59,18 @@ bool CandidateCookieEcho::answer(ByteView datagram, const base::SocketAddress& s
     return true;
 }
 
+void show_address(const base::UdpSocket& socket, const base::SocketAddress& relay,
+                  std::uint64_t connection_id) {
+    const Instant deadline = base::monotonic_now() + 1s;
+    auto echo = CandidateCookieEcho::offer(socket, relay, connection_id);
+    Bytes buffer(kLongestAnswer);
+    while (echo && !echo->completed()) {
+        const auto received = socket.receive_from(buffer, deadline);
+        if (!received) return;
+        echo->answer(ByteView(buffer).first(received->size), received->source);
+    }
+}
+
 std::expected<Bytes, ConnectError> RelayTalk::ask(ByteView question, const Answer& answer) const {
     read_away_leftovers();
     const Instant deadline = base::monotonic_now() + patience_;

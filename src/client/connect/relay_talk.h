@@ -33,6 +33,11 @@ class CandidateCookieEcho {
     bool completed_ = false;
 };
 
+/// The same for a relay that another one has told of, and that isn't asked for anything itself: only who has
+/// shown his address hears that a host is busy. Waits a second at most.
+void show_address(const base::UdpSocket& socket, const base::SocketAddress& relay,
+                  std::uint64_t connection_id);
+
 /// Questions to a relay, each with one answer. Both are datagrams, and the network may lose either.
 class RelayTalk {
  public:

@@ -106,7 +106,8 @@ void ReceiveLoop::sort(Item& item, Instant now) {
     }
     item.road = text_of(frame->payload()).starts_with("ZQRELAY-") ? Road::HostMessage : Road::Session;
     if (frame->header.is(protocol::PayloadType::HsClientHello)) {
-        item.verified = parts_.grants.has(frame->header.connection_id, item.source.ip, now);
+        const auto shown = [&](std::uint64_t host) { return parts_.grants.has(host, item.source.ip, now); };
+        item.verified = shown(frame->header.connection_id) || shown(ClientGrants::kAnyHost);
     }
 }
 
