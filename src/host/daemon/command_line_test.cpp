@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "host/trust/testing/account.h"
+#include "platform/testing/virtual_display.h"
 
 namespace quillomar::host {
 namespace {
@@ -77,6 +78,15 @@ TEST(CommandLine, SubcommandsAnswerOnTheRightStream) {
         EXPECT_EQ(result.out.empty(), expected.out.empty()) << result.out;
         EXPECT_EQ(result.error.empty(), expected.error.empty()) << result.error;
     }
+}
+
+TEST(CommandLine, CaptureWatchFailsOnABlackScreen) {
+    testing::HostState host;
+    testing::VirtualDisplay black;
+    const Result nothing_seen = run({"capture-watch", "1", "--backend=real-linux"});
+    EXPECT_EQ(nothing_seen.status, 1);
+    EXPECT_THAT(nothing_seen.out, HasSubstr(" frames (0 non-blank), 0 distinct pictures over 1s"));
+    EXPECT_EQ(run({"capture-watch", "1"}).status, 0);
 }
 
 TEST(CommandLine, HostIdMakesAKeyOnce) {

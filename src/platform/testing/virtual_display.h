@@ -22,6 +22,9 @@ class VirtualDisplay {
         server_ = ::fork();
         if (server_ == 0) {
             ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+            sigset_t none;  // what the test's process holds back must end the server all the same
+            ::sigemptyset(&none);
+            ::sigprocmask(SIG_SETMASK, &none, nullptr);
             ::close(pipe[0]);
             const int silence = ::open("/dev/null", O_WRONLY);
             ::dup2(silence, STDERR_FILENO);
