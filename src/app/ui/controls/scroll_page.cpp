@@ -1,8 +1,10 @@
 #include "app/ui/controls/scroll_page.h"
 
+#include <QCoreApplication>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QScrollBar>
+#include <QTimer>
 
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/window_class.h"
@@ -81,6 +83,25 @@ void ScrollPage::resizeEvent(QResizeEvent* event) {
     if (spare > 0) padding += QMargins(spare / 2, 0, spare - spare / 2, 0);
     widget()->layout()->setContentsMargins(padding);
     ScrollArea::resizeEvent(event);
+}
+
+void bring_into_sight(QWidget* widget) {
+    constexpr int kMargin = 16;
+    const auto scroll = [widget] {
+        for (QWidget* around = widget->parentWidget(); around; around = around->parentWidget()) {
+            if (auto* const page = qobject_cast<ScrollPage*>(around)) {
+                QEvent grow(QEvent::LayoutRequest);
+                QCoreApplication::sendEvent(page, &grow);
+                return page->ensureWidgetVisible(widget, 0, kMargin);
+            }
+            if (QLayout* const layout =
+                    around->layout()) {  // each would tell the next one only after a while
+                layout->invalidate();
+                layout->activate();
+            }
+        }
+    };
+    QTimer::singleShot(0, widget, scroll);  // what else changes with it has its words then
 }
 
 }  // namespace quillomar::app

@@ -39,4 +39,8 @@ class ScrollPage : public ScrollArea {
     const int widest_;
 };
 
+/// Scrolls its page until this can be seen, as soon as it has its place there. For what a press of a button
+/// brings about elsewhere on the page.
+void bring_into_sight(QWidget* widget);
+
 }  // namespace quillomar::app

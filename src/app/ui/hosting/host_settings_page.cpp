@@ -8,6 +8,7 @@
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/dialog.h"
 #include "app/ui/controls/layout.h"
+#include "app/ui/controls/scroll_page.h"
 #include "app/ui/hosting/add_this_computer_dialog.h"
 #include "app/ui/hosting/permanent_password_dialog.h"
 #include "base/clock.h"
@@ -140,8 +141,7 @@ HostSettingsPage::HostSettingsPage(App& app)
 void HostSettingsPage::refresh() {
     const bool busy = app_.this_computer.busy();
     recheck_->set_ready(!busy);
-    error_->say(settings_.error());
-    error_->parentWidget()->setHidden(settings_.error().empty());
+    show_error();
     runtime_->show_status(settings_.runtime(), static_cast<std::int64_t>(base::unix_time_ms()));
     refresh_service();
     refresh_id();
@@ -149,8 +149,16 @@ void HostSettingsPage::refresh() {
     refresh_registration();
     const bool log_shown = settings_.daemon_log_expanded();
     log_toggle_->set_sign(log_shown ? "chevron-down" : "chevron-right", &AppPalette::label_secondary);
+    if (log_shown && log_->isHidden()) bring_into_sight(log_);
     log_->setVisible(log_shown);
     log_->set_lines(settings_.log_lines());
+}
+
+void HostSettingsPage::show_error() {
+    const QString before = error_->text();
+    error_->say(settings_.error());
+    error_->parentWidget()->setHidden(settings_.error().empty());
+    if (!settings_.error().empty() && error_->text() != before) bring_into_sight(error_);
 }
 
 // Whether it may be controlled

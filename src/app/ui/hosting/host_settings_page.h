@@ -23,6 +23,7 @@ class HostSettingsPage : public QWidget {
     QWidget* make_log_section();
 
     void refresh();
+    void show_error();
     void refresh_service();
     void refresh_id();
     void refresh_auth();

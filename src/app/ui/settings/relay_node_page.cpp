@@ -1,6 +1,7 @@
 #include "app/ui/settings/relay_node_page.h"
 
 #include "app/ui/controls/containers.h"
+#include "app/ui/controls/scroll_page.h"
 #include "app/ui/settings/relay_node_row.h"
 
 namespace quillomar::app {
@@ -30,6 +31,7 @@ RelayNodePage::RelayNodePage(RelayNodes& relays)
     connect(head_, &SettingsRow::clicked, this, [this] {
         body_->setVisible(body_->isHidden());
         chevron_->set_icon(body_->isHidden() ? "chevron-right" : "chevron-up", &AppPalette::label_tertiary);
+        if (!body_->isHidden()) bring_into_sight(body_);
     });
     connect(&relays, &RelayNodes::changed, this, &RelayNodePage::refresh);
     relays.refresh_relay_nodes();

@@ -5,6 +5,7 @@
 
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/layout.h"
+#include "app/ui/controls/scroll_page.h"
 #include "app/ui/controls/spinner.h"
 #include "app/ui/sign_in/qr_code.h"
 #include "app/ui/sign_in/recovery_codes_step.h"
@@ -178,6 +179,13 @@ void LoginDialog::focus_first_field() {
     if (shown_ == LoginStep::Pending2Fa || shown_ == LoginStep::Unbound) code_->setFocus();
 }
 
+void LoginDialog::show_message() {
+    const QString before = message_->text();
+    message_->say(sign_in_.message());
+    message_->set_ink(sign_in_.message_is_guidance() ? &AppPalette::label_secondary : &AppPalette::danger);
+    if (!message_->text().isEmpty() && message_->text() != before) bring_into_sight(message_);
+}
+
 void LoginDialog::showEvent(QShowEvent*) { focus_first_field(); }
 
 void LoginDialog::refresh() {
@@ -195,14 +203,16 @@ void LoginDialog::refresh() {
     }
 
     submit_->say(step == LoginStep::Unbound ? kActivate : step == LoginStep::Pending2Fa ? kVerify : kSignIn);
+    const bool answered = submit_->busy() && !sign_in_.busy();
     submit_->set_busy(sign_in_.busy());
     passkey_->set_ready(!sign_in_.busy());
     if (mode_ == PasskeySignInMode::PlatformNative && sign_in_.password_sign_in_disabled())
         passkey_->set_variant(MacButtonVariant::Accent);
     close_->set_ready(!sign_in_.busy() && can_be_left());
     for (MacButton* const button : other_buttons_) button->set_ready(!sign_in_.busy());
-    message_->say(sign_in_.message());
-    message_->set_ink(sign_in_.message_is_guidance() ? &AppPalette::label_secondary : &AppPalette::danger);
+    show_message();
+    if (answered && !sign_in_.message().empty())  // the next try replaces what was refused
+        (step == LoginStep::Password ? password_ : code_)->selectAll();
 
     const bool signing_out = app_.account.signing_out();
     const bool comes_back = !signing_out && panel_->isHidden();

@@ -35,6 +35,7 @@ class LoginDialog : public QWidget {
     MacButton* passkey_button();
     void show_step(LoginStep step);
     void focus_first_field();
+    void show_message();
     void refresh();
     void submit();
 

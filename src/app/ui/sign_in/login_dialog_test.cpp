@@ -61,6 +61,26 @@ TEST_F(LoginDialogTest, ShowsTheSecretOfANewAuthenticator) {
     test.save_pictures("sign-in-authenticator");
 }
 
+TEST_F(LoginDialogTest, ARefusedCodeIsReplacedByTheNext) {
+    const quillomar::testing::HttpServer service([](const auto&) {
+        return quillomar::testing::HttpServer::Answer{.status = 401,
+                                                      .body = R"({"error":"invalid_totp_code"})"};
+    });
+    test.app.account.service.origin = service.url();
+    test.window.resize(1100, 640);  // the dialog is higher
+    test.library.answer<call::account_start_totp_login>(challenge(bridge::TotpLoginState::Unbound));
+    test.library.answer<call::account_totp_enroll>(
+        {.setup = {{.secret = "JBSWY3DPEHPK3PXP", .otpauth_url = "otpauth:"}}});
+    enter_password();
+    test.type("mfa-code-field", "123456");
+    test.press(Qt::Key_Return);
+    EXPECT_TRUE(wait_until([&] {
+        const auto* const message = test.find<Label>("login-error");
+        return !message->text().isEmpty() && message->visibleRegion().boundingRect() == message->rect();
+    }));
+    EXPECT_EQ(test.find<QLineEdit>("mfa-code-field")->selectedText(), "123456");
+}
+
 TEST_F(LoginDialogTest, LeadsToTheBrowserForAPasskey) {
     const Browser browser;
     const quillomar::testing::HttpServer service([](const auto&) {

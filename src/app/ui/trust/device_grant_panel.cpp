@@ -3,6 +3,7 @@
 #include "app/core/account/user_profile.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/layout.h"
+#include "app/ui/controls/scroll_page.h"
 
 namespace quillomar::app {
 namespace {
@@ -146,7 +147,7 @@ void DeviceGrantPanel::refresh() {
     const TrustCenterState& trust = app_.trust_center.state();
     const State state = app_.trust_center.panel_grant_state();
     const auto status = grant_status_view(state, trust.grant, trust.scope,
-                                          is_account_admin(app_.account.profile()), utc_now());
+                                          is_account_admin(app_.account.profile()), base::utc_now());
     pill_->show_state(status.pill, status.tone);
     description_->say(status.description);
     refresh_->say(trust.loading ? kRefreshing : kRefresh);
@@ -173,7 +174,14 @@ void DeviceGrantPanel::refresh() {
     approve_->set_busy(trust.approving);
     reject_->setVisible(pending);
     reject_->set_ready(!trust.approving);
+    const bool answered = !code_->isEnabled() && !trust.approving;
     code_->setEnabled(!trust.approving);
+    if (answered) show_answer();
+}
+
+void DeviceGrantPanel::show_answer() {
+    if (app_.trust_center.state().action_error) code_->setFocus();
+    bring_into_sight(app_.trust_center.state().action_error ? action_error_ : approval_status_);
 }
 
 void DeviceGrantPanel::show_details(State state) {

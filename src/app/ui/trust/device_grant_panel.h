@@ -23,6 +23,7 @@ class DeviceGrantPanel : public QWidget {
     void refresh();
     void show_details(DeviceGrantState state);
     void show_notices(DeviceGrantState state);
+    void show_answer();
     QWidget* make_details();
     QWidget* make_approval();
     void decide(GrantDecision decision);

@@ -58,10 +58,11 @@ class TrustCenterPageTest : public ::testing::Test {
     QString text(const char* name) { return test.find<Label>(name)->text(); }
 
     std::atomic<int> status = 200;
+    int decision_status = 200;
     std::string items;
     std::string decision = R"({"status":"APPROVED_SIGNER_APPLIED"})";
     HttpServer server{[this](const HttpServer::Request& request) -> HttpServer::Answer {
-        if (request.method == "POST") return {.body = decision};
+        if (request.method == "POST") return {.status = decision_status, .body = decision};
         return {.status = status, .body = R"({"publisher_configured":true,"items":[)" + items + "]}"};
     }};
     TestWindow test;
@@ -106,6 +107,21 @@ TEST_F(TrustCenterPageTest, ApprovesWithTheCode) {
     EXPECT_EQ(text("trust-grant-state"), "已授权");
     EXPECT_FALSE(test.shows("trust-approve"));
     test.save_pictures("trust-approved");
+}
+
+TEST_F(TrustCenterPageTest, AsksAgainAfterAWrongCode) {
+    decision_status = 401;
+    decision = R"({"error":"invalid_totp_code"})";
+    open(grant("PENDING"));
+    have_key();
+    test.window.resize(1100, 640);
+    test.type("trust-approval-code", "123456");
+    test.press(Qt::Key_Return);
+    EXPECT_TRUE(wait_until([&] {
+        const auto* const error = test.find<Label>("trust-action-error");
+        return error->visibleRegion().boundingRect() == error->rect();
+    }));
+    EXPECT_TRUE(test.find("trust-approval-code")->hasFocus());
 }
 
 TEST_F(TrustCenterPageTest, SaysWhatIsWrong) {
