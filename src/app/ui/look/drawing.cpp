@@ -96,7 +96,7 @@ void set_lines(Lines& lines, QString text, const Type& type, double width, int m
 
 }  // namespace
 
-double hairline(const QPainter& painter) { return pixels_per_point(painter) >= 2 ? 0.5 : 1; }
+double hairline(const QPainter& painter) { return 1 / pixels_per_point(painter); }
 
 void draw_box(QPainter& painter, const QRectF& box, double radius, const QColor& fill, const QColor& border,
               double border_width) {

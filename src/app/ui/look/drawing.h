@@ -14,7 +14,7 @@ inline constexpr double kInnerRadius = 5;  ///< of what lies inside a control
 inline constexpr double kCardRadius = 8;
 inline constexpr double kDialogRadius = 12;
 
-/// A line half a pixel wide where the screen has two per point, else a whole one.
+/// How wide a line is that takes one pixel of the screen.
 double hairline(const QPainter& painter);
 
 /// A rounded box. Its border lies inside; without a width it is a hairline.
