@@ -1,5 +1,6 @@
 #include "app/ui/controls/popover.h"
 
+#include <QEvent>
 #include <QPainter>
 
 #include "app/ui/controls/layout.h"
@@ -36,6 +37,11 @@ class Popover : public Layer {
         const int bottom = anchor_.top() + 1 - kArrowHeight;
         const int height = std::min(wanted, bottom - kWindowEdge);
         return {place.left, bottom - height, width_, height};
+    }
+
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() == QEvent::Resize && watched == parent()) dismiss();  // its anchor goes elsewhere
+        return Layer::eventFilter(watched, event);
     }
 
     void paint_panel(QPainter& painter, const QRectF& panel) override {
