@@ -78,6 +78,7 @@ void SubAccounts::end(Words error) {
 /// Somebody else is signed in, or nobody.
 void SubAccounts::forget() {
     items_.clear();
+    known_ = false;
     first_passwords_.clear();
     end();
 }
@@ -91,7 +92,10 @@ QFuture<void> SubAccounts::load() {
     const auto reply = co_await account_.authorized_request("GET", kPath);
     if (generation != account_.session_generation()) co_return;
     auto list = read_reply<SubAccountList>(reply);
-    if (list) items_ = std::move(list->items);
+    if (list) {
+        items_ = std::move(list->items);
+        known_ = true;
+    }
     end(list ? Words() : words_for(list.error()));
 }
 

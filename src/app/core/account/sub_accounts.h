@@ -41,6 +41,8 @@ class SubAccounts : public QObject {
     explicit SubAccounts(AccountSessionManager& account);
 
     const std::vector<SubAccount>& items() const { return items_; }
+    /// Whether the service has told the list.
+    bool known() const { return known_; }
     bool busy() const { return busy_; }
     /// Why the last thing that was asked for didn't happen.
     const Words& error() const { return error_; }
@@ -76,6 +78,7 @@ class SubAccounts : public QObject {
     AccountSessionManager& account_;
     std::int64_t generation_ = 0;  // of the session that all this belongs to
     std::vector<SubAccount> items_;
+    bool known_ = false;
     bool busy_ = false;
     Words error_;
     std::vector<FirstPassword> first_passwords_;

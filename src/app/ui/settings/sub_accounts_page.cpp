@@ -117,7 +117,12 @@ QFuture<void> SubAccountsPage::create() {
 void SubAccountsPage::refresh() {
     const bool busy = accounts_.busy();
     error_->say(accounts_.error());
-    state_->say(!accounts_.items().empty() ? Words() : busy ? kLoading : kNone);
+    if (!accounts_.items().empty())
+        state_->say({});
+    else if (busy)
+        state_->say(kLoading);
+    else
+        state_->say(accounts_.known() ? Words(kNone) : Words());
     if (shown_passwords_ != accounts_.first_passwords()) show_first_passwords();
     if (shown_accounts_ != accounts_.items()) show_accounts();
     refresh_->setEnabled(!busy);
