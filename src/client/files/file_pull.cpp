@@ -26,10 +26,8 @@ using transport::connect_error::Protocol;
 using transport::connect_error::ProtocolDetail;
 
 constexpr Duration kAskAgainAfter = 500ms;  ///< a host that has too much to do
-constexpr Duration kFirstRepeat = 500ms;
-constexpr Duration kLongestRepeat = 4s;
-constexpr std::size_t kBlocksPerAck = 32;  ///< so few that the host never runs out of what it may send
-constexpr Duration kGather = 150us;        ///< in which more blocks may come before the host hears of them
+constexpr std::size_t kBlocksPerAck = 32;   ///< so few that the host never runs out of what it may send
+constexpr Duration kGather = 150us;         ///< in which more blocks may come before the host hears of them
 constexpr std::string_view kAborted = "file transfer aborted by host";
 
 class FilePull {
@@ -117,21 +115,22 @@ class FilePull {
     Result receive_blocks() {
         protocol::ProgressFloor floor(progress_.size);
         Instant idle_deadline = base::monotonic_now() + kFileAnswerTime;
-        Duration step = kFirstRepeat;
+        std::uint32_t silences = 1;
         while (progress_.state != FileTransferState::Done) {
-            const Instant repeat_at = may_repeat() ? base::monotonic_now() + step : idle_deadline;
+            const Instant repeat_at =
+                may_repeat() ? base::monotonic_now() + kFileRepeat.after(silences) : idle_deadline;
             TRY(auto payload, registration_.receive_file_payload(std::min(repeat_at, idle_deadline)));
             if (payload) {
                 TRY_DO(take_all(*std::move(payload)));
                 if (floor.counts(progress_.bytes)) idle_deadline = base::monotonic_now() + kFileAnswerTime;
-                step = kFirstRepeat;
+                silences = 1;
                 continue;
             }
             if (transfers_.session_ended() || base::monotonic_now() >= idle_deadline) {
                 return fail(Protocol{"file payload timeout"});
             }
             TRY_DO(repeat_last_word());
-            step = std::min(2 * step, kLongestRepeat);
+            ++silences;
         }
         return {};
     }

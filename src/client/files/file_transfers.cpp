@@ -1,7 +1,5 @@
 #include "client/files/file_transfers.h"
 
-#include <algorithm>
-
 #include "protocol/control/host_info.h"
 #include "transport/connection_diagnostics.h"
 
@@ -16,8 +14,6 @@ using transport::connect_error::Protocol;
 
 /// More than a host has on its way at a time.
 constexpr std::size_t kQueuedPayloads = 1024;
-constexpr Duration kFirstRepeat = 500ms;
-constexpr Duration kLongestRepeat = 4s;
 
 /// The transfer that a payload belongs to, whatever the rest of it is worth.
 std::optional<std::uint64_t> transfer_of(ByteView payload) {
@@ -136,15 +132,13 @@ FileArrival FileTransferRegistration::receive_file_payload_by(Instant deadline) 
 
 FileArrival FileTransferRegistration::receive_opening_answer(const FileMessage& request) const {
     const Instant deadline = base::monotonic_now() + kFileAnswerTime;
-    Duration step = kFirstRepeat;
-    while (true) {
-        const Instant repeat_at = base::monotonic_now() + step;
+    for (std::uint32_t silences = 1;; ++silences) {
+        const Instant repeat_at = base::monotonic_now() + kFileRepeat.after(silences);
         if (repeat_at >= deadline) return receive_file_payload_by(deadline);
         TRY(auto payload, receive_file_payload(repeat_at));
         if (payload) return *std::move(payload);
         if (transfers_->session_ended()) return fail(Protocol{"file payload timeout"});
         TRY_DO(transfers_->send_file_message(request));
-        step = std::min(2 * step, kLongestRepeat);
     }
 }
 

@@ -10,6 +10,7 @@
 #include <variant>
 
 #include "base/channel.h"
+#include "base/rate_limits.h"
 #include "client/link/outbound_arbiter.h"
 #include "protocol/files/file_messages.h"
 
@@ -95,5 +96,7 @@ class FileTransferRegistration {
 
 /// How long a host may take to answer on the file channel.
 constexpr Duration kFileAnswerTime = 30s;
+/// After how much silence it is told once more what it may have missed.
+constexpr base::Backoff kFileRepeat{.first = 500ms, .most = 4s};
 
 }  // namespace quillomar::client
