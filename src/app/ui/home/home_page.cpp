@@ -1,5 +1,6 @@
 #include "app/ui/home/home_page.h"
 
+#include <QScreen>
 #include <QShortcut>
 
 #include "app/core/session/adaptive_resolution.h"
@@ -85,10 +86,10 @@ void HomePage::resizeEvent(QResizeEvent*) {
     tell_view_size();
 }
 
-/// A session's view will have this size too. Its first picture then needn't be followed by another one.
+/// A session fills the screen from its first picture on, which then needn't be followed by a sharper one.
 void HomePage::tell_view_size() {
     const bool fits = app_.transmit_resolution.mode() == TransmitResolutionMode::Auto;
-    app_.connector.view_size = fits ? first_picture_size(size(), devicePixelRatioF()) : QSizeF();
+    app_.connector.view_size = fits ? first_picture_size(screen()->size(), devicePixelRatioF()) : QSizeF();
 }
 
 }  // namespace quillomar::app

@@ -2,6 +2,7 @@
 
 #include <libyuv.h>
 
+#include <QScreen>
 #include <QShowEvent>
 
 #include "app/shell/video_textures.h"
@@ -33,6 +34,7 @@ RemoteVideoView::RemoteVideoView(RemoteSession& session) : session_(session) {
     setContextMenuPolicy(Qt::PreventContextMenu);
     connect(&session, &RemoteSession::pictured, this, qOverload<>(&QWidget::update));
     connect(&session, &RemoteSession::changed, this, &RemoteVideoView::refresh);
+    connect(&session, &RemoteSession::first_pictured, this, &RemoteVideoView::tell_size);
 }
 
 QRectF RemoteVideoView::placed_frame() const {
@@ -59,7 +61,12 @@ void RemoteVideoView::hideEvent(QHideEvent* event) {
     session_.set_shown(false);
 }
 
-void RemoteVideoView::resizeEvent(QResizeEvent*) { session_.update_view_size(size(), devicePixelRatioF()); }
+void RemoteVideoView::resizeEvent(QResizeEvent*) { tell_size(); }
+
+/// With its first picture it will fill the screen.
+void RemoteVideoView::tell_size() {
+    session_.update_view_size(session_.frame() ? size() : screen()->size(), devicePixelRatioF());
+}
 
 /// Much of what changes in a session can't be seen here, and to paint costs more than to compare.
 void RemoteVideoView::refresh() {

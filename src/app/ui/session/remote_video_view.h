@@ -32,6 +32,7 @@ class RemoteVideoView : public QWidget {
         QString notice;
         bool operator==(const Look&) const = default;
     };
+    void tell_size();
     void refresh();
     void take_newest();
     QString notice() const;

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <QScreen>
+
 #include "app/core/testing/fake_library.h"
 #include "app/shell/video_textures.h"
 #include "app/ui/testing/test_controls.h"
@@ -54,6 +56,13 @@ class RemoteVideoViewTest : public ::testing::Test {
     RemoteVideoView* const view = new RemoteVideoView(session);
     TestControls page{{(view->setFixedSize(kWidth, kHeight + 60), view)}};
 };
+
+TEST_F(RemoteVideoViewTest, TheFirstPictureIsToFillTheScreenAndTheOthersTheView) {
+    const auto& resolution = session.adaptive_resolution();
+    EXPECT_EQ(resolution.view_pixels(), view->screen()->size() * view->devicePixelRatioF());
+    receive(two_colours());
+    EXPECT_EQ(resolution.view_pixels(), view->size() * view->devicePixelRatioF());
+}
 
 TEST_F(RemoteVideoViewTest, ShowsTheNewestPictureInItsPlace) {
     EXPECT_TRUE(session.is_shown());
