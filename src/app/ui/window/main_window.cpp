@@ -16,6 +16,7 @@
 namespace quillomar::app {
 
 constexpr std::chrono::milliseconds kPlaceSettles{500};
+constexpr int kTitleBar = 40;  // of the first frame; the desktop tells how high it is when it has made one
 
 MainWindow::MainWindow(App& app) : app_(app) {
     setObjectName("main-window");
@@ -44,7 +45,7 @@ void MainWindow::show_in_place() {
     if (is_usable_window_frame(kept, screens)) {
         setGeometry(kept);
     } else if (const QScreen* const main = QGuiApplication::primaryScreen()) {
-        setGeometry(default_large_window_frame(main->availableGeometry()));
+        setGeometry(default_large_window_frame(main->availableGeometry()).adjusted(0, kTitleBar, 0, 0));
     }
     if (place.is_zoomed) setWindowState(Qt::WindowMaximized);
     if (place.is_fullscreen) setWindowState(windowState() | Qt::WindowFullScreen);
