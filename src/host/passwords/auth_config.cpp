@@ -1,6 +1,8 @@
 #include "host/passwords/auth_config.h"
 
 #include <fmt/format.h>
+#include <termios.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -74,8 +76,29 @@ std::size_t count_characters(std::string_view text) {
     return count;
 }
 
+/// While it lives, what is typed at a terminal can't be read there.
+class HiddenTyping {
+ public:
+    HiddenTyping() {
+        if (!at_terminal_) return;
+        termios hidden = usual_;
+        hidden.c_lflag = (hidden.c_lflag & ~tcflag_t{ECHO}) | ECHONL;
+        ::tcsetattr(STDIN_FILENO, TCSANOW, &hidden);
+    }
+    ~HiddenTyping() {
+        if (at_terminal_) ::tcsetattr(STDIN_FILENO, TCSANOW, &usual_);
+    }
+    HiddenTyping(const HiddenTyping&) = delete;
+    HiddenTyping& operator=(const HiddenTyping&) = delete;
+
+ private:
+    termios usual_{};
+    const bool at_terminal_ = ::tcgetattr(STDIN_FILENO, &usual_) == 0;
+};
+
 /// The hash of the password on the next line.
 Reply read_new_password(std::istream& input) {
+    const HiddenTyping hidden;
     std::string line;
     std::getline(input, line);
     if (input.bad()) return fail(std::string("读取密码 (stdin) 失败: the input can't be read"));
