@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "client/bridge/call_errors.h"
 #include "client/bridge/open_sessions.h"
 #include "client/bridge/saturated.h"
@@ -13,7 +15,12 @@ namespace {
 constexpr Duration kFrameWait = 100ms;  // most of what a still session costs is to ask for it
 
 RemoteDisplayRectDto told(const protocol::DisplayRect& rect) {
-    return {saturated(rect.x), saturated(rect.y), saturated(rect.width), saturated(rect.height)};
+    const auto limited = [](std::uint32_t length) {
+        constexpr std::uint32_t kMost =
+            1'000'000'000;  // two of them still have a sum, whatever the host says
+        return static_cast<std::int32_t>(std::min(length, kMost));
+    };
+    return {limited(rect.x), limited(rect.y), limited(rect.width), limited(rect.height)};
 }
 
 void tell_cursor(VideoFrame& frame, const FrameContext& context) {
