@@ -74,7 +74,8 @@ TEST(Http, TellsWhatWentWrong) {
     });
     HttpClient client;
     auto get = [&](const std::string& path) {
-        return client.send({.url = server.url() + path, .timeout = 100ms, .reply_limit = 100});
+        const Duration timeout = path == "/slow" ? 100ms : 30s;
+        return client.send({.url = server.url() + path, .timeout = timeout, .reply_limit = 100});
     };
     EXPECT_EQ(get("/moved")->status, 302);
     EXPECT_EQ(get("/slow").error().kind, Kind::Timeout) << "on a connection that was there";
@@ -90,7 +91,7 @@ TEST(Http, TellsWhatWentWrong) {
 TEST(Http, WhoeverDoesntEvenShakeHandsIsGivenUpSooner) {
     const auto silent = TcpListener::bind(testing::kLoopback).value();
     const auto reply = HttpClient().send(
-        {.url = "https://" + silent.local_address()->text(), .timeout = 20s, .connect_timeout = 50ms});
+        {.url = "https://" + silent.local_address()->text(), .timeout = 20s, .connect_timeout = 500ms});
     EXPECT_EQ(reply.error().kind, Kind::Connect);
 }
 

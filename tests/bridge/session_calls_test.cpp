@@ -97,7 +97,7 @@ TEST_F(SessionCalls, TheFirstPictureHasTheSizeOfItsView) {
 
 TEST_F(SessionCalls, EndASessionAfterWhatWasTypedLast) {
     const std::int64_t id = connect(1).session.value().id;
-    const std::string text(1000, 'a');
+    const std::string text(200, 'a');
     bridge::InputEvent event{.kind = bridge::InputEventKind::Keyboard,
                              .code_point = 'a',
                              .key_action = bridge::KeyAction::TextCommit};

@@ -122,14 +122,15 @@ class RelayFederationTest : public ::testing::Test {
     std::optional<protocol::FederatedReply> ask() {
         protocol::ZqRv1FedRequest request{
             connection_id_, host_.device_id, controller_.public_key, {}, {}, {}};
-        const base::SocketAddress source = client_.local_address().value();
+        const base::UdpSocket client = testing::loopback_socket();  // late answers to others don't come here
+        const base::SocketAddress source = client.local_address().value();
         std::optional<protocol::FederatedReply> reply;
         std::ignore = testing::comes_true("the home relay's answer", [&] {
             ++request.candidate_nonce[0];
             auto cookie = entry_->federation.request(request, std::nullopt, source, base::monotonic_now());
             if (cookie) request.cookie = to_bytes(*cookie);
             std::array<std::uint8_t, 1500> buffer;
-            const auto received = client_.receive_from(buffer, base::monotonic_now() + 50ms);
+            const auto received = client.receive_from(buffer, base::monotonic_now() + 50ms);
             if (!received) return false;
             const auto pop_key = crypto::default_suite().ed25519_public_from_secret(Relay::kSigningKey);
             auto parsed = protocol::parse_fed_reply(ByteView(buffer).first(received->size),
@@ -185,7 +186,6 @@ class RelayFederationTest : public ::testing::Test {
     const transport::DeviceIdentity host_ = testing::identity_of(testing::seed(1));
     const transport::DeviceIdentity controller_ = testing::identity_of(testing::seed(2));
     const std::uint64_t connection_id_ = crypto::derive_connection_id(host_.device_id).value();
-    const base::UdpSocket client_ = testing::loopback_socket();
     std::optional<Relay> entry_, home_;
 };
 

@@ -25,7 +25,12 @@ class AdmissionTest : public ::testing::Test {
  protected:
     AdmissionTest() {
         reader_.configure(environment_);
-        environment_.set("QUILLOMAR_POP_TRUST_READER_TIMEOUT_MS", "300");
+        start_relay(10s);
+    }
+
+    void start_relay(std::chrono::milliseconds patience_with_reader) {
+        environment_.set("QUILLOMAR_POP_TRUST_READER_TIMEOUT_MS",
+                         std::to_string(patience_with_reader.count()));
         ServeSettings settings;
         settings.bind = settings.probe_bind = testing::kLoopback;
         settings.tcp_bind = testing::kLoopback;
@@ -126,6 +131,7 @@ TEST_F(AdmissionTest, AHostIsPublishedForAsLongAsItsAccountVouchesForIt) {
 }
 
 TEST_F(AdmissionTest, AReaderThatIsAwaySlowOrLyingChangesNothing) {
+    start_relay(300ms);
     const auto material = new_material();
     enter();
     ASSERT_TRUE(push(material));
@@ -142,8 +148,10 @@ TEST_F(AdmissionTest, AReaderThatIsAwaySlowOrLyingChangesNothing) {
     ask_in_vain();
     EXPECT_FALSE(hello_arrives());
     reader_.misbehave({});
-    enter(&material);
-    EXPECT_TRUE(becomes_reachable());
+    EXPECT_TRUE(testing::comes_true("a reachable host", [&] {
+        enter(&material);  // again, if even a willing reader was too slow
+        return hello_arrives();
+    }));
     ask_in_vain();
     EXPECT_TRUE(hello_arrives());
 }

@@ -5,13 +5,19 @@ namespace {
 
 TEST(QuestionDialogTest, StaysWhileTheStageIsDeaf) {
     TestWindow test;
-    auto answer = test.app.stage.ask({.title = Words("Sign out?"),
-                                      .yes = Words("Sign out everywhere"),
-                                      .no = Words("Cancel"),
-                                      .deaf_for = std::chrono::milliseconds(300)});
+    Question question{.title = Words("Sign out?"),
+                      .yes = Words("Sign out everywhere"),
+                      .no = Words("Cancel"),
+                      .deaf_for = std::chrono::hours(1)};
+    auto answer = test.app.stage.ask(question);
     test.click("dialog-primary");  // the second half of a double click
     EXPECT_FALSE(answer.isFinished());
-    QThread::msleep(300);
+    test.click("dialog-secondary");
+    EXPECT_FALSE(result(answer));
+
+    question.deaf_for = std::chrono::milliseconds(1);
+    answer = test.app.stage.ask(question);
+    wait_until([&] { return !test.app.stage.is_deaf(); });
     test.click("dialog-primary");
     EXPECT_TRUE(result(answer));
     EXPECT_FALSE(test.app.stage.question());
