@@ -12,8 +12,6 @@
 /// service keeps them; here is how to read them.
 namespace quillomar::app {
 
-using base::utc_now;
-
 struct DeviceGrant {
     std::string request_id = {};
     std::string device_pubkey = {};  ///< hexadecimal, small letters
