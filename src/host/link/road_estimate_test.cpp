@@ -27,11 +27,13 @@ class Journey {
         Duration queue{};  ///< on the road, 95 % of the time shorter
         double lost = 0;   ///< share of the packets
         double download_kbps = 0;
+        Duration longest_pause{};  ///< from one picture to the next
     };
     /// 30 pictures a second of this size at most, as long as there is room for them.
     Seen run(Duration length, std::uint64_t picture = 1'000'000) {
         std::vector<Duration> queues;
         std::uint64_t arrived = 0, lost = 0;
+        Duration longest_pause{};
         const std::uint64_t downloaded = download_ ? download_->bytes() : 0;
         const Instant end = now_ + length;
         for (; now_ < end; now_ += step) {
@@ -39,6 +41,7 @@ class Journey {
             hear_answers();
             if (now_ >= estimate.next_probe_at(sent_)) send_probe({});
             if (now_ >= next_picture_ && waiting_ == 0 && estimate.room(sent_, now_) > 0) {
+                longest_pause = std::max(longest_pause, now_ - std::exchange(last_picture_, now_));
                 next_picture_ = now_ + 33ms;
                 waiting_ = std::min(picture, estimate.bytes_per_second() / 30);
                 if (sent_ == 0) waiting_ = kFirstPicture;
@@ -64,7 +67,8 @@ class Journey {
         const double seconds = std::chrono::duration<double>(length).count();
         return {static_cast<double>(arrived * kPacket) / kKbps / seconds, queues[queues.size() * 95 / 100],
                 static_cast<double>(lost) / static_cast<double>(std::max<std::uint64_t>(arrived + lost, 1)),
-                download_ ? static_cast<double>(download_->bytes() - downloaded) / kKbps / seconds : 0};
+                download_ ? static_cast<double>(download_->bytes() - downloaded) / kKbps / seconds : 0,
+                longest_pause};
     }
 
     RoadEstimate estimate{Instant(1h)};
@@ -98,7 +102,7 @@ class Journey {
     std::multimap<Instant, std::uint64_t> answers_;
     std::uint64_t sent_ = 0, waiting_ = 0;
     std::uint64_t received_ = 0, missed_ = 0;  // since the last answer
-    Instant next_picture_ = now_;
+    Instant next_picture_ = now_, last_picture_ = now_;
     Instant paced_ = now_;
     Burst burst_;
 };
@@ -209,6 +213,12 @@ TEST(RoadEstimate, ARoadFasterThanItCountsIsNotFull) {
         now += 100ms;
     }
     EXPECT_GT(estimate.room(sent + 10'000'000, now), 0U);
+}
+
+TEST(RoadEstimateAmongOthers, ALostAnswerHoldsUpNoPicture) {
+    Journey journey(5000, 100ms);
+    journey.share_with_a_download();
+    EXPECT_LT(journey.run(10min).longest_pause, 500ms);
 }
 
 TEST(RoadEstimateAmongOthers, NobodyStarves) {
