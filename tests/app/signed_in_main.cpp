@@ -33,6 +33,8 @@ int main(int count, char** arguments) {
     }
     result(app.trust_center.open());
     result(app.trust_center.generate_from_page());
+    // The key is moved to where it is kept, and whoever signs in that moment is refused
+    result(app.registration.run_trust_startup_once());
     result(app.trust_center.request_grant_from_page());
     app.trust_center.approve_from_page(GrantDecision::Approve, code());
     const auto& trust = app.trust_center.state();
