@@ -149,7 +149,8 @@ void HostSettingsPage::refresh() {
     refresh_registration();
     const bool log_shown = settings_.daemon_log_expanded();
     log_toggle_->set_sign(log_shown ? "chevron-down" : "chevron-right", &AppPalette::label_secondary);
-    if (log_shown && log_->isHidden()) bring_into_sight(log_);
+    const bool first_lines = log_->empty() && !settings_.log_lines().isEmpty();
+    if (log_shown && (log_->isHidden() || first_lines)) bring_into_sight(log_);
     log_->setVisible(log_shown);
     log_->set_lines(settings_.log_lines());
 }

@@ -66,6 +66,7 @@ class DaemonLogBox : public QWidget {
     DaemonLogBox();
 
     void set_lines(const QStringList& lines);
+    bool empty() const { return lines_.isEmpty(); }
 
  protected:
     void paintEvent(QPaintEvent* event) override;
