@@ -88,14 +88,17 @@ void ScrollPage::resizeEvent(QResizeEvent* event) {
 void bring_into_sight(QWidget* widget) {
     constexpr int kMargin = 16;
     const auto scroll = [widget] {
+        if (!widget->isVisible()) return;
         for (QWidget* around = widget->parentWidget(); around; around = around->parentWidget()) {
             if (auto* const page = qobject_cast<ScrollPage*>(around)) {
                 QEvent grow(QEvent::LayoutRequest);
                 QCoreApplication::sendEvent(page, &grow);
-                return page->ensureWidgetVisible(widget, 0, kMargin);
+                const int top = widget->mapTo(page->widget(), QPoint()).y();
+                page->ensureVisible(0, top + widget->height(), 0, kMargin);
+                return page->ensureVisible(0, top, 0, kMargin);  // of what is too high, how it begins
             }
-            if (QLayout* const layout =
-                    around->layout()) {  // each would tell the next one only after a while
+            // Each would tell the next one only after a while
+            if (QLayout* const layout = around->layout()) {
                 layout->invalidate();
                 layout->activate();
             }

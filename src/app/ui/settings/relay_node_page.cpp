@@ -31,7 +31,7 @@ RelayNodePage::RelayNodePage(RelayNodes& relays)
     connect(head_, &SettingsRow::clicked, this, [this] {
         body_->setVisible(body_->isHidden());
         chevron_->set_icon(body_->isHidden() ? "chevron-right" : "chevron-up", &AppPalette::label_tertiary);
-        if (!body_->isHidden()) bring_into_sight(body_);
+        if (!body_->isHidden()) bring_into_sight(this);
     });
     connect(&relays, &RelayNodes::changed, this, &RelayNodePage::refresh);
     relays.refresh_relay_nodes();
