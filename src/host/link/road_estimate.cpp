@@ -58,8 +58,9 @@ Instant RoadEstimate::next_probe_at(std::uint64_t sent_bytes, const Burst& burst
     if (last.id == 0) return last.sent_at;  // the first one
     const std::uint64_t sent_since = sent_bytes - last.sent_bytes;
     if (sent_since < Burst::kLarge) {
-        // Or, when an answer gets lost, the session may wait for room and send nothing for that long.
-        return last.sent_at + (last.answered_at ? kProbeAtRest : least_round_trip() + kLongestQueue);
+        // Where an answer got lost, the session may have no room to send what would lead to another probe.
+        const bool waits = sent_bytes - last_answered_.sent_bytes >= kLeastFlight;
+        return last.sent_at + (waits ? least_round_trip() + kLongestQueue : kProbeAtRest);
     }
     // A file may be faster than all that is known of the road. Pictures would wait for it to be known.
     if (sent_since >= bytes_in(bytes_per_second_, kProbeInUse)) return last.sent_at;

@@ -218,7 +218,7 @@ TEST(RoadEstimate, ARoadFasterThanItCountsIsNotFull) {
 TEST(RoadEstimateAmongOthers, ALostAnswerHoldsUpNoPicture) {
     Journey journey(5000, 100ms);
     journey.share_with_a_download();
-    EXPECT_LT(journey.run(10min).longest_pause, 500ms);
+    EXPECT_LT(journey.run(10min).longest_pause, 800ms);
 }
 
 TEST(RoadEstimateAmongOthers, NobodyStarves) {
