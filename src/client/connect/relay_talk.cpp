@@ -61,13 +61,15 @@ bool CandidateCookieEcho::answer(ByteView datagram, const base::SocketAddress& s
 
 void show_address(const base::UdpSocket& socket, const base::SocketAddress& relay,
                   std::uint64_t connection_id) {
-    const Instant deadline = base::monotonic_now() + 1s;
-    auto echo = CandidateCookieEcho::offer(socket, relay, connection_id);
+    constexpr Duration kPatience = 1s, kRepeatAfter = 250ms;
+    const Instant deadline = base::monotonic_now() + kPatience;
     Bytes buffer(kLongestAnswer);
-    while (echo && !echo->completed()) {
-        const auto received = socket.receive_from(buffer, deadline);
-        if (!received) return;
-        echo->answer(ByteView(buffer).first(received->size), received->source);
+    while (base::monotonic_now() < deadline) {
+        auto echo = CandidateCookieEcho::offer(socket, relay, connection_id);
+        if (!echo) return;
+        const Instant repeat_at = base::monotonic_now() + kRepeatAfter;
+        while (const auto received = socket.receive_from(buffer, repeat_at))
+            if (echo->answer(ByteView(buffer).first(received->size), received->source)) return;
     }
 }
 

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/testing/environment.h"
+#include "base/testing/patience.h"
 #include "base/testing/temporary_folder.h"
 #include "client/testing/scripted_relay.h"
 #include "protocol/relay/federation_request.h"
@@ -109,16 +110,20 @@ TEST_F(RendezvousTest, AsksAgainWhenNewerAnswersHaveOvertakenItsOwn) {
     EXPECT_EQ(decision->offer.host_addr, kHost);
 }
 
+/// What a relay answers to who offers to show his address.
+std::vector<std::string> challenge(ByteView offer) {
+    const auto frame = protocol::Frame::decode(offer);
+    if (!frame || frame->payload_type != protocol::PayloadType::HsClientHello) return {};
+    protocol::Frame challenge;
+    challenge.payload_type = protocol::PayloadType::StunMsg;
+    challenge.payload = to_bytes(bytes_of("ZQ-POP-CHC1 challenge 0123456789abcdefABCDEF0123456789"));
+    return {std::string(text_of(challenge.encode().value()))};
+}
+const auto kHasEcho = ::testing::Contains(HasSubstr("ZQ-POP-CHC1 echo 0123456789abcdefABCDEF0123456789\n"));
+
 TEST_F(RendezvousTest, AChallengeIsEchoedWhileTheAnswerIsAwaited) {
-    const std::string token = "0123456789abcdefABCDEF0123456789";
-    const ScriptedRelay relay([&](ByteView question, const auto&) -> std::vector<std::string> {
-        const auto frame = protocol::Frame::decode(question);
-        if (!frame) return {offer(question)};
-        if (frame->payload_type != protocol::PayloadType::HsClientHello) return {};
-        protocol::Frame challenge;
-        challenge.payload_type = protocol::PayloadType::StunMsg;
-        challenge.payload = to_bytes(bytes_of("ZQ-POP-CHC1 challenge " + token));
-        return {std::string(text_of(challenge.encode().value()))};
+    const ScriptedRelay relay([&](ByteView question, const auto&) {
+        return protocol::Frame::decode(question) ? challenge(question) : std::vector{offer(question)};
     });
     auto echo = CandidateCookieEcho::offer(socket_, relay.address(), connection_id());
     ASSERT_TRUE(echo);
@@ -127,7 +132,17 @@ TEST_F(RendezvousTest, AChallengeIsEchoedWhileTheAnswerIsAwaited) {
     const auto entry = relay.entry();
     ASSERT_TRUE(request_peer(talk, &entry, question_));
     EXPECT_TRUE(echo->completed());
-    EXPECT_THAT(relay.questions(), ::testing::Contains(HasSubstr("ZQ-POP-CHC1 echo " + token + "\n")));
+    EXPECT_THAT(relay.questions(), kHasEcho);
+}
+
+TEST_F(RendezvousTest, AnAddressIsShownAlsoWhenTheFirstChallengeGetsLost) {
+    int offers = 0;
+    const ScriptedRelay relay([&](ByteView offer, const auto&) {
+        return ++offers == 1 ? std::vector<std::string>() : challenge(offer);
+    });
+    show_address(socket_, relay.address(), connection_id());
+    EXPECT_TRUE(
+        testing::comes_true("the echo", [&] { return ::testing::Value(relay.questions(), kHasEcho); }));
 }
 
 TEST_F(RendezvousTest, BelievesOnlyWhatTheRelayHasSignedForThisQuestion) {
