@@ -54,7 +54,7 @@ class Listing {
     }
 
  private:
-    /// Those that the controller may see, and could ask for.
+    /// Those that the controller may see. Who asks for one that can't be shared reads why.
     std::expected<std::optional<std::string>, FileRefusal> next_name(Directory& folder,
                                                                      std::string_view step) const {
         while (true) {
@@ -62,16 +62,18 @@ class Listing {
             if (!name) return fail(refusal(step, name.error()));
             if (!*name) return std::nullopt;
             const bool hidden = (*name)->starts_with('.') && !request_.include_hidden;
-            if (!hidden && validate_file_name(**name)) return *std::move(name);
+            if (!hidden && sanitize_file_name(**name)) return *std::move(name);
         }
     }
 
     /// Puts an entry on the page, or ends the page before it.
     Outcome<FileRefusal> add(const DirectoryEntry& entry, const std::string& folder,
                              std::string_view too_long) {
+        const std::string name =
+            validate_file_name(entry.name) ? entry.name : sanitize_file_name(entry.name).value_or("");
         FileListEntry listed{
-            .name = entry.name,
-            .path = folder + entry.name,
+            .name = name,
+            .path = folder + name,
             .kind = static_cast<std::uint8_t>(entry.kind),
             .size = entry.size,
             .modified = static_cast<std::uint64_t>(std::max(entry.modified, std::int64_t{0})),
@@ -107,6 +109,8 @@ class Listing {
                 if (!ended_ && page_.entries.size() == page_size_) end_page(seen_);
             }
             if (ended_ || entry->kind != DirectoryEntry::Kind::Directory || depth == max_depth_) continue;
+            if (const auto valid = validate_file_name(*name); !valid)
+                return fail(refusal("open recursive child dir", valid.error()));
             auto child = folder.open_dir(*name);
             if (!child) return fail(refusal("open recursive child dir", child.error()));
             TRY_DO(walk(*child, path + *name + "/", depth + 1));

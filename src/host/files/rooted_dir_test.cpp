@@ -83,7 +83,7 @@ TEST_F(SharedFolder, IsListedPageByPage) {
         expected.insert(name);
     }
     write("folder/.hidden");
-    write("folder/bad\nname");
+    write("folder/con");
     const auto entries = list(request("./folder", 200));
     std::set<std::string> listed;
     for (const FileListEntry& entry : entries) {
@@ -100,6 +100,16 @@ TEST_F(SharedFolder, IsListedPageByPage) {
     constexpr std::chrono::sys_seconds kThen(1'700'000'000s);
     fs::last_write_time(folder / "folder", std::chrono::file_clock::from_sys(kThen));
     EXPECT_EQ(list(request("", 1)).at(0).modified, 1'700'000'000U);
+}
+
+TEST_F(SharedFolder, HidesNoFileWhoseNameItRefuses) {
+    write("10:30");
+    write("10\n30");
+    write("draft.");
+    std::set<std::string> listed;
+    for (const FileListEntry& entry : list(request("", 64))) listed.insert(entry.path);
+    EXPECT_EQ(listed, (std::set<std::string>{"10:30", "1030", "draft."}));
+    EXPECT_EQ(read_error("10:30"), "UnsafeFileName");
 }
 
 TEST_F(SharedFolder, IsListedWithAllThatIsBelowIt) {

@@ -15,6 +15,7 @@ namespace {
 using State = bridge::FileTransferStateDto;
 
 constexpr std::chrono::milliseconds kStatusPeriod{650};
+constexpr const char* kNotShared = "path_denied";  // also for a name that the host refuses
 
 bool is_over(State state) {
     return state == State::Completed || state == State::Failed || state == State::Cancelled;
@@ -27,7 +28,7 @@ double bytes_per_second(const bridge::FileTransferStatus& before, const bridge::
     return static_cast<double>(bytes) * 1000 / static_cast<double>(ms);
 }
 
-QString refusal() { return file_error_text(bridge::ConnectErrorInfo{.code = "path_denied", .message = ""}); }
+QString refusal() { return file_error_text(bridge::ConnectErrorInfo{.code = kNotShared, .message = ""}); }
 
 /// On another thread, since the disk may be slow. Gives what went wrong.
 QFuture<QString> create_local_folder(const std::filesystem::path& folder) {
@@ -102,6 +103,8 @@ QFuture<std::optional<std::vector<PullQueue::Folder>>> PullQueue::list_all(bridg
                 co_await list_remote_folder(library_, session_.session(), path, offset, with_hidden);
             if (answer.error || !answer.page) {
                 Q_EMIT failed(file_error_text(answer.error));
+                const bool others_come = i > 0 && answer.error && answer.error->code == kNotShared;
+                if (others_come) break;
                 co_return std::nullopt;
             }
             for (const bridge::FileEntryInfo& entry : answer.page->entries) {

@@ -98,6 +98,15 @@ TEST_F(PullQueueTest, NoNameLeadsOutOfTheFolder) {
     EXPECT_THAT(pulled(), ElementsAre("docs/a -> docs/a"));
 }
 
+TEST_F(PullQueueTest, WhatLiesBesideAFolderWithARefusedNameComes) {
+    library.answer_always<Start>({.status = transfer(1, State::Queued)});
+    library.answer<List>(page({entry("docs/10:30", Kind::Directory), entry("docs/a")}));
+    library.answer<List>({.error = {{{}, "path_denied", ""}}});
+    result(queue.pull_directory(entry("docs", Kind::Directory), here.path(), false));
+    EXPECT_EQ(failures, QStringList(u"远端路径不在允许范围内"_qs));
+    EXPECT_THAT(pulled(), ElementsAre("docs/a -> docs/a"));
+}
+
 TEST_F(PullQueueTest, WhatFindsNoPlaceHereIsToldAndTheOthersCome) {
     std::ofstream(here / "docs") << "a file is in the way";
     library.answer_always<Start>({.status = transfer(1, State::Queued)});
