@@ -28,8 +28,11 @@ class VirtualDisplay {
             ::close(pipe[0]);
             const int silence = ::open("/dev/null", O_WRONLY);
             ::dup2(silence, STDERR_FILENO);
-            ::execlp("Xvfb", "Xvfb", "-displayfd", std::to_string(pipe[1]).c_str(), "-screen", "0",
-                     screen.c_str(), "-nolisten", "tcp", "-noreset", nullptr);
+            // The lowest free number would soon be another test's, and from a network of its own a server
+            // takes over the socket of one that it can't see.
+            const std::string name = ":" + std::to_string(::getpid());
+            ::execlp("Xvfb", "Xvfb", name.c_str(), "-displayfd", std::to_string(pipe[1]).c_str(), "-screen",
+                     "0", screen.c_str(), "-nolisten", "tcp", "-noreset", nullptr);
             ::_exit(127);
         }
         ::close(pipe[1]);
