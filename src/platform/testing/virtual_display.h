@@ -35,6 +35,7 @@ class VirtualDisplay {
                      "0", screen.c_str(), "-nolisten", "tcp", "-noreset", nullptr);
             ::_exit(127);
         }
+        ::signal(SIGPIPE, SIG_IGN);  // as in the daemon, which outlives its X server
         ::close(pipe[1]);
         std::string number;  // a line, once the server is ready
         for (char next; ::read(pipe[0], &next, 1) == 1 && next != '\n';) number += next;
