@@ -8,6 +8,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/guarded.h"
 #include "base/testing/loopback.h"
 #include "base/testing/patience.h"
 #include "base/thread.h"
@@ -63,7 +64,7 @@ class GreyDesktop : public MockBackend, public platform::DisplayModes {
     }
     /// Ends the running captures; the next one finds the desktop again.
     void fail_captures(const CaptureError& error) {
-        failure_ = error;
+        failure_.set(error);
         ++failures_;
     }
 
@@ -84,7 +85,7 @@ class GreyDesktop : public MockBackend, public platform::DisplayModes {
         std::expected<CapturedFrame, CaptureError> next_frame() override {
             const Instant deadline = base::monotonic_now() + 66ms;
             while (seen_ == desktop_.changes_) {
-                if (failures_ != desktop_.failures_) return fail(desktop_.failure_);
+                if (failures_ != desktop_.failures_) return fail(desktop_.failure_.get());
                 if (base::monotonic_now() > deadline) return fail(OsError{OsError::kTimedOut, "nothing new"});
                 std::this_thread::sleep_for(1ms);
             }
@@ -117,7 +118,7 @@ class GreyDesktop : public MockBackend, public platform::DisplayModes {
     std::atomic<codec::Size> size_ = kModes[0];
     std::atomic<std::uint8_t> grey_ = 100;
     std::atomic<int> changes_ = 1;
-    CaptureError failure_ = platform::capture_error::OsError{-1, ""};
+    base::Guarded<CaptureError> failure_;
     std::atomic<int> failures_ = 0;
 };
 
