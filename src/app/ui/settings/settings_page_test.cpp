@@ -164,5 +164,23 @@ TEST_F(SettingsPageTest, ListsTheRelays) {
     EXPECT_TRUE(test.shows("relay-nodes-none"));
 }
 
+TEST_F(SettingsPageTest, AListOfRelaysThatIsHigherThanTheWindowBeginsInSight) {
+    open("VIEWER");
+    test.window.resize(1100, 640);
+    std::vector<bridge::PopMetadata> relays;
+    for (const char region : std::string_view("abcdefghijklmnopqrst"))
+        relays.push_back({std::string(1, region), "", "192.0.2.17:443", "", true});
+    test.library.answer_always<call::pop_selector_list_pops>(relays);
+    test.library.answer_always<call::pop_selector_current_selection>({});
+    result(test.app.relay_nodes.refresh_relay_nodes());
+    test.settle();
+    const QWidget* const head = test.find("relay-nodes");
+    const auto place = [&] { return head->mapTo(&test.window, QPoint()); };
+    const QPoint before = place();
+    test.click("relay-nodes");
+    EXPECT_TRUE(wait_until([&] { return place() != before; }));
+    EXPECT_EQ(head->visibleRegion().boundingRect(), head->rect());
+}
+
 }  // namespace
 }  // namespace quillomar::app::testing
