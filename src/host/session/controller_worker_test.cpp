@@ -469,6 +469,19 @@ TEST_F(ControllerWorkerTest, WhoComesByTheSameRelayHearsThatTheHostIsBusy) {
     }
 }
 
+TEST_F(ControllerWorkerTest, AControllerThatIsGoneMakesRoomForWhoComesByItsRelay) {
+    LoopbackController other(daemon, 3);
+    other.socket = controller.socket;
+    trust(other);
+    connect();
+    ASSERT_TRUE(controller.sees(100));
+    const auto holder = [&] { return daemon.start.admission->holder(base::monotonic_now()); };
+    ASSERT_TRUE(testing::comes_true("silence", [&] { return holder()->is_silent(base::monotonic_now()); }));
+    EXPECT_FALSE(other.connect({}, kRefused)) << "this daemon serves one session";
+    EXPECT_TRUE(testing::comes_true(
+        "a free place", [&] { return !holder(); }, 10s));
+}
+
 TEST_F(ControllerWorkerTest, AHostThatIsNotEnrolledAdmitsNobody) {
     daemon.trust.auth = {HostAuthMode::PermanentPassword, "x"};
     daemon.trust.enrollment_refusal = "enrollment_binding_missing";

@@ -34,6 +34,7 @@ void Replacement::on_client_hello(const ReceivedFrame& received, Instant now) {
     }
     const auto hello = pass_gate(received, now);
     if (!hello) return;
+    if (gives_way_to(*hello, now)) return context_.admission->end_admission(session_.ticket.id());
     auto answered = answer(*hello, source, now);
     const std::uint64_t connection_id = session_.link.connection_id;
     if (!answered) {
@@ -61,6 +62,18 @@ std::optional<protocol::ClientHelloV3> Replacement::pass_gate(const ReceivedFram
         fmt::print(stderr, "    [session] issued replacement retry cookie to {}\n", received.source.text());
     }
     return std::nullopt;
+}
+
+/// This controller has probably crashed, and another device of the account comes by the same relay. It is let
+/// in when it asks again.
+bool Replacement::gives_way_to(const protocol::ClientHelloV3& hello, Instant now) const {
+    const auto holder = context_.admission->holder(now);
+    if (!holder || holder->id != session_.ticket.id() || !holder->is_silent(now)) return false;
+    if (hello.is_signed_by(session_.controller.key)) return false;
+    const auto trust = context_.trust();
+    if (!trust || !trust->check_enrolled()) return false;
+    const auto keys = trust->keys_for(session_.host.device_id);
+    return std::ranges::any_of(keys, [&](const auto& key) { return hello.is_signed_by(key); });
 }
 
 Outcome<std::string> Replacement::check_still_trusted(std::string_view refusal) const {

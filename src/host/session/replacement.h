@@ -46,6 +46,7 @@ class Replacement {
 
     /// The hello, if it shows its source address and a nonce of its own.
     std::optional<protocol::ClientHelloV3> pass_gate(const ReceivedFrame& received, Instant now) const;
+    bool gives_way_to(const protocol::ClientHelloV3& hello, Instant now) const;
     std::expected<Pending, std::string> answer(const protocol::ClientHelloV3& hello,
                                                const base::SocketAddress& source, Instant now) const;
     std::expected<Moved, std::string> complete(Pending& pending, ByteView client_auth) const;
