@@ -13,12 +13,12 @@ namespace quillomar::client::bridge {
 namespace {
 
 constexpr Duration kFrameWait = 100ms;  // most of what a still session costs is to ask for it
+/// Two of them still have a sum, whatever the host says.
+constexpr std::uint32_t kLongestSide = 1'000'000'000;
 
 RemoteDisplayRectDto told(const protocol::DisplayRect& rect) {
     const auto limited = [](std::uint32_t length) {
-        constexpr std::uint32_t kMost =
-            1'000'000'000;  // two of them still have a sum, whatever the host says
-        return static_cast<std::int32_t>(std::min(length, kMost));
+        return static_cast<std::int32_t>(std::min(length, kLongestSide));
     };
     return {limited(rect.x), limited(rect.y), limited(rect.width), limited(rect.height)};
 }

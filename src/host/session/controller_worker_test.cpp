@@ -478,8 +478,8 @@ TEST_F(ControllerWorkerTest, AControllerThatIsGoneMakesRoomForWhoComesByItsRelay
     const auto holder = [&] { return daemon.start.admission->holder(base::monotonic_now()); };
     ASSERT_TRUE(testing::comes_true("silence", [&] { return holder()->is_silent(base::monotonic_now()); }));
     EXPECT_FALSE(other.connect({}, kRefused)) << "this daemon serves one session";
-    EXPECT_TRUE(testing::comes_true(
-        "a free place", [&] { return !holder(); }, 10s));
+    const auto is_free = [&] { return !holder(); };
+    EXPECT_TRUE(testing::comes_true("a free place", is_free, 10s));
 }
 
 TEST_F(ControllerWorkerTest, AHostThatIsNotEnrolledAdmitsNobody) {
