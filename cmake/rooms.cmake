@@ -4,11 +4,20 @@
 # The files find their place by their names: X_test.cpp goes into the room's test program NAME_test, X_bench.cpp
 # into NAME_bench, X_main.cpp is left to the program that names it, and everything else is the library. What tests
 # of several rooms share lies in testing/ folders and is never part of a library.
+#
+# Rooms with Qt have it precompiled, with what else nearly every file there reads: that is half of a file's time.
+function(precompile target)
+  target_precompile_headers(${target} PRIVATE <algorithm> <expected> <functional> <map> <memory> <optional> <string>
+                            <vector> <fmt/format.h> <QtConcurrent> ${ARGN})
+endfunction()
+
 function(room name)
   cmake_parse_arguments(ROOM "" "" "LINKS;SEES" ${ARGN})
   string(REPLACE "/" "_" target ${name})
   set(links ${ROOM_LINKS})
   list(TRANSFORM links REPLACE "/" "_")
+  string(REGEX MATCH "Qt6::Widgets" widgets "${links}")
+  string(REPLACE "Qt6::Widgets" "<QtWidgets>" widgets "${widgets}")
   if(links MATCHES "Qt6::")
     set(CMAKE_AUTOMOC ON)
     set(CMAKE_AUTORCC ON)
@@ -27,6 +36,7 @@ function(room name)
     target_link_libraries(${target} PUBLIC ${links})
     if(links MATCHES "Qt6::")
       target_compile_definitions(${target} PUBLIC QT_NO_KEYWORDS)  # "slots" and "emit" stay ordinary words
+      precompile(${target} ${widgets})
     endif()
   else()
     add_library(${target} INTERFACE)
@@ -43,6 +53,9 @@ function(room name)
                                                     OpenSSL::SSL)
     if(QUILLOMAR_SANITIZE)
       target_compile_options(${target}_test PRIVATE -O0)  # half the time to build; only the library is worth more
+    endif()
+    if(links MATCHES "Qt6::")
+      precompile(${target}_test ${widgets} <gtest/gtest.h>)
     endif()
     gtest_discover_tests(${target}_test TEST_PREFIX ${target}/ DISCOVERY_MODE PRE_TEST
                          WORKING_DIRECTORY ${PROJECT_SOURCE_DIR} PROPERTIES TIMEOUT 120)
