@@ -1,4 +1,4 @@
-#include "app/core/session/remote_files.h"
+#include "app/core/files/remote_files.h"
 
 #include <QCoreApplication>
 

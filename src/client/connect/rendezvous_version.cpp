@@ -17,10 +17,10 @@ std::optional<bool> rv2_env_state() {
     if (!value) return std::nullopt;
     if (base::is_any_of(*value, {"1", "true", "yes", "on"})) return true;
     if (base::is_any_of(*value, {"0", "false", "no", "off"})) return false;
-    fmt::print(stderr,
-               "{}: unrecognised value \"{}\" (expected one of 1/true/yes/on or 0/false/no/off) — ignoring "
-               "it and deferring to the account setting\n",
-               kVariable, *value);
+    fmt::print(
+        stderr,
+        "{}: unrecognised value \"{}\" (expected one of 1/true/yes/on or 0/false/no/off) — ignoring it and deferring to the account setting\n",
+        kVariable, *value);
     return std::nullopt;
 }
 

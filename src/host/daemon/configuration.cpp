@@ -87,10 +87,9 @@ bool trust_sync_preflight() {
 
 std::string trust_account_number() {
     if (auto number = host_account_number()) return *std::move(number);
-    fmt::print(stderr,
-               "[trust] QUILLOMAR_HOST_ACCOUNT_NUMBER is not set — falling back to the account email, "
-               "which ZQ-trust-snapshot-v4 can never match. This host will refuse every controller until "
-               "it is re-enabled from the app, which rewrites the install-time config.\n");
+    fmt::print(
+        stderr,
+        "[trust] QUILLOMAR_HOST_ACCOUNT_NUMBER is not set — falling back to the account email, which ZQ-trust-snapshot-v4 can never match. This host will refuse every controller until it is re-enabled from the app, which rewrites the install-time config.\n");
     return host_account_id().value_or("");
 }
 

@@ -36,10 +36,9 @@ std::unique_ptr<platform::KeepAwake> prevent_display_sleep() {
         fmt::print(stderr, "[display] idle-sleep prevented (IOPMAssertion id={}); capture stays available\n",
                    awake->id());
     } else {
-        fmt::print(stderr,
-                   "[display] WARNING could not prevent display sleep: "
-                   "IOPMAssertionCreateWithName(PreventUserIdleDisplaySleep) failed — sessions will fail "
-                   "when the display sleeps\n");
+        fmt::print(
+            stderr,
+            "[display] WARNING could not prevent display sleep: IOPMAssertionCreateWithName(PreventUserIdleDisplaySleep) failed — sessions will fail when the display sleeps\n");
     }
     return awake;
 }
@@ -93,8 +92,7 @@ Outcome<std::string> choose_nearest_pop(const protocol::PopDirectoryPayload& dir
     if (!selected) return fail("nearest-only POP selection failed: " + base::debug(selected.error()));
     fmt::print(
         stderr,
-        "[register][nearest] mode=nearest_only selected={} reason={} rtt_ms={} — host registers to this POP "
-        "only\n",
+        "[register][nearest] mode=nearest_only selected={} reason={} rtt_ms={} — host registers to this POP only\n",
         selected->name, selected->reason, selected->rtt_text());
     setup.nearest = *std::move(plan);
     setup.selected = *selected;

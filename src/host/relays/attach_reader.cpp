@@ -211,8 +211,7 @@ Outcome<std::string> AttachReader::on_material_ack(const Frame& frame, Instant n
                    digest);
     } else {
         fmt::print(
-            "[register] {}: admission material ACK 未确认 accepted={} digest={} (匹配的负ACK已进入推送冷却; "
-            "不匹配则忽略)\n",
+            "[register] {}: admission material ACK 未确认 accepted={} digest={} (匹配的负ACK已进入推送冷却; 不匹配则忽略)\n",
             pop_.lower_case_name(), ack->cached, digest);
     }
     return {};

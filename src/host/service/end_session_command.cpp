@@ -67,10 +67,9 @@ int run_end_session(std::span<const std::string> arguments) {
                         kPatience / 1s, place));
     }
     if (!answer) {
-        return fail_with(
-            fmt::format("no acknowledgement; the session may or may not have ended — check "
-                        "`quillomar-host service-status` ({})",
-                        place));
+        return fail_with(fmt::format(
+            "no acknowledgement; the session may or may not have ended — check `quillomar-host service-status` ({})",
+            place));
     }
     fmt::print("end-session: {}\n  (request directory: {})\n", answer->detail, place);
     return answer->status == "ending" ? kNotConfirmed : kEnded;

@@ -72,9 +72,8 @@ std::expected<std::string, std::string> installed_program() {
     if (error) return fail("无法规范化可执行文件路径: " + error.message());
     if (!base::is_utf8(program)) return fail(std::string("可执行文件路径含非 UTF-8 字符"));
     if (program.find("/AppTranslocation/") != std::string::npos) {
-        return fail(
-            std::string("install: Quillomar 当前运行在 macOS App Translocation "
-                        "临时路径中，请将Quillomar拖到“应用程序”文件夹后重新打开"));
+        return fail(std::string(
+            "install: Quillomar 当前运行在 macOS App Translocation 临时路径中，请将Quillomar拖到“应用程序”文件夹后重新打开"));
     }
     return program;
 }
@@ -207,9 +206,7 @@ Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options) {
         fmt::print("# [print-only] 将写入: {}\n", file);
         fmt::print("# [print-only] 将创建日志目录: {}\n", place.logs.string());
         fmt::print(
-            "# [print-only] 将装载: launchctl bootout gui/$(id -u)/{} 2>/dev/null; launchctl bootstrap "
-            "gui/$(id -u) "
-            "<plist>\n",
+            "# [print-only] 将装载: launchctl bootout gui/$(id -u)/{} 2>/dev/null; launchctl bootstrap gui/$(id -u) <plist>\n",
             kLabel);
         fmt::print("---8<--- {}.plist ---8<---\n{}", kLabel, content);
         return {};

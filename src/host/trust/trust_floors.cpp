@@ -43,10 +43,10 @@ std::uint64_t load_epoch_floor() {
     std::string_view digits = base::trim(*text);
     auto floor = base::parse_u64(digits);
     if (!floor) {
-        fmt::print(stderr,
-                   "[trust] epoch-floor file {} is corrupt/non-numeric ({}); treating floor as 0 — downgrade "
-                   "window re-opens until the next accepted v2 snapshot re-raises it\n",
-                   path->string(), base::printable(digits));
+        fmt::print(
+            stderr,
+            "[trust] epoch-floor file {} is corrupt/non-numeric ({}); treating floor as 0 — downgrade window re-opens until the next accepted v2 snapshot re-raises it\n",
+            path->string(), base::printable(digits));
     }
     return floor.value_or(0);
 }

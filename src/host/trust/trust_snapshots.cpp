@@ -206,10 +206,7 @@ std::expected<VerifiedTrustSnapshot, std::string_view> verify_trust_snapshot_v4(
     if (!document) return refuse("canonical body fails the v4 structural validator");
     if (document->account_id != expected.account_id) {
         return refuse(
-            "snapshot account_id does not match this host's — if the host was installed before "
-            "QUILLOMAR_HOST_ACCOUNT_NUMBER existed it is comparing the account email against a snapshot "
-            "bound to the numeric account id, and re-running 启用被控 from the app rewrites the "
-            "install-time config");
+            "snapshot account_id does not match this host's — if the host was installed before QUILLOMAR_HOST_ACCOUNT_NUMBER existed it is comparing the account email against a snapshot bound to the numeric account id, and re-running 启用被控 from the app rewrites the install-time config");
     }
     if (expected.now_ms >= document->expires_at_ms) return refuse("snapshot has expired");
     if (issued_too_far_ahead(document->issued_at_ms, expected.now_ms))

@@ -31,10 +31,7 @@ class XInput : public ::testing::Test {
 
 TEST_F(XInput, TypesTextInAnyScript) {
     const std::string text =
-        "Plain ASCII: {[~|\\@#]}. Ünïcödé, ÇA VA? Съешь ещё этих мягких французских булок, да выпей чаю. "
-        "中文输入也要一个字不差地到达，再快也不能丢字。 שלום مرحبا こんにちは 안녕 "
-        "😀👍🏽🎉 "
-        "€½";
+        "Plain ASCII: {[~|\\@#]}. Ünïcödé, ÇA VA? Съешь ещё этих мягких французских булок, да выпей чаю. 中文输入也要一个字不差地到达，再快也不能丢字。 שלום مرحبا こんにちは 안녕 😀👍🏽🎉 €½";
     auto typed = std::async(std::launch::async, [&] { return window.typed(text.size()); });
     for (std::size_t at = 0; at < text.size();) {
         const auto [character, length] = base::code_point_at(text, at);

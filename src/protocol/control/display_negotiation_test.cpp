@@ -22,23 +22,24 @@ TEST(DisplayHint, FieldsOutOfRangeAreRefused) {
         void (*change)(HintBody&);
         std::string_view expected;
     };
-    for (const Case& c : {
-             Case{[](HintBody& hint) { hint.physical_width = 3841; }, ""},
-             Case{[](HintBody& hint) { hint.monitor_id = std::string(32, 'm'); }, ""},
-             Case{[](HintBody& hint) { hint.logical_width = 0; },
-                  "Err(InvalidField { field: \"logical_width\", reason: \"must be 1..=16384\" })"},
-             Case{[](HintBody& hint) { hint.logical_height = 16385; },
-                  "Err(InvalidField { field: \"logical_height\", reason: \"must be 1..=16384\" })"},
-             Case{[](HintBody& hint) { hint.dpi_scale_x1000 = 499; },
-                  "Err(InvalidField { field: \"dpi_scale_x1000\", reason: \"must be 500..=4000\" })"},
-             Case{[](HintBody& hint) { hint.refresh_hz = 241; },
-                  "Err(InvalidField { field: \"refresh_hz\", reason: \"must be 1..=240\" })"},
-             Case{[](HintBody& hint) { hint.monitor_id = std::string(33, 'm'); },
-                  "Err(FieldTooLong { field: \"monitor_id\", got: 33, max: 32 })"},
-             Case{[](HintBody& hint) { hint.physical_width = 3842; },
-                  "Err(InvalidField { field: \"physical_*\", reason: \"must equal logical * dpi_scale / 1000 "
-                  "± 1\" })"},
-         }) {
+    for (
+        const Case& c : {
+            Case{[](HintBody& hint) { hint.physical_width = 3841; }, ""},
+            Case{[](HintBody& hint) { hint.monitor_id = std::string(32, 'm'); }, ""},
+            Case{[](HintBody& hint) { hint.logical_width = 0; },
+                 "Err(InvalidField { field: \"logical_width\", reason: \"must be 1..=16384\" })"},
+            Case{[](HintBody& hint) { hint.logical_height = 16385; },
+                 "Err(InvalidField { field: \"logical_height\", reason: \"must be 1..=16384\" })"},
+            Case{[](HintBody& hint) { hint.dpi_scale_x1000 = 499; },
+                 "Err(InvalidField { field: \"dpi_scale_x1000\", reason: \"must be 500..=4000\" })"},
+            Case{[](HintBody& hint) { hint.refresh_hz = 241; },
+                 "Err(InvalidField { field: \"refresh_hz\", reason: \"must be 1..=240\" })"},
+            Case{[](HintBody& hint) { hint.monitor_id = std::string(33, 'm'); },
+                 "Err(FieldTooLong { field: \"monitor_id\", got: 33, max: 32 })"},
+            Case{
+                [](HintBody& hint) { hint.physical_width = 3842; },
+                "Err(InvalidField { field: \"physical_*\", reason: \"must equal logical * dpi_scale / 1000 ± 1\" })"},
+        }) {
         HintBody hint = full_hd_hint();
         c.change(hint);
         auto encoded = hint.encode();

@@ -16,15 +16,11 @@ constexpr std::string_view kSeedFound = "[legacy_totp_seed_found]";
 constexpr Text kAnotherInstanceRunning{
     u"Quillomar 已在本机的另一个窗口或登录会话中运行。请切换到那个窗口,或先退出它,再点击重试。"};
 constexpr Text kSessionStoreInaccessible{
-    u"无法访问保存登录信息的文件夹,请检查该文件夹是否存在、当前用户是否有读写权限,然后点击重试。文件: "
-    u"%1。详情: %2"};
+    u"无法访问保存登录信息的文件夹,请检查该文件夹是否存在、当前用户是否有读写权限,然后点击重试。文件: %1。详情: %2"};
 constexpr Text kSessionFileLocked{
-    u"登录文件正被另一个进程占用,暂时无法校验,已退出登录。请稍候片刻后点击重试;如仍失败,请关闭所有 Quillomar "
-    u"窗口后再试: %1"};
+    u"登录文件正被另一个进程占用,暂时无法校验,已退出登录。请稍候片刻后点击重试;如仍失败,请关闭所有 Quillomar 窗口后再试: %1"};
 constexpr Text kLegacySeedNotRemovable{
-    u"旧版登录文件可能仍保存着两步验证(TOTP)密钥,但现在无法清除,已退出登录。请先完全退出仍在运行的旧版 "
-    u"Quillomar,再点击重试;如仍失败,请手动删除以下文件(及同名 .key 文件)后点击重试: "
-    u"%1。该密钥此前可能已被读取,请尽快更换两步验证:团队成员请联系账号管理员重置,账号所有者请发邮件至 %2。"};
+    u"旧版登录文件可能仍保存着两步验证(TOTP)密钥,但现在无法清除,已退出登录。请先完全退出仍在运行的旧版 Quillomar,再点击重试;如仍失败,请手动删除以下文件(及同名 .key 文件)后点击重试: %1。该密钥此前可能已被读取,请尽快更换两步验证:团队成员请联系账号管理员重置,账号所有者请发邮件至 %2。"};
 
 /// An older version may have left it beside the saved login.
 std::filesystem::path totp_rebind_marker(std::filesystem::path session_file) {

@@ -12,11 +12,11 @@
 #include "app/core/home/device_list.h"
 #include "app/core/home/favourites_store.h"
 #include "app/core/hosting/this_computer.h"
-#include "app/core/session/codec_preference_store.h"
-#include "app/core/session/hardware_decode_support.h"
 #include "app/core/session/remote_sessions.h"
 #include "app/core/session/session_registry.h"
-#include "app/core/session/transmit_resolution_store.h"
+#include "app/core/settings/codec_preference_store.h"
+#include "app/core/settings/hardware_decode_support.h"
+#include "app/core/settings/transmit_resolution_store.h"
 #include "app/core/trust/trust_center.h"
 
 namespace quillomar::app {

@@ -19,41 +19,27 @@ using Kind = ConnectFailureKind;
 using ErrorKind = bridge::ConnectErrorKind;
 
 constexpr Text kKeyUnusable{
-    u"This device's controller key cannot be used here (this often happens when the app's data was copied "
-    u"from another computer). Regenerate this device's controller key and request authorization.",
-    u"本机的控制端密钥在这里无法使用（常见原因是应用数据从另一台电脑复制而来）。请重新生成本机控制端密钥并申"
-    u"请授"
-    u"权。",
-    u"本機的控制端金鑰在這裡無法使用（常見原因是應用程式資料從另一台電腦複製而來）。請重新產生本機控制端金鑰"
-    u"並申"
-    u"請授權。"};
+    u"This device's controller key cannot be used here (this often happens when the app's data was copied from another computer). Regenerate this device's controller key and request authorization.",
+    u"本机的控制端密钥在这里无法使用（常见原因是应用数据从另一台电脑复制而来）。请重新生成本机控制端密钥并申请授权。",
+    u"本機的控制端金鑰在這裡無法使用（常見原因是應用程式資料從另一台電腦複製而來）。請重新產生本機控制端金鑰並申請授權。"};
 constexpr Text kKeyAuthCanceled{
-    u"The security check on this device (PIN or biometrics) was cancelled, so the connection was not made. "
-    u"Connect again and complete the check.",
+    u"The security check on this device (PIN or biometrics) was cancelled, so the connection was not made. Connect again and complete the check.",
     u"本机的安全验证（PIN 或生物识别）已取消，因此没有连接。请重新连接并完成验证。",
     u"本機的安全驗證（PIN 或生物辨識）已取消，因此沒有連線。請重新連線並完成驗證。"};
 constexpr Text kKeyUnavailable{
-    u"This device's controller key could not sign right now (the security hardware did not complete the "
-    u"signature). Try again; if it keeps happening, open Details.",
+    u"This device's controller key could not sign right now (the security hardware did not complete the signature). Try again; if it keeps happening, open Details.",
     u"本机的控制端密钥暂时无法签名（安全硬件未完成签名）。请重试；如果问题持续出现，请打开「详情」。",
     u"本機的控制端金鑰暫時無法簽署（安全硬體未完成簽署）。請重試；如果問題持續發生，請開啟「詳情」。"};
 constexpr Text kNotAuthorized{
-    u"The remote device refused this device: it is not yet authorized to connect to it. Ask the account "
-    u"owner to approve this device on the Device Authorization page of the admin portal, then connect again.",
-    u"远程设备拒绝了本机：本机尚未获得连接授权。请账号所有者在管理门户的「设备授权」页批准本机，然后重新连接"
-    u"。",
-    u"遠端裝置拒絕了本機：本機尚未取得連線授權。請帳號擁有者在管理入口網站的「裝置授權」頁核准本機，然後重新"
-    u"連線"
-    u"。"};
+    u"The remote device refused this device: it is not yet authorized to connect to it. Ask the account owner to approve this device on the Device Authorization page of the admin portal, then connect again.",
+    u"远程设备拒绝了本机：本机尚未获得连接授权。请账号所有者在管理门户的「设备授权」页批准本机，然后重新连接。",
+    u"遠端裝置拒絕了本機：本機尚未取得連線授權。請帳號擁有者在管理入口網站的「裝置授權」頁核准本機，然後重新連線。"};
 constexpr Text kUnreachable{
-    u"The connection timed out with no answer from the remote device. It may be offline, not accepting "
-    u"remote control, or unreachable from this network. Check that it is online and try again.",
+    u"The connection timed out with no answer from the remote device. It may be offline, not accepting remote control, or unreachable from this network. Check that it is online and try again.",
     u"连接超时，远程设备没有应答。它可能不在线、未开启被控，或从当前网络无法到达。请确认它在线后重试。",
-    u"連線逾時，遠端裝置沒有回應。它可能不在線上、未開啟被控，或從目前的網路無法到達。請確認它在線上後重試"
-    u"。"};
+    u"連線逾時，遠端裝置沒有回應。它可能不在線上、未開啟被控，或從目前的網路無法到達。請確認它在線上後重試。"};
 constexpr Text kNetworkWithCode{
-    u"Network error (system error %1); the connection was not made. Check this device's network, VPN or "
-    u"proxy and try again.",
+    u"Network error (system error %1); the connection was not made. Check this device's network, VPN or proxy and try again.",
     u"网络错误（系统错误 %1），未能连接。请检查本机的网络、VPN 或代理后重试。",
     u"網路錯誤（系統錯誤 %1），未能連線。請檢查本機的網路、VPN 或代理伺服器後重試。"};
 constexpr Text kNetwork{
@@ -64,14 +50,11 @@ constexpr Text kNoPop{u"Could not reach a Quillomar access server. Check the net
                       u"无法连接到 Quillomar 接入服务器。请检查网络后重试。",
                       u"無法連線到 Quillomar 接入伺服器。請檢查網路後重試。"};
 constexpr Text kUpgradeHost{
-    u"This host is running an older version that would put key material on the network in the clear. The "
-    u"connection was stopped before anything was sent. Upgrade the host and try again.",
+    u"This host is running an older version that would put key material on the network in the clear. The connection was stopped before anything was sent. Upgrade the host and try again.",
     u"该主机运行的是旧版本，会在网络上明文传输密钥材料。连接已在发送任何内容之前中止。请升级该主机后重试。",
-    u"該主機執行的是舊版本，會在網路上以明文傳輸金鑰資料。連線已在傳送任何內容之前中止。請升級該主機後重試"
-    u"。"};
+    u"該主機執行的是舊版本，會在網路上以明文傳輸金鑰資料。連線已在傳送任何內容之前中止。請升級該主機後重試。"};
 constexpr Text kOther{
-    u"Connection failed (%1). Try again; if it keeps happening, open Details and send the text to your "
-    u"administrator.",
+    u"Connection failed (%1). Try again; if it keeps happening, open Details and send the text to your administrator.",
     u"连接失败（%1）。请重试；如果问题持续出现，请打开「详情」并将其中的文字发送给管理员。",
     u"連線失敗（%1）。請重試；如果問題持續發生，請開啟「詳情」並將其中的文字傳送給管理員。"};
 constexpr Text kHostBusy{

@@ -17,15 +17,13 @@ namespace {
 constexpr Text kNotLoggedIn{u"Please sign in first", u"请先登录", u"請先登入"};
 constexpr Text kEmptyId{u"Enter the peer device ID", u"请输入对方设备 ID", u"請輸入對方裝置 ID"};
 constexpr Text kDirectHostAmbiguous{
-    u"Make sure the account has exactly one trusted host, or start a LAN direct connection from the device "
-    u"list",
+    u"Make sure the account has exactly one trusted host, or start a LAN direct connection from the device list",
     u"请确保账号下只有一台受信任的主机，或从设备列表发起局域网直连",
     u"請確保帳號下只有一台受信任的主機，或從裝置清單發起區域網路直連"};
 constexpr Text kTooManySessions{u"You can keep up to 8 remote sessions open at once.",
                                 u"最多可同时打开 8 个远程会话。", u"最多可同時開啟 8 個遠端工作階段。"};
 constexpr Text kAccessIdNotFound{
-    u"No device with access ID %1 was found in this account's device list. Check the number, or make sure "
-    u"that device is signed in to the same account.",
+    u"No device with access ID %1 was found in this account's device list. Check the number, or make sure that device is signed in to the same account.",
     u"在此账号的设备列表中找不到访问 ID 为 %1 的设备。请核对号码，或确认该设备已登录同一账号。",
     u"在此帳號的裝置清單中找不到存取 ID 為 %1 的裝置。請核對號碼，或確認該裝置已登入同一帳號。"};
 constexpr Text kAccessIdLookupFailed{u"Could not look up access ID %1: %2", u"无法查询访问 ID %1：%2",

@@ -10,8 +10,7 @@ namespace quillomar::app {
 namespace {
 
 constexpr Text kNoLongerSupported{
-    u"This client version is no longer supported by the server. Please download and install the latest "
-    u"version, then sign in again.",
+    u"This client version is no longer supported by the server. Please download and install the latest version, then sign in again.",
     u"服务器已不再支持当前客户端版本。请下载并安装最新版本，然后重新登录。",
     u"伺服器已不再支援目前的用戶端版本。請下載並安裝最新版本，然後重新登入。"};
 constexpr Text kMustUpgrade{u"Version %1 is no longer supported. Upgrade to %2 to continue.",

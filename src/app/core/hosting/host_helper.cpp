@@ -126,8 +126,7 @@ QFuture<HostResult<void>> HostHelper::enable_hosting() {
     }
     if (!session || generation != account_.session_generation()) {
         co_return refused(
-            "启用被控失败: 未检测到已登录账号; 账号受信被控需先登录账号 (fail-closed: "
-            "不安装无信任上下文的被控守护)");
+            "启用被控失败: 未检测到已登录账号; 账号受信被控需先登录账号 (fail-closed: 不安装无信任上下文的被控守护)");
     }
     const auto config = build_host_launch_config(*session);
     if (!config) co_return fail(config.error());

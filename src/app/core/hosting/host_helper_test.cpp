@@ -65,9 +65,9 @@ const bridge::UserProfile kAda{
     .id = "0b7e", .email = " ada@example.com ", .display_name = "Ada", .account_number = "4711"};
 
 TEST_F(HostHelperTest, MakesAServiceThatTrustsTheAccount) {
-    EXPECT_EQ(message(result(helper.enable_hosting())),
-              "启用被控失败: 未检测到已登录账号; 账号受信被控需先登录账号 (fail-closed: "
-              "不安装无信任上下文的被控守护)");
+    EXPECT_EQ(
+        message(result(helper.enable_hosting())),
+        "启用被控失败: 未检测到已登录账号; 账号受信被控需先登录账号 (fail-closed: 不安装无信任上下文的被控守护)");
     sign_in({.id = "0b7e", .email = "ada@example.com", .display_name = "Ada"});
     EXPECT_NE(message(result(helper.enable_hosting())).find("accountNumber"), std::string::npos);
     EXPECT_TRUE(asked.empty()) << "nothing is installed without all that the daemon must know";

@@ -30,8 +30,7 @@ HostResult<std::string> snapshot_verify_keys(std::string_view built_in) {
     if (keys.empty()) keys = base::trimmed_environment(kVariable).value_or("");
     if (keys.empty()) {
         return refused(
-            "账号信任配置失败: 缺少账号 v2 签名公钥 QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX "
-            "(fail-closed)");
+            "账号信任配置失败: 缺少账号 v2 签名公钥 QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX (fail-closed)");
     }
     const auto each = base::split_list(keys);
     if (!std::ranges::all_of(each, is_key)) return refused("账号信任配置失败: 账号 v2 签名公钥格式无效");
@@ -47,19 +46,16 @@ HostResult<std::vector<std::pair<std::string, std::string>>> build_host_launch_c
     const std::string service(base::trim(session.base_url));
     if (email.empty()) {
         return refused(
-            "启用被控失败: 当前账号邮箱为空, 无法配置账号受信被控 (fail-closed: 账号 id "
-            "必须逐字节对齐离线签名快照)");
+            "启用被控失败: 当前账号邮箱为空, 无法配置账号受信被控 (fail-closed: 账号 id 必须逐字节对齐离线签名快照)");
     }
     if (id.empty()) {
         return refused(
-            "启用被控失败: 当前账号 id 为空, 无法配置 presence 心跳 (fail-closed: presence account_id 必须为 "
-            "UUID 以匹配后端设备在线状态)");
+            "启用被控失败: 当前账号 id 为空, 无法配置 presence 心跳 (fail-closed: presence account_id 必须为 UUID 以匹配后端设备在线状态)");
     }
     TRY(const std::string keys, snapshot_verify_keys(platform::kSnapshotVerificationKeys));
     if (number.empty()) {
         return refused(
-            "启用被控失败: 当前账号缺少数字账号号 (accountNumber) (fail-closed: v4 受信快照按数字账号号绑定, "
-            "缺失会导致被控端拒绝所有连接)");
+            "启用被控失败: 当前账号缺少数字账号号 (accountNumber) (fail-closed: v4 受信快照按数字账号号绑定, 缺失会导致被控端拒绝所有连接)");
     }
     const std::filesystem::path state = base::state_folder().value_or("./.quillomar");
     return std::vector<std::pair<std::string, std::string>>{

@@ -22,21 +22,18 @@ constexpr Text kNoAuthenticator{u"Your account has no authenticator bound. Bind 
                                 u"你的账号尚未绑定验证器。请先在网页门户中绑定。",
                                 u"你的帳號尚未綁定驗證器。請先在網頁入口中綁定。"};
 constexpr Text kRebind{
-    u"Your authenticator binding must be renewed first. Sign in to the web portal and bind your "
-    u"authenticator again, then retry.",
+    u"Your authenticator binding must be renewed first. Sign in to the web portal and bind your authenticator again, then retry.",
     u"需要先更新你的验证器绑定。请登录网页门户重新绑定验证器，然后重试。",
     u"需要先更新你的驗證器綁定。請登入網頁入口重新綁定驗證器，然後再試一次。"};
 constexpr Text kLocked{u"Too many wrong codes. Verification is locked for a while; try again later.",
                        u"验证码错误次数过多。验证已暂时锁定，请稍后再试。",
                        u"驗證碼錯誤次數過多。驗證已暫時鎖定，請稍後再試。"};
 constexpr Text kNotConfirmed{
-    u"This computer was added but is not authorized yet (the signing service did not confirm). It stays "
-    u"disabled — try again with a new code.",
+    u"This computer was added but is not authorized yet (the signing service did not confirm). It stays disabled — try again with a new code.",
     u"本机已添加，但尚未获得授权（签发服务未确认）。它将保持停用 — 请用新的验证码重试。",
     u"本機已新增，但尚未取得授權（簽發服務未確認）。它將保持停用 — 請用新的驗證碼再試一次。"};
 constexpr Text kRejected{
-    u"This computer was added, but the signing service refused to authorize it (%1). This is not a problem "
-    u"with your code; contact support.",
+    u"This computer was added, but the signing service refused to authorize it (%1). This is not a problem with your code; contact support.",
     u"本机已添加，但签发服务拒绝为其授权（%1）。这不是验证码的问题，请联系支持人员。",
     u"本機已新增，但簽發服務拒絕為其授權（%1）。這不是驗證碼的問題，請聯絡支援人員。"};
 constexpr Text kNoAccountNumber{u"Your account cannot authorize computers yet. Contact support.",

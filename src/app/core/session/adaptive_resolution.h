@@ -6,7 +6,7 @@
 #include <chrono>
 #include <optional>
 
-#include "app/core/session/transmit_resolution_store.h"
+#include "app/core/settings/transmit_resolution_store.h"
 
 namespace quillomar::app {
 

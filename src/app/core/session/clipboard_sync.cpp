@@ -21,13 +21,9 @@ constexpr Text kPeerTooOld{
     u"复制的文本对远程电脑来说过长。请更新远程电脑上的 Quillomar，以同步长文本。",
     u"複製的文字對遠端電腦來說過長。請更新遠端電腦上的 Quillomar，以同步長文字。"};
 constexpr Text kHostCapsUnknown{
-    u"Clipboard sync is paused: the remote computer has not confirmed which clipboard format it supports. It "
-    u"resumes by itself once it does. If it stays paused, reconnect or update Quillomar on the remote "
-    u"computer.",
-    u"剪贴板同步已暂停：远程电脑尚未确认其支持的剪贴板格式。确认后会自动恢复。如果一直处于暂停状态，请重新连"
-    u"接，或更新远程电脑上的 Quillomar。",
-    u"剪貼簿同步已暫停：遠端電腦尚未確認其支援的剪貼簿格式。確認後會自動恢復。如果一直處於暫停狀態，請重新連"
-    u"線，或更新遠端電腦上的 Quillomar。"};
+    u"Clipboard sync is paused: the remote computer has not confirmed which clipboard format it supports. It resumes by itself once it does. If it stays paused, reconnect or update Quillomar on the remote computer.",
+    u"剪贴板同步已暂停：远程电脑尚未确认其支持的剪贴板格式。确认后会自动恢复。如果一直处于暂停状态，请重新连接，或更新远程电脑上的 Quillomar。",
+    u"剪貼簿同步已暫停：遠端電腦尚未確認其支援的剪貼簿格式。確認後會自動恢復。如果一直處於暫停狀態，請重新連線，或更新遠端電腦上的 Quillomar。"};
 
 }  // namespace
 

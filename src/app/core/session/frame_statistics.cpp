@@ -10,9 +10,7 @@ constexpr Duration kLogWindow = 5s;
 std::string format_frame_statistics(const FrameRates& rates, std::string_view path,
                                     const bridge::VideoReceiveStats& stats) {
     return fmt::format(
-        "frames/s over {:.1f}s: received={:.1f} decoded={:.1f} to_display={:.1f} superseded={:.1f} "
-        "drop_key_wait={:.1f} drop_queue_full={:.1f} · codec={} {}x{} decode_us={} rx_kbps={:.0f} nack={} "
-        "incomplete={} gap_held={} gap_gave_up={} late={} decoder_issues={} path={}",
+        "frames/s over {:.1f}s: received={:.1f} decoded={:.1f} to_display={:.1f} superseded={:.1f} drop_key_wait={:.1f} drop_queue_full={:.1f} · codec={} {}x{} decode_us={} rx_kbps={:.0f} nack={} incomplete={} gap_held={} gap_gave_up={} late={} decoder_issues={} path={}",
         rates.seconds, rates.received_fps, rates.decode_fps, rates.to_display_fps,
         rates.superseded_per_second, rates.key_wait_drops_per_second, rates.queue_full_drops_per_second,
         stats.codec, stats.width, stats.height, stats.decoder_total_us, stats.rx_kbps, stats.repair_messages,

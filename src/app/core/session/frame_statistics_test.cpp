@@ -25,11 +25,10 @@ TEST(FrameStatisticsTest, GiveRatesAndALineEveryFiveSeconds) {
     EXPECT_DOUBLE_EQ(sample(4900ms, 398).value().received_fps, 20);
     EXPECT_THAT(lines, IsEmpty());
     EXPECT_DOUBLE_EQ(sample(5s, 600).value().to_display_fps, 2020);
-    EXPECT_THAT(lines,
-                ElementsAre("frames/s over 5.0s: received=60.0 decoded=0.0 to_display=60.0 superseded=0.0 "
-                            "drop_key_wait=0.0 drop_queue_full=0.0 · codec=VP9 0x0 decode_us=0 rx_kbps=0 "
-                            "nack=0 incomplete=0 gap_held=0 gap_gave_up=0 late=0 decoder_issues=2 "
-                            "path=texture"));
+    EXPECT_THAT(
+        lines,
+        ElementsAre(
+            "frames/s over 5.0s: received=60.0 decoded=0.0 to_display=60.0 superseded=0.0 drop_key_wait=0.0 drop_queue_full=0.0 · codec=VP9 0x0 decode_us=0 rx_kbps=0 nack=0 incomplete=0 gap_held=0 gap_gave_up=0 late=0 decoder_issues=2 path=texture"));
     EXPECT_THAT(warnings, ElementsAre("decoder issue #2: late"));
 
     // Neither a still picture nor counters that begin anew

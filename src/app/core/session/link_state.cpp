@@ -18,33 +18,17 @@ constexpr Text kOptionsFailedWhy{u"Failed to apply video options: %1", u"应用�
                                  u"套用視訊選項失敗：%1"};
 
 constexpr Text kScreenUnavailable{
-    u"The remote computer's screen is locked, turned off or in standby, so no picture can be captured right "
-    u"now. Unlock or wake the screen on the remote computer; to control it while locked, install the "
-    u"lock-screen service.",
-    u"远程电脑的屏幕已锁定、关闭或处于待机状态，目前无法获取画面。请在远程电脑上解锁或唤醒屏幕；如需在锁屏时"
-    u"控制，"
-    u"请安装锁屏服务。",
-    u"遠端電腦的螢幕已鎖定、關閉或處於待機狀態，目前無法擷取畫面。請在遠端電腦上解鎖或喚醒螢幕；若要在鎖定時"
-    u"控制，"
-    u"請安裝鎖定畫面服務。"};
+    u"The remote computer's screen is locked, turned off or in standby, so no picture can be captured right now. Unlock or wake the screen on the remote computer; to control it while locked, install the lock-screen service.",
+    u"远程电脑的屏幕已锁定、关闭或处于待机状态，目前无法获取画面。请在远程电脑上解锁或唤醒屏幕；如需在锁屏时控制，请安装锁屏服务。",
+    u"遠端電腦的螢幕已鎖定、關閉或處於待機狀態，目前無法擷取畫面。請在遠端電腦上解鎖或喚醒螢幕；若要在鎖定時控制，請安裝鎖定畫面服務。"};
 constexpr Text kScreenPermissionDenied{
-    u"The remote computer has not granted screen recording permission, so no picture can be captured. On the "
-    u"remote computer, allow Quillomar in System Settings → Privacy & Security → Screen Recording, then "
-    u"reconnect.",
-    u"远程电脑未授予屏幕录制权限，因此无法获取画面。请在远程电脑的「系统设置 → 隐私与安全性 → "
-    u"屏幕录制」中允许 "
-    u"Quillomar，然后重新连接。",
-    u"遠端電腦尚未授予螢幕錄製權限，因此無法擷取畫面。請在遠端電腦的「系統設定 → 隱私權與安全性 → 螢幕錄製」"
-    u"中允許 Quillomar，然後重新連線。"};
+    u"The remote computer has not granted screen recording permission, so no picture can be captured. On the remote computer, allow Quillomar in System Settings → Privacy & Security → Screen Recording, then reconnect.",
+    u"远程电脑未授予屏幕录制权限，因此无法获取画面。请在远程电脑的「系统设置 → 隐私与安全性 → 屏幕录制」中允许 Quillomar，然后重新连接。",
+    u"遠端電腦尚未授予螢幕錄製權限，因此無法擷取畫面。請在遠端電腦的「系統設定 → 隱私權與安全性 → 螢幕錄製」中允許 Quillomar，然後重新連線。"};
 constexpr Text kScreenFailed{
-    u"The remote computer could not capture its screen, so this session ended. Reconnect later; if it keeps "
-    u"happening, open Details and send the text to your administrator.",
-    u"远程电脑无法获取屏幕画面，本次会话已结束。请稍后重新连接；如果问题持续出现，请打开「详情」并将其中的文"
-    u"字"
-    u"发送给管理员。",
-    u"遠端電腦無法擷取螢幕畫面，這次工作階段已結束。請稍後重新連線；如果問題持續發生，請開啟「詳情」並將其中"
-    u"的"
-    u"文字傳送給管理員。"};
+    u"The remote computer could not capture its screen, so this session ended. Reconnect later; if it keeps happening, open Details and send the text to your administrator.",
+    u"远程电脑无法获取屏幕画面，本次会话已结束。请稍后重新连接；如果问题持续出现，请打开「详情」并将其中的文字发送给管理员。",
+    u"遠端電腦無法擷取螢幕畫面，這次工作階段已結束。請稍後重新連線；如果問題持續發生，請開啟「詳情」並將其中的文字傳送給管理員。"};
 
 }  // namespace
 

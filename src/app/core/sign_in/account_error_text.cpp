@@ -14,18 +14,13 @@ constexpr Text kSessionExpired{u"Your session has expired. Please sign in again.
 constexpr Text kAccountLocked{u"This account is locked or disabled", u"账号已锁定或停用",
                               u"帳號已鎖定或停用"};
 constexpr Text kRecoveryEnded{
-    u"The account recovery has ended (too many wrong codes, or it expired). Ask your administrator to reset "
-    u"your sign-in credentials again.",
+    u"The account recovery has ended (too many wrong codes, or it expired). Ask your administrator to reset your sign-in credentials again.",
     u"账号恢复已结束（验证码错误次数过多或已过期）。请联系管理员再次重置您的登录凭据。",
     u"帳號恢復已結束（驗證碼錯誤次數過多或已過期）。請聯絡管理員再次重設您的登入憑證。"};
 constexpr Text kRecoveryFallbackLocked{
-    u"Too many wrong codes were entered with the temporary password, so it can no longer continue the "
-    u"recovery. Continue on the page or device where you first set up the dynamic code, or ask your "
-    u"administrator to reset your credentials again.",
-    u"使用临时密码时验证码错误次数过多，无法再用它继续恢复。"
-    u"请在最初设置动态验证码的页面或设备上继续，或联系管理员再次重置您的凭据。",
-    u"使用臨時密碼時驗證碼錯誤次數過多，無法再用它繼續恢復。"
-    u"請在最初設定動態驗證碼的頁面或裝置上繼續，或聯絡管理員再次重設您的憑證。"};
+    u"Too many wrong codes were entered with the temporary password, so it can no longer continue the recovery. Continue on the page or device where you first set up the dynamic code, or ask your administrator to reset your credentials again.",
+    u"使用临时密码时验证码错误次数过多，无法再用它继续恢复。请在最初设置动态验证码的页面或设备上继续，或联系管理员再次重置您的凭据。",
+    u"使用臨時密碼時驗證碼錯誤次數過多，無法再用它繼續恢復。請在最初設定動態驗證碼的頁面或裝置上繼續，或聯絡管理員再次重設您的憑證。"};
 constexpr Text kAttemptExpired{u"Your sign-in has expired. Please enter your password again.",
                                u"登录状态已过期，请重新输入密码", u"登入狀態已過期，請重新輸入密碼"};
 constexpr Text kTooManyTries{u"Too many attempts. Please wait a moment and try again.",
@@ -39,8 +34,7 @@ constexpr Text kNetworkError{u"Network request failed: %1", u"网络请求失败
 namespace {
 
 constexpr Text kTooManyAttempts{
-    u"Too many attempts. Wait a moment before trying again — the code itself is probably fine, and retyping "
-    u"it will not help.",
+    u"Too many attempts. Wait a moment before trying again — the code itself is probably fine, and retyping it will not help.",
     u"尝试次数过多，请稍等片刻再试。验证码本身多半没有问题，重新输入也无济于事。",
     u"嘗試次數過多，請稍候再試。驗證碼本身多半沒有問題，重新輸入也無濟於事。"};
 constexpr Text kRequestFailed{u"Sign-in request failed: %1", u"登录请求失败：%1", u"登入請求失敗：%1"};

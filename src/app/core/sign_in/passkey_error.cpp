@@ -13,8 +13,7 @@ constexpr Text kCodeDoesNotMatch{u"That code does not match. Check it against th
                                  u"恢复码不匹配。请对照上面的列表重新输入。",
                                  u"恢復碼不相符。請對照上面的清單重新輸入。"};
 constexpr Text kWindowExpired{
-    u"The confirmation window has expired. Your passkey is enrolled and these recovery codes are valid — "
-    u"save them, then sign in again with your passkey.",
+    u"The confirmation window has expired. Your passkey is enrolled and these recovery codes are valid — save them, then sign in again with your passkey.",
     u"确认时限已过。您的通行密钥已注册，这些恢复码仍然有效，请保存它们，然后用通行密钥重新登录。",
     u"確認時限已過。您的通行密鑰已註冊，這些恢復碼仍然有效，請保存它們，然後用通行密鑰重新登入。"};
 
@@ -36,8 +35,7 @@ constexpr Text kTimeout{u"The passkey prompt timed out. Please try again.", u"�
 constexpr Text kUnavailable{u"Passkeys are not available on this device.", u"此设备不支持通行密钥。",
                             u"此裝置不支援通行密鑰。"};
 constexpr Text kMismatch{
-    u"This app build is not bound to %1, so the passkey cannot be used. Please reinstall the official "
-    u"release.",
+    u"This app build is not bound to %1, so the passkey cannot be used. Please reinstall the official release.",
     u"此应用版本未与 %1 绑定，无法使用通行密钥。请重新安装官方版本。",
     u"此應用程式版本未與 %1 繫結，無法使用通行密鑰。請重新安裝官方版本。"};
 constexpr Text kRejected{u"The passkey was not accepted: %1", u"通行密钥未被接受：%1",
@@ -52,13 +50,11 @@ constexpr Text kEnrolmentInterrupted{u"Passkey creation was interrupted. Please 
 constexpr Text kEnrolmentTimeout{u"Passkey creation timed out. Please try again.",
                                  u"通行密钥创建超时，请重试。", u"通行密鑰建立逾時，請重試。"};
 constexpr Text kEnrolmentUnavailable{
-    u"This device cannot create a passkey (Android 9+ with Google Play services is required). Please enrol "
-    u"on a computer instead.",
+    u"This device cannot create a passkey (Android 9+ with Google Play services is required). Please enrol on a computer instead.",
     u"此设备无法创建通行密钥（需要 Android 9 及以上版本和 Google Play 服务）。请改在电脑上注册。",
     u"此裝置無法建立通行密鑰（需要 Android 9 以上版本和 Google Play 服務）。請改在電腦上註冊。"};
 constexpr Text kEnrolmentMismatch{
-    u"This app build is not bound to %1, so a passkey cannot be created. Please reinstall the official "
-    u"release.",
+    u"This app build is not bound to %1, so a passkey cannot be created. Please reinstall the official release.",
     u"此应用版本未与 %1 绑定，无法创建通行密钥。请重新安装官方版本。",
     u"此應用程式版本未與 %1 繫結，無法建立通行密鑰。請重新安裝官方版本。"};
 constexpr Text kAlreadyRegistered{

@@ -35,22 +35,16 @@ constexpr Text kCrossedLogout{
 constexpr Text kNotRemembered{u"Signed in, but not remembered", u"已登录,但未能保存登录状态",
                               u"已登入,但未能儲存登入狀態"};
 constexpr Text kNotRememberedText{
-    u"You are signed in, but this login could not be saved on this device, so you will have to sign in again "
-    u"next time Quillomar starts. Details: %1",
+    u"You are signed in, but this login could not be saved on this device, so you will have to sign in again next time Quillomar starts. Details: %1",
     u"您已登录，但此登录状态无法保存在本机，下次启动 Quillomar 时需要重新登录。详情：%1",
     u"您已登入，但此登入狀態無法儲存在本機，下次啟動 Quillomar 時需要重新登入。詳情：%1"};
 constexpr Text kClose{u"Close", u"关闭", u"關閉"};
 constexpr Text kPortalIsOpen{
-    u"Your browser is open at the Quillomar portal. Sign in there with your password and one-time code, "
-    u"create the passkey and save the recovery codes — then come back here and sign in with your new "
-    u"passkey.",
-    u"浏览器已打开 Quillomar 门户。请在那里用密码和动态验证码登录，创建通行密钥并保存恢复码，"
-    u"然后回到这里用新的通行密钥登录。",
-    u"瀏覽器已開啟 Quillomar 門戶。請在那裡用密碼和動態驗證碼登入，建立通行密鑰並保存恢復碼，"
-    u"然後回到這裡用新的通行密鑰登入。"};
+    u"Your browser is open at the Quillomar portal. Sign in there with your password and one-time code, create the passkey and save the recovery codes — then come back here and sign in with your new passkey.",
+    u"浏览器已打开 Quillomar 门户。请在那里用密码和动态验证码登录，创建通行密钥并保存恢复码，然后回到这里用新的通行密钥登录。",
+    u"瀏覽器已開啟 Quillomar 門戶。請在那裡用密碼和動態驗證碼登入，建立通行密鑰並保存恢復碼，然後回到這裡用新的通行密鑰登入。"};
 constexpr Text kPortalIsShut{
-    u"Could not open your browser. Go to %1 manually, finish enrolling there, then sign in here with your "
-    u"new passkey.",
+    u"Could not open your browser. Go to %1 manually, finish enrolling there, then sign in here with your new passkey.",
     u"无法打开浏览器。请手动访问 %1 完成注册，然后回到这里用新的通行密钥登录。",
     u"無法開啟瀏覽器。請手動前往 %1 完成註冊，然後回到這裡用新的通行密鑰登入。"};
 

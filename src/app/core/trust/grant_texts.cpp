@@ -27,13 +27,11 @@ constexpr Text kActiveText{u"本设备已获得远控权限；实际连接权限
 constexpr Text kRejected{u"已拒绝"};
 constexpr Text kRejectedByOwner{u"该申请已被账号所有者拒绝，未授予任何权限。可重新申请。"};
 constexpr Text kRejectedBySigner{
-    u"The signing service rejected this issuance; no permission was granted. Refresh and apply again, or "
-    u"contact your administrator.",
+    u"The signing service rejected this issuance; no permission was granted. Refresh and apply again, or contact your administrator.",
     u"签名机拒绝了本次签发，未授予任何权限。可刷新后重新申请，或联系管理员。",
     u"簽名機拒絕了本次簽發，未授予任何權限。可重新整理後重新申請，或聯絡管理員。"};
 constexpr Text kRejectedAsGovernance{
-    u"Rejected: this device uses legacy account authorization and cannot also hold device authorization. Its "
-    u"host scope is managed by the account owner in the portal.",
+    u"Rejected: this device uses legacy account authorization and cannot also hold device authorization. Its host scope is managed by the account owner in the portal.",
     u"已拒绝：本设备使用旧式账号授权，不能同时持有设备授权；其可控制的主机范围由账号所有者在门户管理。",
     u"已拒絕：本裝置使用舊式帳號授權，不能同時持有裝置授權；其可控制的主機範圍由帳號擁有者在入口網站管理。"};
 constexpr Text kExpired{u"已过期"};
@@ -43,63 +41,40 @@ constexpr Text kUnknownText{u"服务端返回了无法识别的状态；本地�
 
 constexpr Text kRevoked{u"已撤销"};
 constexpr Text kRevokedText{
-    u"This device's permission was revoked, and this key cannot request again (a revocation can mean the "
-    u"device was lost). If the device is still in your hands, choose \"Create a new key and request again\": "
-    u"the old key is retired, a new controller key is created on this device and requested, and an account "
-    u"owner or admin approves it on the Device grants page of the portal at %1.",
-    u"本设备的授权已被撤销，这把密钥不能再申请（撤销可能意味着设备丢失）。如本设备仍在你手中，可点「生成新密"
-    u"钥并重新申请」：旧密钥作废，本机生成新的控制端密钥并提交申请，需要账号所有者或管理员在门户 %1 "
-    u"的「设备授权」页批准。",
-    u"本裝置的授權已被撤銷，這把金鑰不能再申請（撤銷可能代表裝置遺失）。如本裝置仍在你手上，可點「產生新金鑰"
-    u"並重新申請」：舊金鑰作廢，本機產生新的控制端金鑰並送出申請，需要帳號擁有者或管理員在入口網站 %1 "
-    u"的「裝置授權」頁核准。"};
+    u"This device's permission was revoked, and this key cannot request again (a revocation can mean the device was lost). If the device is still in your hands, choose \"Create a new key and request again\": the old key is retired, a new controller key is created on this device and requested, and an account owner or admin approves it on the Device grants page of the portal at %1.",
+    u"本设备的授权已被撤销，这把密钥不能再申请（撤销可能意味着设备丢失）。如本设备仍在你手中，可点「生成新密钥并重新申请」：旧密钥作废，本机生成新的控制端密钥并提交申请，需要账号所有者或管理员在门户 %1 的「设备授权」页批准。",
+    u"本裝置的授權已被撤銷，這把金鑰不能再申請（撤銷可能代表裝置遺失）。如本裝置仍在你手上，可點「產生新金鑰並重新申請」：舊金鑰作廢，本機產生新的控制端金鑰並送出申請，需要帳號擁有者或管理員在入口網站 %1 的「裝置授權」頁核准。"};
 constexpr Text kRevokedTextForAdmins{
-    u"This device's permission was revoked, and this key cannot request again (a revocation can mean the "
-    u"device was lost). If the device is still in your hands, choose \"Create a new key and request again\": "
-    u"the old key is retired, a new controller key is created on this device and requested; then approve it "
-    u"on the Device grants page of the portal at %1, or on this page if your account has a one-time code set "
-    u"up.",
-    u"本设备的授权已被撤销，这把密钥不能再申请（撤销可能意味着设备丢失）。如本设备仍在你手中，可点「生成新密"
-    u"钥并重新申请」：旧密钥作废，本机生成新的控制端密钥并提交申请；之后在门户 %1 "
-    u"的「设备授权」页批准，或在已绑定账号动态码时于本页批准。",
-    u"本裝置的授權已被撤銷，這把金鑰不能再申請（撤銷可能代表裝置遺失）。如本裝置仍在你手上，可點「產生新金鑰"
-    u"並重新申請」：舊金鑰作廢，本機產生新的控制端金鑰並送出申請；之後在入口網站 %1 "
-    u"的「裝置授權」頁核准，或在已綁定帳號動態碼時於本頁核准。"};
+    u"This device's permission was revoked, and this key cannot request again (a revocation can mean the device was lost). If the device is still in your hands, choose \"Create a new key and request again\": the old key is retired, a new controller key is created on this device and requested; then approve it on the Device grants page of the portal at %1, or on this page if your account has a one-time code set up.",
+    u"本设备的授权已被撤销，这把密钥不能再申请（撤销可能意味着设备丢失）。如本设备仍在你手中，可点「生成新密钥并重新申请」：旧密钥作废，本机生成新的控制端密钥并提交申请；之后在门户 %1 的「设备授权」页批准，或在已绑定账号动态码时于本页批准。",
+    u"本裝置的授權已被撤銷，這把金鑰不能再申請（撤銷可能代表裝置遺失）。如本裝置仍在你手上，可點「產生新金鑰並重新申請」：舊金鑰作廢，本機產生新的控制端金鑰並送出申請；之後在入口網站 %1 的「裝置授權」頁核准，或在已綁定帳號動態碼時於本頁核准。"};
 
 constexpr Text kExpiring{u"Expiring soon", u"即将到期", u"即將到期"};
 constexpr Text kExpiringText{
-    u"This device's remote-control permission expires on %1. It cannot be renewed early: once it has "
-    u"expired, request it again on this page and the account owner approves it (portal %2, Device grants "
-    u"page).",
-    u"本设备的远控权限将于 %1 到期,到期前不能提前续期。到期后可在本页「重新申请」,由账号所有者批准(门户 %2 "
-    u"的「设备授权」页)。",
-    u"本裝置的遠端控制權限將於 %1 "
-    u"到期,到期前無法提前續期。到期後可在本頁「重新申請」,由帳號擁有者核准(入口網站 %2 的「裝置授權」頁)。"};
+    u"This device's remote-control permission expires on %1. It cannot be renewed early: once it has expired, request it again on this page and the account owner approves it (portal %2, Device grants page).",
+    u"本设备的远控权限将于 %1 到期,到期前不能提前续期。到期后可在本页「重新申请」,由账号所有者批准(门户 %2 的「设备授权」页)。",
+    u"本裝置的遠端控制權限將於 %1 到期,到期前無法提前續期。到期後可在本頁「重新申請」,由帳號擁有者核准(入口網站 %2 的「裝置授權」頁)。"};
 constexpr Text kLapsed{u"Permission expired", u"授权已到期", u"授權已到期"};
 constexpr Text kLapsedText{
-    u"This device's remote-control permission expired on %1. Request it again and the account owner approves "
-    u"it (portal %2, Device grants page).",
+    u"This device's remote-control permission expired on %1. Request it again and the account owner approves it (portal %2, Device grants page).",
     u"本设备的远控权限已于 %1 到期。可点「重新申请」,由账号所有者批准(门户 %2 的「设备授权」页)。",
     u"本裝置的遠端控制權限已於 %1 到期。可點「重新申請」,由帳號擁有者核准(入口網站 %2 的「裝置授權」頁)。"};
 
 constexpr Text kLegacy{u"Legacy authorization", u"旧式账号授权", u"舊式帳號授權"};
 constexpr Text kLegacyUnknownScope{
-    u"This device uses legacy account authorization. Check the portal for which hosts it can control; if it "
-    u"cannot reach a host, its authorization needs to be migrated.",
+    u"This device uses legacy account authorization. Check the portal for which hosts it can control; if it cannot reach a host, its authorization needs to be migrated.",
     u"本设备使用旧式账号授权，可控制的主机范围请在门户查看；若连不上某台主机，需要迁移授权。",
     u"本裝置使用舊式帳號授權，可控制的主機範圍請在入口網站查看；若連不上某台主機，需要遷移授權。"};
 constexpr Text kLegacyAllHosts{u"This device uses legacy account authorization and can control all hosts.",
                                u"本设备使用旧式账号授权，可控制全部主机。",
                                u"本裝置使用舊式帳號授權，可控制全部主機。"};
 constexpr Text kLegacyHosts{
-    u"This device uses legacy account authorization and can only control: %1. To reach any other host, its "
-    u"authorization needs to be migrated.",
+    u"This device uses legacy account authorization and can only control: %1. To reach any other host, its authorization needs to be migrated.",
     u"本设备使用旧式账号授权，只能控制：%1。若要连接其他主机，需要迁移授权。",
     u"本裝置使用舊式帳號授權，只能控制：%1。若要連線其他主機，需要遷移授權。"};
 
 constexpr Text kGovernanceError{
-    u"This device uses legacy account authorization and cannot request device authorization. Check the "
-    u"portal for which hosts it can control.",
+    u"This device uses legacy account authorization and cannot request device authorization. Check the portal for which hosts it can control.",
     u"本设备使用旧式账号授权，不能再申请设备授权；可控制的主机范围请在门户查看。",
     u"本裝置使用舊式帳號授權，不能再申請裝置授權；可控制的主機範圍請在入口網站查看。"};
 constexpr Text kSigningRejected{

@@ -26,22 +26,14 @@ constexpr Text kRegenerateAndRequest{u"Regenerate this device's controller key a
 constexpr Text kReallyRegenerate{u"Regenerate the controller key?", u"确认重新生成本机控制端密钥？",
                                  u"確認重新產生本機控制端金鑰？"};
 constexpr Text kWhatRegenerateDoes{
-    u"This will:\n1. Move this device's old key record into a backup file next to it (nothing is "
-    u"deleted);\n2. Create a new controller key, sealed by this device's security hardware;\n3. Submit a "
-    u"device authorization request.\nUntil the account owner approves it on the Device Authorization page of "
-    u"the admin portal, this device cannot connect to any device.",
-    u"将执行：\n1. 把本机旧的密钥记录移到同目录的备份文件（不会删除）；\n2. "
-    u"生成新的控制端密钥，由本机安全硬件加密封存；\n3. "
-    u"提交设备授权申请。\n在账号所有者于管理后台「设备授权」页批准之前，本机无法连接任何设备。",
-    u"將執行：\n1. 把本機舊的金鑰記錄移到同目錄的備份檔（不會刪除）；\n2. "
-    u"產生新的控制端金鑰，由本機安全硬體加密封存；\n3. "
-    u"送出裝置授權申請。\n在帳號擁有者於管理後台「裝置授權」頁核准之前，本機無法連線任何裝置。"};
+    u"This will:\n1. Move this device's old key record into a backup file next to it (nothing is deleted);\n2. Create a new controller key, sealed by this device's security hardware;\n3. Submit a device authorization request.\nUntil the account owner approves it on the Device Authorization page of the admin portal, this device cannot connect to any device.",
+    u"将执行：\n1. 把本机旧的密钥记录移到同目录的备份文件（不会删除）；\n2. 生成新的控制端密钥，由本机安全硬件加密封存；\n3. 提交设备授权申请。\n在账号所有者于管理后台「设备授权」页批准之前，本机无法连接任何设备。",
+    u"將執行：\n1. 把本機舊的金鑰記錄移到同目錄的備份檔（不會刪除）；\n2. 產生新的控制端金鑰，由本機安全硬體加密封存；\n3. 送出裝置授權申請。\n在帳號擁有者於管理後台「裝置授權」頁核准之前，本機無法連線任何裝置。"};
 constexpr Text kRegenerate{u"Regenerate", u"确认重新生成", u"確認重新產生"};
 constexpr Text kCreating{u"Creating the new key and submitting the request…",
                          u"正在生成新密钥并提交授权申请…", u"正在產生新金鑰並送出授權申請…"};
 constexpr Text kConnectSubmitted{
-    u"New controller key created and authorization requested. Ask the account owner to approve this device "
-    u"on the Device Authorization page of the admin portal; after that you can connect.",
+    u"New controller key created and authorization requested. Ask the account owner to approve this device on the Device Authorization page of the admin portal; after that you can connect.",
     u"已生成新的控制端密钥并提交授权申请。请账号所有者在管理后台「设备授权」页批准本机，批准后即可连接。",
     u"已產生新的控制端金鑰並送出授權申請。請帳號擁有者在管理後台「裝置授權」頁核准本機，核准後即可連線。"};
 
@@ -52,33 +44,19 @@ constexpr Text kNewKeyAndRequest{u"Create a new key and request again", u"生成
 constexpr Text kReallyNewKey{u"Create a new key and request again?", u"生成新密钥并重新申请？",
                              u"產生新金鑰並重新申請？"};
 constexpr Text kWhatNewKeyDoes{
-    u"This will:\n1. Retire this device's old controller key; its record moves to a backup file next to it "
-    u"(nothing is deleted), and the revoked key is never used to request again;\n2. Create a new controller "
-    u"key, sealed by this device's security hardware;\n3. Request device permission for the new key.\nUntil "
-    u"an account owner or admin approves it (Device grants page of the portal at %1, or with the account's "
-    u"one-time code in the Quillomar trust center), this device cannot remote-control.",
-    u"将执行：\n1. "
-    u"本机旧的控制端密钥作废，旧记录移到同目录的备份文件（不会删除），已撤销的密钥不会再用于申请；\n2. "
-    u"生成新的控制端密钥，由本机安全硬件加密封存；\n3. "
-    u"为新密钥提交设备授权申请。\n账号所有者或管理员批准之前（门户 %1 的「设备授权」页，或在 Quillomar "
-    u"信任中心用账号动态码批准），本机不能远控。",
-    u"將執行：\n1. "
-    u"本機舊的控制端金鑰作廢，舊記錄移到同目錄的備份檔（不會刪除），已撤銷的金鑰不會再用於申請；\n2. "
-    u"產生新的控制端金鑰，由本機安全硬體加密封存；\n3. "
-    u"為新金鑰送出裝置授權申請。\n帳號擁有者或管理員核准之前（入口網站 %1 的「裝置授權」頁，或在 Quillomar "
-    u"信任中心以帳號動態碼核准），本機無法遠端控制。"};
+    u"This will:\n1. Retire this device's old controller key; its record moves to a backup file next to it (nothing is deleted), and the revoked key is never used to request again;\n2. Create a new controller key, sealed by this device's security hardware;\n3. Request device permission for the new key.\nUntil an account owner or admin approves it (Device grants page of the portal at %1, or with the account's one-time code in the Quillomar trust center), this device cannot remote-control.",
+    u"将执行：\n1. 本机旧的控制端密钥作废，旧记录移到同目录的备份文件（不会删除），已撤销的密钥不会再用于申请；\n2. 生成新的控制端密钥，由本机安全硬件加密封存；\n3. 为新密钥提交设备授权申请。\n账号所有者或管理员批准之前（门户 %1 的「设备授权」页，或在 Quillomar 信任中心用账号动态码批准），本机不能远控。",
+    u"將執行：\n1. 本機舊的控制端金鑰作廢，舊記錄移到同目錄的備份檔（不會刪除），已撤銷的金鑰不會再用於申請；\n2. 產生新的控制端金鑰，由本機安全硬體加密封存；\n3. 為新金鑰送出裝置授權申請。\n帳號擁有者或管理員核准之前（入口網站 %1 的「裝置授權」頁，或在 Quillomar 信任中心以帳號動態碼核准），本機無法遠端控制。"};
 constexpr Text kCreateNewKey{u"Create new key", u"生成新密钥", u"產生新金鑰"};
 constexpr Text kNewKeySubmitted{
-    u"A new controller key was created and its permission requested; waiting for an account owner or admin "
-    u"to approve.",
+    u"A new controller key was created and its permission requested; waiting for an account owner or admin to approve.",
     u"已生成新的控制端密钥并提交授权申请，等待账号所有者或管理员批准。",
     u"已產生新的控制端金鑰並送出授權申請，等待帳號擁有者或管理員核准。"};
 
 // What became of either
 
 constexpr Text kGrantFailed{
-    u"The new key was created (the old record is backed up), but submitting the authorization request "
-    u"failed: %1. You can request it again in the Trust Center.",
+    u"The new key was created (the old record is backed up), but submitting the authorization request failed: %1. You can request it again in the Trust Center.",
     u"新密钥已生成（旧记录已备份），但提交授权申请失败：%1。可稍后在「信任中心」重新申请。",
     u"新金鑰已產生（舊記錄已備份），但送出授權申請失敗：%1。可稍後在「信任中心」重新申請。"};
 constexpr Text kRegenerateFailed{u"Regeneration failed and this device's key record was not changed: %1",

@@ -15,8 +15,7 @@ namespace quillomar::app {
 namespace {
 
 constexpr Text kLoginNotSaved{
-    u"This login could not be saved on this device, so you would have to sign in again after a restart. "
-    u"Details: %1",
+    u"This login could not be saved on this device, so you would have to sign in again after a restart. Details: %1",
     u"本次登录未能保存到本机，重启后需要重新登录。详情：%1",
     u"本次登入未能儲存到本機，重新啟動後需要再次登入。詳細資料：%1"};
 

@@ -15,8 +15,7 @@ constexpr Text kExpired{u"This device's remote-control permission expired on %1"
                         u"本设备的远程控制权限已于以下时间到期：%1",
                         u"本裝置的遠端控制權限已於以下時間到期：%1"};
 constexpr Text kRequestLater{
-    u"It cannot be renewed early; after it expires, request it again in the Trust Center and the account "
-    u"owner approves it in the portal at %1.",
+    u"It cannot be renewed early; after it expires, request it again in the Trust Center and the account owner approves it in the portal at %1.",
     u"权限不能提前续期；到期后请在信任中心重新申请，由账号所有者在门户批准：%1。",
     u"權限無法提前續期；到期後請在信任中心重新申請，由帳號擁有者在入口網站核准：%1。"};
 constexpr Text kRequestNow{

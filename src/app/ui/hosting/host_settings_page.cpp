@@ -67,8 +67,7 @@ constexpr Text kOneTimeMeans{u"Issue a temporary code per connection; single-use
 constexpr Text kIssueCode{u"Issue one-time connection code", u"签发一次性连接码", u"簽發一次性連線碼"};
 constexpr Text kCodeTitle{u"One-time connection code", u"一次性连接码", u"一次性連線碼"};
 constexpr Text kCodeMeans{
-    u"Valid for %1 minutes and single-use. Share it in person or verbally with the controller — one-time "
-    u"codes suit attended sessions.",
+    u"Valid for %1 minutes and single-use. Share it in person or verbally with the controller — one-time codes suit attended sessions.",
     u"%1 分钟内有效，仅限使用一次。请当面或口头告知控制方 — 一次性连接码适合有人值守的会话。",
     u"%1 分鐘內有效，僅限使用一次。請當面或口頭告知控制方 — 一次性連線碼適合有人值守的工作階段。"};
 constexpr Text kClose{u"Close", u"关闭", u"關閉"};

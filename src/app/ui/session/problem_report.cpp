@@ -7,7 +7,7 @@
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/common/open_external_url.h"
-#include "app/ui/session/folder_dialog.h"
+#include "app/ui/controls/folder_dialog.h"
 
 namespace quillomar::app {
 namespace {

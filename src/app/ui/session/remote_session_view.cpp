@@ -4,8 +4,8 @@
 
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/window_class.h"
+#include "app/ui/files/file_panel.h"
 #include "app/ui/session/diagnostics_overlay.h"
-#include "app/ui/session/file_panel.h"
 #include "app/ui/session/problem_report.h"
 #include "app/ui/session/remote_input_capture.h"
 #include "app/ui/session/remote_video_view.h"

@@ -26,8 +26,7 @@ constexpr Text kRefusedWhy{
     u"遠端主機拒絕了該解析度：其顯示器沒有相符的模式。畫面維持不變。"};
 constexpr Text kUnconfirmed{u"Not confirmed", u"尚未确认", u"尚未確認"};
 constexpr Text kUnconfirmedWhy{
-    u"The host has not confirmed this switch yet. The picker shows the mode it last reported; if the switch "
-    u"lands later, this updates by itself.",
+    u"The host has not confirmed this switch yet. The picker shows the mode it last reported; if the switch lands later, this updates by itself.",
     u"远程主机尚未确认此次切换。这里显示的是它上次报告的模式；如果稍后切换成功，会自动更新。",
     u"遠端主機尚未確認此次切換。這裡顯示的是它上次回報的模式；如果稍後切換成功，會自動更新。"};
 

@@ -19,16 +19,9 @@ constexpr Text kStream{u"Stream", u"传输", u"傳輸"};
 constexpr Text kAuto{u"Auto (recommended)", u"自动（推荐）", u"自動（建議）"};
 constexpr Text kNative{u"Native", u"原始", u"原始"};
 constexpr Text kStreamTip{
-    u"Auto sends only as many pixels as this window shows (at least 1280, at most the remote display's "
-    u"native "
-    u"size), saving bandwidth, decoding and heat. Native always sends the remote display's full resolution. "
-    u"Independent of Resolution, which switches the remote display's mode.",
-    u"自动模式只传输此窗口能显示的像素（至少 "
-    u"1280，最多为远程显示器的原始尺寸），可节省带宽、降低解码负担和发热"
-    u"。原始模式始终传输远程显示器的完整分辨率。此设置与「分辨率」无关，后者会切换远程显示器的模式。",
-    u"自動模式只傳輸此視窗能顯示的像素（至少 "
-    u"1280，最多為遠端顯示器的原始尺寸），可節省頻寬、降低解碼負擔與發熱"
-    u"。原始模式一律傳輸遠端顯示器的完整解析度。此設定與「解析度」無關，後者會切換遠端顯示器的模式。"};
+    u"Auto sends only as many pixels as this window shows (at least 1280, at most the remote display's native size), saving bandwidth, decoding and heat. Native always sends the remote display's full resolution. Independent of Resolution, which switches the remote display's mode.",
+    u"自动模式只传输此窗口能显示的像素（至少 1280，最多为远程显示器的原始尺寸），可节省带宽、降低解码负担和发热。原始模式始终传输远程显示器的完整分辨率。此设置与「分辨率」无关，后者会切换远程显示器的模式。",
+    u"自動模式只傳輸此視窗能顯示的像素（至少 1280，最多為遠端顯示器的原始尺寸），可節省頻寬、降低解碼負擔與發熱。原始模式一律傳輸遠端顯示器的完整解析度。此設定與「解析度」無關，後者會切換遠端顯示器的模式。"};
 constexpr Text kQuality{u"Quality", u"画质", u"畫質"};
 constexpr Text kSharp{u"Sharp", u"清晰", u"清晰"};
 constexpr Text kBalanced{u"Balanced", u"均衡", u"平衡"};

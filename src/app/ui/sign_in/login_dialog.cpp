@@ -22,8 +22,7 @@ constexpr Text kEmail{u"Email", u"邮箱", u"電子郵件"};
 constexpr Text kPassword{u"Password", u"密码", u"密碼"};
 constexpr Text kCode{u"6-digit verification code", u"6 位动态验证码", u"6 位動態驗證碼"};
 constexpr Text kTrust{
-    u"Trust this device for 30 days. The address book, team devices, and MFA sessions require account "
-    u"sign-in.",
+    u"Trust this device for 30 days. The address book, team devices, and MFA sessions require account sign-in.",
     u"信任此设备 30 天。地址簿、团队设备与 MFA 会话需要登录账号后使用。",
     u"信任此裝置 30 天。通訊錄、團隊裝置與 MFA 工作階段需要登入帳號後使用。"};
 constexpr Text kSignIn{u"Sign in to Quillomar", u"登录 Quillomar", u"登入 Quillomar"};
@@ -32,28 +31,20 @@ constexpr Text kActivate{u"Activate & sign in", u"激活并登录", u"啟用並�
 constexpr Text kSignedInAs{u"Signed in as %1", u"已验证账号 %1", u"已驗證帳號 %1"};
 constexpr Text kByPasskey{u"Verified with a passkey", u"已通过通行密钥验证", u"已透過通行密鑰驗證"};
 constexpr Text kBindFirst{
-    u"First-time sign-in requires binding an Authenticator. Scan the code, then enter the 6-digit code it "
-    u"generates; the secret is kept for manual entry as a backup.",
+    u"First-time sign-in requires binding an Authenticator. Scan the code, then enter the 6-digit code it generates; the secret is kept for manual entry as a backup.",
     u"首次登录需要绑定身份验证器。请扫描二维码，然后输入其生成的 6 位验证码；密钥可供手动输入备用。",
     u"首次登入需要綁定驗證器。請掃描 QR 碼，然後輸入其產生的 6 位驗證碼；金鑰可供手動輸入備用。"};
 constexpr Text kSecret{u"TOTP secret", u"TOTP 密钥", u"TOTP 金鑰"};
 constexpr Text kOtpauthUrl{u"otpauth URL"};
 constexpr Text kPasskeyRequired{u"Passkey enrolment required", u"需要注册通行密钥", u"需要註冊通行密鑰"};
 constexpr Text kPasskeyRequiredText{
-    u"Your verification code was accepted, but this account has no passkey yet. Platform policy requires "
-    u"enrolling one before sign-in can finish. Once it is enrolled, password sign-in is turned off and you "
-    u"will sign in with your passkey plus a verification code.",
-    u"验证码已通过，但此账号尚无通行密钥。按照平台策略，需先注册通行密钥才能完成登录。"
-    u"注册后将停用密码登录，届时请使用通行密钥加验证码登录。",
-    u"驗證碼已通過，但此帳號尚無通行密鑰。依平台政策，需先註冊通行密鑰才能完成登入。"
-    u"註冊後將停用密碼登入，屆時請使用通行密鑰加驗證碼登入。"};
+    u"Your verification code was accepted, but this account has no passkey yet. Platform policy requires enrolling one before sign-in can finish. Once it is enrolled, password sign-in is turned off and you will sign in with your passkey plus a verification code.",
+    u"验证码已通过，但此账号尚无通行密钥。按照平台策略，需先注册通行密钥才能完成登录。注册后将停用密码登录，届时请使用通行密钥加验证码登录。",
+    u"驗證碼已通過，但此帳號尚無通行密鑰。依平台政策，需先註冊通行密鑰才能完成登入。註冊後將停用密碼登入，屆時請使用通行密鑰加驗證碼登入。"};
 constexpr Text kEnrolOnPortal{
-    u"Enrol on the Quillomar portal: the button below opens it in your browser, where you sign in with your "
-    u"password and one-time code and create the passkey. Come back here afterwards and sign in with it.",
-    u"请在 Quillomar 门户注册：点击下方按钮在浏览器中打开门户，用密码和动态验证码登录并创建通行密钥，"
-    u"然后回到这里用它登录。",
-    u"請在 Quillomar 門戶註冊：點選下方按鈕在瀏覽器中開啟門戶，用密碼和動態驗證碼登入並建立通行密鑰，"
-    u"然後回到這裡用它登入。"};
+    u"Enrol on the Quillomar portal: the button below opens it in your browser, where you sign in with your password and one-time code and create the passkey. Come back here afterwards and sign in with it.",
+    u"请在 Quillomar 门户注册：点击下方按钮在浏览器中打开门户，用密码和动态验证码登录并创建通行密钥，然后回到这里用它登录。",
+    u"請在 Quillomar 門戶註冊：點選下方按鈕在瀏覽器中開啟門戶，用密碼和動態驗證碼登入並建立通行密鑰，然後回到這裡用它登入。"};
 constexpr Text kOpenPortal{u"Open the portal to enrol", u"打开门户完成注册", u"開啟門戶完成註冊"};
 constexpr Text kPasskeyInBrowser{u"Sign in with passkey (browser)", u"使用通行密钥登录（浏览器）",
                                  u"使用通行密鑰登入（瀏覽器）"};

@@ -14,8 +14,7 @@ constexpr Text kPermission{u"设备授权 · 远控权限"};
 constexpr Text kRefresh{u"刷新状态"};
 constexpr Text kRefreshing{u"刷新中"};
 constexpr Text kGovernanceNote{
-    u"Governance controllers — scope and revocation — are managed by the account owner in the portal and the "
-    u"keymachine ceremony; they do not use the device-authorization quota.",
+    u"Governance controllers — scope and revocation — are managed by the account owner in the portal and the keymachine ceremony; they do not use the device-authorization quota.",
     u"治理控制端的授权范围与撤销由账号所有者在门户及密钥机仪式中管理，与设备授权配额无关。",
     u"治理控制端的授權範圍與撤銷由帳號擁有者在入口網站及金鑰機儀式中管理，與裝置授權配額無關。"};
 
@@ -29,8 +28,7 @@ constexpr Text kSeePortal{u"以门户「设备授权」页显示为准"};
 
 constexpr Text kLoadFailed{u"授权状态读取失败：%1"};
 constexpr Text kNotConfigured{
-    u"设备授权尚未启用，请稍后再试。服务端尚未配置签发通道，启用后再回到此处申请或批准；如有疑问请联系管理员"
-    u"。"};
+    u"设备授权尚未启用，请稍后再试。服务端尚未配置签发通道，启用后再回到此处申请或批准；如有疑问请联系管理员。"};
 constexpr Text kNewKey{u"Create a new key and request again", u"生成新密钥并重新申请",
                        u"產生新金鑰並重新申請"};
 constexpr Text kRequest{u"申请远控权限"};

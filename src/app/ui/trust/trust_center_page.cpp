@@ -10,23 +10,15 @@ namespace {
 
 constexpr Text kTrustCenter{u"Trust Center", u"信任中心", u"信任中心"};
 constexpr Text kIntroduction{
-    u"The controller key is generated on this device, sealed by this device's security hardware and unsealed "
-    u"in memory only to sign. Once it exists you can request remote-control permission: the public key and "
-    u"proof of possession are submitted, and the account owner approves with the account's one-time code.",
-    u"控制端密钥在本机生成,由本机安全硬件加密封存,使用时在本机内存中解封签名。生成后可申请远控权限:"
-    u"提交公开密钥与持有证明,由账号所有者用账号动态码批准。",
-    u"控制端金鑰在本機產生,由本機安全硬體加密封存,使用時在本機記憶體中解封簽章。產生後可申請遠端控制權限:"
-    u"提交公開金鑰與持有證明,由帳號擁有者以帳號動態碼核准。"};
+    u"The controller key is generated on this device, sealed by this device's security hardware and unsealed in memory only to sign. Once it exists you can request remote-control permission: the public key and proof of possession are submitted, and the account owner approves with the account's one-time code.",
+    u"控制端密钥在本机生成,由本机安全硬件加密封存,使用时在本机内存中解封签名。生成后可申请远控权限:提交公开密钥与持有证明,由账号所有者用账号动态码批准。",
+    u"控制端金鑰在本機產生,由本機安全硬體加密封存,使用時在本機記憶體中解封簽章。產生後可申請遠端控制權限:提交公開金鑰與持有證明,由帳號擁有者以帳號動態碼核准。"};
 constexpr Text kFirst{u"01"};
 constexpr Text kRegister{u"注册本设备为控制端"};
 constexpr Text kHowKeysAreKept{
-    u"The controller key is sealed by this device's security hardware and unsealed in memory only to sign. "
-    u"On a device without usable security hardware, release builds do not create a controller key and never "
-    u"fall back to a software key.",
-    u"控制端密钥由本机安全硬件加密封存,使用时在本机内存中解封签名。本机没有可用的安全硬件时,"
-    u"正式版不会生成控制端密钥,也不会改用软件密钥。",
-    u"控制端金鑰由本機安全硬體加密封存,使用時在本機記憶體中解封簽章。本機沒有可用的安全硬體時,"
-    u"正式版不會產生控制端金鑰,也不會改用軟體金鑰。"};
+    u"The controller key is sealed by this device's security hardware and unsealed in memory only to sign. On a device without usable security hardware, release builds do not create a controller key and never fall back to a software key.",
+    u"控制端密钥由本机安全硬件加密封存,使用时在本机内存中解封签名。本机没有可用的安全硬件时,正式版不会生成控制端密钥,也不会改用软件密钥。",
+    u"控制端金鑰由本機安全硬體加密封存,使用時在本機記憶體中解封簽章。本機沒有可用的安全硬體時,正式版不會產生控制端金鑰,也不會改用軟體金鑰。"};
 constexpr Text kGenerate{u"生成控制端密钥"};
 
 constexpr Text kStorageUnavailable{u"无法生成密钥 —— 安全存储不可用"};

@@ -25,12 +25,9 @@ namespace {
 
 constexpr Text kRunning{u"Quillomar is already running", u"Quillomar 已在运行", u"Quillomar 已在執行"};
 constexpr Text kCantComeForward{
-    u"Another Quillomar window is open but could not be brought to the front. Switch to it, or quit it "
-    u"(including older versions) and start Quillomar again.",
-    u"另一个 Quillomar 窗口已打开，但无法切换到前台。请手动切换到该窗口，或将其退出（包括旧版本）后重新启动 "
-    u"Quillomar。",
-    u"另一個 Quillomar "
-    u"視窗已開啟，但無法切換到最上層。請手動切換到該視窗，或將其結束（包括舊版本）後重新啟動 Quillomar。"};
+    u"Another Quillomar window is open but could not be brought to the front. Switch to it, or quit it (including older versions) and start Quillomar again.",
+    u"另一个 Quillomar 窗口已打开，但无法切换到前台。请手动切换到该窗口，或将其退出（包括旧版本）后重新启动 Quillomar。",
+    u"另一個 Quillomar 視窗已開啟，但無法切換到最上層。請手動切換到該視窗，或將其結束（包括舊版本）後重新啟動 Quillomar。"};
 constexpr Text kOk{u"OK", u"好", u"好"};
 
 /// What the toolkit says goes to the log as well.

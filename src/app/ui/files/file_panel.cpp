@@ -1,16 +1,16 @@
-#include "app/ui/session/file_panel.h"
+#include "app/ui/files/file_panel.h"
 
 #include <QPainter>
 
 #include "app/core/common/coroutine.h"
 #include "app/ui/controls/containers.h"
+#include "app/ui/controls/folder_dialog.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/small_parts.h"
 #include "app/ui/controls/spinner.h"
-#include "app/ui/session/file_details_view.h"
-#include "app/ui/session/folder_dialog.h"
-#include "app/ui/session/pull_queue_view.h"
-#include "app/ui/session/remote_folder_view.h"
+#include "app/ui/files/file_details_view.h"
+#include "app/ui/files/pull_queue_view.h"
+#include "app/ui/files/remote_folder_view.h"
 
 namespace quillomar::app {
 namespace {

@@ -4,7 +4,7 @@
 #include <QObject>
 
 #include "app/core/common/settings_file.h"
-#include "app/core/session/hardware_decode_support.h"
+#include "app/core/settings/hardware_decode_support.h"
 
 namespace quillomar::app {
 

@@ -1,10 +1,10 @@
-#include "app/core/session/pull_queue.h"
+#include "app/core/files/pull_queue.h"
 
 #include <QtConcurrent>
 
 #include "app/core/common/coroutine.h"
-#include "app/core/session/file_texts.h"
-#include "app/core/session/remote_folder.h"
+#include "app/core/files/file_texts.h"
+#include "app/core/files/remote_folder.h"
 #include "app/core/session/remote_session.h"
 #include "base/files.h"
 #include "client/bridge/calls.h"

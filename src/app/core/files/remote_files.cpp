@@ -1,11 +1,11 @@
-#include "app/core/session/remote_files.h"
+#include "app/core/files/remote_files.h"
 
 #include <QFileInfo>
 #include <QStandardPaths>
 
 #include "app/core/common/coroutine.h"
-#include "app/core/session/file_texts.h"
-#include "app/core/session/remote_folder.h"
+#include "app/core/files/file_texts.h"
+#include "app/core/files/remote_folder.h"
 #include "app/core/session/remote_session.h"
 #include "client/bridge/calls.h"
 

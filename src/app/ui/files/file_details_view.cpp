@@ -1,6 +1,6 @@
-#include "app/ui/session/file_details_view.h"
+#include "app/ui/files/file_details_view.h"
 
-#include "app/core/session/file_texts.h"
+#include "app/core/files/file_texts.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/mac_button.h"

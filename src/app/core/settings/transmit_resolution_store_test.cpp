@@ -1,4 +1,4 @@
-#include "app/core/session/transmit_resolution_store.h"
+#include "app/core/settings/transmit_resolution_store.h"
 
 #include <gtest/gtest.h>
 

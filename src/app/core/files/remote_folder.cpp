@@ -1,4 +1,4 @@
-#include "app/core/session/remote_folder.h"
+#include "app/core/files/remote_folder.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "app/core/session/hardware_decode_support.h"
+#include "app/core/settings/hardware_decode_support.h"
 
 #include "app/core/common/coroutine.h"
 #include "client/bridge/calls.h"

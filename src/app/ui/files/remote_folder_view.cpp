@@ -1,8 +1,8 @@
-#include "app/ui/session/remote_folder_view.h"
+#include "app/ui/files/remote_folder_view.h"
 
 #include <QBoxLayout>
 
-#include "app/core/session/remote_folder.h"
+#include "app/core/files/remote_folder.h"
 #include "app/ui/controls/check_box.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/layout.h"
@@ -10,7 +10,7 @@
 #include "app/ui/controls/scroll_page.h"
 #include "app/ui/controls/sideways.h"
 #include "app/ui/controls/small_parts.h"
-#include "app/ui/session/remote_file_row.h"
+#include "app/ui/files/remote_file_row.h"
 
 namespace quillomar::app {
 namespace {

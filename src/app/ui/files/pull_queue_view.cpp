@@ -1,9 +1,9 @@
-#include "app/ui/session/pull_queue_view.h"
+#include "app/ui/files/pull_queue_view.h"
 
 #include <QPainter>
 #include <QTime>
 
-#include "app/core/session/file_texts.h"
+#include "app/core/files/file_texts.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/small_parts.h"

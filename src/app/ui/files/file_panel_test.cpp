@@ -1,4 +1,4 @@
-#include "app/ui/session/file_panel.h"
+#include "app/ui/files/file_panel.h"
 
 #include <QFileDialog>
 #include <QLineEdit>

@@ -1,10 +1,10 @@
-#include "app/ui/session/remote_file_row.h"
+#include "app/ui/files/remote_file_row.h"
 
 #include <QKeyEvent>
 #include <QPainter>
 #include <cmath>
 
-#include "app/core/session/file_texts.h"
+#include "app/core/files/file_texts.h"
 #include "app/ui/controls/check_box.h"
 #include "app/ui/look/drawing.h"
 

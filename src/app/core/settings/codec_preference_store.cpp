@@ -1,4 +1,4 @@
-#include "app/core/session/codec_preference_store.h"
+#include "app/core/settings/codec_preference_store.h"
 
 #include "app/core/common/coroutine.h"
 #include "client/bridge/calls.h"

@@ -1,4 +1,4 @@
-#include "app/ui/session/folder_dialog.h"
+#include "app/ui/controls/folder_dialog.h"
 
 #include <QFileDialog>
 #include <QPromise>

@@ -3,7 +3,7 @@
 #include <QWidget>
 #include <array>
 
-#include "app/core/session/pull_queue.h"
+#include "app/core/files/pull_queue.h"
 
 namespace quillomar::app {
 

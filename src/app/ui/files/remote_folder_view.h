@@ -2,7 +2,7 @@
 
 #include <QWidget>
 
-#include "app/core/session/remote_files.h"
+#include "app/core/files/remote_files.h"
 
 class QBoxLayout;
 

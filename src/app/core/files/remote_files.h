@@ -4,7 +4,7 @@
 #include <filesystem>
 #include <set>
 
-#include "app/core/session/pull_queue.h"
+#include "app/core/files/pull_queue.h"
 
 namespace quillomar::app {
 

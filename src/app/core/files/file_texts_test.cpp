@@ -1,4 +1,4 @@
-#include "app/core/session/file_texts.h"
+#include "app/core/files/file_texts.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/core/session/remote_folder.h"
+#include "app/core/files/remote_folder.h"
 #include "app/ui/controls/pressable.h"
 
 namespace quillomar::app {

@@ -1,4 +1,4 @@
-#include "app/core/session/pull_queue.h"
+#include "app/core/files/pull_queue.h"
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
