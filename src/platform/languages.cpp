@@ -20,8 +20,7 @@ Language spoken_language(const std::optional<std::string>& preferred) {
     const auto has = [&](std::string_view subtag) {
         return std::find(subtags.begin() + 1, subtags.end(), subtag) != subtags.end();
     };
-    if (subtags.front() == "en") return English;
-    if (subtags.front() != "zh") return SimplifiedChinese;
+    if (subtags.front() != "zh") return English;
     if (has("hant")) return TraditionalChinese;
     if (has("hans")) return SimplifiedChinese;
     return has("tw") || has("hk") || has("mo") ? TraditionalChinese : SimplifiedChinese;

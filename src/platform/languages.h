@@ -11,8 +11,8 @@ std::optional<std::string> preferred_language();
 /// The languages that the system speaks.
 enum class Language { SimplifiedChinese, TraditionalChinese, English };
 
-/// The one for a person who likes this language best. Chinese is simplified unless its script or its region
-/// says otherwise, and it stands in for every language that the system doesn't speak.
+/// The one for a person who likes this language best: English, unless that is Chinese, which is simplified
+/// unless its script or its region says otherwise.
 Language spoken_language(const std::optional<std::string>& preferred);
 
 }  // namespace quillomar::platform

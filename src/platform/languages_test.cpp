@@ -9,15 +9,19 @@ using enum Language;
 
 TEST(Languages, TheOneThatIsSpokenFollowsWhatThePersonLikesBest) {
     const std::pair<const char*, Language> cases[] = {
-        {"zh-Hant-TW", TraditionalChinese}, {"zh_TW", TraditionalChinese},
-        {"zh-HK", TraditionalChinese},      {"ZH_mo", TraditionalChinese},
-        {"zh-Hans-HK", SimplifiedChinese},  {"zh", SimplifiedChinese},
-        {"fr_FR", SimplifiedChinese},       {"en_GB", English},
-        {"tw", SimplifiedChinese},
+        {"zh-Hant-TW", TraditionalChinese},
+        {"zh_TW", TraditionalChinese},
+        {"zh-HK", TraditionalChinese},
+        {"ZH_mo", TraditionalChinese},
+        {"zh-Hans-HK", SimplifiedChinese},
+        {"zh", SimplifiedChinese},
+        {"fr_FR", English},
+        {"en_GB", English},
+        {"tw", English},
     };
     for (const auto& [preferred, language] : cases)
         EXPECT_EQ(spoken_language(preferred), language) << preferred;
-    EXPECT_EQ(spoken_language(std::nullopt), SimplifiedChinese);
+    EXPECT_EQ(spoken_language(std::nullopt), English);
 }
 
 }  // namespace

@@ -93,7 +93,7 @@ TEST_P(ServiceTest, ComesBackWhenItIsKilledAndGoesWhenItIsRemoved) {
     const std::vector<std::string> install = {"install", "127.0.0.1:0", "--real",
                                               "--env=QUILLOMAR_HOST_TRUST_BINDING_MODE=observe",
                                               "--env=QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX=" + trusted};
-    EXPECT_THAT(ask_host(install), HasSubstr("已装载 LaunchAgent com.quillomar.host"));
+    EXPECT_THAT(ask_host(install), HasSubstr("Installed the service com.quillomar.host"));
     EXPECT_TRUE(std::filesystem::exists(autostart_));
     const pid_t first = status_after(0).at("pid");
     EXPECT_THAT(print().first, HasSubstr("\tstate = running\n\tpid = " + std::to_string(first) + "\n"));
@@ -124,7 +124,7 @@ TEST_P(ServiceTest, ComesBackWhenItIsKilledAndGoesWhenItIsRemoved) {
     controller.finish();
     EXPECT_THAT(controller.transcript(), HasSubstr("RemoteClosed")) << "it was told at once";
 
-    EXPECT_THAT(ask_host({"uninstall"}), HasSubstr("已卸载 LaunchAgent com.quillomar.host\n"));
+    EXPECT_THAT(ask_host({"uninstall"}), HasSubstr("Removed the service com.quillomar.host\n"));
     EXPECT_EQ(::kill(third, 0), -1) << "the daemon is gone";
     EXPECT_EQ(print().second, 113);
     EXPECT_FALSE(std::filesystem::exists(autostart_));

@@ -20,9 +20,12 @@
 #include "host/service/end_session_command.h"
 #include "host/service/launch_agent.h"
 #include "host/trust/host_identity.h"
+#include "platform/texts.h"
 
 namespace quillomar::host {
 namespace {
+
+using platform::Text;
 
 constexpr int kSuccess = 0;
 constexpr int kFailed = 1;
@@ -182,16 +185,20 @@ constexpr Subcommand kSubcommands[] = {
 /// A subcommand that only says why it does nothing; {} stands for its name.
 struct Refusal {
     std::string_view name;
-    std::string_view text;
+    Text text;
     int status = kNotOffered;
 };
-constexpr std::string_view kNeedsWindows = "{} FAIL: needs Windows and a build with --features real-windows";
-constexpr std::string_view kNeedsWindowsService = "{} needs Windows and a build with --features real-windows";
-constexpr std::string_view kDeveloperMode =
-    "`{}` is a developer mode and is not included in this build (release builds exclude serve / serve-video "
-    "/ serve-video-multi). The host daemon is `quillomar-host run`; installed services start it via "
-    "`quillomar-host install`. To use it, rebuild the host command-line package with the build feature "
-    "`dev-modes`.";
+constexpr Text kNeedsWindows{"{} FAIL: needs Windows and a build with --features real-windows",
+                             "{} FAIL: 需要 Windows 以及带 --features real-windows 的构建",
+                             "{} FAIL: 需要 Windows 以及含 --features real-windows 的組建"};
+constexpr Text kNeedsWindowsService{"{} needs Windows and a build with --features real-windows",
+                                    "{} 需要 Windows 以及带 --features real-windows 的构建",
+                                    "{} 需要 Windows 以及含 --features real-windows 的組建"};
+constexpr Text kOnlyOnWindows{"{} is for Windows only", "{} 只用于 Windows", "{} 只用於 Windows"};
+constexpr Text kDeveloperMode{
+    "`{}` is a developer mode and is not included in this build (release builds exclude serve / serve-video / serve-video-multi). The host daemon is `quillomar-host run`; installed services start it via `quillomar-host install`. To use it, rebuild the host command-line package with the build feature `dev-modes`.",
+    "`{}` 是开发者模式，此构建不包含它（发布版不含 serve / serve-video / serve-video-multi）。主机守护进程是 `quillomar-host run`，服务由 `quillomar-host install` 安装。如需使用，请以构建选项 `dev-modes` 重新构建。",
+    "`{}` 是開發者模式，此組建不包含它（發行版不含 serve / serve-video / serve-video-multi）。主機守護程式是 `quillomar-host run`，服務由 `quillomar-host install` 安裝。如需使用，請以組建選項 `dev-modes` 重新組建。"};
 constexpr Refusal kRefusals[] = {
     {"desktop-report", kNeedsWindows},
     {"session-helper", kNeedsWindows},
@@ -204,7 +211,7 @@ constexpr Refusal kRefusals[] = {
     {"service-uninstall", kNeedsWindowsService},
     {"service-status", kNeedsWindowsService},
     {"service-run", kNeedsWindowsService},
-    {"restart-autostart", "{} 只用于 Windows", kFailed},
+    {"restart-autostart", kOnlyOnWindows, kFailed},
     {"serve", kDeveloperMode},
     {"serve-video", kDeveloperMode},
     {"serve-video-multi", kDeveloperMode},
@@ -261,7 +268,7 @@ int run_command_line(Arguments arguments) {
         return kSuccess;
     }
     if (const Refusal* refusal = find(kRefusals, name)) {
-        fmt::print(stderr, "{}\n", fmt::format(fmt::runtime(refusal->text), name));
+        fmt::print(stderr, "{}\n", platform::say(refusal->text, name));
         return refusal->status;
     }
     fmt::print(stderr, "unknown command: {}\n{}\n", name, kUsage);

@@ -61,11 +61,11 @@ TEST(CommandLine, SubcommandsAnswerOnTheRightStream) {
         {{"encoder-report", "--bench=64x64:1"}, 0, "== quillomar-host encoder-report ==\n", ""},
         {{"encoder-report", "--bench=axb"}, 2, "== ", "encoder-report: --bench=WxH[:frames]\n"},
         {{"install", "--help"}, 0, "usage: quillomar-host [", ""},
-        {{"install", "nowhere"}, 1, "", "install FAIL: install: 监听地址 'nowhere' 不是合法 SocketAddr"},
+        {{"install", "nowhere"}, 1, "", "install FAIL: install: 'nowhere' is no address to listen at"},
         {{"notice-post", "alone"}, 2, "usage: quillomar-host notice-post <title> <body>\n", ""},
         {{"run", "nowhere"}, 1, "", "[host] start quillomar-host 4.1.36 source="},
         {{"service-run", "x"}, 2, "", "service-run needs Windows and a build with --features real-windows\n"},
-        {{"restart-autostart"}, 1, "", "restart-autostart 只用于 Windows\n"},
+        {{"restart-autostart"}, 1, "", "restart-autostart is for Windows only\n"},
         {{"serve"}, 2, "", "`serve` is a developer mode and is not included in this build"},
         {{"Probe"}, 2, "", "unknown command: Probe\nusage: quillomar-host [display-report|"},
     };

@@ -1,6 +1,5 @@
 #include "host/passwords/auth_config.h"
 
-#include <fmt/format.h>
 #include <termios.h>
 #include <unistd.h>
 
@@ -50,6 +49,31 @@ namespace {
 
 using Reply = std::expected<std::string, std::string>;
 using Arguments = std::span<const std::string>;
+using platform::say;
+using platform::Text;
+
+constexpr Text kNotRead{"Cannot read the password from standard input",
+                        "读取密码 (stdin) 失败: the input can't be read", "無法從標準輸入讀取密碼"};
+constexpr Text kNotUtf8{"The password on standard input isn't valid UTF-8",
+                        "读取密码 (stdin) 失败: stream did not contain valid UTF-8",
+                        "標準輸入的密碼不是有效的 UTF-8"};
+constexpr Text kTooShort{"The password needs at least 8 characters", "密码至少 8 个字符",
+                         "密碼至少 8 個字元"};
+constexpr Text kNotHashed{"Cannot hash the password: {}", "argon2 哈希失败: {}", "無法計算密碼的雜湊值: {}"};
+constexpr Text kSetModeUsage{"usage: auth-config set-mode <account_trust|permanent_password|one_time>",
+                             "用法: auth-config set-mode <account_trust|permanent_password|one_time>",
+                             "用法: auth-config set-mode <account_trust|permanent_password|one_time>"};
+constexpr Text kUnknownMode{"There is no mode {} (account_trust|permanent_password|one_time)",
+                            "非法模式: {} (account_trust|permanent_password|one_time)",
+                            "沒有此模式: {} (account_trust|permanent_password|one_time)"};
+constexpr Text kNoNumber{"--ttl-secs is not a number: {}", "--ttl-secs 不是数字: {}",
+                         "--ttl-secs 不是數字: {}"};
+constexpr Text kOtherMode{"The mode is {}, not one_time: call set-mode one_time first",
+                          "当前模式 {} 不是 one_time, 先 set-mode one_time",
+                          "目前模式 {} 不是 one_time，請先執行 set-mode one_time"};
+constexpr Text kUnknownCommand{"auth-config has no subcommand {} (show|set-mode|issue-otc)",
+                               "未知 auth-config 子命令: {} (show|set-mode|issue-otc)",
+                               "auth-config 沒有此子命令: {} (show|set-mode|issue-otc)"};
 
 constexpr std::size_t kMinPasswordLen = 8;
 constexpr std::uint64_t kDefaultTtlSecs = 600;
@@ -101,24 +125,19 @@ Reply read_new_password(std::istream& input) {
     const HiddenTyping hidden;
     std::string line;
     std::getline(input, line);
-    if (input.bad()) return fail(std::string("读取密码 (stdin) 失败: the input can't be read"));
-    if (!base::is_utf8(line))
-        return fail(std::string("读取密码 (stdin) 失败: stream did not contain valid UTF-8"));
+    if (input.bad()) return fail(say(kNotRead));
+    if (!base::is_utf8(line)) return fail(say(kNotUtf8));
     while (line.ends_with('\r')) line.pop_back();
-    if (count_characters(line) < kMinPasswordLen) return fail(std::string("密码至少 8 个字符"));
+    if (count_characters(line) < kMinPasswordLen) return fail(say(kTooShort));
     auto phc = hash_password_argon2id(bytes_of(line));
-    if (!phc) return fail(fmt::format("argon2 哈希失败: {}", phc.error()));
+    if (!phc) return fail(say(kNotHashed, phc.error()));
     return *phc;
 }
 
 Reply set_mode(Arguments arguments, std::istream& input) {
-    if (arguments.size() < 2) {
-        return fail(std::string("用法: auth-config set-mode <account_trust|permanent_password|one_time>"));
-    }
+    if (arguments.size() < 2) return fail(say(kSetModeUsage));
     auto mode = base::json_value_of<HostAuthMode>(arguments[1]);
-    if (!mode) {
-        return fail(fmt::format("非法模式: {} (account_trust|permanent_password|one_time)", arguments[1]));
-    }
+    if (!mode) return fail(say(kUnknownMode, arguments[1]));
     HostAuthConfig config{1, *mode, std::nullopt};
     if (*mode == HostAuthMode::PermanentPassword) {
         TRY(config.password_phc, read_new_password(input));
@@ -141,7 +160,7 @@ std::expected<std::uint64_t, std::string> ttl_of(Arguments arguments) {
     if (option == arguments.end()) return kDefaultTtlSecs;
     std::string_view value = std::string_view(*option).substr(kOption.size());
     auto seconds = base::parse_u64(value);
-    if (!seconds) return fail(fmt::format("--ttl-secs 不是数字: {}", value));
+    if (!seconds) return fail(say(kNoNumber, value));
     return std::clamp(*seconds, kMinTtlSecs, kMaxTtlSecs);
 }
 
@@ -152,9 +171,7 @@ Reply issue_one_time_code(Arguments arguments) {
     const std::uint64_t now_ms = base::unix_time_ms();
     TRY(auto config_lock, lock_state_file(config_path));
     HostAuthMode mode = read_host_auth_file(config_path).mode;
-    if (mode != HostAuthMode::OneTime) {
-        return fail(fmt::format("当前模式 {} 不是 one_time, 先 set-mode one_time", base::json_text_of(mode)));
-    }
+    if (mode != HostAuthMode::OneTime) return fail(say(kOtherMode, base::json_text_of(mode)));
     TRY(auto codes_lock, lock_state_file(codes_path));
     TRY(OneTimeCodes codes, load_one_time_codes(codes_path));
     remove_expired(codes, now_ms);
@@ -175,7 +192,7 @@ std::expected<std::string, std::string> run_auth_config(Arguments arguments, std
     if (arguments.empty() || arguments[0] == "show") return show();
     if (arguments[0] == "set-mode") return set_mode(arguments, input);
     if (arguments[0] == "issue-otc") return issue_one_time_code(arguments);
-    return fail(fmt::format("未知 auth-config 子命令: {} (show|set-mode|issue-otc)", arguments[0]));
+    return fail(say(kUnknownCommand, arguments[0]));
 }
 
 }  // namespace quillomar::host

@@ -49,8 +49,9 @@ TEST_F(AuthConfig, ShowsWhatTheHostWouldDo) {
 }
 
 TEST_F(AuthConfig, SetsAPasswordThatIsStoredAsAHash) {
-    EXPECT_EQ(run({"set-mode", "permanent_password"}, "1234567\n"), "密码至少 8 个字符");
-    EXPECT_EQ(run({"set-mode", "permanent_password"}), "密码至少 8 个字符");
+    EXPECT_EQ(run({"set-mode", "permanent_password"}, "1234567\n"),
+              "The password needs at least 8 characters");
+    EXPECT_EQ(run({"set-mode", "permanent_password"}), "The password needs at least 8 characters");
     EXPECT_FALSE(fs::exists(state.file("host_auth.json")));
     EXPECT_EQ(run({"set-mode", "permanent_password"}, " пароль1\r\nmore"),
               R"({"mode":"permanent_password","ok":true,"password_set":true})");
@@ -76,7 +77,7 @@ TEST_F(AuthConfig, SetsAPasswordThatIsStoredAsAHash) {
 }
 
 TEST_F(AuthConfig, IssuesCodesForAWhile) {
-    EXPECT_EQ(run({"issue-otc"}), "当前模式 account_trust 不是 one_time, 先 set-mode one_time");
+    EXPECT_EQ(run({"issue-otc"}), "The mode is account_trust, not one_time: call set-mode one_time first");
     run({"set-mode", "one_time"});
     struct Case {
         const char* option;
@@ -94,18 +95,22 @@ TEST_F(AuthConfig, IssuesCodesForAWhile) {
     }
     EXPECT_EQ(Json::parse(run({}))["one_time_active"], 4);
     for (const char* wrong : {"", "-5", "+", "5 "}) {
-        EXPECT_EQ(run({"issue-otc", "--ttl-secs="s + wrong}), "--ttl-secs 不是数字: "s + wrong);
+        EXPECT_EQ(run({"issue-otc", "--ttl-secs="s + wrong}), "--ttl-secs is not a number: "s + wrong);
     }
     run({"set-mode", "one_time"});
     EXPECT_EQ(state.read("one_time_codes.json"), R"({"version":1,"codes":[]})");
 }
 
 TEST_F(AuthConfig, NamesWhatIsWrongWithItsArguments) {
-    EXPECT_EQ(run({"Show"}), "未知 auth-config 子命令: Show (show|set-mode|issue-otc)");
-    EXPECT_EQ(run({"set-mode"}), "用法: auth-config set-mode <account_trust|permanent_password|one_time>");
-    EXPECT_EQ(run({"set-mode", "x"}), "非法模式: x (account_trust|permanent_password|one_time)");
+    EXPECT_EQ(run({"Show"}), "auth-config has no subcommand Show (show|set-mode|issue-otc)");
+    EXPECT_EQ(run({"set-mode"}), "usage: auth-config set-mode <account_trust|permanent_password|one_time>");
+    EXPECT_EQ(run({"set-mode", "x"}), "There is no mode x (account_trust|permanent_password|one_time)");
     state.environment.unset("HOME");
+    EXPECT_EQ(run({"set-mode", "one_time"}), "HOME is not set");
+    state.environment.set("LANGUAGE", "zh_CN");
     EXPECT_EQ(run({"set-mode", "one_time"}), "未设置 HOME 环境变量");
+    state.environment.set("LANGUAGE", "zh_TW");
+    EXPECT_EQ(run({"set-mode", "one_time"}), "未設定 HOME 環境變數");
 }
 
 TEST_F(AuthConfig, ALockIsTakenOverOnceItsHolderIsGone) {
@@ -113,7 +118,7 @@ TEST_F(AuthConfig, ALockIsTakenOverOnceItsHolderIsGone) {
     const fs::path lock_file = state.file(".host_auth.json.lock");
     {
         auto lock = lock_state_file(file).value();
-        EXPECT_EQ(run({"set-mode", "one_time"}), "获取锁 " + lock_file.string() + " 超时");
+        EXPECT_EQ(run({"set-mode", "one_time"}), lock_file.string() + " stayed locked for too long");
     }
     EXPECT_FALSE(fs::exists(lock_file));
     state.write(".host_auth.json.lock", "");

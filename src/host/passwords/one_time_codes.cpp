@@ -1,7 +1,5 @@
 #include "host/passwords/one_time_codes.h"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 
 #include "base/files.h"
@@ -9,6 +7,13 @@
 #include "host/service/state_files.h"
 
 namespace quillomar::host {
+namespace {
+
+constexpr platform::Text kNotRead{"Cannot read {}: {}", "读取 {} 失败: {}", "無法讀取 {}: {}"};
+constexpr platform::Text kBroken{"The one-time codes are damaged: {}", "one_time_codes 解析失败: {}",
+                                 "一次性密碼檔已損毀: {}"};
+
+}  // namespace
 
 std::expected<std::filesystem::path, std::string> one_time_codes_path() {
     return state_path("QUILLOMAR_HOST_OTC_PATH", "one_time_codes.json");
@@ -17,9 +22,9 @@ std::expected<std::filesystem::path, std::string> one_time_codes_path() {
 std::expected<OneTimeCodes, std::string> load_one_time_codes(const std::filesystem::path& path) {
     auto text = base::read_text_file(path, kMaxStateFileLen);
     if (!text && text.error().kind() == base::IoErrorKind::NotFound) return OneTimeCodes();
-    if (!text) return fail(fmt::format("读取 {} 失败: {}", path.string(), text.error().message()));
+    if (!text) return fail(platform::say(kNotRead, path.string(), text.error().message()));
     auto store = base::read_json<OneTimeStoreFile>(*text);
-    if (!store) return fail("one_time_codes 解析失败: " + store.error());
+    if (!store) return fail(platform::say(kBroken, store.error()));
     return std::move(store->codes);
 }
 

@@ -16,6 +16,7 @@
 #include "base/utf8.h"
 #include "host/service/agent_logs.h"
 #include "host/service/host_status.h"
+#include "host/service/state_files.h"
 #include "platform/launchctl.h"
 
 namespace quillomar::host {
@@ -23,10 +24,66 @@ namespace {
 
 namespace fs = std::filesystem;
 using Environment = std::map<std::string, std::string>;
+using platform::say;
+using platform::Text;
 
 constexpr std::string_view kLabel = "com.quillomar.host";
 constexpr std::size_t kMaxStatusLen = 1 << 20;
 constexpr std::string_view kBundle = "tech.tarnwick.quillomar.host";
+
+constexpr Text kNoValue{"install --env requires KEY=VALUE", "install --env 需要 KEY=VALUE",
+                        "install --env 需要 KEY=VALUE"};
+constexpr Text kNoKey{"install --env key must not be empty", "install --env 的 KEY 不能为空",
+                      "install --env 的 KEY 不可為空"};
+constexpr Text kWrongKey{"install --env invalid key '{}'", "install --env 的 KEY '{}' 无效",
+                         "install --env 的 KEY '{}' 無效"};
+constexpr Text kProgramNotFound{"Cannot find this program's own file: {}", "无法定位当前可执行文件: {}",
+                                "找不到目前的執行檔: {}"};
+constexpr Text kProgramPathUnclear{"Cannot resolve the path of this program's file: {}",
+                                   "无法规范化可执行文件路径: {}", "無法解析執行檔的路徑: {}"};
+constexpr Text kProgramPathNotUtf8{"The path of this program's file isn't valid UTF-8",
+                                   "可执行文件路径含非 UTF-8 字符", "執行檔的路徑含有非 UTF-8 字元"};
+constexpr Text kTranslocated{
+    "install: Quillomar runs from a temporary place. Drag it to the “Applications” folder and open it again",
+    "install: Quillomar 当前运行在 macOS App Translocation 临时路径中，请将Quillomar拖到“应用程序”文件夹后重新打开",
+    "install: Quillomar 目前在暫時路徑中執行，請將 Quillomar 拖到「應用程式」檔案夾後重新開啟"};
+constexpr Text kWrongAddress{"install: '{}' is no address to listen at (an example: 0.0.0.0:21230)",
+                             "install: 监听地址 '{}' 不是合法 SocketAddr (示例 0.0.0.0:21230)",
+                             "install: 監聽位址 '{}' 無效 (範例 0.0.0.0:21230)"};
+constexpr Text kLogsNotUtf8{"The path of the log folder isn't valid UTF-8", "日志目录路径非 UTF-8",
+                            "記錄檔資料夾的路徑不是 UTF-8"};
+constexpr Text kWouldWrite{"# [print-only] would write: {}\n", "# [print-only] 将写入: {}\n",
+                           "# [print-only] 將寫入: {}\n"};
+constexpr Text kWouldMakeLogs{"# [print-only] would create the log folder: {}\n",
+                              "# [print-only] 将创建日志目录: {}\n",
+                              "# [print-only] 將建立記錄檔資料夾: {}\n"};
+constexpr Text kWouldLoad{"# [print-only] would load it: {}\n", "# [print-only] 将装载: {}\n",
+                          "# [print-only] 將載入: {}\n"};
+constexpr Text kWouldRun{"# [print-only] would run: {}\n", "# [print-only] 将执行: {}\n",
+                         "# [print-only] 將執行: {}\n"};
+constexpr Text kWouldRemove{"# [print-only] would remove: {}\n", "# [print-only] 将删除: {}\n",
+                            "# [print-only] 將刪除: {}\n"};
+constexpr Text kNoLogFolder{"Cannot create the log folder {}: {}", "创建日志目录 {} 失败: {}",
+                            "無法建立記錄檔資料夾 {}: {}"};
+constexpr Text kNoAgentFolder{"Cannot create the LaunchAgents folder: {}", "创建 LaunchAgents 目录失败: {}",
+                              "無法建立 LaunchAgents 資料夾: {}"};
+constexpr Text kNotWritten{"Cannot write the service's file {}: {}", "写入 plist {} 失败: {}",
+                           "無法寫入服務的檔案 {}: {}"};
+constexpr Text kNotCalled{"Cannot run launchctl bootstrap: {}", "调用 launchctl bootstrap 失败: {}",
+                          "無法執行 launchctl bootstrap: {}"};
+constexpr Text kNotLoaded{"launchctl bootstrap failed with {} (the service's file {} is written)",
+                          "launchctl bootstrap 退出码 {} (plist 已写入 {})",
+                          "launchctl bootstrap 失敗，結束代碼 {} (已寫入服務的檔案 {})"};
+constexpr Text kNotStarted{"The service {} is installed, but the daemon could not start{} (see {})",
+                           "LaunchAgent {} 已装载, 但守护进程未能启动{} (详见 {})",
+                           "已安裝服務 {}，但守護程式無法啟動{} (詳見 {})"};
+constexpr Text kInstalled{"Installed the service {} ({})\n", "已装载 LaunchAgent {} ({})\n",
+                          "已安裝服務 {} ({})\n"};
+constexpr Text kNotRemoved{"Cannot remove the service's file: {}", "删除 plist 失败: {}",
+                           "無法刪除服務的檔案: {}"};
+constexpr Text kUninstalled{"Removed the service {}\n", "已卸载 LaunchAgent {}\n", "已移除服務 {}\n"};
+constexpr Text kWasNotInstalled{"The service {} was not installed\n", "LaunchAgent {} 本就未安装\n",
+                                "原本就沒有安裝服務 {}\n"};
 
 struct Places {
     fs::path property_list;
@@ -34,7 +91,7 @@ struct Places {
 };
 std::expected<Places, std::string> places() {
     const auto state = base::state_folder();
-    if (!state) return fail(std::string("未设置 HOME 环境变量"));
+    if (!state) return fail(say(kNoHome));
     return Places{state->parent_path() / "Library/LaunchAgents" / fmt::format("{}.plist", kLabel),
                   *agent_log_folder()};
 }
@@ -55,10 +112,10 @@ std::expected<Environment, std::string> daemon_environment(const std::vector<std
     }
     for (const std::string& setting : settings) {
         const std::size_t equals = setting.find('=');
-        if (equals == std::string::npos) return fail(std::string("install --env requires KEY=VALUE"));
+        if (equals == std::string::npos) return fail(say(kNoValue));
         const std::string key = setting.substr(0, equals);
-        if (key.empty()) return fail(std::string("install --env key must not be empty"));
-        if (!is_variable_name(key)) return fail(fmt::format("install --env invalid key '{}'", key));
+        if (key.empty()) return fail(say(kNoKey));
+        if (!is_variable_name(key)) return fail(say(kWrongKey, key));
         environment[key] = setting.substr(equals + 1);
     }
     return environment;
@@ -67,14 +124,11 @@ std::expected<Environment, std::string> daemon_environment(const std::vector<std
 std::expected<std::string, std::string> installed_program() {
     std::error_code error;
     const fs::path running = fs::read_symlink("/proc/self/exe", error);
-    if (error) return fail("无法定位当前可执行文件: " + error.message());
+    if (error) return fail(say(kProgramNotFound, error.message()));
     const std::string program = fs::canonical(running, error).string();
-    if (error) return fail("无法规范化可执行文件路径: " + error.message());
-    if (!base::is_utf8(program)) return fail(std::string("可执行文件路径含非 UTF-8 字符"));
-    if (program.find("/AppTranslocation/") != std::string::npos) {
-        return fail(std::string(
-            "install: Quillomar 当前运行在 macOS App Translocation 临时路径中，请将Quillomar拖到“应用程序”文件夹后重新打开"));
-    }
+    if (error) return fail(say(kProgramPathUnclear, error.message()));
+    if (!base::is_utf8(program)) return fail(say(kProgramPathNotUtf8));
+    if (program.find("/AppTranslocation/") != std::string::npos) return fail(say(kTranslocated));
     return program;
 }
 
@@ -143,6 +197,9 @@ std::string property_list(const std::vector<std::string>& command, const Environ
     return text + "</dict>\n</plist>\n";
 }
 
+/// As a person would type it.
+std::string unload_command() { return fmt::format("launchctl bootout gui/$(id -u)/{}", kLabel); }
+
 std::string domain() { return fmt::format("gui/{}", ::getuid()); }
 
 std::expected<base::ExitStatus, base::IoError> launchctl(std::vector<std::string> arguments,
@@ -190,36 +247,32 @@ bool await_daemon(std::uint64_t since_ms, Duration patience) {
 
 Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options) {
     TRY(const Environment environment, daemon_environment(options.settings));
-    if (!base::SocketAddress::parse(options.listen_address)) {
-        return fail(fmt::format("install: 监听地址 '{}' 不是合法 SocketAddr (示例 0.0.0.0:21230)",
-                                options.listen_address));
-    }
+    if (!base::SocketAddress::parse(options.listen_address))
+        return fail(say(kWrongAddress, options.listen_address));
     TRY(const std::string program, installed_program());
     TRY(const Places place, places());
     const std::string file = place.property_list.string();
-    if (!base::is_utf8(place.logs.string())) return fail(std::string("日志目录路径非 UTF-8"));
+    if (!base::is_utf8(place.logs.string())) return fail(say(kLogsNotUtf8));
 
     std::vector<std::string> command{program, "run", options.listen_address};
     if (options.real_desktop) command.push_back("--real");
     const std::string content = property_list(command, environment, place.logs);
     if (options.print_only) {
-        fmt::print("# [print-only] 将写入: {}\n", file);
-        fmt::print("# [print-only] 将创建日志目录: {}\n", place.logs.string());
         fmt::print(
-            "# [print-only] 将装载: launchctl bootout gui/$(id -u)/{} 2>/dev/null; launchctl bootstrap gui/$(id -u) <plist>\n",
-            kLabel);
+            "{}{}{}", say(kWouldWrite, file), say(kWouldMakeLogs, place.logs.string()),
+            say(kWouldLoad, unload_command() + " 2>/dev/null; launchctl bootstrap gui/$(id -u) <plist>"));
         fmt::print("---8<--- {}.plist ---8<---\n{}", kLabel, content);
         return {};
     }
 
     if (const auto made = base::create_folders(place.logs); !made) {
-        return fail(fmt::format("创建日志目录 {} 失败: {}", place.logs.string(), made.error().message()));
+        return fail(say(kNoLogFolder, place.logs.string(), made.error().message()));
     }
     if (const auto made = base::create_folders(place.property_list.parent_path()); !made) {
-        return fail("创建 LaunchAgents 目录失败: " + made.error().message());
+        return fail(say(kNoAgentFolder, made.error().message()));
     }
     if (const auto written = base::store_file(place.property_list, bytes_of(content), 0666); !written) {
-        return fail(fmt::format("写入 plist {} 失败: {}", file, written.error().message()));
+        return fail(say(kNotWritten, file, written.error().message()));
     }
     unload();
     const fs::path log = place.logs / kErrorLog;
@@ -227,30 +280,26 @@ Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options) {
     const std::uintmax_t logged = fs::exists(log, error) ? fs::file_size(log, error) : 0;
     const std::uint64_t since_ms = base::unix_time_ms();
     const auto loaded = launchctl({"bootstrap", domain(), file});
-    if (!loaded) return fail("调用 launchctl bootstrap 失败: " + loaded.error().message());
-    if (!loaded->success()) {
-        return fail(fmt::format("launchctl bootstrap 退出码 {} (plist 已写入 {})", loaded->text(), file));
-    }
+    if (!loaded) return fail(say(kNotCalled, loaded.error().message()));
+    if (!loaded->success()) return fail(say(kNotLoaded, loaded->text(), file));
     if (!await_daemon(since_ms, options.patience)) {
-        return fail(fmt::format("LaunchAgent {} 已装载, 但守护进程未能启动{} (详见 {})", kLabel,
-                                start_failure(log, logged), log.string()));
+        return fail(say(kNotStarted, kLabel, start_failure(log, logged), log.string()));
     }
-    fmt::print("已装载 LaunchAgent {} ({})\n", kLabel, file);
+    fmt::print("{}", say(kInstalled, kLabel, file));
     return {};
 }
 
 Outcome<std::string> uninstall_launch_agent(bool print_only) {
     TRY(const Places place, places());
     if (print_only) {
-        fmt::print("# [print-only] 将执行: launchctl bootout gui/$(id -u)/{}\n", kLabel);
-        fmt::print("# [print-only] 将删除: {}\n", place.property_list.string());
+        fmt::print("{}{}", say(kWouldRun, unload_command()), say(kWouldRemove, place.property_list.string()));
         return {};
     }
     unload();
     std::error_code error;
     const bool removed = fs::remove(place.property_list, error);
-    if (error) return fail("删除 plist 失败: " + error.message());
-    fmt::print(fmt::runtime(removed ? "已卸载 LaunchAgent {}\n" : "LaunchAgent {} 本就未安装\n"), kLabel);
+    if (error) return fail(say(kNotRemoved, error.message()));
+    fmt::print("{}", say(removed ? kUninstalled : kWasNotInstalled, kLabel));
     return {};
 }
 

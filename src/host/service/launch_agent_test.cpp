@@ -26,6 +26,7 @@ struct LaunchAgentInstallTest : ::testing::Test {
 
     LaunchAgentInstallTest() {
         environment.set("HOME", home.path().string());
+        environment.set("LANGUAGE", "en");
         environment.set("PATH", (home / "bin").string() + ":/usr/bin:/bin");
         environment.unset("QUILLOMAR_BACKEND_API_BASE");
         environment.set("QUILLOMAR_HOST_ACCOUNT_ID", " inherited ");
@@ -62,7 +63,7 @@ TEST_F(LaunchAgentInstallTest, WritesAndLoadsTheServiceAndRemovesIt) {
     const std::string done = output_of([&] { EXPECT_TRUE(install_launch_agent(options)); });
     EXPECT_EQ(::testing::internal::GetCapturedStderr(), "Bootstrap complains\n")
         << "that no service was there to end is nobody's business";
-    EXPECT_EQ(done, "已装载 LaunchAgent com.quillomar.host (" + file.string() + ")\n");
+    EXPECT_EQ(done, "Installed the service com.quillomar.host (" + file.string() + ")\n");
     const std::string domain = "gui/" + std::to_string(::getuid());
     EXPECT_EQ(calls(),
               "bootout " + domain + "/com.quillomar.host\nbootstrap " + domain + " " + file.string() + "\n");
@@ -80,16 +81,16 @@ TEST_F(LaunchAgentInstallTest, WritesAndLoadsTheServiceAndRemovesIt) {
     EXPECT_EQ(agent->errors, home / ".quillomar/logs/host.err.log");
 
     EXPECT_EQ(output_of([] { EXPECT_TRUE(uninstall_launch_agent(false)); }),
-              "已卸载 LaunchAgent com.quillomar.host\n");
+              "Removed the service com.quillomar.host\n");
     EXPECT_FALSE(std::filesystem::exists(file));
     EXPECT_EQ(output_of([] { EXPECT_TRUE(uninstall_launch_agent(false)); }),
-              "LaunchAgent com.quillomar.host 本就未安装\n");
+              "The service com.quillomar.host was not installed\n");
 }
 
 TEST_F(LaunchAgentInstallTest, ShowsWhatItWouldDo) {
     const std::string shown = output_of(
         [] { EXPECT_TRUE(install_launch_agent({.listen_address = "[::]:1", .print_only = true})); });
-    EXPECT_THAT(shown, HasSubstr("# [print-only] 将写入: " + file.string() + "\n"));
+    EXPECT_THAT(shown, HasSubstr("# [print-only] would write: " + file.string() + "\n"));
     EXPECT_THAT(shown,
                 HasSubstr("        <key>QUILLOMAR_HOST_ACCOUNT_ID</key>\n        <string>inherited</string>\n"
                           "    </dict>\n\n    <key>StandardOutPath</key>\n"));
@@ -102,21 +103,22 @@ TEST_F(LaunchAgentInstallTest, SaysWhatIsWrong) {
     const auto error = [](const std::string& address, std::vector<std::string> settings) {
         return install_launch_agent({.listen_address = address, .settings = std::move(settings)}).error();
     };
-    EXPECT_EQ(error("10.0.0.1", {}), "install: 监听地址 '10.0.0.1' 不是合法 SocketAddr (示例 0.0.0.0:21230)");
+    EXPECT_EQ(error("10.0.0.1", {}),
+              "install: '10.0.0.1' is no address to listen at (an example: 0.0.0.0:21230)");
     EXPECT_EQ(error("", {"FOO"}), "install --env requires KEY=VALUE");
     EXPECT_EQ(error("", {"=1"}), "install --env key must not be empty");
     EXPECT_EQ(error("", {"9A=1"}), "install --env invalid key '9A'");
     EXPECT_FALSE(std::filesystem::exists(home / "Library"));
 
     answer_with(5);
-    EXPECT_EQ(error("0.0.0.0:1", {}),
-              "launchctl bootstrap 退出码 exit status: 5 (plist 已写入 " + file.string() + ")");
+    EXPECT_EQ(error("0.0.0.0:1", {}), "launchctl bootstrap failed with exit status: 5 (the service's file " +
+                                          file.string() + " is written)");
     EXPECT_TRUE(std::filesystem::exists(file));
     answer_with(0, "1");
     EXPECT_THAT(install_launch_agent({.listen_address = "0.0.0.0:1", .patience = 100ms}).error(),
-                HasSubstr("守护进程未能启动: no port (详见 " + log.string() + ")"));
+                HasSubstr("the daemon could not start: no port (see " + log.string() + ")"));
     environment.unset("HOME");
-    EXPECT_EQ(error("0.0.0.0:1", {}), "未设置 HOME 环境变量");
+    EXPECT_EQ(error("0.0.0.0:1", {}), "HOME is not set");
 }
 
 }  // namespace

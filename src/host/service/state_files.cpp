@@ -1,7 +1,5 @@
 #include "host/service/state_files.h"
 
-#include <fmt/format.h>
-
 #include "base/environment.h"
 #include "base/stored_file.h"
 
@@ -10,52 +8,68 @@ namespace {
 
 namespace fs = std::filesystem;
 
+using platform::say;
+using platform::Text;
+
 constexpr Duration kLockWait = 3s;
+
+constexpr Text kNotCreated{"Cannot create {}: {}", "创建 {} 失败: {}", "無法建立 {}: {}"};
+constexpr Text kNotLocked{"Cannot lock {}: {}", "获取锁 {} 失败: {}", "無法取得鎖定 {}: {}"};
+constexpr Text kStillLocked{"{} stayed locked for too long", "获取锁 {} 超时", "取得鎖定 {} 逾時"};
+constexpr Text kNoFolder{"The path names no folder: {}", "路径无父目录: {}", "路徑沒有上層資料夾: {}"};
+constexpr Text kNotOpened{"Cannot open the temporary file {}: {}", "打开临时文件 {} 失败: {}",
+                          "無法開啟暫存檔 {}: {}"};
+constexpr Text kNotWritten{"Cannot write the temporary file: {}", "写入临时文件失败: {}",
+                           "無法寫入暫存檔: {}"};
+constexpr Text kNotFlushed{"Cannot bring the file to the disk: {}", "fsync 失败: {}",
+                           "無法將檔案寫入磁碟: {}"};
+constexpr Text kNotRenamed{"Cannot put the new file in its place: {}", "rename 落盘失败: {}",
+                           "無法以新檔取代舊檔: {}"};
 
 fs::path store_lock_path(const fs::path& path) {
     std::string name = path.has_filename() ? path.filename().string() : "host_auth";
     return base::folder_of(path) / ("." + name + ".lock");
 }
 
-std::string told(std::string_view what, const fs::path& path, const base::IoError& error) {
-    return fmt::format("{} {} 失败: {}", what, path.string(), error.message());
+std::string told(const Text& text, const fs::path& path, const base::IoError& error) {
+    return say(text, path.string(), error.message());
 }
 
 }  // namespace
 
 std::expected<fs::path, std::string> state_path(const char* variable, std::string_view name) {
     auto path = base::state_file(variable, name);
-    if (!path) return fail(std::string("未设置 HOME 环境变量"));
+    if (!path) return fail(say(kNoHome));
     return *path;
 }
 
 std::expected<base::FileLock, std::string> lock_state_file(const fs::path& path) {
     const fs::path lock_path = store_lock_path(path);
     if (auto made = base::create_folders(lock_path.parent_path()); !made)
-        return fail(told("创建", lock_path.parent_path(), made.error()));
+        return fail(told(kNotCreated, lock_path.parent_path(), made.error()));
     auto lock = base::FileLock::acquire_by_creating(lock_path, kLockWait, 0666);
     if (lock) return *std::move(lock);
     if (auto* e = std::get_if<base::FileLock::OpenFailed>(&lock.error()))
-        return fail(told("获取锁", lock_path, e->error));
+        return fail(told(kNotLocked, lock_path, e->error));
     if (auto* e = std::get_if<base::FileLock::LockFailed>(&lock.error()))
-        return fail(told("获取锁", lock_path, e->error));
-    return fail(fmt::format("获取锁 {} 超时", lock_path.string()));
+        return fail(told(kNotLocked, lock_path, e->error));
+    return fail(say(kStillLocked, lock_path.string()));
 }
 
 Outcome<std::string> write_private_file_atomic(const fs::path& path, ByteView bytes) {
-    if (!path.has_parent_path()) return fail("路径无父目录: " + path.string());
+    if (!path.has_parent_path()) return fail(say(kNoFolder, path.string()));
     auto stored = base::store_file(path, bytes);
     if (stored) return {};
     const base::StoreError& failed = stored.error();
     switch (failed.step) {
         using enum base::StoreError::Step;
-        case MakeFolder: return fail(told("创建", failed.path, failed.error));
-        case Create: return fail(told("打开临时文件", failed.path, failed.error));
-        case Write: return fail("写入临时文件失败: " + failed.error.message());
-        case Flush: return fail("fsync 失败: " + failed.error.message());
+        case MakeFolder: return fail(told(kNotCreated, failed.path, failed.error));
+        case Create: return fail(told(kNotOpened, failed.path, failed.error));
+        case Write: return fail(say(kNotWritten, failed.error.message()));
+        case Flush: return fail(say(kNotFlushed, failed.error.message()));
         case Publish: break;
     }
-    return fail("rename 落盘失败: " + failed.error.message());
+    return fail(say(kNotRenamed, failed.error.message()));
 }
 
 }  // namespace quillomar::host

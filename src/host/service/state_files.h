@@ -7,11 +7,14 @@
 #include "base/bytes.h"
 #include "base/file_lock.h"
 #include "base/result.h"
+#include "platform/texts.h"
 
-/// The files that the daemon and the `auth-config` subcommand share. Errors are texts for the reader.
+/// The files that the daemon and the `auth-config` subcommand share. Errors are texts for the reader,
+/// in the language of the environment.
 namespace quillomar::host {
 
 constexpr std::size_t kMaxStateFileLen = 1 << 20;
+constexpr platform::Text kNoHome{"HOME is not set", "未设置 HOME 环境变量", "未設定 HOME 環境變數"};
 
 /// The path that `variable` gives, else the file `name` in the state folder.
 std::expected<std::filesystem::path, std::string> state_path(const char* variable, std::string_view name);

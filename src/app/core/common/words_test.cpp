@@ -40,7 +40,7 @@ TEST(Words, SpeakTheLanguageThatWasChosenElseThatOfTheSystem) {
         {R"({"locale":" zh_Hant ","more":1})", Language::TraditionalChinese},
         {R"({"locale":"zh-TW"})", Language::TraditionalChinese},
         {R"({"locale":"zh"})", Language::SimplifiedChinese},
-        {R"({"locale":"fr"})", Language::SimplifiedChinese},
+        {R"({"locale":"fr"})", Language::English},
         {R"({"locale":" "})", Language::English},
         {R"({"locale":7})", Language::English},
     };

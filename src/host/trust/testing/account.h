@@ -32,6 +32,7 @@ class HostState {
  public:
     HostState() {
         environment.set("HOME", home.path());
+        environment.set("LANGUAGE", "en");
         for (const char* variable :
              {"QUILLOMAR_HOST_ACCOUNT_ID", "QUILLOMAR_HOST_ACCOUNT_NUMBER",
               "QUILLOMAR_HOST_TRUST_BINDING_MODE", "QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX",

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <fmt/format.h>
+
+#include "platform/languages.h"
+
+/// What a program without a window says.
+namespace quillomar::platform {
+
+/// A text in the three languages, for tables of constants; {} stands for a value:
+///
+///     constexpr Text kNoHome{"HOME is not set", "未设置 HOME 环境变量", "未設定 HOME 環境變數"};
+struct Text {
+    const char* english;
+    const char* simplified;
+    const char* traditional;
+
+    constexpr const char* in(Language language) const {
+        return language == Language::English             ? english
+               : language == Language::SimplifiedChinese ? simplified
+                                                         : traditional;
+    }
+};
+
+template <typename... Values>
+std::string say_in(Language language, const Text& text, const Values&... values) {
+    return fmt::format(fmt::runtime(text.in(language)), values...);
+}
+/// In the language of the program's environment.
+template <typename... Values>
+std::string say(const Text& text, const Values&... values) {
+    return say_in(spoken_language(preferred_language()), text, values...);
+}
+
+}  // namespace quillomar::platform
