@@ -1,12 +1,15 @@
 #include "base/log_streams.h"
 
+#include <fmt/chrono.h>
 #include <limits.h>
 #include <poll.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <string_view>
+#include <utility>
 
 #include "base/poll.h"
 
@@ -15,9 +18,23 @@ namespace {
 
 constexpr std::size_t kAtOnce = PIPE_BUF;  // for so much there is room where poll() says that there is some
 
+std::atomic<bool> dated = false;
+
+std::string with_times(std::string_view text) {
+    static bool begins = true;  // guarded by the stream's own lock
+    std::string lines;
+    for (const char c : text) {
+        if (std::exchange(begins, c == '\n')) lines += log_line_start();
+        lines += c;
+    }
+    return lines;
+}
+
 template <int kDescriptor>
 ssize_t write_or_leave_out(void*, const char* text, std::size_t size) {
-    for (std::string_view rest(text, size); !rest.empty();) {
+    const std::string lines =
+        kDescriptor == STDERR_FILENO ? with_times({text, size}) : std::string(text, size);
+    for (std::string_view rest = lines; !rest.empty();) {
         const auto ready = wait_until_ready(kDescriptor, POLLOUT, monotonic_now());
         if (!ready || !*ready) break;
         const auto written = retry_interrupted(
@@ -44,6 +61,14 @@ void replace(FILE*& stream, int buffering) {
 void detach_from_log_readers() {
     replace<STDOUT_FILENO>(stdout, _IOLBF);
     replace<STDERR_FILENO>(stderr, _IONBF);
+}
+
+void date_log_lines() { dated = true; }
+
+std::string log_line_start() {
+    if (!dated) return {};
+    const std::uint64_t now = unix_time_ms();
+    return fmt::format("{:%FT%T}.{:03} ", fmt::localtime(static_cast<std::time_t>(now / 1000)), now % 1000);
 }
 
 }  // namespace quillomar::base

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -36,6 +37,14 @@ TEST(LogStreams, NoReaderHoldsTheProgramUp) {
     ::testing::internal::CaptureStderr();
     fmt::print(stderr, "still {}\n", "here");
     EXPECT_EQ(::testing::internal::GetCapturedStderr(), "still here\n");
+
+    date_log_lines();
+    ::testing::internal::CaptureStderr();
+    fmt::print(stderr, "one line ");
+    fmt::print(stderr, "in two parts\nanother\n");
+    EXPECT_THAT(
+        ::testing::internal::GetCapturedStderr(),
+        ::testing::MatchesRegex("20..-..-..T..:..:..\\.... one line in two parts\n20[^ ]+ another\n"));
 
     std::fclose(std::exchange(stdout, streams[0]));
     std::fclose(std::exchange(stderr, streams[1]));

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include "base/log_streams.h"
 #include "base/system_call.h"
 #include "base/thread.h"
 
@@ -23,7 +24,7 @@ void write_to_standard_error(std::string_view text) {
 }  // namespace
 
 void log_line_bounded(std::string text) {
-    text += '\n';
+    text = base::log_line_start() + text + '\n';
     auto thread =
         base::Thread::start("host-log-bounded", [text = std::move(text)] { write_to_standard_error(text); });
     if (thread && !thread->join_until(base::monotonic_now() + kLongestWait)) thread->detach();

@@ -31,8 +31,6 @@ constexpr int kSuccess = 0;
 constexpr int kFailed = 1;
 constexpr int kNotOffered = 2;
 
-constexpr std::string_view kDefaultAddress = "0.0.0.0:21230";
-
 /// Its value follows, as the next argument or after "=".
 constexpr std::string_view kBackendOption = "--backend";
 
@@ -114,7 +112,7 @@ int install(Arguments arguments) {
     constexpr std::string_view kSetting = "--env=";
     const auto positional = positional_args(arguments);
     LaunchAgentOptions options{
-        .listen_address = std::string(positional.empty() ? kDefaultAddress : positional.front()),
+        .listen_address = positional.empty() ? std::nullopt : std::optional<std::string>(positional.front()),
         .real_desktop = has(arguments, "--real"),
         .print_only = has(arguments, "--print"),
         .settings = {}};

@@ -20,6 +20,9 @@ class ReceiveLoop {
     /// Waits for a frame, for 200 ms at most, and deals with it and with all else that has happened.
     void serve_next();
 
+    /// Whether somebody has the host now.
+    bool is_controlled() const { return session_.admission->holder(base::monotonic_now()).has_value(); }
+
     /// Ends all sessions, and waits for 2 seconds at most.
     void end_sessions();
 

@@ -16,6 +16,8 @@
 #include "host/daemon/host_services.h"
 #include "host/daemon/receive_loop.h"
 #include "host/desktop/session_notices.h"
+#include "host/service/agent_logs.h"
+#include "host/service/program_update.h"
 #include "platform/desktop.h"
 #include "platform/keep_awake.h"
 #include "transport/relay_directory.h"
@@ -171,15 +173,19 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
 std::string run_daemon(std::string_view bind_address, BackendKind backend) {
     base::keep_released_memory();
     base::detach_from_log_readers();
+    if (prints_to_agent_log()) base::date_log_lines();
     fmt::print(stderr, "[host] start quillomar-host {} source={} profile={}\n", kHostVersion, kSourceCommit,
                kBuildProfile);
     const EndSignals end_signals;  // before any thread starts
     auto loop = start(bind_address, backend);
     if (!loop) return loop.error();
-    while (!end_signals.arrived()) loop->serve_next();
+    ProgramUpdate update;
+    while (!end_signals.arrived() && !(update.arrived(base::monotonic_now()) && !loop->is_controlled()))
+        loop->serve_next();
     loop->end_sessions();
     end_signals.release();
-    return "ended by a signal";
+    fmt::print(stderr, "[host] the program was updated: the new one takes over\n");
+    return update.take_over();
 }
 
 }  // namespace quillomar::host

@@ -13,11 +13,21 @@ namespace fs = std::filesystem;
 
 constexpr std::uintmax_t kLongest = 32 << 20;
 
+bool prints_to(int stream, const fs::path& file) {
+    const base::FileDescriptor printed(::fcntl(stream, F_DUPFD_CLOEXEC, 0));
+    return printed && base::is_at(printed, file);
+}
+
 }  // namespace
 
 std::optional<fs::path> agent_log_folder() {
     const auto state = base::state_folder();
     return state ? std::optional(*state / "logs") : std::nullopt;
+}
+
+bool prints_to_agent_log() {
+    const auto folder = agent_log_folder();
+    return folder && prints_to(STDERR_FILENO, *folder / kErrorLog);
 }
 
 void limit_agent_logs() {
@@ -31,8 +41,7 @@ void limit_log(int stream, const fs::path& file, std::uintmax_t longest) {
     std::error_code error;
     const std::uintmax_t length = fs::file_size(file, error);
     if (error || length <= longest) return;
-    const base::FileDescriptor printed(::fcntl(stream, F_DUPFD_CLOEXEC, 0));
-    if (!printed || !base::is_at(printed, file)) return;
+    if (!prints_to(stream, file)) return;
 
     const fs::path old = file.string() + ".old";
     fs::rename(file, old, error);

@@ -11,11 +11,15 @@ namespace quillomar::host {
 
 inline constexpr std::string_view kOutputLog = "host.out.log";
 inline constexpr std::string_view kErrorLog = "host.err.log";
-/// So begins the error log's last line from a daemon that couldn't start.
+/// So begins, after the time, the error log's last line from a daemon that couldn't start.
 inline constexpr std::string_view kStartFailure = "[host] EXIT: daemon FAIL: ";
 
 /// Nothing when HOME is unset.
 std::optional<std::filesystem::path> agent_log_folder();
+
+/// Whether this process's standard error goes there: it does in a daemon that the service manager has
+/// started.
+bool prints_to_agent_log();
 
 /// Puts those that have grown long aside; see limit_log(). For a daemon that was started by hand it does
 /// nothing.

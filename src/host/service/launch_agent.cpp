@@ -13,10 +13,12 @@
 #include "base/environment.h"
 #include "base/socket_address.h"
 #include "base/stored_file.h"
+#include "base/udp_socket.h"
 #include "base/utf8.h"
 #include "host/service/agent_logs.h"
 #include "host/service/host_status.h"
 #include "host/service/state_files.h"
+#include "platform/launch_agent.h"
 #include "platform/launchctl.h"
 
 namespace quillomar::host {
@@ -29,6 +31,7 @@ using platform::Text;
 
 constexpr std::string_view kLabel = "com.quillomar.host";
 constexpr std::size_t kMaxStatusLen = 1 << 20;
+constexpr std::string_view kRealDesktop = "--real";
 constexpr std::string_view kBundle = "tech.tarnwick.quillomar.host";
 
 constexpr Text kNoValue{"install --env requires KEY=VALUE", "install --env 需要 KEY=VALUE",
@@ -74,9 +77,12 @@ constexpr Text kNotCalled{"Cannot run launchctl bootstrap: {}", "调用 launchct
 constexpr Text kNotLoaded{"launchctl bootstrap failed with {} (the service's file {} is written)",
                           "launchctl bootstrap 退出码 {} (plist 已写入 {})",
                           "launchctl bootstrap 失敗，結束代碼 {} (已寫入服務的檔案 {})"};
-constexpr Text kNotStarted{"The service {} is installed, but the daemon could not start{} (see {})",
-                           "LaunchAgent {} 已装载, 但守护进程未能启动{} (详见 {})",
-                           "已安裝服務 {}，但守護程式無法啟動{} (詳見 {})"};
+constexpr Text kNotStarted{"The daemon could not start{} (see {})", "守护进程未能启动{} (详见 {})",
+                           "守護程式無法啟動{} (詳見 {})"};
+constexpr Text kPortTaken{
+    "Another program has the port of {}, perhaps the host of somebody else who uses this computer. With the address 0.0.0.0:0 the daemon takes a free port",
+    "{} 的端口已被其它程序占用，可能是本机其他用户的被控服务。使用地址 0.0.0.0:0 时，守护进程会选用空闲端口",
+    "{} 的連接埠已被其他程式佔用，可能是這部電腦其他使用者的被控服務。使用位址 0.0.0.0:0 時，守護程式會選用閒置的連接埠"};
 constexpr Text kInstalled{"Installed the service {} ({})\n", "已装载 LaunchAgent {} ({})\n",
                           "已安裝服務 {} ({})\n"};
 constexpr Text kNotRemoved{"Cannot remove the service's file: {}", "删除 plist 失败: {}",
@@ -104,9 +110,10 @@ bool is_variable_name(std::string_view text) {
            std::ranges::all_of(text, [&](char c) { return is_letter(c) || (c >= '0' && c <= '9'); });
 }
 
-/// What the daemon is told: a little of this process's environment, and the settings over it.
-std::expected<Environment, std::string> daemon_environment(const std::vector<std::string>& settings) {
-    Environment environment;
+/// What the daemon is told: what it was told before, a little of this process's environment over it, and the
+/// settings over both.
+std::expected<Environment, std::string> daemon_environment(Environment environment,
+                                                           const std::vector<std::string>& settings) {
     for (const char* inherited : {"QUILLOMAR_BACKEND_API_BASE", "QUILLOMAR_HOST_ACCOUNT_ID"}) {
         if (auto value = base::trimmed_environment(inherited)) environment[inherited] = *std::move(value);
     }
@@ -119,6 +126,24 @@ std::expected<Environment, std::string> daemon_environment(const std::vector<std
         environment[key] = setting.substr(equals + 1);
     }
     return environment;
+}
+
+/// What the last install has written; nothing in it, if there was none.
+platform::LaunchAgent installed_agent() {
+    const auto place = places();
+    const auto agent = place ? platform::LaunchAgent::read(place->property_list) : fail(std::string());
+    return agent.value_or(platform::LaunchAgent());
+}
+
+/// What the daemon's program is called with.
+std::vector<std::string> run_arguments(const LaunchAgentOptions& options,
+                                       const std::vector<std::string>& before) {
+    constexpr std::size_t kAddress = 2;
+    const std::string address = before.size() > kAddress ? before[kAddress] : std::string(kDefaultAddress);
+    std::vector<std::string> arguments{"run", options.listen_address.value_or(address)};
+    if (options.real_desktop || std::ranges::find(before, kRealDesktop) != before.end())
+        arguments.emplace_back(kRealDesktop);
+    return arguments;
 }
 
 std::expected<std::string, std::string> installed_program() {
@@ -200,6 +225,11 @@ std::string property_list(const std::vector<std::string>& command, const Environ
 /// As a person would type it.
 std::string unload_command() { return fmt::format("launchctl bootout gui/$(id -u)/{}", kLabel); }
 
+bool is_taken(const base::SocketAddress& address) {
+    const auto socket = base::UdpSocket::bind(address);
+    return !socket && socket.error().kind() == base::IoErrorKind::AddrInUse;
+}
+
 std::string domain() { return fmt::format("gui/{}", ::getuid()); }
 
 std::expected<base::ExitStatus, base::IoError> launchctl(std::vector<std::string> arguments,
@@ -221,41 +251,38 @@ struct DaemonStart {
     JSON_RECORD(DaemonStart, started_at_ms)
 };
 
-/// Why the daemon couldn't start, as far as its log tells behind this place.
-std::string start_failure(const fs::path& log, std::uintmax_t behind) {
-    std::ifstream lines(log);
-    lines.seekg(static_cast<std::streamoff>(behind));
-    std::string reason;
-    for (std::string line; std::getline(lines, line);) {
-        if (line.starts_with(kStartFailure)) reason = ": " + line.substr(kStartFailure.size());
-    }
-    return reason;
+bool runs_since(std::uint64_t since_ms) {
+    const auto text = base::read_text_file(host_status_path().value_or(fs::path()), kMaxStatusLen);
+    const auto status = text ? base::read_json<DaemonStart>(*text) : fail(std::string());
+    return status && status->started_at_ms >= since_ms;
 }
 
-bool await_daemon(std::uint64_t since_ms, Duration patience) {
-    const auto path = host_status_path();
-    for (const Instant deadline = base::monotonic_now() + patience; path && base::monotonic_now() < deadline;
-         std::this_thread::sleep_for(50ms)) {
-        const auto text = base::read_text_file(*path, kMaxStatusLen);
-        const auto status = text ? base::read_json<DaemonStart>(*text) : fail(std::string());
-        if (status && status->started_at_ms >= since_ms) return true;
+/// Why a daemon couldn't start, if its log tells behind this place.
+std::optional<std::string> start_failure(const fs::path& log, std::uintmax_t behind) {
+    std::ifstream lines(log);
+    lines.seekg(static_cast<std::streamoff>(behind));
+    for (std::string line; std::getline(lines, line);) {
+        const std::size_t found = line.find(kStartFailure);
+        if (found != std::string::npos) return line.substr(found + kStartFailure.size());
     }
-    return false;
+    return std::nullopt;
 }
 
 }  // namespace
 
 Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options) {
-    TRY(const Environment environment, daemon_environment(options.settings));
-    if (!base::SocketAddress::parse(options.listen_address))
-        return fail(say(kWrongAddress, options.listen_address));
+    const platform::LaunchAgent before = installed_agent();
+    TRY(const Environment environment, daemon_environment(before.environment, options.settings));
+    std::vector<std::string> command = run_arguments(options, before.program_arguments);
+    const std::string listen_address = command[1];
+    const auto address = base::SocketAddress::parse(listen_address);
+    if (!address) return fail(say(kWrongAddress, listen_address));
     TRY(const std::string program, installed_program());
+    command.insert(command.begin(), program);
     TRY(const Places place, places());
     const std::string file = place.property_list.string();
     if (!base::is_utf8(place.logs.string())) return fail(say(kLogsNotUtf8));
 
-    std::vector<std::string> command{program, "run", options.listen_address};
-    if (options.real_desktop) command.push_back("--real");
     const std::string content = property_list(command, environment, place.logs);
     if (options.print_only) {
         fmt::print(
@@ -282,8 +309,16 @@ Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options) {
     const auto loaded = launchctl({"bootstrap", domain(), file});
     if (!loaded) return fail(say(kNotCalled, loaded.error().message()));
     if (!loaded->success()) return fail(say(kNotLoaded, loaded->text(), file));
-    if (!await_daemon(since_ms, options.patience)) {
-        return fail(say(kNotStarted, kLabel, start_failure(log, logged), log.string()));
+    const Instant deadline = base::monotonic_now() + options.patience;
+    while (!runs_since(since_ms)) {
+        const auto failure = start_failure(log, logged);
+        if (!failure && base::monotonic_now() < deadline) {
+            std::this_thread::sleep_for(50ms);
+            continue;
+        }
+        unload();  // or it would start some day, when nobody expects it
+        if (is_taken(*address)) return fail(say(kPortTaken, listen_address));
+        return fail(say(kNotStarted, failure ? ": " + *failure : "", log.string()));
     }
     fmt::print("{}", say(kInstalled, kLabel, file));
     return {};

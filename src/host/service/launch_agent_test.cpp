@@ -9,13 +9,16 @@
 #include "base/files.h"
 #include "base/testing/environment.h"
 #include "base/testing/temporary_folder.h"
+#include "base/udp_socket.h"
 #include "host/service/agent_logs.h"
-#include "platform/linux/launchctl/launch_agent.h"
+#include "platform/launch_agent.h"
 
 namespace quillomar::host {
 namespace {
 
+using ::testing::EndsWith;
 using ::testing::HasSubstr;
+using ::testing::StartsWith;
 
 /// A home with a service manager that only writes down what it is asked for.
 struct LaunchAgentInstallTest : ::testing::Test {
@@ -80,6 +83,17 @@ TEST_F(LaunchAgentInstallTest, WritesAndLoadsTheServiceAndRemovesIt) {
     EXPECT_TRUE(agent->restart_after_failure && !agent->restart_after_success);
     EXPECT_EQ(agent->errors, home / ".quillomar/logs/host.err.log");
 
+    environment.unset("QUILLOMAR_HOST_ACCOUNT_ID");
+    ::testing::internal::CaptureStderr();
+    output_of([] { EXPECT_TRUE(install_launch_agent({.settings = {"A=new"}})); });
+    ::testing::internal::GetCapturedStderr();
+    const auto again = platform::LaunchAgent::read(file);
+    ASSERT_TRUE(again) << again.error();
+    EXPECT_EQ(again->program_arguments, agent->program_arguments) << "nobody has said otherwise";
+    EXPECT_EQ(again->environment,
+              (std::map<std::string, std::string>{
+                  {"A", "new"}, {"EMPTY", ""}, {"QUILLOMAR_HOST_ACCOUNT_ID", "<x> & 'y'"}}));
+
     EXPECT_EQ(output_of([] { EXPECT_TRUE(uninstall_launch_agent(false)); }),
               "Removed the service com.quillomar.host\n");
     EXPECT_FALSE(std::filesystem::exists(file));
@@ -116,7 +130,10 @@ TEST_F(LaunchAgentInstallTest, SaysWhatIsWrong) {
     EXPECT_TRUE(std::filesystem::exists(file));
     answer_with(0, "1");
     EXPECT_THAT(install_launch_agent({.listen_address = "0.0.0.0:1", .patience = 100ms}).error(),
-                HasSubstr("the daemon could not start: no port (see " + log.string() + ")"));
+                HasSubstr("The daemon could not start: no port (see " + log.string() + ")"));
+    EXPECT_THAT(calls(), EndsWith("/com.quillomar.host\n")) << "it doesn't start later either";
+    const auto others = base::UdpSocket::bind({base::IpAddress::v4(127, 0, 0, 1), 0}).value();
+    EXPECT_THAT(error(others.local_address()->text(), {}), StartsWith("Another program has the port of 127"));
     environment.unset("HOME");
     EXPECT_EQ(error("0.0.0.0:1", {}), "HOME is not set");
 }

@@ -10,7 +10,7 @@
 #include <string_view>
 
 #include "base/file_lock.h"
-#include "platform/linux/launchctl/launch_agent.h"
+#include "platform/launch_agent.h"
 
 namespace quillomar::platform {
 

@@ -9,6 +9,7 @@
 #include "base/environment.h"
 #include "base/file_lock.h"
 #include "base/files.h"
+#include "base/own_program.h"
 #include "base/words.h"
 #include "platform/linux/launchctl/agent_keeper.h"
 #include "platform/linux/launchctl/autostart.h"
@@ -49,15 +50,6 @@ std::optional<std::string> own_label(const std::string& target) {
     const std::string domain = own_domain() + "/";
     if (!target.starts_with(domain)) return std::nullopt;
     return target.substr(domain.size());
-}
-
-/// Where this program is, also when an update has replaced its file since it was started.
-std::string own_path() {
-    constexpr std::string_view kReplaced = " (deleted)";  // so the kernel ends the path then
-    std::error_code error;
-    std::string path = std::filesystem::read_symlink("/proc/self/exe", error).string();
-    if (path.ends_with(kReplaced)) path.resize(path.size() - kReplaced.size());
-    return path;
 }
 
 /// What its keeper has written; nothing when nobody keeps it alive.
@@ -107,7 +99,7 @@ int bootstrap(Arguments arguments) {
     if ((arguments.size() != 2 && !at_login) || arguments[0] != own_domain()) return kUsage;
     std::error_code error;
     const std::string property_list = std::filesystem::absolute(arguments[1], error).string();
-    const std::string program = own_path();
+    const std::string program = base::own_program();
     const auto agent = LaunchAgent::read(property_list);
     if (!agent) return fail_with("Bootstrap", kBootstrapFailed, agent.error());
     const auto files = files_of(agent->label);

@@ -1,9 +1,9 @@
-#include "platform/linux/launchctl/launch_agent.h"
+#include "platform/launch_agent.h"
 
 #include <algorithm>
 
 #include "base/files.h"
-#include "platform/linux/launchctl/property_list.h"
+#include "platform/property_list.h"
 
 namespace quillomar::platform {
 namespace {

@@ -1,4 +1,4 @@
-#include "platform/linux/launchctl/launch_agent.h"
+#include "platform/launch_agent.h"
 
 #include <gtest/gtest.h>
 

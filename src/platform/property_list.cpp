@@ -1,4 +1,4 @@
-#include "platform/linux/launchctl/property_list.h"
+#include "platform/property_list.h"
 
 #include "base/result.h"
 #include "base/words.h"

@@ -1,0 +1,13 @@
+#include "base/own_program.h"
+
+namespace quillomar::base {
+
+std::filesystem::path own_program() {
+    constexpr std::string_view kReplaced = " (deleted)";  // so the kernel ends the path then
+    std::error_code error;
+    std::string path = std::filesystem::read_symlink("/proc/self/exe", error).string();
+    if (path.ends_with(kReplaced)) path.resize(path.size() - kReplaced.size());
+    return path;
+}
+
+}  // namespace quillomar::base

@@ -1,0 +1,48 @@
+#include "host/service/program_update.h"
+
+#include <unistd.h>
+
+#include <utility>
+#include <vector>
+
+#include "base/files.h"
+
+namespace quillomar::host {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr Duration kBetweenLooks = 2s;
+constexpr std::size_t kLongestCommand = 1 << 20;
+
+fs::file_time_type written_at(const fs::path& program) {
+    std::error_code missing;
+    return fs::last_write_time(program, missing);
+}
+
+}  // namespace
+
+ProgramUpdate::ProgramUpdate(fs::path program)
+    : program_(std::move(program)), running_(written_at(program_)), found_(running_) {}
+
+bool ProgramUpdate::arrived(Instant now) {
+    if (now < next_look_) return false;
+    next_look_ = now + kBetweenLooks;
+    const auto written = written_at(program_);
+    const bool settled = std::exchange(found_, written) == written;
+    return settled && written != running_ &&
+           written != fs::file_time_type::min();  // which is that of no file
+}
+
+std::string ProgramUpdate::take_over() const {
+    auto command = base::read_text_file("/proc/self/cmdline", kLongestCommand);
+    if (!command) return "cannot read how it was called: " + command.error().message();
+    std::vector<char*> arguments;
+    for (std::size_t begin = 0; begin < command->size(); begin = command->find('\0', begin) + 1)
+        arguments.push_back(&(*command)[begin]);
+    arguments.push_back(nullptr);
+    ::execv(program_.c_str(), arguments.data());
+    return "cannot run " + program_.string() + ": " + base::IoError::last().message();
+}
+
+}  // namespace quillomar::host
