@@ -54,6 +54,11 @@ std::expected<std::optional<Bytes>, std::string_view> ClipboardLink::plan_send(s
     return *std::move(encoded);
 }
 
+bool ClipboardLink::has_text() const {
+    std::lock_guard lock(link_lock_);
+    return received_text_.has_value();
+}
+
 std::optional<std::string> ClipboardLink::take_text() {
     std::lock_guard lock(link_lock_);
     return std::exchange(received_text_, std::nullopt);

@@ -21,6 +21,7 @@ class ClipboardLink {
     Outcome<transport::ConnectError> send_text(std::string text, Instant now);
     /// The host's newest text that nobody has taken yet.
     std::optional<std::string> take_text();
+    bool has_text() const;
 
     // The I/O loop passes on what comes from the host.
     void on_host_capabilities(std::uint32_t capabilities);
@@ -45,7 +46,7 @@ class ClipboardLink {
     const OutboundArbiter outbound_;
     const Instant created_;
 
-    std::mutex link_lock_;  ///< for all below
+    mutable std::mutex link_lock_;  ///< for all below
     std::optional<std::uint32_t> host_capabilities_;
     int questions_ = 0;
     std::optional<Instant> last_question_;

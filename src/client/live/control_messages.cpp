@@ -22,10 +22,16 @@ constexpr Duration kLatestEcho = 5s;
 
 void ControlMessages::on_frame(const protocol::Frame& frame, Instant now) {
     const ByteView payload = frame.payload;
-    auto inbound = [this](auto&& change) { state_->inbound.change(change); };
+    auto tell = [this](auto&& change) {
+        state_->inbound.change(change);
+        state_->tell_news();
+    };
     switch (frame.payload_type) {
         case PayloadType::ControlPing: return on_ping(payload, now);
-        case PayloadType::ClipboardText: return state_->clipboard.on_payload(payload, now);
+        case PayloadType::ClipboardText:
+            state_->clipboard.on_payload(payload, now);
+            if (state_->clipboard.has_text()) state_->tell_news();
+            return;
         case PayloadType::ControlClose: return on_close(payload);
         case PayloadType::DisplayCapabilityAck: return on_display_ack(payload);
         case PayloadType::ControlCursorPosition: return cursor_.on_position(payload);
@@ -35,14 +41,14 @@ void ControlMessages::on_frame(const protocol::Frame& frame, Instant now) {
         case PayloadType::InputAck: return on_input_ack(payload, now);
         case PayloadType::DisplaySizeChanged:
             if (auto body = protocol::DisplaySizeChangedBody::decode(payload)) {
-                inbound([&](SessionInboundState& state) { state.display_size_changed = *body; });
+                tell([&](SessionInboundState& state) { state.display_size_changed = *body; });
             }
             return;
         case PayloadType::ControlSupportedResolutions:
             if (auto body = protocol::SupportedResolutionsBody::decode(payload)) {
                 const std::uint16_t answered = body->pixels ? body->pixels->display_request_seq : 0;
                 state_->sent_resolution.change([&](RepeatedWish& wish) { wish.answered(answered); });
-                inbound([&](SessionInboundState& state) { state.supported_resolutions = *body; });
+                tell([&](SessionInboundState& state) { state.supported_resolutions = *body; });
             }
             return;
         case PayloadType::ControlHostInfo: {
@@ -52,7 +58,7 @@ void ControlMessages::on_frame(const protocol::Frame& frame, Instant now) {
                 state_->files->on_host_capabilities(body->capabilities);
             }
             const HostInfoReply reply{body ? std::optional(*body) : std::nullopt};
-            return inbound([&](SessionInboundState& state) {
+            return state_->inbound.change([&](SessionInboundState& state) {
                 if (!state.host_info) state.host_info = reply;
             });
         }
@@ -79,7 +85,7 @@ void ControlMessages::on_close(ByteView payload) {
     if (code == protocol::ControlCloseBody::kHostScreenUnavailable) {
         reason = link_loss::HostScreenUnavailable{body.capture_unavailable_kind()};
     }
-    state_->inbound.change([&](SessionInboundState& state) { state.mark_session_ended(std::move(reason)); });
+    state_->end(std::move(reason));
 }
 
 void ControlMessages::on_display_ack(ByteView payload) {

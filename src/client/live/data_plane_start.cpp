@@ -161,8 +161,7 @@ std::expected<protocol::AckBody, ConnectError> Session::wait_for_host(
 ConnectError Session::refuse_host(const HostVersionCheck& check) {
     state_->verdict = HostVerdict::Refused;
     (void)command_sender().send(session_command::Close{protocol::ControlCloseBody::kHostBelowVersionFloor});
-    state_->inbound.change(
-        [](SessionInboundState& inbound) { inbound.mark_session_ended(link_loss::RefusedByClient{}); });
+    state_->end(link_loss::RefusedByClient{});
     return check.refusal();
 }
 

@@ -63,11 +63,6 @@ struct SessionInboundState {
     std::optional<HostInfoReply> host_info;  ///< the first one
     bool session_ended = false;
     std::optional<LinkLossReason> end_reason;  ///< the first one
-
-    void mark_session_ended(LinkLossReason reason) {
-        session_ended = true;
-        if (!end_reason) end_reason = std::move(reason);
-    }
 };
 
 }  // namespace quillomar::client

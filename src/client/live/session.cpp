@@ -41,9 +41,12 @@ void Session::close() {
 std::expected<std::optional<VideoFrame>, ConnectError> Session::receive_video_frame_bounded(Duration wait) {
     TRY_DO(check_host_verdict(*state_));
     if (wait <= Duration::zero()) return std::nullopt;
-    auto frame = state_->video.newest_frame.wait_until(
-        base::monotonic_now() + wait,
-        [](std::optional<VideoFrame>& newest) { return std::exchange(newest, std::nullopt); });
+    std::optional<VideoFrame> frame;
+    state_->video.newest_frame.wait_until(base::monotonic_now() + wait,
+                                          [&](std::optional<VideoFrame>& newest) {
+                                              frame = std::exchange(newest, std::nullopt);
+                                              return state_->has_news.exchange(false) || frame;
+                                          });
     if (frame) ++frames_delivered_;
     return frame;
 }

@@ -50,7 +50,8 @@ class Session {
                                                                                std::uint32_t logical_height,
                                                                                const HostFloorPolicy& policy);
 
-    /// The newest picture that nobody has taken yet; waits for one as long as this.
+    /// The newest picture that nobody has taken yet; waits for one as long as this, or until there is other
+    /// news: a clipboard text, a size, a list of resolutions, the end.
     std::expected<std::optional<VideoFrame>, transport::ConnectError> receive_video_frame_bounded(
         Duration wait);
 

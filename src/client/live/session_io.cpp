@@ -102,7 +102,7 @@ void SessionIoOwner::tick(Instant now) {
 void SessionIoOwner::wake_up(Duration slept, Instant now) {
     last_downlink_at_ = now;
     at_.state->input.change([&](InputPendingWindow& window) { window.resume(now); });
-    if (slept >= kHostsPatience) end_session(link_loss::DownlinkSilent{slept});
+    if (slept >= kHostsPatience) at_.state->end(link_loss::DownlinkSilent{slept});
 }
 
 Duration SessionIoOwner::round_trip() const {
@@ -118,7 +118,7 @@ void SessionIoOwner::retransmit_input(Instant now) {
         return exhausted ? std::vector<InputPendingWindow::Retransmit>()
                          : window.due_for_retransmit(now, expected, kRetransmitAtOnce);
     });
-    if (exhausted) return end_session(link_loss::InputUnacknowledged{});
+    if (exhausted) return at_.state->end(link_loss::InputUnacknowledged{});
     for (const InputPendingWindow::Retransmit& event : due) {
         (void)at_.outbound.send(OutboundLane::Control, input_command(event.payload, event.timestamp_us));
     }
@@ -129,7 +129,7 @@ void SessionIoOwner::watch_downlink(Instant now) {
     if (silence < at_.downlink_silence_limit) return;
     const auto silence_ms = std::chrono::duration_cast<std::chrono::milliseconds>(silence).count();
     diagnostic_event("[09]", "session_downlink_silent", {{"silence_ms", std::to_string(silence_ms)}});
-    end_session(link_loss::DownlinkSilent{silence});
+    at_.state->end(link_loss::DownlinkSilent{silence});
 }
 
 void SessionIoOwner::publish_stats(Instant now) {
@@ -142,17 +142,12 @@ void SessionIoOwner::publish_stats(Instant now) {
     if (first_round_trip) control_.take_round_trip(*first_round_trip);
 }
 
-void SessionIoOwner::end_session(LinkLossReason reason) {
-    at_.state->inbound.change(
-        [&](SessionInboundState& state) { state.mark_session_ended(std::move(reason)); });
-}
-
 bool SessionIoOwner::receive(Instant now) {
     const auto received = at_.transport->recv_frame_with_timeout(frame_, kWhatIsThere);
     if (!received) {
         const std::string error = transport::message(received.error());
         diagnostic_event("[09]", "session_io_owner_stopped", {{"error", error}});
-        end_session(link_loss::Other{error});
+        at_.state->end(link_loss::Other{error});
         return false;
     }
     if (!*received) {

@@ -56,8 +56,6 @@ class SessionIoOwner {
     bool host_accepted() const { return at_.state->verdict == HostVerdict::Accepted; }
     void say_goodbye();
 
-    void end_session(LinkLossReason reason);
-
     Setup at_;
     const std::stop_token closing_ = at_.state->closing.get_token();
     const std::shared_ptr<base::Waker> decoded_;  ///< tells of new pictures

@@ -39,6 +39,22 @@ struct SessionState {
 
     std::atomic<HostVerdict> verdict = HostVerdict::Pending;
 
+    /// What comes beside the pictures is handed over with them: who waits for a picture needn't wait any
+    /// longer.
+    void tell_news() {
+        has_news = true;
+        video.newest_frame.change([](const auto&) {});
+    }
+    std::atomic<bool> has_news = false;
+
+    void end(LinkLossReason reason) {
+        inbound.change([&](SessionInboundState& state) {
+            state.session_ended = true;
+            if (!state.end_reason) state.end_reason = std::move(reason);
+        });
+        tell_news();
+    }
+
     std::atomic<std::uint16_t> close_code = protocol::ControlCloseBody::kNormal;
     std::stop_source closing;  ///< ends the I/O loop
 };

@@ -214,6 +214,38 @@ TEST_F(LiveSession, TellsWhyTheHostEndedIt) {
               LinkLossReason(link_loss::HostScreenUnavailable{CaptureUnavailableKind::DesktopInaccessible}));
 }
 
+TEST_F(LiveSession, OtherNewsEndsTheWaitForAPictureOnce) {
+    begin();
+    report_version({});
+    SupportedResolutionsBody resolutions;
+    resolutions.modes = {{.width = 800, .height = 600}};
+    resolutions.original_width = resolutions.current_width = 800;
+    resolutions.original_height = resolutions.current_height = 600;
+    const struct {
+        PayloadType type;
+        Bytes payload;
+        std::function<bool()> take;
+    } cases[] = {
+        {PayloadType::DisplaySizeChanged,
+         DisplaySizeChangedBody{.width = 800, .height = 600}.encode().value(),
+         [&] { return session->take_display_size_changed().has_value(); }},
+        {PayloadType::ControlSupportedResolutions, resolutions.encode().value(),
+         [&] { return session->take_supported_resolutions().has_value(); }},
+        {PayloadType::ClipboardText, ClipboardPayload::new_text("copied").value().encode().value(),
+         [&] { return session->take_clipboard_text() == "copied"; }},
+        {PayloadType::ControlClose, ControlCloseBody{}.encode(),
+         [&] { return session->link_status().lost.has_value(); }},
+    };
+    for (const auto& news : cases) {
+        SCOPED_TRACE(base::debug(news.type));
+        auto poll = std::async(std::launch::async, [&] { return session->receive_video_frame_bounded(20s); });
+        EXPECT_EQ(poll.wait_for(20ms), std::future_status::timeout);
+        host.say(news.type, news.payload);
+        ASSERT_EQ(poll.wait_for(5s), std::future_status::ready);
+        EXPECT_TRUE(news.take());
+    }
+}
+
 TEST_F(LiveSession, HasToldTheHostOnceItIsClosed) {
     begin();
     session->close();
