@@ -33,7 +33,16 @@ ClipboardSync::ClipboardSync(Library& library, Stage& stage, RemoteSession& sess
     connect(&session, &RemoteSession::came_back, this, &ClipboardSync::check_local_clipboard);
     connect(&session, &RemoteSession::clipboard_text_came, this,
             [this](const QString& text) { apply_remote_clipboard_text(text.toStdString()); });
+    connect(&session, &RemoteSession::renewed, this, &ClipboardSync::begin_anew);
     timer_.setInterval(kCheck);
+}
+
+/// What was sent last may have got lost with the link. What came from there would only take the place of
+/// something newer.
+void ClipboardSync::begin_anew() {
+    if (came_from_there_) return;
+    last_synced_text_.clear();
+    settled_change_ = -1;
 }
 
 QFuture<void> ClipboardSync::check_local_clipboard() {
@@ -50,11 +59,12 @@ QFuture<void> ClipboardSync::check_local_clipboard() {
         co_return;
     }
     checking_ = true;
-    const auto sent = library_.ask<call::session_send_clipboard_text>(session_.session(), text);
+    const std::int64_t session = session_.session();
+    const auto sent = library_.ask<call::session_send_clipboard_text>(session, text);
     const auto answer = co_await within(kSendLimit, sent);
     checking_ = false;
     if (session_.is_ending()) co_return;
-    if (answer) {
+    if (answer && session == session_.session()) {
         take_answer(answer->error, text);
     } else {
         settled_change_ = -1;
@@ -66,6 +76,7 @@ void ClipboardSync::take_answer(const std::optional<bridge::ConnectErrorInfo>& e
                                 const std::string& text) {
     if (!error) {
         last_synced_text_ = text;
+        came_from_there_ = false;
         return;
     }
     const bool is_too_large = error->code == "clipboard_too_large";
@@ -82,7 +93,9 @@ void ClipboardSync::take_answer(const std::optional<bridge::ConnectErrorInfo>& e
 void ClipboardSync::apply_remote_clipboard_text(std::string text) {
     if (session_.is_ending() || !system_clipboard()) return;
     if (text.size() > kMostBytes || text == last_synced_text_) return;
-    if (system_clipboard()->set_text(text)) last_synced_text_ = std::move(text);
+    if (!system_clipboard()->set_text(text)) return;
+    last_synced_text_ = std::move(text);
+    came_from_there_ = true;
 }
 
 }  // namespace quillomar::app

@@ -22,6 +22,7 @@ class ClipboardSync : public QObject {
     void watch(bool on) { on ? timer_.start() : timer_.stop(); }
 
  private:
+    void begin_anew();
     QFuture<void> check_local_clipboard();
     void take_answer(const std::optional<bridge::ConnectErrorInfo>& error, const std::string& text);
     void apply_remote_clipboard_text(std::string text);
@@ -31,6 +32,7 @@ class ClipboardSync : public QObject {
     RemoteSession& session_;
     QTimer timer_;
     std::string last_synced_text_;      // both sides have it
+    bool came_from_there_ = false;      // that text
     std::string last_notice_text_;      // the person knows that it can't be sent
     std::int64_t settled_change_ = -1;  // of the local clipboard: there is nothing more to do about it
     bool host_capabilities_notice_shown_ = false;

@@ -77,6 +77,27 @@ TEST_F(ClipboardSyncTest, TakesWhatIsCopiedThereAndSendsNoEcho) {
     EXPECT_EQ(clipboard.text(), "here");
 }
 
+TEST_F(ClipboardSyncTest, SendsAgainWhatMayHaveGotLostWithTheLink) {
+    library.answer<Send>({});
+    copy("while the link is down");
+    EXPECT_EQ(sent().size(), 1U);
+    session.set_session(8);
+    check();
+    EXPECT_THAT(sent(), ElementsAre("while the link is down"));
+    session.set_session(9);
+    library.answer<Send>({});  // of the session before
+    check();
+    check();
+    EXPECT_THAT(sent(), ElementsAre("while the link is down"));
+
+    library.answer<Send>({});
+    library.answer<call::session_receive_video_frame>({.clipboard_text = "from there"});
+    EXPECT_TRUE(wait_until([&] { return clipboard.text() == "from there"; }));
+    session.set_session(10);
+    check();
+    EXPECT_THAT(sent(), IsEmpty()) << "the remote computer may have a newer one";
+}
+
 TEST_F(ClipboardSyncTest, SaysOnceWhatIsTooLarge) {
     library.answer_always<Send>({});
     copy(std::string(262'144, 'x'));
