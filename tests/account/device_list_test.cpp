@@ -97,7 +97,7 @@ TEST_F(DeviceListTest, LeavesThisComputerOutUnderBothIds) {
 TEST_F(DeviceListTest, TellsWhyItIsOld) {
     load({.devices = {device("other")}});
     load({.error = {{Kind::ServerError, "busy", ""}}});
-    EXPECT_EQ(devices.error().now(), "busy");
+    EXPECT_EQ(devices.error().now(), "Failed to load devices. Check your network and try again.");
     EXPECT_EQ(ids(), std::vector<std::string>{"other"});
 
     service.answer_instead("GET /api/me/hosts", account::refusal(503, "busy"));
@@ -121,7 +121,7 @@ TEST_F(DeviceListTest, EndsASessionThatHasExpired) {
 TEST_F(DeviceListTest, TellsWhyOthersDontFindThisComputer) {
     const std::pair<bridge::AccountErrorInfo, const char*> cases[] = {
         {{Kind::QuotaExceeded, "quota", "no"}, "Device limit reached. Please contact your administrator."},
-        {{Kind::ServerError, "broken", ""}, "broken"}};
+        {{Kind::ServerError, "broken", ""}, "Automatic registration of this machine failed"}};
     result(registration.register_device_once());
     for (const auto& [error, text] : cases) {
         library.answer<call::account_register_device>({.error = error});

@@ -55,7 +55,7 @@ TEST_F(SubAccountsTest, ComeGoAndChangeTheirRoles) {
 
     const std::size_t asked = service.asked("/api/me");
     result(accounts.disable("../me"));
-    EXPECT_EQ(error(), "not_found");
+    EXPECT_EQ(error(), "The account service couldn't do that. Please try again later.");
     EXPECT_EQ(service.asked("/api/me"), asked);
 }
 
@@ -87,7 +87,7 @@ TEST_F(SubAccountsTest, TellWhatWentWrong) {
 
     service.answer_instead("DELETE *", account::refusal(503, "busy"));
     result(accounts.disable(accounts.items()[0].id));
-    EXPECT_EQ(error(), "busy");
+    EXPECT_EQ(error(), "The account service couldn't do that. Please try again later.");
     result(accounts.refresh());
     EXPECT_EQ(error(), "");
 }

@@ -29,7 +29,7 @@ QFuture<ApiResult<std::string>> AccountSessionManager::request_as(bridge::Accoun
     const bool expired = reply && reply->status == 401 &&
                          is_token_expiry_word(parse_api_error(reply->body, reply->status).error);
     if (expired) {
-        const auto renewed = co_await refresh(std::move(session), generation);
+        const auto renewed = co_await refresh(generation);
         if (!renewed) co_return fail(renewed.error());
         request.token = renewed->access_token.value_or("");
         reply = co_await service.send(request);

@@ -1,8 +1,7 @@
 #include "app/core/account/account_session_manager.h"
 
-#include <fmt/format.h>
-
 #include "app/core/account/account_errors.h"
+#include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
 #include "base/environment.h"
 #include "client/bridge/calls.h"
@@ -68,7 +67,7 @@ QFuture<SetSessionResult> AccountSessionManager::set_account_session(bridge::Acc
     SetSessionResult result;
     while (signing_out()) co_await signing_out_;
     if (sign_in != logout_count_) {
-        fmt::print(stderr, "setAccountSession: login crossed a logout; discarded, restart the login\n");
+        log_warn("account", "setAccountSession: login crossed a logout; discarded, restart the login");
         result.state = SetSessionResult::State::CrossedLogout;
         co_return result;
     }
@@ -107,7 +106,7 @@ QFuture<std::optional<QString>> AccountSessionManager::persist_session(bridge::A
     std::optional<QString> why;
     if (error) {
         why = QString::fromStdString(error->code + ": " + error->message);
-        fmt::print(stderr, "setAccountSession: session NOT persisted: {}\n", why->toStdString());
+        log_error("account", "setAccountSession: session NOT persisted", why->toStdString());
     }
     session_save_error_ = why;
     Q_EMIT changed();
@@ -133,23 +132,20 @@ QFuture<std::optional<bridge::AccountErrorInfo>> AccountSessionManager::store_in
 // Tokens
 
 QFuture<ApiResult<bridge::AccountSession>> AccountSessionManager::refresh_account_session() {
-    return refresh(session_.value_or(bridge::AccountSession()), generation_);
+    return refresh(generation_);
 }
 
-QFuture<ApiResult<bridge::AccountSession>> AccountSessionManager::refresh(bridge::AccountSession session,
-                                                                          std::int64_t generation) {
+QFuture<ApiResult<bridge::AccountSession>> AccountSessionManager::refresh(std::int64_t generation) {
     using Answer = ApiResult<bridge::AccountSession>;
     if (generation != generation_)
         return QtFuture::makeReadyFuture(Answer(fail(not_renewed("session_superseded"))));
-    return refreshing_.run(generation, [&] {
-        if (session_) return refresh_tokens(*session_, generation);
-        if (restore_generation_ == generation) return refresh_tokens(std::move(session), generation);
-        return QtFuture::makeReadyFuture(Answer(fail(not_renewed("not_logged_in"))));
-    });
+    if (!session_) return QtFuture::makeReadyFuture(Answer(fail(not_renewed("not_logged_in"))));
+    return refreshing_.run(generation, [this] { return refresh_tokens(*session_); });
 }
 
 QFuture<ApiResult<bridge::AccountSession>> AccountSessionManager::refresh_tokens(
-    bridge::AccountSession session, std::int64_t generation) {
+    bridge::AccountSession session) {
+    const std::int64_t generation = generation_;
     const auto answer = co_await library_.ask<call::account_refresh>(session);
     if (generation != generation_) co_return fail(not_renewed("session_superseded"));
     if (answer.error || !answer.session) {

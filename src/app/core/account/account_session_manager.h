@@ -132,10 +132,8 @@ class AccountSessionManager : public QObject {
                                                std::string path, std::string body);
     void wipe_keys_on_api_error(const AccountApiError& error, std::int64_t generation, bool renewed);
 
-    QFuture<ApiResult<bridge::AccountSession>> refresh(bridge::AccountSession session,
-                                                       std::int64_t generation);
-    QFuture<ApiResult<bridge::AccountSession>> refresh_tokens(bridge::AccountSession session,
-                                                              std::int64_t generation);
+    QFuture<ApiResult<bridge::AccountSession>> refresh(std::int64_t generation);
+    QFuture<ApiResult<bridge::AccountSession>> refresh_tokens(bridge::AccountSession session);
 
     QFuture<SetSessionResult> install_and_save(bridge::AccountSession session);
     QFuture<std::optional<QString>> persist_session(bridge::AccountSession session);
@@ -145,7 +143,7 @@ class AccountSessionManager : public QObject {
                                                                    std::optional<std::int64_t> generation);
 
     QFuture<Restored> restore_account_session();
-    QFuture<void> install_stored_session(bridge::AccountSession stored);
+    QFuture<void> renew_profile();
 
     void end_session(std::string_view reason);
     QFuture<SignOutResult> sign_out();
@@ -160,9 +158,7 @@ class AccountSessionManager : public QObject {
     Words pending_sign_in_notice_;
     std::optional<QString> session_save_error_;
     bool totp_rebind_required_ = false;
-    // The generations for which these run
-    std::optional<std::int64_t> restore_generation_;
-    std::optional<std::int64_t> probing_;
+    std::optional<std::int64_t> probing_;  ///< the generation for which that runs
 
     SharedWork<ApiResult<bridge::AccountSession>> refreshing_;
     SharedWork<Restored> restoring_;

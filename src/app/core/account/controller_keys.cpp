@@ -27,8 +27,8 @@ void ControllerKeys::forget_unlocked(std::string_view reason) {
         const auto forgotten = library_.ask<call::trust_forget_unlocked_controller_keys>();
         if (forgotten) return;
         error = forgotten.error().toStdString();
-        fmt::print(stderr, "forgetUnlockedControllerKeys({}) attempt {} failed: {}\n", reason, attempt,
-                   error);
+        log_warn("trust", fmt::format("forgetUnlockedControllerKeys({}) attempt {} failed", reason, attempt),
+                 error);
     }
     refuse_signing_or_exit(fmt::format("forget ({}) failed twice: {}", reason, error));
 }
@@ -42,7 +42,7 @@ void ControllerKeys::refuse_signing_or_exit(const std::string& why) {
             "refused ({}). Exiting so the controller key cannot be used after sign-out.",
             why, refused.error().toStdString()));
     }
-    fmt::print(stderr, "W-3: controller key signing refused for this process: {}\n", why);
+    log_error("trust", "W-3: controller key signing refused for this process", why);
 }
 
 std::int64_t ControllerKeys::session_or_none() const {

@@ -1,7 +1,5 @@
 #include "app/core/account/registration.h"
 
-#include <fmt/format.h>
-
 #include <QSysInfo>
 #include <algorithm>
 
@@ -136,7 +134,7 @@ QFuture<void> Registration::run_trust_startup(bridge::AccountSession session) {
     const std::int64_t generation = account_.session_generation();
     const auto status = co_await library_.ask<call::trust_local_status>();
     if (status.error) {
-        fmt::print(stderr, "[trust] local controller status failed: {}\n", status.error->code);
+        log_warn("trust", "local controller status failed", status.error->code);
     } else if (status.status && status.status->has_controller_key) {
         co_await migrate_to_session_custody();
     }
@@ -172,7 +170,7 @@ QFuture<std::string> Registration::register_host_with_code(QString totp_code) {
     if (error.empty()) {
         set_host({.state = HostRegistration::State::Registered});
     } else {
-        fmt::print(stderr, "[trust] host registration with code failed: {}\n", error);
+        log_warn("trust", "host registration with code failed", error);
         set_host({.state = HostRegistration::State::Failed, .error = error, .needs_totp = true});
     }
     co_return error;
@@ -193,7 +191,7 @@ QFuture<std::string> Registration::register_host(bridge::AccountSession session,
     if (!answer.error) co_return std::string();
     account_.note_client_version_unsupported(answer.error);
     account_.handle_account_bridge_error(answer.error, generation);
-    if (totp_code.isEmpty()) fmt::print(stderr, "[trust] host register skipped: {}\n", answer.error->code);
+    if (totp_code.isEmpty()) log_warn("trust", "host register skipped", answer.error->code);
     co_return answer.error->code;
 }
 
@@ -207,14 +205,14 @@ QFuture<void> Registration::migrate_to_session_custody() {
     if (is_there(migration_marker())) co_return;
     const auto answer = co_await library_.ask<call::trust_migrate_controller_key_to_session_custody>();
     if (answer.error) {
-        fmt::print(stderr, "[trust] controller key migration deferred: {}\n", answer.error->code);
+        log_warn("trust", "controller key migration deferred", answer.error->code);
         co_return;
     }
     if (const auto stored = base::store_note(migration_marker(), {}); !stored) {
-        fmt::print(stderr, "[trust] controller key migration error: {}\n", stored.error().message());
+        log_warn("trust", "controller key migration error", stored.error().message());
         co_return;
     }
-    fmt::print(stderr, "[trust] controller key migrated to session custody\n");
+    log_info("trust", "controller key migrated to session custody");
 }
 
 }  // namespace quillomar::app

@@ -1,8 +1,7 @@
 // How AccountSessionManager takes up the login that was saved when the app ran last.
 
-#include <fmt/format.h>
-
 #include "app/core/account/account_session_manager.h"
+#include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
 #include "base/words.h"
 #include "client/bridge/calls.h"
@@ -58,9 +57,7 @@ bool seed_was_found(const bridge::AccountErrorInfo& outcome) {
            outcome.code == "legacy_session_seed_not_removed";
 }
 
-bool has_identity(const std::optional<bridge::UserProfile>& user) {
-    return user && !base::trim(user->id).empty();
-}
+bool has_identity(const bridge::UserProfile& user) { return !base::trim(user.id).empty(); }
 
 }  // namespace
 
@@ -83,41 +80,36 @@ QFuture<AccountSessionManager::Restored> AccountSessionManager::restore_account_
         co_return fail(*failure);
     }
     if (code == "legacy_session_removed" || code == "session_file_removed") {
-        fmt::print(stderr,
-                   "restoreAccountSession: session file was removed ({}); user must log in again (N-01)\n",
-                   code);
+        log_warn("account", "restoreAccountSession: session file was removed (" + code +
+                                "); user must log in again (N-01)");
     }
     const bool usable = loaded.session && (!loaded.error || code == "legacy_totp_seed_scrubbed");
-    if (usable && loaded.session->access_token) {
-        restore_generation_ = generation;
-        co_await install_stored_session(*loaded.session);
-        if (restore_generation_ == generation) restore_generation_.reset();
-    }
+    const bool signed_in = usable && loaded.session->access_token;
+    if (signed_in) session_ = loaded.session;
     Q_EMIT changed();
+    if (signed_in) {
+        probe_active_pop();
+        Q_EMIT session_installed();
+        renew_profile();
+    }
     co_return {};
 }
 
-/// With the newest profile if the service gives one, else as it was saved.
-QFuture<void> AccountSessionManager::install_stored_session(bridge::AccountSession stored) {
+/// Nobody waits for it: what was saved does until then.
+QFuture<void> AccountSessionManager::renew_profile() {
     const std::int64_t generation = generation_;
-    const auto fetched = co_await fetch_user_profile(stored);
+    const auto fetched = co_await fetch_user_profile(*session_);
     if (generation != generation_) co_return;
-    bridge::AccountSession session = session_.value_or(stored);  // with new tokens, if it took those
-    if (fetched || has_identity(stored.user)) {
-        session.user = fetched ? *fetched : stored.user;
+    if (!fetched) {
+        log_warn("account", "restoreAccountSession user hydrate failed", fetched.error().text());
+    } else if (!has_identity(*fetched)) {
+        log_warn(
+            "account",
+            "restoreAccountSession: refreshed profile has no usable identity; keeping the stored copy on disk");
     } else {
-        fmt::print(stderr, "restoreAccountSession user hydrate failed: {}\n", fetched.error().text());
-    }
-    session_ = session;
-    Q_EMIT changed();
-    probe_active_pop();
-    Q_EMIT session_installed();
-    if (has_identity(session.user)) {
-        co_await persist_session(std::move(session));
-    } else if (fetched) {
-        fmt::print(stderr,
-                   "restoreAccountSession: refreshed profile has no usable identity; keeping the stored "
-                   "copy on disk\n");
+        session_->user = *fetched;
+        Q_EMIT changed();
+        co_await persist_session(*session_);
     }
 }
 
@@ -125,7 +117,7 @@ void AccountSessionManager::acknowledge_totp_rebind() {
     totp_rebind_required_ = false;
     std::error_code error;
     std::filesystem::remove(totp_rebind_marker(session_file()), error);
-    if (error) fmt::print(stderr, "acknowledgeTotpRebind: marker not removed: {}\n", error.message());
+    if (error) log_warn("account", "acknowledgeTotpRebind: marker not removed", error.message());
     Q_EMIT changed();
 }
 

@@ -44,29 +44,37 @@ class SessionRestoreTest : public ::testing::Test {
     AccountSessionManager account{library};
 };
 
+TEST_F(SessionRestoreTest, DoesntWaitForTheService) {
+    answer = {.never = true};
+    EXPECT_EQ(restore({.session = stored("ada")}), "");
+    EXPECT_EQ(*account.session(), stored("ada"));
+}
+
 TEST_F(SessionRestoreTest, BringsTheProfileUpToDate) {
     library.answer<call::account_save_session>({});
     EXPECT_EQ(restore({.session = stored("ada")}), "");
+    EXPECT_EQ(account.profile()->email, "saved@example.com");
+    EXPECT_TRUE(wait_until([&] { return saves() == 1; }));
     EXPECT_EQ(account.profile()->email, "new@example.com");
     EXPECT_EQ(account.session()->access_token, "old");
     EXPECT_EQ(std::get<0>(library.asked<call::account_save_session>()[0]), *account.session());
 }
 
-TEST_F(SessionRestoreTest, TakesNewTokensBeforeAnybodyIsSignedIn) {
+TEST_F(SessionRestoreTest, TakesNewTokens) {
     answer = {.status = 401, .body = R"({"error":"token_expired"})"};
     bridge::AccountSession renewed = stored("ada");
     renewed.access_token = "new";
     library.answer<call::account_refresh>({.session = renewed});
     library.answer_always<call::account_save_session>({});
     EXPECT_EQ(restore({.session = stored("ada")}), "");
+    EXPECT_TRUE(wait_until([&] { return account.profile()->email == "new@example.com"; }));
     EXPECT_EQ(account.session()->access_token, "new");
-    EXPECT_EQ(account.profile()->email, "new@example.com");
 }
 
 TEST_F(SessionRestoreTest, KeepsTheStoredProfileWithoutTheService) {
     answer = {.status = 503, .body = ""};
-    library.answer<call::account_save_session>({});
     EXPECT_EQ(restore({.session = stored("ada")}), "");
+    EXPECT_TRUE(wait_until([&] { return !server.requests().empty(); }));
     EXPECT_EQ(account.profile()->email, "saved@example.com");
 }
 
@@ -74,8 +82,10 @@ TEST_F(SessionRestoreTest, WritesNothingForSomebodyUnknown) {
     answer = {.status = 503, .body = ""};
     EXPECT_EQ(restore({.session = stored(" ")}), "");
     EXPECT_EQ(*account.session(), stored(" "));
+    EXPECT_TRUE(wait_until([&] { return server.requests().size() == 1; }));
     answer = {.body = "{}"};
     EXPECT_EQ(restore({.session = stored(" ")}), "");
+    EXPECT_TRUE(wait_until([&] { return server.requests().size() == 2; }));
     EXPECT_EQ(saves(), 0);
 }
 

@@ -1,8 +1,7 @@
 // How AccountSessionManager lets go of the account.
 
-#include <fmt/format.h>
-
 #include "app/core/account/account_session_manager.h"
+#include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/common/within.h"
 #include "client/bridge/calls.h"
@@ -35,11 +34,11 @@ QFuture<SignOutResult> AccountSessionManager::remove_saved_login() {
     if (!error) co_return result;
     const QString message = QString::fromStdString(error->message);
     if (error->code == "local_logout_residual") {
-        fmt::print(stderr, "clearAccountSession: residual local artifacts: {}\n", error->message);
+        log_warn("account", "clearAccountSession: residual local artifacts", error->message);
         result.residue = message;
     } else {
-        fmt::print(stderr, "clearAccountSession: saved login NOT removed ({}): {}\n", error->code,
-                   error->message);
+        log_error("account", "clearAccountSession: saved login NOT removed (" + error->code + ")",
+                  error->message);
         result.removal_error = message;
     }
     co_return result;

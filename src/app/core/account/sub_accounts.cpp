@@ -3,6 +3,8 @@
 #include <map>
 
 #include "app/core/account/account_session_manager.h"
+#include "app/core/account/service_error_text.h"
+#include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
 #include "base/http.h"
 
@@ -14,8 +16,6 @@ constexpr qsizetype kShortestPassword = 12;
 constexpr Text kIncomplete{u"Enter an email, display name, and an initial password of at least 12 characters",
                            u"请填写邮箱、显示名和至少 12 位初始密码",
                            u"請填寫電子郵件、顯示名稱及至少 12 位初始密碼"};
-constexpr Text kNotSent{u"The account service can't be reached: %1", u"无法连接账号服务：%1",
-                        u"無法連線到帳號服務：%1"};
 
 constexpr std::pair<std::string_view, Text> kRefusals[] = {
     {"ancestor_scope_required",
@@ -36,11 +36,10 @@ constexpr std::pair<std::string_view, Text> kRefusals[] = {
 };
 
 Words words_for(const AccountApiError& error) {
-    if (error.kind == AccountApiError::Kind::NotSent)
-        return {kNotSent, {QString::fromStdString(error.message)}};
     for (const auto& [code, text] : kRefusals)
         if (error.error == code) return text;
-    return Words(QString::fromStdString(error.error));
+    log_warn("account", "sub-accounts", error.text());
+    return service_error_text(error);
 }
 
 struct SubAccountList {

@@ -4,9 +4,7 @@
 #include <sys/socket.h>
 #include <sys/un.h>
 
-#include <QCryptographicHash>
 #include <chrono>
-#include <cstring>
 #include <optional>
 #include <thread>
 
@@ -16,44 +14,45 @@ namespace {
 constexpr std::chrono::milliseconds kPatience{2000};
 constexpr std::chrono::milliseconds kPause{10};  // for one that has the name and doesn't listen yet
 constexpr std::chrono::seconds kLongestEnd{4};   // an app that ends has three
+constexpr std::size_t kLongestName = 107;
 constexpr char kComeForward = 'a', kComing = 'c', kEnding = 'e';
 
-/// A name that the system forgets with the process: nothing stays behind after a crash.
+/// A socket's name in no folder: the system forgets it with the process, so that nothing stays behind after a
+/// crash.
 struct Name {
-    sockaddr_un address{};
-    socklen_t length = 0;
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    socklen_t length = offsetof(sockaddr_un, sun_path);  // without a name yet: bind() finds a free one
 
-    explicit Name(const std::filesystem::path& home) {
-        const QByteArray user_and_home = QByteArray::number(::getuid()) + ':' + home.c_str();
-        const QByteArray name =
-            "quillomar-app-" + QCryptographicHash::hash(user_and_home, QCryptographicHash::Sha256).toHex();
-        address.sun_family = AF_UNIX;
-        std::memcpy(address.sun_path + 1, name.constData(), static_cast<std::size_t>(name.size()));
-        length = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 +
-                                        static_cast<std::size_t>(name.size()));
+    Name() = default;
+    explicit Name(std::string_view text) {
+        const std::size_t size = text.copy(address.sun_path + 1, sizeof address.sun_path - 1);
+        length += static_cast<socklen_t>(1 + size);
     }
-    const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&address); }
+    std::string_view text() const {
+        return {address.sun_path + 1, length - offsetof(sockaddr_un, sun_path) - 1};
+    }
+    sockaddr* get() { return reinterpret_cast<sockaddr*>(&address); }
 };
 
 base::FileDescriptor new_socket() {
     return base::FileDescriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
 }
 
-/// Anybody on this computer may use the name, so each side asks who the other one is.
+/// Anybody on this computer sees the name.
 bool is_same_user(int socket) {
     ucred peer{};
     socklen_t length = sizeof peer;
     return ::getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &length) == 0 && peer.uid == ::getuid();
 }
 
-/// What the one says that has the name; nothing when it ends or has ended.
-std::optional<SingleInstance::Place> ask(const Name& name) {
+/// What the one says that has the lock; nothing when it ends, has ended or doesn't listen yet.
+std::optional<SingleInstance::Place> ask(Name name) {
     const base::FileDescriptor other = new_socket();
     if (::connect(other.get(), name.get(), name.length) != 0) {
         if (errno == ECONNREFUSED) return std::nullopt;
         return SingleInstance::Place::Unanswered;
     }
-    if (!is_same_user(other.get())) return SingleInstance::Place::Mine;
+    if (!is_same_user(other.get())) return std::nullopt;  // it has the name of one that ended
     char word = kComeForward;
     if (::send(other.get(), &word, 1, MSG_NOSIGNAL) != 1) return std::nullopt;
     pollfd answer{.fd = other.get(), .events = POLLIN, .revents = 0};
@@ -65,20 +64,39 @@ std::optional<SingleInstance::Place> ask(const Name& name) {
 
 }  // namespace
 
-SingleInstance::Place SingleInstance::take(const std::filesystem::path& home) {
-    const Name name(home);
+SingleInstance::Place SingleInstance::take(const std::filesystem::path& folder) {
+    const auto file = folder / "app.lock";
+    std::ignore = base::create_folders(folder);
     const auto begun = std::chrono::steady_clock::now();
     do {
-        listening_ = new_socket();
-        if (::bind(listening_.get(), name.get(), name.length) == 0 && ::listen(listening_.get(), 4) == 0) {
-            callers_ = std::make_unique<QSocketNotifier>(listening_.get(), QSocketNotifier::Read);
-            connect(callers_.get(), &QSocketNotifier::activated, this, &SingleInstance::answer_callers);
+        auto lock = base::FileLock::acquire(file, {});
+        if (lock) {
+            lock_.emplace(*std::move(lock));
+            listen_for_callers();
             return Place::Mine;
         }
-        if (const auto place = ask(name)) return *place;
+        // Where nothing can be locked, nobody else has done it.
+        if (!std::holds_alternative<base::FileLock::Busy>(lock.error())) return Place::Mine;
+        if (const auto place = ask(Name(base::read_text_file(file, kLongestName).value_or(""))))
+            return *place;
         std::this_thread::sleep_for(kPause);
     } while (std::chrono::steady_clock::now() - begun < kLongestEnd);
     return Place::Unanswered;
+}
+
+/// On a socket whose name stands in the locked file.
+void SingleInstance::listen_for_callers() {
+    listening_ = new_socket();
+    Name name;
+    const bool bound = ::bind(listening_.get(), name.get(), name.length) == 0;
+    name.length = sizeof name.address;
+    if (!bound || ::getsockname(listening_.get(), name.get(), &name.length) != 0 ||
+        ::listen(listening_.get(), 4) != 0)
+        return;
+    callers_ = std::make_unique<QSocketNotifier>(listening_.get(), QSocketNotifier::Read);
+    connect(callers_.get(), &QSocketNotifier::activated, this, &SingleInstance::answer_callers);
+    std::ignore = ::ftruncate(lock_->file().get(), 0);
+    std::ignore = base::write_all(lock_->file(), bytes_of(name.text()));
 }
 
 void SingleInstance::answer_callers() {

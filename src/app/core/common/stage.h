@@ -37,6 +37,7 @@ struct Question {
     Words yes = {};
     Words no = {};  ///< without these words the dialog has one button
     bool destructive = false;
+    bool selectable = false;              ///< the text can be marked and copied
     bool dismissible = true;              ///< by a click beside the dialog, and by Escape if there's no `no`
     bool enter_activates_primary = true;  ///< false for what can't be taken back
     /// A yes that comes so soon was meant for the question before, and doesn't count.

@@ -12,6 +12,8 @@ namespace quillomar::app {
 /// The answer, or nothing when it takes longer. What was asked for goes on all the same.
 template <typename T>
 QFuture<std::optional<T>> within(std::chrono::milliseconds time, const QFuture<T>& asked) {
+    if (asked.isFinished() && !asked.isCanceled())
+        return QtFuture::makeReadyFuture(std::optional<T>(asked.result()));
     auto promise = std::make_shared<QPromise<std::optional<T>>>();
     promise->start();
     auto* const watcher = new QFutureWatcher<T>;

@@ -2,6 +2,7 @@
 
 #include "app/core/account/account_session_manager.h"
 #include "app/core/account/controller_capability_store.h"
+#include "app/core/account/service_error_text.h"
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/common/stage.h"
@@ -125,8 +126,9 @@ QFuture<ConnectOutcome> Connector::resolve_access_id(QString access_id, Start st
         const std::string why = not_found ? "" : host.error().text();
         log_warn("connect",
                  "access id " + number + " not resolved " + (not_found ? "not_found" : "error=" + why));
-        stage_.tell(not_found ? Words(kAccessIdNotFound, {access_id})
-                              : Words(kAccessIdLookupFailed, {access_id, QString::fromStdString(why)}));
+        stage_.tell(not_found
+                        ? Words(kAccessIdNotFound, {access_id})
+                        : Words(kAccessIdLookupFailed, {access_id, service_error_text(host.error()).now()}));
         co_return ConnectOutcome::Stop;
     }
     Wish wish{.target = host_id, .label = QString::fromStdString(host->device_label.value_or(number))};

@@ -165,7 +165,9 @@ TEST_F(ConnectorTest, AnAccessId) {
     hosts_status = 500;
     hosts_reply = R"({"error":"internal","message":"no database"})";
     EXPECT_EQ(connect("52345678"), Stop);
-    EXPECT_EQ(notice(), "Could not look up access ID 52345678: internal: no database");
+    EXPECT_EQ(
+        notice(),
+        "Could not look up access ID 52345678: The account service couldn't do that. Please try again later.");
 }
 
 TEST_F(ConnectorTest, TheAccountSaysWhoMayConnectToAName) {

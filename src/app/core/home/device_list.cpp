@@ -4,7 +4,10 @@
 #include "app/core/account/account_questions.h"
 #include "app/core/account/account_session_manager.h"
 #include "app/core/account/registration.h"
+#include "app/core/account/service_error_text.h"
+#include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/common/within.h"
 #include "app/core/connect/account_hosts.h"
 #include "app/core/home/token_expiry.h"
 #include "base/environment.h"
@@ -12,9 +15,6 @@
 
 namespace quillomar::app {
 namespace {
-
-constexpr Text kSessionExpired{u"Your session has expired. Please sign in again.",
-                               u"登录已过期，请重新登录。", u"登入已過期，請重新登入。"};
 
 constexpr Text kPendingApproval{u"This machine is registered and awaiting administrator approval",
                                 u"本机已注册，正在等待管理员批准", u"本機已註冊，正在等待管理員核准"};
@@ -40,9 +40,10 @@ Words registration_notice_text(const std::optional<DeviceRegistrationResult>& re
         case State::NetworkError: return kNotRegisteredNow;
         case State::Failed: break;
     }
-    if (registration->message.empty()) return kNotRegistered;
-    return Words(QString::fromStdString(registration->message));
+    return kNotRegistered;
 }
+
+constexpr std::chrono::seconds kLongestRenewal{10};  // of the token, which goes on all the same
 
 bool has_expired(const AccountApiError& error) {
     return error.session_ended() || is_session_expired_message(error.error);
@@ -67,8 +68,13 @@ QFuture<void> DeviceList::load() {
     error_ = registration_notice_ = Words();
     Q_EMIT changed();
 
-    const auto fresh = co_await session_with_fresh_token(account_);
+    const auto fresh_in_time = co_await within(kLongestRenewal, session_with_fresh_token(account_));
     if (generation != account_.session_generation()) co_return;
+    if (!fresh_in_time) {
+        end_load(kDevicesNotLoaded);
+        co_return;
+    }
+    const auto& fresh = *fresh_in_time;
     if (!fresh) {
         if (has_expired(fresh.error())) {
             questions_.sign_out_here(kSessionExpired);
@@ -102,8 +108,8 @@ QFuture<void> DeviceList::load() {
     } else if (!hosts) {
         end_load(kDevicesNotLoaded);
     } else if (devices.error) {
-        const auto& error = *devices.error;
-        end_load(Words(QString::fromStdString(error.message.empty() ? error.code : error.message)));
+        log_warn("device", "list not loaded: " + devices.error->code, devices.error->message);
+        end_load(kDevicesNotLoaded);
     } else {
         std::erase_if(devices.devices,
                       [&](const auto& device) { return own_ids.contains(device.palvenor_id); });

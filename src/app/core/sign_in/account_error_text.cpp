@@ -1,5 +1,6 @@
 #include "app/core/sign_in/account_error_text.h"
 
+#include "app/core/account/service_error_text.h"
 #include "client/bridge/account_records.h"
 
 namespace quillomar::app {
@@ -9,8 +10,6 @@ constexpr Text kInvalidMfa{u"The verification code is incorrect", u"动态验证
 constexpr Text kNeedsRebind{
     u"Your TOTP binding is no longer valid. Enter your password again and rescan to re-bind.",
     u"动态验证码绑定已失效，请重新输入密码并扫码绑定。", u"動態驗證碼綁定已失效，請重新輸入密碼並掃碼綁定。"};
-constexpr Text kSessionExpired{u"Your session has expired. Please sign in again.", u"登录已过期，请重新登录",
-                               u"登入已過期，請重新登入"};
 constexpr Text kAccountLocked{u"This account is locked or disabled", u"账号已锁定或停用",
                               u"帳號已鎖定或停用"};
 constexpr Text kRecoveryEnded{
@@ -25,9 +24,6 @@ constexpr Text kAttemptExpired{u"Your sign-in has expired. Please enter your pas
                                u"登录状态已过期，请重新输入密码", u"登入狀態已過期，請重新輸入密碼"};
 constexpr Text kTooManyTries{u"Too many attempts. Please wait a moment and try again.",
                              u"尝试次数过多，请稍等片刻再试。", u"嘗試次數過多，請稍候再試。"};
-constexpr Text kServerError{u"Server error: %1", u"服务器错误：%1", u"伺服器錯誤：%1"};
-constexpr Text kDecodeError{u"Failed to parse the response: %1", u"解析响应失败：%1", u"解析回應失敗：%1"};
-constexpr Text kNetworkError{u"Network request failed: %1", u"网络请求失败：%1", u"網路請求失敗：%1"};
 
 }  // namespace sign_in_text
 
@@ -63,14 +59,14 @@ Words account_error_text(const client::bridge::AccountErrorInfo& error) {
         case Kind::InvalidCredentials: return kInvalidCredentials;
         case Kind::InvalidMfa: return kInvalidMfa;
         case Kind::AccountLockedOrDisabled: return kAccountLocked;
-        case Kind::NetworkError: return {kNetworkError, message};
+        case Kind::NetworkError: return kServiceSilent;
         case Kind::TokenExpired: return kSessionExpired;
         case Kind::Forbidden: return kForbidden;
         case Kind::OwnershipConflict: return {kOwnershipConflict, message};
         case Kind::QuotaExceeded: return kQuotaExceeded;
         case Kind::NotFound: return kNotFound;
-        case Kind::ServerError: return {kServerError, message};
-        case Kind::DecodeError: return {kDecodeError, message};
+        case Kind::ServerError:
+        case Kind::DecodeError: return kServiceFailed;
         case Kind::ControllerCustody: return {kCustody, message};
     }
     return {};

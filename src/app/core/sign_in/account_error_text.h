@@ -16,15 +16,11 @@ namespace sign_in_text {
 
 extern const Text kInvalidMfa;
 extern const Text kNeedsRebind;
-extern const Text kSessionExpired;
 extern const Text kAccountLocked;
 extern const Text kRecoveryEnded;
 extern const Text kRecoveryFallbackLocked;
 extern const Text kTooManyTries;
 extern const Text kAttemptExpired;
-extern const Text kServerError;   // %1: what it said
-extern const Text kDecodeError;   // %1
-extern const Text kNetworkError;  // %1
 
 }  // namespace sign_in_text
 

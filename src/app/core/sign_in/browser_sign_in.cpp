@@ -92,7 +92,7 @@ QFuture<BrowserSignIn::Session> BrowserSignIn::start_browser_sign_in() {
     if (!code) co_return fail(BrowserSignInError{"timeout", true});
     const auto session = co_await exchange_desktop_code(*code, verifier);
     if (!session) co_return session;
-    co_return co_await sign_in_.with_profile(*session, "[passkey] user hydrate failed (non-fatal)");
+    co_return co_await sign_in_.with_profile(*session);
 }
 
 QFuture<BrowserSignIn::Session> BrowserSignIn::exchange_desktop_code(std::string code, std::string verifier) {

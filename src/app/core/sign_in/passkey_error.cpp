@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/core/account/required_update.h"
+#include "app/core/account/service_error_text.h"
 #include "app/core/sign_in/account_error_text.h"
 #include "platform/deployment.h"
 
@@ -116,7 +117,7 @@ Words passkey_sign_in_error_text(const PasskeyError& error) {
         case Kind::Rejected:
         case Kind::TokenExpired:
         case Kind::RateLimited: return {kRejected, detail};
-        case Kind::Network: return {sign_in_text::kNetworkError, detail};
+        case Kind::Network: return kServiceSilent;
         default: return {kFailed, detail};
     }
 }
@@ -143,7 +144,7 @@ Words enrolment_error_text(const PasskeyError& error) {
         case Kind::AccountLocked: return sign_in_text::kAccountLocked;
         case Kind::RateLimited: return sign_in_text::kTooManyTries;
         case Kind::Rejected: return {kEnrolmentRejected, detail};
-        case Kind::Network: return {sign_in_text::kNetworkError, detail};
+        case Kind::Network: return kServiceSilent;
         default: return {kEnrolmentFailed, detail};
     }
 }

@@ -1,6 +1,7 @@
 #include "app/core/sign_in/password_change.h"
 
 #include "app/core/account/account_session_manager.h"
+#include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/sign_in/account_error_text.h"
 #include "client/bridge/calls.h"
@@ -10,6 +11,9 @@ namespace {
 
 constexpr Text kWrongPassword{u"The current password is incorrect", u"当前密码不正确", u"目前密碼不正確"};
 constexpr Text kWeakPassword{u"The new password is too weak", u"新密码强度不足", u"新密碼強度不足"};
+
+constexpr Text kSignedOut{u"Nobody is signed in any more. Sign in again to change the password.",
+                          u"您已退出登录。请重新登录后再修改密码。", u"您已登出。請重新登入後再變更密碼。"};
 
 Words words_for(const bridge::AccountErrorInfo& error) {
     if (error.kind == bridge::AccountErrorKind::InvalidCredentials) return kWrongPassword;
@@ -21,7 +25,11 @@ Words words_for(const bridge::AccountErrorInfo& error) {
 
 QFuture<bool> PasswordChange::save(QString current_password, QString new_password) {
     if (busy_) co_return false;
-    if (!account_.session()) co_return true;
+    if (!account_.session()) {
+        message_ = kSignedOut;
+        Q_EMIT changed();
+        co_return false;
+    }
     busy_ = true;
     message_ = {};
     Q_EMIT changed();
@@ -34,6 +42,8 @@ QFuture<bool> PasswordChange::save(QString current_password, QString new_passwor
     // An unsupported version has a dialog of its own.
     if (answer.error && !account_.note_client_version_unsupported(answer.error))
         message_ = words_for(*answer.error);
+    if (answer.error)
+        log_warn("account", "password not changed: " + answer.error->code, answer.error->message);
     Q_EMIT changed();
     co_return !answer.error;
 }

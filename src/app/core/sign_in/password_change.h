@@ -21,8 +21,7 @@ class PasswordChange : public QObject {
     /// Why the last attempt has failed.
     const Words& message() const { return message_; }
 
-    /// The passwords go as they were typed. True when there is nothing left to do: the account has its new
-    /// password, or nobody is signed in any more.
+    /// The passwords go as they were typed. True when the account has its new password.
     QFuture<bool> save(QString current_password, QString new_password);
 
  Q_SIGNALS:

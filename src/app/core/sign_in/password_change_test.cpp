@@ -36,13 +36,14 @@ TEST_F(PasswordChangeTest, TellsWhyItHasFailed) {
               "The current password is incorrect");
     EXPECT_EQ(message_for({Kind::ServerError, "server_error", "server error 400: weak_password"}),
               "The new password is too weak");
-    EXPECT_EQ(message_for({Kind::NetworkError, "network", "no route"}), "Network request failed: no route");
+    EXPECT_EQ(message_for({Kind::NetworkError, "network", "no route"}),
+              "The account service doesn't answer. Check your network and try again.");
     EXPECT_EQ(message_for({Kind::ServerError, "client_version_unsupported", ""}), "")
         << "the update dialog tells it";
     EXPECT_EQ(library.asked<call::account_check_for_update>().size(), 1u);
 }
 
-TEST_F(PasswordChangeTest, IsDoneOnceThePasswordIsNewOrNobodyIsThere) {
+TEST_F(PasswordChangeTest, IsDoneOnceThePasswordIsNew) {
     auto done = change.save(" old ", " new ");
     EXPECT_TRUE(change.busy());
     EXPECT_FALSE(result(change.save("another", "one")));
@@ -53,7 +54,8 @@ TEST_F(PasswordChangeTest, IsDoneOnceThePasswordIsNewOrNobodyIsThere) {
     EXPECT_EQ(changed, " new ");
 
     account.local_sign_out();
-    EXPECT_TRUE(result(change.save("old", "new")));
+    EXPECT_FALSE(result(change.save("old", "new")));
+    EXPECT_TRUE(change.message().now().contains("Sign in again"));
     EXPECT_EQ(library.asked<call::account_change_password>().size(), 1u);
 }
 

@@ -6,6 +6,7 @@
 #include <QDateTime>
 #include <cmath>
 
+#include "app/core/common/app_logger.h"
 #include "app/core/common/json_members.h"
 #include "base/environment.h"
 #include "base/hex.h"
@@ -81,8 +82,7 @@ std::optional<PendingPasskeyEnrolment> read_record(std::string_view text) {
 
 template <typename... Values>
 void log(fmt::format_string<Values...> format, Values&&... values) {
-    fmt::print(stderr, "[Quillomar][passkey-setup] {}\n",
-               fmt::format(format, std::forward<Values>(values)...));
+    log_info("passkey-setup", fmt::format(format, std::forward<Values>(values)...));
 }
 
 /// What a save leaves that was interrupted before its end.

@@ -129,8 +129,7 @@ QFuture<void> RecoveryCodes::acknowledge_recovery_codes(QString code) {
     const auto reply = co_await account_.service.send(request);
     const auto session = read_acknowledged_session(reply);
     if (session) {
-        held_back_ =
-            co_await sign_in_.with_profile(*session, "[Quillomar][passkey-setup] user hydrate failed");
+        held_back_ = co_await sign_in_.with_profile(*session);
         co_await clear_and_go_on();
     } else {
         log_login("recovery ack failed: {}", session.error().detail);

@@ -135,8 +135,7 @@ QFuture<void> SignIn::finish_totp_sign_in(QString code) {
         drop_challenge();
         enter(LoginStep::PasskeySetupRequired);
     } else {
-        const auto session = co_await with_profile(std::get<bridge::AccountSession>(*result),
-                                                   "[Quillomar][login] user hydrate failed (non-fatal)");
+        const auto session = co_await with_profile(std::get<bridge::AccountSession>(*result));
         log_login("TOTP finish success user={}", mask_email(session.user ? session.user->email : ""));
         totp_setup_.reset();
         co_await apply_signed_in_session(session);
@@ -155,11 +154,11 @@ void SignIn::tell_finish_error(const TotpFinishError& error) {
     say(totp_finish_error_text(error));
 }
 
-QFuture<bridge::AccountSession> SignIn::with_profile(bridge::AccountSession session, const char* log_line) {
+QFuture<bridge::AccountSession> SignIn::with_profile(bridge::AccountSession session) {
     session.base_url = account_.service.origin;
     const auto profile = co_await account_.fetch_user_profile(session);
     if (profile) session.user = *profile;
-    if (!profile) fmt::print(stderr, "{}: {}\n", log_line, profile.error().text());
+    if (!profile) log_warn("login", "user hydrate failed (non-fatal)", profile.error().text());
     co_return session;
 }
 
@@ -172,8 +171,10 @@ QFuture<void> SignIn::apply_signed_in_session(bridge::AccountSession session) {
         co_return;
     }
     if (result.state == SetSessionResult::State::NotSaved) {
-        const Question question{
-            .title = kNotRemembered, .text = Words(kNotRememberedText, {result.why}), .yes = kClose};
+        const Question question{.title = kNotRemembered,
+                                .text = Words(kNotRememberedText, {result.why}),
+                                .yes = kClose,
+                                .selectable = true};
         co_await stage_.ask(question);
         if (!account_.session()) co_return;  // signed out since
     }

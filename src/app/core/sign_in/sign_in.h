@@ -61,9 +61,8 @@ class SignIn : public QObject {
     void enter(LoginStep step);
     /// Asks for the code, after showing the secret of a new authenticator.
     QFuture<void> apply_totp_challenge(bridge::TotpLoginChallenge challenge);
-    /// The tokens of a new session with its person's profile. Without one it is good too; then `log_line`
-    /// says why.
-    QFuture<bridge::AccountSession> with_profile(bridge::AccountSession session, const char* log_line);
+    /// The tokens of a new session with its person's profile. Without one it is good too.
+    QFuture<bridge::AccountSession> with_profile(bridge::AccountSession session);
     /// Installs the session and goes home.
     QFuture<void> apply_signed_in_session(bridge::AccountSession session);
     /// A request's body: these texts, and which app asks.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/core/account/required_update.h"
+#include "app/core/account/service_error_text.h"
 #include "app/core/common/json_members.h"
 #include "app/core/sign_in/account_error_text.h"
 #include "base/result.h"
@@ -49,21 +50,20 @@ constexpr Text kTotpLocked{
 }  // namespace
 
 Words totp_finish_error_text(const TotpFinishError& error) {
-    const QStringList detail{QString::fromStdString(error.detail)};
     switch (error.kind) {
         case Kind::InvalidCode: return sign_in_text::kInvalidMfa;
         case Kind::NeedsRebind: return sign_in_text::kNeedsRebind;
         case Kind::TotpLocked: return kTotpLocked;
         case Kind::TokenExpired:
-        case Kind::SessionInvalidated: return sign_in_text::kSessionExpired;
+        case Kind::SessionInvalidated: return kSessionExpired;
         case Kind::AccountLocked: return sign_in_text::kAccountLocked;
         case Kind::RateLimited: return sign_in_text::kTooManyTries;
         case Kind::RecoveryEnded: return sign_in_text::kRecoveryEnded;
         case Kind::RecoveryFallbackLocked: return sign_in_text::kRecoveryFallbackLocked;
-        case Kind::Rejected: return {sign_in_text::kServerError, detail};
+        case Kind::Rejected:
+        case Kind::InvalidServerResponse: return kServiceFailed;
         case Kind::ClientVersionUnsupported: return kVersionNoLongerSupported;
-        case Kind::InvalidServerResponse: return {sign_in_text::kDecodeError, detail};
-        case Kind::Network: return {sign_in_text::kNetworkError, detail};
+        case Kind::Network: return kServiceSilent;
     }
     return {};
 }

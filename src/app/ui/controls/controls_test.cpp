@@ -180,6 +180,31 @@ TEST(PasswordFieldTest, ShowsTheTextWhenItsEyeIsPressed) {
     EXPECT_EQ(field->echoMode(), QLineEdit::Password);
 }
 
+TEST(PasswordFieldTest, TabGoesToTheNextPasswordBeforeTheEyes) {
+    auto *const first = new PasswordField("first"), *const second = new PasswordField("second");
+    TestControls page({first, second, new MacButton("save", kConnect)});
+    tab_past_eyes({first, second});
+    first->setFocus();
+    QStringList way;
+    for (int i = 0; i < 4; ++i) {
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+        way += QApplication::focusWidget()->objectName();
+    }
+    EXPECT_EQ(way, QStringList({"second", "first-eye", "second-eye", "save"}));
+}
+
+TEST(SixDigitsTest, AreTakenAsTheyArePasted) {
+    auto* const field = new MacTextField("code");
+    take_six_digits(field);
+    TestControls page({field});
+    for (const char* const pasted : {"123 456", "123-456", " 123456\r\n", "Code: 123456."}) {
+        copy_text(pasted);
+        field->selectAll();
+        QTest::keySequence(field, QKeySequence::Paste);
+        EXPECT_EQ(field->text(), "123456") << pasted;
+    }
+}
+
 TEST(FormFieldFrameTest, ShowsWhatIsWrong) {
     auto* const field = new MacTextField("name");
     field->set_error(Text(u"This name is taken"));

@@ -82,7 +82,9 @@ class DialogLayer : public Layer {
         if (!panel()->findChild<MacButton*>("dialog-primary")->isEnabled()) return;
         run(dialog_.primary, true);
     }
-    void run_secondary() { run(*dialog_.secondary, false); }
+    void run_secondary() {
+        if (panel()->findChild<MacButton*>("dialog-secondary")->isEnabled()) run(*dialog_.secondary, false);
+    }
     void run(const DialogAction& action, bool value) {
         if (action.run)
             action.run();

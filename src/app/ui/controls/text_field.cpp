@@ -5,6 +5,7 @@
 #include <QProxyStyle>
 #include <QStyleHints>
 #include <QTimerEvent>
+#include <QValidator>
 
 #include "app/core/common/system_clipboard.h"
 #include "app/ui/controls/focus_glow.h"
@@ -200,6 +201,37 @@ PasswordField::PasswordField(const char* name, Words placeholder)
         eye->say(shown ? kShow : kHide);
     });
     set_trailing(eye);
+    eye_ = eye;
+}
+
+void tab_past_eyes(std::initializer_list<PasswordField*> fields) {
+    QWidget* last = nullptr;
+    for (PasswordField* const field : fields) {
+        if (last) QWidget::setTabOrder(last, field);
+        last = field;
+    }
+    for (const PasswordField* const field : fields) {
+        QWidget::setTabOrder(last, field->eye_);
+        last = field->eye_;
+    }
+}
+
+void take_six_digits(QLineEdit* field) {
+    class Digits : public QValidator {
+     public:
+        using QValidator::QValidator;
+        State validate(QString& text, int& cursor) const override {
+            const auto digits_of = [](QString part) {
+                part.removeIf([](QChar c) { return c < u'0' || c > u'9'; });
+                return part.left(6);
+            };
+            cursor = static_cast<int>(digits_of(text.left(cursor)).size());
+            text = digits_of(text);
+            return Acceptable;
+        }
+    };
+    field->setValidator(new Digits(field));
+    field->setInputMethodHints(field->inputMethodHints() | Qt::ImhDigitsOnly);
 }
 
 FormFieldFrame::FormFieldFrame(MacTextField* field, Words label, int label_width) {

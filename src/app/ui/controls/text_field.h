@@ -66,7 +66,19 @@ class PasswordField : public MacTextField {
     Q_OBJECT
  public:
     explicit PasswordField(const char* name, Words placeholder = {});
+
+ private:
+    friend void tab_past_eyes(std::initializer_list<PasswordField*> fields);
+    QWidget* eye_ = nullptr;
 };
+
+/// From now on the field takes a code of six digits, however it is typed or pasted: "123 456", "123-456",
+/// with the end of its line.
+void take_six_digits(QLineEdit* field);
+
+/// So that Tab goes from password to password, and to their eyes after the last. They are in one window
+/// already.
+void tab_past_eyes(std::initializer_list<PasswordField*> fields);
 
 /// A field with its label to the left and what is wrong with it below. The fields of a form stand in line
 /// when their labels have the same width.

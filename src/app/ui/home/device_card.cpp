@@ -24,6 +24,7 @@ constexpr Text kUnknownOs{u"Unknown OS", u"未知系统", u"未知系統"};
 constexpr int kHeader = 88;
 constexpr int kCorner = 8;  ///< from the header's edge to what lies in its corners
 constexpr int kEdge = 12;
+constexpr int kDot = 7;
 constexpr int kNameTop = kHeader + 8;
 constexpr int kNameHeight = 24;
 constexpr int kIdTop = kNameTop + kNameHeight + 4;
@@ -129,7 +130,8 @@ void DeviceCard::tell_hints() {
     badge_->say(blocked_ ? device_block_badge(*blocked_) : Words());
     badge_->setVisible(blocked_.has_value());
     badge_->resize(badge_->sizeHint());
-    set_tip(this, explanation());
+    const bool whole = text_width(text(), kStrong) <= name_place().width();
+    set_tip(this, whole ? explanation() : Words(text() + '\n' + explanation().now()));
     setAccessibleDescription(device_presence_text(device_, base::utc_now()).now() + " · " +
                              explanation().now());
 }
@@ -153,6 +155,7 @@ QFuture<void> DeviceCard::open_menu() {
 void DeviceCard::resizeEvent(QResizeEvent*) {
     connecting_->move(width() - kCorner - connecting_->width(), kCorner);
     menu_->move(width() - 4 - menu_->width(), kNameTop);
+    tell_hints();
 }
 
 void DeviceCard::changeEvent(QEvent* event) {
@@ -160,8 +163,12 @@ void DeviceCard::changeEvent(QEvent* event) {
     if (event->type() == QEvent::LanguageChange) tell_hints();
 }
 
+QRectF DeviceCard::name_place() const {
+    constexpr double kLeft = kEdge + kDot + 8;
+    return {kLeft, kNameTop, menu_->x() - kLeft, kNameHeight};
+}
+
 void DeviceCard::paintEvent(QPaintEvent*) {
-    constexpr double kDot = 7;
     constexpr double kSmallLogo = 12;
     constexpr double kWidestOs = 96;
     const AppPalette& look = app_palette();
@@ -175,11 +182,9 @@ void DeviceCard::paintEvent(QPaintEvent*) {
                        faded(Qt::white, blocked_ ? 0.55 : 1));
 
     const auto presence = device_.host_online ? MacStatusKind::Ok : MacStatusKind::Off;
-    draw_status_dot(painter, {kEdge, kNameTop + (kNameHeight - kDot) / 2, kDot, kDot},
+    draw_status_dot(painter, {kEdge, kNameTop + (kNameHeight - kDot) / 2.0, kDot, kDot},
                     status_dot_style(presence));
-    const double name_left = kEdge + kDot + 8;
-    draw_text(painter, QRectF(name_left, kNameTop, menu_->x() - name_left, kNameHeight), text(), kStrong,
-              look.label_primary);
+    draw_text(painter, name_place(), text(), kStrong, look.label_primary);
 
     const QString os = device_.os.empty() ? Words(kUnknownOs).now() : QString::fromStdString(device_.os);
     const double os_left = right - std::min(text_width(os, kCaption), kWidestOs);

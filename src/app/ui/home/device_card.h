@@ -33,6 +33,7 @@ class DeviceCard : public Pressable {
     class Badge;
     Words explanation() const;
     void tell_hints();
+    QRectF name_place() const;
     void use();
     QFuture<void> open_menu();
 

@@ -178,9 +178,9 @@ TEST_F(HomePageTest, ReloadsWhenAsked) {
     test->press(Qt::Key_F5);
     EXPECT_EQ(loads(), before + 1);
     EXPECT_TRUE(test->shows("home-devices-loading"));
-    load({.error = {{bridge::AccountErrorKind::ServerError, "busy", "The service is busy"}}});
+    load({.error = {{bridge::AccountErrorKind::ServerError, "busy", "server error 503: busy"}}});
     EXPECT_EQ(text("home-empty"), "Failed to load devices");
-    EXPECT_EQ(test->find<StatusStrip>("home-notice")->items()[0].text.now(), "The service is busy");
+    EXPECT_EQ(test->find<StatusStrip>("home-notice")->items()[0].text.now(), kDevicesNotLoaded.english);
     test->save_pictures("home-failed");
 
     test->click("home-empty-button");

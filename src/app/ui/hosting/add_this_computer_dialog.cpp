@@ -27,13 +27,10 @@ QFuture<bool> AddThisComputerDialog::open(QWidget* context, Registration& regist
     static QPointer<AddThisComputerDialog> shown;
     if (shown) return QtFuture::makeReadyFuture(false);
     AddThisComputerDialog* const content = shown = new AddThisComputerDialog(registration);
-    const auto give_up = [content] {
-        if (!content->busy_) close_layer(content, false);
-    };
     return show_app_dialog(context, {.title = kTitleText,
                                      .content = content,
                                      .primary = {.label = kAdd, .run = [content] { content->submit(); }},
-                                     .secondary = DialogAction{.label = kNotNow, .run = give_up},
+                                     .secondary = DialogAction{.label = kNotNow},
                                      .dismissible = false})
         .then([](const QVariant& added) { return added.toBool(); });
 }
@@ -41,15 +38,10 @@ QFuture<bool> AddThisComputerDialog::open(QWidget* context, Registration& regist
 AddThisComputerDialog::AddThisComputerDialog(Registration& registration)
     : registration_(registration), code_(new MacTextField("host-registration-totp", {}, kMono)) {
     code_->set_label(kCode);
-    code_->setInputMethodHints(Qt::ImhDigitsOnly);
+    take_six_digits(code_);
     setFocusProxy(code_);
     setLayout(column({new Label(kWhy, kBody, &AppPalette::label_secondary), 16,
                       new Label(kCode, kSmall, &AppPalette::label_secondary), 4, new FormFieldFrame(code_)}));
-    connect(code_, &QLineEdit::textEdited, this, [this](QString text) {
-        constexpr qsizetype kDigits = 6;
-        text.removeIf([](QChar c) { return c < u'0' || c > u'9'; });
-        if (const QString digits = text.left(kDigits); digits != code_->text()) code_->setText(digits);
-    });
 }
 
 QFuture<void> AddThisComputerDialog::submit() {

@@ -13,11 +13,17 @@ class HostRow : public Pressable {
     HostRow(const char* name, const char* icon, Words title, Words subtitle = {});
 
     void set_sign(const char* icon, Ink ink) { icon_->set_icon(icon, ink); }
+    /// Of several ways, the one that holds: a screen reader tells it.
+    void set_chosen(bool chosen) {
+        setCheckable(true);
+        setChecked(chosen);
+    }
     void say_subtitle(Words words) { subtitle_->say(std::move(words)); }
 
     QSize sizeHint() const override { return layout()->sizeHint(); }
 
  protected:
+    void nextCheckState() override {}
     void paintEvent(QPaintEvent* event) override;
 
  private:

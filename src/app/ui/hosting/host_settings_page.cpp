@@ -240,6 +240,7 @@ void HostSettingsPage::refresh_auth() {
                                      {one_time_, Mode::OneTime}}) {
         line->setVisible(auth.has_value());
         line->setEnabled(!busy);
+        line->set_chosen(chosen(mode));
         line->set_sign(chosen(mode) ? "record-circle" : "circle",
                        chosen(mode) ? &AppPalette::accent : &AppPalette::label_secondary);
     }

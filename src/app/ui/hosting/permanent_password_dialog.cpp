@@ -45,6 +45,7 @@ PermanentPasswordDialog::PermanentPasswordDialog()
         column({new Label(kWhat, kBody, &AppPalette::label_secondary), 16,
                 new Label(kPassword, kSmall, &AppPalette::label_secondary), 4, new FormFieldFrame(password_),
                 12, new Label(kAgain, kSmall, &AppPalette::label_secondary), 4, again_}));
+    tab_past_eyes({password_, again_});
 }
 
 void PermanentPasswordDialog::submit() {

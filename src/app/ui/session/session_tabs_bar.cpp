@@ -62,6 +62,7 @@ class SessionTabsBar::Chip : public Pressable {
 
  protected:
     bool event(QEvent* event) override;
+    void nextCheckState() override {}
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
@@ -210,6 +211,7 @@ SessionTabsBar::Chip::Chip(App& app, const SessionTab& tab, Chips& chips)
       logo_(new PlatformLogo(device_os_from_platform(tab.platform), 14, &AppPalette::label_secondary)),
       close_(new CloseButton(tab.id, tab.label)) {
     setObjectName(QString("session-tab-%1").arg(tab.id));
+    setCheckable(true);  // a screen reader tells the active one by it
     for (QWidget* const part : {thumbnail_, logo_, static_cast<QWidget*>(close_)}) part->setParent(this);
     logo_->setAttribute(Qt::WA_TransparentForMouseEvents);
     connect(close_, &CloseButton::clicked, this, [this] { Q_EMIT chips_.bar_.close_pressed(tab_); });
@@ -218,6 +220,7 @@ SessionTabsBar::Chip::Chip(App& app, const SessionTab& tab, Chips& chips)
 
 void SessionTabsBar::Chip::refresh(bool active, bool closing, bool compact) {
     active_ = active;
+    setChecked(active);
     compact_ = compact;
     thumbnail_->setVisible(!compact);
     logo_->setVisible(compact);

@@ -31,6 +31,7 @@ ChangePasswordDialog::ChangePasswordDialog(App& app)
     new_->set_label(kNew);
     setLayout(column({new Label(kCurrent, kSmall, &AppPalette::label_secondary), 4, current_, 12,
                       new Label(kNew, kSmall, &AppPalette::label_secondary), 4, new_, 12, message_}));
+    tab_past_eyes({current_, new_});
     connect(&change_, &PasswordChange::changed, this, &ChangePasswordDialog::refresh);
     refresh();
 }

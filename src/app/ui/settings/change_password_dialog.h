@@ -22,8 +22,8 @@ class ChangePasswordDialog : public QWidget {
     void refresh();
 
     PasswordChange change_;
-    MacTextField* const current_;
-    MacTextField* const new_;
+    PasswordField* const current_;
+    PasswordField* const new_;
     Label* const message_;
 };
 

@@ -1,6 +1,5 @@
 #include "app/ui/sign_in/login_dialog.h"
 
-#include <QRegularExpressionValidator>
 #include <algorithm>
 
 #include "app/ui/controls/containers.h"
@@ -80,7 +79,7 @@ LoginDialog::LoginDialog(App& app, PasskeySignInMode mode)
     email_->set_label(kEmail);
     password_->set_label(kPassword);
     code_->set_label(kCode);
-    code_->setValidator(new QRegularExpressionValidator(QRegularExpression("[0-9]{0,6}"), code_));
+    take_six_digits(code_);
     steps_ = {{{LoginStep::Password}, password_step()},
               {{LoginStep::Pending2Fa, LoginStep::Unbound}, code_step()},
               {{LoginStep::PasskeySetupRequired}, passkey_setup_step()},

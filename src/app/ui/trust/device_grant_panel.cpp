@@ -46,15 +46,6 @@ constexpr Text kOwnerApproves{
     u"等待账号所有者在门户「设备授权」页用账号动态码批准。如需在本机批准，请先为登录账号绑定动态码。"};
 constexpr Text kHowToRevoke{u"如需撤销本设备授权，请在门户「设备授权」页操作。"};
 
-constexpr qsizetype kCodeLength = 6;
-
-/// A code as it was typed or pasted, perhaps with a gap in the middle.
-QString digits_of(const QString& text) {
-    QString digits;
-    std::ranges::copy_if(text, std::back_inserter(digits), [](QChar c) { return c >= u'0' && c <= u'9'; });
-    return digits.left(kCodeLength);
-}
-
 std::optional<Words> shown(const std::optional<base::UtcTime>& time) {
     if (!time) return std::nullopt;
     return Words(format_local_date_time_minutes(*time));
@@ -99,9 +90,7 @@ DeviceGrantPanel::DeviceGrantPanel(App& app)
     connect(approve_, &MacButton::clicked, this, [this] { decide(GrantDecision::Approve); });
     connect(reject_, &MacButton::clicked, this, [this] { decide(GrantDecision::Reject); });
     connect(code_, &QLineEdit::returnPressed, this, [this] { decide(GrantDecision::Approve); });
-    connect(code_, &QLineEdit::textEdited, this, [this](const QString& text) {
-        if (const QString digits = digits_of(text); digits != text) code_->setText(digits);
-    });
+    take_six_digits(code_);
     connect(&trust, &TrustCenter::changed, this, &DeviceGrantPanel::refresh);
     connect(&app.controller_capability, &ControllerCapabilityStore::changed, this,
             &DeviceGrantPanel::refresh);

@@ -5,6 +5,7 @@
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/mac_button.h"
+#include "app/ui/controls/selectable_text.h"
 #include "app/ui/controls/text_field.h"
 #include "app/ui/window/failure_details_dialog.h"
 
@@ -27,11 +28,17 @@ void show_question_dialog(QWidget* window, Stage& stage) {
         return;
     }
     auto* const content = new QWidget;
-    auto* const text = new Label("question-text", question.text);
+    QWidget* text = nullptr;
+    if (question.selectable) {
+        text = new SelectableText("question-text", question.title, kBody, question.text.now());
+    } else {
+        text = new Label("question-text", question.text);
+    }
     MacTextField* field = nullptr;
     if (question.field) {
         field = question.field->secret ? new PasswordField("question-field", question.field->placeholder)
                                        : new MacTextField("question-field", question.field->placeholder);
+        if (question.field->six_digits) take_six_digits(field);
         field->set_error(question.trouble);
         content->setLayout(column({text, 12, new FormFieldFrame(field, question.field->label)}));
         content->setFocusProxy(field);

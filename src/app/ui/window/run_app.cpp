@@ -44,6 +44,7 @@ void tell_that_another_one_hangs() {
     window.show();
     AppDialog dialog{.title = kRunning, .content = new Label(kCantComeForward), .primary = {.label = kOk}};
     show_app_dialog(&window, std::move(dialog)).then(&window, [](const QVariant&) { QApplication::exit(); });
+    QApplication::setQuitOnLastWindowClosed(true);
     QApplication::exec();
 }
 
@@ -72,7 +73,7 @@ int run_app(int count, char** arguments, const std::function<void(MainWindow&)>&
     restore_language();
 
     SingleInstance instance;
-    switch (instance.take(base::environment("HOME").value_or("."))) {
+    switch (instance.take(base::application_support_folder())) {
         case SingleInstance::Place::Mine: break;
         case SingleInstance::Place::HandedOver: return 0;
         case SingleInstance::Place::Unanswered: tell_that_another_one_hangs(); return 0;

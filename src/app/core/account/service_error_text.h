@@ -1,0 +1,20 @@
+#pragma once
+
+#include "app/core/account/api_error.h"
+#include "app/core/common/words.h"
+
+namespace quillomar::app {
+
+inline constexpr Text kSessionExpired{u"Your session has expired. Please sign in again.",
+                                      u"登录已过期，请重新登录。", u"登入已過期，請重新登入。"};
+inline constexpr Text kServiceSilent{u"The account service doesn't answer. Check your network and try again.",
+                                     u"账号服务没有响应。请检查网络后重试。",
+                                     u"帳號服務沒有回應。請檢查網路後再試一次。"};
+inline constexpr Text kServiceFailed{u"The account service couldn't do that. Please try again later.",
+                                     u"账号服务未能完成此操作，请稍后重试。",
+                                     u"帳號服務未能完成此操作，請稍後再試。"};
+
+/// What people read of a request that failed, where nothing more is known of its code. That is for the log.
+Words service_error_text(const AccountApiError& error);
+
+}  // namespace quillomar::app
