@@ -1,5 +1,7 @@
 #include "host/files/file_access.h"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <cstdlib>
 
@@ -42,8 +44,15 @@ std::expected<FileAccess, std::string> FileAccess::from_environment(const Admiss
     FileAccess access;
     if (controller.kind != AdmissionIdentity::Kind::ControllerKey)
         return access;  // it has no key to be listed
+    if (!std::getenv(kRoot)) return access;
     const std::string key = base::to_hex(controller.key);
-    if (!lists("QUILLOMAR_FILE_CONTROLLERS", key) || !std::getenv(kRoot)) return access;
+    if (!lists("QUILLOMAR_FILE_CONTROLLERS", key)) {
+        // Nothing else shows the key that is to be listed.
+        fmt::print(stderr,
+                   "    [file] not shared with controller {}: QUILLOMAR_FILE_CONTROLLERS doesn't list it\n",
+                   key);
+        return access;
+    }
     access.write_allowed = lists("QUILLOMAR_FILE_WRITE_CONTROLLERS", key);
     access.inbound_accept = says_yes("QUILLOMAR_FILE_INBOUND_ACCEPT");
 

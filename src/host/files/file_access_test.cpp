@@ -1,7 +1,8 @@
 #include "host/files/file_access.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include "base/hex.h"
 #include "base/testing/environment.h"
 #include "base/testing/temporary_folder.h"
 
@@ -42,9 +43,13 @@ TEST(FileAccess, FollowsTheEnvironment) {
     }
 
     testing::ScopedEnvironment environment;
+    environment.set("QUILLOMAR_FILE_ROOT", root);
+    ::testing::internal::CaptureStderr();
+    EXPECT_FALSE(FileAccess::from_environment(controller)->root);
+    EXPECT_THAT(::testing::internal::GetCapturedStderr(), ::testing::HasSubstr(base::to_hex(key)));
+
     environment.set("QUILLOMAR_FILE_CONTROLLERS", listed);
     environment.set("QUILLOMAR_FILE_WRITE_CONTROLLERS", listed);
-    environment.set("QUILLOMAR_FILE_ROOT", root);
     environment.set("QUILLOMAR_FILE_ROOT_WRITABLE", "yes");
     environment.set("QUILLOMAR_FILE_INBOUND_ACCEPT", "True");
     EXPECT_FALSE(FileAccess::from_environment(controller)->may_write());

@@ -1,0 +1,41 @@
+# The Debian packages quillomar and quillomar-relay. Each commit's are newer than those before it.
+execute_process(COMMAND ${CMAKE_COMMAND} -E env TZ=UTC git -C ${PROJECT_SOURCE_DIR} log -1 --format=%cd
+                        --date=format-local:%Y%m%d.%H%M%S
+                OUTPUT_VARIABLE committed OUTPUT_STRIP_TRAILING_WHITESPACE ERROR_QUIET)
+if(NOT committed)
+  set(committed 0)  # outside a clone
+endif()
+file(STRINGS ${PROJECT_SOURCE_DIR}/src/host/build_info.h version REGEX kHostVersion)
+string(REGEX MATCH "[0-9.]+" CPACK_PACKAGE_VERSION "${version}")
+string(APPEND CPACK_PACKAGE_VERSION "+${committed}")
+
+set(CPACK_GENERATOR DEB)
+set(CPACK_PACKAGE_DIRECTORY ${PROJECT_BINARY_DIR}/packages)
+set(CPACK_PACKAGE_CONTACT "Quillomar <${QUILLOMAR_SUPPORT_ADDRESS}>")
+set(CPACK_SET_DESTDIR ON)  # the installed files name their own places
+set(CPACK_INSTALL_PREFIX /usr)
+set(CPACK_STRIP_FILES ON)
+set(CPACK_DEB_COMPONENT_INSTALL ON)
+set(CPACK_COMPONENTS_ALL app relay)
+set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)
+set(CPACK_DEBIAN_PACKAGE_SECTION net)
+set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
+set(CPACK_DEBIAN_PACKAGE_CONTROL_STRICT_PERMISSION ON)
+
+string(REGEX MATCH "^[0-9]+" avcodec ${AVCODEC_libavcodec_VERSION})  # the programs load it when they need it
+set(CPACK_DEBIAN_APP_PACKAGE_NAME quillomar)
+set(CPACK_DEBIAN_APP_DESCRIPTION "remote desktop
+Shows and controls the desktop of another computer, with its sound, its
+clipboard and its files, and lets others control this one if you want.")
+set(CPACK_DEBIAN_APP_PACKAGE_RECOMMENDS
+    "fonts-inter, fonts-jetbrains-mono, fonts-noto-cjk, libavcodec${avcodec}, xdg-utils")
+set(CPACK_DEBIAN_APP_PACKAGE_CONTROL_EXTRA ${PROJECT_SOURCE_DIR}/deploy/app/debian/prerm)
+
+set(relay ${PROJECT_SOURCE_DIR}/deploy/relay/debian)
+set(CPACK_DEBIAN_RELAY_PACKAGE_NAME quillomar-relay)
+set(CPACK_DEBIAN_RELAY_DESCRIPTION "relay for Quillomar's remote desktops
+Tells controllers where the computers of their account are, and carries the
+sessions where no direct way leads.")
+set(CPACK_DEBIAN_RELAY_PACKAGE_DEPENDS systemd)
+set(CPACK_DEBIAN_RELAY_PACKAGE_CONTROL_EXTRA ${relay}/postinst ${relay}/prerm ${relay}/postrm)
+include(CPack)
