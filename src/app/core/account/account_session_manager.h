@@ -33,7 +33,7 @@ struct SetSessionResult {
 
 /// Why nobody knows whether somebody is signed in.
 struct RestoreFailure {
-    QString text = {};
+    Words text = {};
     bool gives_advice = false;  ///< at some length; else it is what the library says
 };
 

@@ -30,7 +30,7 @@ class SessionRestoreTest : public ::testing::Test {
     QString restore(const bridge::AccountSessionResult& loaded) {
         library.answer<call::account_load_session>(loaded);
         const auto restored = result(account.restore_account_session_once());
-        return restored ? QString() : restored.error().text;
+        return restored ? QString() : restored.error().text.now();
     }
     std::size_t saves() const { return library.asked<call::account_save_session>().size(); }
 
@@ -104,13 +104,13 @@ TEST_F(SessionRestoreTest, TellsWhatIsWrongWithTheSavedLogin) {
         QString said;  // nothing: the person has to sign in again
         bool rebind;
     } cases[] = {
-        {"another_instance_running", "", "已在本机的另一个窗口", false},
+        {"another_instance_running", "", "in another window", false},
         {"session_lock_unavailable", "", "account-session.json", false},
         {"session_file_removed", "", "", false},
         {"decode_error", "", "", false},
         {"bridge_call_failed", "no library", "no library", false},
-        {"session_file_not_removed", "", "旧版登录文件", false},
-        {"session_store_inaccessible", mark + " locked " + mark, "详情: locked", true},
+        {"session_file_not_removed", "", "A login file of an older version", false},
+        {"session_store_inaccessible", mark + " locked " + mark, "Details: locked", true},
     };
     for (const auto& one : cases) {
         const QString said = restore({.error = {{{}, one.code, one.message}}});

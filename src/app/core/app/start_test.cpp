@@ -17,7 +17,7 @@ TEST(StartTest, LeadsToTheConnectPageOrSaysWhyNot) {
     library.fail_call<call::account_load_session>("no such library");
     app.start.run();
     EXPECT_TRUE(wait_until([&] { return app.start.phase() == Start::Phase::Error; }));
-    EXPECT_EQ(app.start.failure().text, "no such library");
+    EXPECT_EQ(app.start.failure().text.now(), "no such library");
 
     library.answer<call::account_load_session>({});
     app.start.run();

@@ -11,7 +11,7 @@
 namespace quillomar::app {
 namespace {
 
-std::atomic<Language> language_now = Language::SimplifiedChinese;
+std::atomic<Language> language_now = Language::English;
 
 struct LocaleFile {
     std::string locale;
@@ -32,6 +32,11 @@ std::optional<std::string> chosen_language() {
 
 Language language() { return language_now; }
 void set_language(Language language) { language_now = language; }
+
+QString language_code() {
+    constexpr Text kCode{u"en", u"zh-CN", u"zh-TW"};
+    return Words(kCode).now();
+}
 
 void restore_language() {
     const auto chosen = chosen_language();

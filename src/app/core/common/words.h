@@ -11,6 +11,8 @@ namespace quillomar::app {
 using platform::Language;
 
 Language language();
+/// The name by which web pages and the host program know it.
+QString language_code();
 /// Whoever shows texts asks for them again after this.
 void set_language(Language language);
 /// At the start: the language that `locale.json` in the support folder names, else the one that the person

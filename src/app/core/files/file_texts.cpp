@@ -3,16 +3,32 @@
 #include <QDateTime>
 
 namespace quillomar::app {
+namespace {
 
-QString file_error_text(const std::optional<bridge::ConnectErrorInfo>& error) {
-    if (!error) return u"操作失败"_qs;
+constexpr Text kFailed{u"Action failed", u"操作失败", u"操作失敗"};
+constexpr Text kFileFailed{u"Could not do this with the file", u"文件操作失败", u"檔案操作失敗"};
+constexpr Text kPermissionDenied{u"The host did not permit this", u"远端权限不足，已被主机拒绝",
+                                 u"遠端權限不足，已被主機拒絕"};
+constexpr Text kPathDenied{u"The host does not share this path", u"远端路径不在允许范围内",
+                           u"遠端路徑不在允許範圍內"};
+constexpr Text kQuota{u"The file is too large, or too many are waiting", u"文件大小或队列额度超限",
+                      u"檔案大小或佇列額度超出上限"};
+constexpr Text kSessionOver{u"The session has ended. Please connect again", u"会话已失效，请重新连接",
+                            u"工作階段已失效，請重新連線"};
+constexpr Text kNotWritten{u"Could not write the file on this computer: %1", u"本地文件写入失败: %1",
+                           u"無法寫入本機檔案：%1"};
+
+}  // namespace
+
+Words file_error_text(const std::optional<bridge::ConnectErrorInfo>& error) {
+    if (!error) return kFailed;
     const QString message = QString::fromStdString(error->message);
-    if (error->code == "permission_denied") return u"远端权限不足，已被主机拒绝"_qs;
-    if (error->code == "path_denied") return u"远端路径不在允许范围内"_qs;
-    if (error->code == "quota") return u"文件大小或队列额度超限"_qs;
-    if (error->code == "invalid_session") return u"会话已失效，请重新连接"_qs;
-    if (error->code == "io") return u"本地文件写入失败: "_qs + message;
-    return message.isEmpty() ? u"文件操作失败"_qs : message;
+    if (error->code == "permission_denied") return kPermissionDenied;
+    if (error->code == "path_denied") return kPathDenied;
+    if (error->code == "quota") return kQuota;
+    if (error->code == "invalid_session") return kSessionOver;
+    if (error->code == "io") return {kNotWritten, {message}};
+    return message.isEmpty() ? Words(kFileFailed) : Words(message);
 }
 
 QString format_file_size(std::int64_t bytes) {

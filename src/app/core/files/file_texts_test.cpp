@@ -31,13 +31,13 @@ TEST(FileTextsTest, TimesAreThoseOfThisComputersClock) {
 
 TEST(FileTextsTest, ErrorsWithoutATextOfTheirOwnTellWhatTheLibrarySays) {
     const auto text = [](const char* code, const char* message) {
-        return file_error_text(bridge::ConnectErrorInfo{.code = code, .message = message});
+        return file_error_text(bridge::ConnectErrorInfo{.code = code, .message = message}).now();
     };
-    EXPECT_EQ(text("path_denied", "protocol: path_denied"), u"远端路径不在允许范围内"_qs);
-    EXPECT_EQ(text("io", "disk full"), u"本地文件写入失败: disk full"_qs);
+    EXPECT_EQ(text("path_denied", "protocol: path_denied"), "The host does not share this path");
+    EXPECT_EQ(text("io", "disk full"), "Could not write the file on this computer: disk full");
     EXPECT_EQ(text("protocol", "it broke"), "it broke");
-    EXPECT_EQ(text("protocol", ""), u"文件操作失败"_qs);
-    EXPECT_EQ(file_error_text(std::nullopt), u"操作失败"_qs);
+    EXPECT_EQ(text("protocol", ""), "Could not do this with the file");
+    EXPECT_EQ(file_error_text(std::nullopt).now(), "Action failed");
 }
 
 }  // namespace

@@ -28,14 +28,14 @@ double bytes_per_second(const bridge::FileTransferStatus& before, const bridge::
     return static_cast<double>(bytes) * 1000 / static_cast<double>(ms);
 }
 
-QString refusal() { return file_error_text(bridge::ConnectErrorInfo{.code = kNotShared, .message = ""}); }
+Words refusal() { return file_error_text(bridge::ConnectErrorInfo{.code = kNotShared, .message = ""}); }
 
 /// On another thread, since the disk may be slow. Gives what went wrong.
-QFuture<QString> create_local_folder(const std::filesystem::path& folder) {
+QFuture<Words> create_local_folder(const std::filesystem::path& folder) {
     return QtConcurrent::run([folder] {
         constexpr mode_t kAsTheUmaskSays = 0777;
         const auto created = base::create_folders(folder, kAsTheUmaskSays);
-        if (created) return QString();
+        if (created) return Words();
         return file_error_text(bridge::ConnectErrorInfo{
             .code = "io", .message = folder.string() + ": " + created.error().message()});
     });
@@ -73,8 +73,8 @@ QFuture<void> PullQueue::pull_directory(bridge::FileEntryInfo directory, std::fi
     if (!folders) co_return;
     for (const Folder& folder : *folders) {
         const std::filesystem::path local = into / folder.name;
-        const QString trouble = co_await create_local_folder(local);
-        if (!trouble.isEmpty()) {
+        const Words trouble = co_await create_local_folder(local);
+        if (!trouble.empty()) {
             Q_EMIT failed(trouble);
             continue;
         }

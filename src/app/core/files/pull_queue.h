@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "app/core/common/library.h"
+#include "app/core/common/words.h"
 #include "client/bridge/file_records.h"
 
 namespace quillomar::app {
@@ -37,7 +38,7 @@ class PullQueue : public QObject {
 
  Q_SIGNALS:
     void changed();
-    void failed(const QString& why);
+    void failed(const Words& why);
 
  private:
     struct Folder;

@@ -21,7 +21,7 @@ using Status = call::session_file_transfer_status;
 class PullQueueTest : public ::testing::Test {
  protected:
     PullQueueTest() {
-        QObject::connect(&queue, &PullQueue::failed, [this](const QString& why) { failures << why; });
+        QObject::connect(&queue, &PullQueue::failed, [this](const Words& why) { failures << why.now(); });
     }
 
     void start_pull(std::int64_t id, State state = State::Queued) {
@@ -74,7 +74,7 @@ TEST_F(PullQueueTest, AFolderThatCantBeReadWholeIsNotPulled) {
     library.answer<List>(page({entry("docs/a"), entry("docs/sub", Kind::Directory)}));
     library.answer<List>({.error = {{{}, "permission_denied", ""}}});
     result(queue.pull_directory(entry("docs", Kind::Directory), here.path(), false));
-    EXPECT_EQ(failures, QStringList(u"远端权限不足，已被主机拒绝"_qs));
+    EXPECT_EQ(failures, QStringList("The host did not permit this"));
     EXPECT_THAT(pulled(), ElementsAre());
     EXPECT_TRUE(std::filesystem::is_empty(here.path()));
 }
@@ -84,7 +84,7 @@ TEST_F(PullQueueTest, NoNameLeadsOutOfTheFolder) {
         bridge::FileEntryInfo folder = entry("docs", Kind::Directory);
         folder.name = name;
         result(queue.pull_directory(folder, here / "in", false));
-        EXPECT_EQ(failures, QStringList(u"远端路径不在允许范围内"_qs)) << name;
+        EXPECT_EQ(failures, QStringList("The host does not share this path")) << name;
         failures.clear();
         EXPECT_TRUE(std::filesystem::is_empty(here.path())) << name;
     }
@@ -103,7 +103,7 @@ TEST_F(PullQueueTest, WhatLiesBesideAFolderWithARefusedNameComes) {
     library.answer<List>(page({entry("docs/10:30", Kind::Directory), entry("docs/a")}));
     library.answer<List>({.error = {{{}, "path_denied", ""}}});
     result(queue.pull_directory(entry("docs", Kind::Directory), here.path(), false));
-    EXPECT_EQ(failures, QStringList(u"远端路径不在允许范围内"_qs));
+    EXPECT_EQ(failures, QStringList("The host does not share this path"));
     EXPECT_THAT(pulled(), ElementsAre("docs/a -> docs/a"));
 }
 
@@ -113,7 +113,8 @@ TEST_F(PullQueueTest, WhatFindsNoPlaceHereIsToldAndTheOthersCome) {
     library.answer<List>(page({entry("docs/a")}));
     result(queue.pull_directory(entry("docs", Kind::Directory), here.path(), false));
     ASSERT_EQ(failures.size(), 1);
-    EXPECT_TRUE(failures[0].startsWith(u"本地文件写入失败: "_qs + (here / "docs").c_str()));
+    EXPECT_TRUE(failures[0].startsWith("Could not write the file on this computer: " +
+                                       QString((here / "docs").c_str())));
     library.answer<List>(page({entry("photos/b")}));
     result(queue.pull_directory(entry("photos", Kind::Directory), here.path(), false));
     EXPECT_THAT(pulled(), ElementsAre("photos/b -> photos/b"));

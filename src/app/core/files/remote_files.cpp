@@ -11,6 +11,9 @@
 
 namespace quillomar::app {
 
+constexpr Text kNoDestination{u"Choose a folder to save to first", u"请先选择本地保存目录",
+                              u"請先選擇本機的儲存資料夾"};
+
 using bridge::FileEntryInfo;
 using bridge::FileEntryKindDto;
 
@@ -18,7 +21,7 @@ RemoteFiles::RemoteFiles(Library& library, const RemoteSession& session)
     : queue(library, session), library_(library), session_(session) {
     const QString downloads = QStandardPaths::writableLocation(QStandardPaths::DownloadLocation);
     if (QFileInfo(downloads).isDir()) destination_ = downloads.toStdString();
-    connect(&queue, &PullQueue::failed, this, &RemoteFiles::set_error_text);
+    connect(&queue, &PullQueue::failed, this, &RemoteFiles::set_error);
     connect(&session, &RemoteSession::renewed, this, &RemoteFiles::open_file_panel);
     open_file_panel();
 }
@@ -26,12 +29,12 @@ RemoteFiles::RemoteFiles(Library& library, const RemoteSession& session)
 QFuture<void> RemoteFiles::open_file_panel() {
     const std::int64_t session = session_.session();
     opening_ = true;
-    set_error_text({});
+    set_error({});
     const auto answer = co_await library_.ask<call::session_file_open>(session);
     if (session != session_.session()) co_return;  // the new one is being opened
     opening_ = false;
     open_info_ = answer.error ? std::nullopt : answer.info;
-    if (!open_info_) co_return set_error_text(file_error_text(answer.error));
+    if (!open_info_) co_return set_error(file_error_text(answer.error));
     if (open_info_->list_granted) co_return reload();
     Q_EMIT changed();
 }
@@ -62,12 +65,12 @@ void RemoteFiles::load_more() {
 QFuture<void> RemoteFiles::load_listing(std::int32_t offset) {
     const int listing = listing_;
     loading_ = true;
-    set_error_text({});
+    set_error({});
     const auto answer =
         co_await list_remote_folder(library_, session_.session(), path_, offset, show_hidden_);
     if (listing != listing_) co_return;  // somebody has gone on to another folder
     loading_ = false;
-    if (answer.error || !answer.page) co_return set_error_text(file_error_text(answer.error));
+    if (answer.error || !answer.page) co_return set_error(file_error_text(answer.error));
     entries_.insert(entries_.end(), answer.page->entries.begin(), answer.page->entries.end());
     next_offset_ = next_offset(*answer.page, offset);
     Q_EMIT changed();
@@ -93,7 +96,7 @@ bool RemoteFiles::can_pull() const {
 
 QFuture<void> RemoteFiles::pull_selection() {
     if (pulling_ || !can_pull()) co_return;
-    if (destination_.empty()) co_return set_error_text(u"请先选择本地保存目录"_qs);
+    if (destination_.empty()) co_return set_error(kNoDestination);
     std::vector<FileEntryInfo> items;
     for (const FileEntryInfo& entry : entries_)
         if (selected_paths_.contains(entry.path)) items.push_back(entry);
@@ -102,7 +105,7 @@ QFuture<void> RemoteFiles::pull_selection() {
     const std::filesystem::path into = destination_;
     const bool with_hidden = show_hidden_;
     pulling_ = true;
-    set_error_text({});
+    set_error({});
     for (const FileEntryInfo& item : items) {
         if (is_folder(item))
             co_await queue.pull_directory(item, into, with_hidden);
@@ -113,8 +116,8 @@ QFuture<void> RemoteFiles::pull_selection() {
     Q_EMIT changed();
 }
 
-void RemoteFiles::set_error_text(const QString& text) {
-    error_text_ = text;
+void RemoteFiles::set_error(const Words& error) {
+    error_ = error;
     Q_EMIT changed();
 }
 

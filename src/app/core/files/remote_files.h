@@ -20,7 +20,7 @@ class RemoteFiles : public QObject {
     const std::optional<bridge::FileOpenInfo>& open_info() const { return open_info_; }
     bool opening() const { return opening_; }
     /// The newest trouble, until something else is tried.
-    const QString& error_text() const { return error_text_; }
+    const Words& error() const { return error_; }
 
     // The folder
 
@@ -56,13 +56,13 @@ class RemoteFiles : public QObject {
  private:
     QFuture<void> open_file_panel();
     QFuture<void> load_listing(std::int32_t offset);
-    void set_error_text(const QString& text);
+    void set_error(const Words& error);
 
     Library& library_;
     const RemoteSession& session_;
     std::optional<bridge::FileOpenInfo> open_info_;
     bool opening_ = false;
-    QString error_text_;
+    Words error_;
 
     std::string path_;
     std::vector<bridge::FileEntryInfo> entries_;

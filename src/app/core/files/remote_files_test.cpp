@@ -69,7 +69,7 @@ TEST_F(RemoteFilesTest, TheSelectionComesOneAfterTheOther) {
     EXPECT_FALSE(files.can_pull());
     for (const int i : {3, 2, 1, 3}) files.tap(files.entries()[i]);
     result(files.pull_selection());
-    EXPECT_EQ(files.error_text(), u"请先选择本地保存目录"_qs);
+    EXPECT_EQ(files.error().now(), "Choose a folder to save to first");
     EXPECT_TRUE(library.asked<Start>().empty());
 
     files.set_destination(here.path());
@@ -79,7 +79,7 @@ TEST_F(RemoteFilesTest, TheSelectionComesOneAfterTheOther) {
     files.pull_selection();  // it is under way
     library.answer<List>(page({entry("docs/d")}));
     result(pulled);
-    EXPECT_EQ(files.error_text(), u"文件大小或队列额度超限"_qs);
+    EXPECT_EQ(files.error().now(), "The file is too large, or too many are waiting");
     std::vector<std::string> asked;
     for (const auto& each : library.asked<Start>()) asked.push_back(std::get<2>(each));
     EXPECT_EQ(asked, (std::vector<std::string>{"docs/d", "b"})) << "in the order of the list";
@@ -88,12 +88,12 @@ TEST_F(RemoteFilesTest, TheSelectionComesOneAfterTheOther) {
 TEST_F(RemoteFilesTest, ANewSessionIsOpenedAnew) {
     library.answer<call::session_file_open>({.error = {{{}, "invalid_session", ""}}});
     ASSERT_TRUE(wait_until([&] { return !files.opening(); }));
-    EXPECT_EQ(files.error_text(), u"会话已失效，请重新连接"_qs);
+    EXPECT_EQ(files.error().now(), "The session has ended. Please connect again");
     shown.session.set_session(8);
     EXPECT_TRUE(files.opening());
     library.answer<call::session_file_open>(opened(false));
     ASSERT_TRUE(wait_until([&] { return !files.opening(); }));
-    EXPECT_EQ(files.error_text(), "");
+    EXPECT_EQ(files.error().now(), "");
     EXPECT_TRUE(library.asked<List>().empty()) << "nobody may look";
 }
 

@@ -7,7 +7,7 @@ namespace {
 
 using std::chrono::floor;
 
-constexpr Text kCannotControl{u"Can't control", u"无法控制", u"无法控制"};
+constexpr Text kCannotControl{u"Can't control", u"无法控制", u"無法控制"};
 constexpr Text kOffline{u"Offline", u"离线", u"離線"};
 constexpr Text kNotAuthorized{u"Not authorized", u"未授权", u"未授權"};
 constexpr Text kUnavailable{u"Unavailable", u"不可用", u"不可用"};

@@ -20,12 +20,39 @@
 
 namespace quillomar::app {
 
-constexpr Text kMoveToApplications{u"请将Quillomar拖到“应用程序”文件夹后重新打开"};
+constexpr Text kMoveToApplications{u"Drag Quillomar to the “Applications” folder and open it again",
+                                   u"请将Quillomar拖到“应用程序”文件夹后重新打开",
+                                   u"請將 Quillomar 拖到「應用程式」檔案夾後重新開啟"};
 
 namespace {
 
 constexpr Text kActionFailed{u"Action failed. Please try again.", u"操作失败，请重试。",
                              u"操作失敗，請再試一次。"};
+constexpr Text kNoProgram{u"The helper program quillomar-host was not found (searched: %1)",
+                          u"找不到 quillomar-host 守护程序 (查找路径: %1)",
+                          u"找不到 quillomar-host 守護程式（搜尋路徑：%1）"};
+constexpr Text kAccountUnknown{u"Could not set up account trust: the account has no ID or no email",
+                               u"账号信任配置失败: 当前账号 id 或邮箱为空",
+                               u"帳號信任設定失敗：目前帳號的 ID 或電子郵件為空"};
+constexpr Text kNotSignedIn{
+    u"Could not allow remote control: please sign in first",
+    u"启用被控失败: 未检测到已登录账号; 账号受信被控需先登录账号 (fail-closed: 不安装无信任上下文的被控守护)",
+    u"無法開啟被控：請先登入帳號"};
+constexpr Text kNotEnabled{u"Could not allow remote control: %1", u"启用被控失败: %1", u"無法開啟被控：%1"};
+constexpr Text kNotDisabled{u"Could not turn off remote control: %1", u"停用被控失败: %1",
+                            u"無法關閉被控：%1"};
+constexpr Text kAuthFailed{u"Could not use the authorization settings: %1", u"授权配置操作失败: %1",
+                           u"授權設定操作失敗：%1"};
+constexpr Text kAnswerUnclear{u"The helper program's answer could not be read: %1", u"守护输出无法解析: %1",
+                              u"無法解讀守護程式的輸出：%1"};
+constexpr Text kUnknownMode{u"The helper program uses an unknown authorization method: %1",
+                            u"守护返回未知授权模式: %1", u"守護程式使用不明的授權方式：%1"};
+constexpr Text kTooShort{u"The permanent password must be at least 8 characters", u"永久密码至少 8 个字符",
+                         u"永久密碼至少需要 8 個字元"};
+constexpr Text kNoPasswordNeeded{u"This authorization method takes no password", u"非密码模式不接受密码参数",
+                                 u"此授權方式不使用密碼"};
+constexpr Text kCodeUnclear{u"The helper program's one-time code could not be read",
+                            u"守护返回的一次性码格式异常", u"無法解讀守護程式的一次性連線碼"};
 
 constexpr qsizetype kShortestPassword = 8;
 const QString kListenAddress = QStringLiteral("0.0.0.0:21230");  // the port that controllers expect
@@ -35,8 +62,11 @@ constexpr std::array<std::pair<std::string_view, HostAuthModeOption>, 3> kModes{
      {"permanent_password", HostAuthModeOption::PermanentPassword},
      {"one_time", HostAuthModeOption::OneTime}}};
 
-std::unexpected<HostHelperError> refused(std::string message) {
+std::unexpected<HostHelperError> refused(Words message) {
     return fail(HostHelperError{.message = std::move(message)});
+}
+std::unexpected<HostHelperError> refused(const Text& text, std::string_view reason) {
+    return refused({text, {QString::fromUtf8(reason)}});
 }
 std::unexpected<HostHelperError> unforeseen(std::string detail) {
     return fail(HostHelperError{.detail = std::move(detail)});
@@ -52,9 +82,7 @@ bool knows_who(const std::optional<bridge::UserProfile>& user) {
 
 }  // namespace
 
-Words HostHelperError::text() const {
-    return message.empty() ? Words(kActionFailed) : Words(QString::fromStdString(message));
-}
+Words HostHelperError::text() const { return message.empty() ? Words(kActionFailed) : message; }
 
 bool is_app_translocated() { return QCoreApplication::applicationFilePath().contains(u"/AppTranslocation/"); }
 
@@ -73,6 +101,9 @@ QFuture<HostResult<HelperRunResult>> run_host_helper(const QString& program, con
                              return unforeseen("the program's output isn't UTF-8");
                          return result;
                      });
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    environment.insert(u"LANGUAGE"_qs, language_code());
+    process->setProcessEnvironment(environment);
     process->start(program, arguments);
     if (!process->waitForStarted()) {
         const std::string why = process->errorString().toStdString();
@@ -102,7 +133,7 @@ HostResult<QString> HostHelper::locate_host_helper() {
         std::error_code error;
         if (std::filesystem::exists(place, error)) return program_ = QString::fromStdString(place);
     }
-    return refused(fmt::format("找不到 quillomar-host 守护程序 (查找路径: {})", fmt::join(places, ", ")));
+    return refused(kNoProgram, fmt::format("{}", fmt::join(places, ", ")));
 }
 
 QFuture<HostResult<HelperRunResult>> HostHelper::run(const QStringList& arguments, const QString& input) {
@@ -114,20 +145,17 @@ QFuture<HostResult<HelperRunResult>> HostHelper::run(const QStringList& argument
 // The service
 
 QFuture<HostResult<void>> HostHelper::enable_hosting() {
-    if (is_app_translocated()) co_return refused(Words(kMoveToApplications).now().toStdString());
+    if (is_app_translocated()) co_return refused(kMoveToApplications);
     if (const auto program = locate_host_helper(); !program) co_return fail(program.error());
     const std::int64_t generation = account_.session_generation();
     auto session = account_.session();
     if (session && !knows_who(session->user)) {
         const auto profile = co_await account_.fetch_user_profile(*session);
         if (!profile) co_return unforeseen(profile.error().text());
-        if (!knows_who(*profile)) co_return refused("账号信任配置失败: 当前账号 id 或邮箱为空");
+        if (!knows_who(*profile)) co_return refused(kAccountUnknown);
         session->user = *profile;
     }
-    if (!session || generation != account_.session_generation()) {
-        co_return refused(
-            "启用被控失败: 未检测到已登录账号; 账号受信被控需先登录账号 (fail-closed: 不安装无信任上下文的被控守护)");
-    }
+    if (!session || generation != account_.session_generation()) co_return refused(kNotSignedIn);
     const auto config = build_host_launch_config(*session);
     if (!config) co_return fail(config.error());
 
@@ -140,8 +168,8 @@ QFuture<HostResult<void>> HostHelper::enable_hosting() {
     if (installed->exit_code != 0) {
         const std::string error = first_line(installed->errors);
         log_error("host", fmt::format("enable: install failed exit={} err={}", installed->exit_code, error));
-        const std::string message = fmt::format("启用被控失败: {} {}", error, first_line(installed->output));
-        co_return refused(std::string(base::trim(message)));
+        const std::string reason = error + " " + first_line(installed->output);
+        co_return refused(kNotEnabled, base::trim(reason));
     }
     log_info("host", "enable: installed");
     co_return HostResult<void>();
@@ -155,7 +183,7 @@ QFuture<HostResult<void>> HostHelper::disable_hosting() {
     if (removed->exit_code != 0) {
         const std::string error = first_line(removed->errors);
         log_error("host", fmt::format("disable: uninstall failed exit={} err={}", removed->exit_code, error));
-        co_return refused("停用被控失败: " + error);
+        co_return refused(kNotDisabled, error);
     }
     log_info("host", "disable: uninstalled");
     co_return HostResult<void>();
@@ -198,11 +226,11 @@ QFuture<HostResult<std::string>> HostHelper::run_auth_config(QStringList argumen
     arguments.prepend("auth-config");
     const auto said = co_await run(arguments, input);
     if (!said) co_return fail(said.error());
-    if (said->exit_code != 0) co_return refused("授权配置操作失败: " + first_line(said->errors));
+    if (said->exit_code != 0) co_return refused(kAuthFailed, first_line(said->errors));
     const std::string answer(base::trim(said->output));
     const auto json = base::parse_json(answer);
     if (!json || !std::holds_alternative<base::JsonValue::Object>(json->content))
-        co_return refused("守护输出无法解析: " + first_line(answer));
+        co_return refused(kAnswerUnclear, first_line(answer));
     co_return answer;
 }
 
@@ -237,13 +265,13 @@ QFuture<HostResult<HostAuthStatus>> HostHelper::read_host_auth_config() {
             .one_time_active = static_cast<std::int64_t>(shown->one_time_active.value_or(0)),
             .source = shown->source.value_or("unknown")};
     }
-    co_return refused("守护返回未知授权模式: " + mode);
+    co_return refused(kUnknownMode, mode);
 }
 
 QFuture<HostResult<void>> HostHelper::set_host_auth_mode(HostAuthModeOption mode, QString password) {
     const bool with_password = mode == HostAuthModeOption::PermanentPassword;
-    if (with_password && password.size() < kShortestPassword) co_return refused("永久密码至少 8 个字符");
-    if (!with_password && !password.isEmpty()) co_return refused("非密码模式不接受密码参数");
+    if (with_password && password.size() < kShortestPassword) co_return refused(kTooShort);
+    if (!with_password && !password.isEmpty()) co_return refused(kNoPasswordNeeded);
     const std::string_view name =
         std::ranges::find(kModes, mode, [](const auto& each) { return each.second; })->first;
     const QStringList arguments{"set-mode", QString::fromStdString(std::string(name))};
@@ -259,7 +287,7 @@ QFuture<HostResult<IssuedOneTimeCode>> HostHelper::issue_one_time_code() {
     if (!answer) co_return fail(answer.error());
     const auto issued = base::read_json<IssuedCode>(*answer);
     if (!issued) co_return unforeseen(issued.error());
-    if (!issued->code || !issued->expires_at_ms) co_return refused("守护返回的一次性码格式异常");
+    if (!issued->code || !issued->expires_at_ms) co_return refused(kCodeUnclear);
     co_return IssuedOneTimeCode{.code = *issued->code,
                                 .expires_at_ms = static_cast<std::int64_t>(*issued->expires_at_ms)};
 }

@@ -18,8 +18,8 @@ class AccountSessionManager;
 
 /// Why this computer isn't what the person wants it to be.
 struct HostHelperError {
-    std::string message = {};  ///< for the person, in Chinese; nothing for a failure that nobody foresaw
-    std::string detail = {};   ///< of such a one, for the log
+    Words message = {};       ///< for the person; nothing for a failure that nobody foresaw
+    std::string detail = {};  ///< of such a one, for the log
 
     Words text() const;
 };

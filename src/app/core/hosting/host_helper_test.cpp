@@ -65,11 +65,10 @@ const bridge::UserProfile kAda{
     .id = "0b7e", .email = " ada@example.com ", .display_name = "Ada", .account_number = "4711"};
 
 TEST_F(HostHelperTest, MakesAServiceThatTrustsTheAccount) {
-    EXPECT_EQ(
-        message(result(helper.enable_hosting())),
-        "启用被控失败: 未检测到已登录账号; 账号受信被控需先登录账号 (fail-closed: 不安装无信任上下文的被控守护)");
+    EXPECT_EQ(message(result(helper.enable_hosting())),
+              "Could not allow remote control: please sign in first");
     sign_in({.id = "0b7e", .email = "ada@example.com", .display_name = "Ada"});
-    EXPECT_NE(message(result(helper.enable_hosting())).find("accountNumber"), std::string::npos);
+    EXPECT_NE(message(result(helper.enable_hosting())).find("no number yet"), std::string::npos);
     EXPECT_TRUE(asked.empty()) << "nothing is installed without all that the daemon must know";
 
     sign_in(kAda);
@@ -91,8 +90,10 @@ TEST_F(HostHelperTest, MakesAServiceThatTrustsTheAccount) {
     EXPECT_EQ(asked.back(), expected);
 
     says = {.exit_code = 1, .errors = "install FAIL: no desktop\nsecond line\n"};
-    EXPECT_EQ(message(result(helper.enable_hosting())), "启用被控失败: install FAIL: no desktop");
-    EXPECT_EQ(message(result(helper.disable_hosting())), "停用被控失败: install FAIL: no desktop");
+    EXPECT_EQ(message(result(helper.enable_hosting())),
+              "Could not allow remote control: install FAIL: no desktop");
+    EXPECT_EQ(message(result(helper.disable_hosting())),
+              "Could not turn off remote control: install FAIL: no desktop");
     EXPECT_EQ(asked.back(), QStringList{"uninstall"});
 }
 
@@ -100,7 +101,7 @@ TEST_F(HostHelperTest, TakesOnlyWholeKeys) {
     EXPECT_EQ(snapshot_verify_keys(""), kKey);
     EXPECT_EQ(snapshot_verify_keys(" " + kKey + " , " + kKey), kKey + "," + kKey);
     for (const std::string& bad : {kKey + ",", kKey + "a", std::string(64, 'g')})
-        EXPECT_EQ(message(snapshot_verify_keys(bad)), "账号信任配置失败: 账号 v2 签名公钥格式无效") << bad;
+        EXPECT_TRUE(message(snapshot_verify_keys(bad)).ends_with("malformed")) << bad;
     environment.unset("QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX");
     EXPECT_FALSE(snapshot_verify_keys(" "));
 }
@@ -129,8 +130,9 @@ TEST_F(HostHelperTest, ReadsHowControllersAreLetIn) {
         (HostAuthStatus{.mode = Mode::OneTime, .password_set = true, .one_time_active = 2, .source = "env"}));
     EXPECT_EQ(auth_from(R"({"mode":"account_trust","password_set":null})"),
               (HostAuthStatus{.mode = Mode::AccountTrust, .source = "unknown"}));
-    EXPECT_EQ(message(auth_from(R"({"mode":"owner"})")), "守护返回未知授权模式: owner");
-    EXPECT_EQ(message(auth_from("[1]\nmore")), "守护输出无法解析: [1]");
+    EXPECT_EQ(message(auth_from(R"({"mode":"owner"})")),
+              "The helper program uses an unknown authorization method: owner");
+    EXPECT_EQ(message(auth_from("[1]\nmore")), "The helper program's answer could not be read: [1]");
     EXPECT_EQ(message(auth_from(R"({"mode":"one_time","one_time_active":"two"})")),
               "Action failed. Please try again.");
 }
@@ -138,7 +140,7 @@ TEST_F(HostHelperTest, ReadsHowControllersAreLetIn) {
 TEST_F(HostHelperTest, SetsHowControllersAreLetIn) {
     says = {.output = R"({"ok":true})"};
     EXPECT_EQ(message(result(helper.set_host_auth_mode(Mode::PermanentPassword, "seven77"))),
-              "永久密码至少 8 个字符");
+              "The permanent password must be at least 8 characters");
     EXPECT_FALSE(result(helper.set_host_auth_mode(Mode::AccountTrust, "password")));
     EXPECT_TRUE(asked.empty());
     EXPECT_TRUE(result(helper.set_host_auth_mode(Mode::PermanentPassword, "eight888")));
@@ -148,7 +150,8 @@ TEST_F(HostHelperTest, SetsHowControllersAreLetIn) {
     says = {.output = R"({"code":"K7QF-9D2M","expires_at_ms":1767225600000})"};
     EXPECT_EQ(result(helper.issue_one_time_code())->expires_at_ms, 1767225600000);
     says = {.output = R"({"code":"K7QF-9D2M"})"};
-    EXPECT_EQ(message(result(helper.issue_one_time_code())), "守护返回的一次性码格式异常");
+    EXPECT_EQ(message(result(helper.issue_one_time_code())),
+              "The helper program's one-time code could not be read");
 }
 
 TEST_F(HostHelperTest, TellsWhereItHasLookedForTheProgram) {
@@ -170,6 +173,9 @@ TEST(RunHostHelperTest, GivesAllThatTheProgramSays) {
     ASSERT_TRUE(much);
     EXPECT_EQ(much->exit_code, 3);
     EXPECT_EQ(much->output, "hello\n");
+    set_language(Language::TraditionalChinese);
+    EXPECT_EQ(run("echo $LANGUAGE")->output, "zh-TW\n") << "it speaks to the same person";
+    set_language(Language::English);
     EXPECT_EQ(much->errors.size(), 300000);
     EXPECT_FALSE(run("printf '\\377'")) << "not UTF-8";
     EXPECT_EQ(run("kill -9 $$")->exit_code, -1);

@@ -20,11 +20,11 @@ constexpr Text kUsedCode{u"That code was already used. Wait for the next code.",
                          u"該驗證碼已被使用。請等待下一個驗證碼。"};
 constexpr Text kNoAuthenticator{u"Your account has no authenticator bound. Bind one in the web portal first.",
                                 u"你的账号尚未绑定验证器。请先在网页门户中绑定。",
-                                u"你的帳號尚未綁定驗證器。請先在網頁入口中綁定。"};
+                                u"你的帳號尚未綁定驗證器。請先在入口網站中綁定。"};
 constexpr Text kRebind{
     u"Your authenticator binding must be renewed first. Sign in to the web portal and bind your authenticator again, then retry.",
     u"需要先更新你的验证器绑定。请登录网页门户重新绑定验证器，然后重试。",
-    u"需要先更新你的驗證器綁定。請登入網頁入口重新綁定驗證器，然後再試一次。"};
+    u"需要先更新你的驗證器綁定。請登入入口網站重新綁定驗證器，然後再試一次。"};
 constexpr Text kLocked{u"Too many wrong codes. Verification is locked for a while; try again later.",
                        u"验证码错误次数过多。验证已暂时锁定，请稍后再试。",
                        u"驗證碼錯誤次數過多。驗證已暫時鎖定，請稍後再試。"};

@@ -22,8 +22,9 @@ QFuture<void> SessionStatus::poll_session_status() {
     const int poll = ++polls_;
     const int active = sessions_.active_index();
     const auto probe = library_.ask<call::quillomar_get_pop_probe_status>();
-    QFuture<std::expected<std::optional<std::string>, QString>> pop, crypto;
+    QFuture<std::expected<std::optional<std::string>, QString>> crypto;
     QFuture<std::expected<std::optional<std::uint32_t>, QString>> rtt;
+    auto pop = QtFuture::makeReadyFuture(std::expected<std::optional<std::string>, QString>());
     SessionStatusState state;
     if (active >= 0) {
         const SessionTab& tab = sessions_.tabs()[static_cast<std::size_t>(active)];
@@ -32,7 +33,6 @@ QFuture<void> SessionStatus::poll_session_status() {
         rtt = library_.ask<call::session_pop_rtt_ms>(tab.session);
         crypto = library_.ask<call::session_crypto>(tab.session);
     } else {
-        pop = library_.ask<call::quillomar_get_active_pop>();
         rtt = library_.ask<call::quillomar_get_pop_rtt_ms>();
         crypto = library_.ask<call::quillomar_get_session_crypto>();
     }
@@ -42,7 +42,7 @@ QFuture<void> SessionStatus::poll_session_status() {
     const auto probe_now = co_await probe;
     if (poll < newest_poll_ || !pop_now || !rtt_now || !crypto_now || !probe_now) co_return;
     newest_poll_ = poll;
-    state.active_pop = *pop_now;
+    state.session_pop = *pop_now;
     state.pop_rtt_ms = *rtt_now;
     state.crypto_suite = *crypto_now;
     state.probe_status = *probe_now;

@@ -12,7 +12,7 @@ namespace quillomar::app {
 
 /// Where the connection stands: of the session that is shown, or without one of the app itself.
 struct SessionStatusState {
-    std::optional<std::string> active_pop = {};
+    std::optional<std::string> session_pop = {};  ///< its relay's name
     std::optional<std::uint32_t> pop_rtt_ms = {};
     std::optional<std::string> crypto_suite = {};
     std::optional<QString> connection_path = {};

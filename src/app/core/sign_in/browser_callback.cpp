@@ -9,6 +9,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "app/core/common/words.h"
 #include "base/words.h"
 
 namespace quillomar::app {
@@ -18,8 +19,13 @@ const base::IpAddress kThisMachine = base::IpAddress::v4(127, 0, 0, 1);
 constexpr std::size_t kLongestHead = 16 * 1024;
 constexpr std::chrono::seconds kPauseAfterFailure{1};
 
+constexpr Text kSignedIn{u"You are signed in and can close this page.", u"登录成功，可关闭此页",
+                         u"登入成功，可關閉此頁"};
+constexpr Text kNotForUs{u"This sign-in could not be verified. Go back to the app and try again.",
+                         u"登录校验失败，请返回应用重试", u"無法驗證此次登入，請返回應用程式再試一次"};
+
 constexpr const char* kPage = R"(<!doctype html>
-<html lang="zh"><head><meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1">
+<html lang="{}"><head><meta charset="utf-8"><meta name="viewport" content="width=device-width, initial-scale=1">
 <title>Quillomar</title><style>
 body {{ margin: 0; height: 100vh; display: flex; flex-direction: column; align-items: center;
        justify-content: center; background: #f5f5f7; font-family: system-ui, sans-serif }}
@@ -28,8 +34,9 @@ small {{ margin-top: 8px; font-size: 13px; color: #86868b }}
 </style></head><body><p>{}</p><small>Quillomar</small></body></html>
 )";
 
-std::string page(std::string_view status, std::string_view colour, std::string_view text) {
-    const std::string body = fmt::format(kPage, colour, text);
+std::string page(std::string_view status, std::string_view colour, const Words& words) {
+    const std::string body =
+        fmt::format(kPage, language_code().toStdString(), colour, words.now().toStdString());
     return fmt::format(
         "HTTP/1.1 {}\r\nContent-Type: text/html; charset=utf-8\r\nCache-Control: no-store\r\n"
         "Content-Length: {}\r\nConnection: close\r\n\r\n{}",
@@ -154,13 +161,12 @@ std::string BrowserCallback::answer(std::string_view head) {
         return query.queryItemValue(key, QUrl::FullyDecoded).toStdString();
     };
     std::string code = value("code");
-    if (value("state") != state_ || code.empty())
-        return page("400 Bad Request", "#c0392b", "登录校验失败，请返回应用重试");
+    if (value("state") != state_ || code.empty()) return page("400 Bad Request", "#c0392b", kNotForUs);
     if (!std::exchange(has_code_, true)) {
         code_.addResult(std::move(code));
         code_.finish();
     }
-    return page("200 OK", "#0a7d34", "登录成功，可关闭此页");
+    return page("200 OK", "#0a7d34", kSignedIn);
 }
 
 /// A page elsewhere may have had its own name lead here.

@@ -57,7 +57,7 @@ TEST_F(BrowserCallbackTest, BelievesOnlyWhoBringsTheState) {
     const std::string reply = ask("GET /cb?state=right&code=a%2Fb HTTP/1.1" + host);
     EXPECT_TRUE(reply.starts_with("HTTP/1.1 200 OK\r\n")) << reply;
     EXPECT_NE(reply.find("Cache-Control: no-store"), std::string::npos);
-    EXPECT_NE(reply.find("登录成功，可关闭此页"), std::string::npos);
+    EXPECT_NE(reply.find("You are signed in and can close this page."), std::string::npos);
     EXPECT_EQ(result(code), "a/b");
     EXPECT_TRUE(ask("GET /cb?state=right&code=other HTTP/1.1").starts_with("HTTP/1.1 200"));
 }

@@ -27,7 +27,7 @@ constexpr Text kClockMoved{
 constexpr Text kUnreadable{
     u"A pending recovery-code record on this device could not be read, so it is not shown. Do not delete the app's data; try again, and if it persists sign in on the portal.",
     u"本机上待确认的恢复码记录无法读取，因此没有显示。请勿删除应用数据；请重试，如仍有问题，请在门户登录。",
-    u"本機上待確認的恢復碼記錄無法讀取，因此沒有顯示。請勿刪除應用程式資料；請重試，如仍有問題，請在門戶登入。"};
+    u"本機上待確認的恢復碼記錄無法讀取，因此沒有顯示。請勿刪除應用程式資料；請重試，如仍有問題，請在入口網站登入。"};
 
 std::expected<bridge::AccountSession, PasskeyError> read_acknowledged_session(
     const ApiResult<base::HttpReply>& reply) {

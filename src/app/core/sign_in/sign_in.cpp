@@ -42,7 +42,7 @@ constexpr Text kClose{u"Close", u"关闭", u"關閉"};
 constexpr Text kPortalIsOpen{
     u"Your browser is open at the Quillomar portal. Sign in there with your password and one-time code, create the passkey and save the recovery codes — then come back here and sign in with your new passkey.",
     u"浏览器已打开 Quillomar 门户。请在那里用密码和动态验证码登录，创建通行密钥并保存恢复码，然后回到这里用新的通行密钥登录。",
-    u"瀏覽器已開啟 Quillomar 門戶。請在那裡用密碼和動態驗證碼登入，建立通行密鑰並保存恢復碼，然後回到這裡用新的通行密鑰登入。"};
+    u"瀏覽器已開啟 Quillomar 入口網站。請在那裡用密碼和動態驗證碼登入，建立通行密鑰並保存恢復碼，然後回到這裡用新的通行密鑰登入。"};
 constexpr Text kPortalIsShut{
     u"Could not open your browser. Go to %1 manually, finish enrolling there, then sign in here with your new passkey.",
     u"无法打开浏览器。请手动访问 %1 完成注册，然后回到这里用新的通行密钥登录。",

@@ -1,12 +1,29 @@
 #include "app/ui/controls/folder_dialog.h"
 
+#include <QApplication>
 #include <QFileDialog>
+#include <QLibraryInfo>
 #include <QPromise>
+#include <QTranslator>
 #include <memory>
 
+#include "app/core/common/words.h"
+
 namespace quillomar::app {
+namespace {
+
+/// The dialog is the toolkit's own, and so are its texts.
+void translate_toolkit() {
+    static QTranslator translator;
+    const QString folder = QLibraryInfo::path(QLibraryInfo::TranslationsPath);
+    if (translator.isEmpty() && translator.load(QLocale(language_code()), "qtbase", "_", folder))
+        QApplication::installTranslator(&translator);
+}
+
+}  // namespace
 
 QFuture<QString> select_directory(QWidget* above, const QString& start) {
+    translate_toolkit();
     auto promise = std::make_shared<QPromise<QString>>();
     promise->start();
     auto* const dialog = new QFileDialog(above->window(), {}, start.isEmpty() ? QDir::homePath() : start);

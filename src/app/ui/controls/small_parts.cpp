@@ -86,7 +86,7 @@ void ActionChip::paintEvent(QPaintEvent*) {
     draw_text(painter, QRectF(29, 0, width() - 29, height()), text(), {12, 700}, look.panel_text_secondary);
 }
 
-LargeRetryButton::LargeRetryButton(const char* name) : Pressable(name, Text(u"重试")) {}
+LargeRetryButton::LargeRetryButton(const char* name) : Pressable(name, Text(u"Retry", u"重试", u"重試")) {}
 
 QSize LargeRetryButton::sizeHint() const {
     return {static_cast<int>(std::ceil(52 + text_width(text(), kTitle))), 48};

@@ -85,7 +85,7 @@ class ActionChip : public Pressable {
     const char* const icon_;
 };
 
-/// A large "重试".
+/// A large "Retry".
 class LargeRetryButton : public Pressable {
     Q_OBJECT
  public:

@@ -8,20 +8,23 @@
 namespace quillomar::app {
 namespace {
 
-constexpr Text kSize{u"大小"};
-constexpr Text kKind{u"类型"};
-constexpr Text kModified{u"修改"};
-constexpr Text kDestination{u"本地"};
-constexpr Text kNotChosen{u"未选择"};
-constexpr Text kNothing{u"未选择文件"};
-constexpr Text kSeveral{u"已选择 %1 项"};
+constexpr Text kSize{u"Size", u"大小", u"大小"};
+constexpr Text kKind{u"Kind", u"类型", u"類型"};
+constexpr Text kModified{u"Modified", u"修改", u"修改"};
+constexpr Text kDestination{u"Save to", u"本地", u"儲存到"};
+constexpr Text kNotChosen{u"Not chosen", u"未选择", u"未選擇"};
+constexpr Text kNothing{u"No file selected", u"未选择文件", u"未選擇檔案"};
+constexpr Text kSeveral{u"%1 items selected", u"已选择 %1 项", u"已選擇 %1 個項目"};
 constexpr Text kUnknown{u"-"};
-constexpr Text kPull{u"拉取到本地"};
-constexpr Text kPullSelected{u"拉取所选项目"};
-constexpr Text kKinds[] = {Text(u"文件"), Text(u"目录"), Text(u"链接"), Text(u"根目录")};
+constexpr Text kPull{u"Download", u"拉取到本地", u"下載"};
+constexpr Text kPullSelected{u"Download selected", u"拉取所选项目", u"下載所選項目"};
+constexpr Text kKinds[] = {{u"File", u"文件", u"檔案"},
+                           {u"Folder", u"目录", u"資料夾"},
+                           {u"Link", u"链接", u"連結"},
+                           {u"Root folder", u"根目录", u"根資料夾"}};
 
 QLayout* fact(const Text& label, Label* value) {
-    constexpr int kLabelWidth = 40;
+    constexpr int kLabelWidth = 56;
     auto* const name = new Label(label, kSmall, &AppPalette::label_secondary);
     name->setFixedWidth(kLabelWidth);
     return row({name, stretched(value)});

@@ -15,17 +15,21 @@
 namespace quillomar::app {
 namespace {
 
-constexpr Text kRemoteFiles{u"远端文件"};
-constexpr Text kConnecting{u"连接中"};
-constexpr Text kRights{u"浏览 %1 · 拉取 %2"};
-constexpr Text kRefresh{u"刷新"};
-constexpr Text kSaveTo{u"保存到"};
-constexpr Text kNotOpen{u"文件通道未打开"};
-constexpr Text kNotAllowed{u"远端未授权文件浏览"};
+constexpr Text kRemoteFiles{u"Remote files", u"远端文件", u"遠端檔案"};
+constexpr Text kConnecting{u"Connecting…", u"连接中", u"連線中"};
+constexpr Text kAllRights{u"Browsing and downloads allowed", u"浏览 ON · 拉取 ON", u"可瀏覽和下載"};
+constexpr Text kBrowsingOnly{u"Browsing only, no downloads", u"浏览 ON · 拉取 OFF", u"僅可瀏覽，不可下載"};
+constexpr Text kDownloadsOnly{u"Downloads only, no browsing", u"浏览 OFF · 拉取 ON", u"僅可下載，不可瀏覽"};
+constexpr Text kNoRights{u"No access to files", u"浏览 OFF · 拉取 OFF", u"無法存取檔案"};
+constexpr Text kRefresh{u"Refresh", u"刷新", u"重新整理"};
+constexpr Text kSaveTo{u"Save to", u"保存到", u"儲存到"};
+constexpr Text kNotOpen{u"The connection for files is not open", u"文件通道未打开", u"檔案通道未開啟"};
+constexpr Text kNotAllowed{u"The host does not allow browsing its files", u"远端未授权文件浏览",
+                           u"遠端未授權瀏覽檔案"};
 
-Words rights(const bridge::FileOpenInfo& info) {
-    const auto said = [](bool granted) { return granted ? u"ON"_qs : u"OFF"_qs; };
-    return {kRights, {said(info.list_granted), said(info.read_granted)}};
+Text rights(const bridge::FileOpenInfo& info) {
+    if (info.list_granted) return info.read_granted ? kAllRights : kBrowsingOnly;
+    return info.read_granted ? kDownloadsOnly : kNoRights;
 }
 
 }  // namespace
@@ -58,8 +62,8 @@ void FilePanel::refresh() {
     const bool can_browse = info && info->list_granted;
     status_->say(info ? rights(*info) : kConnecting);
     refresh_->setEnabled(!files_.loading());
-    error_->say(Words(files_.error_text()));
-    error_->setVisible(!files_.error_text().isEmpty());
+    error_->say(files_.error());
+    error_->setVisible(!files_.error().empty());
     opening_->setVisible(files_.opening());
     closed_->say(info ? kNotAllowed : kNotOpen);
     closed_->setVisible(!files_.opening() && !can_browse);

@@ -49,7 +49,7 @@ class FilePanelTest : public ::testing::Test {
 
 TEST_F(FilePanelTest, FoldersAreOpenedAndWhatIsChosenIsPulled) {
     open(opened());
-    EXPECT_EQ(text("files-status"), u"浏览 ON · 拉取 ON"_qs);
+    EXPECT_EQ(text("files-status"), "Browsing and downloads allowed");
     std::vector<bridge::FileEntryInfo> shared = {
         entry("docs", Kind::Directory), entry("photos", Kind::Directory),
         entry("budget.xlsx", Kind::File, 48'212),
@@ -63,7 +63,7 @@ TEST_F(FilePanelTest, FoldersAreOpenedAndWhatIsChosenIsPulled) {
     test.settle();
     test.click("remote-file-photos");
     test.click("remote-file-budget.xlsx");
-    EXPECT_EQ(text("files-chosen"), u"已选择 2 项"_qs);
+    EXPECT_EQ(text("files-chosen"), "2 items selected");
     test.save_pictures("files-selected");
 
     double_click("remote-file-docs");
@@ -75,7 +75,7 @@ TEST_F(FilePanelTest, FoldersAreOpenedAndWhatIsChosenIsPulled) {
     EXPECT_EQ(text("files-size"), "2.0 KB");
 
     test.click("files-pull");
-    EXPECT_EQ(text("files-error"), u"请先选择本地保存目录"_qs);
+    EXPECT_EQ(text("files-error"), "Choose a folder to save to first");
     test.click("files-save-to");
     auto* const dialog = test.window.findChild<QFileDialog*>("folder-dialog");
     ASSERT_TRUE(dialog);
@@ -117,19 +117,19 @@ TEST_F(FilePanelTest, TheNewestTransfersAreShown) {
     test.click("files-pull");
     ASSERT_TRUE(wait_until([&] { return text("pull-name-0") == "docs/six"; }));
     EXPECT_EQ(text("pull-name-3"), "docs/three");
-    EXPECT_EQ(text("pull-status-3"), u"完成 · 4.1 MB"_qs);
+    EXPECT_EQ(text("pull-status-3"), "Done · 4.1 MB");
     EXPECT_FALSE(test.find("pull-cancel-3")->isEnabled());
     test.save_pictures("files-queue");
 
     test.click("pull-cancel-0");
-    EXPECT_EQ(text("pull-status-0"), u"取消中..."_qs);
+    EXPECT_EQ(text("pull-status-0"), "Cancelling…");
     EXPECT_EQ(test.library.asked<call::session_cancel_file_transfer>().back(), std::tuple(7, 6));
 }
 
 TEST_F(FilePanelTest, WhatIsNotAllowedIsSaid) {
     open(opened(false, true));
-    EXPECT_EQ(text("files-status"), u"浏览 OFF · 拉取 ON"_qs);
-    EXPECT_EQ(text("files-closed"), u"远端未授权文件浏览"_qs);
+    EXPECT_EQ(text("files-status"), "Downloads only, no browsing");
+    EXPECT_EQ(text("files-closed"), "The host does not allow browsing its files");
     EXPECT_FALSE(test.shows("files-pull"));
     test.save_pictures("files-refused");
 }
@@ -151,7 +151,7 @@ TEST(FilePanelOfASessionTest, LiesAboveThePictureAndBeginsAnewEachTime) {
     test.click("toolbar-files");
     EXPECT_FALSE(test.shows("file-panel"));
     test.click("toolbar-files");
-    EXPECT_EQ(test.find<Label>("files-status")->text(), u"连接中"_qs);
+    EXPECT_EQ(test.find<Label>("files-status")->text(), "Connecting…");
     EXPECT_FALSE(test.shows("remote-file-plan.txt"));
 }
 

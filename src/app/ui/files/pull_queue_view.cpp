@@ -15,21 +15,26 @@ namespace {
 
 using State = bridge::FileTransferStateDto;
 
-constexpr Text kQueue{u"传输队列"};
-constexpr Text kCancel{u"取消"};
+constexpr Text kQueue{u"Transfers", u"传输队列", u"傳輸佇列"};
+constexpr Text kCancel{u"Cancel", u"取消", u"取消"};
+constexpr Text kCancelling{u"Cancelling…", u"取消中...", u"取消中…"};
+constexpr Text kCompleted{u"Done · %1", u"完成 · %1", u"完成 · %1"};
+constexpr Text kCancelled{u"Cancelled", u"已取消", u"已取消"};
+constexpr Text kProgress{u"%1 / %2 · %3/s"};
 
-QString status_text(const FileTransferRow& transfer) {
+Words status_text(const FileTransferRow& transfer) {
     const bridge::FileTransferStatus& status = transfer.status;
     const QString done = format_file_size(status.bytes_done);
     switch (status.state) {
-        case State::Cancelling: return u"取消中..."_qs;
-        case State::Completed: return u"完成 · "_qs + done;
+        case State::Cancelling: return kCancelling;
+        case State::Completed: return {kCompleted, {done}};
         case State::Failed: return file_error_text(status.error);
-        case State::Cancelled: return u"已取消"_qs;
+        case State::Cancelled: return kCancelled;
         default: break;
     }
-    return u"%1 / %2 · %3/s"_qs.arg(done, format_file_size(status.total_bytes),
-                                    format_file_size(std::llround(transfer.bytes_per_second)));
+    return {kProgress,
+            {done, format_file_size(status.total_bytes),
+             format_file_size(std::llround(transfer.bytes_per_second))}};
 }
 
 /// A thin bar. Without a value a piece of it runs along.
@@ -91,7 +96,7 @@ class PullQueueView::Row : public QWidget {
         const State state = transfer.status.state;
         transfer_id_ = transfer.status.transfer_id;
         name_->say(Words(transfer.name));
-        status_->say(Words(status_text(transfer)));
+        status_->say(status_text(transfer));
         bar_->set_value(progress(transfer.status));
         cancel_->setEnabled(state == State::Queued || state == State::Running);
     }

@@ -16,6 +16,8 @@ using bridge::FileEntryKindDto;
 constexpr double kEdge = 8, kIcon = 14, kGap = 8;
 constexpr int kLinesOfName = 2;
 
+constexpr Text kFolder{u"Folder", u"目录", u"資料夾"};
+
 const char* icon_of(const bridge::FileEntryInfo& entry) {
     if (is_folder(entry)) return "folder";
     return entry.kind == FileEntryKindDto::Symlink ? "link-45deg" : "file-earmark";
@@ -26,7 +28,7 @@ const char* icon_of(const bridge::FileEntryInfo& entry) {
 RemoteFileRow::RemoteFileRow(bridge::FileEntryInfo entry)
     : Pressable("", Words(QString::fromStdString(entry.name)), kInnerRadius, 0),
       entry_(std::move(entry)),
-      size_(is_folder(entry_) ? u"目录"_qs : format_file_size(entry_.size_bytes)) {
+      size_(is_folder(entry_) ? Words(kFolder) : Words(format_file_size(entry_.size_bytes))) {
     setObjectName("remote-file-" + text());
     setCheckable(entry_.kind != FileEntryKindDto::Symlink);
     QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Fixed);
@@ -41,7 +43,7 @@ void RemoteFileRow::show_state(bool selected, bool focused) {
 
 QRectF RemoteFileRow::name_box(double width) const {
     const double left = kEdge + kIcon + kGap + kTickBox + kGap;
-    const double right = width - kEdge - std::ceil(text_width(size_, kSmall)) - kGap;
+    const double right = width - kEdge - std::ceil(text_width(size_.now(), kSmall)) - kGap;
     return {left, 0, std::max(right - left, 1.0), static_cast<double>(height())};
 }
 
@@ -79,7 +81,7 @@ void RemoteFileRow::paintEvent(QPaintEvent*) {
     const double high = paragraph_size(text(), kBody, name.width(), kLinesOfName).height();
     draw_paragraph(painter, QRectF(name.left(), (height() - high) / 2, name.width(), high), text(), kBody,
                    look.label_primary, Qt::AlignLeft, kLinesOfName);
-    draw_text(painter, QRectF(0, 0, width() - kEdge, height()), size_, kSmall, look.label_secondary,
+    draw_text(painter, QRectF(0, 0, width() - kEdge, height()), size_.now(), kSmall, look.label_secondary,
               Qt::AlignRight);
 }
 

@@ -30,7 +30,7 @@ class RemoteFileRow : public Pressable {
     QRectF name_box(double width) const;
 
     const bridge::FileEntryInfo entry_;
-    const QString size_;
+    const Words size_;
     bool focused_ = false;
 };
 

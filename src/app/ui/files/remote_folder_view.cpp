@@ -15,11 +15,11 @@
 namespace quillomar::app {
 namespace {
 
-constexpr Text kUp{u"上一级"};
-constexpr Text kHidden{u"隐藏项"};
-constexpr Text kNothing{u"没有可显示的文件"};
-constexpr Text kMore{u"加载更多"};
-constexpr Text kLoading{u"加载中..."};
+constexpr Text kUp{u"Up", u"上一级", u"上一層"};
+constexpr Text kHidden{u"Hidden items", u"隐藏项", u"隱藏項目"};
+constexpr Text kNothing{u"No files to show", u"没有可显示的文件", u"沒有可顯示的檔案"};
+constexpr Text kMore{u"Load more", u"加载更多", u"載入更多"};
+constexpr Text kLoading{u"Loading…", u"加载中...", u"載入中…"};
 constexpr int kListHeight = 190;
 
 std::string folder_above(const std::string& path) {

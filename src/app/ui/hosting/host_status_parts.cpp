@@ -11,21 +11,28 @@
 namespace quillomar::app {
 namespace {
 
-constexpr Text kStopped{u"Stopped"};
-constexpr Text kRunning{u"Running"};
-constexpr Text kRunningAs{u"Running · %1"};
-constexpr Text kPermissionsUnknown{u"权限 未知"};
-constexpr Text kPermissionsMissing{u"权限缺 %1 项"};
-constexpr Text kPermissionsReady{u"权限 Ready"};
-constexpr Text kStartsAtLogin{u"开机自启 On"};
-constexpr Text kStaysOff{u"开机自启 Off"};
+constexpr Text kStopped{u"Stopped", u"Stopped", u"已停止"};
+constexpr Text kRunning{u"Running", u"Running", u"執行中"};
+constexpr Text kRunningAs{u"Running · %1", u"Running · %1", u"執行中 · %1"};
+constexpr Text kPermissionsUnknown{u"Permissions unknown", u"权限 未知", u"權限不明"};
+constexpr Text kPermissionsMissing{u"Permissions missing: %1", u"权限缺 %1 项", u"缺少 %1 項權限"};
+constexpr Text kPermissionsReady{u"Permissions ready", u"权限 Ready", u"權限就緒"};
+constexpr Text kStartsAtLogin{u"Starts at login", u"开机自启 On", u"開機自動啟動"};
+constexpr Text kStaysOff{u"Does not start at login", u"开机自启 Off", u"開機不自動啟動"};
 
-constexpr Text kNoData{u"无运行数据"};
-constexpr Text kStaleData{u"无运行数据 (心跳陈旧)"};
-constexpr Text kRuntimeStatus{u"运行状态"};
+constexpr Text kNoData{u"No status from the helper service", u"无运行数据", u"沒有執行資料"};
+constexpr Text kStaleData{u"No recent status from the helper service", u"无运行数据 (心跳陈旧)",
+                          u"沒有近期的執行資料"};
+constexpr Text kRuntimeStatus{u"Status", u"运行状态", u"執行狀態"};
+constexpr Text kVerified{u"Verified", u"Verified", u"已驗證"};
+constexpr Text kUnverified{u"Unverified", u"Unverified", u"未驗證"};
+constexpr Text kEpoch{u"· epoch %1", u"· epoch %1", u"· 快照編號 %1"};
+constexpr Text kEpochAndControllers{u"· epoch %1 · %2 controllers", u"· epoch %1 · %2 controllers",
+                                    u"· 快照編號 %1 · %2 個控制端"};
+constexpr Text kUptime{u"uptime %1 · %2", u"uptime %1 · %2", u"已執行 %1 · %2"};
 
-constexpr Text kLog{u"日志"};
-constexpr Text kNoLog{u"暂无日志"};
+constexpr Text kLog{u"Log", u"日志", u"記錄"};
+constexpr Text kNoLog{u"Nothing logged yet", u"暂无日志", u"尚無記錄"};
 
 constexpr Text kNotRegistered{u"Not registered", u"未注册", u"未註冊"};
 constexpr Text kRegistering{u"Registering…", u"正在注册…", u"正在註冊…"};
@@ -171,14 +178,13 @@ void RuntimeStatusCard::show_status(const std::optional<HostRuntimeStatus>& stat
     const Ink ink = verified ? &AppPalette::success : &AppPalette::danger;
     shield_->set_icon(verified ? "shield-check" : "shield-exclamation", ink);
     verified_->set_ink(ink);
-    verified_->say(Words(QString(verified ? "Verified" : "Unverified")));
-    QString trust = QString("· epoch %1").arg(epoch);
-    if (controllers > 0) trust += QString(" · %1 controllers").arg(controllers);
-    trust_->say(Words(trust));
+    verified_->say(verified ? kVerified : kUnverified);
+    trust_->say({controllers > 0 ? kEpochAndControllers : kEpoch,
+                 {QString::number(epoch), QString::number(controllers)}});
     const std::chrono::milliseconds uptime(status->written_at_ms - status->started_at_ms);
-    uptime_->say(Words(QString("uptime %1 · %2")
-                           .arg(format_uptime(uptime),
-                                QString::fromStdString(status->lan_addr.value_or(status->bind_addr)))));
+    uptime_->say(
+        {kUptime,
+         {format_uptime(uptime), QString::fromStdString(status->lan_addr.value_or(status->bind_addr))}});
 }
 
 DaemonLogBox::DaemonLogBox()

@@ -106,7 +106,7 @@ TEST_F(HostingPagesTest, LetsThisComputerBeControlled) {
     test.save_pictures("host-off");
     test.click("host-allowed");
     wait_until_idle();
-    EXPECT_TRUE(text("host-error").startsWith("启用被控失败: 未检测到已登录账号"));
+    EXPECT_TRUE(text("host-error").endsWith("please sign in first"));
     EXPECT_FALSE(test.find<AppSwitch>("host-allowed")->on());
     test.save_pictures("host-refused");
 
@@ -150,7 +150,7 @@ TEST_F(HostingPagesTest, LetsThisComputerBeControlled) {
     write_state("refuse", "");
     test.click("host-allowed");
     wait_until_idle();
-    EXPECT_EQ(text("host-error"), "启用被控失败: install FAIL: no desktop");
+    EXPECT_EQ(text("host-error"), "Could not allow remote control: install FAIL: no desktop");
     test.click("host-recheck");
     EXPECT_FALSE(test.shows("host-error"));
     test.click("host-settings-back");
@@ -177,7 +177,8 @@ TEST_F(HostingPagesTest, SaysWhoMayComeInAndHowTheDaemonDoes) {
     ASSERT_TRUE(wait_until([&] { return !test.app.this_computer.access_id().isEmpty(); }));
     ASSERT_TRUE(wait_until([&] { return test.app.registration.host().state == HostState::Registered; }));
     ASSERT_TRUE(wait_until([&] {
-        return test.find("host-chips")->accessibleName() == "Running · 4242, 权限缺 2 项, 开机自启 On";
+        return test.find("host-chips")->accessibleName() ==
+               "Running · 4242, Permissions missing: 2, Starts at login";
     }));
     test.app.this_computer.take_account_hosts({});  // as it was before the registration
     test.settle();
@@ -228,7 +229,7 @@ TEST_F(HostingPagesTest, TellsOnTheHomePageHowOthersConnect) {
     test.click("home-allow-remote-control");
     wait_until_idle();
     ASSERT_TRUE(test.app.stage.notice());
-    EXPECT_TRUE(test.app.stage.notice()->text.now().startsWith("启用被控失败: 未检测到已登录账号"));
+    EXPECT_TRUE(test.app.stage.notice()->text.now().endsWith("please sign in first"));
     test.app.stage.dismiss_notice();
 
     sign_in();

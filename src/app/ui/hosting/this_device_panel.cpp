@@ -194,7 +194,8 @@ QFuture<void> ThisDevicePanel::toggle_remote_control(bool on) {
     const auto done = co_await app_.this_computer.set_hosting_enabled(on);
     if (done) co_return;
     const HostHelperError& error = done.error();
-    log_error("host", "allow remote control failed", error.message.empty() ? error.detail : error.message);
+    log_error("host", "allow remote control failed",
+              error.detail.empty() ? error.text().now().toStdString() : error.detail);
     app_.stage.tell(Notice{.text = error.text(), .time = std::chrono::seconds(10)});
 }
 

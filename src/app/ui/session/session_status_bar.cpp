@@ -16,6 +16,9 @@ namespace {
 constexpr Text kReady{u"Ready", u"就绪", u"就緒"};
 constexpr Text kProbing{u"Probing…", u"正在探测…", u"正在探測…"};
 constexpr Text kRetry{u"Retry", u"重试", u"重試"};
+constexpr Text kRelayProbing{u"Probing…", u"探测中…", u"探測中…"};
+constexpr Text kNoAnswer{u"Not connected", u"未连接", u"未連線"};
+constexpr Text kNoRelay{u"No relay available", u"无可用 POP", u"沒有可用的中繼"};
 constexpr Text kLatency{u"Entry POP latency %1ms", u"接入点延迟 %1ms", u"接入點延遲 %1ms"};
 constexpr Text kNoLatency{u"Entry POP latency not measured", u"接入点延迟未测量", u"接入點延遲尚未測量"};
 constexpr Text kDirect{u"Direct", u"直连", u"直接連線"};
@@ -61,6 +64,18 @@ QWidget* further(Label* label) {
     return both;
 }
 
+Words relay_text(const SessionStatusState& now) {
+    if (now.session_pop) return Words(QString::fromStdString(*now.session_pop));
+    if (!now.probe_status) return kProbing;
+    switch (now.probe_status->state) {
+        case bridge::PopProbeState::Ready:
+            return Words(QString::fromStdString(now.probe_status->display_text));
+        case bridge::PopProbeState::Failed: return kNoAnswer;
+        case bridge::PopProbeState::NoAssignedPops: return kNoRelay;
+        default: return kRelayProbing;
+    }
+}
+
 Words path_text(const std::optional<QString>& path) {
     if (path == "direct" || path == "manual_direct") return kDirect;
     if (path == "relay" || path == "relay_tcp") return kRelay;
@@ -98,15 +113,13 @@ SessionStatusBar::SessionStatusBar(App& app)
 void SessionStatusBar::refresh() {
     const SessionStatusState& now = status_.state();
     const bool failed = now.probe_status && now.probe_status->failed;
-    const bool pending = !now.active_pop && !now.probe_status;
+    const bool pending = !now.session_pop && !now.probe_status;
     const MacStatusKind kind = failed    ? MacStatusKind::Warn
                                : pending ? MacStatusKind::Pending
                                          : MacStatusKind::Ok;
     dot_->set_kind(kind);
     state_->say(kind == MacStatusKind::Ok ? kReady : kProbing);
-    pop_->say(now.active_pop     ? Words(QString::fromStdString(*now.active_pop))
-              : now.probe_status ? Words(QString::fromStdString(now.probe_status->display_text))
-                                 : Words(kProbing));
+    pop_->say(relay_text(now));
     retry_->setVisible(failed);
     latency_->say(now.pop_rtt_ms ? Words(kLatency, {QString::number(*now.pop_rtt_ms)}) : Words(kNoLatency));
     path_->say(path_text(now.connection_path));

@@ -10,22 +10,19 @@
 namespace quillomar::app::testing {
 namespace {
 
-bridge::PopProbeStatus probe(const char* text, bool failed) {
-    bridge::PopProbeStatus status;
-    status.display_text = text;
-    status.failed = failed;
-    return status;
+bridge::PopProbeStatus probe(bridge::PopProbeState state, const char* text) {
+    return {state, text, state == bridge::PopProbeState::Failed, {}, {}};
 }
 
 TEST(SessionStatusBarTest, TellsOfTheAppAndThenOfTheSession) {
     SessionWindow test;
-    test.library.answer_always<call::quillomar_get_pop_probe_status>(probe("No entry POP answers", true));
-    test.library.answer_always<call::quillomar_get_active_pop>({});
+    test.library.answer_always<call::quillomar_get_pop_probe_status>(
+        probe(bridge::PopProbeState::Failed, "未连接"));
     test.library.answer_always<call::quillomar_get_pop_rtt_ms>({});
     test.library.answer_always<call::quillomar_get_session_crypto>({});
     test.app.stage.show(Page::Connect);
     const auto text = [&](const char* name) { return test.find<Label>(name)->text(); };
-    EXPECT_TRUE(wait_until([&] { return text("status-pop") == "No entry POP answers"; }));
+    EXPECT_TRUE(wait_until([&] { return text("status-pop") == "Not connected"; }));
     EXPECT_EQ(text("status-state"), "Probing…");
     EXPECT_EQ(text("status-latency"), "Entry POP latency not measured");
     EXPECT_EQ(text("status-later"), "Activates after session");
@@ -34,7 +31,8 @@ TEST(SessionStatusBarTest, TellsOfTheAppAndThenOfTheSession) {
 
     test.library.answer_always<call::connection_diagnostics_snapshot_json>(
         R"([{"event":"connect_success","fields":[{"name":"connection_path","value":"relay_tcp"}]}])");
-    test.library.answer_always<call::quillomar_get_pop_probe_status>(probe("Frankfurt", false));
+    test.library.answer_always<call::quillomar_get_pop_probe_status>(
+        probe(bridge::PopProbeState::Ready, "Frankfurt"));
     test.library.answer_always<call::session_pop_info>("fra1");
     test.library.answer_always<call::session_pop_rtt_ms>(0);
     test.library.answer_always<call::session_crypto>("AES-256-GCM");

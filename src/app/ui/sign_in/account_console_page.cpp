@@ -19,7 +19,7 @@ namespace {
 
 constexpr int kCardWidth = 440;
 
-constexpr Text kBack{u"Back to Connect", u"返回连接", u"返回連接"};
+constexpr Text kBack{u"Back to Connect", u"返回连接", u"返回連線"};
 constexpr Text kCaptionText{u"Quillomar Account"};
 constexpr Text kConsole{u"Quillomar Console"};
 constexpr Text kConsoleSubtitle{u"Account, team devices and MFA sessions", u"账号、团队设备与 MFA 会话",
@@ -28,11 +28,11 @@ constexpr Text kIdService{u"ID service", u"身份服务", u"身分服務"};
 constexpr Text kPopRouting{u"POP routing", u"POP 路由", u"POP 路由"};
 constexpr Text kSyncs{u"Syncs after sign-in", u"账号登录后同步", u"帳號登入後同步"};
 constexpr Text kDeviceIdentity{u"Device identity", u"设备身份", u"裝置身分"};
-constexpr Text kBound{u"Bound in Settings", u"Settings 绑定", u"Settings 綁定"};
+constexpr Text kBound{u"Bound in Settings", u"Settings 绑定", u"在「設定」中綁定"};
 constexpr Text kNote{
     u"Account mode manages your cloud identity; the remote-connection entry stays in Connect mode.",
     u"Account mode 管理云端身份；远程连接入口保留在 Connect mode。",
-    u"Account mode 管理雲端身分；遠端連線入口保留在 Connect mode。"};
+    u"帳號模式管理雲端身分；遠端連線入口保留在連線模式。"};
 
 constexpr QColor kCardTop{0x16, 0x3A, 0x42}, kCardBottom{0x0B, 0x1D, 0x24};
 constexpr QColor kLight{255, 255, 255, 235}, kFaint{255, 255, 255, 150}, kDot{0x6F, 0xCF, 0xDB};

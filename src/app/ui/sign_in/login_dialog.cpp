@@ -43,8 +43,8 @@ constexpr Text kPasskeyRequiredText{
 constexpr Text kEnrolOnPortal{
     u"Enrol on the Quillomar portal: the button below opens it in your browser, where you sign in with your password and one-time code and create the passkey. Come back here afterwards and sign in with it.",
     u"请在 Quillomar 门户注册：点击下方按钮在浏览器中打开门户，用密码和动态验证码登录并创建通行密钥，然后回到这里用它登录。",
-    u"請在 Quillomar 門戶註冊：點選下方按鈕在瀏覽器中開啟門戶，用密碼和動態驗證碼登入並建立通行密鑰，然後回到這裡用它登入。"};
-constexpr Text kOpenPortal{u"Open the portal to enrol", u"打开门户完成注册", u"開啟門戶完成註冊"};
+    u"請在 Quillomar 入口網站註冊：點選下方按鈕在瀏覽器中開啟入口網站，用密碼和動態驗證碼登入並建立通行密鑰，然後回到這裡用它登入。"};
+constexpr Text kOpenPortal{u"Open the portal to enrol", u"打开门户完成注册", u"開啟入口網站完成註冊"};
 constexpr Text kPasskeyInBrowser{u"Sign in with passkey (browser)", u"使用通行密钥登录（浏览器）",
                                  u"使用通行密鑰登入（瀏覽器）"};
 constexpr Text kPasskey{u"Sign in with passkey", u"使用通行密钥登录", u"使用通行密鑰登入"};

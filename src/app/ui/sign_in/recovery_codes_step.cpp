@@ -24,7 +24,7 @@ constexpr Text kCopyAll{u"Copy all codes", u"复制全部恢复码", u"複製全
 constexpr Text kMissing{
     u"The server returned no recovery codes. Generate a new set from the portal after signing in.",
     u"服务器未返回恢复码。请在登录后到门户重新生成一组。",
-    u"伺服器未傳回恢復碼。請在登入後到門戶重新產生一組。"};
+    u"伺服器未傳回恢復碼。請在登入後到入口網站重新產生一組。"};
 
 constexpr Text kTypeOne{u"Type any one of the codes above", u"请输入上面任意一个恢复码",
                         u"請輸入上面任一個恢復碼"};

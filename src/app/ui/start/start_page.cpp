@@ -7,13 +7,14 @@ namespace quillomar::app {
 namespace {
 
 constexpr Text kName{u"Quillomar"};
-constexpr Text kTagline{u"远程办公,加密直达"};
-constexpr Text kInitialising{u"初始化中…"};
-constexpr Text kRestoring{u"恢复会话…"};
-constexpr Text kFailed{u"启动失败"};
-constexpr Text kUnknownError{u"未知错误"};
-constexpr Text kSlow{u"初始化耗时较长,请检查网络"};
-constexpr Text kRetry{u"重试"};
+constexpr Text kTagline{u"Remote work, encrypted end to end", u"远程办公,加密直达", u"遠端辦公，加密直達"};
+constexpr Text kInitialising{u"Starting…", u"初始化中…", u"初始化中…"};
+constexpr Text kRestoring{u"Restoring your sign-in…", u"恢复会话…", u"正在恢復登入…"};
+constexpr Text kFailed{u"Could not start", u"启动失败", u"啟動失敗"};
+constexpr Text kUnknownError{u"Unknown error", u"未知错误", u"未知的錯誤"};
+constexpr Text kSlow{u"This is taking a while. Please check your network", u"初始化耗时较长,请检查网络",
+                     u"初始化時間較長，請檢查網路"};
+constexpr Text kRetry{u"Retry", u"重试", u"重試"};
 
 constexpr int kLinesOfAdvice = 8, kLinesOfError = 2;
 
@@ -50,7 +51,7 @@ void StartPage::refresh() {
     if (failed) {
         const auto& [text, gives_advice] = start.failure();
         details_->set_lines(gives_advice ? kLinesOfAdvice : kLinesOfError);
-        details_->say(text.isEmpty() ? Words(kUnknownError) : Words(text));
+        details_->say(text.empty() ? Words(kUnknownError) : text);
     } else {
         details_->say(start.slow() ? Words(kSlow) : Words());
     }
