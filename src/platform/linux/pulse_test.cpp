@@ -5,6 +5,7 @@
 #include <cmath>
 #include <future>
 
+#include "base/testing/no_descriptors_left.h"
 #include "platform/linux/pulse_connection.h"
 #include "platform/linux/pulse_inputs.h"
 #include "platform/sound_output.h"
@@ -104,6 +105,12 @@ TEST(Sound, AServerThatEndsIsAnError) {
     EXPECT_FALSE(PulseInputs().list());
     EXPECT_FALSE(PulseInputs().capture_played({}));
     EXPECT_FALSE(own_sound_output()->default_device());
+    EXPECT_FALSE(own_sound_output()->play(48000, 2, {}));
+}
+
+TEST(Sound, AProcessThatCanOpenNothingMoreGoesOnWithoutSound) {
+    const testing::NoDescriptorsLeft none;
+    EXPECT_FALSE(PulseInputs().capture_played({}));
     EXPECT_FALSE(own_sound_output()->play(48000, 2, {}));
 }
 
