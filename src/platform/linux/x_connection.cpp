@@ -2,7 +2,6 @@
 
 #include <X11/extensions/XInput2.h>
 
-#include <mutex>
 #include <utility>
 
 #include "base/result.h"
@@ -12,6 +11,9 @@ namespace {
 
 /// The connection on which the server last refused a request of this thread.
 thread_local ::Display* refused_on = nullptr;
+
+/// While Xlib opens a connection, it waits for the server with a lock that its other calls need too.
+std::mutex opening_lock;
 
 int on_refusal(::Display* display, XErrorEvent*) {
     refused_on = display;
@@ -39,10 +41,8 @@ void prepare_xlib() {
 /// When the last connection that uses them closes, libXext and libXi throw away what all threads share, also
 /// while another thread opens one. So one stays open until the process ends, whatever becomes of the server.
 void keep_one_open() {
-    static std::mutex kept_lock;
     static ::Display* kept = nullptr;
     static bool lost = false;
-    std::lock_guard lock(kept_lock);
     if (kept) return;
     kept = XOpenDisplay(nullptr);
     if (!kept) return;
@@ -55,6 +55,7 @@ void keep_one_open() {
 
 std::expected<XConnection, CaptureError> XConnection::open() {
     prepare_xlib();
+    std::lock_guard lock(opening_lock);
     keep_one_open();
     auto state = std::make_unique<State>();
     state->display = XOpenDisplay(nullptr);
@@ -67,6 +68,16 @@ std::expected<XConnection, CaptureError> XConnection::open() {
 
 XConnection::State::~State() {
     if (display) XCloseDisplay(display);
+}
+
+XGrabbedServer::XGrabbedServer(const XConnection& connection)
+    : server_(connection.get()), none_opens_(opening_lock) {
+    XGrabServer(server_);
+}
+
+XGrabbedServer::~XGrabbedServer() {
+    XUngrabServer(server_);
+    XFlush(server_);
 }
 
 bool XConnection::done() {

@@ -4,6 +4,7 @@
 
 #include <expected>
 #include <memory>
+#include <mutex>
 
 #include "platform/capture_error.h"
 
@@ -36,6 +37,20 @@ class XConnection {
     explicit XConnection(std::unique_ptr<State> state) : state_(std::move(state)) {}
 
     std::unique_ptr<State> state_;
+};
+
+/// While it lives, the server serves this connection only. No other one of this process can be opened then:
+/// that would wait for the server, and this one for that.
+class XGrabbedServer {
+ public:
+    explicit XGrabbedServer(const XConnection& connection);
+    ~XGrabbedServer();
+    XGrabbedServer(const XGrabbedServer&) = delete;
+    XGrabbedServer& operator=(const XGrabbedServer&) = delete;
+
+ private:
+    ::Display* const server_;
+    const std::lock_guard<std::mutex> none_opens_;
 };
 
 }  // namespace quillomar::platform

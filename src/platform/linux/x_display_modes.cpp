@@ -182,9 +182,11 @@ std::vector<DisplayMode> XDisplayModes::available(std::uint32_t display) {
 bool XDisplayModes::set(std::uint32_t display, const DisplayMode& mode) {
     auto connection = XConnection::open();
     if (!connection) return false;
-    XGrabServer(connection->get());  // nobody else rearranges the desktop meanwhile
-    const bool set = Layout(*connection, display).set(mode);
-    XUngrabServer(connection->get());
+    bool set = false;
+    {
+        const XGrabbedServer grabbed(*connection);  // nobody else rearranges the desktop meanwhile
+        set = Layout(*connection, display).set(mode);
+    }
     return connection->done() && set;
 }
 

@@ -184,6 +184,27 @@ TEST(XFilm, FollowsTheDisplaysSize) {
     while (pixel(frame, 609, 409) != 0xFF123456u) frame = film.next();  // the server may draw anew before
 }
 
+TEST(XFilm, OutlastsOneSwitchAfterTheOtherWhileTextMoves) {
+    VirtualDisplay server("1024x768x24");
+    testing::add_display_mode(640, 480);
+    const std::uint32_t display = XScreens().displays()->front().number;
+    Filmed film;
+    TestWindow window(1024, 768);
+    const std::jthread text([&](const std::stop_token& stop) {
+        for (unsigned long line = 0; !stop.stop_requested(); ++line)
+            window.fill(0, static_cast<int>(16 * (line % 48)), 1024, 16, line * 0x10305);
+    });
+    const auto modes = XDisplayModes().available(display);
+    std::atomic<std::size_t> switches = 0;
+    const std::jthread person([&] {
+        for (; switches < 60; ++switches) EXPECT_TRUE(XDisplayModes().set(display, modes[switches % 2]));
+    });
+    while (switches < 60) {
+        film.next();
+        EXPECT_TRUE(XConnection::open()) << "as other parts of the session do";
+    }
+}
+
 TEST(XFilm, OutlastsADarkMoment) {
     VirtualDisplay server("1024x768x24");
     TestWindow window(1024, 768);

@@ -47,6 +47,7 @@ std::expected<std::unique_ptr<XScreenImage>, CaptureError> XScreenImage::of(XCon
     segment.shmid = shmget(IPC_PRIVATE, size, IPC_CREAT | 0600);
     if (segment.shmid < 0) return fail(OsError{errno, "no shared memory for the X display"});
     segment.shmaddr = static_cast<char*>(shmat(segment.shmid, nullptr, 0));
+    connection.done();  // what was refused before, a read from a display that has shrunk, isn't meant here
     const bool attached = is_attached(segment) && XShmAttach(connection.get(), &segment);
     const bool accepted = connection.done() && attached;
     shmctl(segment.shmid, IPC_RMID, nullptr);  // it goes once both sides have let go of it
