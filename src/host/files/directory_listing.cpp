@@ -109,8 +109,7 @@ class Listing {
                 if (!ended_ && page_.entries.size() == page_size_) end_page(seen_);
             }
             if (ended_ || entry->kind != DirectoryEntry::Kind::Directory || depth == max_depth_) continue;
-            if (const auto valid = validate_file_name(*name); !valid)
-                return fail(refusal("open recursive child dir", valid.error()));
+            if (!validate_file_name(*name)) continue;  // no controller may name what is in it
             auto child = folder.open_dir(*name);
             if (!child) return fail(refusal("open recursive child dir", child.error()));
             TRY_DO(walk(*child, path + *name + "/", depth + 1));

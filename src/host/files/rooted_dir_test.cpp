@@ -116,6 +116,7 @@ TEST_F(SharedFolder, IsListedWithAllThatIsBelowIt) {
     write("a/1");
     write("a/b/2");
     write("a/b/c/3", std::string(2000, 'x'));
+    write("a/10:30/nobody looks here");
     fs::create_symlink(".", folder / "a/loop");
     FileListDir tree = request("a", 2);
     tree.recursive = true;
@@ -124,7 +125,8 @@ TEST_F(SharedFolder, IsListedWithAllThatIsBelowIt) {
     for (const auto& entry : list(tree)) {
         paths.push_back(entry.path + ":" + std::to_string(entry.kind));
     }
-    EXPECT_THAT(paths, ::testing::UnorderedElementsAre("a/1:0", "a/b:1", "a/b/2:0", "a/b/c:1", "a/loop:2"));
+    EXPECT_THAT(paths, ::testing::UnorderedElementsAre("a/1:0", "a/b:1", "a/b/2:0", "a/b/c:1", "a/loop:2",
+                                                       "a/10:30:1"));
 
     auto error = [&](const char* path, std::uint16_t page_size, std::uint32_t max_files,
                      std::uint64_t max_bytes) {
