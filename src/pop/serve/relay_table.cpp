@@ -207,11 +207,12 @@ RelayDecision RelayTable::from_host(std::uint64_t connection_id, Entry& entry, c
     return {RelayOutcome::Forwarded, entry.client->address};
 }
 
-/// A busy host says so without a nonce. It is heard where only one address asks for it.
+/// A busy host says so without a nonce. It is heard where only one address asks for it, by the latest
+/// attempt: each has a port of its own.
 RelayDecision RelayTable::refuse_candidate(std::vector<Candidate>& candidates, Instant now) {
     Candidate& latest = candidates.back();
     const bool alone = std::ranges::all_of(
-        candidates, [&](const Candidate& candidate) { return candidate.address == latest.address; });
+        candidates, [&](const Candidate& candidate) { return candidate.address.ip == latest.address.ip; });
     if (!alone || !latest.cookies.take(now)) return {RelayOutcome::NoRoute, {}};
     return {RelayOutcome::Forwarded, latest.address, true};
 }

@@ -246,8 +246,10 @@ TEST_F(RelayTableTest, ABusyHostIsHeardByTheOnlyOneWhoAsks) {
     table_.enter_host(kCid, kHost, now_);
     EXPECT_EQ(goes(send(kHost, PayloadType::ControlClose)), "dropped");
     send(kClient, PayloadType::HsClientHello, hello(1));
-    send(kClient, PayloadType::HsClientHello, hello(2));  // tries again
     EXPECT_EQ(goes(send(kHost, PayloadType::ControlClose)), kClient.text());
+    const auto again = address("198.51.100.1:4001");
+    send(again, PayloadType::HsClientHello, hello(2));
+    EXPECT_EQ(goes(send(kHost, PayloadType::ControlClose)), again.text());
     EXPECT_EQ(goes(speak(kHost, PayloadType::ControlClose)), "dropped") << "it belongs to a session";
     send(address("203.0.113.9:5000"), PayloadType::HsClientHello, hello(3));
     EXPECT_EQ(goes(send(kHost, PayloadType::ControlClose)), "dropped") << "whom does it mean?";
