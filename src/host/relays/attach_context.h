@@ -1,6 +1,7 @@
 #pragma once
 
 #include "host/relays/material_table.h"
+#include "host/relays/relay_clock.h"
 #include "host/relays/relay_state_files.h"
 #include "host/session/session_start.h"
 
@@ -12,6 +13,7 @@ struct AttachContext {
     std::shared_ptr<MaterialTable> materials;
     SessionStartContext session;  ///< with which each session is started
 
+    std::shared_ptr<RelayClock> clock = std::make_shared<RelayClock>();
     std::shared_ptr<KeptNonce> nonces = std::make_shared<KeptNonce>(KeptNonce::kAttaches);
 
     /// Comes when the daemon ends: sessions say goodbye, and nothing begins any more.

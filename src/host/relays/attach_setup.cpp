@@ -26,7 +26,7 @@ class Setup {
     }
 
     Outcome<std::string> attach() {
-        const std::uint64_t now_us = base::unix_time_us();
+        const std::uint64_t now_us = context_.clock->now_us();
         attach_.timestamp_us = now_us;
         attach_.nonce = context_.nonces->next(now_us);
         attach_.signature = sign(protocol::tcp_attach_preimage(attach_, attach_.timestamp_us, attach_.nonce));
@@ -65,7 +65,7 @@ class Setup {
 
  private:
     Outcome<std::string> send_header(const HeldMaterial& material, const protocol::Nonce32& challenge) {
-        const std::uint64_t now_us = base::unix_time_us();
+        const std::uint64_t now_us = context_.clock->now_us();
         protocol::AdmissionMaterialPush push{context_.host->device_id,
                                              context_.host->public_key,
                                              now_us,

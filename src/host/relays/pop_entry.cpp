@@ -5,14 +5,10 @@
 #include <algorithm>
 
 #include "base/words.h"
+#include "host/relays/relay_clock.h"
 #include "transport/relay_directory.h"
 
 namespace quillomar::host {
-namespace {
-
-constexpr std::uint64_t kMessageLifetimeUs = 300'000'000;
-
-}  // namespace
 
 bool PopEntry::can(std::string_view capability) const {
     return std::find(capabilities.begin(), capabilities.end(), capability) != capabilities.end();

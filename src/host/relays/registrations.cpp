@@ -173,7 +173,7 @@ void Registrations::register_v4(const PopEntry& pop, const HeldMaterial& materia
 void Registrations::fill(protocol::HostRegistration& registration, const PopEntry& pop) {
     registration.host_id = voice_.host_id();
     registration.host_public_key = voice_.public_key();
-    registration.timestamp_us = base::unix_time_us();
+    registration.timestamp_us = voice_.now_us();
     registration.nonce = nonces_.next(registration.timestamp_us);
     registration.region = pop.name;
     const protocol::PeerRecord record{protocol::peer_id_of(voice_.connection_id()),

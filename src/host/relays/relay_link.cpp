@@ -19,13 +19,16 @@ RelayLink::RelayLink(Setup setup, const HostSocket& listener)
       pops_(setup.selected ? filter_pops_by_region(all_pops_, setup.selected->name) : all_pops_),
       nearest_(std::move(setup.nearest)),
       selected_(std::move(setup.selected)),
-      voice_(setup.host, setup.session.connection_id, listener.sender()),
+      voice_(setup.host, setup.session.connection_id, listener.sender(), setup.clock),
       registrations_(voice_, *materials_),
       presence_(voice_, listener.local_addr().port),
       punches_(listener.udp_socket(), setup.session.connection_id),
       preparation_(std::move(setup.fetch_material)),
-      attaches_(
-          {.host = setup.host, .materials = materials_, .session = std::move(setup.session), .end = {}}),
+      attaches_({.host = setup.host,
+                 .materials = materials_,
+                 .session = std::move(setup.session),
+                 .clock = setup.clock,
+                 .end = {}}),
       gate_(setup.diagnostic_off ? Gate::DiagnosticOff : Gate::Starting),
       time_suspended_(std::move(setup.time_suspended)),
       suspended_(time_suspended_()) {
@@ -45,7 +48,9 @@ bool RelayLink::take_frame(const ReceivedFrame& received, Instant now) {
     if (protocol::has_tag(payload, "ZQRELAY-REGSTATUS-v1")) {
         taken = registrations_.on_status(received, pops_, gate_ == Gate::V4, now);
     } else if (protocol::has_tag(payload, "ZQRELAY-OBSERVEDADDR-ECHO-v1")) {
-        taken = presence_.on_echo(received, sender(), now);
+        const PopEntry* pop = sender();
+        if (presence_.holds_back(received, pop, now)) return true;
+        taken = presence_.on_echo(received, pop, now);
         if (taken && gate_ == Gate::V4) presence_.send_keepalives(pops_, now);
         news_ |= taken.has_value();
     } else if (protocol::has_tag(payload, "ZQ-PUNCH1")) {
@@ -73,6 +78,7 @@ Outcome<std::string> RelayLink::on_punch(const ReceivedFrame& received, const Po
 void RelayLink::tick(Instant now) {
     if (nearest_) follow_nearest(now);
     if (gate_ == Gate::DiagnosticOff) return;
+    while (const auto echo = presence_.take_held(now)) take_frame(*echo, now);
     notice_move(now);
     notice_suspension(now);
     if (auto prepared = preparation_.take()) register_anew(*std::move(prepared), now);

@@ -25,6 +25,7 @@ class RelayLink {
         std::unique_ptr<NearestPopPlan> nearest = nullptr;
         std::optional<NearestPopOutcome> selected = {};
         std::function<Duration()> time_suspended = base::time_suspended;
+        std::shared_ptr<RelayClock> clock = std::make_shared<RelayClock>();
     };
     RelayLink(Setup setup, const HostSocket& listener);
 

@@ -24,6 +24,7 @@ class RelayLinkTest : public ::testing::Test {
                                .fetch_material = [this](const std::stop_token&) { return material_.get(); }};
         setup.session.connection_id = connection_id_;
         setup.time_suspended = [this] { return suspended_; };
+        setup.clock = std::make_shared<RelayClock>([this] { return base::unix_time_us() + clock_ahead_us_; });
         return setup;
     }
 
@@ -81,6 +82,7 @@ class RelayLinkTest : public ::testing::Test {
     base::Guarded<RoundPreparation::Material> material_;
     Instant now_ = Instant() + 24h;
     Duration suspended_ = 1h;
+    std::atomic<std::uint64_t> clock_ahead_us_ = 0;
     std::optional<RelayLink> link_{std::in_place, setup(), listener_};
 };
 
@@ -136,6 +138,7 @@ TEST_F(RelayLinkTest, TellsTheRelayWhereItWasSeen) {
     EXPECT_TRUE(link_->pop_status(now_)[0].relay_live);
     EXPECT_FALSE(link_->pop_status(now_ + 46s)[0].relay_live);
 
+    now_ += 1s;
     EXPECT_THAT(say(echo), HasSubstr("nonce replay"));
     auto older = echo;
     --older.timestamp_us;
@@ -143,6 +146,45 @@ TEST_F(RelayLinkTest, TellsTheRelayWhereItWasSeen) {
     link_.reset();
     link_.emplace(setup(), listener_);
     EXPECT_THAT(say(echo), HasSubstr("nonce replay")) << "also when the host has restarted";
+}
+
+TEST_F(RelayLinkTest, OneEchoASecondCounts) {
+    (void)hear();
+    protocol::ObservedAddrEcho echo{relay_addr_, connection_id_, "SG", 5, base::unix_time_us(), {}};
+    const auto hear_live_address = [&] {
+        return protocol::decode_keepalive_v3(hear().payload).value().live_addr;
+    };
+    say(echo);
+    EXPECT_EQ(hear_live_address(), relay_addr_);
+    for (const char* seen : {"5.6.7.8:1", "5.6.7.8:2", "5.6.7.8:3"}) {
+        ++echo.timestamp_us;
+        echo.observed_addr = base::SocketAddress::parse(seen).value();
+        say(echo);
+    }
+    EXPECT_TRUE(quiet());
+    now_ += 1s;
+    EXPECT_EQ(hear_live_address(), echo.observed_addr) << "the host may have moved";
+    EXPECT_TRUE(quiet());
+}
+
+TEST_F(RelayLinkTest, RelaysGoOnListeningWhenTheClockIsSetBack) {
+    clock_ahead_us_ = 280'000'000;
+    const auto hear_times = [&](Duration later) {
+        const std::uint64_t registered = hear_registration(later).timestamp_us;
+        protocol::ObservedAddrEcho echo{relay_addr_, connection_id_, "SG", 5, base::unix_time_us(), {}};
+        say(echo);
+        return std::pair(registered, protocol::decode_keepalive_v3(hear().payload).value().timestamp_us);
+    };
+    const auto [registered, kept_alive] = hear_times(0s);
+    clock_ahead_us_ = 0;
+    const auto [registered_again, kept_alive_again] = hear_times(10s);
+    EXPECT_GT(registered_again, registered);
+    EXPECT_GT(kept_alive_again, kept_alive);
+
+    clock_ahead_us_ = 3'600'000'000;
+    (void)hear_times(10s);
+    clock_ahead_us_ = 0;
+    EXPECT_LE(hear_times(10s).first, base::unix_time_us()) << "no relay has taken that one";
 }
 
 TEST_F(RelayLinkTest, EchoesInTheRelaysNameCostItLittleTime) {
@@ -155,6 +197,7 @@ TEST_F(RelayLinkTest, EchoesInTheRelaysNameCostItLittleTime) {
     EXPECT_THAT(say(forged), HasSubstr("bad pop echo signature"));
     say(echo);
     EXPECT_EQ(last_believed(), 0) << "a few keep no genuine one out";
+    now_ += 1s;
     echo.timestamp_us += 7'000;
     const Bytes flood = protocol::encode_observed_addr_echo(echo).value();
     for (int i = 0; i < 100; ++i) say(flood);

@@ -9,6 +9,7 @@ namespace quillomar::host {
 namespace {
 
 constexpr Duration kEchoLifetime = 90s;
+constexpr Duration kEchoEvery = 1s;
 constexpr Duration kKeepaliveLifetime = 45s;
 constexpr Duration kKeepaliveEvery = 15s;
 constexpr Duration kSameLine = 600s;
@@ -31,6 +32,20 @@ std::optional<base::SocketAddress> local_outbound_addr(const base::SocketAddress
 
 RelayPresence::RelayPresence(HostVoice& voice, std::uint16_t local_port)
     : voice_(voice), local_port_(local_port), watermarks_(load_pop_echo_watermark()) {}
+
+bool RelayPresence::holds_back(const ReceivedFrame& received, const PopEntry* pop, Instant now) {
+    const auto relay = pop ? relays_.find(pop->name) : relays_.end();
+    if (relay == relays_.end() || now - relay->second.echoed_at >= kEchoEvery) return false;
+    relay->second.held = received;
+    return true;
+}
+
+std::optional<ReceivedFrame> RelayPresence::take_held(Instant now) {
+    for (auto& [region, relay] : relays_) {
+        if (relay.held && now - relay.echoed_at >= kEchoEvery) return std::exchange(relay.held, std::nullopt);
+    }
+    return std::nullopt;
+}
 
 Outcome<std::string> RelayPresence::on_echo(const ReceivedFrame& received, const PopEntry* pop, Instant now) {
     const std::string from = received.source.text();
@@ -81,7 +96,7 @@ void RelayPresence::send_keepalives(const std::vector<PopEntry>& pops, Instant n
 
 void RelayPresence::send_keepalive(const PopEntry& pop, Relay& relay, Instant now) {
     protocol::RelayKeepalive keepalive{voice_.connection_id(),
-                                       base::unix_time_us(),
+                                       voice_.now_us(),
                                        pop.name,
                                        relay.echo.observed_addr,
                                        voice_.host_id(),

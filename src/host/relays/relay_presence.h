@@ -23,6 +23,11 @@ class RelayPresence {
  public:
     RelayPresence(HostVoice& voice, std::uint16_t local_port);
 
+    /// One echo a second counts for each relay, as each costs the host a dozen signatures. True for one that
+    /// comes sooner: the newest of these waits until take_held().
+    bool holds_back(const ReceivedFrame& received, const PopEntry* pop, Instant now);
+    std::optional<ReceivedFrame> take_held(Instant now);
+
     /// A relay's signed word about where it sees the host. The error, a line for the log, says why it doesn't
     /// count.
     Outcome<std::string> on_echo(const ReceivedFrame& received, const PopEntry* pop, Instant now);
@@ -41,6 +46,7 @@ class RelayPresence {
         protocol::ObservedAddrEcho echo;
         Instant echoed_at;
         std::optional<Instant> keepalive_at = {};
+        std::optional<ReceivedFrame> held = {};
     };
     Outcome<std::string> check_pop_echo(const protocol::ObservedAddrEcho& echo, const PopEntry& pop,
                                         Instant now);
