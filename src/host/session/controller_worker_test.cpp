@@ -469,6 +469,16 @@ TEST_F(ControllerWorkerTest, WhoComesByTheSameRelayHearsThatTheHostIsBusy) {
     }
 }
 
+TEST_F(ControllerWorkerTest, WhoKnocksByTheSameRelayKeepsNoControllerFromComingBack) {
+    LoopbackController stranger(daemon, 3), again(daemon);
+    stranger.socket = again.socket = controller.socket;
+    daemon.start.relays = {controller.socket->local_address().value()};
+    connect();
+    ASSERT_TRUE(controller.sees(100));
+    for (int i = 0; i < 8; ++i) EXPECT_FALSE(stranger.connect({}, 50ms));
+    EXPECT_TRUE(again.connect({}, 500ms));
+}
+
 TEST_F(ControllerWorkerTest, AControllerThatIsGoneMakesRoomForWhoComesByItsRelay) {
     LoopbackController other(daemon, 3);
     other.socket = controller.socket;

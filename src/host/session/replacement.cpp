@@ -94,13 +94,15 @@ std::expected<Replacement::Pending, std::string> Replacement::answer(const proto
     }
     const std::uint64_t connection_id = session_.link.connection_id;
     ReplacementAttempts& attempts = *context_.replacements;
-    if (const auto wait = attempts.throttled(connection_id, source.ip, now)) {
+    // Strangers come from the same address where a relay has it: they slow down each other only. The gate has
+    // seen to it that there aren't too many signatures to check.
+    const bool own_controller = hello.is_signed_by(session_.controller.key);
+    if (const auto wait = attempts.throttled(connection_id, source.ip, now); wait && !own_controller) {
         return fail(fmt::format("replacement ClientHello throttled for {}ms", *wait / 1ms));
     }
     const std::string_view untrusted =
         "replacement ClientHello signature not trusted: not signed by this session's controller";
-    const auto trusted = hello.is_signed_by(session_.controller.key) ? check_still_trusted(untrusted)
-                                                                     : fail(std::string(untrusted));
+    const auto trusted = own_controller ? check_still_trusted(untrusted) : fail(std::string(untrusted));
     if (!trusted) {
         attempts.failed(connection_id, source.ip, now);
         return fail(trusted.error());
