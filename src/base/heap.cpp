@@ -1,10 +1,11 @@
 #include "base/heap.h"
 
 #include <malloc.h>
+#include <sys/mman.h>
 
 #include <atomic>
 #include <climits>
-#include <memory>
+#include <cstdlib>
 #include <vector>
 
 #include "base/bands.h"
@@ -13,8 +14,10 @@ namespace quillomar::base {
 namespace {
 
 constexpr std::size_t kPage = 4096;
-constexpr std::size_t kBlock = 1024 * 1024;
-constexpr std::size_t kLeastBlocks = 16;  // that are worth a thread
+constexpr std::size_t kHugePage = 2 * 1024 * 1024;  // which the system gives twenty times as fast
+/// The allocator puts its own word between two blocks: so they lie page by page, without a gap.
+constexpr std::size_t kBlock = kHugePage - sizeof(std::size_t);
+constexpr std::size_t kLeastBlocks = 8;  // that are worth a thread
 
 std::atomic<bool> keeps = false;
 
@@ -29,13 +32,19 @@ void keep_released_memory() {
 
 void fetch_memory(std::size_t bytes) {
     if (!keeps) return;
-    std::vector<std::unique_ptr<volatile std::uint8_t[]>> blocks(bytes / kBlock);
-    for (auto& block : blocks) block = std::make_unique_for_overwrite<volatile std::uint8_t[]>(kBlock);
+    std::vector<volatile std::uint8_t*> blocks(bytes / kHugePage);
+    for (auto& block : blocks) {
+        void* memory = ::memalign(kHugePage, kBlock);
+        if (memory != nullptr) ::madvise(memory, kHugePage, MADV_HUGEPAGE);
+        block = static_cast<volatile std::uint8_t*>(memory);
+    }
     in_bands(blocks.size(), kLeastBlocks, [&](std::size_t first, std::size_t last) {
         for (std::size_t i = first; i < last; ++i) {
-            for (std::size_t byte = 0; byte < kBlock; byte += kPage) blocks[i][byte] = 0;
+            for (std::size_t byte = 0; blocks[i] != nullptr && byte < kBlock; byte += kPage)
+                blocks[i][byte] = 0;
         }
     });
+    for (const auto block : blocks) std::free(const_cast<std::uint8_t*>(block));
 }
 
 void give_back_memory() { malloc_trim(0); }

@@ -55,7 +55,8 @@ void RoadEstimate::probe_sent(std::uint64_t id, std::uint64_t sent_bytes, Instan
 
 Instant RoadEstimate::next_probe_at(std::uint64_t sent_bytes, const Burst& burst) const {
     const Probe& last = probes_.back();
-    if (last.id == 0) return last.sent_at;  // the first one
+    if (last.id == 0) return last.sent_at;                // the first one
+    if (!known_ && burst.bytes > 0) return last.sent_at;  // the rest of the first picture waits for it
     const std::uint64_t sent_since = sent_bytes - last.sent_bytes;
     if (sent_since < Burst::kLarge) {
         // Where an answer got lost, the session may have no room to send what would lead to another probe.

@@ -201,6 +201,15 @@ TEST(RoadEstimate, ASlowRoadShowsWithTheFirstLargePicture) {
     EXPECT_NEAR(static_cast<double>(estimate.bytes_per_second()), 1000 * kKbps, 100 * kKbps);
 }
 
+/// The pacer sends the first part of it, and waits until the road is known.
+TEST(RoadEstimate, IsAskedAtOnceForTheRestOfTheFirstPicture) {
+    const Instant now(1h);
+    RoadEstimate estimate(now);
+    estimate.probe_sent(1, 0, now);
+    EXPECT_GT(estimate.next_probe_at(100'000), now);
+    EXPECT_LE(estimate.next_probe_at(100'000, {100'000, now}), now);
+}
+
 /// As a file uses one between two computers in a room.
 TEST(RoadEstimate, ARoadFasterThanItCountsIsNotFull) {
     Instant now{};

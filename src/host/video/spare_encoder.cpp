@@ -8,18 +8,21 @@
 namespace quillomar::host {
 namespace {
 
-constexpr std::size_t kBytesPerPixel = 100;  // that an encoder has taken by its first picture
+constexpr std::size_t kBytesPerPixel = 100;  // that a VP9 encoder has taken by its first picture
 
 }  // namespace
+
+SpareEncoder::Built build_with_memory(const RebuildTarget& target) {
+    if (target.codec == protocol::VideoCodec::Vp9)
+        base::fetch_memory(std::size_t{target.size.width} * target.size.height * kBytesPerPixel);
+    return build_video_encoder(target);
+}
 
 void SpareEncoder::prepare(const RebuildTarget& target, Instant now) {
     order_.change([&](std::optional<Order>& order) {
         if (order) return;
         order = Order{target, now};
-        auto work = [build = build_, target, result = order->result] {
-            base::fetch_memory(std::size_t{target.size.width} * target.size.height * kBytesPerPixel);
-            result->send(build(target));
-        };
+        auto work = [build = build_, target, result = order->result] { result->send(build(target)); };
         auto thread = base::Thread::start("spare-encoder", std::move(work));
         if (thread) return thread->detach();
         order.reset();

@@ -12,6 +12,10 @@
 
 namespace quillomar::host {
 
+/// Builds an encoder, with all the memory that its first picture will take.
+std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> build_with_memory(
+    const RebuildTarget& target);
+
 /// Builds a session's first encoder while its controller is still shaking hands, which is done sooner.
 ///
 /// However many controllers come, it builds one. If the first isn't let in, the encoder is there for the
@@ -23,7 +27,7 @@ class SpareEncoder {
 
     static constexpr Duration kKept = 10s;
 
-    explicit SpareEncoder(Build build = build_video_encoder) : build_(std::move(build)) {}
+    explicit SpareEncoder(Build build = build_with_memory) : build_(std::move(build)) {}
 
     /// Begins to build one, unless there is one or it is being built.
     void prepare(const RebuildTarget& target, Instant now);
