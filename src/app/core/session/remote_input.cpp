@@ -52,9 +52,9 @@ void RemoteInput::release_button(int button, const PointerPlace& place) {
     send_pointer(PointerActionDto::ButtonUp, place);
 }
 
-/// What is dragged beyond the picture stays at its edge until it is let go.
+/// Beside the picture it stays at its edge: what hides there comes out, and what is dragged goes on.
 void RemoteInput::move_pointer(const PointerPlace& place) {
-    if (is_in_picture(place) || held_buttons_ != 0) send_pointer(PointerActionDto::Move, place);
+    if (!place.picture.isEmpty()) send_pointer(PointerActionDto::Move, place);
 }
 
 void RemoteInput::scroll(QPointF amount, const PointerPlace& place) {

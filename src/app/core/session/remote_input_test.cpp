@@ -61,9 +61,9 @@ TEST_F(RemoteInputTest, AHeldKeyRepeatsUntilItIsReleased) {
 
 TEST_F(RemoteInputTest, OnlyWhatIsPressedInThePictureCountsAndIsReleasedAnywhere) {
     input.press_button(1, {.pointer = {60, 50}, .picture = {}});
+    input.move_pointer({.pointer = {60, 50}, .picture = {}});
     EXPECT_THAT(sent(), IsEmpty()) << "there is no picture yet";
     receive_frame({200, 200});
-    input.move_pointer(at(9, 50));
     input.press_button(1, at(110, 50));
     input.release_button(1, at(60, 50));
     EXPECT_THAT(sent(), IsEmpty()) << "the right edge lies outside";
@@ -74,9 +74,10 @@ TEST_F(RemoteInputTest, OnlyWhatIsPressedInThePictureCountsAndIsReleasedAnywhere
     input.release_button(1, at(61, 50));
     input.move_pointer(at(500, 50));
     input.release_button(4, at(500, -3));
-    input.move_pointer(at(500, 50));
-    EXPECT_THAT(sent(), ElementsAre("move 0 at 0,0", "down 1 at 100,100", "down 5 at 101,100",
-                                    "up 4 at 102,100", "move 4 at 199,100", "up 0 at 199,0"));
+    input.move_pointer(at(0, 120));
+    EXPECT_THAT(sent(),
+                ElementsAre("move 0 at 0,0", "down 1 at 100,100", "down 5 at 101,100", "up 4 at 102,100",
+                            "move 4 at 199,100", "up 0 at 199,0", "move 0 at 0,199"));
 }
 
 TEST_F(RemoteInputTest, ScrollsWithThePixelsOfThePartThatIsShown) {

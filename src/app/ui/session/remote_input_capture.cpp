@@ -23,8 +23,19 @@ RemoteInputCapture::RemoteInputCapture(RemoteVideoView* view, RemoteSession& ses
     });
 }
 
-bool RemoteInputCapture::eventFilter(QObject*, QEvent* event) {
+void RemoteInputCapture::follow_over(QWidget* neighbour) {
+    neighbour->setMouseTracking(true);
+    neighbour->installEventFilter(this);
+}
+
+bool RemoteInputCapture::eventFilter(QObject* watched, QEvent* event) {
     if (!session_) return false;
+    if (watched != view_) {
+        if (event->type() != QEvent::MouseMove) return false;
+        const QPointF point = static_cast<QMouseEvent*>(event)->globalPosition();
+        session_->input.move_pointer({view_->mapFromGlobal(point), view_->placed_frame()});
+        return false;
+    }
     switch (event->type()) {
         case QEvent::ShortcutOverride: event->accept(); return true;  // so that it comes as a key, too
         case QEvent::KeyPress:

@@ -18,8 +18,11 @@ class RemoteInputCapture : public QObject {
     /// Lives as long as the view.
     RemoteInputCapture(RemoteVideoView* view, RemoteSession& session);
 
+    /// Takes the pointer's way over a widget that lies between the view and the screen's edge, too.
+    void follow_over(QWidget* neighbour);
+
  protected:
-    bool eventFilter(QObject* view, QEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
     bool take_key(const QKeyEvent& event);
