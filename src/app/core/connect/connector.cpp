@@ -21,14 +21,21 @@ constexpr Text kDirectHostAmbiguous{
     u"Make sure the account has exactly one trusted host, or start a LAN direct connection from the device list",
     u"请确保账号下只有一台受信任的主机，或从设备列表发起局域网直连",
     u"請確保帳號下只有一台受信任的主機，或從裝置清單發起區域網路直連"};
-constexpr Text kTooManySessions{u"You can keep up to 8 remote sessions open at once.",
-                                u"最多可同时打开 8 个远程会话。", u"最多可同時開啟 8 個遠端工作階段。"};
+constexpr Text kTooManySessions{u"You can keep up to %1 remote sessions open at once.",
+                                u"最多可同时打开 %1 个远程会话。", u"最多可同時開啟 %1 個遠端工作階段。"};
+constexpr Text kOneSession{u"You can keep one remote session open at a time.", u"同时只能打开 1 个远程会话。",
+                           u"同時只能開啟 1 個遠端工作階段。"};
 constexpr Text kAccessIdNotFound{
     u"No device with access ID %1 was found in this account's device list. Check the number, or make sure that device is signed in to the same account.",
     u"在此账号的设备列表中找不到访问 ID 为 %1 的设备。请核对号码，或确认该设备已登录同一账号。",
     u"在此帳號的裝置清單中找不到存取 ID 為 %1 的裝置。請核對號碼，或確認該裝置已登入同一帳號。"};
 constexpr Text kAccessIdLookupFailed{u"Could not look up access ID %1: %2", u"无法查询访问 ID %1：%2",
                                      u"無法查詢存取 ID %1：%2"};
+
+Words cap_reached(const SessionRegistry& sessions) {
+    const std::size_t cap = sessions.session_cap();
+    return cap == 1 ? Words(kOneSession) : Words(kTooManySessions, {QString::number(cap)});
+}
 
 }  // namespace
 
@@ -162,7 +169,7 @@ QFuture<ConnectOutcome> Connector::connect_to_host(Wish wish, Start start) {
         co_return ConnectOutcome::Connected;
     }
     if (sessions_.is_cap_reached()) {
-        stage_.tell(kTooManySessions);
+        stage_.tell(cap_reached(sessions_));
         co_return ConnectOutcome::Stop;
     }
     if (!sessions_.begin_connecting(wish.target)) co_return ConnectOutcome::Stop;
@@ -177,7 +184,7 @@ ConnectOutcome Connector::open_tab(const Wish& wish, std::int64_t session) {
     const auto opened = sessions_.open_session_tab(std::move(tab));
     if (opened != SessionOpenResult::Opened) sessions_.disconnect_detached_session(session);
     if (opened == SessionOpenResult::CapReached) {
-        stage_.tell(kTooManySessions);
+        stage_.tell(cap_reached(sessions_));
         return ConnectOutcome::Stop;
     }
     stage_.show(Page::Sessions);

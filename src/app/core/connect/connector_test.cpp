@@ -121,7 +121,11 @@ TEST_F(ConnectorTest, RefuseBeforeAnythingIsSent) {
     sessions.set_session_cap(1);
     sessions.open_session_tab({.session = 1, .label = "", .target = "elsewhere"});
     EXPECT_EQ(connect(kOffice), Stop);
-    EXPECT_EQ(notice(), "You can keep up to 8 remote sessions open at once.");
+    EXPECT_EQ(notice(), "You can keep one remote session open at a time.");
+    sessions.set_session_cap(2);
+    sessions.open_session_tab({.session = 2, .label = "", .target = "elsewhere else"});
+    EXPECT_EQ(connect(kOffice), Stop);
+    EXPECT_EQ(notice(), "You can keep up to 2 remote sessions open at once.");
 
     account.local_sign_out();
     EXPECT_TRUE(connector.known.hosts.empty());

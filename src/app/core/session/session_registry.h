@@ -53,6 +53,7 @@ class SessionRegistry : public QObject {
 
     /// How many tabs the account allows; more than eight are never open.
     void set_session_cap(std::optional<std::int64_t> cap);
+    std::size_t session_cap() const { return cap_; }
     bool is_cap_reached() const { return tabs_.size() >= cap_; }
 
     /// False when somebody connects to it already.
