@@ -57,11 +57,11 @@ TEST_F(SessionCalls, BringAFolderWithAllThatIsInIt) {
 
     const testing::TemporaryFolder here;
     app::RemoteFiles files(library, session);
-    ASSERT_EQ(files.entries().size(), 1U) << files.error_text().toStdString();
+    ASSERT_EQ(files.entries().size(), 1U) << files.error().now().toStdString();
     files.tap(files.entries()[0]);
     files.set_destination(here.path());
     app::testing::result(files.pull_selection());
-    EXPECT_EQ(files.error_text(), "");
+    EXPECT_TRUE(files.error().empty());
     const auto& transfers = files.queue.transfers();
     EXPECT_EQ(transfers.size(), 61U);
     EXPECT_TRUE(app::testing::wait_until([&] {
