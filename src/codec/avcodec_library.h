@@ -13,7 +13,7 @@ extern "C" {
 namespace quillomar::codec {
 
 /// The functions of libavcodec and libavutil, by their own names. They bring a hundred libraries along, which
-/// take 20 ms to load: that waits for the first H.264 or H.265 codec.
+/// take 20 ms to load: that waits for the first codec that needs them.
 class AvLibrary {
     template <typename Function>
     Function find(const char* name) const;

@@ -75,9 +75,10 @@ struct Stream {
 
     std::optional<int> next(std::size_t changed, std::size_t bytes,
                             H26xRateControl::Need need = H26xRateControl::Need::Optional) {
-        const auto quantizer = rate.plan(now += 33, changed, need);
-        if (quantizer) rate.encoded(*quantizer, bytes);
-        return quantizer;
+        const auto plan = rate.plan(now += 33, changed, need);
+        if (!plan) return std::nullopt;
+        rate.encoded(*plan, bytes);
+        return plan->quantizer;
     }
 };
 

@@ -6,6 +6,5 @@ namespace quillomar::codec {
 
 /// For H.264 and H.265. The configuration has been checked.
 std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_h26x_encoder(const EncoderConfig& config);
-bool h26x_encoder_available(Codec codec);
 
 }  // namespace quillomar::codec

@@ -40,16 +40,16 @@ int H26xRateControl::affordable_quantizer() const {
     return static_cast<int>(std::ceil(6 * std::log2(std::max(cost / room, 1.0))));
 }
 
-std::optional<int> H26xRateControl::plan(std::int64_t now_ms, std::size_t changed_blocks, Need need) {
+std::optional<H26xRateControl::Plan> H26xRateControl::plan(std::int64_t now_ms, std::size_t changed_blocks,
+                                                           Need need) {
     const double seconds = static_cast<double>(std::max<std::int64_t>(now_ms - now_ms_, 0)) / 1000;
     now_ms_ = now_ms;
     backlog_ = std::max(backlog_ - seconds * bytes_per_second_, 0.0);
 
     keyframe_ = need == Need::Keyframe;
-    band_ = {};
     if (keyframe_) {
         changed_ = blocks_;
-        return std::clamp(affordable_quantizer(), finest_, coarsest_);
+        return Plan{std::clamp(affordable_quantizer(), finest_, coarsest_)};
     }
     changed_ = std::min(changed_ + changed_blocks, blocks_);
     // A frame sharpens the whole picture, not only what has changed.
@@ -62,8 +62,7 @@ std::optional<int> H26xRateControl::plan(std::int64_t now_ms, std::size_t change
     // Better coarse than left out: what moves on meanwhile is all the harder to find again.
     const int coarsest_now = backlog_ < bytes_per_second_ / 2 ? coarsest_ : coarsest_ + kCoarserInNeed;
     const int quantizer = std::max(std::min(affordable_quantizer(), coarsest_now), finest_now);
-    band_ = next_band(quantizer);
-    return quantizer;
+    return Plan{quantizer, quantizer < shown_, next_band(quantizer)};
 }
 
 H26xRateControl::Band H26xRateControl::next_band(int quantizer) const {
@@ -74,14 +73,14 @@ H26xRateControl::Band H26xRateControl::next_band(int quantizer) const {
     return {sharpened_to_, std::min(sharpened_to_ + height, 1.0), shown_};
 }
 
-void H26xRateControl::encoded(int quantizer, std::size_t bytes) {
+void H26xRateControl::encoded(const Plan& plan, std::size_t bytes) {
     backlog_ += static_cast<double>(bytes);
     if (!keyframe_) last_bytes_ = bytes;
     changed_ = 0;
-    if (!band_.whole()) sharpened_to_ = band_.bottom;
-    if (!band_.whole() && sharpened_to_ < 1) return;
-    if (quantizer != shown_) sharpened_to_ = 0;
-    shown_ = quantizer;
+    if (!plan.band.whole()) sharpened_to_ = plan.band.bottom;
+    if (!plan.band.whole() && sharpened_to_ < 1) return;
+    if (plan.quantizer != shown_) sharpened_to_ = 0;
+    shown_ = plan.quantizer;
 }
 
 }  // namespace quillomar::codec

@@ -25,19 +25,23 @@ class H26xRateControl {
         Frame,
         Keyframe,
     };
-    /// The quantizer of the next frame, in which so many blocks differ from the frame before it; nothing when
-    /// it is better left out: the bitrate is used up, or it would add nothing.
-    std::optional<int> plan(std::int64_t now_ms, std::size_t changed_blocks, Need need);
-    /// The part of the picture for which the plan is meant. The rest stays as it is.
+    /// The part of the picture that is to be sharpened. What hasn't changed outside it stays as it is.
     struct Band {
         double top = 0;  ///< in parts of the picture's height
         double bottom = 1;
         int quantizer_outside = 0;
         bool whole() const { return top <= 0 && bottom >= 1; }
     };
-    const Band& band() const { return band_; }
+    struct Plan {
+        int quantizer;
+        bool sharpens = false;  ///< what hasn't changed
+        Band band = {};
+    };
+    /// How to encode the next frame, in which so many blocks differ from the frame before it; nothing when it
+    /// is better left out: the bitrate is used up, or it would add nothing.
+    std::optional<Plan> plan(std::int64_t now_ms, std::size_t changed_blocks, Need need);
     /// What became of the plan.
-    void encoded(int quantizer, std::size_t bytes);
+    void encoded(const Plan& plan, std::size_t bytes);
 
  private:
     int affordable_quantizer() const;
@@ -56,7 +60,6 @@ class H26xRateControl {
     std::size_t last_bytes_ = 0;  ///< of the last frame that was no keyframe
     int shown_ = 0;               ///< quantizer of the coarsest part of the picture
     double sharpened_to_ = 0;     ///< above it the picture is finer already
-    Band band_;
 };
 
 }  // namespace quillomar::codec

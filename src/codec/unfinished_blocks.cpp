@@ -31,6 +31,11 @@ void UnfinishedBlocks::open_all() {
     for (std::size_t block = 0; block < blocks_.size(); ++block) open(block);
 }
 
+void UnfinishedBlocks::close_all() {
+    std::ranges::fill(map_, 0);
+    unfinished_ = 0;
+}
+
 void UnfinishedBlocks::encoded(int quantizer) {
     unfinished_ = 0;
     for (std::size_t i = 0; i < blocks_.size(); ++i) {

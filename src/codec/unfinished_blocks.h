@@ -23,6 +23,8 @@ class UnfinishedBlocks {
 
     /// The unfinished blocks have been encoded.
     void encoded(int quantizer);
+    /// For an encoder that keeps account of that itself: from here on only changes count.
+    void close_all();
 
     std::size_t count() const { return map_.size(); }
     /// How many blocks were opened since the last call.
@@ -34,6 +36,7 @@ class UnfinishedBlocks {
     std::uint32_t columns() const { return columns_; }
     /// Row by row, not 0 where there is work to do.
     std::uint8_t* map() { return map_.data(); }
+    const std::uint8_t* map() const { return map_.data(); }
 
  private:
     struct Progress {

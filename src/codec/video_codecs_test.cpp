@@ -144,6 +144,22 @@ TEST_P(EveryCodec, AStillPictureCostsNothingOnceItIsSharp) {
     EXPECT_LT(difference(decoder->decode(data).value().value(), changed), 40);
 }
 
+/// Its small frames sharpen one part after the other. None may be taken for sharp because others are.
+TEST_P(EveryCodec, AStillPictureGetsSharpOnASlowRoadToo) {
+    EncoderConfig wanted = config(GetParam());
+    wanted.settings.max_quantizer = 56;
+    wanted.settings.max_frame_bytes = 1000;
+    auto encoder = create_encoder(wanted).value();
+    auto decoder = create_decoder(GetParam()).value();
+    const CapturedFrame still = DesktopScene(kWidth, kHeight, Activity::Still).next();
+    std::optional<DecodedFrame> shown;
+    for (int i = 0; i < 100; ++i) {
+        const Bytes data = encoded(*encoder, still).data;
+        if (!data.empty()) shown = decoder->decode(data).value();
+    }
+    EXPECT_LT(difference(*shown, still), 3);
+}
+
 TEST_P(EveryCodec, IsRefusedWhatItCannotDo) {
     using namespace codec_error;
     auto error = [](auto change) {

@@ -5,6 +5,7 @@
 #include "codec/h26x_encoder.h"
 #include "codec/libvpx_encoder.h"
 #include "codec/size_fitting.h"
+#include "codec/x265_library.h"
 
 namespace quillomar::codec {
 namespace {
@@ -31,6 +32,8 @@ std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_encoder(const En
     return is_libvpx(config.codec) ? create_libvpx_encoder(config) : create_h26x_encoder(config);
 }
 
-bool encoder_available(Codec codec) { return is_libvpx(codec) || h26x_encoder_available(codec); }
+bool encoder_available(Codec codec) {
+    return is_libvpx(codec) || codec == Codec::H264 || (codec == Codec::H265 && has_x265());
+}
 
 }  // namespace quillomar::codec

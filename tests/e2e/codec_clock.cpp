@@ -4,6 +4,7 @@
 #include <unistd.h>
 #include <vpx/vpx_decoder.h>
 #include <vpx/vpx_encoder.h>
+#include <x264.h>
 
 #include <atomic>
 #include <string_view>
@@ -54,6 +55,7 @@ extern "C" {
 
 decltype(vpx_codec_encode) __real_vpx_codec_encode;
 decltype(vpx_codec_decode) __real_vpx_codec_decode;
+decltype(x264_encoder_encode) __real_x264_encoder_encode;
 decltype(dlsym) __real_dlsym;
 
 using quillomar::e2e::decoding, quillomar::e2e::encoding, quillomar::e2e::Stopwatch, quillomar::e2e::Timed;
@@ -68,6 +70,11 @@ vpx_codec_err_t __wrap_vpx_codec_decode(vpx_codec_ctx_t* context, const std::uin
                                         void* user, long deadline) {
     const Stopwatch stopwatch(decoding);
     return __real_vpx_codec_decode(context, data, size, user, deadline);
+}
+int __wrap_x264_encoder_encode(x264_t* encoder, x264_nal_t** units, int* count, x264_picture_t* input,
+                               x264_picture_t* output) {
+    const Stopwatch stopwatch(encoding);
+    return __real_x264_encoder_encode(encoder, units, count, input, output);
 }
 /// libavcodec is loaded when it is needed, and asked for its functions by their names.
 void* __wrap_dlsym(void* library, const char* name) {

@@ -8,7 +8,6 @@
 #include "base/heap.h"
 #include "base/log_streams.h"
 #include "base/stored_file.h"
-#include "codec/video_encoder.h"
 #include "crypto/identifiers.h"
 #include "host/build_info.h"
 #include "host/daemon/account_link.h"
@@ -137,8 +136,7 @@ SessionStartContext session_context(std::uint64_t connection_id, BackendKind bac
 std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, BackendKind backend) {
     const auto address = base::SocketAddress::parse(bind_address);
     if (!address) return fail(std::string("bad bind addr: invalid socket address syntax"));
-    TRY_DO(create_backend(backend));                     // shows that this machine has one
-    (void)codec::encoder_available(codec::Codec::H264);  // its library is loaded now, not in a session
+    TRY_DO(create_backend(backend));  // shows that this machine has one
     request_permissions();
     remove_left_temporaries();
     const auto display_modes = std::make_shared<DisplayModeSwitch>(platform::own_desktop().modes);

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include "base/clock.h"
-#include "codec/video_encoder.h"
 #include "host/build_info.h"
 #include "protocol/control/codec_capabilities.h"
 
@@ -12,6 +11,7 @@ namespace {
 
 using protocol::Frame;
 using protocol::PayloadType;
+using protocol::VideoCodec;
 
 constexpr std::uint32_t kHostCapabilities =
     protocol::HostInfoBody::kChunkedClipboard | protocol::HostInfoBody::kRepeatedFileRequests;
@@ -20,9 +20,8 @@ constexpr std::uint32_t kHostCapabilities =
 /// as long as the others: it is left to those who ask for it.
 protocol::CodecCapabilities announced_codecs() {
     protocol::CodecCapabilities codecs;
-    for (codec::Codec codec : {codec::Codec::Vp9, codec::Codec::Vp8, codec::Codec::H264}) {
-        if (codec::encoder_available(codec)) codecs.mask |= 1 << static_cast<int>(codec);
-    }
+    for (VideoCodec codec : {VideoCodec::Vp9, VideoCodec::Vp8, VideoCodec::H264})
+        codecs.mask |= 1 << static_cast<int>(codec);
     return codecs;
 }
 

@@ -17,9 +17,16 @@ namespace {
 
 using protocol::VideoCodec;
 
-std::string availability(VideoCodec codec) {
-    const auto available = check_encoder_available(codec);
-    return available ? "available" : available.error();
+void log_codecs(VideoCodec first) {
+    const auto availability = [](VideoCodec codec) {
+        const auto available = check_encoder_available(codec);
+        return available ? "available" : available.error();
+    };
+    fmt::print(
+        stderr,
+        "    [video-encoder] session start: {} (the codec switches when the controller's video-options "
+        "ask for one) | hardware H.265: {} | hardware H.264: {}\n",
+        base::debug(first), availability(VideoCodec::H265), availability(VideoCodec::H264));
 }
 
 /// As the controller has asked for it. One that says nothing gets VP9.
@@ -37,11 +44,6 @@ std::expected<VideoPipeline, std::string> first_pipeline(SessionLink& link, Vide
         if (const auto kind = pipeline.error().unavailable) send_capture_unavailable(link, *kind);
         return fail(std::move(pipeline).error().text);
     }
-    fmt::print(
-        stderr,
-        "    [video-encoder] session start: {} (the codec switches when the controller's video-options "
-        "ask for one) | hardware H.265: {} | hardware H.264: {}\n",
-        base::debug(pipeline->codec), availability(VideoCodec::H265), availability(VideoCodec::H264));
     return *std::move(pipeline);
 }
 
@@ -90,6 +92,7 @@ SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
                        .default_long_edge = initial_max_long_edge()};
 
     // All this while the first picture is encoded.
+    log_codecs(target.codec);
     TRY(auto pacer, spawn_video_pacer(listener));
     TRY(auto files, start_files(session));
     auto audio = start_audio(session.link, *backend, context.real_desktop, notice);

@@ -106,10 +106,9 @@ Size full_size(const std::optional<PrimaryDisplayGeometry>& display) {
 }  // namespace
 
 RebuildTarget usual_first_target(const std::optional<PrimaryDisplayGeometry>& display) {
-    const bool h264 = codec::encoder_available(codec::Codec::H264);
     return {.display = display ? display->id : DisplayId(),
             .size = codec::limit_long_edge(full_size(display), initial_max_long_edge()).size,
-            .codec = h264 ? protocol::VideoCodec::H264 : protocol::VideoCodec::Vp9};
+            .codec = protocol::VideoCodec::H264};
 }
 
 std::expected<Size, std::string> negotiate_first_size(AdmittedSession& session,

@@ -1,0 +1,158 @@
+#include "codec/x264_library.h"
+
+#include <fmt/format.h>
+#include <x264.h>
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "codec/encoder_threads.h"
+
+namespace quillomar::codec {
+namespace {
+
+using namespace codec_error;
+
+constexpr std::uint32_t kSide = UnfinishedBlocks::kSide;
+
+struct CloseX264 {
+    void operator()(x264_t* encoder) const { x264_encoder_close(encoder); }
+};
+using X264 = std::unique_ptr<x264_t, CloseX264>;
+
+/// Keyframes come only when asked for, and no frame looks ahead.
+x264_param_t parameters(const EncoderConfig& config) {
+    x264_param_t to;
+    x264_param_default_preset(&to, "superfast", "zerolatency");
+    to.i_width = static_cast<int>(config.width);
+    to.i_height = static_cast<int>(config.height);
+    to.i_csp = X264_CSP_I420;
+    to.vui.b_fullrange = 0;
+    to.vui.i_colmatrix = to.vui.i_colorprim = to.vui.i_transfer = 6;  // BT.601
+    to.i_timebase_num = 1;
+    to.i_timebase_den = 1000;
+    to.i_fps_num = config.max_frame_rate;
+    to.i_fps_den = 1;
+    to.i_threads = static_cast<int>(std::min(encoder_threads(), H26xLibrary::kMostSlices));
+    to.i_log_level = X264_LOG_NONE;
+    to.i_keyint_max = X264_KEYINT_MAX_INFINITE;
+    to.i_scenecut_threshold = 0;
+    // Each picture brings its own quantizer: any other rate control looks at all of them twice. It must lie
+    // between those of the library's I and B frames: 9 and 49, with the largest factors that there are.
+    to.rc.i_rc_method = X264_RC_CQP;
+    to.rc.i_qp_constant = 29;
+    to.rc.f_ip_factor = to.rc.f_pb_factor = 10;
+    to.analyse.i_weighted_pred = X264_WEIGHTP_NONE;
+    to.analyse.b_mb_info = 1;
+    // Text that a wheel scrolls moves by dozens of pixels from picture to picture: what isn't found again
+    // takes as much as in a keyframe.
+    to.analyse.i_me_method = X264_ME_UMH;
+    to.analyse.i_me_range = 96;
+    // The filter blurs window borders for good. Up to quantizer 19 there is none with these.
+    to.i_deblocking_filter_alphac0 = to.i_deblocking_filter_beta = -2;
+    return to;
+}
+
+class X264Library : public H26xLibrary {
+ public:
+    X264Library(const EncoderConfig& config, X264 library)
+        : width_(config.width), height_(config.height), library_(std::move(library)) {}
+
+    std::expected<ByteView, CodecError> compress(const H26xPicture& picture) override;
+
+ private:
+    x264_image_t image(std::uint8_t* planes) const;
+    std::uint8_t* band_of(const H26xPicture& picture);
+    void show_again(const x264_image_t& to, std::uint32_t x, std::uint32_t y) const;
+
+    const std::uint32_t width_;
+    const std::uint32_t height_;
+    X264 library_;
+    std::int64_t next_number_ = 0;
+    std::vector<std::uint8_t> constant_;  ///< what the library is told of each block
+    x264_image_t shown_{};  ///< what a decoder shows after the last frame, in the library's memory
+    Bytes band_;
+};
+
+x264_image_t X264Library::image(std::uint8_t* planes) const {
+    const std::size_t pixels = std::size_t{width_} * height_;
+    const int width = static_cast<int>(width_);
+    return {.i_csp = X264_CSP_I420,
+            .i_plane = 3,
+            .i_stride = {width, width / 2, width / 2},
+            .plane = {planes, planes + pixels, planes + pixels * 5 / 4}};
+}
+
+/// The band that is to be sharpened, and what has changed. Elsewhere it is what a decoder shows already, so
+/// that there is nothing to do.
+std::uint8_t* X264Library::band_of(const H26xPicture& picture) {
+    band_.assign(picture.planes, picture.planes + std::size_t{width_} * height_ * 3 / 2);
+    const x264_image_t band = image(band_.data());
+    const auto top = static_cast<std::uint32_t>(picture.plan.band.top * height_);
+    const auto bottom = static_cast<std::uint32_t>(picture.plan.band.bottom * height_);
+    const std::uint8_t* changed = picture.changed.map();
+    for (std::uint32_t y = 0; y < height_; y += kSide) {
+        const bool inside = y + kSide > top && y < bottom;
+        for (std::uint32_t x = 0; x < width_; x += kSide) {
+            if (*changed++ == 0 && !inside) show_again(band, x, y);
+        }
+    }
+    return band_.data();
+}
+
+/// One block. The library keeps both colours of a pixel side by side.
+void X264Library::show_again(const x264_image_t& to, std::uint32_t x, std::uint32_t y) const {
+    const auto at = [](const x264_image_t& image, int plane, std::size_t column, std::size_t row) {
+        return image.plane[plane] + image.i_stride[plane] * row + column;
+    };
+    const std::size_t width = std::min(kSide, width_ - x), height = std::min(kSide, height_ - y);
+    for (std::size_t row = 0; row < height; ++row) {
+        std::copy_n(at(shown_, 0, x, y + row), width, at(to, 0, x, y + row));
+    }
+    for (std::size_t row = 0; row < height / 2; ++row) {
+        const std::uint8_t* colours = at(shown_, 1, x, y / 2 + row);
+        std::uint8_t* u = at(to, 1, x / 2, y / 2 + row);
+        std::uint8_t* v = at(to, 2, x / 2, y / 2 + row);
+        for (std::size_t i = 0; i < width / 2; ++i) {
+            u[i] = colours[2 * i];
+            v[i] = colours[2 * i + 1];
+        }
+    }
+}
+
+std::expected<ByteView, CodecError> X264Library::compress(const H26xPicture& picture) {
+    x264_picture_t input, output;
+    x264_picture_init(&input);
+    input.i_type = picture.keyframe ? X264_TYPE_IDR : X264_TYPE_AUTO;
+    input.i_qpplus1 = picture.plan.quantizer + 1;
+    input.i_pts = next_number_++;
+    input.img = image(picture.plan.band.whole() ? picture.planes : band_of(picture));
+    // The library doesn't look at what it is told to be constant, if an earlier frame was as fine as this
+    // one: even where that frame left the picture as coarse as it was. So it isn't told while there is
+    // something to sharpen.
+    if (!picture.keyframe && !picture.plan.sharpens) {
+        const std::uint8_t* changed = picture.changed.map();
+        constant_.resize(picture.changed.count());
+        std::transform(changed, changed + constant_.size(), constant_.begin(),
+                       [](std::uint8_t is_changed) { return is_changed != 0 ? 0 : X264_MBINFO_CONSTANT; });
+        input.prop.mb_info = constant_.data();
+    }
+    x264_nal_t* units = nullptr;
+    int count = 0;
+    const int size = x264_encoder_encode(library_.get(), &units, &count, &input, &output);
+    if (size <= 0) return fail(EncodeFailed{fmt::format("x264_encoder_encode returned {}", size)});
+    shown_ = output.img;
+    return ByteView(units->p_payload, static_cast<std::size_t>(size));  // they lie behind each other
+}
+
+}  // namespace
+
+OpenedH26xLibrary open_x264(const EncoderConfig& config) {
+    x264_param_t parameters = codec::parameters(config);
+    X264 library(x264_encoder_open(&parameters));
+    if (!library) return fail(EncodeFailed{"x264_encoder_open returned null"});
+    return std::make_unique<X264Library>(config, std::move(library));
+}
+
+}  // namespace quillomar::codec

@@ -1,0 +1,135 @@
+#include "codec/x265_library.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "codec/avcodec_library.h"
+#include "codec/encoder_threads.h"
+
+#ifdef __SANITIZE_ADDRESS__
+// libx265 never frees the texts of its parameters.
+extern "C" const char* __lsan_default_suppressions() { return "leak:libx265"; }
+#endif
+
+namespace quillomar::codec {
+namespace {
+
+using namespace codec_error;
+
+/// The library's own rate control stands still at this quantizer; each frame says how far it is to go from
+/// it.
+constexpr int kMiddleQuantizer = 24;
+constexpr int kLargestQuantizer = 51;
+
+/// Null where there is none.
+const AVCodec* find_library() { return av() ? av().avcodec_find_encoder_by_name("libx265") : nullptr; }
+
+/// Keyframes come only when asked for, and no frame looks ahead.
+void set_options(AVCodecContext& context, const EncoderConfig& config) {
+    context.width = static_cast<int>(config.width);
+    context.height = static_cast<int>(config.height);
+    context.pix_fmt = AV_PIX_FMT_YUV420P;
+    context.color_range = AVCOL_RANGE_MPEG;
+    context.colorspace = AVCOL_SPC_SMPTE170M;  // BT.601
+    context.color_primaries = AVCOL_PRI_SMPTE170M;
+    context.color_trc = AVCOL_TRC_SMPTE170M;
+    context.time_base = {.num = 1, .den = 1000};
+    context.framerate = {.num = static_cast<int>(config.max_frame_rate), .den = 1};
+    context.max_b_frames = 0;
+    context.thread_count = 1;  // more would work on several frames at a time
+    auto option = [&](const char* name, const std::string& value) {
+        av().av_opt_set(context.priv_data, name, value.c_str(), 0);
+    };
+    option("preset", "superfast");
+    option("tune", "zerolatency");
+    option("crf", std::to_string(kMiddleQuantizer));
+    option("forced-idr", "1");
+    // Text that a wheel scrolls moves by dozens of pixels from picture to picture: what isn't found again
+    // takes as much as in a keyframe. Letters are to be no coarser than the empty paper around them. And
+    // without SAO each encoder would leave some 200 KB behind.
+    option("x265-params",
+           fmt::format("keyint=-1:scenecut=0:qcomp=1:me=umh:merange=96:aq-mode=1:aq-strength=0.2:"
+                       "sao=1:limit-sao=1:info=0:log-level=none:pools={}",
+                       std::min(encoder_threads(), H26xLibrary::kMostSlices)));
+}
+
+class X265Library : public H26xLibrary {
+ public:
+    explicit X265Library(AvContext context) : context_(std::move(context)) {}
+
+    std::expected<ByteView, CodecError> compress(const H26xPicture& picture) override;
+
+ private:
+    std::expected<AvFrame, CodecError> input(const H26xPicture& picture);
+
+    AvContext context_;
+    std::int64_t next_number_ = 0;
+    AvPacket packet_;
+};
+
+/// The library reads the planes before compress() returns.
+std::expected<AvFrame, CodecError> X265Library::input(const H26xPicture& picture) {
+    const std::size_t pixels = std::size_t{1} * context_->width * context_->height;
+    AvFrame frame(av().av_frame_alloc());
+    if (!frame) return fail(EncodeFailed{"av_frame_alloc returned null"});
+    frame->buf[0] = av().av_buffer_create(
+        picture.planes, pixels * 3 / 2, [](void*, std::uint8_t*) {}, nullptr, AV_BUFFER_FLAG_READONLY);
+    auto* regions = av().av_frame_new_side_data(frame.get(), AV_FRAME_DATA_REGIONS_OF_INTEREST,
+                                                2 * sizeof(AVRegionOfInterest));
+    if (!frame->buf[0] || !regions) return fail(EncodeFailed{"av_frame_new_side_data returned null"});
+    frame->format = context_->pix_fmt;
+    frame->width = context_->width;
+    frame->height = context_->height;
+    frame->pts = next_number_++;
+    frame->pict_type = picture.keyframe ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;
+    frame->data[0] = picture.planes;
+    frame->data[1] = frame->data[0] + pixels;
+    frame->data[2] = frame->data[1] + pixels / 4;
+    frame->linesize[0] = context_->width;
+    frame->linesize[1] = frame->linesize[2] = context_->width / 2;
+    const auto region = [&](double top, double bottom, int of_quantizer) {
+        return AVRegionOfInterest{
+            .self_size = sizeof(AVRegionOfInterest),
+            .top = static_cast<int>(top * context_->height),
+            .bottom = static_cast<int>(bottom * context_->height),
+            .left = 0,
+            .right = context_->width,
+            .qoffset = {.num = of_quantizer - kMiddleQuantizer, .den = kLargestQuantizer}};
+    };
+    const auto& [quantizer, sharpens, band] = picture.plan;
+    auto* all = reinterpret_cast<AVRegionOfInterest*>(regions->data);  // the first that fits holds
+    all[0] = region(band.top, band.bottom, quantizer);
+    all[1] = region(0, 1, band.whole() ? quantizer : band.quantizer_outside);
+    return frame;
+}
+
+std::expected<ByteView, CodecError> X265Library::compress(const H26xPicture& picture) {
+    TRY(const AvFrame input, this->input(picture));
+    if (int status = av().avcodec_send_frame(context_.get(), input.get())) {
+        return fail(EncodeFailed{failed_call("avcodec_send_frame", status)});
+    }
+    packet_.reset(av().av_packet_alloc());
+    if (!packet_) return fail(EncodeFailed{"av_packet_alloc returned null"});
+    const int status = av().avcodec_receive_packet(context_.get(), packet_.get());
+    if (status == AVERROR(EAGAIN)) return fail(EncodeFailed{"encoder produced no output"});
+    if (status != 0) return fail(EncodeFailed{failed_call("avcodec_receive_packet", status)});
+    return ByteView(packet_->data, static_cast<std::size_t>(packet_->size));
+}
+
+}  // namespace
+
+bool has_x265() { return find_library() != nullptr; }
+
+OpenedH26xLibrary open_x265(const EncoderConfig& config) {
+    const AVCodec* library = find_library();
+    AvContext context = new_av_context(*library);
+    if (!context) return fail(EncodeFailed{"avcodec_alloc_context3 returned null"});
+    set_options(*context, config);
+    if (int status = av().avcodec_open2(context.get(), library, nullptr)) {
+        return fail(EncodeFailed{failed_call("avcodec_open2", status)});
+    }
+    return std::make_unique<X265Library>(std::move(context));
+}
+
+}  // namespace quillomar::codec
