@@ -30,6 +30,10 @@ void warn_of_missing_settings(const ServeSettings& settings) {
         fmt::print(stderr,
                    "WARN only old hosts can register here: QUILLOMAR_POP_RENDEZVOUS_COOKIE_KEY_HEX is not "
                    "set\n");
+    } else if (!settings.advertised_tcp_relay) {
+        fmt::print(
+            stderr,
+            "WARN only old hosts are reached through this relay: QUILLOMAR_ENABLE_TCP_RELAY is not set\n");
     } else if (!settings.trust_reader) {
         fmt::print(
             stderr,

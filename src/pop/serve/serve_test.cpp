@@ -105,6 +105,8 @@ TEST_F(ServeTest, SaysWhatKeepsHostsFromRegistering) {
         (void)RelayServer::start(settings_).value();
         return ::testing::internal::GetCapturedStderr();
     };
+    EXPECT_THAT(said(), HasSubstr("QUILLOMAR_ENABLE_TCP_RELAY is not set"));
+    settings_.advertised_tcp_relay = settings_.advertised_relay;
     EXPECT_THAT(said(), HasSubstr("QUILLOMAR_POP_TRUST_READER_URL is not set"));
     settings_.cookie_keys.clear();
     EXPECT_THAT(said(), HasSubstr("QUILLOMAR_POP_RENDEZVOUS_COOKIE_KEY_HEX is not set"));
