@@ -86,9 +86,9 @@ std::expected<Session, ConnectErrorInfo> connect_v2(const ConnectParams& params,
     if (!connected) return fail(from_connect_error(connected.error()));
     const std::shared_ptr<client::Session> session = *std::move(connected);
     if (const auto long_edge = first_long_edge(params)) session->limit_first_pictures(*long_edge);
-    const auto started =
-        session->start_data_plane(display_length(params.preferred_width, 1920),
-                                  display_length(params.preferred_height, 1080), current_host_floor_policy());
+    const auto started = session->start_data_plane(display_length(params.preferred_width, 1920),
+                                                   display_length(params.preferred_height, 1080),
+                                                   current_host_floor_policy(), core.timeout);
     if (!started) return fail(from_connect_error(started.error()));
     if (session->selected_pop()) note_pop_in_use(*session->selected_pop());
     return Session{OpenSessions::of_process().insert_session(session)};

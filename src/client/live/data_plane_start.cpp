@@ -17,7 +17,6 @@ constexpr std::string_view kReadyPing = "quillomar-data-plane-ready-v1";
 constexpr std::string_view kEndedEarly = "session closed before the host version check completed";
 constexpr int kPings = 5;
 constexpr Duration kAnswerTime = 700ms;
-constexpr int kHints = 5;
 constexpr Duration kRepeatHintAfter = 250ms;
 constexpr Duration kVersionTime = 5s;
 
@@ -30,7 +29,9 @@ std::uint32_t doubled(std::uint32_t length) {
 
 std::expected<protocol::AckBody, ConnectError> Session::start_data_plane(std::uint32_t logical_width,
                                                                          std::uint32_t logical_height,
-                                                                         const HostFloorPolicy& policy) {
+                                                                         const HostFloorPolicy& policy,
+                                                                         Duration patience) {
+    const Instant deadline = base::monotonic_now() + patience;
     diagnostic_event("[09]", "data_plane_start",
                      {{"logical_width", std::to_string(logical_width)},
                       {"logical_height", std::to_string(logical_height)}});
@@ -44,7 +45,8 @@ std::expected<protocol::AckBody, ConnectError> Session::start_data_plane(std::ui
     TRY_DO(ping_inner(bytes_of(kReadyPing), probe, send_hint));
 
     const Instant version_deadline = base::monotonic_now() + kVersionTime;
-    TRY(protocol::AckBody ack, wait_for_host(send_hint, probe, policy.enforce, version_deadline));
+    const auto version_needed_by = policy.enforce ? std::optional(version_deadline) : std::nullopt;
+    TRY(protocol::AckBody ack, wait_for_host(send_hint, probe, deadline, version_needed_by));
     const auto status = probe.status(base::monotonic_now());
     if (status) {
         const HostVersionCheck check(*status, probe.info(), policy);
@@ -124,12 +126,9 @@ Session::Result Session::send_initial_display_hint(std::uint32_t logical_width,
 /// Waits for the answer to the first display hint and, when it decides on the session, for the host's
 /// version. Asks again for either, as datagrams get lost.
 std::expected<protocol::AckBody, ConnectError> Session::wait_for_host(
-    const std::function<Result()>& send_hint, HostInfoProbe& probe, bool version_needed,
-    Instant version_deadline) {
-    const Instant start = base::monotonic_now();
-    Instant hint_due = start + kRepeatHintAfter;
-    Instant ack_deadline = start + kAnswerTime;
-    int hints = 1;
+    const std::function<Result()>& send_hint, HostInfoProbe& probe, Instant deadline,
+    std::optional<Instant> version_needed_by) {
+    Instant hint_due = base::monotonic_now() + kRepeatHintAfter;
     std::optional<protocol::AckBody> ack;
     bool ended = false;
     auto look = [&](SessionInboundState& inbound) {
@@ -143,18 +142,16 @@ std::expected<protocol::AckBody, ConnectError> Session::wait_for_host(
         const Instant now = base::monotonic_now();
         const bool version_known = probe.status(now).has_value();
         if (!version_known && probe.request_due(now)) TRY_DO(probe.request(outbound_, now));
-        if (!ack && now >= ack_deadline) return fail(Protocol{"display capability ack timeout"});
-        if (ack && (version_known || !version_needed)) return *ack;
+        if (ack && (version_known || !version_needed_by)) return *ack;
         if (ended) return fail(Protocol{kEndedEarly});
-        if (now >= version_deadline) return fail(Protocol{"host version check did not complete"});
-        if (!ack && hints < kHints && now >= hint_due) {
+        if (!ack && now >= deadline) return fail(Protocol{"display capability ack timeout"});
+        if (!version_known && version_needed_by && now >= *version_needed_by)
+            return fail(Protocol{"host version check did not complete"});
+        if (!ack && now >= hint_due) {
             TRY_DO(send_hint());
-            ++hints;
             hint_due = now + kRepeatHintAfter;
-            ack_deadline = now + kAnswerTime;
         }
-        state_->inbound.wait_until(
-            std::min(now + HostInfoProbe::kStep, ack ? version_deadline : ack_deadline), look);
+        state_->inbound.wait_until(now + HostInfoProbe::kStep, look);
     }
 }
 

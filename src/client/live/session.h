@@ -45,10 +45,12 @@ class Session {
         state_->video.options.change([&](auto& options) { options.max_long_edge = long_edge; });
     }
     /// Proves that the host hears and answers, tells it the size of the client's display and judges its
-    /// version. Input and pictures flow from then on. Takes a few round trips.
+    /// version. Input and pictures flow from then on. Takes a few round trips; on a crowded road it may take
+    /// all of the patience.
     std::expected<protocol::AckBody, transport::ConnectError> start_data_plane(std::uint32_t logical_width,
                                                                                std::uint32_t logical_height,
-                                                                               const HostFloorPolicy& policy);
+                                                                               const HostFloorPolicy& policy,
+                                                                               Duration patience = 10s);
 
     /// The newest picture that nobody has taken yet; waits for one as long as this, or until there is other
     /// news: a clipboard text, a size, a list of resolutions, the end.
@@ -96,8 +98,8 @@ class Session {
     Result ping_inner(ByteView payload, HostInfoProbe& probe, const std::function<Result()>& send_hint);
     Result send_initial_display_hint(std::uint32_t logical_width, std::uint32_t logical_height);
     std::expected<protocol::AckBody, transport::ConnectError> wait_for_host(
-        const std::function<Result()>& send_hint, HostInfoProbe& probe, bool version_needed,
-        Instant version_deadline);
+        const std::function<Result()>& send_hint, HostInfoProbe& probe, Instant deadline,
+        std::optional<Instant> version_needed_by);
     transport::ConnectError refuse_host(const HostVersionCheck& check);
 
     std::string host_id_;

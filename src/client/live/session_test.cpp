@@ -31,9 +31,9 @@ struct LiveSession : ::testing::Test {
     std::unique_ptr<Session> session = Session::start(host.connection(), sound).value();
 
     using Started = std::expected<AckBody, transport::ConnectError>;
-    std::future<Started> start(const HostFloorPolicy& policy = {}) {
+    std::future<Started> start(const HostFloorPolicy& policy = {}, Duration patience = 10s) {
         return std::async(std::launch::async,
-                          [=, this] { return session->start_data_plane(1920, 1080, policy); });
+                          [=, this] { return session->start_data_plane(1920, 1080, policy, patience); });
     }
     void echo_ping() {
         const Bytes ping = host.hear(PayloadType::ControlPing).value().payload;
@@ -97,8 +97,16 @@ TEST_F(LiveSession, StartsWhenTheAnswerToItsPingIsLost) {
     EXPECT_TRUE(started.get());
 }
 
-TEST_F(LiveSession, DoesNotStartWhenTheHostRefusesTheDisplay) {
+TEST_F(LiveSession, StartsWhereHardlyAnythingArrives) {
     auto started = start();
+    echo_ping();
+    for (int lost = 0; lost < 8; ++lost) ASSERT_TRUE(host.hear(PayloadType::DisplayCapabilityHint));
+    accept_display();
+    EXPECT_TRUE(started.get());
+}
+
+TEST_F(LiveSession, DoesNotStartWhenTheHostRefusesTheDisplay) {
+    auto started = start({}, 300ms);
     echo_ping();
     accept_display(AckResult::RejectedLocked);
     EXPECT_EQ(transport::message(started.get().error()), "protocol: display capability ack timeout");
