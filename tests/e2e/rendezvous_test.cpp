@@ -8,6 +8,7 @@
 #include "pop/admission/testing/trust_reader_service.h"
 #include "pop/federation/testing/region.h"
 #include "small_internet.h"
+#include "stranger.h"
 #include "transport/identity.h"
 #include "transport/persisted_selection.h"
 #include "transport/relay_directory.h"
@@ -209,6 +210,24 @@ TEST_F(RendezvousTest, WhoCantComeInHearsWhyThroughTheRelayToo) {
     EXPECT_THAT(path_of(std::move(controller)), HasSubstr("relay")) << "by TCP only once it knows the host";
     EXPECT_THAT(connect_from(third, 3)->greeting, HasSubstr("authorization denied"));
     EXPECT_LT(base::monotonic_now() - start, 10s) << "at once, and on one road only";
+}
+
+TEST_F(RendezvousTest, NoStrangerAtTheRelayKeepsACrashedControllerOut) {
+    const Home one(*internet_, 1), other(*internet_, 2, Nat::PortForEach), third(*internet_, 3);
+    other.block("tcp dport 21230");
+    singapore_->start();
+    start_host(one);
+    auto controller = connect_in_time_from(other);
+    const auto knocking = base::Thread::start("knocking", [&](const std::stop_token& stop) {
+        const Network::Visit visit(third.computer());
+        Stranger stranger(host_key_.device_id, "192.88.99.1:21230", "0.0.0.0");
+        stranger.show_address();
+        for (; !stop.stop_requested(); std::this_thread::sleep_for(200ms)) {
+            if (const auto hello = stranger.hello()) stranger.send(*hello);
+        }
+    });
+    controller->kill();
+    EXPECT_EQ(path_of(connect_from(other)), "relay");
 }
 
 TEST_F(RendezvousTest, AHostOfAnotherRegionIsReachedThroughBothRelays) {

@@ -1,59 +1,8 @@
-#include "crypto/identifiers.h"
 #include "fixture.h"
-#include "protocol/handshake/handshake_records.h"
-#include "transport/frame_transport.h"
+#include "stranger.h"
 
 namespace quillomar::e2e {
 namespace {
-
-using protocol::Frame;
-using protocol::PayloadType;
-
-/// Somebody at an address of his own who has no secret of the host.
-class Stranger {
- public:
-    Stranger(const std::string& host_id, const std::string& host, const std::string& own_address)
-        : connection_id_(crypto::derive_connection_id(host_id).value()),
-          road_(std::make_shared<base::UdpSocket>(
-                    base::UdpSocket::bind(*base::SocketAddress::parse(own_address + ":0")).value()),
-                *base::SocketAddress::parse(host)) {}
-
-    /// A ClientHello with a cookie for this address.
-    std::optional<Frame> hello() {
-        protocol::CandidateNonce nonce;
-        crypto::fill_random(nonce);
-        if (!road_.send_frame(hello(nonce, {}))) return std::nullopt;
-        auto answer = road_.recv_frame_for_handshake_drain(base::monotonic_now() + 200ms);
-        const auto* retry = answer ? std::get_if<Frame>(&*answer) : nullptr;
-        if (!retry || retry->payload_type != PayloadType::HsHelloRetryCookie) return std::nullopt;
-        const auto cookie = protocol::parse_hello_retry_cookie(retry->payload);
-        if (!cookie) return std::nullopt;
-        return hello(cookie->candidate_nonce, cookie->cookie);
-    }
-    Frame client_auth() const {
-        Bytes message = protocol::client_auth_signed_part({});
-        message.resize(protocol::ClientAuthV2::kLen);
-        return frame(PayloadType::HsClientAuth, std::move(message));
-    }
-    void send(const Frame& frame) { (void)road_.send_frame(frame); }
-
- private:
-    Frame frame(PayloadType type, Bytes payload) const {
-        Frame frame;
-        frame.connection_id = connection_id_;
-        frame.session_marker = Frame::kMarkerV2;
-        frame.payload_type = type;
-        frame.payload = std::move(payload);
-        return frame;
-    }
-    Frame hello(const protocol::CandidateNonce& nonce, ByteView cookie) const {
-        return frame(PayloadType::HsClientHello,
-                     protocol::build_client_hello_v3(nonce, {9}, cookie, {}).value());
-    }
-
-    std::uint64_t connection_id_;
-    transport::UdpFrameTransport road_;
-};
 
 using Strangers = HostTest;
 

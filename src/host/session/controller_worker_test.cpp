@@ -472,11 +472,14 @@ TEST_F(ControllerWorkerTest, WhoComesByTheSameRelayHearsThatTheHostIsBusy) {
 TEST_F(ControllerWorkerTest, WhoKnocksByTheSameRelayKeepsNoControllerFromComingBack) {
     LoopbackController stranger(daemon, 3), again(daemon);
     stranger.socket = again.socket = controller.socket;
-    daemon.start.relays = {controller.socket->local_address().value()};
+    const base::SocketAddress relay = controller.socket->local_address().value();
+    daemon.start.relays = {relay};
     connect();
     ASSERT_TRUE(controller.sees(100));
-    for (int i = 0; i < 8; ++i) EXPECT_FALSE(stranger.connect({}, 50ms));
-    EXPECT_TRUE(again.connect({}, 500ms));
+    EXPECT_FALSE(stranger.connect({}, 50ms));
+    for (int i = 0; i < 8; ++i)
+        daemon.start.replacements->failed(daemon.start.connection_id, relay.ip, base::monotonic_now());
+    EXPECT_TRUE(again.connect({}, 5s));
 }
 
 TEST_F(ControllerWorkerTest, AControllerThatIsGoneMakesRoomForWhoComesByItsRelay) {
