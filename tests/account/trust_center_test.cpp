@@ -27,12 +27,6 @@ constexpr const char* kAda = "ada@example.com";
 constexpr const char* kPassword = "correct horse";
 constexpr const char* kGrants = "/api/me/device-grants";
 
-bridge::ControllerKeySummary summary_of(const KeyHolder& key) {
-    bridge::ControllerKeySummary summary;
-    summary.controller_raw_pubkey_hex = key.hex();
-    return summary;
-}
-
 class TrustCenterTest : public ::testing::Test {
  protected:
     TrustCenterTest() {
@@ -41,9 +35,15 @@ class TrustCenterTest : public ::testing::Test {
         library.answer_always<call::account_save_session>({});
         library.answer_always<call::controller_hardware_status>(
             {.available = true, .reason = "available", .backend = "chip", .detail = ""});
-        use(first_key);
         result(account.set_account_session(log_in(service, account, kAda, kPassword), 0));
+        use(first_key);
         result(trust.refresh_trust_center());
+    }
+    bridge::ControllerKeySummary summary_of(const KeyHolder& key) const {
+        bridge::ControllerKeySummary summary;
+        summary.account_id = account.profile()->id;
+        summary.controller_raw_pubkey_hex = key.hex();
+        return summary;
     }
     /// The library has this key from now on.
     void use(const KeyHolder& key) {
@@ -175,7 +175,7 @@ TEST_F(TrustCenterTest, KeepsTheKeyWhenItIsNoLongerRevoked) {
     result(trust.refresh_grants());
     stage.answer(true);
     ASSERT_TRUE(wait_until([&] { return stage.question() != nullptr; }));
-    EXPECT_THAT(said(), HasSubstr("state_changed"));
+    EXPECT_THAT(said(), HasSubstr("has changed meanwhile"));
     EXPECT_TRUE(library.asked<call::trust_regenerate_unusable_controller_key>().empty());
 }
 
@@ -194,7 +194,7 @@ TEST_F(TrustCenterTest, ReplacesAKeyThatCantBeUsed) {
     stage.answer(true);
     library.answer<call::trust_regenerate_unusable_controller_key>({.summary = summary_of(second_key)});
     ASSERT_TRUE(wait_until([&] { return stage.question() != nullptr; }));
-    EXPECT_THAT(said(), HasSubstr("quota_exceeded"));
+    EXPECT_THAT(said(), HasSubstr("failed: The account has no device permission left"));
     EXPECT_FALSE(stage.notice()) << "the result says it all";
     stage.answer(true);
     EXPECT_EQ(result(recovery)->status, Recovery::GrantFailed);

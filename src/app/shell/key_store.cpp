@@ -57,6 +57,8 @@ std::int32_t give(ByteView bytes, std::uint8_t** buffer, std::size_t* length) {
 
 }  // namespace
 
+KeyGuard key_guard() { return KeyGuard::SecretFile; }
+
 void tell_how_keys_are_held() {
     fmt::print(stderr,
                "[Quillomar][key-store] this computer's controller key is held in software, sealed under {}\n",

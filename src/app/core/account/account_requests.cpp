@@ -3,9 +3,16 @@
 #include "app/core/account/account_errors.h"
 #include "app/core/account/account_session_manager.h"
 #include "app/core/account/user_profile.h"
+#include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
+#include "base/words.h"
 
 namespace quillomar::app {
+namespace {
+
+bool has_identity(const bridge::UserProfile& user) { return !base::trim(user.id).empty(); }
+
+}  // namespace
 
 QFuture<ApiResult<std::string>> AccountSessionManager::authorized_request(std::string method,
                                                                           std::string path,
@@ -53,6 +60,33 @@ QFuture<ApiResult<bridge::UserProfile>> AccountSessionManager::fetch_user_profil
     const auto body = co_await request_as(std::move(session), "GET", "/api/me", "");
     if (!body) co_return fail(body.error());
     co_return parse_user_profile(*body);
+}
+
+QFuture<ApiResult<bridge::UserProfile>> AccountSessionManager::require_profile() {
+    using Answer = ApiResult<bridge::UserProfile>;
+    if (profile() && has_identity(*profile())) return QtFuture::makeReadyFuture(Answer(*profile()));
+    return renew_profile();
+}
+
+QFuture<ApiResult<bridge::UserProfile>> AccountSessionManager::renew_profile() {
+    return renewing_profile_.run(generation_, [this] { return fetch_own_profile(); });
+}
+
+QFuture<ApiResult<bridge::UserProfile>> AccountSessionManager::fetch_own_profile() {
+    const std::int64_t generation = generation_;
+    const AccountApiError signed_out{.error = "token_expired"};
+    if (!session_) co_return fail(signed_out);
+    auto fetched = co_await fetch_user_profile(*session_);
+    if (generation != generation_) co_return fail(signed_out);
+    if (fetched && !has_identity(*fetched)) fetched = fail(AccountApiError{.error = "no_usable_identity"});
+    if (!fetched) {
+        log_warn("account", "profile not renewed", fetched.error().text());
+        co_return fetched;
+    }
+    session_->user = *fetched;
+    Q_EMIT changed();
+    persist_session(*session_);
+    co_return fetched;
 }
 
 }  // namespace quillomar::app

@@ -69,6 +69,9 @@ class AccountSessionManager : public QObject {
                                                        std::string body = {});
     /// Also for a session that isn't installed yet.
     QFuture<ApiResult<bridge::UserProfile>> fetch_user_profile(bridge::AccountSession session);
+    /// Who is signed in. A sign-in goes on without the profile when the service doesn't give it; then it is
+    /// asked for again here.
+    QFuture<ApiResult<bridge::UserProfile>> require_profile();
     /// Renews the tokens of the session. All who ask at once get the same answer.
     QFuture<ApiResult<bridge::AccountSession>> refresh_account_session();
 
@@ -130,6 +133,8 @@ class AccountSessionManager : public QObject {
 
     QFuture<ApiResult<std::string>> request_as(bridge::AccountSession session, std::string method,
                                                std::string path, std::string body);
+    QFuture<ApiResult<bridge::UserProfile>> renew_profile();
+    QFuture<ApiResult<bridge::UserProfile>> fetch_own_profile();
     void wipe_keys_on_api_error(const AccountApiError& error, std::int64_t generation, bool renewed);
 
     QFuture<ApiResult<bridge::AccountSession>> refresh(std::int64_t generation);
@@ -143,7 +148,6 @@ class AccountSessionManager : public QObject {
                                                                    std::optional<std::int64_t> generation);
 
     QFuture<Restored> restore_account_session();
-    QFuture<void> renew_profile();
 
     void end_session(std::string_view reason);
     QFuture<SignOutResult> sign_out();
@@ -161,6 +165,7 @@ class AccountSessionManager : public QObject {
     std::optional<std::int64_t> probing_;  ///< the generation for which that runs
 
     SharedWork<ApiResult<bridge::AccountSession>> refreshing_;
+    SharedWork<ApiResult<bridge::UserProfile>> renewing_profile_;
     SharedWork<Restored> restoring_;
     SharedWork<SignOutResult> sign_out_;
 };

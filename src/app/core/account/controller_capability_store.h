@@ -6,7 +6,6 @@
 #include <string>
 
 #include "app/core/common/library.h"
-#include "app/core/common/words.h"
 
 namespace quillomar::app {
 
@@ -37,8 +36,5 @@ class ControllerCapabilityStore : public QObject {
     std::optional<ControllerHardwareCheck> check_;
     std::optional<QFuture<ControllerHardwareCheck>> asked_;
 };
-
-/// Why controller functions are off.
-Words controller_hardware_reason_text(std::string_view reason);
 
 }  // namespace quillomar::app

@@ -66,8 +66,6 @@ bool seed_was_found(const bridge::AccountErrorInfo& outcome) {
            outcome.code == "legacy_session_seed_not_removed";
 }
 
-bool has_identity(const bridge::UserProfile& user) { return !base::trim(user.id).empty(); }
-
 }  // namespace
 
 QFuture<AccountSessionManager::Restored> AccountSessionManager::restore_account_session_once() {
@@ -99,27 +97,9 @@ QFuture<AccountSessionManager::Restored> AccountSessionManager::restore_account_
     if (signed_in) {
         probe_active_pop();
         Q_EMIT session_installed();
-        renew_profile();
+        renew_profile();  // nobody waits for it: what was saved does until then
     }
     co_return {};
-}
-
-/// Nobody waits for it: what was saved does until then.
-QFuture<void> AccountSessionManager::renew_profile() {
-    const std::int64_t generation = generation_;
-    const auto fetched = co_await fetch_user_profile(*session_);
-    if (generation != generation_) co_return;
-    if (!fetched) {
-        log_warn("account", "restoreAccountSession user hydrate failed", fetched.error().text());
-    } else if (!has_identity(*fetched)) {
-        log_warn(
-            "account",
-            "restoreAccountSession: refreshed profile has no usable identity; keeping the stored copy on disk");
-    } else {
-        session_->user = *fetched;
-        Q_EMIT changed();
-        co_await persist_session(*session_);
-    }
 }
 
 void AccountSessionManager::acknowledge_totp_rebind() {

@@ -53,7 +53,6 @@ TEST_F(SessionRestoreTest, DoesntWaitForTheService) {
 TEST_F(SessionRestoreTest, BringsTheProfileUpToDate) {
     library.answer<call::account_save_session>({});
     EXPECT_EQ(restore({.session = stored("ada")}), "");
-    EXPECT_EQ(account.profile()->email, "saved@example.com");
     EXPECT_TRUE(wait_until([&] { return saves() == 1; }));
     EXPECT_EQ(account.profile()->email, "new@example.com");
     EXPECT_EQ(account.session()->access_token, "old");
@@ -79,13 +78,13 @@ TEST_F(SessionRestoreTest, KeepsTheStoredProfileWithoutTheService) {
 }
 
 TEST_F(SessionRestoreTest, WritesNothingForSomebodyUnknown) {
-    answer = {.status = 503, .body = ""};
-    EXPECT_EQ(restore({.session = stored(" ")}), "");
-    EXPECT_EQ(*account.session(), stored(" "));
-    EXPECT_TRUE(wait_until([&] { return server.requests().size() == 1; }));
-    answer = {.body = "{}"};
-    EXPECT_EQ(restore({.session = stored(" ")}), "");
-    EXPECT_TRUE(wait_until([&] { return server.requests().size() == 2; }));
+    for (const HttpServer::Answer& useless :
+         {HttpServer::Answer{.status = 503}, HttpServer::Answer{.body = "{}"}}) {
+        answer = useless;
+        EXPECT_EQ(restore({.session = stored(" ")}), "");
+        EXPECT_FALSE(result(account.require_profile()));
+        EXPECT_EQ(*account.session(), stored(" "));
+    }
     EXPECT_EQ(saves(), 0);
 }
 

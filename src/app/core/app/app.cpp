@@ -44,6 +44,7 @@ App::App(Library& library_) : library(library_) {
         connector.known = device_list.known();
         this_computer.take_account_hosts(device_list.known().hosts);
         trust_center.read_home_grant();
+        account.require_profile();
     });
 }
 

@@ -6,7 +6,7 @@
 #include <array>
 #include <regex>
 
-#include "app/core/account/controller_capability_store.h"
+#include "app/core/account/key_storage_texts.h"
 #include "app/core/common/logged_name.h"
 #include "app/core/connect/host_version.h"
 #include "client/bridge/session_records.h"
@@ -23,13 +23,13 @@ constexpr Text kKeyUnusable{
     u"本机的控制端密钥在这里无法使用（常见原因是应用数据从另一台电脑复制而来）。请重新生成本机控制端密钥并申请授权。",
     u"本機的控制端金鑰在這裡無法使用（常見原因是應用程式資料從另一台電腦複製而來）。請重新產生本機控制端金鑰並申請授權。"};
 constexpr Text kKeyAuthCanceled{
-    u"The security check on this device (PIN or biometrics) was cancelled, so the connection was not made. Connect again and complete the check.",
-    u"本机的安全验证（PIN 或生物识别）已取消，因此没有连接。请重新连接并完成验证。",
-    u"本機的安全驗證（PIN 或生物辨識）已取消，因此沒有連線。請重新連線並完成驗證。"};
+    u"Signing with this device's controller key was cancelled, so the connection was not made. Connect again.",
+    u"本机控制端密钥的签名已取消，因此没有连接。请重新连接。",
+    u"本機控制端金鑰的簽署已取消，因此沒有連線。請重新連線。"};
 constexpr Text kKeyUnavailable{
-    u"This device's controller key could not sign right now (the security hardware did not complete the signature). Try again; if it keeps happening, open Details.",
-    u"本机的控制端密钥暂时无法签名（安全硬件未完成签名）。请重试；如果问题持续出现，请打开「详情」。",
-    u"本機的控制端金鑰暫時無法簽署（安全硬體未完成簽署）。請重試；如果問題持續發生，請開啟「詳情」。"};
+    u"This device's controller key could not sign right now. Try again; if it keeps happening, open Details.",
+    u"本机的控制端密钥暂时无法签名。请重试；如果问题持续出现，请打开「详情」。",
+    u"本機的控制端金鑰暫時無法簽署。請重試；如果問題持續發生，請開啟「詳情」。"};
 constexpr Text kNotAuthorized{
     u"The remote device refused this device: it is not yet authorized to connect to it. Ask the account owner to approve this device on the Device Authorization page of the admin portal, then connect again.",
     u"远程设备拒绝了本机：本机尚未获得连接授权。请账号所有者在管理门户的「设备授权」页批准本机，然后重新连接。",

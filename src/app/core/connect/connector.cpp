@@ -2,6 +2,7 @@
 
 #include "app/core/account/account_session_manager.h"
 #include "app/core/account/controller_capability_store.h"
+#include "app/core/account/key_storage_texts.h"
 #include "app/core/account/service_error_text.h"
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"

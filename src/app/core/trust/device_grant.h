@@ -36,7 +36,8 @@ enum class DeviceGrantState {
     Expired,
     Revoked,
     Unknown,
-    Governance,  ///< the device governs the account by an older kind of permission and has no grant
+    Governance,      ///< the device governs the account by an older kind of permission and has no grant
+    AnotherAccount,  ///< the device's key wasn't made for this account, which can give it no grant
 };
 DeviceGrantState grant_state_of_status(std::string_view status);
 /// A grant whose time is over counts as expired.

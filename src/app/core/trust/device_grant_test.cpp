@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "app/core/common/words.h"
 #include "app/core/trust/device_grants.h"
 #include "base/clock.h"
 
@@ -81,10 +82,11 @@ TEST(DeviceGrantTest, IsNotGuessed) {
 }
 
 TEST(DeviceGrantTest, IsForADeviceWithAName) {
+    set_language(Language::English);
     const auto label = [](const char* host) { return grant_device_label("ABCDEF0123", QString(host)); };
     EXPECT_EQ(label("lena's  MacBook.LOCAL"), "lena's MacBook");
-    EXPECT_EQ(label("localhost"), "macOS 设备 · abcdef01");
-    EXPECT_EQ(grant_device_label("", QString()), "macOS 设备");
+    EXPECT_EQ(label("localhost"), "macOS device · abcdef01");
+    EXPECT_EQ(grant_device_label("", QString()), "macOS device");
     EXPECT_EQ(label(std::string(70, 'x').c_str()).size(), 64u);
 }
 

@@ -8,6 +8,7 @@
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/common/six_digits.h"
+#include "app/core/common/words.h"
 #include "base/http.h"
 #include "base/words.h"
 #include "client/bridge/calls.h"
@@ -17,6 +18,8 @@ namespace quillomar::app {
 namespace {
 
 constexpr std::string_view kGrants = "/api/me/device-grants";
+
+constexpr Text kDevice{u"%1 device", u"%1 设备", u"%1 裝置"};
 
 /// What is sent: a record whose values are all texts.
 using Texts = std::map<std::string, std::string>;
@@ -34,7 +37,7 @@ GrantActionResult failed(std::string code, std::string message = {}) {
     return {.error = GrantActionError{.code = std::move(code), .message = std::move(message)}};
 }
 GrantActionResult failed(const AccountApiError& error) { return {.error = grant_action_error_of(error)}; }
-GrantActionResult nobody_signed_in() { return failed("token_expired", "当前账号会话不可用"); }
+GrantActionResult nobody_signed_in() { return failed("token_expired"); }
 
 /// What a computer is called that nobody has named.
 bool says_nothing(const QString& host_name) {
@@ -61,10 +64,9 @@ QFuture<GrantActionResult> DeviceGrants::request_device_grant(std::string device
                                                               std::string device_label) {
     const std::int64_t key_session = account_.controller_keys.session_or_none();
     const std::int64_t generation = account_.session_generation();
-    const auto* const profile = account_.profile();
-    if (!profile || profile->id.empty()) co_return nobody_signed_in();
-    const std::string account_id = profile->id;
     const std::string key = normal_key(device_key);
+    const auto person = co_await account_.require_profile();
+    if (!person) co_return failed(person.error());
     if (key.empty()) co_return failed("no_controller_key");
 
     const auto list = co_await fetch_device_grants(key);
@@ -85,7 +87,7 @@ QFuture<GrantActionResult> DeviceGrants::request_device_grant(std::string device
             co_return there;
     }
 
-    co_return co_await submit_with_proof(account_id, key, std::string(base::trim(device_label)), key_session);
+    co_return co_await submit_with_proof(person->id, key, std::string(base::trim(device_label)), key_session);
 }
 
 QFuture<GrantActionResult> DeviceGrants::submit_with_proof(std::string account_id, std::string key,
@@ -147,7 +149,8 @@ std::string grant_device_label(std::string_view device_key, const QString& host_
     if (name.endsWith(u".local", Qt::CaseInsensitive)) name = name.chopped(6).trimmed();
     if (!says_nothing(name)) return name.left(kLongest).toStdString();
     const std::string key = normal_key(device_key).substr(0, kShownOfKey);
-    return fmt::format("{} 设备{}{}", platform::kPlatformName, key.empty() ? "" : " · ", key);
+    const Words device{kDevice, {QString::fromStdString(std::string(platform::kPlatformName))}};
+    return fmt::format("{}{}{}", device.now().toStdString(), key.empty() ? "" : " · ", key);
 }
 
 std::string grant_device_label(std::string_view device_key) {

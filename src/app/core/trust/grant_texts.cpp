@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "app/core/account/service_error_text.h"
 #include "platform/deployment.h"
 
 namespace quillomar::app {
@@ -12,20 +13,31 @@ namespace {
 
 using State = DeviceGrantState;
 
-// What stands in Chinese alone is the same in all languages.
-
-constexpr Text kNone{u"未申请"};
+constexpr Text kNone{u"Not requested", u"未申请", u"未申請"};
 constexpr Text kNoneText{
-    u"本设备尚未申请远控权限。申请后由账号所有者用账号动态码批准，签发后即可远控本账号下的主机。"};
-constexpr Text kPending{u"待批准"};
+    u"This device has not requested remote-control permission yet. The account owner approves the request with the account's one-time code; then this device can control the account's hosts.",
+    u"本设备尚未申请远控权限。申请后由账号所有者用账号动态码批准，签发后即可远控本账号下的主机。",
+    u"本裝置尚未申請遠端控制權限。申請後由帳號擁有者以帳號動態碼核准，簽發後即可遠端控制本帳號下的主機。"};
+constexpr Text kPending{u"Waiting for approval", u"待批准", u"待核准"};
 constexpr Text kPendingText{
-    u"申请已提交，等待账号所有者批准。批准使用登录账号绑定的动态码（不是密钥机操作员码）。"};
-constexpr Text kApproved{u"等待签发"};
-constexpr Text kApprovedText{u"账号已批准，正在等待密钥机签发并应用到签名机快照（通常 60 秒内生效）。"};
-constexpr Text kActive{u"已授权"};
-constexpr Text kActiveText{u"本设备已获得远控权限；实际连接权限以被控主机验签的签名机快照为准。"};
-constexpr Text kRejected{u"已拒绝"};
-constexpr Text kRejectedByOwner{u"该申请已被账号所有者拒绝，未授予任何权限。可重新申请。"};
+    u"The request is with the account owner. Approving it takes the one-time code of the account, not that of a signing operator.",
+    u"申请已提交，等待账号所有者批准。批准使用登录账号绑定的动态码（不是密钥机操作员码）。",
+    u"申請已送出，等待帳號擁有者核准。核准使用登入帳號綁定的動態碼（不是金鑰機操作員碼）。"};
+constexpr Text kApproved{u"Waiting to be issued", u"等待签发", u"等待簽發"};
+constexpr Text kApprovedText{
+    u"The account has approved, and the signing service is issuing the permission. This usually takes less than a minute.",
+    u"账号已批准，正在等待密钥机签发并应用到签名机快照（通常 60 秒内生效）。",
+    u"帳號已核准，正在等待金鑰機簽發並套用到簽名機快照（通常 60 秒內生效）。"};
+constexpr Text kActive{u"Authorized", u"已授权", u"已授權"};
+constexpr Text kActiveText{
+    u"This device has remote-control permission. Each host checks it against the signed trust snapshot of the account.",
+    u"本设备已获得远控权限；实际连接权限以被控主机验签的签名机快照为准。",
+    u"本裝置已取得遠端控制權限；實際連線權限以被控主機驗簽的簽名機快照為準。"};
+constexpr Text kRejected{u"Rejected", u"已拒绝", u"已拒絕"};
+constexpr Text kRejectedByOwner{
+    u"The account owner rejected the request; no permission was granted. You can request it again.",
+    u"该申请已被账号所有者拒绝，未授予任何权限。可重新申请。",
+    u"該申請已被帳號擁有者拒絕，未授予任何權限。可重新申請。"};
 constexpr Text kRejectedBySigner{
     u"The signing service rejected this issuance; no permission was granted. Refresh and apply again, or contact your administrator.",
     u"签名机拒绝了本次签发，未授予任何权限。可刷新后重新申请，或联系管理员。",
@@ -34,12 +46,24 @@ constexpr Text kRejectedAsGovernance{
     u"Rejected: this device uses legacy account authorization and cannot also hold device authorization. Its host scope is managed by the account owner in the portal.",
     u"已拒绝：本设备使用旧式账号授权，不能同时持有设备授权；其可控制的主机范围由账号所有者在门户管理。",
     u"已拒絕：本裝置使用舊式帳號授權，不能同時持有裝置授權；其可控制的主機範圍由帳號擁有者在入口網站管理。"};
-constexpr Text kExpired{u"已过期"};
-constexpr Text kExpiredText{u"该申请未在有效期内批准，未授予任何权限。可重新申请。"};
-constexpr Text kUnknown{u"状态未知"};
-constexpr Text kUnknownText{u"服务端返回了无法识别的状态；本地不会据此执行任何信任动作。"};
+constexpr Text kExpired{u"Expired", u"已过期", u"已過期"};
+constexpr Text kExpiredText{
+    u"Nobody approved the request in time; no permission was granted. You can request it again.",
+    u"该申请未在有效期内批准，未授予任何权限。可重新申请。",
+    u"該申請未在有效期限內核准，未授予任何權限。可重新申請。"};
+constexpr Text kUnknown{u"Unknown state", u"状态未知", u"狀態不明"};
+constexpr Text kUnknownText{
+    u"The account service gave a state that this app does not know. Nothing on this device is trusted because of it.",
+    u"服务端返回了无法识别的状态；本地不会据此执行任何信任动作。",
+    u"伺服器傳回了無法識別的狀態；本機不會據此執行任何信任動作。"};
 
-constexpr Text kRevoked{u"已撤销"};
+constexpr Text kAnotherAccount{u"Not this account's key", u"非本账号密钥", u"非本帳號金鑰"};
+constexpr Text kAnotherAccountText{
+    u"This device's controller key was not created for your account, so your account can give it no permission. Choose \"Create a new key and request again\": the old key is put aside, a new controller key is created on this device and requested, and an account owner or admin approves it.",
+    u"本机控制端密钥不是为你的账号生成的，因此你的账号不能为它授权。可点「生成新密钥并重新申请」：旧密钥移到备份，本机生成新的控制端密钥并提交申请，由账号所有者或管理员批准。",
+    u"本機控制端金鑰不是為你的帳號產生的，因此你的帳號無法為它授權。可點「產生新金鑰並重新申請」：舊金鑰移到備份，本機產生新的控制端金鑰並送出申請，由帳號擁有者或管理員核准。"};
+
+constexpr Text kRevoked{u"Revoked", u"已撤销", u"已撤銷"};
 constexpr Text kRevokedText{
     u"This device's permission was revoked, and this key cannot request again (a revocation can mean the device was lost). If the device is still in your hands, choose \"Create a new key and request again\": the old key is retired, a new controller key is created on this device and requested, and an account owner or admin approves it on the Device grants page of the portal at %1.",
     u"本设备的授权已被撤销，这把密钥不能再申请（撤销可能意味着设备丢失）。如本设备仍在你手中，可点「生成新密钥并重新申请」：旧密钥作废，本机生成新的控制端密钥并提交申请，需要账号所有者或管理员在门户 %1 的「设备授权」页批准。",
@@ -81,52 +105,107 @@ constexpr Text kSigningRejected{
     u"The signing service rejected this issuance. Refresh and try again, or contact your administrator.",
     u"签名机拒绝了本次签发，请刷新后重试或联系管理员。",
     u"簽名機拒絕了本次簽發，請重新整理後重試或聯絡管理員。"};
-constexpr Text kInvalidContext{u"此设备的授权请求与当前状态不一致，请刷新后重试。"};
-constexpr Text kKeyMachineRejected{u"密钥机拒绝了本次签发%1。"};
-constexpr Text kNotAvailable{u"签发服务暂不可用，请稍后重试%1。"};
-constexpr Text kFailed{u"操作失败：%1"};
+constexpr Text kInvalidContext{u"This device's request no longer matches its state. Refresh and try again.",
+                               u"此设备的授权请求与当前状态不一致，请刷新后重试。",
+                               u"此裝置的授權請求與目前狀態不一致，請重新整理後重試。"};
+constexpr Text kKeyMachineRejected{u"The signing service rejected this issuance%1.",
+                                   u"密钥机拒绝了本次签发%1。", u"金鑰機拒絕了本次簽發%1。"};
+constexpr Text kNotAvailable{u"The signing service is not available right now. Try again later%1.",
+                             u"签发服务暂不可用，请稍后重试%1。", u"簽發服務暫時無法使用，請稍後重試%1。"};
+constexpr Text kFailed{u"That did not work: %1", u"操作失败：%1", u"操作失敗：%1"};
+constexpr Text kInBrackets{u" (%1)", u"（%1）", u"（%1）"};
+constexpr Text kReason{u" (reason: %1)", u"（原因：%1）", u"（原因：%1）"};
 
-constexpr Text kWrongCode{u"账号动态码无效。请输入登录账号绑定的动态码（不是密钥机操作员码）。"};
-constexpr Text kAlreadyActive{u"此设备已授权，无需重复申请。"};
-constexpr Text kSessionOver{u"账号会话已失效，请重新登录。"};
+constexpr Text kWrongCode{
+    u"That one-time code is not valid. Enter the code of the account you are signed in with, not that of a signing operator.",
+    u"账号动态码无效。请输入登录账号绑定的动态码（不是密钥机操作员码）。",
+    u"帳號動態碼無效。請輸入登入帳號綁定的動態碼（不是金鑰機操作員碼）。"};
+constexpr Text kAlreadyActive{u"This device is authorized already; there is no need to request it again.",
+                              u"此设备已授权，无需重复申请。", u"此裝置已授權，無需重複申請。"};
+constexpr Text kSessionOver{u"Your session has expired. Please sign in again.",
+                            u"账号会话已失效，请重新登录。", u"帳號工作階段已失效，請重新登入。"};
+constexpr Text kNotEnabled{u"Device permissions are not enabled yet. Try again later.",
+                           u"设备授权尚未启用，请稍后再试。", u"裝置授權尚未啟用，請稍後再試。"};
+constexpr Text kSignedOutElsewhere{
+    u"You are no longer signed in, perhaps because you signed out on another device. Sign out here, then sign in again.",
+    u"登录已失效（可能已在其他设备上退出登录），请退出后重新登录。",
+    u"登入已失效（可能已在其他裝置上登出），請登出後重新登入。"};
+constexpr Text kQuotaExceeded{
+    u"The account has no device permission left. Get more in the portal or revoke unused devices there, then try again.",
+    u"设备授权配额已满，请在门户扩容或撤销闲置设备后再试。",
+    u"裝置授權配額已滿，請在入口網站擴充或撤銷閒置裝置後再試。"};
+constexpr Text kAdminNeeded{u"An account owner or admin has to approve it in the portal.",
+                            u"需要账号所有者或管理员在门户批准。", u"需要帳號擁有者或管理員在入口網站核准。"};
+constexpr Text kNeedsRebind{
+    u"The account's one-time code has to be set up again. Do that in the portal first.",
+    u"账号动态码需要重新绑定，请先在门户完成绑定。", u"帳號動態碼需要重新綁定，請先在入口網站完成綁定。"};
+constexpr Text kCodesLocked{u"Too many attempts. One-time codes are locked for now.",
+                            u"尝试次数过多，动态码校验已暂时锁定。", u"嘗試次數過多，動態碼驗證已暫時鎖定。"};
+constexpr Text kRequestExpired{u"This request has expired. Request it again.", u"该申请已过期，请重新申请。",
+                               u"該申請已過期，請重新申請。"};
+constexpr Text kRequestChanged{u"The state of the request has changed. Refresh and try again.",
+                               u"申请状态已变化，请刷新后再试。", u"申請狀態已變更，請重新整理後再試。"};
+constexpr Text kSigningBusy{u"The signing service is busy. Try again later.", u"签发通道忙，请稍后重试。",
+                            u"簽發通道忙碌中，請稍後重試。"};
+constexpr Text kRequestedAlready{u"The same request is being handled already. Refresh to see it.",
+                                 u"已有相同申请在处理中，请刷新。", u"已有相同申請在處理中，請重新整理。"};
+constexpr Text kProofRefused{u"The proof that this device holds its key was not accepted. Try again.",
+                             u"设备持有证明校验失败，请重试。", u"裝置持有證明驗證失敗，請重試。"};
+constexpr Text kWrongProofAsked{
+    u"The account service asked this device to sign something unexpected, so nothing was sent.",
+    u"服务端返回的签名消息与本机不一致，已中止提交。", u"伺服器傳回的簽名訊息與本機不一致，已中止送出。"};
+constexpr Text kNoKey{u"Create a controller key first.", u"请先生成控制端密钥。", u"請先產生控制端金鑰。"};
+constexpr Text kKeyOfAnother{u"This device's controller key belongs to another account.",
+                             u"本机控制端密钥属于其它账号。", u"本機控制端金鑰屬於其他帳號。"};
+constexpr Text kNotFound{u"The request was not found. Refresh to see what has become of it.",
+                         u"找不到该申请，请刷新。", u"找不到該申請，請重新整理。"};
+
 constexpr auto kErrors = std::to_array<std::pair<std::string_view, Text>>({
     {"device_key_is_governance_controller", kGovernanceError},
-    {"missing_configuration", Text{u"设备授权尚未启用，请稍后再试。"}},
-    {"session_expired", Text{u"登录已失效（可能已在其他设备上退出登录），请退出后重新登录。"}},
+    {"missing_configuration", kNotEnabled},
+    {"session_expired", kSignedOutElsewhere},
     {"already_active", kAlreadyActive},
     {"already_authorized", kAlreadyActive},
-    {"quota_exceeded", Text{u"设备授权配额已满，请在门户扩容或撤销闲置设备后再试。"}},
-    {"tenant_admin_required", Text{u"需要账号所有者或管理员在门户批准。"}},
+    {"quota_exceeded", kQuotaExceeded},
+    {"tenant_admin_required", kAdminNeeded},
     {"invalid_totp_code", kWrongCode},
     {"totp_step_up_required", kWrongCode},
     {"totp_code_replayed", kWrongCode},
     {"totp_invalid", kWrongCode},
-    {"totp_needs_rebind", Text{u"账号动态码需要重新绑定，请先在门户完成绑定。"}},
-    {"totp_locked", Text{u"尝试次数过多，动态码校验已暂时锁定。"}},
-    {"device_grant_request_expired", Text{u"该申请已过期，请重新申请。"}},
-    {"device_grant_request_not_pending", Text{u"申请状态已变化，请刷新后再试。"}},
-    {"device_grant_delivery_locked", Text{u"签发通道忙，请稍后重试。"}},
-    {"device_grant_request_conflict", Text{u"已有相同申请在处理中，请刷新。"}},
-    {"invalid_device_pop", Text{u"设备持有证明校验失败，请重试。"}},
-    {"device_pop_mismatch", Text{u"服务端返回的签名消息与本机不一致，已中止提交。"}},
-    {"no_controller_key", Text{u"请先生成控制端密钥。"}},
-    {"account_mismatch", Text{u"本机控制端密钥属于其它账号。"}},
+    {"totp_needs_rebind", kNeedsRebind},
+    {"totp_locked", kCodesLocked},
+    {"device_grant_request_expired", kRequestExpired},
+    {"device_grant_request_not_pending", kRequestChanged},
+    {"device_grant_delivery_locked", kSigningBusy},
+    {"device_grant_request_conflict", kRequestedAlready},
+    {"invalid_device_pop", kProofRefused},
+    {"device_pop_mismatch", kWrongProofAsked},
+    {"no_controller_key", kNoKey},
+    {"account_mismatch", kKeyOfAnother},
     {"token_expired", kSessionOver},
     {"jwt_expired", kSessionOver},
     {"unauthorized", kSessionOver},
     {"http_401", kSessionOver},
-    {"not_found", Text{u"找不到该申请，请刷新。"}},
+    {"not_found", kNotFound},
+    {"unexpected", kServiceSilent},
+    {"network_timeout", kServiceSilent},
+    {"invalid_response", kServiceFailed},
 });
 
-constexpr Text kSignerApplied{u"已签发：签名机已应用本设备授权。"};
-constexpr Text kPendingApply{u"已批准：等待密钥机签发并应用到快照。"};
-constexpr Text kRequestRejected{u"已拒绝该申请。"};
+constexpr Text kSignerApplied{u"Issued: this device's permission is in force.",
+                              u"已签发：签名机已应用本设备授权。", u"已簽發：簽名機已套用本裝置授權。"};
+constexpr Text kPendingApply{u"Approved: the signing service has yet to issue the permission.",
+                             u"已批准：等待密钥机签发并应用到快照。",
+                             u"已核准：等待金鑰機簽發並套用到快照。"};
+constexpr Text kRequestRejected{u"The request was rejected.", u"已拒绝该申请。", u"已拒絕該申請。"};
 
 bool is_any(std::string_view code, std::initializer_list<std::string_view> codes) {
     return std::ranges::find(codes, code) != codes.end();
 }
 
-QString in_brackets(const QString& text) { return text.isEmpty() ? text : QString("（%1）").arg(text); }
+QString remark(const Text& brackets, const QString& text) {
+    return text.isEmpty() ? text : Words(brackets, {text}).now();
+}
 
 Words rejection_text(const std::optional<DeviceGrant>& grant) {
     switch (grant ? grant_reject_reason(*grant) : DeviceGrantRejectReason::Owner) {
@@ -165,6 +244,7 @@ GrantStatusView grant_status_view(State state, const std::optional<DeviceGrant>&
         case State::Active: return {kActive, kActiveText, Tone::Positive};
         case State::Rejected: return {kRejected, rejection_text(grant), Tone::Negative};
         case State::Expired: return {kExpired, kExpiredText, Tone::Caution};
+        case State::AnotherAccount: return {kAnotherAccount, kAnotherAccountText, Tone::Caution};
         case State::Revoked:
             return {kRevoked,
                     {account_admin ? kRevokedTextForAdmins : kRevokedText, {portal_host_name()}},
@@ -180,15 +260,15 @@ Words grant_error_text(const GrantActionError& error) {
     if (is_any(error.code, {"signing_rejected", "device_grant_delivery_rejected"})) {
         if (why == u"delivery_rejected") return kSigningRejected;
         if (why == u"build_invalid_context") return kInvalidContext;
-        return {kKeyMachineRejected, {in_brackets(why)}};
+        return {kKeyMachineRejected, {remark(kInBrackets, why)}};
     }
     if (is_any(error.code, {"delivery_unavailable", "signer_unavailable", "service_unavailable", "http_503"}))
-        return {kNotAvailable, {in_brackets(why.isEmpty() ? why : QString("原因：") + why)}};
+        return {kNotAvailable, {remark(kReason, why)}};
     const auto* const known =
         std::ranges::find(kErrors, error.code, &std::pair<std::string_view, Text>::first);
     if (known != kErrors.end()) return known->second;
     const QString what = QString::fromStdString(error.message.empty() ? error.code : error.message);
-    return {kFailed, {what + in_brackets(QString::fromStdString(reason))}};
+    return {kFailed, {what + remark(kInBrackets, QString::fromStdString(reason))}};
 }
 
 Words approval_status_text(std::string_view status) {

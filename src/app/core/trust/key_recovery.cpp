@@ -2,6 +2,7 @@
 
 #include "app/core/account/account_session_manager.h"
 #include "app/core/account/controller_capability_store.h"
+#include "app/core/account/service_error_text.h"
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/trust/grant_texts.h"
@@ -26,9 +27,9 @@ constexpr Text kRegenerateAndRequest{u"Regenerate this device's controller key a
 constexpr Text kReallyRegenerate{u"Regenerate the controller key?", u"确认重新生成本机控制端密钥？",
                                  u"確認重新產生本機控制端金鑰？"};
 constexpr Text kWhatRegenerateDoes{
-    u"This will:\n1. Move this device's old key record into a backup file next to it (nothing is deleted);\n2. Create a new controller key, sealed by this device's security hardware;\n3. Submit a device authorization request.\nUntil the account owner approves it on the Device Authorization page of the admin portal, this device cannot connect to any device.",
-    u"将执行：\n1. 把本机旧的密钥记录移到同目录的备份文件（不会删除）；\n2. 生成新的控制端密钥，由本机安全硬件加密封存；\n3. 提交设备授权申请。\n在账号所有者于管理后台「设备授权」页批准之前，本机无法连接任何设备。",
-    u"將執行：\n1. 把本機舊的金鑰記錄移到同目錄的備份檔（不會刪除）；\n2. 產生新的控制端金鑰，由本機安全硬體加密封存；\n3. 送出裝置授權申請。\n在帳號擁有者於管理後台「裝置授權」頁核准之前，本機無法連線任何裝置。"};
+    u"This will:\n1. Move this device's old key record into a backup file next to it (nothing is deleted);\n2. Create a new controller key;\n3. Submit a device authorization request.\nUntil the account owner approves it on the Device Authorization page of the admin portal, this device cannot connect to any device.",
+    u"将执行：\n1. 把本机旧的密钥记录移到同目录的备份文件（不会删除）；\n2. 生成新的控制端密钥；\n3. 提交设备授权申请。\n在账号所有者于管理后台「设备授权」页批准之前，本机无法连接任何设备。",
+    u"將執行：\n1. 把本機舊的金鑰記錄移到同目錄的備份檔（不會刪除）；\n2. 產生新的控制端金鑰；\n3. 送出裝置授權申請。\n在帳號擁有者於管理後台「裝置授權」頁核准之前，本機無法連線任何裝置。"};
 constexpr Text kRegenerate{u"Regenerate", u"确认重新生成", u"確認重新產生"};
 constexpr Text kCreating{u"Creating the new key and submitting the request…",
                          u"正在生成新密钥并提交授权申请…", u"正在產生新金鑰並送出授權申請…"};
@@ -37,16 +38,20 @@ constexpr Text kConnectSubmitted{
     u"已生成新的控制端密钥并提交授权申请。请账号所有者在管理后台「设备授权」页批准本机，批准后即可连接。",
     u"已產生新的控制端金鑰並送出授權申請。請帳號擁有者在管理後台「裝置授權」頁核准本機，核准後即可連線。"};
 
-// After the account has revoked the key
+// After the account has revoked the key, or when it is another account's
 
 constexpr Text kNewKeyAndRequest{u"Create a new key and request again", u"生成新密钥并重新申请",
                                  u"產生新金鑰並重新申請"};
 constexpr Text kReallyNewKey{u"Create a new key and request again?", u"生成新密钥并重新申请？",
                              u"產生新金鑰並重新申請？"};
 constexpr Text kWhatNewKeyDoes{
-    u"This will:\n1. Retire this device's old controller key; its record moves to a backup file next to it (nothing is deleted), and the revoked key is never used to request again;\n2. Create a new controller key, sealed by this device's security hardware;\n3. Request device permission for the new key.\nUntil an account owner or admin approves it (Device grants page of the portal at %1, or with the account's one-time code in the Quillomar trust center), this device cannot remote-control.",
-    u"将执行：\n1. 本机旧的控制端密钥作废，旧记录移到同目录的备份文件（不会删除），已撤销的密钥不会再用于申请；\n2. 生成新的控制端密钥，由本机安全硬件加密封存；\n3. 为新密钥提交设备授权申请。\n账号所有者或管理员批准之前（门户 %1 的「设备授权」页，或在 Quillomar 信任中心用账号动态码批准），本机不能远控。",
-    u"將執行：\n1. 本機舊的控制端金鑰作廢，舊記錄移到同目錄的備份檔（不會刪除），已撤銷的金鑰不會再用於申請；\n2. 產生新的控制端金鑰，由本機安全硬體加密封存；\n3. 為新金鑰送出裝置授權申請。\n帳號擁有者或管理員核准之前（入口網站 %1 的「裝置授權」頁，或在 Quillomar 信任中心以帳號動態碼核准），本機無法遠端控制。"};
+    u"This will:\n1. Retire this device's old controller key; its record moves to a backup file next to it (nothing is deleted), and the revoked key is never used to request again;\n2. Create a new controller key;\n3. Request device permission for the new key.\nUntil an account owner or admin approves it (Device grants page of the portal at %1, or with the account's one-time code in the Quillomar trust center), this device cannot remote-control.",
+    u"将执行：\n1. 本机旧的控制端密钥作废，旧记录移到同目录的备份文件（不会删除），已撤销的密钥不会再用于申请；\n2. 生成新的控制端密钥；\n3. 为新密钥提交设备授权申请。\n账号所有者或管理员批准之前（门户 %1 的「设备授权」页，或在 Quillomar 信任中心用账号动态码批准），本机不能远控。",
+    u"將執行：\n1. 本機舊的控制端金鑰作廢，舊記錄移到同目錄的備份檔（不會刪除），已撤銷的金鑰不會再用於申請；\n2. 產生新的控制端金鑰；\n3. 為新金鑰送出裝置授權申請。\n帳號擁有者或管理員核准之前（入口網站 %1 的「裝置授權」頁，或在 Quillomar 信任中心以帳號動態碼核准），本機無法遠端控制。"};
+constexpr Text kWhatNewKeyDoesToAnother{
+    u"This will:\n1. Put this device's old controller key aside: its record moves to a backup file next to it (nothing is deleted). Whoever used it on this device needs a new key, too;\n2. Create a new controller key for your account;\n3. Request device permission for the new key.\nUntil an account owner or admin approves it (Device grants page of the portal at %1, or with the account's one-time code in the Quillomar trust center), this device cannot remote-control.",
+    u"将执行：\n1. 停用本机旧的控制端密钥，旧记录移到同目录的备份文件（不会删除）。在本机使用旧密钥的人也需要生成新密钥；\n2. 为你的账号生成新的控制端密钥；\n3. 为新密钥提交设备授权申请。\n账号所有者或管理员批准之前（门户 %1 的「设备授权」页，或在 Quillomar 信任中心用账号动态码批准），本机不能远控。",
+    u"將執行：\n1. 停用本機舊的控制端金鑰，舊記錄移到同目錄的備份檔（不會刪除）。在本機使用舊金鑰的人也需要產生新金鑰；\n2. 為你的帳號產生新的控制端金鑰；\n3. 為新金鑰送出裝置授權申請。\n帳號擁有者或管理員核准之前（入口網站 %1 的「裝置授權」頁，或在 Quillomar 信任中心以帳號動態碼核准），本機無法遠端控制。"};
 constexpr Text kCreateNewKey{u"Create new key", u"生成新密钥", u"產生新金鑰"};
 constexpr Text kNewKeySubmitted{
     u"A new controller key was created and its permission requested; waiting for an account owner or admin to approve.",
@@ -62,6 +67,8 @@ constexpr Text kGrantFailed{
 constexpr Text kRegenerateFailed{u"Regeneration failed and this device's key record was not changed: %1",
                                  u"重新生成失败，本机密钥记录未改动：%1",
                                  u"重新產生失敗，本機金鑰記錄未變更：%1"};
+constexpr Text kChangedMeanwhile{u"the state of its permission has changed meanwhile.",
+                                 u"授权状态在此期间已变化。", u"授權狀態在此期間已變更。"};
 constexpr Text kBackedUp{u"The old record was backed up to: %1", u"旧记录已备份到：%1",
                          u"舊記錄已備份到：%1"};
 
@@ -74,6 +81,12 @@ Question result_question(const KeyRecoveryOutcome& outcome, const Text& title, c
     if (outcome.backup_path)
         paragraphs << Words(kBackedUp, {QString::fromStdString(*outcome.backup_path)}).now();
     return {.title = title, .text = Words(paragraphs.join(u"\n\n")), .yes = kClose};
+}
+
+/// Without its full stop.
+QString within_sentence(const Words& sentence) {
+    const QString text = sentence.now();
+    return text.endsWith(u'.') || text.endsWith(u'。') ? text.chopped(1) : text;
 }
 
 std::string text_of(const bridge::TrustBridgeErrorInfo& error) {
@@ -89,16 +102,15 @@ QFuture<KeyRecoveryOutcome> TrustCenter::run_key_recovery(KeyRecoverySteps steps
     log_info("trust", "controller key recovery: confirmed, regenerating");
     if (!steps.progress.empty()) stage_.tell(steps.progress);
 
-    bridge::ControllerKeyRecoveryResult made;
-    if (account_id().empty()) {
-        made.error = bridge::TrustBridgeErrorInfo{"not_logged_in", "no signed-in account"};
-    } else if (!steps.still_wanted()) {
-        made.error =
-            bridge::TrustBridgeErrorInfo{"state_changed", "the grant is no longer revoked; nothing changed"};
-    } else {
-        made = co_await library_.ask<call::trust_regenerate_unusable_controller_key>(account_id(),
-                                                                                     controller_label());
+    const auto person = co_await account_.require_profile();
+    if (!person || !steps.still_wanted()) {
+        const Words why = person ? Words(kChangedMeanwhile) : service_error_text(person.error());
+        log_warn("trust", "controller key recovery: nothing regenerated",
+                 person ? "state_changed" : person.error().text());
+        co_return KeyRecoveryOutcome(Status::RegenerateFailed, std::nullopt, why.now().toStdString());
     }
+    const auto made =
+        co_await library_.ask<call::trust_regenerate_unusable_controller_key>(person->id, controller_label());
     KeyRecoveryOutcome outcome{.backup_path = made.stale_backup_path};
     if (made.error || !made.summary) {
         outcome.status = Status::RegenerateFailed;
@@ -113,8 +125,8 @@ QFuture<KeyRecoveryOutcome> TrustCenter::run_key_recovery(KeyRecoverySteps steps
     const auto request = co_await grants_.request_device_grant(key, grant_device_label(key));
     if (request.error) {
         outcome.status = Status::GrantFailed;
-        outcome.detail = request.error->text();
-        log_error("trust", "controller key recovery: grant request failed " + outcome.detail);
+        outcome.detail = within_sentence(grant_error_text(*request.error)).toStdString();
+        log_error("trust", "controller key recovery: grant request failed " + request.error->text());
         co_return outcome;
     }
     outcome.status = Status::Submitted;
@@ -156,14 +168,17 @@ QFuture<std::optional<KeyRecoveryOutcome>> TrustCenter::recover_controller_key(W
 }
 
 bool TrustCenter::can_recover_revoked_key() const {
-    return panel_grant_state() == DeviceGrantState::Revoked && !device_key().empty() && state_.loaded &&
-           !state_.loading && !state_.load_error && !state_.missing_configuration;
+    const DeviceGrantState state = panel_grant_state();
+    return (state == DeviceGrantState::Revoked || state == DeviceGrantState::AnotherAccount) &&
+           !device_key().empty() && state_.loaded && !state_.loading && !state_.load_error &&
+           !state_.missing_configuration;
 }
 
 QFuture<void> TrustCenter::recover_revoked_key() {
     if (state_.recovering || state_.generating || !can_recover_revoked_key()) co_return;
     const std::int64_t generation = generation_;
-    const std::string revoked = device_key();
+    const std::string old_key = device_key();
+    const Text& what_it_does = is_key_of_another_account() ? kWhatNewKeyDoesToAnother : kWhatNewKeyDoes;
     state_.recovering = true;
     Q_EMIT changed();
 
@@ -172,13 +187,13 @@ QFuture<void> TrustCenter::recover_revoked_key() {
     if (hardware.available) {
         const KeyRecoverySteps steps{
             .confirm = {.title = kReallyNewKey,
-                        .text = {kWhatNewKeyDoes, {portal_host_name()}},
+                        .text = {what_it_does, {portal_host_name()}},
                         .yes = kCreateNewKey,
                         .no = kCancel,
                         .dismissible = false,
                         .enter_activates_primary = false},
             .progress = {},
-            .still_wanted = [this, revoked] { return can_recover_revoked_key() && device_key() == revoked; }};
+            .still_wanted = [this, old_key] { return can_recover_revoked_key() && device_key() == old_key; }};
         outcome = co_await run_key_recovery(steps);
     }
     if (!is_of(generation)) co_return;

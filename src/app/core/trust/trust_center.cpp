@@ -40,7 +40,8 @@ TrustCenter::TrustCenter(Library& library, AccountSessionManager& account,
       grants_(library, account),
       generation_(account.session_generation()) {
     connect(&account, &AccountSessionManager::changed, this, [this] {
-        if (!is_of(generation_)) begin_anew();
+        if (!is_of(generation_)) return begin_anew();
+        Q_EMIT changed();  // perhaps it is known only now who is signed in
     });
 }
 
@@ -56,9 +57,10 @@ std::string TrustCenter::device_key() const {
     return state_.controller_key ? state_.controller_key->controller_raw_pubkey_hex : "";
 }
 
-std::string TrustCenter::account_id() const {
+bool TrustCenter::is_key_of_another_account() const {
     const auto* const profile = account_.profile();
-    return profile ? profile->id : "";
+    return state_.controller_key && profile && !profile->id.empty() &&
+           state_.controller_key->account_id != profile->id;
 }
 
 std::string TrustCenter::controller_label() const {
@@ -68,6 +70,7 @@ std::string TrustCenter::controller_label() const {
 }
 
 State TrustCenter::panel_grant_state() const {
+    if (is_key_of_another_account()) return State::AnotherAccount;
     if (state_.governance) return State::Governance;
     return state_.grant ? grant_state_of(*state_.grant, base::utc_now()) : State::None;
 }
@@ -86,6 +89,8 @@ void TrustCenter::take_key(const std::optional<bridge::ControllerKeySummary>& ke
     state_.governance = false;
     state_.scope.reset();
     state_.loaded = false;
+    state_.action_error.reset();
+    state_.approval_status.reset();
 }
 
 QFuture<void> TrustCenter::open() {
@@ -94,6 +99,7 @@ QFuture<void> TrustCenter::open() {
     state_.action_error.reset();
     state_.approval_status.reset();
     hardware_.controller_hardware_status_cached();
+    account_.require_profile();
     return refresh_trust_center();
 }
 
@@ -147,9 +153,18 @@ QFuture<void> TrustCenter::generate_from_page() {
     state_.generate_error.reset();
     Q_EMIT changed();
 
+    // A key that is made for nobody can never get a permission.
+    const auto person = co_await account_.require_profile();
+    if (!is_of(generation)) co_return;
+    if (!person) {
+        state_.generating = false;
+        state_.generate_error = bridge::TrustBridgeErrorInfo{.code = kNoProfile, .message = {}};
+        Q_EMIT changed();
+        co_return;
+    }
     log_info("trust", "generateControllerKey: start");
     const auto made =
-        co_await library_.ask<call::trust_generate_controller_key>(account_id(), controller_label());
+        co_await library_.ask<call::trust_generate_controller_key>(person->id, controller_label());
     if (made.error) {
         log_error("trust",
                   fmt::format("generateControllerKey: failed code={} field={} message={}", made.error->code,
@@ -191,6 +206,8 @@ QFuture<void> TrustCenter::request_grant_from_page() {
         }
     }
     Q_EMIT changed();
+    // The key is another one than this page knows.
+    if (result.error && result.error->code == "account_mismatch") co_await refresh_trust_center();
 }
 
 bool TrustCenter::approve_from_page(GrantDecision decision, const QString& totp_code) {

@@ -21,6 +21,9 @@ struct KeyRecoveryOutcome {
     std::string detail = {};                      ///< why it failed
 };
 
+/// The code of the error when it can't be told for which account a key would be.
+inline constexpr const char* kNoProfile = "no_profile";
+
 /// All that is known of this device's controller key and of the account's permission for it.
 struct TrustCenterState {
     bool key_known = false;  ///< whether there is a key has been found out
@@ -39,7 +42,7 @@ struct TrustCenterState {
     bool recovering = false;
 
     std::optional<GrantActionError> load_error = {};
-    std::optional<bridge::TrustBridgeErrorInfo> generate_error = {};
+    std::optional<bridge::TrustBridgeErrorInfo> generate_error = {};  ///< or kNoProfile
     std::optional<GrantActionError> action_error = {};
     std::optional<std::string> approval_status = {};
 };
@@ -56,10 +59,10 @@ class TrustCenter : public QObject {
     DeviceGrantState panel_grant_state() const;
     /// The signed-in person can approve with the code of their own authenticator.
     bool can_approve_here() const;
-    /// This key can get no permission any more, but a new one can.
+    /// This key can get no permission any more, or none from this account. A new one can.
     bool can_recover_revoked_key() const;
 
-    /// The page opens: what went wrong last time is forgotten, and all is read again.
+    /// The page opens, or is refreshed: what went wrong last time is forgotten, and all is read again.
     QFuture<void> open();
     /// Reads which key there is, and its grants.
     QFuture<void> refresh_trust_center();
@@ -96,7 +99,7 @@ class TrustCenter : public QObject {
     void begin_anew();
     void take_key(const std::optional<bridge::ControllerKeySummary>& key);
     std::string device_key() const;
-    std::string account_id() const;
+    bool is_key_of_another_account() const;
     std::string controller_label() const;
 
     Library& library_;

@@ -3,6 +3,7 @@
 #include <QEvent>
 #include <QPainterPath>
 
+#include "app/core/account/key_storage_texts.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/trust/device_grant.h"
 #include "app/ui/controls/label.h"

@@ -1,5 +1,6 @@
 #include "app/ui/home/devices_page.h"
 
+#include "app/core/account/key_storage_texts.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/sideways.h"
 #include "app/ui/look/drawing.h"

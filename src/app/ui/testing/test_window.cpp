@@ -78,6 +78,14 @@ void TestWindow::save_pictures(const QString& name) {
     expect_use_without_pointer_or_sight();
     const QString folder = qEnvironmentVariable("QUILLOMAR_PICTURES");
     if (folder.isEmpty()) return;
+    const auto speak = [this](Language language) {
+        set_language(language);
+        for (QWidget* const widget : window.findChildren<QWidget*>()) {
+            QEvent changed(QEvent::LanguageChange);
+            QCoreApplication::sendEvent(widget, &changed);
+        }
+        settle();
+    };
     const QPalette light = QApplication::palette();
     for (const bool dark : {false, true}) {
         QPalette palette = light;
@@ -86,18 +94,12 @@ void TestWindow::save_pictures(const QString& name) {
         for (const auto& [language, tag] : {std::pair{Language::English, "en"},
                                             {Language::SimplifiedChinese, "zh"},
                                             {Language::TraditionalChinese, "zh-Hant"}}) {
-            set_language(language);
-            for (QWidget* const widget : window.findChildren<QWidget*>()) {
-                QEvent changed(QEvent::LanguageChange);
-                QCoreApplication::sendEvent(widget, &changed);
-            }
-            settle();
+            speak(language);
             window.grab().save(folder + "/" + name + "-" + tag + (dark ? "-dark" : "") + ".png");
         }
     }
-    set_language(Language::English);
     QApplication::setPalette(light);
-    settle();
+    speak(Language::English);
 }
 
 }  // namespace quillomar::app::testing

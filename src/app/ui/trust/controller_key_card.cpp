@@ -1,33 +1,33 @@
 #include "app/ui/trust/controller_key_card.h"
 
+#include "app/core/account/key_storage_texts.h"
 #include "app/ui/controls/layout.h"
 
 namespace quillomar::app {
 namespace {
 
-constexpr Text kKeyId{u"密钥 ID"};
-constexpr Text kStorage{u"安全存储"};
-constexpr Text kSealed{u"Hardware-sealed", u"硬件加密封存", u"硬體加密封存"};
-constexpr Text kFingerprint{u"公钥指纹"};
-constexpr Text kPublicOnly{u"SHA-256 · 仅公开材料"};
+constexpr Text kKeyId{u"Key ID", u"密钥 ID", u"金鑰 ID"};
+constexpr Text kStorage{u"Stored as", u"安全存储", u"安全儲存"};
+constexpr Text kFingerprint{u"Fingerprint", u"公钥指纹", u"公鑰指紋"};
+constexpr Text kPublicOnly{u"SHA-256 · public part", u"SHA-256 · 仅公开材料", u"SHA-256 · 僅公開資料"};
 
 }  // namespace
 
 ControllerKeyCard::ControllerKeyCard()
-    : id_(new Label("trust-key-id", {}, kMono)),
-      backend_(new Label("trust-key-storage")),
-      fingerprint_(new CopyableText("trust-key-fingerprint")) {
+    : id_(new Label("trust-key-id", {}, kMono)), fingerprint_(new CopyableText("trust-key-fingerprint")) {
     id_->set_lines(2);
-    auto* const sealed = new StatusPill("trust-key-sealed", kSealed, Tone::Positive);
-    setLayout(
-        column({detail_row(kKeyId, id_), detail_row(kStorage, box(row({backend_, 8, sealed, kStretch}))),
-                detail_row(kFingerprint, fingerprint_, kPublicOnly)}));
+    const KeyStorageTexts& texts = key_storage_texts();
+    auto* const storage = new Label("trust-key-storage", texts.storage);
+    auto* const seal =
+        new StatusPill("trust-key-seal", texts.seal,
+                       shell::key_guard() == shell::KeyGuard::Hardware ? Tone::Positive : Tone::Caution);
+    setLayout(column({detail_row(kKeyId, id_), detail_row(kStorage, box(row({storage, 8, seal, kStretch}))),
+                      detail_row(kFingerprint, fingerprint_, kPublicOnly)}));
 }
 
 void ControllerKeyCard::show_key(const bridge::ControllerKeySummary& key) {
     constexpr int kGroup = 8;
     id_->say(Words(QString::fromStdString(key.controller_key_id)));
-    backend_->say(Words(QString::fromStdString(key.key_storage_backend)));
     fingerprint_->set_text(QString::fromStdString(key.controller_pubkey_digest), kGroup);
 }
 

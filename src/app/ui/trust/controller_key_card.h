@@ -15,7 +15,6 @@ class ControllerKeyCard : public QWidget {
 
  private:
     Label* const id_;
-    Label* const backend_;
     CopyableText* const fingerprint_;
 };
 

@@ -10,41 +10,57 @@ namespace {
 
 using State = DeviceGrantState;
 
-constexpr Text kPermission{u"设备授权 · 远控权限"};
-constexpr Text kRefresh{u"刷新状态"};
-constexpr Text kRefreshing{u"刷新中"};
+constexpr Text kPermission{u"Remote-control permission", u"设备授权 · 远控权限", u"裝置授權 · 遠端控制權限"};
+constexpr Text kRefresh{u"Refresh", u"刷新状态", u"重新整理狀態"};
+constexpr Text kRefreshing{u"Refreshing", u"刷新中", u"重新整理中"};
 constexpr Text kGovernanceNote{
     u"Governance controllers — scope and revocation — are managed by the account owner in the portal and the keymachine ceremony; they do not use the device-authorization quota.",
     u"治理控制端的授权范围与撤销由账号所有者在门户及密钥机仪式中管理，与设备授权配额无关。",
     u"治理控制端的授權範圍與撤銷由帳號擁有者在入口網站及金鑰機儀式中管理，與裝置授權配額無關。"};
 
-constexpr Text kDeviceLabel{u"设备名"};
-constexpr Text kCreatedAt{u"申请时间"};
-constexpr Text kExpiresAt{u"申请有效期至"};
-constexpr Text kApprovedAt{u"批准时间"};
-constexpr Text kGrantedAt{u"生效时间"};
-constexpr Text kNotAfter{u"授权有效期至"};
-constexpr Text kSeePortal{u"以门户「设备授权」页显示为准"};
+constexpr Text kDeviceLabel{u"Device name", u"设备名", u"裝置名稱"};
+constexpr Text kCreatedAt{u"Requested", u"申请时间", u"申請時間"};
+constexpr Text kExpiresAt{u"Request expires", u"申请有效期至", u"申請有效期至"};
+constexpr Text kApprovedAt{u"Approved", u"批准时间", u"核准時間"};
+constexpr Text kGrantedAt{u"In force since", u"生效时间", u"生效時間"};
+constexpr Text kNotAfter{u"Valid until", u"授权有效期至", u"授權有效期至"};
+constexpr Text kSeePortal{u"See the Device grants page of the portal", u"以门户「设备授权」页显示为准",
+                          u"以入口網站「裝置授權」頁顯示為準"};
 
-constexpr Text kLoadFailed{u"授权状态读取失败：%1"};
+constexpr Text kLoadFailed{u"The state of the permission could not be read. %1", u"授权状态读取失败：%1",
+                           u"授權狀態讀取失敗：%1"};
 constexpr Text kNotConfigured{
-    u"设备授权尚未启用，请稍后再试。服务端尚未配置签发通道，启用后再回到此处申请或批准；如有疑问请联系管理员。"};
+    u"Device permissions are not enabled yet. Once the account service can issue them, request or approve yours here. If in doubt, ask your administrator.",
+    u"设备授权尚未启用，请稍后再试。服务端尚未配置签发通道，启用后再回到此处申请或批准；如有疑问请联系管理员。",
+    u"裝置授權尚未啟用，請稍後再試。伺服器尚未設定簽發通道，啟用後再回到此處申請或核准；如有疑問請聯絡管理員。"};
 constexpr Text kNewKey{u"Create a new key and request again", u"生成新密钥并重新申请",
                        u"產生新金鑰並重新申請"};
-constexpr Text kRequest{u"申请远控权限"};
-constexpr Text kRequestAgain{u"重新申请"};
+constexpr Text kRequest{u"Request permission", u"申请远控权限", u"申請遠端控制權限"};
+constexpr Text kRequestAgain{u"Request again", u"重新申请", u"重新申請"};
 
-constexpr Text kEnterCodeToApprove{u"输入账号动态码以批准本设备"};
-constexpr Text kEnterCodeToIssue{u"输入账号动态码以重试签发"};
-constexpr Text kWhichCode{u"使用登录账号绑定的动态码（账号 TOTP），不是密钥机操作员码。"};
-constexpr Text kCode{u"账号动态码（6 位）"};
-constexpr Text kApprove{u"批准"};
-constexpr Text kIssueAgain{u"重试签发"};
-constexpr Text kReject{u"拒绝"};
-constexpr Text kAdminApproves{u"需要账号所有者或管理员在门户批准。当前登录账号无权批准或拒绝设备授权。"};
+constexpr Text kEnterCodeToApprove{u"Enter the account's one-time code to approve this device",
+                                   u"输入账号动态码以批准本设备", u"輸入帳號動態碼以核准本裝置"};
+constexpr Text kEnterCodeToIssue{u"Enter the account's one-time code to have the permission issued",
+                                 u"输入账号动态码以重试签发", u"輸入帳號動態碼以重試簽發"};
+constexpr Text kWhichCode{
+    u"Your authenticator app shows it for the account you are signed in with. The code of a signing operator is another one.",
+    u"使用登录账号绑定的动态码（账号 TOTP），不是密钥机操作员码。",
+    u"使用登入帳號綁定的動態碼（帳號 TOTP），不是金鑰機操作員碼。"};
+constexpr Text kCode{u"Account one-time code (6 digits)", u"账号动态码（6 位）", u"帳號動態碼（6 位）"};
+constexpr Text kApprove{u"Approve", u"批准", u"核准"};
+constexpr Text kIssueAgain{u"Try again", u"重试签发", u"重試簽發"};
+constexpr Text kReject{u"Reject", u"拒绝", u"拒絕"};
+constexpr Text kAdminApproves{
+    u"An account owner or admin has to approve this in the portal. The account you are signed in with can neither approve nor reject it.",
+    u"需要账号所有者或管理员在门户批准。当前登录账号无权批准或拒绝设备授权。",
+    u"需要帳號擁有者或管理員在入口網站核准。目前登入的帳號無權核准或拒絕裝置授權。"};
 constexpr Text kOwnerApproves{
-    u"等待账号所有者在门户「设备授权」页用账号动态码批准。如需在本机批准，请先为登录账号绑定动态码。"};
-constexpr Text kHowToRevoke{u"如需撤销本设备授权，请在门户「设备授权」页操作。"};
+    u"The account owner approves this on the Device grants page of the portal, with the account's one-time code. To approve it here, set up a one-time code for the account you are signed in with.",
+    u"等待账号所有者在门户「设备授权」页用账号动态码批准。如需在本机批准，请先为登录账号绑定动态码。",
+    u"等待帳號擁有者在入口網站「裝置授權」頁以帳號動態碼核准。如需在本機核准，請先為登入帳號綁定動態碼。"};
+constexpr Text kHowToRevoke{u"To revoke this permission, use the Device grants page of the portal.",
+                            u"如需撤销本设备授权，请在门户「设备授权」页操作。",
+                            u"如需撤銷本裝置授權，請在入口網站「裝置授權」頁操作。"};
 
 std::optional<Words> shown(const std::optional<base::UtcTime>& time) {
     if (!time) return std::nullopt;
@@ -84,7 +100,7 @@ DeviceGrantPanel::DeviceGrantPanel(App& app)
          how_to_revoke_,  12, action_error_, 12, approval_status_}))}));
 
     TrustCenter& trust = app.trust_center;
-    connect(refresh_, &MacButton::clicked, &trust, &TrustCenter::refresh_grants);
+    connect(refresh_, &MacButton::clicked, &trust, &TrustCenter::open);
     connect(recover_, &MacButton::clicked, &trust, &TrustCenter::recover_revoked_key);
     connect(request_, &MacButton::clicked, &trust, &TrustCenter::request_grant_from_page);
     connect(approve_, &MacButton::clicked, this, [this] { decide(GrantDecision::Approve); });
@@ -109,7 +125,7 @@ QWidget* DeviceGrantPanel::make_details() {
 }
 
 QWidget* DeviceGrantPanel::make_approval() {
-    constexpr int kWidest = 320;
+    constexpr int kWidest = 400;
     auto* const code = new FormFieldFrame(code_, kCode);
     code->setMaximumWidth(kWidest);
     return box(column({new Divider, 16, approval_title_, 4,
@@ -146,7 +162,7 @@ void DeviceGrantPanel::refresh() {
 
     const auto& hardware = app_.controller_capability.check();
     const bool can_ask = hardware && hardware->available && !trust.missing_configuration && trust.loaded;
-    recover_->setVisible(can_ask && state == State::Revoked);
+    recover_->setVisible(can_ask && (state == State::Revoked || state == State::AnotherAccount));
     recover_->set_busy(trust.recovering);
     request_->setVisible(can_ask &&
                          (state == State::None || state == State::Rejected || state == State::Expired));
@@ -206,9 +222,11 @@ void DeviceGrantPanel::show_notices(State state) {
     }
     who_approves_->say(who_approves);
 
-    const bool said_already = trust.missing_configuration && trust.action_error &&
-                              (trust.action_error->code == "missing_configuration" ||
-                               trust.action_error->reason == "missing_configuration");
+    const auto is_about = [&](std::string_view code) {
+        return trust.action_error && (trust.action_error->code == code || trust.action_error->reason == code);
+    };
+    const bool said_already = (trust.missing_configuration && is_about("missing_configuration")) ||
+                              (state == State::AnotherAccount && is_about("account_mismatch"));
     action_error_->say(trust.action_error && !said_already ? grant_error_text(*trust.action_error) : Words());
     approval_status_->say(approval_status_text(trust.approval_status.value_or("")));
 }

@@ -24,6 +24,7 @@ class TrustCenterPage : public QWidget {
     DeviceGrantPanel* const grant_;
     Label* const failure_title_;
     CopyableText* const failure_message_;
+    Label* const failure_advice_;
     QWidget* const failure_;
 };
 

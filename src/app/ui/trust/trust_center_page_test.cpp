@@ -44,9 +44,11 @@ class TrustCenterPageTest : public ::testing::Test {
         test.app.stage.show(Page::TrustCenter);
         test.settle();
     }
-    void have_key() {
+    void have_key(const std::string& account = kSummary.account_id) {
+        bridge::ControllerKeySummary key = kSummary;
+        key.account_id = account;
         test.library.answer_always<call::trust_local_status>(
-            {.status = {{.has_controller_key = true, .controller_key = kSummary}}});
+            {.status = {{.has_controller_key = true, .controller_key = key}}});
         ASSERT_TRUE(wait_until([&] { return test.app.trust_center.state().loaded; }));
         test.settle();
     }
@@ -86,6 +88,7 @@ TEST_F(TrustCenterPageTest, MakesAKey) {
     test.click("trust-generate-key");
     test.library.answer<call::trust_generate_controller_key>({.summary = kSummary});
     EXPECT_EQ(text("trust-key-id"), "ctl-3f9a51c07be24d18a6c2");
+    EXPECT_EQ(text("trust-key-seal"), "Sealed in software");
     test.click("trust-key-fingerprint-copy");
     EXPECT_EQ(copied_text().toStdString(), kSummary.controller_pubkey_digest);
     EXPECT_TRUE(test.find("trust-grant-request")->isEnabled());
@@ -104,9 +107,14 @@ TEST_F(TrustCenterPageTest, ApprovesWithTheCode) {
     ASSERT_TRUE(wait_until([&] { return !test.app.trust_center.state().approving; }));
     EXPECT_EQ(server.requests().back().target, "/api/me/device-grants/r%201/approve");
     EXPECT_EQ(server.requests().back().body, R"({"totp_code":"123456"})");
-    EXPECT_EQ(text("trust-grant-state"), "已授权");
+    EXPECT_EQ(text("trust-grant-state"), "Authorized");
     EXPECT_FALSE(test.shows("trust-approve"));
     test.save_pictures("trust-approved");
+
+    items = grant("REVOKED");
+    test.click("trust-grant-refresh");
+    ASSERT_TRUE(wait_until([&] { return text("trust-grant-state") == "Revoked"; }));
+    EXPECT_FALSE(test.shows("trust-approval-status")) << "it said that the permission is in force";
 }
 
 TEST_F(TrustCenterPageTest, AsksAgainAfterAWrongCode) {
@@ -134,10 +142,36 @@ TEST_F(TrustCenterPageTest, SaysWhatIsWrong) {
     status = 503;
     test.click("trust-grant-refresh");
     ASSERT_TRUE(wait_until([&] { return !test.app.trust_center.state().loading; }));
-    EXPECT_EQ(text("trust-load-error"), "授权状态读取失败：签发服务暂不可用，请稍后重试。");
+    EXPECT_EQ(
+        text("trust-load-error"),
+        "The state of the permission could not be read. The signing service is not available right now. "
+        "Try again later.");
     EXPECT_FALSE(test.shows("trust-grant-new-key")) << "perhaps it isn't revoked any more";
     test.window.resize(400, 900);
     test.save_pictures("trust-narrow");
+}
+
+TEST_F(TrustCenterPageTest, OffersANewKeyInPlaceOfAnotherPersons) {
+    open();
+    have_key("bob");
+    test.save_pictures("trust-another-account");
+    EXPECT_FALSE(test.shows("trust-grant-request"));
+    test.click("trust-grant-new-key");
+    test.save_pictures("trust-new-key");
+}
+
+TEST_F(TrustCenterPageTest, ShowsEachState) {
+    open();
+    have_key();
+    for (const char* const state : {"APPROVED", "REJECTED", "EXPIRED", "SUSPENDED"}) {
+        items = grant(state);
+        test.click("trust-grant-refresh");
+        ASSERT_TRUE(wait_until([&] {
+            const auto& trust = test.app.trust_center.state();
+            return !trust.loading && trust.grant && trust.grant->status == state;
+        }));
+        test.save_pictures("trust-" + QString(state).toLower());
+    }
 }
 
 TEST_F(TrustCenterPageTest, OffersNothingWithoutHardware) {

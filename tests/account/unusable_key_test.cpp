@@ -1,0 +1,119 @@
+#include "account_service.h"
+#include "app/core/account/account_session_manager.h"
+#include "app/core/account/controller_capability_store.h"
+#include "app/core/common/client_library.h"
+#include "app/core/sign_in/sign_in.h"
+#include "app/core/testing/result.h"
+#include "app/core/trust/trust_center.h"
+#include "app/shell/key_store.h"
+#include "base/testing/environment.h"
+#include "base/testing/temporary_folder.h"
+#include "client/bridge/calls.h"
+#include "service_answers.h"
+
+/// A computer must not be left with a controller key that nobody can use. The client library is the real one.
+namespace quillomar::testing {
+namespace {
+
+using app::testing::result;
+using app::testing::wait_until;
+using State = app::DeviceGrantState;
+namespace call = app::call;
+
+constexpr const char* kAda = "ada@example.com";
+constexpr const char* kBob = "bob@example.com";
+constexpr const char* kPassword = "correct horse";
+
+/// What the app has of it, from its start to its end.
+struct AppParts {
+    app::Library& library;
+    app::AccountSessionManager account{library};
+    app::ControllerCapabilityStore hardware{library};
+    app::Stage stage;
+    app::SignIn sign_in{library, account, stage};
+    app::TrustCenter trust{library, account, hardware, stage};
+};
+
+class UnusableKeyTest : public ::testing::Test {
+ protected:
+    UnusableKeyTest() {
+        environment_.set("HOME", home_.path());
+        shell::tell_how_keys_are_held();  // as the app does; so its key store is linked, too
+        for (const char* const email : {kAda, kBob}) service.add_person_with_totp(email, kPassword);
+        parts.emplace(library);
+    }
+    void sign_in(const std::string& email) {
+        parts->account.service.origin = service.url();
+        result(parts->sign_in.sign_in_with_totp(QString::fromStdString(email), kPassword));
+        result(parts->sign_in.finish_totp_sign_in(QString::fromStdString(service.code(email))));
+        ASSERT_TRUE(parts->account.session()) << parts->sign_in.message().now().toStdString();
+        result(parts->trust.open());
+    }
+    void start_again() {
+        parts.emplace(library);
+        ASSERT_TRUE(result(parts->account.restore_account_session_once()));
+        result(parts->trust.open());
+    }
+    void replace_key() {
+        const auto recovered = parts->trust.recover_revoked_key();
+        for (int question = 0; question < 2; ++question) {
+            ASSERT_TRUE(wait_until([&] { return parts->stage.question() != nullptr; }));
+            parts->stage.answer(true);
+        }
+        result(recovered);
+    }
+    std::string owner_of_key() const { return parts->trust.state().controller_key.value().account_id; }
+    std::string person() const { return parts->account.profile()->id; }
+
+    AccountService service;
+    app::ClientLibrary library{CLIENT_LIBRARY};
+    std::optional<AppParts> parts;
+
+ private:
+    const TemporaryFolder home_;
+    ScopedEnvironment environment_;
+};
+
+TEST_F(UnusableKeyTest, IsNotMadeWhileNobodyKnowsForWhom) {
+    service.answer_instead("GET /api/me", account::refusal(503, "busy"));
+    sign_in(kAda);
+    app::TrustCenter& trust = parts->trust;
+    result(trust.generate_from_page());
+    EXPECT_EQ(trust.state().generate_error.value().code, app::kNoProfile);
+    EXPECT_FALSE(result(library.ask<call::trust_local_status>()).status->has_controller_key);
+
+    service.answer_instead("GET /api/me", std::nullopt);
+    result(trust.generate_from_page());
+    ASSERT_TRUE(trust.state().controller_key);
+    EXPECT_EQ(owner_of_key(), person());
+    result(trust.request_grant_from_page());
+    EXPECT_EQ(trust.panel_grant_state(), State::Pending);
+}
+
+TEST_F(UnusableKeyTest, IsReplacedForTheNextPerson) {
+    sign_in(kAda);
+    result(parts->trust.generate_from_page());
+    result(parts->account.local_sign_out());
+
+    sign_in(kBob);
+    EXPECT_EQ(parts->trust.panel_grant_state(), State::AnotherAccount);
+    start_again();
+    EXPECT_EQ(parts->trust.panel_grant_state(), State::AnotherAccount);
+    replace_key();
+    EXPECT_EQ(parts->trust.panel_grant_state(), State::Pending);
+    EXPECT_EQ(owner_of_key(), person());
+    start_again();
+    EXPECT_EQ(parts->trust.panel_grant_state(), State::Pending);
+}
+
+TEST_F(UnusableKeyTest, IsReplacedWhenItWasMadeForNobody) {
+    result(library.ask<call::trust_generate_controller_key>("", "as older versions did"));
+    sign_in(kAda);
+    EXPECT_EQ(parts->trust.panel_grant_state(), State::AnotherAccount);
+    replace_key();
+    EXPECT_EQ(parts->trust.panel_grant_state(), State::Pending);
+    EXPECT_EQ(owner_of_key(), person());
+}
+
+}  // namespace
+}  // namespace quillomar::testing
