@@ -19,6 +19,15 @@ Sideways::Sideways(QWidget* content) {
     viewport()->setAutoFillBackground(false);
     setWidget(box(row({content, kStretch}, {kRoom, kRoom, kRoom, kRoom})));
     widget()->setAutoFillBackground(false);
+    connect(horizontalScrollBar(), &QScrollBar::rangeChanged, this, [this] {
+        if (in_sight_) ensureWidgetVisible(in_sight_, kRoom, 0);
+    });
+}
+
+void Sideways::keep_in_sight(QWidget* part) {
+    if (in_sight_ == part) return;  // somebody may have scrolled away from it
+    in_sight_ = part;
+    if (part) ensureWidgetVisible(part, kRoom, 0);
 }
 
 void Sideways::wheelEvent(QWheelEvent* event) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QPointer>
 #include <QScrollArea>
 
 namespace quillomar::app {
@@ -13,12 +14,18 @@ class Sideways : public QScrollArea {
 
     explicit Sideways(QWidget* content);
 
+    /// Scrolls to this part of the content, and again whenever there is more or less of it.
+    void keep_in_sight(QWidget* part);
+
     QSize sizeHint() const override { return widget()->sizeHint(); }
     QSize minimumSizeHint() const override { return {0, sizeHint().height()}; }
 
  protected:
     bool event(QEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
+
+ private:
+    QPointer<QWidget> in_sight_;
 };
 
 }  // namespace quillomar::app

@@ -119,6 +119,12 @@ class SessionTabsBar::Chips : public QWidget {
         if (std::exchange(compact_, compact) != compact) refresh();
     }
 
+    /// Nothing when there is none.
+    QWidget* active() const {
+        const int active = app_.sessions.active_index();
+        return active < 0 ? nullptr : chips_[static_cast<std::size_t>(active)];
+    }
+
     void drag(Chip* chip, int left) {
         dragged_ = chip;
         chip->raise();
@@ -142,10 +148,10 @@ class SessionTabsBar::Chips : public QWidget {
 
  protected:
     void paintEvent(QPaintEvent*) override {
-        const int active = app_.sessions.active_index();
-        if (active < 0) return;
+        const QWidget* const chip = active();
+        if (!chip) return;
         QPainter painter(this);
-        draw_shadow(painter, chips_[static_cast<std::size_t>(active)]->geometry(), kCardRadius, kCardShadow);
+        draw_shadow(painter, chip->geometry(), kCardRadius, kCardShadow);
     }
 
  private:
@@ -294,7 +300,11 @@ SessionTabsBar::SessionTabsBar(App& app)
         connect(home, &QAbstractButton::clicked, this, &SessionTabsBar::home_pressed);
     auto* const line = new Divider(Qt::Vertical);
     line->setFixedHeight(20);
-    setLayout(row({home_, home_icon_, 8, line, 8, stretched(new Sideways(chips_))}, {10, 0, 10, 0}));
+    auto* const strip = new Sideways(chips_);
+    setLayout(row({home_, home_icon_, 8, line, 8, stretched(strip)}, {10, 0, 10, 0}));
+    const auto show_active = [this, strip] { strip->keep_in_sight(chips_->active()); };
+    connect(&sessions_, &SessionRegistry::changed, strip, show_active);
+    show_active();
 }
 
 void SessionTabsBar::keyPressEvent(QKeyEvent* event) {

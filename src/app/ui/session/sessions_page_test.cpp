@@ -62,6 +62,19 @@ TEST(SessionsPageTest, ATabIsDraggedToAnotherPlace) {
     EXPECT_EQ(test.app.sessions.active_index(), 1) << "session 3 is still the one that is shown";
 }
 
+TEST(SessionsPageTest, TheTabThatIsShownIsInSight) {
+    SessionWindow test({800, 600});
+    for (int session = 1; session <= 8; ++session) test.open(session, QString("Computer %1").arg(session));
+    const auto is_in_sight = [&](const char* name) {
+        const QWidget* const tab = test.find(name);
+        return tab->visibleRegion().boundingRect() == tab->rect();
+    };
+    EXPECT_TRUE(is_in_sight("session-tab-8"));
+    test.app.sessions.select_session_index(0);
+    test.settle();
+    EXPECT_TRUE(is_in_sight("session-tab-1"));
+}
+
 TEST(SessionsPageTest, TheFirstPictureFillsTheScreenAndItStaysSoFromTabToTab) {
     SessionWindow test;
     test.open(1, "Studio Mac", "macOS");
@@ -80,7 +93,7 @@ TEST(SessionsPageTest, TheFirstPictureFillsTheScreenAndItStaysSoFromTabToTab) {
 
     // The window manager ends it
     test.window.showNormal();
-    EXPECT_TRUE(test.shows("session-tabs-bar"));
+    EXPECT_TRUE(wait_until([&] { return test.shows("session-tabs-bar"); }));
     EXPECT_FALSE(test.shows("fullscreen-session-switcher"));
 
     test.open_toolbar();

@@ -16,6 +16,7 @@
 namespace quillomar::app {
 
 constexpr std::chrono::milliseconds kPlaceSettles{500};
+constexpr std::chrono::seconds kFullScreenSettles{1};
 constexpr int kTitleBar = 40;  // of the first frame; the desktop tells how high it is when it has made one
 
 MainWindow::MainWindow(App& app) : app_(app) {
@@ -26,9 +27,15 @@ MainWindow::MainWindow(App& app) : app_(app) {
     place_settles_.setSingleShot(true);
     connect(&place_settles_, &QTimer::timeout, this, &MainWindow::remember_place);
     connect(&app.stage, &Stage::changed, this, &MainWindow::refresh);
+    full_screen_settles_.setSingleShot(true);
+    connect(&full_screen_settles_, &QTimer::timeout, this, [this] {
+        if (!app_.remote_sessions.full_view()) return leave_full_screen();  // it ended on the way there
+        follow_window_manager();
+    });
     connect(&app.remote_sessions, &RemoteSessions::full_view_changed, this, [this] {
-        const bool full = app_.remote_sessions.full_view();
-        setWindowState(full ? windowState() | Qt::WindowFullScreen : windowState() & ~Qt::WindowFullScreen);
+        if (!app_.remote_sessions.full_view()) return leave_full_screen();
+        full_screen_settles_.start(kFullScreenSettles);
+        setWindowState(windowState() | Qt::WindowFullScreen);
     });
     new UpdateDialog(this, app);
     refresh();
@@ -139,9 +146,17 @@ void MainWindow::moveEvent(QMoveEvent*) { place_settles_.start(kPlaceSettles); }
 void MainWindow::changeEvent(QEvent* event) {
     if (event->type() == QEvent::WindowStateChange) {
         place_settles_.start(kPlaceSettles);
-        if (!isFullScreen()) app_.remote_sessions.set_full_view(false);  // the window manager has ended it
+        follow_window_manager();
     }
     QWidget::changeEvent(event);
+}
+
+void MainWindow::leave_full_screen() { setWindowState(windowState() & ~Qt::WindowFullScreen); }
+
+/// The window manager can end full screen, too. On the way there a maximised window may be small and
+/// maximised once more.
+void MainWindow::follow_window_manager() {
+    if (!isFullScreen() && !full_screen_settles_.isActive()) app_.remote_sessions.set_full_view(false);
 }
 
 bool MainWindow::focusNextPrevChild(bool next) {

@@ -38,6 +38,8 @@ class MainWindow : public QWidget {
 
  private:
     void remember_place();
+    void leave_full_screen();
+    void follow_window_manager();
 
     void refresh();
     void show_pages();
@@ -46,7 +48,7 @@ class MainWindow : public QWidget {
 
     App& app_;
     SettingsFile<WindowPlace> place_{"window.json"};
-    QTimer place_settles_;
+    QTimer place_settles_, full_screen_settles_;
     std::map<Page, QWidget*> pages_;
     const Question* question_ = nullptr;  // the one that is shown
     int notice_shown_ = 0;
