@@ -34,11 +34,13 @@ std::expected<Bytes, ConnectError> ask(FileTransfers& transfers, const FileMessa
 
 std::expected<protocol::FileOpen, ConnectError> FileChannelClient::open_file_channel(
     std::uint64_t transfer_id) const {
+    const protocol::FileOpen wanted{.jobs = FileTransfers::kMostFilesAtATime};
     TRY(const Bytes answer,
-        ask(*transfers_, {PayloadType::FileOpen, {transfer_id}, protocol::FileOpen{}.encode_body()},
+        ask(*transfers_, {PayloadType::FileOpen, {transfer_id}, wanted.encode_body()},
             PayloadType::FileOpenAck, {"file open rejected by host", "expected file open ack"}));
     const auto granted = protocol::FileOpen::decode_body(answer);
     if (!granted) return fail(Protocol{"file open ack decode failed"});
+    transfers_->on_open(*granted);
     return *granted;
 }
 

@@ -3,51 +3,73 @@
 #include <algorithm>
 
 namespace quillomar::client {
+namespace {
 
 using transport::connect_error::Io;
 using transport::connect_error::Protocol;
 
-void FilePullQueue::add(FilePullRequest request, std::shared_ptr<QueuedPull> pull) {
-    std::unique_lock lock(waiting_lock_);
-    if (!working_) {
-        auto worker = base::Thread::start("quillomar-file-pulls", [this] { work(); });
-        if (!worker) {
-            lock.unlock();
-            return pull->on_end(fail(Io{worker.error()}));
-        }
-        worker_ = *std::move(worker);  // the one before has nothing left to do
-        working_ = true;
-    }
-    waiting_.push_back({std::move(request), std::move(pull)});
+/// The road is what larger ones wait for, and not the host's answers.
+constexpr std::uint64_t kMostBytesTogether = 1 << 20;
+
+}  // namespace
+
+FilePullQueue::~FilePullQueue() {
+    transfers_->end_session();
+    pulls_.change([](Pulls& pulls) { pulls.ended = true; });
 }
 
-std::optional<FilePullQueue::Waiting> FilePullQueue::next() {
-    std::lock_guard lock(waiting_lock_);
-    working_ = !waiting_.empty();
-    if (!working_) return std::nullopt;
-    Waiting first = std::move(waiting_.front());
-    waiting_.pop_front();
-    return first;
+void FilePullQueue::add(FilePullRequest request, std::shared_ptr<QueuedPull> pull) {
+    if (auto started = start_worker(); !started) return pull->on_end(fail(Io{started.error()}));
+    pulls_.change([&](Pulls& pulls) { pulls.waiting.push_back({std::move(request), std::move(pull)}); });
+}
+
+/// One more for each pull, as long as the host has work for it.
+Outcome<base::IoError> FilePullQueue::start_worker() {
+    std::lock_guard lock(workers_lock_);
+    if (workers_.size() >= transfers_->files_at_a_time()) return {};
+    auto worker = base::Thread::start("quillomar-file-pulls", [this] { work(); });
+    if (worker) workers_.push_back(*std::move(worker));
+    return workers_.empty() ? fail(worker.error()) : Outcome<base::IoError>();
+}
+
+bool FilePullQueue::first_may_begin(const Pulls& pulls) const {
+    if (pulls.waiting.empty()) return false;
+    if (pulls.running == 0) return true;
+    const std::uint64_t bytes = pulls.running_bytes + pulls.waiting.front().request.expected_size;
+    return pulls.running < transfers_->files_at_a_time() && bytes <= kMostBytesTogether;
 }
 
 void FilePullQueue::work() {
-    while (auto one = next()) {
+    while (true) {
+        std::optional<Waiting> one;
+        pulls_.wait_until(Instant::max(), [&](Pulls& pulls) {
+            if (!first_may_begin(pulls)) return pulls.ended && pulls.waiting.empty();
+            one = std::move(pulls.waiting.front());
+            pulls.waiting.pop_front();
+            ++pulls.running;
+            pulls.running_bytes += one->request.expected_size;
+            return true;
+        });
+        if (!one) return;
         one->pull->on_end(pull_file_to_directory_observed(*transfers_, one->request, *one->pull));
+        pulls_.change([&](Pulls& pulls) {
+            --pulls.running;
+            pulls.running_bytes -= one->request.expected_size;
+        });
     }
 }
 
 Outcome<transport::ConnectError> FilePullQueue::cancel(std::uint64_t transfer_id) {
-    std::unique_lock lock(waiting_lock_);
-    const auto waiting =
-        std::ranges::find(waiting_, transfer_id, [](const Waiting& one) { return one.request.transfer_id; });
-    if (waiting == waiting_.end()) {
-        lock.unlock();
-        return transfers_->cancel_file_transfer(transfer_id);
-    }
-    const std::shared_ptr<QueuedPull> pull = std::move(waiting->pull);
-    waiting_.erase(waiting);
-    lock.unlock();
-    pull->on_end(fail(Protocol{"file transfer cancelled"}));
+    const auto waiting = pulls_.change([&](Pulls& pulls) -> std::shared_ptr<QueuedPull> {
+        const auto found = std::ranges::find(pulls.waiting, transfer_id,
+                                             [](const Waiting& one) { return one.request.transfer_id; });
+        if (found == pulls.waiting.end()) return nullptr;
+        std::shared_ptr<QueuedPull> pull = std::move(found->pull);
+        pulls.waiting.erase(found);
+        return pull;
+    });
+    if (!waiting) return transfers_->cancel_file_transfer(transfer_id);
+    waiting->on_end(fail(Protocol{"file transfer cancelled"}));
     return {};
 }
 

@@ -3,6 +3,7 @@
 #include <deque>
 #include <memory>
 #include <mutex>
+#include <vector>
 
 #include "base/thread.h"
 #include "client/files/file_pull.h"
@@ -16,11 +17,12 @@ class QueuedPull : public FilePullObserver {
     virtual void on_end(std::expected<PulledFile, transport::ConnectError> outcome) = 0;
 };
 
-/// Pulls the files of a session one after the other: a host sends one at a time. Any thread may call it.
+/// Pulls the files of a session in the order in which they were added: small ones together, as many as the
+/// host sends at a time, and a large one by itself. Any thread may call it.
 class FilePullQueue {
  public:
     explicit FilePullQueue(std::shared_ptr<FileTransfers> transfers) : transfers_(std::move(transfers)) {}
-    ~FilePullQueue() { transfers_->end_session(); }
+    ~FilePullQueue();
 
     void add(FilePullRequest request, std::shared_ptr<QueuedPull> pull);
     /// Ends a pull that waits or runs, and tells the host of any other transfer that it is over.
@@ -31,15 +33,21 @@ class FilePullQueue {
         FilePullRequest request;
         std::shared_ptr<QueuedPull> pull;
     };
+    struct Pulls {
+        std::deque<Waiting> waiting;
+        std::size_t running = 0;
+        std::uint64_t running_bytes = 0;  ///< as far as they were known beforehand
+        bool ended = false;
+    };
 
+    Outcome<base::IoError> start_worker();
     void work();
-    std::optional<Waiting> next();
+    bool first_may_begin(const Pulls& pulls) const;
 
     const std::shared_ptr<FileTransfers> transfers_;
-    std::mutex waiting_lock_;
-    std::deque<Waiting> waiting_;
-    bool working_ = false;
-    base::Thread worker_;  // last, so that it ends before the rest goes
+    base::Guarded<Pulls> pulls_;
+    std::mutex workers_lock_;
+    std::vector<base::Thread> workers_;  // last, so that they end before the rest goes
 };
 
 }  // namespace quillomar::client

@@ -190,22 +190,30 @@ TEST_F(Pull, StopsWhenItsObserverSaysSo) {
     EXPECT_EQ(files(), std::vector<std::string>{});
 }
 
-TEST_F(Pull, AQueueFetchesOneFileAfterTheOther) {
-    FilePullQueue queue(host.transfers);
+struct Queue : Pull {
+    FilePullQueue queue{host.transfers};
     std::vector<std::shared_ptr<Watch>> watches;
-    for (std::uint64_t id = 1; id <= 4; ++id) {
-        FilePullRequest wanted = request(id);
-        wanted.name = std::to_string(id);
+
+    /// Their ids are 1, 2, 3 …
+    void add(std::uint64_t size = 0) {
+        FilePullRequest wanted = request(watches.size() + 1);
+        wanted.name = std::to_string(wanted.transfer_id);
+        wanted.expected_size = size;
         watches.push_back(std::make_shared<Watch>());
         queue.add(wanted, watches.back());
     }
-    const auto end = [&](std::size_t id) { return watches[id - 1]->end.get_future().get(); };
-    const auto next_request = [&] {
+    std::string end(std::size_t id) { return watches[id - 1]->end.get_future().get(); }
+    /// 0 when none comes.
+    std::uint64_t next_request() {
         while (const auto message = host.hear()) {
             if (message->payload_type == PayloadType::FileReadRequest) return message->prefix.transfer_id;
         }
-        return std::uint64_t{0};
-    };
+        return 0;
+    }
+};
+
+TEST_F(Queue, FetchesOneFileAfterTheOther) {
+    for (int file = 0; file < 4; ++file) add();
     EXPECT_TRUE(queue.cancel(3));
     EXPECT_EQ(end(3), "protocol: file transfer cancelled");
     EXPECT_EQ(next_request(), 1u);
@@ -219,6 +227,24 @@ TEST_F(Pull, AQueueFetchesOneFileAfterTheOther) {
     EXPECT_EQ(next_request(), 4u);
     host.transfers->end_session();
     EXPECT_EQ(end(4), "protocol: file payload timeout");
+}
+
+TEST_F(Queue, FetchesSmallFilesTogetherFromAHostThatSendsSeveral) {
+    host.transfers->on_open({.jobs = 3});
+    for (const std::uint64_t size : {1000, 0, 1000, 1000, 5'000'000, 1000}) add(size);
+    std::set<std::uint64_t> asked;
+    for (int file = 0; file < 3; ++file) asked.insert(next_request());
+    EXPECT_EQ(asked, (std::set<std::uint64_t>{1, 2, 3}));
+    EXPECT_TRUE(queue.cancel(2));
+    EXPECT_EQ(next_request(), 4u);
+    for (const std::uint64_t id : {1, 3}) {
+        host.refuse(id, "path_denied");
+        EXPECT_EQ(end(id), "protocol: path_denied");
+    }
+    host.refuse(4, "path_denied");
+    EXPECT_EQ(next_request(), 5u) << "once the others are there";
+    host.refuse(5, "path_denied");
+    EXPECT_EQ(next_request(), 6u);
 }
 
 TEST(PullDestination, NamesAreMadeSafe) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <expected>
@@ -42,6 +43,13 @@ class FileTransfers : public std::enable_shared_from_this<FileTransfers> {
     /// A full queue drops the answer: the next one says the same.
     Result send_file_ack(const protocol::FilePrefix& prefix, const protocol::FileBlockAck& ack) const;
 
+    /// How many files the host sends at a time. It says so when the channel is opened.
+    std::size_t files_at_a_time() const { return files_at_a_time_; }
+    void on_open(const protocol::FileOpen& granted) {
+        files_at_a_time_ = std::clamp<std::size_t>(granted.jobs, 1, kMostFilesAtATime);
+    }
+    static constexpr std::size_t kMostFilesAtATime = 8;
+
     /// Whether the host answers a file request that comes twice.
     bool host_takes_repeated_requests() const;
     std::uint64_t dropped_payloads() const { return dropped_payloads_; }
@@ -59,6 +67,7 @@ class FileTransfers : public std::enable_shared_from_this<FileTransfers> {
 
     const OutboundArbiter outbound_;
     std::atomic<std::uint32_t> host_capabilities_ = 0;
+    std::atomic<std::size_t> files_at_a_time_ = 1;
     std::atomic<std::uint64_t> dropped_payloads_ = 0;   ///< a transfer's queue was full
     std::atomic<std::uint64_t> unrouted_payloads_ = 0;  ///< nobody waited for them
     std::atomic<bool> ended_ = false;

@@ -17,7 +17,8 @@ using protocol::FilePrefix;
 using protocol::PayloadType;
 
 constexpr std::uint64_t kMostFileBytes = std::uint64_t{1} << 30;
-constexpr std::uint16_t kMostJobs = 1;
+constexpr std::uint64_t kMostQueuedBytes = kMostFileBytes;
+constexpr std::uint16_t kMostJobs = 8;  // as many as digests are computed at a time
 
 constexpr Duration kDigestTime = 25s;
 constexpr Duration kIdleLimit = 20s;
@@ -62,11 +63,9 @@ FileDispatcher::Result FileDispatcher::dispatch(const FileMessage& message, Inst
         case PayloadType::FileDigest: return on_inbound_digest(message, now);
         case PayloadType::FileDone: return on_inbound_done(message, now);
         case PayloadType::FileCancel:
-        case PayloadType::FileError: {
-            const FileMessage* running = running_request();
-            if (running && running->prefix.transfer_id == message.prefix.transfer_id) end(now);
+        case PayloadType::FileError:
+            if (jobs_.contains(message.prefix.transfer_id)) end(message.prefix.transfer_id, now);
             return {};
-        }
         default: return refused("unsupported host file message");
     }
 }
@@ -76,10 +75,11 @@ FileDispatcher::Result FileDispatcher::on_open(const FileMessage& message) {
     std::uint8_t granted = 0;
     if (access_.root) granted |= FileOpen::kRead | FileOpen::kList;
     if (access_.may_write()) granted |= FileOpen::kWrite;
+    most_jobs_ = std::clamp<std::uint16_t>(wanted.jobs, 1, kMostJobs);
     const FileOpen answer{.capabilities = static_cast<std::uint8_t>(wanted.capabilities & granted),
-                          .jobs = kMostJobs,
+                          .jobs = most_jobs_,
                           .file_bytes = kMostFileBytes,
-                          .queued_bytes = kMostFileBytes};
+                          .queued_bytes = kMostQueuedBytes};
     reply({PayloadType::FileOpenAck, message.prefix, answer.encode_body()});
     return {};
 }
@@ -100,40 +100,45 @@ std::expected<const RootedDir*, FileRefusal> FileDispatcher::root_by_token(const
     return access_.root.get();
 }
 
-const FileMessage* FileDispatcher::running_request() const {
-    return std::visit(
-        [](const auto& job) -> const FileMessage* {
-            if constexpr (requires { job.request; }) {
-                return &job.request;
-            } else {
-                return nullptr;
-            }
-        },
-        job_);
-}
-
 template <typename Kind>
 Kind* FileDispatcher::find(std::uint64_t transfer_id) {
-    auto* job = std::get_if<Kind>(&job_);
-    return job && job->request.prefix.transfer_id == transfer_id ? job : nullptr;
+    const auto job = jobs_.find(transfer_id);
+    return job == jobs_.end() ? nullptr : std::get_if<Kind>(&job->second);
+}
+
+std::uint64_t FileDispatcher::queued_bytes() const {
+    struct Size {
+        std::uint64_t operator()(const Hashing& job) const { return job.size; }
+        std::uint64_t operator()(const Sending& job) const { return job.transfer.size(); }
+        std::uint64_t operator()(const Receiving& job) const { return job.transfer.offer().size; }
+    };
+    std::uint64_t bytes = 0;
+    for (const auto& [id, job] : jobs_) bytes += std::visit(Size{}, job);
+    return bytes;
 }
 
 std::expected<bool, FileRefusal> FileDispatcher::is_new(const FileMessage& request, Instant now) {
-    const FileMessage* running = running_request();
-    if (running && running->prefix.transfer_id == request.prefix.transfer_id) {
-        if (*running != request) return fail(FileRefusal{"duplicate file transfer id"});
+    const std::uint64_t id = request.prefix.transfer_id;
+    if (const auto running = jobs_.find(id); running != jobs_.end()) {
+        if (std::visit([](const auto& job) { return job.request; }, running->second) != request)
+            return fail(FileRefusal{"duplicate file transfer id"});
         // The controller may have missed the offer.
-        auto* sending = std::get_if<Sending>(&job_);
+        auto* sending = std::get_if<Sending>(&running->second);
         if (sending && !sending->transfer.accepted()) {
             sending->offered_at = now;
             reply(sending->transfer.offer());
         }
         return false;
     }
-    if (is_known(request.prefix.transfer_id)) return false;
+    if (is_known(id)) return false;
     if (ended_.size() >= kMostEnded) return fail(FileRefusal{std::string(protocol::kTooManyFilesEnded)});
-    if (running) return fail(FileRefusal{std::string(protocol::kFileJobLimitReached)});
+    if (jobs_.size() >= most_jobs_) return fail(FileRefusal{std::string(protocol::kFileJobLimitReached)});
     return true;
+}
+
+FileDispatcher::Result FileDispatcher::check_queue(std::uint64_t size) const {
+    if (queued_bytes() + size <= kMostQueuedBytes) return {};
+    return refused("file queue byte limit reached", "quota");
 }
 
 FileDispatcher::Result FileDispatcher::on_read_request(const FileMessage& message, Instant now) {
@@ -149,26 +154,31 @@ FileDispatcher::Result FileDispatcher::on_read_request(const FileMessage& messag
     if (file->size > kMostFileBytes) {
         return fail(refusal("file limit", file_dispatch_error::TooLarge{}));
     }
+    const std::uint64_t size = file->size;
+    TRY_DO(check_queue(size));
     const std::uint64_t number = ++last_number_;
     auto done = [number, done = digest_done_](FileDigestJob::Outcome outcome) {
         done(number, std::move(outcome));
     };
     TRY(FileDigestJob digest, FileDigestJob::start(*std::move(file), std::move(done)));
-    job_.emplace<Hashing>(message, number, now, std::move(digest));
+    jobs_.emplace(message.prefix.transfer_id, Hashing{message, number, size, now, std::move(digest)});
     return {};
 }
 
 void FileDispatcher::on_digest(std::uint64_t number, FileDigestJob::Outcome outcome, Instant now) {
-    auto* hashing = std::get_if<Hashing>(&job_);
-    if (!hashing || hashing->number != number) return;  // it was cancelled
-    const FileMessage request = std::move(hashing->request);
+    const auto at = std::ranges::find_if(jobs_, [&](const auto& job) {
+        const auto* hashing = std::get_if<Hashing>(&job.second);
+        return hashing && hashing->number == number;
+    });
+    if (at == jobs_.end()) return;  // it was cancelled
+    auto& [id, job] = *at;
     if (!outcome) {
-        fmt::print(stderr, "    [file] transfer {} not opened: {}\n", request.prefix.transfer_id,
-                   outcome.error());
-        refuse(request.prefix.transfer_id, outcome.error());
-        return end(now);
+        fmt::print(stderr, "    [file] transfer {} not opened: {}\n", id, outcome.error());
+        refuse(id, outcome.error());
+        return end(id, now);
     }
-    const auto& sending = job_.emplace<Sending>(
+    const FileMessage request = std::move(std::get<Hashing>(job).request);
+    const auto& sending = job.emplace<Sending>(
         request, OutboundTransfer(request.prefix, *std::move(outcome), reliable_road_), now);
     reply(sending.transfer.offer());
 }
@@ -178,7 +188,7 @@ FileDispatcher::Result FileDispatcher::on_write_decision(const FileMessage& mess
     const std::uint64_t id = message.prefix.transfer_id;
     auto* sending = find<Sending>(id);
     if (answer.decision != protocol::FileWriteDecision::kAccept) {
-        if (sending || find<Hashing>(id)) end(now);
+        if (sending || find<Hashing>(id)) end(id, now);
         return {};
     }
     if (sending) return sending->transfer.accept(answer.offset, now);
@@ -209,7 +219,9 @@ FileDispatcher::Result FileDispatcher::on_write_offer(const FileMessage& message
     if (offer.size > kMostFileBytes) {
         return fail(refusal("file limit", file_dispatch_error::TooLarge{}));
     }
-    job_.emplace<Receiving>(message, InboundTransfer(message.prefix, std::move(offer), now));
+    TRY_DO(check_queue(offer.size));
+    jobs_.emplace(message.prefix.transfer_id,
+                  Receiving{message, InboundTransfer(message.prefix, std::move(offer), now)});
     return {};
 }
 
@@ -220,7 +232,7 @@ FileDispatcher::Result FileDispatcher::on_inbound_digest(const FileMessage& mess
     TRY(const RootedDir* root, root_by_token(receiving->transfer.offer().root));
     auto decision = receiving->transfer.on_digest(message.prefix, digest, *root, now);
     if (!decision) {
-        end(now);
+        end(message.prefix.transfer_id, now);
         return fail(std::move(decision).error());
     }
     reply(*decision);
@@ -236,7 +248,7 @@ void FileDispatcher::handle_inbound(protocol::FileBlock block, Instant now) {
     if (ack) return reply({PayloadType::FileBlockAck, prefix, ack->encode_body()});
     fmt::print(stderr, "    [file] dispatcher rejected inbound block: {}\n", ack.error().text);
     refuse(prefix.transfer_id, ack.error().told());
-    if (receiving) end(now);
+    if (receiving) end(prefix.transfer_id, now);
 }
 
 FileDispatcher::Result FileDispatcher::on_inbound_done(const FileMessage& message, Instant now) {
@@ -248,7 +260,7 @@ FileDispatcher::Result FileDispatcher::on_inbound_done(const FileMessage& messag
     }
     const bool flow_control = wants_flow_control(receiving->request);
     auto confirmed = receiving->transfer.on_done(done);
-    end(now);
+    end(message.prefix.transfer_id, now);
     if (!confirmed) return fail(std::move(confirmed).error());
     const FileMessage answer{PayloadType::FileDone, message.prefix, confirmed->encode_body().value()};
     reply(answer);
@@ -256,26 +268,49 @@ FileDispatcher::Result FileDispatcher::on_inbound_done(const FileMessage& messag
     return {};
 }
 
+bool FileDispatcher::may_send() const {
+    return std::ranges::any_of(jobs_, [](const auto& job) {
+        const auto* sending = std::get_if<Sending>(&job.second);
+        return sending && sending->transfer.may_send();
+    });
+}
+
+/// Each gets its share of the allowance, and of what those before it have left.
 void FileDispatcher::pump(std::uint64_t allowance, Instant now) {
     expire(now);
-    auto* sending = std::get_if<Sending>(&job_);
-    if (!sending) return;
-    const std::uint64_t id = sending->request.prefix.transfer_id;
-    if (auto sent = sending->transfer.send_due(now, allowance, outbox_); !sent) {
+    std::size_t others = jobs_.size();
+    for (auto next = jobs_.begin(); next != jobs_.end();) {
+        auto& [id, job] = *next++;  // which may be over then
+        --others;
+        auto* sending = std::get_if<Sending>(&job);
+        if (!sending) continue;
+        const std::uint64_t share = std::max(allowance / (others + 1), std::min<std::uint64_t>(allowance, 1));
+        allowance -= std::min(allowance, send_due(id, *sending, share, now));
+    }
+}
+
+/// Gives how many bytes of new blocks went out.
+std::uint64_t FileDispatcher::send_due(std::uint64_t id, Sending& sending, std::uint64_t allowance,
+                                       Instant now) {
+    const auto sent = sending.transfer.send_due(now, allowance, outbox_);
+    if (!sent) {
         fmt::print(stderr, "    [file] transfer {} abandoned: {}\n", id, sent.error());
         refuse(id, sent.error());
-        return end(now);
+        end(id, now);
+        return 0;
     }
-    if (!sending->transfer.done()) return;
-    if (wants_flow_control(sending->request)) {
+    if (!sending.transfer.done()) return *sent;
+    if (wants_flow_control(sending.request)) {
         const FilePayload& last = outbox_.back();
-        cache(sending->transfer.size(), FileMessage::decode(last.type, last.payload).value(), now);
+        cache(sending.transfer.size(), FileMessage::decode(last.type, last.payload).value(), now);
     }
-    end(now);
+    end(id, now);
+    return *sent;
 }
 
 void FileDispatcher::restart() {
-    job_ = std::monostate();
+    jobs_.clear();
+    most_jobs_ = 1;
     outbox_.clear();
     replies_.clear();
     ended_.clear();
@@ -284,24 +319,27 @@ void FileDispatcher::restart() {
 void FileDispatcher::expire(Instant now) {
     while (!replies_.empty() && now - replies_.front().stored_at >= kReplyLifetime) replies_.pop_front();
     while (!ended_.empty() && now - ended_.front().second >= kEndedLifetime) ended_.pop_front();
-    if (const auto* hashing = std::get_if<Hashing>(&job_);
-        hashing && now - hashing->started_at >= kDigestTime) {
-        return on_digest(hashing->number,
-                         fail(fmt::format("file digest not ready after {} s", kDigestTime / 1s)), now);
+    for (auto next = jobs_.begin(); next != jobs_.end();) {
+        const auto& [id, job] = *next++;  // which may be over then
+        if (const auto* hashing = std::get_if<Hashing>(&job)) {
+            if (now - hashing->started_at < kDigestTime) continue;
+            on_digest(hashing->number,
+                      fail(fmt::format("file digest not ready after {} s", kDigestTime / 1s)), now);
+            continue;
+        }
+        const auto* sending = std::get_if<Sending>(&job);
+        const auto* receiving = std::get_if<Receiving>(&job);
+        const bool unanswered =
+            sending && !sending->transfer.accepted() && now - sending->offered_at >= kIdleLimit;
+        const bool halted = receiving && now - receiving->transfer.last_progress() >= kIdleLimit;
+        if (unanswered || halted) end(id, now);
     }
-    const auto* sending = std::get_if<Sending>(&job_);
-    const auto* receiving = std::get_if<Receiving>(&job_);
-    const bool unanswered =
-        sending && !sending->transfer.accepted() && now - sending->offered_at >= kIdleLimit;
-    const bool halted = receiving && now - receiving->transfer.last_progress() >= kIdleLimit;
-    if (unanswered || halted) end(now);
 }
 
 /// The transfer's file goes with it, unless it is whole.
-void FileDispatcher::end(Instant now) {
-    const std::uint64_t id = running_request()->prefix.transfer_id;
-    job_ = std::monostate();
-    if (!is_known(id)) ended_.emplace_back(id, now);
+void FileDispatcher::end(std::uint64_t transfer_id, Instant now) {
+    jobs_.erase(transfer_id);
+    if (!is_known(transfer_id)) ended_.emplace_back(transfer_id, now);
 }
 
 bool FileDispatcher::is_known(std::uint64_t transfer_id) const {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <variant>
@@ -13,8 +14,9 @@
 
 namespace quillomar::host {
 
-/// Answers what a controller says on the file channel, and sends it the file that it asked for: one at a
-/// time. A request that is refused gets a FileError with the reason.
+/// Answers what a controller says on the file channel, and sends it the files that it asked for: one at a
+/// time, or several to a controller that has said so. A request that is refused gets a FileError with the
+/// reason.
 class FileDispatcher {
  public:
     /// The digest of the job with this number is ready, or failed. Called on other threads.
@@ -33,12 +35,9 @@ class FileDispatcher {
     void restart();
 
     /// Whether only pump()'s allowance holds back a file.
-    bool may_send() const {
-        const auto* sending = std::get_if<Sending>(&job_);
-        return sending && sending->transfer.may_send();
-    }
+    bool may_send() const;
     /// Whether pump() will have something to do even if nothing comes.
-    bool busy() const { return !std::holds_alternative<std::monostate>(job_); }
+    bool busy() const { return !jobs_.empty(); }
     FileOutbox take_outbox() { return std::exchange(outbox_, {}); }
 
  private:
@@ -46,6 +45,7 @@ class FileDispatcher {
     struct Hashing {
         protocol::FileMessage request;
         std::uint64_t number;
+        std::uint64_t size;
         Instant started_at;
         FileDigestJob digest;
     };
@@ -58,7 +58,8 @@ class FileDispatcher {
         protocol::FileMessage request;
         InboundTransfer transfer;
     };
-    using Job = std::variant<std::monostate, Hashing, Sending, Receiving>;
+    using Job = std::variant<Hashing, Sending, Receiving>;
+    using Jobs = std::map<std::uint64_t, Job>;  // by transfer id
     using Result = Outcome<FileRefusal>;
 
     Result dispatch(const protocol::FileMessage& message, Instant now);
@@ -74,12 +75,14 @@ class FileDispatcher {
     /// Whether a request begins a new transfer; a known one is answered here.
     std::expected<bool, FileRefusal> is_new(const protocol::FileMessage& request, Instant now);
     std::expected<const RootedDir*, FileRefusal> root_by_token(const std::string& token) const;
-    /// The running transfer, when it is of this kind and has this id.
+    /// The running transfer with this id, when it is of this kind.
     template <typename Kind>
     Kind* find(std::uint64_t transfer_id);
-    const protocol::FileMessage* running_request() const;
+    std::uint64_t queued_bytes() const;
+    Result check_queue(std::uint64_t size) const;
 
-    void end(Instant now);
+    std::uint64_t send_due(std::uint64_t transfer_id, Sending& sending, std::uint64_t allowance, Instant now);
+    void end(std::uint64_t transfer_id, Instant now);
     void refuse(std::uint64_t transfer_id, std::string_view reason);
     void reply(const protocol::FileMessage& message);
     void expire(Instant now);
@@ -99,7 +102,8 @@ class FileDispatcher {
     const bool reliable_road_;
     const DigestDone digest_done_;
 
-    Job job_;
+    std::uint16_t most_jobs_ = 1;
+    Jobs jobs_;
     std::uint64_t last_number_ = 0;  ///< of the digest jobs
     FileOutbox outbox_;
     std::deque<CachedReply> replies_;

@@ -173,6 +173,34 @@ TEST_F(FileDispatcherTest, TellsWhyItRefuses) {
     EXPECT_EQ(FileOpen::decode_body(message().body)->capabilities, 7);
 }
 
+TEST_F(FileDispatcherTest, SendsSeveralFilesToAControllerThatTakesThem) {
+    EXPECT_THAT(say(PayloadType::FileOpen, FileOpen{.jobs = 100}), ElementsAre("FileOpenAck"));
+    EXPECT_EQ(FileOpen::decode_body(message().body)->jobs, 8);
+    std::vector<FilePrefix> prefixes;
+    for (std::uint64_t id = 1; id <= 9; ++id) {
+        const std::string name = std::to_string(id);
+        write(name, content(3000));
+        prefixes.push_back({.transfer_id = id, .flags = FilePrefix::kWantsFlowControl});
+        if (id == 9) {
+            EXPECT_THAT(read(name, prefixes.back()), ElementsAre("file transfer job limit reached"));
+        } else {
+            EXPECT_THAT(read(name, prefixes.back()), ElementsAre());
+            EXPECT_THAT(digested(), ElementsAre("FileDigest"));
+        }
+    }
+    for (int i = 0; i < 8; ++i) accept(prefixes[i]);
+    dispatcher.pump(8 * 1024, now);
+    EXPECT_EQ(answers(), std::vector<std::string>(8, "FileBlock")) << "one of each";
+    dispatcher.pump(1 << 20, now);
+    EXPECT_EQ(answers().size(), 16U);
+
+    EXPECT_THAT(say(PayloadType::FileCancel, FileOpen{}, prefixes[0]), ElementsAre());
+    EXPECT_THAT(say(PayloadType::FileWriteOffer, FileReadRequest{"docs", "in", "in", 1UL << 30}, prefixes[8]),
+                ElementsAre("quota"))
+        << "the others count too";
+    EXPECT_THAT(read("9", prefixes[8]), ElementsAre());
+}
+
 TEST_F(FileDispatcherTest, AFileThatChangesItsSizeIsGivenUp) {
     write("log", content(5000));
     SharedFile growing = RootedDir::open(folder.path(), false)->open_read("log").value();

@@ -63,19 +63,21 @@ void OutboundTransfer::on_ack(const protocol::FileBlockAck& ack, Instant now) {
     if (round_trip) pace_.acknowledged(in_flight - window_->in_flight(), *round_trip, now);
 }
 
-Outcome<std::string> OutboundTransfer::send_due(Instant now, std::uint64_t allowance, FileOutbox& outbox) {
-    if (!window_ || done_) return {};
+std::expected<std::uint64_t, std::string> OutboundTransfer::send_due(Instant now, std::uint64_t allowance,
+                                                                     FileOutbox& outbox) {
+    if (!window_ || done_) return 0;
     if (auto ticked = window_->tick(now); !ticked) {
         return fail(fmt::format("{} ({})", protocol::message(ticked.error()), text(window_->statistics())));
     }
     resend(now, outbox);
-    for (std::uint64_t sent = 0; sent < allowance && may_send();) {
+    std::uint64_t sent = 0;
+    while (sent < allowance && may_send()) {
         TRY(FileBlock block, read_next_block());
         outbox.push_back({PayloadType::FileBlock, block.encode()});
         sent += block.data.size();
         window_->record_sent(std::move(block), now).value();  // is_open() has said so
     }
-    if (!complete()) return {};
+    if (!complete()) return sent;
 
     const auto& statistics = window_->statistics();
     if (statistics.resent + statistics.timeouts + statistics.ignored_acks > 0) {
@@ -86,7 +88,7 @@ Outcome<std::string> OutboundTransfer::send_due(Instant now, std::uint64_t allow
     const FileMessage last{PayloadType::FileDone, prefix(), done.encode_body().value()};
     outbox.push_back({last.payload_type, last.encode().value()});
     done_ = true;
-    return {};
+    return sent;
 }
 
 /// What was lost goes out again as fast as acknowledgements come, not all at once.

@@ -33,8 +33,9 @@ class OutboundTransfer {
     void on_ack(const protocol::FileBlockAck& ack, Instant now);
 
     /// Puts into the outbox what may go out now, with at most so many bytes of new blocks, and in the end the
-    /// FileDone. The transfer ends with the error, which is a text.
-    Outcome<std::string> send_due(Instant now, std::uint64_t allowance, FileOutbox& outbox);
+    /// FileDone. Gives how many it were. The transfer ends with the error, which is a text.
+    std::expected<std::uint64_t, std::string> send_due(Instant now, std::uint64_t allowance,
+                                                       FileOutbox& outbox);
     /// Whether a new block could go out at once.
     bool may_send() const { return window_ && window_->is_open() && window_->in_flight() < pace_.blocks(); }
     /// The FileDone is out.
