@@ -56,13 +56,14 @@ TEST_F(SessionCalls, BringAFolderWithAllThatIsInIt) {
     app::RemoteSession session(library, stage, transmit_resolution, tab, [] { return QFuture<bool>(); });
 
     const testing::TemporaryFolder here;
-    app::RemoteFiles files(library, session);
+    app::PullQueue queue(library, session);
+    app::RemoteFiles files(library, session, queue);
     ASSERT_EQ(files.entries().size(), 1U) << files.error().now().toStdString();
     files.tap(files.entries()[0]);
     files.set_destination(here.path());
-    app::testing::result(files.pull_selection());
-    EXPECT_TRUE(files.error().empty());
-    const auto& transfers = files.queue.transfers();
+    files.pull_selection();
+    EXPECT_TRUE(app::testing::wait_until([&] { return !files.pulling(); }));
+    const auto& transfers = queue.transfers();
     EXPECT_EQ(transfers.size(), 61U);
     EXPECT_TRUE(app::testing::wait_until([&] {
         return std::ranges::all_of(transfers, [](const app::FileTransferRow& each) {

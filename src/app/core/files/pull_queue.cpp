@@ -1,9 +1,9 @@
 #include "app/core/files/pull_queue.h"
 
 #include <QtConcurrent>
+#include <deque>
 
 #include "app/core/common/coroutine.h"
-#include "app/core/files/file_texts.h"
 #include "app/core/files/remote_folder.h"
 #include "app/core/session/remote_session.h"
 #include "base/files.h"
@@ -15,6 +15,7 @@ namespace {
 using State = bridge::FileTransferStateDto;
 
 constexpr std::chrono::milliseconds kStatusPeriod{650};
+constexpr std::size_t kFoldersAtATime = 8;
 constexpr const char* kNotShared = "path_denied";  // also for a name that the host refuses
 
 bool is_over(State state) {
@@ -28,16 +29,14 @@ double bytes_per_second(const bridge::FileTransferStatus& before, const bridge::
     return static_cast<double>(bytes) * 1000 / static_cast<double>(ms);
 }
 
-Words refusal() { return file_error_text(bridge::ConnectErrorInfo{.code = kNotShared, .message = ""}); }
-
 /// On another thread, since the disk may be slow. Gives what went wrong.
-QFuture<Words> create_local_folder(const std::filesystem::path& folder) {
-    return QtConcurrent::run([folder] {
+QFuture<std::optional<bridge::ConnectErrorInfo>> create_local_folder(const std::filesystem::path& folder) {
+    return QtConcurrent::run([folder]() -> std::optional<bridge::ConnectErrorInfo> {
         constexpr mode_t kAsTheUmaskSays = 0777;
         const auto created = base::create_folders(folder, kAsTheUmaskSays);
-        if (created) return Words();
-        return file_error_text(bridge::ConnectErrorInfo{
-            .code = "io", .message = folder.string() + ": " + created.error().message()});
+        if (created) return std::nullopt;
+        return bridge::ConnectErrorInfo{.code = "io",
+                                        .message = folder.string() + ": " + created.error().message()};
     });
 }
 
@@ -52,19 +51,29 @@ struct PullQueue::Folder {
 
 PullQueue::PullQueue(Library& library, const RemoteSession& session) : library_(library), session_(session) {
     connect(&status_timer_, &QTimer::timeout, this, &PullQueue::refresh_transfer_statuses);
-    status_timer_.start(kStatusPeriod);
+}
+
+QFuture<void> PullQueue::pull(std::vector<bridge::FileEntryInfo> items, std::filesystem::path into,
+                              bool with_hidden) {
+    pulling_ = true;
+    Q_EMIT pulling_changed();
+    for (const bridge::FileEntryInfo& item : items) {
+        if (is_folder(item))
+            co_await pull_directory(item, into, with_hidden);
+        else
+            co_await pull_file(into, QString::fromStdString(item.name), item);
+    }
+    pulling_ = false;
+    Q_EMIT pulling_changed();
 }
 
 QFuture<void> PullQueue::pull_file(std::filesystem::path folder, QString display_name,
                                    bridge::FileEntryInfo file) {
     const auto started = co_await library_.ask<call::session_start_file_pull>(
         session_.session(), kSharedFolder, file.path, folder.string(), file.name, file.size_bytes);
-    if (started.error || !started.status) {
-        Q_EMIT failed(file_error_text(started.error));
-        co_return;
-    }
-    transfers_.push_back({display_name, *started.status});
-    Q_EMIT changed();
+    if (started.error || !started.status) co_return refuse(display_name.toStdString(), started.error);
+    add(display_name, *started.status);
+    if (!status_timer_.isActive()) status_timer_.start(kStatusPeriod);
 }
 
 QFuture<void> PullQueue::pull_directory(bridge::FileEntryInfo directory, std::filesystem::path into,
@@ -73,9 +82,9 @@ QFuture<void> PullQueue::pull_directory(bridge::FileEntryInfo directory, std::fi
     if (!folders) co_return;
     for (const Folder& folder : *folders) {
         const std::filesystem::path local = into / folder.name;
-        const Words trouble = co_await create_local_folder(local);
-        if (!trouble.empty()) {
-            Q_EMIT failed(trouble);
+        const auto trouble = co_await create_local_folder(local);
+        if (trouble) {
+            refuse(folder.name, trouble);
             continue;
         }
         for (const bridge::FileEntryInfo& file : folder.files)
@@ -88,62 +97,95 @@ QFuture<void> PullQueue::pull_directory(bridge::FileEntryInfo directory, std::fi
 QFuture<std::optional<std::vector<PullQueue::Folder>>> PullQueue::list_all(bridge::FileEntryInfo directory,
                                                                            bool with_hidden) {
     std::vector<Folder> folders;
-    const auto add = [&](const std::string& path, const std::string& parent, const std::string& name) {
+    const auto add_folder = [&](const std::string& path, const std::string& parent, const std::string& name) {
         if (is_safe_folder_name(name))
             folders.push_back({path, path_in(parent, name)});
         else
-            Q_EMIT failed(refusal());
+            refuse(path_in(parent, name), bridge::ConnectErrorInfo{.code = kNotShared, .message = ""});
     };
-    add(directory.path, "", directory.name);
+    const auto list = [&](const std::string& path, std::int32_t offset) {
+        return list_remote_folder(library_, session_.session(), path, offset, with_hidden);
+    };
+    add_folder(directory.path, "", directory.name);
+    std::deque<QFuture<bridge::FileListUiResult>> asked;  // the first pages of this folder and the next ones
     for (std::size_t i = 0; i < folders.size(); ++i) {
+        while (asked.size() < kFoldersAtATime && i + asked.size() < folders.size())
+            asked.push_back(list(folders[i + asked.size()].path, 0));
+        QFuture<bridge::FileListUiResult> next = asked.front();
+        asked.pop_front();
         const std::string path = folders[i].path, name = folders[i].name;
         std::int32_t offset = 0;
-        do {
-            const auto answer =
-                co_await list_remote_folder(library_, session_.session(), path, offset, with_hidden);
+        while (true) {
+            const auto answer = co_await next;
             if (answer.error || !answer.page) {
-                Q_EMIT failed(file_error_text(answer.error));
+                refuse(name, answer.error);
                 const bool others_come = i > 0 && answer.error && answer.error->code == kNotShared;
                 if (others_come) break;
                 co_return std::nullopt;
             }
             for (const bridge::FileEntryInfo& entry : answer.page->entries) {
                 if (entry.path != path_in(path, entry.name)) continue;  // it lies elsewhere
-                if (is_folder(entry)) add(entry.path, name, entry.name);
+                if (is_folder(entry)) add_folder(entry.path, name, entry.name);
                 if (entry.kind == bridge::FileEntryKindDto::File) folders[i].files.push_back(entry);
             }
             offset = next_offset(*answer.page, offset);
-        } while (offset > 0);
+            if (offset == 0) break;
+            next = list(path, offset);
+        }
     }
     co_return folders;
 }
 
-/// What waits behind the transfer that runs needs no question: there may be thousands.
+/// Who tries again what has failed needn't know of that any more.
+void PullQueue::add(const QString& display_name, const bridge::FileTransferStatus& status) {
+    std::erase_if(transfers_, [&](const FileTransferRow& row) {
+        return row.status.state == State::Failed && row.name == display_name;
+    });
+    transfers_.push_back({display_name, status});
+    Q_EMIT changed();
+}
+
+void PullQueue::refuse(const std::string& display_name, const std::optional<bridge::ConnectErrorInfo>& why) {
+    add(QString::fromStdString(display_name), {.state = State::Failed, .error = why});
+}
+
+FileTransferRow* PullQueue::find(std::int64_t transfer_id) {
+    const auto row = std::ranges::find(
+        transfers_, transfer_id, [](const FileTransferRow& transfer) { return transfer.status.transfer_id; });
+    return row == transfers_.end() ? nullptr : &*row;
+}
+
+/// They are begun in their order. Behind the first one that still waits nothing needs a question: there may
+/// be thousands.
 QFuture<void> PullQueue::refresh_transfer_statuses() {
     if (refreshing_) co_return;
     refreshing_ = true;
+    std::vector<bridge::FileTransferStatus> open;
+    for (const FileTransferRow& transfer : transfers_)
+        if (!is_over(transfer.status.state)) open.push_back(transfer.status);
+    if (open.empty()) status_timer_.stop();
     bool others_wait = false, any_changed = false;
-    for (std::size_t i = 0; i < transfers_.size(); ++i) {
-        const bridge::FileTransferStatus before = transfers_[i].status;
-        if (is_over(before.state) || (others_wait && before.state == State::Queued)) continue;
+    for (const bridge::FileTransferStatus& before : open) {
+        if (others_wait && before.state == State::Queued) continue;
         const auto answer = co_await library_.ask<call::session_file_transfer_status>(before.transfer_id);
-        if (!answer.status) continue;
-        transfers_[i].bytes_per_second = bytes_per_second(before, *answer.status);
-        transfers_[i].status = *answer.status;
+        FileTransferRow* const transfer = find(before.transfer_id);
+        if (!answer.status || !transfer) continue;
+        transfer->bytes_per_second = bytes_per_second(before, *answer.status);
+        transfer->status = *answer.status;
         any_changed = true;
-        others_wait |= !is_over(answer.status->state);
+        others_wait |= answer.status->state == State::Queued;
     }
     refreshing_ = false;
     if (any_changed) Q_EMIT changed();
 }
 
 QFuture<void> PullQueue::cancel_transfer(std::int64_t transfer_id) {
-    const auto transfer = std::ranges::find(
-        transfers_, transfer_id, [](const FileTransferRow& row) { return row.status.transfer_id; });
-    if (transfer == transfers_.end()) co_return;
+    FileTransferRow* const transfer = find(transfer_id);
+    if (!transfer) co_return;
     transfer->status.state = State::Cancelling;  // and so it is asked for, also if it only waited
+    const std::int64_t session = transfer->status.session_id;
     Q_EMIT changed();
-    co_await library_.ask<call::session_cancel_file_transfer>(transfer->status.session_id, transfer_id);
+    co_await library_.ask<call::session_cancel_file_transfer>(session, transfer_id);
     co_await refresh_transfer_statuses();
 }
 

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "app/core/common/library.h"
-#include "app/core/common/words.h"
 #include "client/bridge/file_records.h"
 
 namespace quillomar::app {
@@ -19,36 +18,44 @@ struct FileTransferRow {
     double bytes_per_second = 0;
 };
 
-/// The files on their way from a remote computer to this one. The library brings one after the other, also
-/// when nobody watches any more.
+/// The files on their way from a remote computer to this one. They come as long as the session is open, also
+/// when nobody watches.
 class PullQueue : public QObject {
     Q_OBJECT
  public:
     PullQueue(Library& library, const RemoteSession& session);
 
-    /// The oldest first.
+    /// The oldest first. What couldn't be begun is there too, as one that has failed.
     const std::vector<FileTransferRow>& transfers() const { return transfers_; }
 
-    /// Each is ready when the library knows what to bring.
-    QFuture<void> pull_file(std::filesystem::path folder, QString display_name, bridge::FileEntryInfo file);
-    /// The folder with all that is in it, into a folder here. When a part of it can't be read, nothing comes.
-    QFuture<void> pull_directory(bridge::FileEntryInfo directory, std::filesystem::path into,
-                                 bool with_hidden);
+    /// Files, and folders with all that is in them, into a folder here. When a part of a folder can't be
+    /// read, nothing of it comes. Ready when the library knows what to bring.
+    QFuture<void> pull(std::vector<bridge::FileEntryInfo> items, std::filesystem::path into,
+                       bool with_hidden);
+    /// It is being found out what belongs to them.
+    bool pulling() const { return pulling_; }
     QFuture<void> cancel_transfer(std::int64_t transfer_id);
 
  Q_SIGNALS:
     void changed();
-    void failed(const Words& why);
+    void pulling_changed();
 
  private:
     struct Folder;
+    QFuture<void> pull_file(std::filesystem::path folder, QString display_name, bridge::FileEntryInfo file);
+    QFuture<void> pull_directory(bridge::FileEntryInfo directory, std::filesystem::path into,
+                                 bool with_hidden);
     QFuture<std::optional<std::vector<Folder>>> list_all(bridge::FileEntryInfo directory, bool with_hidden);
+    void add(const QString& display_name, const bridge::FileTransferStatus& status);
+    void refuse(const std::string& display_name, const std::optional<bridge::ConnectErrorInfo>& why);
     QFuture<void> refresh_transfer_statuses();
+    FileTransferRow* find(std::int64_t transfer_id);
 
     Library& library_;
     const RemoteSession& session_;
     std::vector<FileTransferRow> transfers_;
-    QTimer status_timer_;
+    QTimer status_timer_;  // as long as one isn't over
+    bool pulling_ = false;
     bool refreshing_ = false;
 };
 

@@ -13,6 +13,8 @@ namespace quillomar::app::testing {
 namespace {
 
 using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::StartsWith;
 using State = bridge::FileTransferStateDto;
 using List = call::session_file_list_directory;
 using Start = call::session_start_file_pull;
@@ -20,13 +22,20 @@ using Status = call::session_file_transfer_status;
 
 class PullQueueTest : public ::testing::Test {
  protected:
-    PullQueueTest() {
-        QObject::connect(&queue, &PullQueue::failed, [this](const Words& why) { failures << why.now(); });
-    }
-
     void start_pull(std::int64_t id, State state = State::Queued) {
         library.answer<Start>({.status = transfer(id, state, 0, 1000)});
-        result(queue.pull_file(here.path(), QString("file %1").arg(id), entry("file")));
+        result(queue.pull({entry("file " + std::to_string(id))}, here.path(), false));
+    }
+    void pull_folder(const std::string& path, bool with_hidden = false) {
+        result(queue.pull({entry(path, Kind::Directory)}, here.path(), with_hidden));
+    }
+    /// What has failed: "name: code of the error".
+    std::vector<std::string> failures() const {
+        std::vector<std::string> all;
+        for (const auto& [name, status, speed] : queue.transfers()) {
+            if (status.state == State::Failed) all.push_back(name.toStdString() + ": " + status.error->code);
+        }
+        return all;
     }
     /// What was pulled: "remote path -> local path", without the folder of the test.
     std::vector<std::string> pulled() const {
@@ -49,7 +58,6 @@ class PullQueueTest : public ::testing::Test {
     FakeLibrary& library = shown.library;
     quillomar::testing::TemporaryFolder here;
     PullQueue queue{library, shown.session};
-    QStringList failures;
 
  private:
     std::size_t asked_ = 0;
@@ -61,20 +69,20 @@ TEST_F(PullQueueTest, AFolderComesWithAllThatIsInItHoweverDeep) {
     library.answer<List>(page({entry("docs/link", Kind::Symlink), entry("docs/b"), entry("other/c")}));
     library.answer<List>(page({entry("docs/sub/d"), entry("docs/sub/empty", Kind::Directory)}));
     library.answer<List>(page({}));
-    result(queue.pull_directory(entry("docs", Kind::Directory), here.path(), true));
+    pull_folder("docs", true);
 
     EXPECT_THAT(pulled(), ElementsAre("docs/a -> docs/a", "docs/b -> docs/b", "docs/sub/d -> docs/sub/d"));
     EXPECT_EQ(queue.transfers().back().name, "docs/sub/d");
     EXPECT_TRUE(std::filesystem::is_directory(here / "docs/sub/empty"));
-    EXPECT_EQ(failures, QStringList());
+    EXPECT_THAT(failures(), IsEmpty());
     EXPECT_EQ(library.asked<List>()[1], std::tuple(7, "shared", "docs", 48, 48, true));
 }
 
 TEST_F(PullQueueTest, AFolderThatCantBeReadWholeIsNotPulled) {
     library.answer<List>(page({entry("docs/a"), entry("docs/sub", Kind::Directory)}));
     library.answer<List>({.error = {{{}, "permission_denied", ""}}});
-    result(queue.pull_directory(entry("docs", Kind::Directory), here.path(), false));
-    EXPECT_EQ(failures, QStringList("The host did not permit this"));
+    pull_folder("docs");
+    EXPECT_THAT(failures(), ElementsAre("docs/sub: permission_denied"));
     EXPECT_THAT(pulled(), ElementsAre());
     EXPECT_TRUE(std::filesystem::is_empty(here.path()));
 }
@@ -83,9 +91,8 @@ TEST_F(PullQueueTest, NoNameLeadsOutOfTheFolder) {
     for (const std::string name : {"", ".", "..", "../up", "/etc", "line\nbreak", "\x7f", "\u0085"}) {
         bridge::FileEntryInfo folder = entry("docs", Kind::Directory);
         folder.name = name;
-        result(queue.pull_directory(folder, here / "in", false));
-        EXPECT_EQ(failures, QStringList("The host does not share this path")) << name;
-        failures.clear();
+        result(queue.pull({folder}, here / "in", false));
+        EXPECT_EQ(failures().back(), name + ": path_denied");
         EXPECT_TRUE(std::filesystem::is_empty(here.path())) << name;
     }
     EXPECT_TRUE(library.asked<List>().empty());
@@ -93,8 +100,8 @@ TEST_F(PullQueueTest, NoNameLeadsOutOfTheFolder) {
     // Further down too, and what lies beside it comes all the same
     library.answer_always<Start>({.status = transfer(1, State::Queued)});
     library.answer<List>(page({entry("docs/..", Kind::Directory), entry("docs/a")}));
-    result(queue.pull_directory(entry("docs", Kind::Directory), here.path(), false));
-    EXPECT_EQ(failures.size(), 1);
+    pull_folder("docs");
+    EXPECT_EQ(failures().back(), "docs/..: path_denied");
     EXPECT_THAT(pulled(), ElementsAre("docs/a -> docs/a"));
 }
 
@@ -102,8 +109,8 @@ TEST_F(PullQueueTest, WhatLiesBesideAFolderWithARefusedNameComes) {
     library.answer_always<Start>({.status = transfer(1, State::Queued)});
     library.answer<List>(page({entry("docs/10:30", Kind::Directory), entry("docs/a")}));
     library.answer<List>({.error = {{{}, "path_denied", ""}}});
-    result(queue.pull_directory(entry("docs", Kind::Directory), here.path(), false));
-    EXPECT_EQ(failures, QStringList("The host does not share this path"));
+    pull_folder("docs");
+    EXPECT_THAT(failures(), ElementsAre("docs/10:30: path_denied"));
     EXPECT_THAT(pulled(), ElementsAre("docs/a -> docs/a"));
 }
 
@@ -111,27 +118,52 @@ TEST_F(PullQueueTest, WhatFindsNoPlaceHereIsToldAndTheOthersCome) {
     std::ofstream(here / "docs") << "a file is in the way";
     library.answer_always<Start>({.status = transfer(1, State::Queued)});
     library.answer<List>(page({entry("docs/a")}));
-    result(queue.pull_directory(entry("docs", Kind::Directory), here.path(), false));
-    ASSERT_EQ(failures.size(), 1);
-    EXPECT_TRUE(failures[0].startsWith("Could not write the file on this computer: " +
-                                       QString((here / "docs").c_str())));
+    pull_folder("docs");
+    EXPECT_THAT(failures(), ElementsAre("docs: io"));
+    EXPECT_THAT(queue.transfers()[0].status.error->message, StartsWith(here / "docs"));
     library.answer<List>(page({entry("photos/b")}));
-    result(queue.pull_directory(entry("photos", Kind::Directory), here.path(), false));
+    pull_folder("photos");
     EXPECT_THAT(pulled(), ElementsAre("photos/b -> photos/b"));
 }
 
-TEST_F(PullQueueTest, OnlyWhatRunsIsAskedFor) {
+TEST_F(PullQueueTest, WhatHasFailedStaysUntilItIsTriedAgain) {
+    library.answer<Start>({.error = {{{}, "quota", ""}}});
+    result(queue.pull({entry("a")}, here.path(), false));
+    start_pull(2);
+    EXPECT_THAT(failures(), ElementsAre("a: quota"));
+    library.answer<Start>({.status = transfer(3, State::Queued, 0, 1000)});
+    result(queue.pull({entry("a")}, here.path(), false));
+    EXPECT_THAT(failures(), IsEmpty());
+    EXPECT_EQ(queue.transfers().size(), 2U);
+}
+
+TEST_F(PullQueueTest, SeveralFoldersAreReadAtATime) {
+    library.answer_always<Start>({.status = transfer(1, State::Queued)});
+    const auto pulled_all = queue.pull({entry("docs", Kind::Directory)}, here.path(), false);
+    std::vector<bridge::FileEntryInfo> folders;
+    for (int i = 0; i < 10; ++i) folders.push_back(entry("docs/" + std::to_string(i), Kind::Directory));
+    library.answer<List>(page(folders));
+    ASSERT_TRUE(wait_until([&] { return library.asked<List>().size() == 9; }));
+    for (int i = 0; i < 10; ++i) library.answer<List>(page({entry("docs/" + std::to_string(i) + "/file")}));
+    result(pulled_all);
+    EXPECT_EQ(pulled().size(), 10U);
+    EXPECT_EQ(pulled().back(), "docs/9/file -> docs/9/file");
+}
+
+TEST_F(PullQueueTest, WhatWaitsBehindTheFirstOneIsNotAskedFor) {
     for (const std::int64_t id : {1, 2, 3, 4}) start_pull(id);
     library.answer<Status>({.status = transfer(1, State::Completed, 1000, 1000, 500)});
     library.answer<Status>({.status = transfer(2, State::Running, 300, 1000, 200)});
-    ASSERT_TRUE(wait_until([&] { return queue.transfers()[1].status.state == State::Running; }));
-    EXPECT_THAT(asked_for(), ElementsAre(1, 2));
+    library.answer<Status>({.status = transfer(3, State::Queued, 0, 1000, 100)});
+    ASSERT_TRUE(wait_until([&] { return queue.transfers()[2].status.updated_at_ms == 100; }));
+    EXPECT_THAT(asked_for(), ElementsAre(1, 2, 3));
     EXPECT_EQ(queue.transfers()[1].bytes_per_second, 1500);
 
     library.answer<Status>({.error = {{{}, "io", "that went wrong"}}});
-    library.answer<Status>({.status = transfer(3, State::Queued, 0, 1000, 200)});
-    ASSERT_TRUE(wait_until([&] { return queue.transfers()[2].status.updated_at_ms == 200; }));
-    EXPECT_THAT(asked_for(), ElementsAre(2, 3)) << "a question that fails tells nothing";
+    library.answer<Status>({.status = transfer(3, State::Running, 10, 1000, 200)});
+    library.answer<Status>({.status = transfer(4, State::Queued, 0, 1000, 200)});
+    ASSERT_TRUE(wait_until([&] { return queue.transfers()[3].status.updated_at_ms == 200; }));
+    EXPECT_THAT(asked_for(), ElementsAre(2, 3, 4)) << "a question that fails tells nothing";
     EXPECT_EQ(queue.transfers()[1].status.bytes_done, 300);
 }
 
@@ -140,7 +172,7 @@ TEST_F(PullQueueTest, WhatWaitsCanBeCancelled) {
     queue.cancel_transfer(3);
     EXPECT_EQ(queue.transfers()[2].status.state, State::Cancelling);
     library.answer<call::session_cancel_file_transfer>({});
-    library.answer<Status>({.status = transfer(1, State::Running, 10, 1000, 200)});
+    library.answer<Status>({.status = transfer(1, State::Queued, 0, 1000, 200)});
     library.answer<Status>({.status = transfer(3, State::Cancelled, 0, 1000, 200)});
     ASSERT_TRUE(wait_until([&] { return queue.transfers()[2].status.state == State::Cancelled; }));
     EXPECT_EQ(library.asked<call::session_cancel_file_transfer>()[0], std::tuple(7, 3));

@@ -17,11 +17,11 @@ constexpr Text kNoDestination{u"Choose a folder to save to first", u"请先选�
 using bridge::FileEntryInfo;
 using bridge::FileEntryKindDto;
 
-RemoteFiles::RemoteFiles(Library& library, const RemoteSession& session)
-    : queue(library, session), library_(library), session_(session) {
+RemoteFiles::RemoteFiles(Library& library, const RemoteSession& session, PullQueue& queue)
+    : library_(library), session_(session), queue_(queue) {
     const QString downloads = QStandardPaths::writableLocation(QStandardPaths::DownloadLocation);
     if (QFileInfo(downloads).isDir()) destination_ = downloads.toStdString();
-    connect(&queue, &PullQueue::failed, this, &RemoteFiles::set_error);
+    connect(&queue, &PullQueue::pulling_changed, this, &RemoteFiles::changed);
     connect(&session, &RemoteSession::renewed, this, &RemoteFiles::open_file_panel);
     open_file_panel();
 }
@@ -94,26 +94,15 @@ bool RemoteFiles::can_pull() const {
     return one_is_focused || !selected_paths_.empty();
 }
 
-QFuture<void> RemoteFiles::pull_selection() {
-    if (pulling_ || !can_pull()) co_return;
-    if (destination_.empty()) co_return set_error(kNoDestination);
+void RemoteFiles::pull_selection() {
+    if (pulling() || !can_pull()) return;
+    if (destination_.empty()) return set_error(kNoDestination);
     std::vector<FileEntryInfo> items;
     for (const FileEntryInfo& entry : entries_)
         if (selected_paths_.contains(entry.path)) items.push_back(entry);
     if (items.empty()) items.push_back(*focused_entry_);
-
-    const std::filesystem::path into = destination_;
-    const bool with_hidden = show_hidden_;
-    pulling_ = true;
     set_error({});
-    for (const FileEntryInfo& item : items) {
-        if (is_folder(item))
-            co_await queue.pull_directory(item, into, with_hidden);
-        else
-            co_await queue.pull_file(into, QString::fromStdString(item.name), item);
-    }
-    pulling_ = false;
-    Q_EMIT changed();
+    queue_.pull(std::move(items), destination_, show_hidden_);
 }
 
 void RemoteFiles::set_error(const Words& error) {

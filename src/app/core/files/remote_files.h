@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <set>
 
+#include "app/core/common/words.h"
 #include "app/core/files/pull_queue.h"
 
 namespace quillomar::app {
@@ -12,9 +13,7 @@ namespace quillomar::app {
 class RemoteFiles : public QObject {
     Q_OBJECT
  public:
-    RemoteFiles(Library& library, const RemoteSession& session);
-
-    PullQueue queue;
+    RemoteFiles(Library& library, const RemoteSession& session, PullQueue& queue);
 
     /// What the remote computer allows; nothing before it has said so.
     const std::optional<bridge::FileOpenInfo>& open_info() const { return open_info_; }
@@ -46,9 +45,8 @@ class RemoteFiles : public QObject {
     void set_destination(std::filesystem::path folder);
     bool can_pull() const;
     /// The selection, or else the focused entry.
-    QFuture<void> pull_selection();
-    /// It is being found out what belongs to the selection.
-    bool pulling() const { return pulling_; }
+    void pull_selection();
+    bool pulling() const { return queue_.pulling(); }
 
  Q_SIGNALS:
     void changed();
@@ -60,6 +58,7 @@ class RemoteFiles : public QObject {
 
     Library& library_;
     const RemoteSession& session_;
+    PullQueue& queue_;
     std::optional<bridge::FileOpenInfo> open_info_;
     bool opening_ = false;
     Words error_;
@@ -74,7 +73,6 @@ class RemoteFiles : public QObject {
     std::optional<bridge::FileEntryInfo> focused_entry_;
     std::set<std::string> selected_paths_;
     std::filesystem::path destination_;
-    bool pulling_ = false;
 };
 
 }  // namespace quillomar::app

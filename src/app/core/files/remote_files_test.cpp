@@ -34,7 +34,8 @@ class RemoteFilesTest : public ::testing::Test {
     quillomar::testing::TemporaryFolder here;
     ShownSession shown;
     FakeLibrary& library = shown.library;
-    RemoteFiles files{library, shown.session};
+    PullQueue queue{library, shown.session};
+    RemoteFiles files{library, shown.session, queue};
 };
 
 TEST_F(RemoteFilesTest, AFolderIsReadPageByPage) {
@@ -68,18 +69,17 @@ TEST_F(RemoteFilesTest, TheSelectionComesOneAfterTheOther) {
     wait_for_listing();
     EXPECT_FALSE(files.can_pull());
     for (const int i : {3, 2, 1, 3}) files.tap(files.entries()[i]);
-    result(files.pull_selection());
+    files.pull_selection();
     EXPECT_EQ(files.error().now(), "Choose a folder to save to first");
     EXPECT_TRUE(library.asked<Start>().empty());
 
     files.set_destination(here.path());
-    library.answer_always<Start>({.error = {{{}, "quota", ""}}});
-    const QFuture<void> pulled = files.pull_selection();
+    library.answer_always<Start>({.status = transfer(1, bridge::FileTransferStateDto::Queued)});
+    files.pull_selection();
     ASSERT_TRUE(wait_until([&] { return library.asked<List>().size() == 2; }));
     files.pull_selection();  // it is under way
     library.answer<List>(page({entry("docs/d")}));
-    result(pulled);
-    EXPECT_EQ(files.error().now(), "The file is too large, or too many are waiting");
+    ASSERT_TRUE(wait_until([&] { return !files.pulling(); }));
     std::vector<std::string> asked;
     for (const auto& each : library.asked<Start>()) asked.push_back(std::get<2>(each));
     EXPECT_EQ(asked, (std::vector<std::string>{"docs/d", "b"})) << "in the order of the list";

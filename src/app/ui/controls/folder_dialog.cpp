@@ -22,11 +22,12 @@ void translate_toolkit() {
 
 }  // namespace
 
-QFuture<QString> select_directory(QWidget* above, const QString& start) {
+QFuture<QString> select_directory(QWidget* above, const Words& purpose, const QString& start) {
     translate_toolkit();
     auto promise = std::make_shared<QPromise<QString>>();
     promise->start();
-    auto* const dialog = new QFileDialog(above->window(), {}, start.isEmpty() ? QDir::homePath() : start);
+    auto* const dialog =
+        new QFileDialog(above->window(), purpose.now(), start.isEmpty() ? QDir::homePath() : start);
     dialog->setObjectName("folder-dialog");
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setFileMode(QFileDialog::Directory);

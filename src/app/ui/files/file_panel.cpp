@@ -3,8 +3,10 @@
 #include <QPainter>
 
 #include "app/core/common/coroutine.h"
+#include "app/core/session/remote_session.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/folder_dialog.h"
+#include "app/ui/controls/icon_button.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/small_parts.h"
 #include "app/ui/controls/spinner.h"
@@ -23,6 +25,9 @@ constexpr Text kDownloadsOnly{u"Downloads only, no browsing", u"浏览 OFF · �
 constexpr Text kNoRights{u"No access to files", u"浏览 OFF · 拉取 OFF", u"無法存取檔案"};
 constexpr Text kRefresh{u"Refresh", u"刷新", u"重新整理"};
 constexpr Text kSaveTo{u"Save to", u"保存到", u"儲存到"};
+constexpr Text kWhereTo{u"Folder for files from %1", u"用于保存 %1 上文件的文件夹",
+                        u"用於儲存 %1 上檔案的資料夾"};
+constexpr Text kClose{u"Close", u"关闭", u"關閉"};
 constexpr Text kNotOpen{u"The connection for files is not open", u"文件通道未打开", u"檔案通道未開啟"};
 constexpr Text kNotAllowed{u"The host does not allow browsing its files", u"远端未授权文件浏览",
                            u"遠端未授權瀏覽檔案"};
@@ -34,8 +39,9 @@ Text rights(const bridge::FileOpenInfo& info) {
 
 }  // namespace
 
-FilePanel::FilePanel(Library& library, const RemoteSession& session)
-    : files_(library, session),
+FilePanel::FilePanel(Library& library, const RemoteSession& session, PullQueue& queue)
+    : files_(library, session, queue),
+      where_to_(kWhereTo, {session.label()}),
       status_(new Label("files-status", {}, kSmall, &AppPalette::label_secondary)),
       refresh_(new ActionChip("files-refresh", "arrow-clockwise", kRefresh)),
       save_to_(new ActionChip("files-save-to", "folder", kSaveTo)),
@@ -45,12 +51,14 @@ FilePanel::FilePanel(Library& library, const RemoteSession& session)
       body_(box(
           row({stretched(new RemoteFolderView(files_), 3), 16, stretched(new FileDetailsView(files_), 2)}))) {
     setObjectName("file-panel");
+    auto* const close = new IconButton("files-close", "x-lg", kClose);
     QHBoxLayout* const head = row({new IconView("folder2-open"), 8, new Label(kRemoteFiles, kStrong), 10,
-                                   stretched(status_), 10, refresh_, 8, save_to_});
+                                   stretched(status_), 10, refresh_, 8, save_to_, 8, close});
     auto* const card = new Card(column({head, 10, error_, 10, centred(opening_), 10, closed_, 10, body_, 12,
-                                        new PullQueueView(files_.queue)}),
+                                        new PullQueueView(queue)}),
                                 12);
     setLayout(column({card}, {8, 8, 8, 8}));
+    connect(close, &IconButton::clicked, this, &FilePanel::close_pressed);
     connect(refresh_, &ActionChip::clicked, &files_, &RemoteFiles::reload);
     connect(save_to_, &ActionChip::clicked, this, &FilePanel::choose_destination);
     connect(&files_, &RemoteFiles::changed, this, &FilePanel::refresh);
@@ -72,7 +80,7 @@ void FilePanel::refresh() {
 
 QFuture<void> FilePanel::choose_destination() {
     const QString start = QString::fromStdString(files_.destination().string());
-    const QString folder = co_await select_directory(this, start);
+    const QString folder = co_await select_directory(this, where_to_, start);
     if (!folder.isEmpty()) files_.set_destination(folder.toStdString());
 }
 

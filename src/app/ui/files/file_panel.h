@@ -2,6 +2,7 @@
 
 #include <QWidget>
 
+#include "app/core/common/words.h"
 #include "app/core/files/remote_files.h"
 
 namespace quillomar::app {
@@ -16,7 +17,10 @@ class Spinner;
 class FilePanel : public QWidget {
     Q_OBJECT
  public:
-    FilePanel(Library& library, const RemoteSession& session);
+    FilePanel(Library& library, const RemoteSession& session, PullQueue& queue);
+
+ Q_SIGNALS:
+    void close_pressed();
 
  protected:
     void paintEvent(QPaintEvent* event) override;
@@ -26,6 +30,7 @@ class FilePanel : public QWidget {
     QFuture<void> choose_destination();
 
     RemoteFiles files_;
+    const Words where_to_;
     Label* const status_;
     ActionChip *const refresh_, *const save_to_;
     AlertPill *const error_, *const closed_;

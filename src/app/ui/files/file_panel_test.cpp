@@ -25,7 +25,10 @@ class FilePanelTest : public ::testing::Test {
         test.app.sessions.open_session_tab({.session = 7, .label = "Studio Mac", .target = "studio"});
     }
     void open(const bridge::FileOpenUiResult& answer) {
-        auto* const panel = new FilePanel(test.library, test.app.remote_sessions.of(7));
+        RemoteSession& session = test.app.remote_sessions.of(7);
+        auto* const queue = new PullQueue(test.library, session);
+        auto* const panel = new FilePanel(test.library, session, *queue);
+        queue->setParent(panel);
         QWidget* const page = box(column({panel, kStretch}));
         page->setParent(&test.window);
         page->resize(test.window.size());
@@ -94,17 +97,17 @@ TEST_F(FilePanelTest, FoldersAreOpenedAndWhatIsChosenIsPulled) {
     EXPECT_EQ(std::get<2>(test.library.asked<List>().back()), "");
 }
 
-TEST_F(FilePanelTest, TheNewestTransfersAreShown) {
+TEST_F(FilePanelTest, TheNewestTransfersAreShownAndWhatHasFailed) {
     std::filesystem::create_directory(home / "Downloads");
     open(opened());
     test.library.answer<List>(page({entry("docs", Kind::Directory)}));
     test.settle();
     test.click("remote-file-docs");
     const std::pair<const char*, bridge::FileTransferStatus> files[] = {
-        {"one", transfer(1, State::Completed, 100, 100)},
+        {"one", transfer(1, State::Failed, 100, 200)},
         {"two", transfer(2, State::Completed, 100, 100)},
-        {"three", transfer(3, State::Completed, 4'300'000, 4'300'000)},
-        {"four", transfer(4, State::Failed, 100, 200)},
+        {"three", transfer(3, State::Completed, 100, 100)},
+        {"four", transfer(4, State::Completed, 4'300'000, 4'300'000)},
         {"five", transfer(5, State::Running, 3'000'000, 8'000'000)},
         {"six", transfer(6, State::Queued, 0, 734'003'200)},
     };
@@ -116,9 +119,10 @@ TEST_F(FilePanelTest, TheNewestTransfersAreShown) {
     test.library.answer<List>(page(entries));
     test.click("files-pull");
     ASSERT_TRUE(wait_until([&] { return text("pull-name-0") == "docs/six"; }));
-    EXPECT_EQ(text("pull-name-3"), "docs/three");
-    EXPECT_EQ(text("pull-status-3"), "Done · 4.1 MB");
-    EXPECT_FALSE(test.find("pull-cancel-3")->isEnabled());
+    EXPECT_EQ(text("pull-status-2"), "Done · 4.1 MB");
+    EXPECT_FALSE(test.find("pull-cancel-2")->isEnabled());
+    EXPECT_EQ(text("pull-name-3"), "docs/one");
+    EXPECT_EQ(text("pull-failures"), "1 failed");
     test.save_pictures("files-queue");
 
     test.click("pull-cancel-0");

@@ -2,6 +2,7 @@
 
 #include <QPainter>
 #include <QTime>
+#include <ranges>
 
 #include "app/core/files/file_texts.h"
 #include "app/ui/controls/label.h"
@@ -21,6 +22,7 @@ constexpr Text kCancelling{u"Cancelling…", u"取消中...", u"取消中…"};
 constexpr Text kCompleted{u"Done · %1", u"完成 · %1", u"完成 · %1"};
 constexpr Text kCancelled{u"Cancelled", u"已取消", u"已取消"};
 constexpr Text kProgress{u"%1 / %2 · %3/s"};
+constexpr Text kFailures{u"%1 failed", u"%1 个失败", u"%1 個失敗"};
 
 Words status_text(const FileTransferRow& transfer) {
     const bridge::FileTransferStatus& status = transfer.status;
@@ -108,8 +110,9 @@ class PullQueueView::Row : public QWidget {
     ActionChip* const cancel_;
 };
 
-PullQueueView::PullQueueView(PullQueue& queue) : queue_(queue) {
-    QVBoxLayout* const list = column({new Label(kQueue, kStrong)});
+PullQueueView::PullQueueView(PullQueue& queue)
+    : queue_(queue), failures_(new Label("pull-failures", {}, kSmall, &AppPalette::danger)) {
+    QVBoxLayout* const list = column({row({new Label(kQueue, kStrong), 10, stretched(failures_)})});
     for (std::size_t place = 0; place < kRows; ++place) {
         rows_[place] = new Row(queue, place);
         add(*list, {8, rows_[place]});
@@ -121,12 +124,24 @@ PullQueueView::PullQueueView(PullQueue& queue) : queue_(queue) {
 
 void PullQueueView::refresh() {
     const auto& transfers = queue_.transfers();
+    const auto has_failed = [](const FileTransferRow& each) { return each.status.state == State::Failed; };
+    const auto failures = static_cast<std::size_t>(std::ranges::count_if(transfers, has_failed));
     setVisible(!transfers.empty());
-    for (std::size_t place = 0; place < kRows; ++place) {
-        const bool filled = place < transfers.size();
-        rows_[place]->setVisible(filled);
-        if (filled) rows_[place]->show_transfer(transfers[transfers.size() - 1 - place]);
+    failures_->say({kFailures, {QString::number(failures)}});
+    failures_->setVisible(failures > 0);
+
+    // The newest ones, in which those that have failed keep their places; one is for what goes on
+    const std::size_t others = transfers.size() - failures;
+    std::size_t other_places = std::min(others, kRows - std::min(failures, kRows - 1));
+    std::size_t failed_places = kRows - other_places;
+    std::size_t place = 0;
+    for (const FileTransferRow& transfer : std::views::reverse(transfers)) {
+        std::size_t& places = has_failed(transfer) ? failed_places : other_places;
+        if (places == 0) continue;
+        --places;
+        rows_[place++]->show_transfer(transfer);
     }
+    for (std::size_t i = 0; i < kRows; ++i) rows_[i]->setVisible(i < place);
 }
 
 }  // namespace quillomar::app

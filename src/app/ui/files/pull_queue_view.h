@@ -7,7 +7,9 @@
 
 namespace quillomar::app {
 
-/// The newest of the files on their way here.
+class Label;
+
+/// The newest of the files on their way here. What has failed stays in sight.
 class PullQueueView : public QWidget {
     Q_OBJECT
  public:
@@ -19,6 +21,7 @@ class PullQueueView : public QWidget {
 
     static constexpr std::size_t kRows = 4;
     PullQueue& queue_;
+    Label* const failures_;
     std::array<Row*, kRows> rows_;
 };
 

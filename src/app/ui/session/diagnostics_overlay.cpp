@@ -22,9 +22,10 @@ struct Line {
     QString label;
     QString value;
     QColor ink;
+    QPointF at = {};
 
-    double left() const { return kPadding + (label.isEmpty() ? 0 : kLabelWidth); }
-    double width() const { return kWidth - kPadding - left(); }
+    double indent() const { return kPadding + (label.isEmpty() ? 0 : kLabelWidth); }
+    double width() const { return kWidth - kPadding - indent(); }
     int most() const { return label.isEmpty() ? 0 : 2; }
     double height() const { return paragraph_size(value, kValue, width(), most()).height(); }
 };
@@ -49,14 +50,30 @@ std::vector<Line> lines_of(const DiagnosticsReport& report) {
     return lines;
 }
 
-/// Below `top`, in as many rows as they need.
-std::vector<Tile> tiles_of(const RemoteSession& session, double top) {
+/// One below the other below the title, in as many columns as it takes to be no higher than this. Gives the
+/// size of all.
+QSizeF place_lines(std::vector<Line>& lines, double most) {
+    const double first = kPadding + line_height(kSmall) + 4;
+    QPointF at(0, first);
+    double lowest = first;
+    for (Line& line : lines) {
+        const double height = line.height();
+        if (at.y() > first && at.y() + height + kPadding > most) at = {at.x() + kWidth, first};
+        line.at = at;
+        at.ry() += height + kBetweenRows;
+        lowest = std::max(lowest, at.y());
+    }
+    return {at.x() + kWidth, lowest - kBetweenRows + kPadding};
+}
+
+/// In as many rows as they need.
+std::vector<Tile> tiles_of(const RemoteSession& session) {
     const auto& stats = *session.statistics();
     std::vector<Tile> tiles{{QString::number(shown_fps(stats, session.rates()), 'f', 0), "fps"},
                             {format_latency_ms(stats.latency_us), "ms"},
                             {QString::number(stats.rx_kbps / 1000, 'f', 1), "Mbps"},
                             {QString("%1×%2").arg(stats.width).arg(stats.height), {}}};
-    QPointF at(0, top);
+    QPointF at;
     for (Tile& tile : tiles) {
         if (at.x() > 0 && at.x() + tile.width() > kWidth) at = {0, at.y() + kTileHeight + kBetweenTiles};
         tile.at = at;
@@ -65,12 +82,13 @@ std::vector<Tile> tiles_of(const RemoteSession& session, double top) {
     return tiles;
 }
 
-void draw_line(QPainter& painter, const Line& line, double top) {
+void draw_line(QPainter& painter, const Line& line) {
+    const QPointF& at = line.at;
     if (!line.label.isEmpty())
-        draw_text(painter, QRectF(kPadding, top, kLabelWidth - 4, line_height(kValue)), line.label, kCaption,
-                  kMediaQuietInk);
-    draw_paragraph(painter, QRectF(line.left(), top, line.width(), line.height()), line.value, kValue,
-                   line.ink, Qt::AlignLeft, line.most());
+        draw_text(painter, QRectF(at.x() + kPadding, at.y(), kLabelWidth - 4, line_height(kValue)),
+                  line.label, kCaption, kMediaQuietInk);
+    draw_paragraph(painter, QRectF(at.x() + line.indent(), at.y(), line.width(), line.height()), line.value,
+                   kValue, line.ink, Qt::AlignLeft, line.most());
 }
 
 void draw_tile(QPainter& painter, const Tile& tile) {
@@ -110,36 +128,29 @@ void DiagnosticsOverlay::refresh() {
         .view_pixels = adaptive.view_pixels(),
         .display_mode = resolutions ? current_display_mode(*resolutions) : std::nullopt,
     });
-    const std::vector<Line> lines = lines_of(report);
-    const double title = line_height(kSmall) + 4;
-    double panel = 2 * kPadding + title - kBetweenRows;
-    for (const Line& line : lines) panel += line.height() + kBetweenRows;
-    const std::vector<Tile> tiles = tiles_of(session_, panel + kBetweenTiles);
+    const std::vector<Tile> tiles = tiles_of(session_);
+    const double below = kBetweenTiles + tiles.back().at.y() + kTileHeight;
+    std::vector<Line> lines = lines_of(report);
+    const QSizeF panel = place_lines(lines, parentWidget()->height() - 2 * kFromEdge - below);
 
-    const QSize size(kWidth, static_cast<int>(std::ceil(tiles.back().at.y() + kTileHeight)));
+    const QSize size = QSizeF(panel.width(), std::ceil(panel.height() + below)).toSize();
     drawn_ = QPixmap(size * devicePixelRatioF());
     drawn_.setDevicePixelRatio(devicePixelRatioF());
     drawn_.fill(Qt::transparent);
     QPainter painter(&drawn_);
-    draw_box(painter, QRectF(0, 0, kWidth, panel), kCardRadius, kGround, kMediaEdge);
+    draw_box(painter, QRectF({}, panel), kCardRadius, kGround, kMediaEdge);
     draw_text(painter, QRectF(kPadding, kPadding, kWidth, line_height(kSmall)), Words(kTitleText).now(),
               {11, kSemibold}, kMediaInk);
-    double top = kPadding + title;
-    for (const Line& line : lines) {
-        draw_line(painter, line, top);
-        top += line.height() + kBetweenRows;
-    }
+    for (const Line& line : lines) draw_line(painter, line);
+    painter.translate(0, panel.height() + kBetweenTiles);
     for (const Tile& tile : tiles) draw_tile(painter, tile);
     painter.end();
-    resize(size);
-    place();
+    setGeometry({{kFromEdge, parentWidget()->height() - kFromEdge - size.height()}, size});
     update();
 }
 
-void DiagnosticsOverlay::place() { move(kFromEdge, parentWidget()->height() - kFromEdge - height()); }
-
 bool DiagnosticsOverlay::eventFilter(QObject*, QEvent* event) {
-    if (event->type() == QEvent::Resize) place();
+    if (event->type() == QEvent::Resize) refresh();
     return false;
 }
 

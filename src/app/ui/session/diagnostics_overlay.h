@@ -24,7 +24,6 @@ class DiagnosticsOverlay : public QWidget {
 
  private:
     void refresh();
-    void place();
 
     const RemoteSession& session_;
     bool wanted_ = false;

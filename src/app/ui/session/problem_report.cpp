@@ -12,6 +12,8 @@
 namespace quillomar::app {
 namespace {
 
+constexpr Text kWhereTo{u"Folder for the problem report", u"用于保存问题报告的文件夹",
+                        u"用於儲存問題報告的資料夾"};
 constexpr Text kNothingYet{u"Log file is not ready yet", u"日志文件尚未就绪", u"記錄檔尚未就緒"};
 constexpr Text kNotWritten{u"The report could not be written to this folder.", u"无法将报告写入此文件夹。",
                            u"無法將報告寫入此資料夾。"};
@@ -47,7 +49,7 @@ QFuture<void> ProblemReport::share_problem_report() {
         stage_.tell(kNothingYet);
         co_return;
     }
-    const QString folder = co_await select_directory(view_);
+    const QString folder = co_await select_directory(view_, kWhereTo);
     if (folder.isEmpty()) co_return;
     const auto copying = QtConcurrent::run(copy_files, files, std::filesystem::path(folder.toStdString()));
     const std::string failure = co_await copying;

@@ -22,10 +22,13 @@ RemoteSessionView::RemoteSessionView(App& app, std::int64_t tab)
       session_(app.remote_sessions.of(tab)),
       video_(new RemoteVideoView(session_)),
       toolbar_(new SessionToolbar(session_)),
-      switcher_(new SessionSwitcher(app.sessions)) {
+      switcher_(new SessionSwitcher(app.sessions)),
+      pulls_(new PullQueue(app.library, session_)) {
     setObjectName(QString("session-view-%1").arg(tab));
-    new RemoteInputCapture(video_, session_);
-    setLayout(column({stretched(video_), new SessionLinkStrip(session_)}));
+    pulls_->setParent(&session_);
+    auto* const strip = new SessionLinkStrip(session_);
+    (new RemoteInputCapture(video_, session_))->follow_over(strip);
+    setLayout(column({stretched(video_), strip}));
     settings_ = new StreamSettingsPanel(app, session_);
     controls_ = new RemoteViewControls(this, toolbar_, settings_, switcher_);
     diagnostics_ = new DiagnosticsOverlay(video_, session_);
@@ -61,12 +64,13 @@ void RemoteSessionView::toggle(Panel panel) {
     refresh();
 }
 
-/// It begins anew each time.
+/// It begins anew each time, but for what is on its way.
 void RemoteSessionView::show_files(bool shown) {
     if (shown == (files_ != nullptr)) return;
     if (shown) {
-        files_ = new FilePanel(app_.library, session_);
+        files_ = new FilePanel(app_.library, session_, *pulls_);
         static_cast<QBoxLayout*>(layout())->insertWidget(0, files_);
+        connect(files_, &FilePanel::close_pressed, this, [this] { toggle(Panel::Files); });
     } else {
         std::exchange(files_, nullptr)->deleteLater();
     }

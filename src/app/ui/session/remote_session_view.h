@@ -8,6 +8,7 @@ namespace quillomar::app {
 
 class DiagnosticsOverlay;
 class FilePanel;
+class PullQueue;
 class RemoteVideoView;
 class RemoteViewControls;
 class SessionSwitcher;
@@ -43,6 +44,7 @@ class RemoteSessionView : public QWidget {
     StreamSettingsPanel* settings_;
     RemoteViewControls* controls_;
     DiagnosticsOverlay* diagnostics_;
+    PullQueue* const pulls_;      // goes with the session
     FilePanel* files_ = nullptr;  // while it is open
     Panel panel_ = Panel::None;
     bool diagnostics_shown_ = false;

@@ -7,6 +7,7 @@
 #include <QFileDialog>
 
 #include "app/core/common/app_logger.h"
+#include "app/core/session/testing/shared_folder.h"
 #include "app/core/testing/browser.h"
 #include "app/ui/controls/pressable.h"
 #include "app/ui/session/remote_view_controls.h"
@@ -52,6 +53,13 @@ TEST_F(RemoteSessionViewTest, TheToolbarOpensForThePointerAndClosesWithoutIt) {
     EXPECT_TRUE(controls().is_expanded());
     test.click("stream-hide");
     EXPECT_TRUE(wait_until([&] { return !controls().is_expanded(); }));
+}
+
+TEST_F(RemoteSessionViewTest, APointerBelowThePictureIsAtTheRemoteScreensLowerEdge) {
+    test.hover("session-link-strip");
+    const auto [session, event] = test.library.asked<call::session_send_input_event>().back();
+    EXPECT_EQ(event.pointer_action, bridge::PointerActionDto::Move);
+    EXPECT_EQ(event.y, 899 << 16);
 }
 
 TEST_F(RemoteSessionViewTest, TheKeyboardKeepsTheToolbarOpenAndGoesBackToThePicture) {
@@ -228,6 +236,34 @@ TEST_F(RemoteSessionViewTest, FiguresLieOverThePictureAndLeaveItThePointer) {
     test.save_pictures("session-diagnostics");
     const QWidget* const overlay = test.find("diagnostics-overlay");
     EXPECT_EQ(test.window.childAt(overlay->mapTo(&test.window, QPoint(20, 20))), test.find("remote-video"));
+
+    test.window.resize(800, 480);
+    test.settle();
+    test.save_pictures("session-diagnostics-low");
+    EXPECT_EQ(overlay->visibleRegion().boundingRect(), overlay->rect()) << "no figure is cut off";
+}
+
+TEST_F(RemoteSessionViewTest, FilesCanBeClosedInALowWindowToo) {
+    std::filesystem::create_directories(std::filesystem::path(qgetenv("HOME").toStdString()) / "Downloads");
+    test.window.resize(800, 480);
+    test.open_toolbar();
+    test.click("toolbar-files");
+    test.library.answer<call::session_file_open>(opened());
+    std::vector<bridge::FileEntryInfo> files;
+    for (const char* const name : {"plan.txt", "garden.txt", "house.txt", "street.txt"})
+        files.push_back(entry(name));
+    test.library.answer<call::session_file_list_directory>(page(files));
+    test.settle();
+    test.library.answer_always<call::session_start_file_pull>(
+        {.status = transfer(1, bridge::FileTransferStateDto::Queued, 0, 1000)});
+    for (const auto& file : files) test.click(("remote-file-" + file.name).c_str());
+    test.click("files-pull");
+    test.settle();
+    test.save_pictures("session-files-low");
+    const QWidget* const close = test.find("files-close");
+    EXPECT_EQ(close->visibleRegion().boundingRect(), close->rect());
+    test.click("files-close");
+    EXPECT_FALSE(test.shows("file-panel"));
 }
 
 TEST_F(RemoteSessionViewTest, AReportIsWrittenIntoTheFolderThatThePersonChooses) {
@@ -237,6 +273,7 @@ TEST_F(RemoteSessionViewTest, AReportIsWrittenIntoTheFolderThatThePersonChooses)
     test.open_toolbar();
     test.click("toolbar-report");
     auto* const dialog = test.find<QFileDialog>("folder-dialog");
+    EXPECT_EQ(dialog->windowTitle(), "Folder for the problem report");
     dialog->setDirectory(QString::fromStdString(folder.path().string()));
     static_cast<QDialog*>(dialog)->accept();
     EXPECT_TRUE(wait_until([&] { return !files.opened().empty(); }));
