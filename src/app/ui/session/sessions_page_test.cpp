@@ -103,6 +103,24 @@ TEST(SessionsPageTest, TheFirstPictureFillsTheScreenAndItStaysSoFromTabToTab) {
     EXPECT_FALSE(test.window.isFullScreen()) << "that is for sessions alone";
 }
 
+TEST(SessionsPageTest, AMaximisedWindowGoesToFullScreenByOtherStates) {
+    SessionWindow test;
+    test.window.showMaximized();
+    test.open(1, "Studio Mac", "macOS");
+    test.receive(1);
+    EXPECT_TRUE(test.app.remote_sessions.full_view());
+    // As openbox tells it
+    const Qt::WindowStates states[] = {Qt::WindowNoState, Qt::WindowMaximized, Qt::WindowFullScreen};
+    for (const Qt::WindowStates state : states) test.window.setWindowState(state);
+    EXPECT_TRUE(test.app.remote_sessions.full_view());
+
+    // The session ends before the window has got there
+    test.window.setWindowState(Qt::WindowNoState);
+    test.app.remote_sessions.set_full_view(false);
+    test.window.setWindowState(Qt::WindowFullScreen);
+    EXPECT_TRUE(wait_until([&] { return !test.window.isFullScreen(); }));
+}
+
 TEST(SessionsPageTest, WithoutSessionsThereIsAWayHome) {
     SessionWindow test;
     test.app.stage.show(Page::Sessions);
