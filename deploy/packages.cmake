@@ -5,9 +5,7 @@ execute_process(COMMAND ${CMAKE_COMMAND} -E env TZ=UTC git -C ${PROJECT_SOURCE_D
 if(NOT committed)
   set(committed 0)  # outside a clone
 endif()
-file(STRINGS ${PROJECT_SOURCE_DIR}/src/host/build_info.h version REGEX kHostVersion)
-string(REGEX MATCH "[0-9.]+" CPACK_PACKAGE_VERSION "${version}")
-string(APPEND CPACK_PACKAGE_VERSION "+${committed}")
+set(CPACK_PACKAGE_VERSION "${PROJECT_VERSION}+${committed}")
 
 set(CPACK_GENERATOR DEB)
 set(CPACK_PACKAGE_DIRECTORY ${PROJECT_BINARY_DIR}/packages)

@@ -6,22 +6,10 @@
 #include <charconv>
 #include <cmath>
 
+#include "base/record_fields.h"
+
 namespace quillomar::base::json_detail {
 namespace {
-
-/// One item of a list as the preprocessor writes it; its brackets may hold commas.
-std::string_view item_of(std::string_view list, std::size_t index) {
-    int open = 0;
-    std::size_t begin = 0;
-    for (std::size_t at = 0; at < list.size(); ++at) {
-        if (list[at] == '(') ++open;
-        if (list[at] == ')') --open;
-        if (list[at] != ',' || open != 0) continue;
-        if (index-- == 0) return list.substr(begin, at - begin);
-        begin = at + 1;
-    }
-    return list.substr(begin);
-}
 
 std::string in_camel_case(std::string_view name) {
     std::string out;
@@ -52,10 +40,8 @@ struct NameKind {
 }  // namespace
 
 Keys::Keys(std::string_view list, std::size_t index, const json_field::Rules& rules) {
-    // In `also(camel(id), "userId")` the field stands in the innermost brackets.
-    std::string_view item = item_of(list, index);
-    std::string_view name = listed_name(item.substr(item.rfind('(') + 1), 0);
-    name = name.substr(0, name.find(')'));
+    std::string_view name = field_name(list, index);
+    while (name.ends_with('_')) name.remove_suffix(1);
     written = rules.written.empty() ? name : rules.written;
     also_read = {rules.also_read[0], rules.also_read[1], {}};
     if (!rules.camel_case) return;

@@ -4,6 +4,22 @@
 
 namespace quillomar::base {
 
+/// How the code calls the field with this number in the list of a JSON_RECORD: `id` for `also(camel(id),
+/// "userId")`.
+constexpr std::string_view field_name(std::string_view list, std::size_t index) {
+    int open = 0;
+    std::size_t begin = 0, end = list.size();
+    for (std::size_t at = 0; at < list.size() && end == list.size(); ++at) {
+        if (list[at] == '(') ++open;
+        if (list[at] == ')') --open;
+        if (list[at] != ',' || open != 0) continue;
+        index-- == 0 ? end = at : begin = at + 1;
+    }
+    const std::string_view item = list.substr(begin, end - begin);
+    const std::size_t first = item.find_first_not_of(' ', item.rfind('(') + 1);  // in the innermost brackets
+    return item.substr(first, item.find_first_of(",) ", first) - first);
+}
+
 /// Calls `visit` with the name and the value of each field that a JSON_RECORD lists, in their order. The
 /// fields are called as in the code.
 template <typename Record, typename Visit>

@@ -4,6 +4,7 @@
 
 #include "account_service.h"
 #include "base/base64.h"
+#include "base/build_info.h"
 #include "base/hex.h"
 #include "base/testing/environment.h"
 #include "base/testing/temporary_folder.h"
@@ -109,7 +110,7 @@ TEST_F(SignedIn, TheSavedLoginFollowsItsTokens) {
 }
 
 TEST_F(SignedIn, ADeviceBelongsToWhoRegisteredItFirst) {
-    const DeviceDescription mine{"desk", "macos", std::nullopt, kClientVersion};
+    const DeviceDescription mine{"desk", "macos", std::nullopt, base::kVersion};
     const DeviceRecord device = register_device(account, mine).value();
     EXPECT_EQ(device.palvenor_id, load_device_registration_identity()->device_id);
     service.expire_access_tokens();
@@ -139,7 +140,7 @@ TEST_F(SignedIn, AHostIsRegisteredWithACode) {
     EXPECT_EQ(registered.device_label, "Büro");
 
     // The host's key is this computer's.
-    ASSERT_TRUE(register_device(account, {"desk", "macos", "14.1", kClientVersion}));
+    ASSERT_TRUE(register_device(account, {"desk", "macos", "14.1", base::kVersion}));
     const auto devices = account.list_devices().value().items;
     ASSERT_EQ(devices.size(), 1u);
     EXPECT_EQ(devices[0].connectable_host_id, host.device_id);
@@ -209,9 +210,9 @@ TEST(Updates, TheManifestIsBelievedForThisDeploymentAlone) {
     testing::AccountService service;
     service.release("4.2.0", "4.1.0");
     UpdateInfo info = ask_service<UpdateInfo>(service.url(), {.path = update_manifest_path("macos")}).value();
-    EXPECT_EQ(classify_update_on(kClientVersion, info, "macos").kind, UpdateVerdict::Kind::UpdateAvailable);
+    EXPECT_EQ(classify_update_on(base::kVersion, info, "macos").kind, UpdateVerdict::Kind::UpdateAvailable);
     info.download_url = "https://elsewhere.example/Quillomar-v4.2.0-macos-arm64.dmg";
-    EXPECT_EQ(classify_update_on(kClientVersion, info, "macos").kind, UpdateVerdict::Kind::Rejected);
+    EXPECT_EQ(classify_update_on(base::kVersion, info, "macos").kind, UpdateVerdict::Kind::Rejected);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/build_info.h"
 #include "base/utf8.h"
 #include "base/words.h"
 #include "platform/identity.h"
@@ -38,7 +39,7 @@ AccountResult<LoginResponse> post_login(const std::string& base_url, std::string
     constexpr std::string_view kCall = "[Quillomar][account] POST /api/auth/login";
     fmt::print(stderr, "{} start base_url={} email={} remember_me={}\n", kCall, base::printable(base_url),
                redact_email(email), remember_me);
-    const LoginRequest request{email, password, totp_code, remember_me, kClientVersion, kPlatformKey};
+    const LoginRequest request{email, password, totp_code, remember_me, base::kVersion, kPlatformKey};
     auto reply = send_request(base_url, post("/api/auth/login", request));
     if (!reply) {
         fmt::print(stderr, "{} network_error={}\n", kCall, reply.error().detail);
@@ -51,7 +52,7 @@ AccountResult<LoginResponse> post_login(const std::string& base_url, std::string
 
 AccountResult<AuthSessionResponse> post_totp(const char* path, const std::string& base_url,
                                              const std::string& token, std::string_view code) {
-    const VerifyTotpRequest request{code, kClientVersion, kPlatformKey};
+    const VerifyTotpRequest request{code, base::kVersion, kPlatformKey};
     return ask_service<AuthSessionResponse>(base_url, post(path, request), token);
 }
 constexpr const char* kVerify = "/api/auth/totp/verify";
@@ -118,7 +119,7 @@ AccountResult<Account> Account::from_auth_session(std::string base_url, AuthSess
 
 AccountResult<TokenPair> Account::renewed_after(const std::optional<std::string>& used_access) {
     return tokens_->renewed(used_access, [this](const std::string& refresh_token) {
-        const RefreshRequest request{refresh_token, kClientVersion, kPlatformKey};
+        const RefreshRequest request{refresh_token, base::kVersion, kPlatformKey};
         return ask_service<RefreshResponse>(base_url_, post("/api/auth/refresh", request));
     });
 }

@@ -6,9 +6,6 @@
 /// The account service: JSON over HTTPS, or in the clear with this machine alone.
 namespace quillomar::client {
 
-/// The version that this library tells the service.
-inline constexpr std::string_view kClientVersion = "4.1.36";
-
 /// Shared by all calls, so that they share its connections.
 base::HttpClient& account_http_client();
 

@@ -2,12 +2,14 @@
 
 #include <fmt/format.h>
 
+#include "base/build_info.h"
 #include "base/words.h"
 #include "client/account/registration.h"
 #include "client/account/update_manifest.h"
 #include "client/bridge/account_sessions.h"
 #include "client/bridge/call_errors.h"
 #include "client/bridge/client_identities.h"
+#include "client/bridge/told_records.h"
 #include "client/connect/host_version_floor.h"
 #include "client/trust/controller_custody.h"
 #include "platform/identity.h"
@@ -15,53 +17,10 @@
 namespace quillomar::client::bridge {
 namespace {
 
-using base::to_rfc3339;
-
-std::optional<std::string> to_rfc3339(const std::optional<base::UtcTime>& time) {
-    return time ? std::optional(to_rfc3339(*time)) : std::nullopt;
-}
-
 /// What the UI keeps of somebody who has signed in.
 AccountResult<AccountSession> session_of(const AccountResult<Account>& account) {
     if (!account) return fail(account.error());
     return from_core(account->session());
-}
-
-TotpLoginState told(client::TotpLoginState state) {
-    switch (state) {
-        case client::TotpLoginState::Pending2Fa: return TotpLoginState::Pending2Fa;
-        case client::TotpLoginState::Unbound: return TotpLoginState::Unbound;
-    }
-    std::unreachable();
-}
-
-DeviceStatus told(client::DeviceStatus status) {
-    switch (status) {
-        case client::DeviceStatus::Pending: return DeviceStatus::Pending;
-        case client::DeviceStatus::Active: return DeviceStatus::Approved;
-        case client::DeviceStatus::Disabled: return DeviceStatus::Disabled;
-    }
-    std::unreachable();
-}
-
-DeviceListItem told(const client::DeviceListItem& device) {
-    return {
-        .id = device.id,
-        .palvenor_id = device.palvenor_id,
-        .hostname = device.hostname,
-        .os = device.os,
-        .status = told(device.status),
-        .owner = device.owner ? std::optional(person_of<DeviceOwnerProfile>(*device.owner)) : std::nullopt,
-        .owner_user_id = device.owner_user_id,
-        .owner_account_name = device.owner_account_name,
-        .effective_permission = text_of(device.effective_permission),
-        .visibility_reason = text_of(device.visibility_reason),
-        .can_connect = device.can_connect,
-        .connectable_host_id = device.connectable_host_id,
-        .host_id = device.host_id,
-        .host_online = device.host_online,
-        .host_last_seen_at = to_rfc3339(device.host_last_seen_at),
-        .last_seen_at = to_rfc3339(device.last_seen_at)};
 }
 
 std::expected<transport::DeviceIdentity, AccountErrorInfo> identity_of(const ClientIdentity& identity) {
@@ -79,15 +38,7 @@ std::expected<AccountHost, AccountErrorInfo> register_host(const AccountSession&
     Account account(into_core(session));
     const auto registered = register_account_host_with_totp(account, host, device_label, online, totp_code);
     if (!registered) return fail(from_core(registered.error()));
-    return AccountHost{.id = registered->id,
-                       .account_id = registered->account_id,
-                       .host_id = registered->host_id,
-                       .host_pubkey = registered->host_pubkey,
-                       .device_label = registered->device_label,
-                       .online = registered->online,
-                       .last_seen_at = to_rfc3339(registered->last_seen_at),
-                       .created_at = to_rfc3339(registered->created_at),
-                       .updated_at = to_rfc3339(registered->updated_at)};
+    return told<AccountHost>(*registered);
 }
 
 std::optional<UpdateInfo> fetch_update_info(const std::string& base_url) {
@@ -135,11 +86,7 @@ AccountResult<TotpLoginChallenge> account_start_totp_login(const std::string& ba
                                                            const std::string& email,
                                                            const std::string& password, bool remember_me) {
     TRY(auto challenge, Account::start_totp_login(base_url, email, password, remember_me));
-    return TotpLoginChallenge{.state = told(challenge.state),
-                              .token_type = std::move(challenge.token_type),
-                              .access_token = std::move(challenge.access_token),
-                              .expires_in_seconds = challenge.expires_in_seconds,
-                              .allowed = std::move(challenge.allowed)};
+    return told<TotpLoginChallenge>(challenge);
 }
 
 AccountResult<AccountSession> account_totp_verify(const std::string& base_url,
@@ -150,7 +97,7 @@ AccountResult<AccountSession> account_totp_verify(const std::string& base_url,
 
 AccountResult<MfaSetup> account_totp_enroll(const std::string& base_url, const std::string& access_token) {
     TRY(auto setup, Account::enroll_totp(base_url, access_token));
-    return MfaSetup{std::move(setup.secret), std::move(setup.otpauth_url)};
+    return told<MfaSetup>(setup);
 }
 
 AccountResult<AccountSession> account_totp_activate(const std::string& base_url,
@@ -177,14 +124,14 @@ Outcome<AccountError> account_logout(const AccountSession& session) {
 }
 
 UpdateCheckResult account_check_for_update(const AccountSession& session) {
-    UpdateCheckResult result{.status = "unknown", .current_version = std::string(kClientVersion)};
+    UpdateCheckResult result{.status = "unknown", .current_version = std::string(base::kVersion)};
     const auto info = fetch_update_info(normalize_base_url(session.base_url));
     if (!info) return result;
     const std::string_view platform_key = platform::kPlatformKey;
-    result.status = text_of(classify_update_on(kClientVersion, *info, platform_key).kind);
+    result.status = text_of(classify_update_on(base::kVersion, *info, platform_key).kind);
     result.latest_version = info->latest;
     result.min_supported_version = info->min_supported;
-    if (!version_is_older(info->latest, kClientVersion)) {
+    if (!version_is_older(info->latest, base::kVersion)) {
         result.download_url = download_url_for_release(info->download_url, info->latest, platform_key);
     }
     result.release_notes_url = trusted_release_notes_url(info->release_notes_url);
@@ -196,7 +143,7 @@ AccountResult<std::vector<DeviceListItem>> account_list_devices(const AccountSes
     TRY(const DeviceListResponse listed, Account(into_core(session)).list_devices());
     std::vector<DeviceListItem> devices;
     devices.reserve(listed.items.size());
-    for (const auto& device : listed.items) devices.push_back(told(device));
+    for (const auto& device : listed.items) devices.push_back(told<DeviceListItem>(device));
     return devices;
 }
 
@@ -213,13 +160,7 @@ AccountResult<DeviceRecord> account_register_device(const AccountSession& sessio
                                                     const std::string& client_version) {
     Account account(into_core(session));
     TRY(const auto device, register_device(account, {hostname, os, os_version, client_version}));
-    return DeviceRecord{.id = device.id,
-                        .palvenor_id = device.palvenor_id,
-                        .hostname = device.hostname,
-                        .os = device.os,
-                        .owner_user_id = device.owner_user_id,
-                        .status = told(device.status),
-                        .last_seen_at = to_rfc3339(device.last_seen_at)};
+    return told<DeviceRecord>(device);
 }
 
 std::expected<AccountHost, AccountErrorInfo> account_register_host(
@@ -245,13 +186,7 @@ std::expected<AccountController, AccountErrorInfo> account_register_controller(
     Account account(into_core(session));
     const auto registered = register_account_controller(account, controller, device_label);
     if (!registered) return fail(from_core(registered.error()));
-    return AccountController{.id = registered->id,
-                             .account_id = registered->account_id,
-                             .controller_pubkey = registered->controller_pubkey,
-                             .device_label = registered->device_label,
-                             .last_seen_at = to_rfc3339(registered->last_seen_at),
-                             .created_at = to_rfc3339(registered->created_at),
-                             .updated_at = to_rfc3339(registered->updated_at)};
+    return told<AccountController>(*registered);
 }
 
 }  // namespace quillomar::client::bridge

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/build_info.h"
 #include "base/environment.h"
 #include "client/account/account_service.h"
 #include "client/keys/secure_enclave_key.h"
@@ -11,8 +12,8 @@
 
 namespace quillomar::client::bridge {
 
-std::string client_product_version() { return std::string(kClientVersion); }
-std::string client_source_commit() { return SOURCE_COMMIT; }
+std::string client_product_version() { return std::string(base::kVersion); }
+std::string client_source_commit() { return std::string(base::kSourceCommit); }
 
 void set_data_home(const std::string& path) { base::set_data_home(path); }
 
@@ -27,7 +28,7 @@ bool hardware_h265_supported() { return codec::hardware_h265_decode_supported();
 std::string hardware_decode_status_line() { return codec::hardware_decode_status_line(); }
 std::string hardware_decode_probe_report() { return codec::hardware_decode_probe_report(); }
 std::string hardware_decode_full_report() {
-    return fmt::format("Quillomar hardware decode report\nclient version: {}\n\n{}", kClientVersion,
+    return fmt::format("Quillomar hardware decode report\nclient version: {}\n\n{}", base::kVersion,
                        codec::hardware_decode_probe_report());
 }
 

@@ -5,7 +5,7 @@
 #include "base/guarded.h"
 #include "base/hex.h"
 #include "base/immortal.h"
-#include "base/json_record.h"
+#include "base/json_part.h"
 #include "protocol/relay/relay_fields.h"
 
 namespace quillomar::client {
@@ -66,7 +66,7 @@ FedPins verify_fed_records(const Partition& stored, const crypto::Secret32& key)
 /// When the newest pin of another identity was seen.
 std::uint64_t newest(const base::JsonValue& partition) {
     std::uint64_t newest = 0;
-    const auto records = base::read_json<std::map<std::string, base::JsonValue>>(base::json_text(partition));
+    const auto records = base::read_part<std::map<std::string, base::JsonValue>>(partition);
     if (!records) return 0;
     for (const auto& [host_id, record] : *records) {
         const auto* fields = std::get_if<base::JsonValue::Object>(&record.content);
@@ -140,7 +140,7 @@ std::optional<FedPinFile> FedPinFile::read(std::string_view text, const crypto::
     for (auto& [identity, partition] : *store->identities)
         file.others_[identity] = std::get<base::JsonValue>(std::move(partition.form));
     if (const auto own = file.others_.extract(file.identity_)) {
-        const auto records = base::read_json<Partition>(base::json_text(own.mapped()));
+        const auto records = base::read_part<Partition>(own.mapped());
         if (!records) return std::nullopt;
         file.own_ = verify_fed_records(*records, key);
     }

@@ -5,9 +5,9 @@
 #include <algorithm>
 #include <iostream>
 
+#include "base/build_info.h"
 #include "base/words.h"
 #include "crypto/identifiers.h"
-#include "host/build_info.h"
 #include "host/daemon/bounded_log.h"
 #include "host/daemon/capture_watch.h"
 #include "host/daemon/display_report.h"
@@ -145,7 +145,7 @@ int capture_watch(Arguments arguments) {
 int notice_test(Arguments arguments) { return run_notice_test(has(arguments, "--audio")); }
 
 int version(Arguments) {
-    fmt::print("quillomar-host {}\n", kHostVersion);
+    fmt::print("quillomar-host {}\n", base::kVersion);
     return kSuccess;
 }
 

@@ -2,7 +2,7 @@
 
 #include <unistd.h>
 
-#include "host/build_info.h"
+#include "base/build_info.h"
 #include "host/daemon/configuration.h"
 #include "host/service/agent_logs.h"
 #include "host/trust/enrollment.h"
@@ -49,7 +49,7 @@ HostStatus HostServices::status(Instant now) const {
             .pid = static_cast<std::uint32_t>(::getpid()),
             .started_at_ms = started_at_ms_,
             .written_at_ms = base::unix_time_ms(),
-            .host_version = std::string(kHostVersion),
+            .host_version = std::string(base::kVersion),
             .bind_addr = listening_.text(),
             .lan_addr = lan ? std::optional(lan->text()) : std::nullopt,
             .pops = relays_->pop_status(now),

@@ -4,12 +4,12 @@
 
 #include <csignal>
 
+#include "base/build_info.h"
 #include "base/environment.h"
 #include "base/heap.h"
 #include "base/log_streams.h"
 #include "base/stored_file.h"
 #include "crypto/identifiers.h"
-#include "host/build_info.h"
 #include "host/daemon/account_link.h"
 #include "host/daemon/configuration.h"
 #include "host/daemon/host_services.h"
@@ -172,8 +172,8 @@ std::string run_daemon(std::string_view bind_address, BackendKind backend) {
     base::keep_released_memory();
     base::detach_from_log_readers();
     if (prints_to_agent_log()) base::date_log_lines();
-    fmt::print(stderr, "[host] start quillomar-host {} source={} profile={}\n", kHostVersion, kSourceCommit,
-               kBuildProfile);
+    fmt::print(stderr, "[host] start quillomar-host {} source={} profile={}\n", base::kVersion,
+               base::kSourceCommit, base::kBuildProfile);
     const EndSignals end_signals;  // before any thread starts
     auto loop = start(bind_address, backend);
     if (!loop) return loop.error();

@@ -9,9 +9,9 @@
 
 #include <nlohmann/json.hpp>
 
+#include "base/build_info.h"
 #include "base/files.h"
 #include "codec/libvpx_library.h"
-#include "host/build_info.h"
 #include "host/daemon/configuration.h"
 #include "host/service/host_status.h"
 #include "host/service/state_files.h"
@@ -27,9 +27,9 @@ using Rows = std::vector<std::pair<std::string_view, std::string>>;
 Rows build_rows() {
     const std::string libsodium = fmt::format("libsodium {}", sodium_version_string());
     return {
-        {"quillomar-host", std::string(kHostVersion)},
-        {"source commit", std::string(kSourceCommit)},
-        {"build profile", std::string(kBuildProfile)},
+        {"quillomar-host", std::string(base::kVersion)},
+        {"source commit", std::string(base::kSourceCommit)},
+        {"build profile", std::string(base::kBuildProfile)},
         {"compiler", __VERSION__},
         {"libvpx interface", std::to_string(VPX_ENCODER_ABI_VERSION)},
         {"linked libvpx", codec::libvpx_summary()},

@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "base/build_info.h"
 #include "base/clock.h"
-#include "host/build_info.h"
 #include "protocol/control/codec_capabilities.h"
 
 namespace quillomar::host {
@@ -49,7 +49,7 @@ std::optional<protocol::HostInfoRequestBody> answer_host_info_request(SessionLin
         fmt::format("[session] ignoring undecryptable {} ControlHostInfoRequest", label);
     if (!link.open(request, complaint)) return std::nullopt;
     const auto controller = protocol::HostInfoRequestBody::decode(request.payload);
-    const auto version = protocol::HostVersion::parse(kHostVersion);
+    const auto version = protocol::HostVersion::parse(base::kVersion);
     if (!version) {
         fmt::print(stderr,
                    "[session] {} ControlHostInfoRequest: this build cannot describe itself; not answering\n",

@@ -3,9 +3,9 @@
 #include <fmt/format.h>
 
 #include "base/base64.h"
+#include "base/build_info.h"
 #include "base/json_record.h"
 #include "base/suspension.h"
-#include "host/build_info.h"
 #include "platform/identity.h"
 
 namespace quillomar::host {
@@ -65,7 +65,7 @@ std::expected<base::HttpReply, BackendCallError> AccountService::fetch_host_docu
     HostDocumentKind kind, const std::stop_token& stop) const {
     const DocumentTexts& texts = texts_of(kind);
     Request request = new_request();
-    request.host_version = kHostVersion;
+    request.host_version = base::kVersion;
     request.platform = platform::kPlatformKey;
     request.sign(texts.domain, host_->secret_key);
     TRY(base::HttpReply reply, usable(post(texts.path, request, stop)));

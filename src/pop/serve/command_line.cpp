@@ -4,6 +4,7 @@
 
 #include <csignal>
 
+#include "base/build_info.h"
 #include "base/log_streams.h"
 #include "pop/serve/dev_rendezvous.h"
 #include "pop/serve/serve.h"
@@ -47,7 +48,7 @@ void print_version_detail() {
     const auto line = [](std::string_view label, std::string_view text) {
         fmt::print("{:<23}{}\n", label, text);
     };
-    line("quillomar-pop-server", kPopVersion);
+    line("quillomar-pop-server", base::kVersion);
     line("build profile", "release");
     line("build toolchain", "1.75");
     line("relay role", "same-POP encrypted-payload pass-through");
@@ -63,7 +64,7 @@ int run_command_line(std::span<const std::string> arguments) {
     if (command == "serve") return run_serve(arguments.subspan(1));
     if (command == "rendezvous") return run_rendezvous(arguments.subspan(1));
     if (command == "version" || command == "--version" || command == "-V") {
-        fmt::print("quillomar-pop-server {}\n", kPopVersion);
+        fmt::print("quillomar-pop-server {}\n", base::kVersion);
         return 0;
     }
     if (command == "version-detail") {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/build_info.h"
 #include "crypto/identifiers.h"
 
 namespace quillomar::pop {
@@ -56,7 +57,7 @@ void SessionReports::send_heartbeat(Instant now) {
     const auto seconds = [](Duration duration) { return static_cast<std::uint64_t>(duration / 1s); };
     const std::uint64_t interval = std::max<std::uint64_t>(seconds(now - last_.taken), 1);
     Heartbeat heartbeat;
-    heartbeat.version = kPopVersion;
+    heartbeat.version = base::kVersion;
     heartbeat.uptime_s = seconds(now - started_);
     heartbeat.wire_mode = wire_mode_text(context_.settings.wire_mode);
     heartbeat.active_pairs =

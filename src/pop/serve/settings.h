@@ -15,8 +15,6 @@
 /// security has no default, and whatever is malformed ends the start with its text.
 namespace quillomar::pop {
 
-constexpr std::string_view kPopVersion = "4.1.36";
-
 constexpr std::size_t kUsualHostLimit = 4096;
 
 enum class WireMode { Legacy, V4Strict };

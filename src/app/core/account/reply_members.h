@@ -5,6 +5,7 @@
 #include <string>
 
 #include "app/core/account/api_error.h"
+#include "base/json_part.h"
 #include "base/result.h"
 
 /// Reading replies of the account service that may give a value under several names, and under all of them at
@@ -19,8 +20,10 @@ ApiResult<std::optional<T>> first_of(const Members& members, std::initializer_li
     for (const char* const name : names) {
         const auto member = members.find(name);
         if (member == members.end()) continue;
-        TRY(auto value, read_reply<std::optional<T>>(base::json_text(member->second)));
-        if (value) return value;
+        auto value = base::read_part<std::optional<T>>(member->second);
+        if (!value)
+            return fail(AccountApiError{.error = "invalid_response", .message = std::move(value.error())});
+        if (*value) return *value;
     }
     return std::nullopt;
 }

@@ -21,11 +21,8 @@ enum class Page {
     SignIn,
     Home,
     // All others lie on top.
-    Account,
     Sessions,
     TrustCenter,
-    SubAccounts,
-    RecoveryCodes,
     HostSettings,
     Settings,
 };

@@ -5,11 +5,11 @@
 
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/app_logger.h"
+#include "app/core/common/connect_diagnostics.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/common/logged_name.h"
 #include "app/core/common/stage.h"
 #include "app/core/common/within.h"
-#include "app/core/connect/connect_diagnostics.h"
 #include "app/core/connect/connector.h"
 #include "app/core/session/session_registry.h"
 #include "base/clock.h"

@@ -1,6 +1,6 @@
 #include "app/core/connect/host_version.h"
 
-#include "app/core/connect/connect_diagnostics.h"
+#include "app/core/common/connect_diagnostics.h"
 
 namespace quillomar::app {
 namespace {

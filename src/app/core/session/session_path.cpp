@@ -1,9 +1,8 @@
 #include "app/core/session/session_path.h"
 
-#include <QJsonArray>
-#include <QJsonDocument>
-#include <QJsonObject>
+#include <ranges>
 
+#include "app/core/common/connect_diagnostics.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/session/remote_session.h"
 #include "client/bridge/calls.h"
@@ -22,15 +21,13 @@ QFuture<void> SessionPath::read() {
     if (events) name_ = read_connection_path(*events);
 }
 
-std::optional<QString> read_connection_path(const std::string& events) {
-    const QJsonArray all = QJsonDocument::fromJson(QByteArray::fromStdString(events)).array();
-    for (auto next = all.end(); next != all.begin();) {
-        const QJsonObject event = (--next)->toObject();
-        if (event["event"] != "connect_success") continue;
-        for (const QJsonValue field : event["fields"].toArray())
-            if (field["name"] == "connection_path" && field["value"].isString())
-                return field["value"].toString();
-        return std::nullopt;
+std::optional<QString> read_connection_path(std::string_view events) {
+    const auto entries = diagnostics_since(events, 0).value_or(std::vector<DiagnosticsEntry>());
+    for (const DiagnosticsEntry& entry : std::views::reverse(entries)) {
+        if (entry.event != "connect_success") continue;
+        const auto path = entry.fields.find("connection_path");
+        return path == entry.fields.end() ? std::nullopt
+                                          : std::optional(QString::fromStdString(path->second));
     }
     return std::nullopt;
 }

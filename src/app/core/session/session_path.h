@@ -27,6 +27,6 @@ class SessionPath : public QObject {
 };
 
 /// The way of the newest connection in the library's list of diagnostic events, which runs oldest first.
-std::optional<QString> read_connection_path(const std::string& events);
+std::optional<QString> read_connection_path(std::string_view events);
 
 }  // namespace quillomar::app

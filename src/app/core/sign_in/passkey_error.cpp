@@ -1,10 +1,9 @@
 #include "app/core/sign_in/passkey_error.h"
 
-#include <algorithm>
-
 #include "app/core/account/required_update.h"
 #include "app/core/account/service_error_text.h"
 #include "app/core/sign_in/account_error_text.h"
+#include "app/core/sign_in/refusal_kind.h"
 #include "platform/deployment.h"
 
 namespace quillomar::app {
@@ -84,19 +83,6 @@ constexpr std::pair<std::string_view, Kind> kRefusals[] = {
     {"invalid_recovery_ack", Kind::AckTokenExpired},
 };
 
-Kind kind_of(std::string_view code, int status) {
-    const auto* const known = std::ranges::find(kRefusals, code, &std::pair<std::string_view, Kind>::first);
-    if (known != std::end(kRefusals)) return known->second;
-    switch (status) {
-        case 401: return Kind::TokenExpired;
-        case 404: return Kind::ServerDisabled;
-        case 423: return Kind::AccountLocked;
-        case 426: return Kind::ClientVersionUnsupported;
-        case 429: return Kind::RateLimited;
-        default: return status < 500 ? Kind::Rejected : Kind::Network;
-    }
-}
-
 QStringList domain() { return {QString::fromUtf8(platform::kPasskeyDomain)}; }
 
 }  // namespace
@@ -153,7 +139,8 @@ std::expected<std::string, PasskeyError> read_passkey_reply(const ApiResult<base
     if (!reply) return fail(PasskeyError{Kind::Network, reply.error().text()});
     if (reply->ok()) return reply->body;
     std::string code = parse_api_error(reply->body, reply->status).error;
-    const Kind kind = kind_of(code, reply->status);
+    Kind kind = refusal_kind(kRefusals, code, reply->status);
+    if (kind == Kind::Rejected && reply->status == 404) kind = Kind::ServerDisabled;
     return fail(PasskeyError{kind, std::move(code)});
 }
 

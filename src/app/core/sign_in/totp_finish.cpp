@@ -1,11 +1,10 @@
 #include "app/core/sign_in/totp_finish.h"
 
-#include <algorithm>
-
 #include "app/core/account/required_update.h"
 #include "app/core/account/service_error_text.h"
 #include "app/core/common/json_members.h"
 #include "app/core/sign_in/account_error_text.h"
+#include "app/core/sign_in/refusal_kind.h"
 #include "base/result.h"
 
 namespace quillomar::app {
@@ -29,18 +28,6 @@ constexpr std::pair<std::string_view, Kind> kKinds[] = {
     {"recovery_ended", Kind::RecoveryEnded},
     {"recovery_fallback_locked", Kind::RecoveryFallbackLocked},
 };
-
-Kind kind_of(std::string_view code, int status) {
-    const auto* const known = std::ranges::find(kKinds, code, &std::pair<std::string_view, Kind>::first);
-    if (known != std::end(kKinds)) return known->second;
-    switch (status) {
-        case 426: return Kind::ClientVersionUnsupported;
-        case 401: return Kind::TokenExpired;
-        case 423: return Kind::AccountLocked;
-        case 429: return Kind::RateLimited;
-        default: return status < 500 ? Kind::Rejected : Kind::Network;
-    }
-}
 
 constexpr Text kTotpLocked{
     u"Too many incorrect codes. The account is temporarily locked; please try again later.",
@@ -77,7 +64,7 @@ std::expected<TotpFinishResult, TotpFinishError> read_totp_finish(const ApiResul
     const auto* const object = json ? std::get_if<base::JsonValue::Object>(&json->content) : nullptr;
     if (!reply->ok()) {
         std::string code = parse_api_error(reply->body, reply->status).error;
-        const Kind kind = kind_of(code, reply->status);
+        const Kind kind = refusal_kind(kKinds, code, reply->status);
         return refuse(kind, std::move(code));
     }
     if (!json) return refuse(Kind::InvalidServerResponse, "finish_not_json");

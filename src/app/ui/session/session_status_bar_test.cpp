@@ -30,7 +30,7 @@ TEST(SessionStatusBarTest, TellsOfTheAppAndThenOfTheSession) {
     test.save_pictures("status-bar");
 
     test.library.answer_always<call::connection_diagnostics_snapshot_json>(
-        R"([{"event":"connect_success","fields":[{"name":"connection_path","value":"relay_tcp"}]}])");
+        R"([{"timestamp_us":1,"event":"connect_success","fields":[{"name":"connection_path","value":"relay_tcp"}]}])");
     test.library.answer_always<call::quillomar_get_pop_probe_status>(
         probe(bridge::PopProbeState::Ready, "Frankfurt"));
     test.library.answer_always<call::session_pop_info>("fra1");

@@ -25,8 +25,8 @@ QWidget* make_page(Page page, App& app) {
         case Page::TrustCenter: return new TrustCenterPage(app);
         case Page::HostSettings: return new HostSettingsPage(app);
         case Page::Settings: return new SettingsPage(app);
-        default: return new QWidget;
     }
+    std::unreachable();
 }
 
 }  // namespace quillomar::app

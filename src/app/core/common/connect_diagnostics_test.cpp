@@ -1,4 +1,4 @@
-#include "app/core/connect/connect_diagnostics.h"
+#include "app/core/common/connect_diagnostics.h"
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>

@@ -1,0 +1,98 @@
+#pragma once
+
+#include "base/record_fields.h"
+#include "client/account/registration_records.h"
+#include "client/bridge/account_records.h"
+
+/// The account's records as the user interface is told of them. Its own have fields of the same names, with
+/// plainer values: times and most enumerations are texts there. They are copied by the lists that JSON_RECORD
+/// has, so that no field can be forgotten.
+namespace quillomar::client::bridge {
+
+template <typename Told>
+Told told(const auto& record);
+Role told(client::Role role);
+TotpLoginState told(client::TotpLoginState state);
+DeviceStatus told(client::DeviceStatus status);
+
+/// The other way round. What the user interface isn't told of stays empty.
+template <typename Held>
+Held held(const auto& record);
+client::Role held(Role role);
+
+namespace told_detail {
+
+template <typename Record>
+constexpr std::size_t kFields = std::tuple_size_v<decltype(std::declval<Record&>().json_fields())>;
+
+/// The number of the record's field that has this name.
+template <typename Record>
+constexpr std::size_t place_of(std::string_view name) {
+    std::size_t place = 0;
+    while (place < kFields<Record> && base::field_name(Record::json_field_names, place) != name) ++place;
+    return place;
+}
+
+/// Calls `copy` with each field of the first record and the one of the other that has the same name.
+template <typename Record, typename Other, typename Copy>
+void match_fields(Record& record, Other& other, Copy copy) {
+    const auto fields = record.json_fields();
+    const auto others = other.json_fields();
+    const auto match = [&]<std::size_t kIndex>(std::integral_constant<std::size_t, kIndex>) {
+        constexpr std::size_t kPlace = place_of<Other>(base::field_name(Record::json_field_names, kIndex));
+        static_assert(kPlace < kFields<Other>, "the other record has no field of this name");
+        copy(std::get<kIndex>(fields).value, std::get<kPlace>(others).value);
+    };
+    [&]<std::size_t... kIndexes>(std::index_sequence<kIndexes...>) {
+        (match(std::integral_constant<std::size_t, kIndexes>()), ...);
+    }
+    (std::make_index_sequence<kFields<Record>>());
+}
+
+template <typename From, typename To>
+void tell(const From& from, To& to) {
+    if constexpr (std::is_same_v<From, To>) {
+        to = from;
+    } else if constexpr (requires { from.has_value(); }) {
+        if (from) tell(*from, to.emplace());
+    } else if constexpr (std::is_same_v<From, base::UtcTime>) {
+        to = base::to_rfc3339(from);
+    } else if constexpr (std::is_enum_v<From> && std::is_enum_v<To>) {
+        to = told(from);
+    } else if constexpr (std::is_enum_v<From>) {
+        to = base::json_text_of(from);
+    } else {
+        to = told<To>(from);
+    }
+}
+
+template <typename From, typename To>
+void hold(const From& from, To& to) {
+    if constexpr (std::is_same_v<From, To>) {
+        to = from;
+    } else if constexpr (std::is_enum_v<From>) {
+        to = held(from);
+    } else if (from) {  // an enumeration's text
+        to = base::json_value_of<typename To::value_type>(*from);
+    }
+}
+
+}  // namespace told_detail
+
+template <typename Told>
+Told told(const auto& record) {
+    Told result{};
+    told_detail::match_fields(result, record,
+                              [](auto& to, const auto& from) { told_detail::tell(from, to); });
+    return result;
+}
+
+template <typename Held>
+Held held(const auto& record) {
+    Held result{};
+    told_detail::match_fields(record, result,
+                              [](const auto& from, auto& to) { told_detail::hold(from, to); });
+    return result;
+}
+
+}  // namespace quillomar::client::bridge
