@@ -13,15 +13,10 @@ constexpr Text kAccount{u"Account", u"Account", u"帳號"};
 constexpr Text kEnabled{u"enabled", u"enabled", u"已啟用"};
 constexpr Text kDisabled{u"disabled", u"disabled", u"已停用"};
 
-QString name_of(bridge::Role role) {
-    switch (role) {
-        case bridge::Role::Superadmin: return "superadmin";
-        case bridge::Role::Admin: return "admin";
-        case bridge::Role::Operator: return "operator";
-        case bridge::Role::Viewer: break;
-    }
-    return "viewer";
-}
+constexpr Text kRoles[] = {{u"superadmin", u"superadmin", u"系統管理員"},
+                           {u"admin", u"admin", u"管理員"},
+                           {u"operator", u"operator", u"操作員"},
+                           {u"viewer", u"viewer", u"檢視者"}};
 
 }  // namespace
 
@@ -39,9 +34,10 @@ void AccountCard::refresh() {
     title_->say(profile && !profile->display_name.empty()
                     ? Words(QString::fromStdString(profile->display_name))
                     : Words(kAccount));
-    const QStringList parts{profile ? QString::fromStdString(profile->email) : QString(),
-                            profile ? name_of(profile->role) : QString(),
-                            "MFA " + Words(profile && profile->mfa_enabled ? kEnabled : kDisabled).now()};
+    const QStringList parts{
+        profile ? QString::fromStdString(profile->email) : QString(),
+        profile ? Words(kRoles[static_cast<std::size_t>(profile->role)]).now() : QString(),
+        "MFA " + Words(profile && profile->mfa_enabled ? kEnabled : kDisabled).now()};
     subtitle_->say(Words(parts.join(" · ")));
 }
 

@@ -1,6 +1,7 @@
 #include "app/ui/settings/sub_accounts_page.h"
 
 #include <QPainter>
+#include <algorithm>
 
 #include "app/core/account/initial_password.h"
 #include "app/core/common/coroutine.h"
@@ -31,9 +32,22 @@ constexpr Text kDone{u"Done", u"完成", u"完成"};
 constexpr int kRoleWidth = 120;
 const QString kAdmin = "ADMIN", kOperator = "OPERATOR", kViewer = "VIEWER";
 
+constexpr Text kServiceWords[] = {{u"ADMIN", u"ADMIN", u"管理員"},
+                                  {u"OPERATOR", u"OPERATOR", u"操作員"},
+                                  {u"VIEWER", u"VIEWER", u"檢視者"},
+                                  {u"ACTIVE", u"ACTIVE", u"使用中"},
+                                  {u"DISABLED", u"DISABLED", u"已停用"}};
+
+/// A role or a state, which the service names in English.
+Words words_of(const QString& name) {
+    const auto known = std::ranges::find(kServiceWords, name,
+                                         [](const Text& each) { return QString::fromUtf16(each.english); });
+    return known == std::end(kServiceWords) ? Words(name) : *known;
+}
+
 PopoverMenuButton* role_menu(const QString& name, const QString& current) {
     std::vector<PopoverMenuOption> roles;
-    for (const QString& role : {kAdmin, kOperator, kViewer}) roles.emplace_back(role, Words(role));
+    for (const QString& role : {kAdmin, kOperator, kViewer}) roles.emplace_back(role, words_of(role));
     if (current != kAdmin && current != kOperator && current != kViewer)
         roles.emplace_back(current, Words(current));
     auto* const menu = new PopoverMenuButton("", kRole, std::move(roles), kRoleWidth);
@@ -169,7 +183,7 @@ QWidget* SubAccountsPage::account_row(const SubAccount& account, int number) {
     auto* const details = new Label(Words(QString("%1 · L%2 · %3")
                                               .arg(QString::fromStdString(account.email))
                                               .arg(account.depth)
-                                              .arg(QString::fromStdString(account.status))),
+                                              .arg(words_of(QString::fromStdString(account.status)).now())),
                                     kSmall, &AppPalette::label_secondary);
     details->setObjectName(name("details"));
     details->set_lines(1);

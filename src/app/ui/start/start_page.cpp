@@ -16,7 +16,7 @@ constexpr Text kSlow{u"This is taking a while. Please check your network", u"初
                      u"初始化時間較長，請檢查網路"};
 constexpr Text kRetry{u"Retry", u"重试", u"重試"};
 
-constexpr int kLinesOfAdvice = 8, kLinesOfError = 2;
+constexpr int kLinesOfAdvice = 12, kLinesOfError = 2;
 
 Text words_of(Start::Phase phase) {
     switch (phase) {
