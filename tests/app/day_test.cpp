@@ -13,12 +13,14 @@
 #include "platform/clipboard.h"
 #include "platform/testing/test_window.h"
 #include "platform/testing/virtual_display.h"
+#include "reader.h"
 #include "transport/identity.h"
 #include "transport/relay_directory.h"
 
 namespace quillomar::e2e {
 namespace {
 
+using ::testing::IsEmpty;
 using ::testing::IsSupersetOf;
 
 constexpr const char* kAda = "ada@example.com";
@@ -86,13 +88,18 @@ std::unique_ptr<platform::Clipboard> clipboard_of(const std::string& desktop) {
 }
 
 /// A desktop with a window manager and the app, in a network of its own: there are the account service, a
-/// relay and another computer.
+/// relay and other computers. The person reads one language alone, and has understood all that the app has
+/// said.
 class DayTest : public ::testing::Test {
  protected:
+    explicit DayTest(Reader reader = Reader::English) : reader_(reader) {}
+
     void SetUp() override {
         if (!Network::available()) GTEST_SKIP() << "takes a network of its own, which only root can make";
         network_.emplace(relay_addresses());
-        environment_.set("LANG", "en_US.UTF-8");
+        environment_.set("LANGUAGE", "");
+        environment_.set("LC_ALL", "");
+        environment_.set("LANG", say("en_US.UTF-8", "zh_TW.UTF-8"));
         environment_.set("DBUS_SESSION_BUS_ADDRESS", "disabled:");
         account_.emplace(21280);
         account_->add_person_with_totp(kAda, kPassword);
@@ -111,12 +118,21 @@ class DayTest : public ::testing::Test {
     }
 
     void TearDown() override {
-        if (!HasFailure() || !person_) return;
-        person_->take_picture("failed");
+        if (!person_) return;
+        const auto texts = person_->texts();
+        EXPECT_GT(texts.size(), 50U);
+        EXPECT_THAT(unreadable(texts, reader_), IsEmpty());
+        if (!HasFailure()) return;
+        take_picture("failed");
         std::istringstream said(person_->app().transcript());
         for (std::string line; std::getline(said, line);)
             if (!line.starts_with("seen ")) std::cerr << line << "\n";
     }
+
+    std::string say(const char* english, const char* traditional) const {
+        return reader_ == Reader::English ? english : traditional;
+    }
+    void take_picture(const std::string& name) const { person_->take_picture(say("", "zh-Hant-") + name); }
 
     void start_relay() {
         const auto relay = transport::builtin_directory().entries.front();
@@ -137,17 +153,50 @@ class DayTest : public ::testing::Test {
     void sign_in() {
         Person& ada = *person_;
         ASSERT_TRUE(ada.see("account-pill")) << ada.everything();
-        ada.take_picture("00-connect");
+        take_picture("00-connect");
         ASSERT_TRUE(ada.click("account-pill"));
         ASSERT_TRUE(ada.fill("email-field", kAda));
         ASSERT_TRUE(ada.fill("password-field", kPassword));
-        ada.take_picture("01-password");
+        take_picture("01-password");
         ada.press("Return");
         ASSERT_TRUE(ada.see("mfa-code-field"));
         ada.type(account_->code(kAda));
         ada.press("Return");
         ASSERT_TRUE(ada.see("device-card-*")) << ada.everything();
-        ada.take_picture("02-home");
+        take_picture("02-home");
+    }
+
+    /// This device isn't authorised yet: it asks for it, and its owner approves with a code.
+    void get_permission() {
+        Person& ada = *person_;
+        ASSERT_TRUE(ada.click("rail-trust-center"));
+        ASSERT_TRUE(ada.click("trust-generate-key")) << ada.everything();
+        ASSERT_TRUE(ada.click("trust-grant-request")) << ada.everything();
+        ASSERT_TRUE(ada.fill("trust-approval-code", account_->code(kAda))) << ada.everything();
+        take_picture("03-trust-center");
+        ASSERT_TRUE(ada.click("trust-approve"));
+        ASSERT_TRUE(ada.see("trust-approval-status")) << ada.everything();
+        take_picture("04-approved");
+        ASSERT_TRUE(ada.click("trust-back"));
+    }
+
+    /// The host hears of the permission within ten seconds; until then it says no.
+    void connect_to_studio() {
+        Person& ada = *person_;
+        for (int tries = 0; tries < 10 && !picture_; ++tries) {
+            ASSERT_TRUE(ada.click(studio_->card)) << ada.everything();
+            const Instant end = base::monotonic_now() + 15s;
+            while (!(picture_ = ada.see("remote-video", 0s)) && base::monotonic_now() < end) {
+                if (ada.see("question-text", 0s)) break;
+            }
+            take_picture("05-try-" + std::to_string(tries));
+            if (!picture_ && ada.click("dialog-secondary", 0s)) ada.wait(2s);
+        }
+        ASSERT_TRUE(picture_) << ada.everything() << studio_->host().transcript();
+        ada.wait(1s);
+        take_picture("06-picture");
+        ada.type("Hello, studio!");
+        EXPECT_EQ(studio_->window().typed(14), "Hello, studio!");
     }
 
     /// The toolbar hides when the pointer has left it.
@@ -158,6 +207,7 @@ class DayTest : public ::testing::Test {
         });
     }
 
+    const Reader reader_;
     std::optional<OwnNetwork> network_;
     testing::ScopedEnvironment environment_;
     const testing::TemporaryFolder home_;
@@ -167,51 +217,52 @@ class DayTest : public ::testing::Test {
     std::optional<testing::VirtualDisplay> display_;
     std::optional<Program> window_manager_;
     std::optional<Person> person_;
+    std::optional<Seen> picture_;  // of the studio
 };
 
-TEST_F(DayTest, APersonControlsAnotherComputer) {
-    ASSERT_NO_FATAL_FAILURE(sign_in());
-    Person& ada = *person_;
+/// From the first start on, in each language.
+class FirstDayTest : public DayTest, public ::testing::WithParamInterface<Reader> {
+ protected:
+    FirstDayTest() : DayTest(GetParam()) {}
+};
+INSTANTIATE_TEST_SUITE_P(Readers, FirstDayTest,
+                         ::testing::Values(Reader::English, Reader::TraditionalChinese),
+                         [](const auto& reader) {
+                             return reader.param == Reader::English ? "English" : "TraditionalChinese";
+                         });
 
-    // This device isn't authorised yet: it asks for it, and its owner approves with a code.
-    ASSERT_TRUE(ada.click("rail-trust-center"));
-    ASSERT_TRUE(ada.click("trust-generate-key")) << ada.everything();
-    ASSERT_TRUE(ada.click("trust-grant-request")) << ada.everything();
-    ASSERT_TRUE(ada.fill("trust-approval-code", account_->code(kAda))) << ada.everything();
-    ada.take_picture("03-trust-center");
-    ASSERT_TRUE(ada.click("trust-approve"));
-    ASSERT_TRUE(ada.see("trust-approval-status")) << ada.everything();
-    ada.take_picture("04-approved");
-    ASSERT_TRUE(ada.click("trust-back"));
-    while (office_->host().next_line(0s)) {  // what it says from now on, it says after the approval
-    }
+TEST_P(FirstDayTest, APersonGetsAPictureAndAFolderOfAnotherComputer) {
+    ASSERT_NO_FATAL_FAILURE(sign_in());
+    ASSERT_NO_FATAL_FAILURE(get_permission());
+    Person& ada = *person_;
 
     // Now that it has a key, the studio can share a folder with it.
     const testing::TemporaryFolder shared;
     std::filesystem::create_directories(shared / "plans/2027");
     base::store_file(shared / "plans/2027/garden.txt", bytes_of("Roses")).value();
     studio_->share(shared.path(), account_->newest_device());
+    ASSERT_NO_FATAL_FAILURE(connect_to_studio());
 
-    // The host hears of it within ten seconds; until then it says no.
-    std::optional<Seen> picture;
-    for (int tries = 0; tries < 10 && !picture; ++tries) {
-        ASSERT_TRUE(ada.click(studio_->card)) << ada.everything();
-        const Instant end = base::monotonic_now() + 15s;
-        while (!(picture = ada.see("remote-video", 0s)) && base::monotonic_now() < end) {
-            if (ada.reads("question-text", "not yet authorized", 0s)) break;
-        }
-        ada.take_picture("05-try-" + std::to_string(tries));
-        if (!picture && ada.click("dialog-secondary", 0s)) ada.wait(2s);
+    // A folder with all that is in it
+    ASSERT_TRUE(press_in_toolbar("toolbar-files")) << ada.everything();
+    ASSERT_TRUE(ada.click("remote-file-plans")) << ada.everything();
+    ASSERT_TRUE(ada.click("files-pull")) << ada.everything();
+    EXPECT_TRUE(testing::comes_true("the folder", [&] {
+        return base::read_text_file(home_ / "Downloads/plans/2027/garden.txt", 100) == "Roses";
+    }));
+    take_picture("07-files");
+}
+
+TEST_F(DayTest, APersonWorksOnTwoOtherComputers) {
+    ASSERT_NO_FATAL_FAILURE(sign_in());
+    ASSERT_NO_FATAL_FAILURE(get_permission());
+    Person& ada = *person_;
+    while (office_->host().next_line(0s)) {  // what it says from now on, it says after the approval
     }
-    ada.take_picture("05-session");
-    ASSERT_TRUE(picture) << ada.everything() << studio_->host().transcript();
-    ada.wait(1s);
-    ada.take_picture("06-picture");
-    ada.type("Hello, studio!");
-    EXPECT_EQ(studio_->window().typed(14), "Hello, studio!");
+    ASSERT_NO_FATAL_FAILURE(connect_to_studio());
 
     // Drawing a line, and turning the wheel
-    const int x = picture->x + picture->width / 2, y = picture->y + picture->height / 2;
+    const int x = picture_->x + picture_->width / 2, y = picture_->y + picture_->height / 2;
     ada.drag(x, y, x + 200, y + 100);
     ada.turn_wheel(x, y, 1);
     std::vector<std::string> happened;
@@ -225,7 +276,7 @@ TEST_F(DayTest, APersonControlsAnotherComputer) {
     ASSERT_TRUE(ada.click("stream-codec-*|VP8")) << ada.everything();
     ASSERT_TRUE(ada.click("transmit-mode-1")) << ada.everything();
     ada.wait(1s);
-    ada.take_picture("07-quality");
+    take_picture("07-quality");
     ASSERT_TRUE(ada.click("stream-hide")) << ada.everything();
     EXPECT_TRUE(studio_->host().line_with("Vp8", 20s));
     EXPECT_TRUE(ada.reads("session-link-strip", "Connected"));
@@ -237,18 +288,8 @@ TEST_F(DayTest, APersonControlsAnotherComputer) {
     there->set_text("from the studio");
     EXPECT_TRUE(comes_to_hold(*here, "from the studio"));
 
-    // A folder with all that is in it
-    ASSERT_TRUE(press_in_toolbar("toolbar-files")) << ada.everything();
-    ASSERT_TRUE(ada.click("remote-file-plans")) << ada.everything();
-    ASSERT_TRUE(ada.click("files-pull")) << ada.everything();
-    EXPECT_TRUE(testing::comes_true("the folder", [&] {
-        return base::read_text_file(home_ / "Downloads/plans/2027/garden.txt", 100) == "Roses";
-    }));
-    ada.take_picture("07-files");
-    ASSERT_TRUE(press_in_toolbar("toolbar-files")) << ada.everything();
-
     // Out of full screen, and to another computer in a tab of its own
-    ada.take_picture("07-toolbar");
+    take_picture("07-toolbar");
     ASSERT_TRUE(press_in_toolbar("toolbar-fullscreen")) << ada.everything();
     ASSERT_TRUE(ada.click("sessions-home")) << ada.everything();
     EXPECT_TRUE(office_->host().line_with("applied newer snapshot", 20s)) << "it asks every ten seconds";
@@ -256,56 +297,57 @@ TEST_F(DayTest, APersonControlsAnotherComputer) {
     ada.press("Return");
     ASSERT_TRUE(ada.reads("session-link-strip", "Office", 30s)) << ada.everything();
     ada.wait(1s);
-    ada.take_picture("08-two-sessions");
+    take_picture("08-two-sessions");
     ada.type("Hello, office!");
     EXPECT_EQ(office_->window().typed(14), "Hello, office!");
 
     // The link is lost, and found again in the same tab.
     office_->host().kill();
     EXPECT_TRUE(ada.reads("session-link-strip", "reconnecting", 30s)) << ada.everything();
-    ada.take_picture("09-link-lost");
+    take_picture("09-link-lost");
     office_->start_host();
     EXPECT_TRUE(ada.reads("session-link-strip", "Connected", 60s)) << ada.everything();
-    ada.take_picture("10-link-found");
+    take_picture("10-link-found");
 
     ASSERT_TRUE(press_in_toolbar("toolbar-fullscreen")) << ada.everything();
     ada.wait(1s);
-    ada.take_picture("11-tabs");
+    take_picture("11-tabs");
     ASSERT_TRUE(ada.click("sessions-home")) << ada.everything();
     ASSERT_TRUE(ada.click("account-pill")) << ada.everything();
     ASSERT_TRUE(ada.click("dialog-primary")) << ada.everything();
     ada.wait(1s);  // a hasty second yes doesn't sign anybody out
     ASSERT_TRUE(ada.click("dialog-primary")) << ada.everything();
     EXPECT_TRUE(ada.see("email-field")) << ada.everything();
-    ada.take_picture("12-signed-out");
+    take_picture("12-signed-out");
 }
 
-TEST_F(DayTest, APersonLetsTheirOwnComputerBeControlled) {
+TEST_P(FirstDayTest, APersonLetsTheirOwnComputerBeControlled) {
     ASSERT_NO_FATAL_FAILURE(sign_in());
     Person& ada = *person_;
     relay_.reset();  // on one computer it has the host's port
     ASSERT_TRUE(ada.click("home-allow-remote-control")) << ada.everything();
     ASSERT_TRUE(ada.click("home-host-set-up")) << ada.everything();
-    EXPECT_TRUE(ada.reads("host-service-state", "Helper service running")) << ada.everything();
+    EXPECT_TRUE(ada.reads("host-service-state", say("Helper service running", "輔助服務執行中")))
+        << ada.everything();
     ASSERT_TRUE(ada.see("host-uptime") && ada.see("host-id")) << ada.everything();  // they move what is below
-    ada.take_picture("20-hosting");
+    take_picture("20-hosting");
 
     // The account takes a new host only with a code.
     const auto top = ada.see("host-chips");
     ASSERT_TRUE(top);
     ada.turn_wheel(top->x, top->y, 20);
     ASSERT_TRUE(ada.click("host-register")) << ada.everything();
-    ASSERT_TRUE(ada.reads("host-register", "Enter code")) << ada.everything();
+    ASSERT_TRUE(ada.reads("host-register", say("Enter code", "輸入驗證碼"))) << ada.everything();
     ASSERT_TRUE(ada.click("host-register"));
     ASSERT_TRUE(ada.see("host-registration-totp")) << ada.everything();
     ada.type(account_->code(kAda));
-    ada.take_picture("21-code");
+    take_picture("21-code");
     ada.press("Return");
-    EXPECT_TRUE(ada.reads("host-registration-state", "Registered")) << ada.everything();
-    ada.take_picture("22-registered");
+    EXPECT_TRUE(ada.reads("host-registration-state", say("Registered", "已註冊"))) << ada.everything();
+    take_picture("22-registered");
     ASSERT_TRUE(ada.click("host-settings-back"));
     EXPECT_TRUE(ada.see("home-access-id")) << ada.everything();
-    ada.take_picture("23-access-id");
+    take_picture("23-access-id");
 }
 
 }  // namespace

@@ -15,6 +15,7 @@ namespace quillomar::e2e {
 namespace {
 
 constexpr Duration kBlink = 50ms;  // between two looks, and between two movements
+constexpr char kBetweenTexts = '\x1E';
 
 void pause() { std::this_thread::sleep_for(kBlink); }
 
@@ -48,6 +49,17 @@ std::optional<Seen> Person::see(const std::string& name, Duration patience) {
 std::string Person::everything() {
     app_.tell("?");
     return app_.line_with("seen ").value_or("the app has ended");
+}
+
+std::vector<std::string> Person::texts() {
+    app_.tell("!");
+    const std::string said = app_.line_with("seen ").value_or("");
+    std::vector<std::string> texts;
+    for (std::size_t from = 5, to = 0; from < said.size(); from = to + 1) {
+        to = std::min(said.find(kBetweenTexts, from), said.size());
+        texts.push_back(said.substr(from, to - from));
+    }
+    return texts;
 }
 
 bool Person::reads(const std::string& name, std::string_view text, Duration patience) {

@@ -26,6 +26,8 @@ class Person {
     std::optional<Seen> see(const std::string& name, Duration patience = 10s);
     /// The names of all that can be seen, for whoever looks for something in vain.
     std::string everything();
+    /// All that the app has said so far, each text once.
+    std::vector<std::string> texts();
     /// Whether the control shows this text within the time.
     bool reads(const std::string& name, std::string_view text, Duration patience = 10s);
     /// False when it doesn't come into sight.

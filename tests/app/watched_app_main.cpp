@@ -2,6 +2,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QRegularExpression>
+#include <QSet>
 #include <iostream>
 #include <thread>
 
@@ -10,8 +11,8 @@
 
 /// The app, and somebody who looks at it: for each name on standard input it says on standard output where
 /// the control of that name can be seen, "X Y WIDTH HEIGHT TEXT" on the screen, or "" when it can't. Names
-/// may hold
-/// "*", and behind a "|" a text that the control has to show. "?" asks for the names of all that can be seen.
+/// may hold "*", and behind a "|" a text that the control has to show. "?" asks for the names of all that can
+/// be seen, "!" for all texts that could be read so far.
 namespace quillomar::app {
 namespace {
 
@@ -53,12 +54,38 @@ QString look_for(const MainWindow& window, const QString& name) {
     return {};
 }
 
+/// Remembers each text that the app has drawn.
+class Texts : public QObject {
+ public:
+    explicit Texts(QObject* parent) : QObject(parent) { qApp->installEventFilter(this); }
+    QString all() const { return QStringList(texts_.begin(), texts_.end()).join(QChar(0x1E)); }
+
+ protected:
+    bool eventFilter(QObject* object, QEvent* event) override {
+        const auto* const widget = qobject_cast<const QWidget*>(object);
+        if (event->type() != QEvent::Paint || !widget) return false;
+        const auto* const label = qobject_cast<const QLabel*>(widget);
+        const auto* const button = qobject_cast<const QAbstractButton*>(widget);
+        const auto* const field = qobject_cast<const QLineEdit*>(widget);
+        for (QString text : {label ? label->text() : QString(), button ? button->text() : QString(),
+                             field ? field->placeholderText() : QString(), widget->accessibleName()})
+            if (!text.isEmpty()) texts_ << text.replace(u'\n', u' ');
+        return false;
+    }
+
+ private:
+    QSet<QString> texts_;
+};
+
 void answer_questions(MainWindow& window) {
-    std::thread([&window] {
+    const auto* const texts = new Texts(&window);
+    std::thread([&window, texts] {
         for (std::string name; std::getline(std::cin, name);) {
             QString seen;
             const auto look = [&] {
-                seen = name == "?" ? everything(window) : look_for(window, QString::fromStdString(name));
+                seen = name == "?"   ? everything(window)
+                       : name == "!" ? texts->all()
+                                     : look_for(window, QString::fromStdString(name));
             };
             QMetaObject::invokeMethod(&window, look, Qt::BlockingQueuedConnection);
             std::cout << "seen " << seen.toStdString() << std::endl;
