@@ -1,4 +1,6 @@
 #include <QAbstractButton>
+#include <QApplication>
+#include <QEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QRegularExpression>

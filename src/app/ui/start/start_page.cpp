@@ -56,7 +56,9 @@ void StartPage::refresh() {
         details_->say(start.slow() ? Words(kSlow) : Words());
     }
     retry_->setVisible(failed || start.slow());
-    version_->say(Words("Quillomar v" + start.app_version()));
+    // Until the version is known, its line only keeps its place
+    const bool version_known = start.phase() != Start::Phase::InitBridge;
+    version_->say(Words(version_known ? "Quillomar v" + start.app_version() : u" "_qs));
 }
 
 }  // namespace quillomar::app
