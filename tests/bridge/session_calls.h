@@ -30,11 +30,12 @@ class SessionCalls : public HostTest {
         params.direct_addr = address;
         params.password = password;
         params.preferred_width = view_width;
+        params.preferred_height = view_height;
         return ask<call::connect_v2>(params, ask<call::trust_controller_key_session>());
     }
 
     /// Of the controller's view.
-    std::optional<std::int32_t> view_width;
+    std::optional<std::int32_t> view_width, view_height;
 
     /// Polls like the app's window until this is told.
     template <typename Told>

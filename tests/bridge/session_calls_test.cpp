@@ -95,6 +95,15 @@ TEST_F(SessionCalls, TheFirstPictureHasTheSizeOfItsView) {
     EXPECT_EQ(said.find("keyframe queued"), said.rfind("keyframe queued")) << "there was a second one";
 }
 
+TEST_F(SessionCalls, ThePicturesFitIntoAViewOfAnotherShape) {
+    view_width = 640;
+    view_height = 360;
+    const std::int64_t id = connect(1).session.value().id;
+    EXPECT_TRUE(poll_until(id, [](const auto& news) {
+        return news.frame && news.frame->width == 480 && news.frame->height == 360;
+    }));
+}
+
 TEST_F(SessionCalls, EndASessionAfterWhatWasTypedLast) {
     const std::int64_t id = connect(1).session.value().id;
     const std::string text(200, 'a');

@@ -10,6 +10,7 @@
 #include "client/connect/connect.h"
 #include "client/connect/host_version_floor.h"
 #include "client/trust/controller_custody.h"
+#include "codec/size_fitting.h"
 #include "transport/relay_directory.h"
 
 namespace quillomar::client::bridge {
@@ -26,12 +27,27 @@ std::uint32_t display_length(std::optional<std::int32_t> preferred, std::uint32_
     return preferred >= kShortest ? static_cast<std::uint32_t>(*preferred) & ~1u : otherwise;
 }
 
-/// The view shows no more pixels than it has. Nothing when its size isn't known.
-std::optional<std::uint16_t> first_long_edge(const ConnectParams& params) {
-    constexpr std::int32_t kShortest = 360, kLongest = 7680;  // that a host can be asked for
-    const std::int32_t longer = std::max(params.preferred_width, params.preferred_height).value_or(0);
-    if (longer <= 0) return std::nullopt;
-    return static_cast<std::uint16_t>(std::clamp(longer, kShortest, kLongest));
+/// The longer side of a picture that has this shape and fits into the display.
+std::uint16_t long_edge_within(codec::Size display, codec::Size shape) {
+    constexpr std::uint32_t kShortest = 360, kLongest = 7680;  // that a host can be asked for
+    const codec::Size fitted = codec::fit_size_within(shape, display);
+    return static_cast<std::uint16_t>(std::clamp(std::max(fitted.width, fitted.height), kShortest, kLongest));
+}
+
+/// Has the host send no larger pictures than the caller wants to show. What shape they have is known only
+/// once the host has answered; most displays are as wide as this one.
+Outcome<transport::ConnectError> start_session(client::Session& session, const ConnectParams& params,
+                                               Duration patience) {
+    constexpr codec::Size kUsualShape{7680, 4320};
+    const codec::Size display{display_length(params.preferred_width, 1920),
+                              display_length(params.preferred_height, 1080)};
+    const bool limited = params.preferred_width || params.preferred_height;
+    if (limited) session.limit_first_pictures(long_edge_within(display, kUsualShape));
+    TRY(const protocol::AckBody answer,
+        session.start_data_plane(display.width, display.height, current_host_floor_policy(), patience));
+    const std::uint32_t long_edge = long_edge_within(display, {answer.width, answer.height});
+    if (!limited || long_edge >= std::max(answer.width, answer.height)) return {};
+    return session.limit_pictures(static_cast<std::uint16_t>(long_edge));
 }
 
 std::expected<std::optional<base::SocketAddress>, ConnectErrorInfo> address_of(
@@ -85,10 +101,7 @@ std::expected<Session, ConnectErrorInfo> connect_v2(const ConnectParams& params,
     auto connected = connect_blocking_with_controller_custody(core, custody->get());
     if (!connected) return fail(from_connect_error(connected.error()));
     const std::shared_ptr<client::Session> session = *std::move(connected);
-    if (const auto long_edge = first_long_edge(params)) session->limit_first_pictures(*long_edge);
-    const auto started = session->start_data_plane(display_length(params.preferred_width, 1920),
-                                                   display_length(params.preferred_height, 1080),
-                                                   current_host_floor_policy(), core.timeout);
+    const auto started = start_session(*session, params, core.timeout);
     if (!started) return fail(from_connect_error(started.error()));
     if (session->selected_pop()) note_pop_in_use(*session->selected_pop());
     return Session{OpenSessions::of_process().insert_session(session)};

@@ -60,6 +60,13 @@ std::expected<protocol::AckBody, ConnectError> Session::start_data_plane(std::ui
     return ack;
 }
 
+Session::Result Session::limit_pictures(std::uint16_t long_edge) {
+    TRY_DO(change_video_options(outbound_, state_->video, [&](protocol::VideoOptionsBody& options) {
+        options.max_long_edge = long_edge;
+    }));
+    return {};
+}
+
 /// The display hint goes along with each ping: the host's picture needn't wait for another round trip. Its
 /// answer tells as much as a pong, which may get lost.
 Session::Result Session::ping_inner(ByteView payload, HostInfoProbe& probe,

@@ -44,6 +44,8 @@ class Session {
     void limit_first_pictures(std::uint16_t long_edge) {
         state_->video.options.change([&](auto& options) { options.max_long_edge = long_edge; });
     }
+    /// The same at any later time.
+    Outcome<transport::ConnectError> limit_pictures(std::uint16_t long_edge);
     /// Proves that the host hears and answers, tells it the size of the client's display and judges its
     /// version. Input and pictures flow from then on. Takes a few round trips; on a crowded road it may take
     /// all of the patience.

@@ -23,8 +23,8 @@ class RelayPresence {
  public:
     RelayPresence(HostVoice& voice, std::uint16_t local_port);
 
-    /// One echo a second counts for each relay, as each costs the host a dozen signatures. True for one that
-    /// comes sooner: the newest of these waits until take_held().
+    /// One echo a second counts for each relay, as the host tells all of them where it is after each. True
+    /// for one that comes sooner: the newest of these waits until take_held().
     bool holds_back(const ReceivedFrame& received, const PopEntry* pop, Instant now);
     std::optional<ReceivedFrame> take_held(Instant now);
 

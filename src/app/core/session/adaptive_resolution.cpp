@@ -26,7 +26,8 @@ std::optional<int> max_dimension_for(QSizeF size, double pixel_ratio) {
 QSizeF first_picture_size(QSizeF view, double pixel_ratio) {
     const auto longer = max_dimension_for(view, pixel_ratio);
     if (!longer) return {};
-    return view * (std::max(*longer, kLeastByItself) / std::max(view.width(), view.height()));
+    const double side = std::max(*longer, kLeastByItself);
+    return {side, side};
 }
 
 AdaptiveResolution::AdaptiveResolution(TransmitResolutionMode mode) : mode_(mode), current_(kMost) {

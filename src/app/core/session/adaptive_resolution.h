@@ -13,7 +13,7 @@ namespace quillomar::app {
 /// The longer side of a view in device pixels, made even; nothing when it has no size.
 std::optional<int> max_dimension_for(QSizeF size, double pixel_ratio);
 
-/// The pictures that such a view asks for by itself, before anything is known of the remote display.
+/// What the pictures that such a view asks for by itself fit into, whatever shape the remote display has.
 QSizeF first_picture_size(QSizeF view, double pixel_ratio);
 
 /// How large the pictures of a session should be: as the view that shows them, or the remote display's full
