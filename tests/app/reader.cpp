@@ -23,7 +23,7 @@ bool is_traditional(std::string_view sign) {
 }
 
 bool can_read(Reader reader, const std::string& text) {
-    static const std::regex kPhrase("[A-Za-z]{2,} [a-z]{2,}");
+    static const std::regex kPhrase(R"(\b[A-Za-z]{2,} [a-z]{2,}\b)");
     if (reader == Reader::TraditionalChinese && std::regex_search(text, kPhrase)) return false;
     for (std::size_t at = 0; at < text.size();) {
         const auto [sign, length] = base::code_point_at(text, at);
