@@ -7,6 +7,7 @@
 #include "bare_path.h"
 #include "base/hex.h"
 #include "base/stored_file.h"
+#include "click_table.h"
 #include "client/connect/connect.h"
 #include "client/connect/host_version_floor.h"
 #include "client/video/codec_choice.h"
@@ -23,7 +24,8 @@
 
 /// Measures a live session at 1920x1080, and beside it the bare codec on the same pictures. Asked for
 /// "scenes", that and nothing else; for "roads", what is left of the session on slow and bad ones. A part of
-/// a scene's or a road's name picks it.
+/// a scene's or a road's name picks it. Asked for "clicks", the way to a session, beside the builds in the
+/// folders that follow.
 namespace quillomar::e2e {
 namespace {
 
@@ -252,10 +254,16 @@ void run(std::span<char*> arguments) {
     environment.set("QUILLOMAR_FILE_CONTROLLERS", std::getenv("QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX"));
     environment.set("QUILLOMAR_FILE_ROOT", "shared=" + shared.string());
     const testing::SoundServer hosts_speakers;
+    const std::string_view part = arguments.empty() ? "" : arguments[0];
+    if (part == "clicks") {
+        const Program player({"/proc/self/exe", "still"});
+        std::vector<std::filesystem::path> builds(arguments.begin() + 1, arguments.end());
+        builds.push_back(std::filesystem::path(CONTROLLER_PROGRAM).parent_path());
+        return print_clicks(builds);
+    }
     Program host({HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
     const std::string line = host.line_with("listening=").value();
     const std::string host_id = word_after("host_id=", line), address = word_after("listening=", line);
-    const std::string_view part = arguments.empty() ? "" : arguments[0];
     const std::string_view only = arguments.size() > 1 ? arguments[1] : "";
     if (part == "scenes") return print_scenes(*connect(host_id, address, key), host.id(), only);
     if (part == "roads") {

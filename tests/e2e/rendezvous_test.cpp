@@ -113,9 +113,11 @@ class RendezvousTest : public ::testing::Test {
     /// The same as soon as the host knows its account and the relays know the host.
     std::unique_ptr<RemoteControl> connect_in_time_from(const Home& home) const {
         std::unique_ptr<RemoteControl> controller;
-        EXPECT_TRUE(testing::comes_true(
-            "a session", [&] { return (controller = connect_from(home))->greeting == "ok"; }, 60s))
-            << controller->greeting;
+        const auto connects = [&] {
+            if (controller) std::this_thread::sleep_for(250ms);  // or relays would take it for a flood
+            return (controller = connect_from(home))->greeting == "ok";
+        };
+        EXPECT_TRUE(testing::comes_true("a session", connects, 60s)) << controller->greeting;
         return controller;
     }
     /// The path that the session has taken, once there is a picture; else what went wrong.

@@ -10,6 +10,7 @@
 #include "base/child_process.h"
 #include "base/end_process.h"
 #include "base/words.h"
+#include "long_road.h"
 
 namespace quillomar::e2e {
 namespace {
@@ -73,7 +74,7 @@ SmallInternet::SmallInternet() {
 }
 
 void SmallInternet::plug_in(const Network& network) const {
-    const std::string link = fmt::format("link{}", links_++);
+    const std::string link = next_link();
     network.connect("wan", exchange_, link);
     exchange_.ip(fmt::format("link set {} master exchange", link));
 }
@@ -81,6 +82,15 @@ void SmallInternet::plug_in(const Network& network) const {
 void SmallInternet::attach(const Network& server, const std::vector<std::string>& addresses) const {
     plug_in(server);
     for (const auto& address : addresses) server.ip(fmt::format("address add {} dev wan", address));
+}
+
+std::unique_ptr<LongRoad> SmallInternet::attach_far_away(const Network& server,
+                                                         const std::vector<std::string>& addresses) const {
+    const std::string link = next_link();
+    auto road = std::make_unique<LongRoad>(server, "wan", exchange_, link);
+    exchange_.ip(fmt::format("link set {} master exchange", link));
+    for (const auto& address : addresses) server.ip(fmt::format("address add {} dev wan", address));
+    return road;
 }
 
 SmallInternet::Home::Home(const SmallInternet& internet, int number, Nat nat) : number_(number) {

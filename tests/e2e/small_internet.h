@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -32,6 +33,8 @@ class Network {
     base::FileDescriptor network_;
 };
 
+class LongRoad;
+
 /// Servers with public addresses, and homes behind routers.
 class SmallInternet {
  public:
@@ -39,6 +42,9 @@ class SmallInternet {
 
     /// Gives it these addresses, each with the length of its network: "192.88.99.1/24".
     void attach(const Network& server, const std::vector<std::string>& addresses) const;
+    /// The same over a road that can be made long.
+    std::unique_ptr<LongRoad> attach_far_away(const Network& server,
+                                              const std::vector<std::string>& addresses) const;
 
     /// What a router makes of ports: the same one for all whom a computer talks to, or another one for each,
     /// which nobody can guess.
@@ -66,6 +72,8 @@ class SmallInternet {
  private:
     /// The link to it is called "wan" there.
     void plug_in(const Network& network) const;
+    /// Gives the name of a new link of the exchange.
+    std::string next_link() const { return "link" + std::to_string(links_++); }
 
     Network exchange_;
     mutable int links_ = 0;

@@ -1,0 +1,82 @@
+#include "long_road.h"
+
+#include <fcntl.h>
+#include <linux/if_tun.h>
+#include <net/if.h>
+#include <poll.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "base/end_process.h"
+
+namespace quillomar::e2e {
+namespace {
+
+constexpr std::size_t kLongestPacket = 2048;
+
+/// What the network sends there can be read, and what is written there it gets.
+base::FileDescriptor plug_into(const Network& network, const std::string& link) {
+    const Network::Visit visit(network);
+    base::FileDescriptor end(::open("/dev/net/tun", O_RDWR | O_NONBLOCK | O_CLOEXEC));
+    ifreq request{};
+    std::strncpy(request.ifr_name, link.c_str(), IFNAMSIZ - 1);
+    request.ifr_flags = IFF_TAP | IFF_NO_PI;
+    if (::ioctl(end.get(), TUNSETIFF, &request) != 0) base::end_process("no end of a road: " + link);
+    network.ip("link set " + link + " up");
+    return end;
+}
+
+}  // namespace
+
+LongRoad::LongRoad(const Network& network, const std::string& link, const Network& other,
+                   const std::string& other_link)
+    : ways_{Direction{plug_into(network, link)}, Direction{plug_into(other, other_link)}},
+      thread_(base::Thread::start("long-road", [this] { run(); }).value()) {}
+
+LongRoad::~LongRoad() {
+    stop_.wake();
+    thread_.join();
+}
+
+void LongRoad::run() {
+    std::array<std::uint8_t, kLongestPacket> room;
+    while (true) {
+        std::optional<Instant> next;
+        for (std::size_t i = 0; i < ways_.size(); ++i) {
+            auto& waiting = ways_[i].on_the_way;
+            for (; !waiting.empty() && waiting.front().due <= base::monotonic_now(); waiting.pop_front()) {
+                const Bytes& packet = waiting.front().bytes;
+                (void)!::write(ways_[1 - i].from.get(), packet.data(), packet.size());
+            }
+            if (!waiting.empty()) next = std::min(next.value_or(waiting.front().due), waiting.front().due);
+        }
+        std::array<pollfd, 3> sources = {
+            {{stop_.fd(), POLLIN, 0}, {ways_[0].from.get(), POLLIN, 0}, {ways_[1].from.get(), POLLIN, 0}}};
+        timespec patience{};
+        if (next) patience.tv_nsec = std::clamp<Duration>(*next - base::monotonic_now(), 0ns, 999ms).count();
+        (void)::ppoll(sources.data(), sources.size(), next ? &patience : nullptr, nullptr);
+        if (sources[0].revents != 0) return;
+        const Manner manner = manner_.get();
+        for (Direction& way : ways_) {
+            for (ssize_t size; (size = ::read(way.from.get(), room.data(), room.size())) > 0;)
+                take(way, manner, ByteView(room).first(static_cast<std::size_t>(size)));
+        }
+    }
+}
+
+void LongRoad::take(Direction& way, const Manner& manner, ByteView packet) {
+    if (std::uniform_real_distribution<>()(random_) < manner.loss) return;
+    Instant passed = base::monotonic_now();
+    if (manner.kbps != 0) {
+        way.bottleneck.carry(std::uint64_t{manner.kbps} * 125);
+        const auto through = way.bottleneck.pass(packet.size(), passed);
+        if (!through) return;
+        passed = *through;
+    }
+    way.on_the_way.push_back({passed + manner.one_way, to_bytes(packet)});
+}
+
+}  // namespace quillomar::e2e
