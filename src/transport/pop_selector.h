@@ -84,6 +84,9 @@ class PopSelector {
                                                                PopSelectorConfig config,
                                                                std::optional<std::string> persisted_region);
 
+    /// The last choice; before the first one, that of a former run.
+    const std::optional<std::string>& current() const { return current_; }
+
     /// The choice after one more round of probes.
     std::expected<SelectedPop, PopSelectorError> select(std::span<const PopMeasurement> measurements,
                                                         Instant now);

@@ -53,8 +53,7 @@ class Search {
             diagnostic_event("[02]", "direct_addr_selected", {{"relay_addr", relay_.text()}});
             return connect_over_udp(approach_, relay_, ConnectionPath::ManualDirect);
         }
-        TRY(const base::SocketAddress rendezvous, choose_rendezvous_address());
-        TRY(RendezvousDecision decision, ask_for_host(rendezvous));
+        TRY(RendezvousDecision decision, find_host());
         relay_ = decision.offer.addr;
         return choose_road(std::move(decision));
     }
@@ -68,13 +67,13 @@ class Search {
  private:
     const protocol::PopEndpoint* selected_pop() const { return selected_ ? &selected_->endpoint : nullptr; }
 
-    std::expected<base::SocketAddress, ConnectError> choose_rendezvous_address() {
+    std::expected<RendezvousDecision, ConnectError> find_host() {
         if (params_.pop_override) {
             diagnostic_event("[02]", "pop_override_selected",
                              {{"rendezvous_addr", params_.pop_override->text()}});
             if (auto relay = transport::builtin_relay_at(*params_.pop_override))
                 selected_ = transport::SelectedPop{*std::move(relay), std::nullopt, "override"};
-            return *params_.pop_override;
+            return ask_for_host(*params_.pop_override);
         }
         const auto builtin = transport::builtin_directory();
         const auto& fetched = params_.fetched_directory;
@@ -84,10 +83,23 @@ class Search {
                              {{"reason", "fetched directory absent or had no enabled pops"}});
         }
         const auto& directory = use_fetched ? *fetched : builtin;
+        const bool persist = directory == builtin;
         diagnostic_event("[02]", "pop_probe_start",
                          {{"pop_count", std::to_string(transport::enabled_pops(directory).size())}});
-        auto choice = EntrySelection::of_process().choose_entry_pop(directory, params_.pop_selector,
-                                                                    directory == builtin);
+        EntrySelection& selection = EntrySelection::of_process();
+        const auto current = selection.current(directory, params_.pop_selector, persist);
+        if (!current) {
+            return ask_chosen(selection.choose_entry_pop(directory, params_.pop_selector, persist));
+        }
+        const ChoiceMeanwhile next(directory, params_.pop_selector, persist, current->region);
+        auto decision = ask_selected({*current, std::nullopt, "current"}, next.prefers_another());
+        if (decision || selected_->rtt) return decision;  // it has answered
+        auto choice = next.take();
+        if (!choice || choice->selected.endpoint.region == current->region) return decision;
+        return ask_chosen(std::move(choice));
+    }
+
+    std::expected<RendezvousDecision, ConnectError> ask_chosen(EntrySelection::Result choice) {
         if (!choice) return fail(connect_error::PopSelector{base::debug(choice.error())});
         for (const auto& outcome : choice->outcomes) {
             transport::ConnectionDiagnosticFields fields = {
@@ -98,7 +110,13 @@ class Search {
             if (outcome.error) fields.push_back({"error", *outcome.error});
             diagnostic_event("[02]", "pop_probe_result", fields);
         }
-        selected_ = std::move(choice->selected);
+        return ask_selected(std::move(choice->selected));
+    }
+
+    /// A stop ends it while the relay hasn't answered yet.
+    std::expected<RendezvousDecision, ConnectError> ask_selected(transport::SelectedPop relay,
+                                                                 std::stop_token stop = {}) {
+        selected_ = std::move(relay);
         diagnostic_event("[02]", "pop_selected",
                          {{"region", selected_->endpoint.region},
                           {"rtt_ms", milliseconds(selected_->rtt)},
@@ -106,22 +124,27 @@ class Search {
                           {"reason", std::string(selected_->reason)}});
         const auto address = resolve_for(*approach_.socket, selected_->endpoint.udp_addr);
         if (!address) return fail(connect_error::Rendezvous{address.error()});
-        return *address;
+        return ask_for_host(*address, std::move(stop));
     }
 
-    std::expected<RendezvousDecision, ConnectError> ask_for_host(const base::SocketAddress& rendezvous) {
+    std::expected<RendezvousDecision, ConnectError> ask_for_host(const base::SocketAddress& rendezvous,
+                                                                 std::stop_token stop = {}) {
         diagnostic_event("[03]", "rendezvous_request_start",
                          {{"rendezvous_addr", rendezvous.text()}, {"selected_pop", region_or("unknown")}});
-        RelayTalk talk(*approach_.socket, rendezvous, params_.timeout);
+        RelayTalk talk(*approach_.socket, rendezvous, params_.timeout, std::move(stop));
         std::optional<CandidateCookieEcho> echo;
+        std::optional<NatProbe> probe;
         if (LastGoodPaths::of_process().take_relay_fast_path(params_.host_id, base::monotonic_now())) {
             diagnostic_event("[03]", "reconnect_relay_fast_path",
                              {{"nat_probe+cookie_echo+direct", "skipped"}});
             nat_ = ClientNatType::Symmetric;
         } else {
-            nat_ = detect_client_nat_type(*approach_.socket, rendezvous, selected_pop());
-            if (selected_ && nat_ != ClientNatType::Symmetric) offer_cookie_echo(echo);
-            if (echo) talk.expect(*echo);
+            probe.emplace(*approach_.socket, rendezvous, selected_pop());
+            talk.add([&](ByteView datagram, const auto& source) { return probe->take(datagram, source); });
+            if (selected_) offer_cookie_echo(echo);
+            if (echo)
+                talk.add(
+                    [&](ByteView datagram, const auto& source) { return echo->answer(datagram, source); });
         }
         const bool rv2 = rv2_resolve(rv2_env_state(), params_.connect_rv2_required);
         const auto local = approach_.socket->local_address();
@@ -129,10 +152,11 @@ class Search {
                                      {.host_id = params_.host_id,
                                       .client_id = params_.client_id,
                                       .udp_port = local ? local->port : std::uint16_t{0},
-                                      .nat = nat_,
+                                      .nat = [&] { return nat_ = probe ? probe->result(talk) : nat_; },
                                       .controller = approach_.signer.public_key(),
                                       .rv2 = rv2,
                                       .pin_key = rv2 ? fed_pin_mac_key(approach_.signer) : std::nullopt});
+        if (selected_ && !selected_->rtt) selected_->rtt = talk.round_trip();
         if (echo) {
             diagnostic_event(
                 "[03]",
@@ -168,20 +192,25 @@ class Search {
                           {"client_nat", std::string(text_of(nat_))}});
         const auto candidate = find_direct_candidate(offer);
         if (decision.federated) return attach_to_other_region(approach_, *decision.federated);
+        const bool has_tcp_relay = offer.tcp_relay && offer.relay_tcp_addr;
+        std::optional<RelayMeanwhile> meanwhile;
         if (candidate) {
+            if (has_tcp_relay && selected_)
+                meanwhile.emplace(approach_, *offer.relay_tcp_addr, selected_->endpoint.region);
             auto direct = connect_over_udp(approach_, *candidate, ConnectionPath::Direct, kDirectAnswer);
             if (direct || candidate == relay_ || !may_try_another_road(approach_, direct.error()))
                 return direct;
             diagnostic_event("[04]", "direct_candidate_failed_relay_fallback",
                              {{"error", transport::message(direct.error())}});
         }
-        if (!offer.tcp_relay || !offer.relay_tcp_addr) {
+        if (!has_tcp_relay) {
             if (selected_ && offer.region != selected_->endpoint.region)
                 show_address(*approach_.socket, relay_, approach_.connection_id);
             return connect_over_udp(approach_, relay_, ConnectionPath::Relay);
         }
         TRY(const std::string region, selected_pop_region_for_tcp(selected_pop()));
-        return connect_relay_preferring_tcp(approach_, relay_, *offer.relay_tcp_addr, region);
+        return connect_relay_preferring_tcp(approach_, relay_, *offer.relay_tcp_addr, region,
+                                            meanwhile ? &*meanwhile : nullptr);
     }
 
     std::optional<base::SocketAddress> find_direct_candidate(const protocol::RelayOffer& offer) const {

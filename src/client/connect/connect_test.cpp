@@ -9,6 +9,7 @@
 
 #include "base/testing/environment.h"
 #include "base/testing/temporary_folder.h"
+#include "client/connect/last_good_path.h"
 #include "client/keys/controller_key.h"
 #include "client/testing/key_store.h"
 #include "client/testing/scripted_relay.h"
@@ -231,26 +232,49 @@ class HostBehindRelay : public ::testing::Test {
     HostBehindRelay() {
         offer_.addr = *base::SocketAddress::parse("127.0.0.1:9");
         offer_.region = "SG";
+        LastGoodPaths::of_process().forget(host_.host.identity.device_id);  // other tests have reached it
     }
 
+    std::vector<std::string> answer(ByteView question) const {
+        if (question.size() == 1) return {"\xF2"};
+        const auto request = protocol::parse_rv1_request(question);
+        if (!request) return {};
+        return {protocol::build_rv1_relay_reply(offer_, testing::seed(11), base::unix_time_us(), "c", {})};
+    }
+    ConnectParams params(Duration timeout, const std::vector<protocol::PopEndpoint>& relays) const {
+        ConnectParams params = host_.params(timeout);
+        params.direct_address.reset();
+        params.fetched_directory.emplace().entries = relays;
+        return params;
+    }
     /// The path on which the host was reached, or the failure.
     std::string connect(Duration timeout = 2s) {
         const testing::ScriptedRelay relay(
-            [this](ByteView question, const auto&) -> std::vector<std::string> {
-                if (question.size() == 1) return {"\xF2"};
-                const auto request = protocol::parse_rv1_request(question);
-                if (!request) return {};
-                return {protocol::build_rv1_relay_reply(offer_, testing::seed(11), base::unix_time_us(), "c",
-                                                        {})};
-            });
-        ConnectParams params = host_.params(timeout);
-        params.direct_address.reset();
-        params.pop_selector.sample_timeout = 20ms;
-        params.fetched_directory.emplace().entries = {relay.entry()};
-        params.fetched_directory->entries[0].capabilities = {"tcp_relay"};
-        params.fetched_directory->entries[0].secondary_addr_literal = tcp_relay_.local_address()->text();
-        const auto session = connect_blocking_with_controller_custody(params);
+            [this](ByteView question, const auto&) { return answer(question); });
+        protocol::PopEndpoint entry = relay.entry();
+        entry.capabilities = {"tcp_relay"};
+        entry.secondary_addr_literal = tcp_relay_.local_address()->text();
+        const auto session = connect_blocking_with_controller_custody(params(timeout, {entry}));
         return session ? base::debug((*session)->path()) : transport::message(session.error());
+    }
+
+    /// What the next controller says that comes to the relay's TCP port, once it has proved who it is. Each
+    /// frame gets the answers that are given for it.
+    void serve_over_tcp(const std::function<std::vector<Frame>(const Frame&)>& answers) const {
+        auto accepted = tcp_relay_.accept(base::monotonic_now() + 3s);
+        if (!accepted) return;
+        transport::TcpFrameTransport leg(std::make_shared<base::TcpStream>(std::move(accepted->stream)));
+        const auto hear = [&] {
+            const auto heard = leg.recv_frame_for_handshake_drain(base::monotonic_now() + 10s);
+            return heard ? std::optional(std::get<Frame>(*heard)) : std::nullopt;
+        };
+        const auto request = hear();
+        if (!request) return;
+        const Bytes challenge = protocol::encode_tcp_attach_challenge_v1({{}, base::unix_time_us()});
+        EXPECT_TRUE(leg.send_frame(protocol::relay_frame(request->connection_id, challenge)));
+        hear();  // the attach
+        while (const auto frame = hear())
+            for (const Frame& answer : answers(*frame)) (void)leg.send_frame(answer);
     }
 
     const testing::TemporaryFolder home_;
@@ -294,23 +318,73 @@ TEST_F(HostBehindRelay, IsAskedOnceWhenItRefusesTheController) {
 TEST_F(HostBehindRelay, SaysAtOnceThatItIsBusy) {
     offer_.tcp_relay = true;
     const auto relay = base::Thread::start("tcp relay", [&] {
-        auto accepted = tcp_relay_.accept(base::monotonic_now() + 10s);
-        ASSERT_TRUE(accepted);
-        transport::TcpFrameTransport leg(std::make_shared<base::TcpStream>(std::move(accepted->stream)));
-        const auto hear = [&] {
-            const auto heard = leg.recv_frame_for_handshake_drain(base::monotonic_now() + 10s);
-            return heard ? std::get<Frame>(*heard) : Frame();
-        };
-        EXPECT_TRUE(leg.send_frame(protocol::relay_frame(
-            hear().connection_id, protocol::encode_tcp_attach_challenge_v1({{}, base::unix_time_us()}))));
-        hear();  // the attach
-        EXPECT_EQ(hear().payload_type, PayloadType::HsClientHello);
-        EXPECT_TRUE(leg.send_frame(busy_notice()));
-        hear();  // nothing but the end
+        serve_over_tcp([](const Frame& frame) {
+            EXPECT_EQ(frame.payload_type, PayloadType::HsClientHello);
+            return std::vector{busy_notice()};
+        });
     });
     const Instant start = base::monotonic_now();
     EXPECT_EQ(connect(20s), "rendezvous: host busy: another controller holds this host");
     EXPECT_LT(base::monotonic_now() - start, 3s);
+}
+
+TEST_F(HostBehindRelay, IsSoonReachedOverTcpWhereNoDirectWayLeads) {
+    offer_.tcp_relay = true;
+    offer_.host_addr = nobody_.local_address().value();
+    const auto relay = base::Thread::start("tcp relay", [&] {
+        serve_over_tcp([this](const Frame& frame) {
+            const bool session_has_begun = (frame.flags & Frame::kFlagEncrypted) != 0;
+            EXPECT_TRUE(session_has_begun || host_.host.send_frame(frame));
+            const auto arrived = std::exchange(host_.host.arrived, {});
+            return std::vector<Frame>(arrived.begin(), arrived.end());
+        });
+    });
+    const Instant start = base::monotonic_now();
+    EXPECT_EQ(connect(20s), "RelayTcp");
+    EXPECT_LT(base::monotonic_now() - start, 1500ms);
+}
+
+TEST_F(HostBehindRelay, GetsOneHandshakeOnlyWhenItAnswersLate) {
+    host_.round_trip = 450ms;
+    host_.start();
+    offer_.tcp_relay = true;
+    offer_.host_addr = host_.params().direct_address;
+    int hellos = 0;
+    {
+        const auto relay = base::Thread::start("tcp relay", [&] {
+            serve_over_tcp([&](const Frame&) {
+                ++hellos;
+                return std::vector<Frame>();
+            });
+        });
+        EXPECT_EQ(connect(20s), "Direct");
+    }
+    EXPECT_LE(hellos, 1) << "which only asks for a cookie";
+}
+
+TEST_F(HostBehindRelay, IsAskedForWhereItWasFoundLastWhateverOtherRelaysDo) {
+    host_.start();
+    offer_.host_addr = host_.params().direct_address;
+    std::atomic<bool> silent = false;
+    const testing::ScriptedRelay near([&](ByteView question, const auto&) {
+        return silent ? std::vector<std::string>() : answer(question);
+    });
+    const testing::ScriptedRelay far([&](ByteView question, const auto&) {
+        std::this_thread::sleep_for(5ms);
+        return answer(question);
+    });
+    std::vector<protocol::PopEndpoint> relays = {near.entry(), far.entry()};
+    relays[1].region = "HK";
+    const auto found_by = [&] {
+        const auto session = connect_blocking_with_controller_custody(params(20s, relays));
+        return session ? (*session)->selected_pop()->endpoint.region : transport::message(session.error());
+    };
+    EXPECT_EQ(found_by(), "SG");
+    silent = true;
+    EXPECT_EQ(found_by(), "HK") << "once the measurement says so";
+    const Instant start = base::monotonic_now();
+    EXPECT_EQ(found_by(), "HK");
+    EXPECT_LT(base::monotonic_now() - start, 800ms) << "the silent one is measured meanwhile";
 }
 
 TEST_F(HostBehindRelay, IsntLongTriedWhereOnlySmallDatagramsGetThrough) {

@@ -6,6 +6,7 @@
 
 #include "base/environment.h"
 #include "base/immortal.h"
+#include "base/thread.h"
 #include "transport/persisted_selection.h"
 #include "transport/relay_directory.h"
 
@@ -25,6 +26,12 @@ std::optional<std::string> persisted_region(const protocol::PopDirectoryPayload&
     const std::uint64_t now = unix_seconds();
     if (!entry || !entry->enabled || now > last->selected_at + kPersistedLifetime) return std::nullopt;
     return entry->region;
+}
+
+transport::PopSelectorConfig for_entry(transport::PopSelectorConfig config) {
+    config.samples_per_pop = std::clamp(config.samples_per_pop, kLeastSamples, kMostSamples);
+    config.failure_rounds = 1;  // a relay that is gone is left at once: somebody waits
+    return config;
 }
 
 void persist(const std::string& region) {
@@ -50,8 +57,7 @@ EntrySelection::Result EntrySelection::choose_entry_pop(const protocol::PopDirec
                                                         const transport::ProbeResolver& resolve) {
     const auto pops = transport::enabled_pops(directory);
     if (pops.empty()) return fail(transport::pop_selector_error::NoEnabledPops{});
-    config.samples_per_pop = std::clamp(config.samples_per_pop, kLeastSamples, kMostSamples);
-    config.failure_rounds = 1;  // a relay that is gone is left at once: somebody waits
+    config = for_entry(std::move(config));
     auto outcomes = transport::probe_entry_round(pops, config, timing, resolve);
 
     const std::vector<transport::PopMeasurement> measurements(outcomes.begin(), outcomes.end());
@@ -66,12 +72,46 @@ std::expected<transport::SelectedPop, transport::PopSelectorError> EntrySelectio
     const std::vector<transport::PopMeasurement>& measurements,
     const std::optional<std::string>& persisted_region) {
     std::lock_guard lock(installed_lock_);
-    if (!installed_ || installed_->directory != directory || installed_->config != config) {
+    if (!is_installed_for(directory, config)) {
         TRY(auto selector, transport::PopSelector::create(directory, config, persisted_region));
         installed_.reset();
         installed_.emplace(Installed{directory, config, std::move(selector)});
     }
     return installed_->selector.select(measurements, base::monotonic_now());
 }
+
+std::optional<protocol::PopEndpoint> EntrySelection::current(const protocol::PopDirectoryPayload& directory,
+                                                             const transport::PopSelectorConfig& config,
+                                                             bool persistent) {
+    std::optional<std::string> region = config.pinned_region;
+    if (!region) {
+        std::lock_guard lock(installed_lock_);
+        if (is_installed_for(directory, for_entry(config))) {
+            region = installed_->selector.current();
+        } else if (persistent) {
+            region = persisted_region(directory);
+        }
+    }
+    const auto* entry = region ? directory.find_region(*region) : nullptr;
+    return entry && entry->enabled ? std::optional(*entry) : std::nullopt;
+}
+
+ChoiceMeanwhile::ChoiceMeanwhile(const protocol::PopDirectoryPayload& directory,
+                                 const transport::PopSelectorConfig& config, bool persist,
+                                 const std::string& asked) {
+    auto choose = [=, made = made_] {
+        auto choice = EntrySelection::of_process().choose_entry_pop(directory, config, persist);
+        if (choice && choice->selected.endpoint.region != asked) made->prefers_another.request_stop();
+        made->choice.send(std::move(choice));
+    };
+    auto thread = base::Thread::start("entry-choice", choose);
+    if (thread) {
+        thread->detach();
+    } else {
+        choose();
+    }
+}
+
+EntrySelection::Result ChoiceMeanwhile::take() const { return *made_->choice.recv(); }
 
 }  // namespace quillomar::client

@@ -36,7 +36,7 @@ std::expected<Bytes, ConnectError> encode(const FederatedQuestion& question, con
 }  // namespace
 
 std::expected<protocol::FederatedReply, ConnectError> federated_rendezvous_exchange(
-    const RelayTalk& talk, const FederatedQuestion& question) {
+    RelayTalk& talk, const FederatedQuestion& question) {
     Nonce32 candidate_nonce;
     crypto::fill_random(candidate_nonce);
     Bytes cookie;

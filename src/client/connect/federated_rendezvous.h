@@ -16,6 +16,6 @@ struct FederatedQuestion {
 /// Lets the relay agree with the one of the host's region on this attempt. It may first want to see, with a
 /// cookie, that the controller receives at its address; under rv=2 it must.
 std::expected<protocol::FederatedReply, transport::ConnectError> federated_rendezvous_exchange(
-    const RelayTalk& talk, const FederatedQuestion& question);
+    RelayTalk& talk, const FederatedQuestion& question);
 
 }  // namespace quillomar::client

@@ -1,25 +1,15 @@
 #include "client/connect/nat_probe.h"
 
 #include <algorithm>
-#include <array>
 
 #include "base/name_lookup.h"
-#include "protocol/frame.h"
-#include "protocol/relay/stun_binding.h"
 
 namespace quillomar::client {
 namespace {
 
 using protocol::ClientNatType;
-using protocol::StunTransaction;
 
 constexpr Duration kPatience = 500ms;
-
-struct Probe {
-    base::SocketAddress target;
-    StunTransaction transaction;
-    std::optional<std::uint16_t> mapped_port = {};
-};
 
 }  // namespace
 
@@ -34,31 +24,39 @@ std::expected<base::SocketAddress, std::string> resolve_for(const base::UdpSocke
     return fail("no address of the local socket's family resolved for " + endpoint);
 }
 
-ClientNatType detect_client_nat_type(const base::UdpSocket& socket,
-                                     const base::SocketAddress& rendezvous_address,
-                                     const protocol::PopEndpoint* selected_pop) {
-    if (!selected_pop) return ClientNatType::Unknown;
+NatProbe::NatProbe(const base::UdpSocket& socket, const base::SocketAddress& rendezvous_address,
+                   const protocol::PopEndpoint* selected_pop)
+    : deadline_(base::monotonic_now() + kPatience) {
+    if (!selected_pop) return;
     const auto second = resolve_for(socket, selected_pop->tcp_addr);
-    if (!second || *second == rendezvous_address) return ClientNatType::Unknown;
-    std::array probes = {
-        Probe{rendezvous_address, {'Z', 'Q', 'N', 'A', 'T', 'P', 'R', 'O', 'B', 'E', '0', '1'}},
-        Probe{*second, {'Z', 'Q', 'N', 'A', 'T', 'P', 'R', 'O', 'B', 'E', '0', '2'}}};
-    for (const Probe& probe : probes) {
-        if (!socket.send_to(protocol::build_stun_binding_request(probe.transaction), probe.target))
-            return ClientNatType::Unknown;
-    }
-    Bytes buffer(protocol::Frame::kMaxLen);
-    const Instant deadline = base::monotonic_now() + kPatience;
-    while (!probes[0].mapped_port || !probes[1].mapped_port) {
-        const auto received = socket.receive_from(buffer, deadline);
-        if (!received) return ClientNatType::Unknown;
-        const auto response = protocol::parse_stun_binding_response(ByteView(buffer).first(received->size));
-        for (Probe& probe : probes) {
-            if (response && response->transaction == probe.transaction && received->source == probe.target)
-                probe.mapped_port = response->mapped.port;
-        }
-    }
-    return probes[0].mapped_port == probes[1].mapped_port ? ClientNatType::Cone : ClientNatType::Symmetric;
+    if (!second || *second == rendezvous_address) return;
+    ports_ = {{rendezvous_address, {'Z', 'Q', 'N', 'A', 'T', 'P', 'R', 'O', 'B', 'E', '0', '1'}},
+              {*second, {'Z', 'Q', 'N', 'A', 'T', 'P', 'R', 'O', 'B', 'E', '0', '2'}}};
+    const auto is_asked = [&](const Port& port) {
+        return socket.send_to(protocol::build_stun_binding_request(port.transaction), port.address)
+            .has_value();
+    };
+    if (!std::ranges::all_of(ports_, is_asked)) ports_.clear();
+}
+
+bool NatProbe::take(ByteView datagram, const base::SocketAddress& source) {
+    const auto response = protocol::parse_stun_binding_response(datagram);
+    if (!response) return false;
+    const auto port = std::ranges::find_if(ports_, [&](const Port& asked) {
+        return asked.address == source && asked.transaction == response->transaction;
+    });
+    if (port == ports_.end()) return false;
+    port->sees = response->mapped.port;
+    return true;
+}
+
+ClientNatType NatProbe::result(const RelayTalk& talk) const {
+    const auto complete = [&] {
+        return std::ranges::all_of(ports_, [](const Port& port) { return port.sees.has_value(); });
+    };
+    talk.listen_until(deadline_, complete);
+    if (ports_.empty() || !complete()) return ClientNatType::Unknown;
+    return ports_[0].sees == ports_[1].sees ? ClientNatType::Cone : ClientNatType::Symmetric;
 }
 
 }  // namespace quillomar::client

@@ -23,14 +23,16 @@ TEST(NatProbe, ComparesWhatTwoPortsSee) {
         silent([](ByteView, const auto&) { return std::vector<std::string>(); });
     const auto type = [&](const ScriptedRelay& second) {
         const auto entry = second.entry();
-        return detect_client_nat_type(socket, first.address(), &entry);
+        NatProbe probe(socket, first.address(), &entry);
+        RelayTalk talk(socket, first.address(), 5s);
+        talk.add([&](ByteView datagram, const auto& source) { return probe.take(datagram, source); });
+        return probe.result(talk);
     };
     EXPECT_EQ(type(same), ClientNatType::Cone);
     EXPECT_EQ(type(other), ClientNatType::Symmetric);
     EXPECT_EQ(type(silent), ClientNatType::Unknown);
     EXPECT_EQ(type(same), ClientNatType::Cone) << "with an old answer still there";
     EXPECT_EQ(type(first), ClientNatType::Unknown);
-    EXPECT_EQ(detect_client_nat_type(socket, first.address(), nullptr), ClientNatType::Unknown);
     EXPECT_EQ(first.questions().size(), 4u) << "where there is nothing to compare, nobody is asked";
 }
 

@@ -10,9 +10,40 @@ namespace quillomar::client {
 
 using transport::diagnostic_event;
 
+namespace {
+
+constexpr Duration kForDirectAnswer = 300ms;
+
+}  // namespace
+
+RelayMeanwhile::RelayMeanwhile(Approach& direct, const base::SocketAddress& tcp_relay,
+                               const std::string& region)
+    : direct_(direct), approach_(direct) {
+    direct.first_answered = approach_.first_answered = std::make_shared<std::atomic<const Approach*>>();
+    auto open = [this, tcp_relay, region,
+                 begin = base::monotonic_now() + kForDirectAnswer](const std::stop_token& stop) {
+        if (base::sleep_until(begin, stop) && !approach_.is_overtaken())
+            result_ = attach_to_relay(approach_, tcp_relay, region, stop);
+    };
+    if (auto thread = base::Thread::start("relay-meanwhile", std::move(open))) thread_ = *std::move(thread);
+}
+
+std::optional<RoadResult> RelayMeanwhile::take() {
+    thread_.join();
+    const bool given_up = approach_.is_overtaken();
+    direct_.first_answered.reset();
+    if (given_up) return std::nullopt;
+    direct_.password_shown |= approach_.password_shown;
+    direct_.host_refused |= approach_.host_refused;
+    return std::move(result_);
+}
+
 RoadResult connect_relay_preferring_tcp(Approach& approach, const base::SocketAddress& relay,
-                                        const base::SocketAddress& tcp_relay, const std::string& region) {
-    auto over_tcp = attach_to_relay(approach, tcp_relay, region);
+                                        const base::SocketAddress& tcp_relay, const std::string& region,
+                                        RelayMeanwhile* meanwhile) {
+    std::optional<RoadResult> opened;
+    if (meanwhile != nullptr) opened = meanwhile->take();
+    auto over_tcp = opened ? *std::move(opened) : attach_to_relay(approach, tcp_relay, region);
     if (over_tcp) {
         diagnostic_event("[04]", "relay_tcp_selected", {{"relay_tcp_addr", tcp_relay.text()}});
         return over_tcp;

@@ -73,32 +73,45 @@ void show_address(const base::UdpSocket& socket, const base::SocketAddress& rela
     }
 }
 
-std::expected<Bytes, ConnectError> RelayTalk::ask(ByteView question, const Answer& answer) const {
+void RelayTalk::listen_until(Instant deadline, const std::function<bool()>& heard) const {
+    Bytes buffer(kLongestAnswer);
+    while (!heard()) {
+        const auto received = socket_.receive_from(buffer, deadline);
+        if (!received) return;
+        (void)is_for_listener(ByteView(buffer).first(received->size), received->source);
+    }
+}
+
+std::expected<Bytes, ConnectError> RelayTalk::ask(ByteView question, const Answer& answer) {
     read_away_leftovers();
     const Instant deadline = base::monotonic_now() + patience_;
-    Instant repeat_at = base::monotonic_now();
+    Instant asked_at{}, repeat_at{};
     Bytes buffer(kLongestAnswer);
     std::optional<base::SocketAddress> stranger;
     while (true) {
         if (base::monotonic_now() >= repeat_at) {
             if (const auto sent = socket_.send_to(question, relay_); !sent)
                 return fail(connect_error::Io{sent.error()});
-            repeat_at = base::monotonic_now() + answer.repeat_after;
+            asked_at = base::monotonic_now();
+            repeat_at = asked_at + answer.repeat_after;
         }
-        const auto received = socket_.receive_from(buffer, std::min(deadline, repeat_at));
+        (void)base::wait_for_input({socket_.fd()}, std::min(deadline, repeat_at), stop_);
+        const auto received = socket_.try_receive_from(buffer);
         if (received) {
             const ByteView datagram = ByteView(buffer).first(received->size);
-            if (echo_ && echo_->answer(datagram, received->source)) continue;
+            if (is_for_listener(datagram, received->source)) continue;
             if (received->source != relay_) {
                 stranger = received->source;  // a host that has been told of this controller speaks early
             } else if (text_of(datagram).starts_with("ZQ-RV1 ")) {
+                if (!round_trip_) round_trip_ = base::monotonic_now() - asked_at;
+                stop_ = {};
                 return to_bytes(datagram);
             }  // else the NAT probe's answer comes late
         } else if (!received.error().is_timeout()) {
             return fail(connect_error::Rendezvous{
                 fmt::format("waiting for {}: {}", answer.awaited, received.error().message())});
         }
-        if (base::monotonic_now() < deadline) continue;
+        if (base::monotonic_now() < deadline && !stop_.stop_requested()) continue;
         if (stranger) {
             return fail(connect_error::Rendezvous{
                 fmt::format("{} from unexpected source: {}", answer.name, stranger->text())});
@@ -108,13 +121,18 @@ std::expected<Bytes, ConnectError> RelayTalk::ask(ByteView question, const Answe
     }
 }
 
+bool RelayTalk::is_for_listener(ByteView datagram, const base::SocketAddress& source) const {
+    return std::ranges::any_of(listeners_,
+                               [&](const Listener& listener) { return listener(datagram, source); });
+}
+
 void RelayTalk::read_away_leftovers() const {
     constexpr int kMost = 1000;  // a flood doesn't keep the controller here
     Bytes buffer(kLongestAnswer);
     for (int i = 0; i < kMost; ++i) {
         const auto leftover = socket_.try_receive_from(buffer);
         if (!leftover) return;
-        if (echo_) echo_->answer(ByteView(buffer).first(leftover->size), leftover->source);
+        (void)is_for_listener(ByteView(buffer).first(leftover->size), leftover->source);
     }
 }
 

@@ -1,8 +1,11 @@
 #pragma once
 
 #include <expected>
+#include <functional>
 #include <optional>
+#include <stop_token>
 #include <string>
+#include <vector>
 
 #include "base/udp_socket.h"
 #include "transport/connect_error.h"
@@ -47,23 +50,33 @@ class RelayTalk {
         Duration repeat_after;  ///< the question, as long as there is no answer
     };
 
-    /// `patience`: how long an answer may take.
-    RelayTalk(const base::UdpSocket& socket, const base::SocketAddress& relay, Duration patience)
-        : socket_(socket), relay_(relay), patience_(patience) {}
+    /// `patience`: how long an answer may take. A stop ends it for a relay that hasn't answered at all yet.
+    RelayTalk(const base::UdpSocket& socket, const base::SocketAddress& relay, Duration patience,
+              std::stop_token stop = {})
+        : socket_(socket), relay_(relay), patience_(patience), stop_(std::move(stop)) {}
 
-    /// Sees all datagrams first that come from now on.
-    void expect(CandidateCookieEcho& echo) { echo_ = &echo; }
+    /// Gets to see all datagrams first that come from now on, and says which of them were for it.
+    using Listener = std::function<bool(ByteView datagram, const base::SocketAddress& source)>;
+    void add(Listener listener) { listeners_.push_back(std::move(listener)); }
+    /// Until its listeners have heard what they wait for.
+    void listen_until(Instant deadline, const std::function<bool()>& heard) const;
 
     /// The relay's next line. What had come before the question is passed over, and so is everything else.
-    std::expected<Bytes, transport::ConnectError> ask(ByteView question, const Answer& answer) const;
+    std::expected<Bytes, transport::ConnectError> ask(ByteView question, const Answer& answer);
+
+    /// What the relay has taken for its first answer.
+    std::optional<Duration> round_trip() const { return round_trip_; }
 
  private:
+    bool is_for_listener(ByteView datagram, const base::SocketAddress& source) const;
     void read_away_leftovers() const;
 
     const base::UdpSocket& socket_;
     const base::SocketAddress relay_;
     const Duration patience_;
-    CandidateCookieEcho* echo_ = nullptr;
+    std::stop_token stop_;
+    std::vector<Listener> listeners_;
+    std::optional<Duration> round_trip_;
 };
 
 }  // namespace quillomar::client

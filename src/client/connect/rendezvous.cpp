@@ -6,6 +6,7 @@
 namespace quillomar::client {
 namespace {
 
+using protocol::ClientNatType;
 using protocol::RendezvousV2Binding;
 using transport::ConnectError;
 using transport::connect_error::Protocol;
@@ -18,7 +19,7 @@ constexpr int kMostReplays = 5;
 /// One rendezvous with one relay.
 class Attempt {
  public:
-    Attempt(const RelayTalk& talk, const crypto::Ed25519PublicKey& pop_key, std::uint64_t connection_id,
+    Attempt(RelayTalk& talk, const crypto::Ed25519PublicKey& pop_key, std::uint64_t connection_id,
             const RendezvousQuestion& question)
         : talk_(talk), pop_key_(pop_key), connection_id_(connection_id), question_(question) {}
 
@@ -59,7 +60,7 @@ class Attempt {
     std::expected<Bytes, ConnectError> ask(const std::optional<std::string>& source_cookie) const {
         protocol::RendezvousRequest request{.host_id = question_.host_id,
                                             .client_id = question_.client_id,
-                                            .nat = question_.nat,
+                                            .nat = source_cookie ? question_.nat() : ClientNatType::Unknown,
                                             .udp_port = question_.udp_port,
                                             .source_cookie = source_cookie,
                                             .rv = std::nullopt,
@@ -94,7 +95,7 @@ class Attempt {
         return RendezvousDecision{std::move(offer), std::move(reply)};
     }
 
-    const RelayTalk& talk_;
+    RelayTalk& talk_;
     const crypto::Ed25519PublicKey& pop_key_;
     const std::uint64_t connection_id_;
     const RendezvousQuestion& question_;
@@ -104,7 +105,7 @@ class Attempt {
 
 }  // namespace
 
-std::expected<RendezvousDecision, ConnectError> request_peer(const RelayTalk& talk,
+std::expected<RendezvousDecision, ConnectError> request_peer(RelayTalk& talk,
                                                              const protocol::PopEndpoint* selected_pop,
                                                              const RendezvousQuestion& question) {
     const auto pop_key = selected_pop ? selected_pop->ed25519_pubkey_bytes() : std::nullopt;

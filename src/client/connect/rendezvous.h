@@ -12,7 +12,8 @@ struct RendezvousQuestion {
     std::string host_id;
     std::string client_id;
     std::uint16_t udp_port = 0;
-    protocol::ClientNatType nat = protocol::ClientNatType::Unknown;
+    /// Asked for once the relay has answered: until then nobody waits for it.
+    std::function<protocol::ClientNatType()> nat = [] { return protocol::ClientNatType::Unknown; };
     crypto::Ed25519PublicKey controller{};
     bool rv2 = false;
     FedExpectations::Key pin_key;  ///< under rv=2
@@ -26,6 +27,6 @@ struct RendezvousDecision {
 
 /// Asks the selected relay, and believes only what it has signed.
 std::expected<RendezvousDecision, transport::ConnectError> request_peer(
-    const RelayTalk& talk, const protocol::PopEndpoint* selected_pop, const RendezvousQuestion& question);
+    RelayTalk& talk, const protocol::PopEndpoint* selected_pop, const RendezvousQuestion& question);
 
 }  // namespace quillomar::client

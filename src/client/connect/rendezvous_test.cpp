@@ -54,7 +54,8 @@ class RendezvousTest : public ::testing::Test {
     std::expected<RendezvousDecision, transport::ConnectError> ask(const ScriptedRelay& relay,
                                                                    Duration patience = 5s) {
         const auto entry = relay.entry();
-        return request_peer(RelayTalk(socket_, relay.address(), patience), &entry, question_);
+        RelayTalk talk(socket_, relay.address(), patience);
+        return request_peer(talk, &entry, question_);
     }
     std::string refusal(const ScriptedRelay& relay, Duration patience = 5s) {
         const auto decision = ask(relay, patience);
@@ -69,6 +70,7 @@ class RendezvousTest : public ::testing::Test {
 };
 
 TEST_F(RendezvousTest, ShowsItsAddressAndLearnsTheHosts) {
+    question_.nat = [] { return protocol::ClientNatType::Cone; };
     for (const bool rv2 : {false, true}) {
         question_.rv2 = rv2;
         const ScriptedRelay relay(
@@ -78,6 +80,8 @@ TEST_F(RendezvousTest, ShowsItsAddressAndLearnsTheHosts) {
         EXPECT_EQ(decision->offer.addr, kEntry);
         EXPECT_EQ(decision->offer.host_addr, kHost);
         EXPECT_EQ(relay.questions().size(), 2u);
+        EXPECT_THAT(relay.questions()[0], HasSubstr(" nat_type=unknown")) << "nobody waits for that";
+        EXPECT_THAT(relay.questions()[1], HasSubstr(" nat_type=cone"));
         EXPECT_THAT(relay.questions()[1], HasSubstr(" source_cookie=c00kie"));
     }
 }
@@ -128,7 +132,7 @@ TEST_F(RendezvousTest, AChallengeIsEchoedWhileTheAnswerIsAwaited) {
     auto echo = CandidateCookieEcho::offer(socket_, relay.address(), connection_id());
     ASSERT_TRUE(echo);
     RelayTalk talk(socket_, relay.address(), 5s);
-    talk.expect(*echo);
+    talk.add([&](ByteView datagram, const auto& source) { return echo->answer(datagram, source); });
     const auto entry = relay.entry();
     ASSERT_TRUE(request_peer(talk, &entry, question_));
     EXPECT_TRUE(echo->completed());
@@ -164,7 +168,8 @@ TEST_F(RendezvousTest, BelievesOnlyWhatTheRelayHasSignedForThisQuestion) {
     }
     const ScriptedRelay silent([](ByteView, const auto&) { return std::vector<std::string>(); });
     EXPECT_EQ(refusal(silent, 10ms), "rendezvous: waiting for ZQ-RV1 relay reply: UDP receive timed out");
-    const auto nobody = request_peer(RelayTalk(socket_, silent.address(), 5s), nullptr, question_);
+    RelayTalk talk(socket_, silent.address(), 5s);
+    const auto nobody = request_peer(talk, nullptr, question_);
     EXPECT_EQ(transport::message(nobody.error()), "rendezvous: selected POP missing ed25519_pubkey");
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include "base/udp_socket.h"
@@ -9,7 +10,8 @@
 
 namespace quillomar::client {
 
-/// One connection attempt, on whichever road it tries to reach the host.
+/// One connection attempt, on whichever road it tries to reach the host. Where it tries two at once, each has
+/// one of its own.
 struct Approach {
     const ConnectParams& params;
     const transport::ConnectionSigner& signer;
@@ -19,6 +21,19 @@ struct Approach {
     /// Then no other road is tried: it counts as one of few tries and may have been good only once.
     bool password_shown = false;
     bool host_refused = false;  ///< it says so itself, as it would on any other road
+
+    /// Of two roads that are tried at once, the one on which the host has answered first. The other one ends:
+    /// the host has only sent it a cookie by then, and knows nothing of it.
+    std::shared_ptr<std::atomic<const Approach*>> first_answered = {};
+    /// Notes an answer of the host; false when the other road had one before.
+    bool may_go_on() const {
+        const Approach* first = nullptr;
+        return !first_answered || first_answered->compare_exchange_strong(first, this) || first == this;
+    }
+    bool is_overtaken() const {
+        const Approach* first = first_answered ? first_answered->load() : nullptr;
+        return first != nullptr && first != this;
+    }
 
     transport::ControllerHandshakeRequest handshake(const protocol::CandidateNonce& nonce) const {
         return {connection_id, params.host_id, params.password, nonce, params.timeout};

@@ -1,6 +1,7 @@
 #include "client/connect/tcp_roads.h"
 
 #include <bit>
+#include <functional>
 
 #include "protocol/relay/federation_request.h"
 #include "protocol/relay/relay_attach.h"
@@ -17,21 +18,25 @@ using transport::connect_error::Protocol;
 
 constexpr Duration kChallengeWait = 750ms;
 
+ConnectError overtaken() { return Protocol{"the host has answered on another road"}; }
+
 /// The stream to a relay, as the handshake uses it.
 class Leg : public transport::TcpFrameTransport {
  public:
     static std::expected<std::unique_ptr<Leg>, ConnectError> open(Approach& approach,
-                                                                  const base::SocketAddress& relay) {
+                                                                  const base::SocketAddress& relay,
+                                                                  const std::stop_token& stop = {}) {
         const Duration timeout = approach.params.timeout;
-        auto stream = base::TcpStream::connect(relay, timeout);
+        auto stream = base::TcpStream::connect(relay, timeout, stop);
         if (!stream) return fail(Io{stream.error()});
         if (const auto set = stream->set_no_delay(true); !set) return fail(Io{set.error()});
-        return std::make_unique<Leg>(approach, std::make_shared<base::TcpStream>(*std::move(stream)));
+        return std::make_unique<Leg>(approach, std::make_shared<base::TcpStream>(*std::move(stream)), stop);
     }
-    Leg(Approach& approach, std::shared_ptr<base::TcpStream> stream)
+    Leg(Approach& approach, std::shared_ptr<base::TcpStream> stream, const std::stop_token& stop)
         : TcpFrameTransport(stream, approach.params.timeout),
           approach_(approach),
-          stream_(std::move(stream)) {}
+          stream_(std::move(stream)),
+          close_(stop, [this] { stream_->shut_down(); }) {}
 
     Outcome<ConnectError> send_frame(const Frame& frame) override {
         approach_.password_shown |= frame.payload_type == protocol::PayloadType::AuthPassword;
@@ -40,6 +45,7 @@ class Leg : public transport::TcpFrameTransport {
     std::expected<transport::DrainedFrame, ConnectError> recv_frame_for_handshake_drain(
         Instant deadline) override {
         TRY(transport::DrainedFrame received, TcpFrameTransport::recv_frame_for_handshake_drain(deadline));
+        if (!approach_.may_go_on()) return fail(overtaken());
         const auto* frame = std::get_if<Frame>(&received);
         auto refusal = frame != nullptr ? refusal_in(*frame) : std::nullopt;
         if (!refusal) return received;
@@ -63,6 +69,7 @@ class Leg : public transport::TcpFrameTransport {
  private:
     Approach& approach_;
     std::shared_ptr<base::TcpStream> stream_;
+    const std::stop_callback<std::function<void()>> close_;
 };
 
 std::expected<protocol::Nonce32, ConnectError> take_challenge(Leg& leg, std::uint64_t connection_id) {
@@ -84,8 +91,9 @@ std::expected<crypto::Signature, ConnectError> sign(const Approach& approach, st
 
 }  // namespace
 
-RoadResult attach_to_relay(Approach& approach, const base::SocketAddress& relay, const std::string& region) {
-    TRY(const auto leg, Leg::open(approach, relay));
+RoadResult attach_to_relay(Approach& approach, const base::SocketAddress& relay, const std::string& region,
+                           const std::stop_token& stop) {
+    TRY(const auto leg, Leg::open(approach, relay, stop));
     protocol::TcpAttach attach;
     protocol::TcpAttachChallengeRequest& request = attach;
     request = {approach.connection_id, approach.params.host_id, "client", region, relay};
@@ -97,6 +105,7 @@ RoadResult attach_to_relay(Approach& approach, const base::SocketAddress& relay,
 
     protocol::TcpClientAuthorization& proof = attach.authorization.emplace();
     TRY(proof.challenge_nonce, take_challenge(*leg, approach.connection_id));
+    if (approach.is_overtaken()) return fail(overtaken());
     proof.controller_public_key = approach.signer.public_key();
     proof.timestamp_us = attach.timestamp_us;
     crypto::fill_random(proof.candidate_nonce);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <stop_token>
 #include <string>
 
 #include "client/connect/roads.h"
@@ -9,7 +10,9 @@
 /// that asked for the host.
 namespace quillomar::client {
 
-RoadResult attach_to_relay(Approach& approach, const base::SocketAddress& relay, const std::string& region);
+/// A stop closes the connection at once.
+RoadResult attach_to_relay(Approach& approach, const base::SocketAddress& relay, const std::string& region,
+                           const std::stop_token& stop = {});
 
 /// The relay carries the stream on to the one of the host's region, with which it has agreed on this attempt.
 RoadResult attach_to_other_region(Approach& approach, const protocol::FederatedReply& agreed);

@@ -23,7 +23,8 @@ constexpr Duration kBetweenAttempts = 150ms;
 constexpr int kTries = 4;  ///< for each message of an attempt
 /// A host has room for one stranger from an address, and takes an attempt that was given up for one.
 constexpr int kTriesWithPassword = 10;
-constexpr int kRefusals = 3;  ///< a host needs a moment to end its last session
+constexpr int kRefusals = 3;          ///< a host needs a moment to end its last session
+constexpr Duration kNextLook = 10ms;  ///< at what another road has come to
 
 /// The host is streaming already: its last message of the handshake got lost.
 bool belongs_to_session(const DrainedFrame& received) {
@@ -43,9 +44,10 @@ class Attempt : public transport::UdpFrameTransport {
         Instant first_answer;
         Instant deadline;
     };
-    Attempt(const std::shared_ptr<base::UdpSocket>& socket, const base::SocketAddress& host,
-            const protocol::CandidateNonce& nonce, const Limits& limits)
-        : UdpFrameTransport(socket, host),
+    Attempt(const Approach& approach, const base::SocketAddress& host, const protocol::CandidateNonce& nonce,
+            const Limits& limits)
+        : UdpFrameTransport(approach.socket, host),
+          approach_(approach),
           nonce_(nonce),
           limits_(limits),
           answer_takes_(limits.host_thinks) {}
@@ -76,6 +78,7 @@ class Attempt : public transport::UdpFrameTransport {
         if (type == PayloadType::HsHelloRetryCookie) {
             // A host that hears the first hello twice sends two cookies.
             if (!is_first_hello()) return transport::Stray{};
+            if (!approach_.may_go_on()) return give_up();
             answered_ = true;
             const Instant now = base::monotonic_now();
             const auto retry = protocol::parse_hello_retry_cookie(frame->payload);
@@ -108,24 +111,28 @@ class Attempt : public transport::UdpFrameTransport {
  private:
     bool is_first_hello() const { return last_.seq == 1 && last_.payload_type == PayloadType::HsClientHello; }
 
+    std::unexpected<ConnectError> give_up() {
+        timed_out_ = true;
+        return fail(ConnectError(connect_error::Io{base::IoError::bare(base::IoErrorKind::TimedOut)}));
+    }
+
     std::expected<DrainedFrame, ConnectError> receive(Instant deadline) {
         while (true) {
             const Instant now = base::monotonic_now();
-            if (now >= std::min(give_up_at_, deadline)) {
-                timed_out_ = true;
-                return fail(connect_error::Io{base::IoError::bare(base::IoErrorKind::TimedOut)});
-            }
+            if (now >= std::min(give_up_at_, deadline) || approach_.is_overtaken()) return give_up();
             if (now >= repeat_at_) {
                 TRY_DO(UdpFrameTransport::send_frame(last_));
                 repeat_at_ = now + repeat_every_;
             }
-            auto received = UdpFrameTransport::recv_frame_for_handshake_drain(
-                std::min({give_up_at_, repeat_at_, deadline}));
+            Instant next = std::min({give_up_at_, repeat_at_, deadline});
+            if (approach_.first_answered && !answered_) next = std::min(next, now + kNextLook);
+            auto received = UdpFrameTransport::recv_frame_for_handshake_drain(next);
             if (received ? !belongs_to_session(*received) : !transport::is_timeout(received.error()))
                 return received;
         }
     }
 
+    const Approach& approach_;
     const protocol::CandidateNonce nonce_;
     const Limits limits_;
     Duration answer_takes_;  ///< with the round trip, once that is known
@@ -176,14 +183,14 @@ std::expected<transport::ControllerSessions, ConnectError> run_udp_handshake(App
     for (int number = 1;; ++number) {
         protocol::CandidateNonce nonce;
         crypto::fill_random(nonce);
-        Attempt attempt(approach.socket, host, nonce,
+        Attempt attempt(approach, host, nonce,
                         {tries, kHostThinks * (number + 1) / 2, start, limit, deadline});
         auto keys = transport::run_controller_handshake(attempt, approach.signer, approach.handshake(nonce));
         if (keys) return keys;
         approach.password_shown |= attempt.password_shown();
         if (attempt.answered()) limit = std::min(deadline, start + 2 * first_answer);
         const Instant now = base::monotonic_now();
-        if (!attempt.timed_out() || attempt.password_shown()) return keys;
+        if (!attempt.timed_out() || attempt.password_shown() || approach.is_overtaken()) return keys;
         // After an attempt that got lost the host may be busy with that one, which passes.
         if (attempt.refusal()) ++refusals;
         const bool time_is_up = now >= limit;
