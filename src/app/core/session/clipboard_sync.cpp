@@ -3,7 +3,6 @@
 #include "app/core/common/coroutine.h"
 #include "app/core/common/system_clipboard.h"
 #include "app/core/common/within.h"
-#include "app/core/session/remote_session.h"
 #include "client/bridge/calls.h"
 
 namespace quillomar::app {
@@ -27,13 +26,11 @@ constexpr Text kHostCapsUnknown{
 
 }  // namespace
 
-ClipboardSync::ClipboardSync(Library& library, Stage& stage, RemoteSession& session)
+ClipboardSync::ClipboardSync(Library& library, Stage& stage, const LiveSession& session)
     : library_(library), stage_(stage), session_(session) {
     connect(&timer_, &QTimer::timeout, this, &ClipboardSync::check_local_clipboard);
-    connect(&session, &RemoteSession::came_back, this, &ClipboardSync::check_local_clipboard);
-    connect(&session, &RemoteSession::clipboard_text_came, this,
-            [this](const QString& text) { apply_remote_clipboard_text(text.toStdString()); });
-    connect(&session, &RemoteSession::renewed, this, &ClipboardSync::begin_anew);
+    connect(&session, &LiveSession::came_back, this, &ClipboardSync::check_local_clipboard);
+    connect(&session, &LiveSession::renewed, this, &ClipboardSync::begin_anew);
     timer_.setInterval(kCheck);
 }
 

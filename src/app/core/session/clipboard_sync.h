@@ -5,31 +5,30 @@
 
 #include "app/core/common/library.h"
 #include "app/core/common/stage.h"
+#include "app/core/session/live_session.h"
 #include "client/bridge/session_records.h"
 
 namespace quillomar::app {
-
-class RemoteSession;
 
 /// What is copied here can be pasted on the remote computer, and the other way round, while the session is
 /// shown.
 class ClipboardSync : public QObject {
     Q_OBJECT
  public:
-    ClipboardSync(Library& library, Stage& stage, RemoteSession& session);
+    ClipboardSync(Library& library, Stage& stage, const LiveSession& session);
 
     /// Looks at the local clipboard now and then, until it is told not to.
     void watch(bool on) { on ? timer_.start() : timer_.stop(); }
+    void apply_remote_clipboard_text(std::string text);
 
  private:
     void begin_anew();
     QFuture<void> check_local_clipboard();
     void take_answer(const std::optional<bridge::ConnectErrorInfo>& error, const std::string& text);
-    void apply_remote_clipboard_text(std::string text);
 
     Library& library_;
     Stage& stage_;
-    RemoteSession& session_;
+    const LiveSession& session_;
     QTimer timer_;
     std::string last_synced_text_;      // both sides have it
     bool came_from_there_ = false;      // that text

@@ -1,7 +1,6 @@
 #include "app/core/session/display_resolution_request.h"
 
 #include "app/core/common/coroutine.h"
-#include "app/core/session/remote_session.h"
 #include "client/bridge/calls.h"
 
 namespace quillomar::app {
@@ -11,13 +10,10 @@ int next_display_request_number(int last) {
     return last % kNumbers + 1;
 }
 
-DisplayResolutionRequestTracker::DisplayResolutionRequestTracker(Library& library, RemoteSession& session)
+DisplayResolutionRequestTracker::DisplayResolutionRequestTracker(Library& library, const LiveSession& session)
     : library_(library), session_(session) {
     timer_.setSingleShot(true);
-    connect(this, &DisplayResolutionRequestTracker::changed, &session, &RemoteSession::changed);
-    connect(&session, &RemoteSession::supported_resolutions_came, this,
-            &DisplayResolutionRequestTracker::settle);
-    connect(&session, &RemoteSession::renewed, this, [this] {
+    connect(&session, &LiveSession::renewed, this, [this] {
         if (is_pending()) finish(ResolutionOutcome::None);  // nobody will answer it
     });
     connect(&timer_, &QTimer::timeout, this, [this] {
@@ -28,8 +24,7 @@ DisplayResolutionRequestTracker::DisplayResolutionRequestTracker(Library& librar
 
 /// Only hosts that tell variants apart tell which request they answer, too.
 DisplayModeRequest DisplayResolutionRequestTracker::numbered(const std::optional<ResolutionChoice>& choice) {
-    const auto& report = session_.supported_resolutions();
-    const bool is_tracked = report && report->current_hidpi;
+    const bool is_tracked = report_ && report_->current_hidpi;
     if (is_tracked) last_number_ = next_display_request_number(last_number_);
     const int number = is_tracked ? last_number_ : 0;
     if (!choice) return {.restore = true, .number = number};
@@ -45,20 +40,20 @@ QFuture<void> DisplayResolutionRequestTracker::request_display_resolution(
     outcome_ = ResolutionOutcome::None;
     timer_.start(time_limit);
     Q_EMIT changed();
-    session_.video_options.apply_video_options(true);
+    Q_EMIT requested();
 
-    const auto& report = session_.supported_resolutions();
-    const int display = choice ? choice->display_index : report ? report->display_index : 0;
+    const int display = choice ? choice->display_index : report_ ? report_->display_index : 0;
     const bool hidpi = choice ? choice->request_hidpi : true;
     const auto answer = co_await library_.ask<call::session_set_display_resolution>(
         session_.session(), display, request.width, request.height, request.restore, hidpi, request.number);
     if (answer.error && is_pending() && count == requests_) finish(ResolutionOutcome::Refused);
 }
 
-void DisplayResolutionRequestTracker::settle() {
-    if (!request_) return;
-    const auto outcome = settle_display_resolution_request(*request_, *session_.supported_resolutions());
-    if (outcome) finish(*outcome);
+void DisplayResolutionRequestTracker::take_report(const bridge::SupportedResolutions& report) {
+    report_ = report;
+    const auto outcome = request_ ? settle_display_resolution_request(*request_, report) : std::nullopt;
+    if (outcome) return finish(*outcome);
+    Q_EMIT changed();
 }
 
 void DisplayResolutionRequestTracker::finish(ResolutionOutcome outcome) {

@@ -8,10 +8,10 @@
 
 #include "app/core/common/library.h"
 #include "app/core/session/display_mode.h"
+#include "app/core/session/live_session.h"
+#include "client/bridge/session_records.h"
 
 namespace quillomar::app {
-
-class RemoteSession;
 
 /// A mode that the host offers for one of its displays.
 struct ResolutionChoice {
@@ -29,7 +29,11 @@ int next_display_request_number(int last);
 class DisplayResolutionRequestTracker : public QObject {
     Q_OBJECT
  public:
-    DisplayResolutionRequestTracker(Library& library, RemoteSession& session);
+    DisplayResolutionRequestTracker(Library& library, const LiveSession& session);
+
+    /// What the host offers for its display, and what that has now; nothing before it has told.
+    const std::optional<bridge::SupportedResolutions>& supported_resolutions() const { return report_; }
+    void take_report(const bridge::SupportedResolutions& report);
 
     /// Nothing: the display's original mode. Takes the place of a request that is still pending.
     QFuture<void> request_display_resolution(std::optional<ResolutionChoice> choice);
@@ -44,14 +48,15 @@ class DisplayResolutionRequestTracker : public QObject {
 
  Q_SIGNALS:
     void changed();
+    void requested();  ///< the host is about to be asked
 
  private:
     DisplayModeRequest numbered(const std::optional<ResolutionChoice>& choice);
-    void settle();
     void finish(ResolutionOutcome outcome);
 
     Library& library_;
-    RemoteSession& session_;
+    const LiveSession& session_;
+    std::optional<bridge::SupportedResolutions> report_;
     std::optional<DisplayModeRequest> request_;
     ResolutionOutcome outcome_ = ResolutionOutcome::None;
     int last_number_ = 0;

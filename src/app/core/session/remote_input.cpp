@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "app/core/session/remote_session.h"
+#include "app/core/session/frame_placement.h"
 #include "base/clock.h"
 #include "client/bridge/calls.h"
 
@@ -23,9 +23,10 @@ bool is_in_picture(const PointerPlace& place) {
 
 }  // namespace
 
-RemoteInput::RemoteInput(Library& library, RemoteSession& session) : library_(library), session_(session) {
+RemoteInput::RemoteInput(Library& library, const LiveSession& session)
+    : library_(library), session_(session) {
     // A host releases everything itself when a session ends.
-    connect(&session, &RemoteSession::renewed, this, [this] {
+    connect(&session, &LiveSession::renewed, this, [this] {
         held_keys_.clear();
         held_buttons_ = 0;
     });
@@ -58,7 +59,7 @@ void RemoteInput::move_pointer(const PointerPlace& place) {
 }
 
 void RemoteInput::scroll(QPointF amount, const PointerPlace& place) {
-    const auto point = map_point_to_remote(place.picture, place.pointer, session_.remote_rect());
+    const auto point = map_point_to_remote(place.picture, place.pointer, remote_rect_);
     if (!point || amount.isNull()) return;
     const bool sideways = std::abs(amount.x()) > std::abs(amount.y());
     send({.kind = bridge::InputEventKind::Scroll,
@@ -87,8 +88,7 @@ void RemoteInput::send_key(KeyAction action, int usage, int modifiers, bool repe
 
 /// Without a place it happens where the pointer was last.
 void RemoteInput::send_pointer(PointerActionDto action, const PointerPlace& place) {
-    last_point_ =
-        map_point_to_remote(place.picture, place.pointer, session_.remote_rect()).value_or(last_point_);
+    last_point_ = map_point_to_remote(place.picture, place.pointer, remote_rect_).value_or(last_point_);
     send({.kind = bridge::InputEventKind::Mouse,
           .pointer_action = action,
           .buttons = held_buttons_,

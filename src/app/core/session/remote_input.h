@@ -5,11 +5,10 @@
 #include <set>
 
 #include "app/core/common/library.h"
+#include "app/core/session/live_session.h"
 #include "client/bridge/session_records.h"
 
 namespace quillomar::app {
-
-class RemoteSession;
 
 /// Where the pointer is, and where the remote picture lies in the same widget.
 struct PointerPlace {
@@ -22,7 +21,10 @@ struct PointerPlace {
 class RemoteInput : public QObject {
     Q_OBJECT
  public:
-    RemoteInput(Library& library, RemoteSession& session);
+    RemoteInput(Library& library, const LiveSession& session);
+
+    /// The part of the remote desktop that the picture shows, in remote pixels.
+    void set_remote_rect(QRect rect) { remote_rect_ = rect; }
 
     /// By hid_usage() and remote_modifier_mask(). A key that is pressed while it is held repeats.
     void press_key(int usage, int modifiers);
@@ -43,7 +45,8 @@ class RemoteInput : public QObject {
     void send(bridge::InputEvent event);
 
     Library& library_;
-    RemoteSession& session_;
+    const LiveSession& session_;
+    QRect remote_rect_;
     std::set<int> held_keys_;
     int held_buttons_ = 0;
     QPointF last_point_;  // on the remote screen

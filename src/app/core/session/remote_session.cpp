@@ -22,18 +22,17 @@ constexpr int kBackgroundDimension = 480;
 }  // namespace
 
 RemoteSession::RemoteSession(Library& library, Stage& stage, TransmitResolutionStore& transmit_resolution,
-                             const SessionTab& tab, Reconnect reconnect)
-    : input(library, *this),
+                             const SessionTab& tab, SessionLink::Reconnect reconnect)
+    : LiveSession(tab.session),
+      link(library, stage, *this, std::move(reconnect)),
+      input(library, *this),
       clipboard_sync(library, stage, *this),
       sound(library, *this),
       video_options(library, *this),
       display_resolution(library, *this),
       path(library, *this),
       library_(library),
-      stage_(stage),
-      reconnect_(std::move(reconnect)),
       label_(tab.label),
-      session_(tab.session),
       texture_(shell::create_texture(
           [this] { QMetaObject::invokeMethod(this, &RemoteSession::pictured, Qt::QueuedConnection); })),
       adaptive_resolution_(transmit_resolution.mode()),
@@ -42,17 +41,23 @@ RemoteSession::RemoteSession(Library& library, Stage& stage, TransmitResolutionS
     poll_timer_.setTimerType(Qt::PreciseTimer);
     poll_timer_.setSingleShot(true);
     background_timer_.setSingleShot(true);
-    resume_check_timer_.setSingleShot(true);
     connect(&poll_timer_, &QTimer::timeout, this, &RemoteSession::session_frame_poll);
     connect(&statistics_timer_, &QTimer::timeout, this, &RemoteSession::sample_statistics);
     connect(&background_timer_, &QTimer::timeout, this, [this] { set_background(true); });
-    connect(&resume_check_timer_, &QTimer::timeout, this, &RemoteSession::check_whether_frozen);
     connect(&transmit_resolution, &TransmitResolutionStore::changed, this,
             [this, &transmit_resolution] { adaptive_resolution_.set_mode(transmit_resolution.mode()); });
     connect(&adaptive_resolution_, &AdaptiveResolution::changed, this, [this] {
-        if (!background_) Q_EMIT max_dimension_changed();
+        video_options.set_max_dimension(max_dimension());
         Q_EMIT changed();
     });
+    connect(&link, &SessionLink::changed, this, &RemoteSession::changed);
+    connect(&link, &SessionLink::stayed, this, &RemoteSession::restart_session_timers);
+    connect(&video_options, &SessionVideoOptions::changed, this, &RemoteSession::changed);
+    connect(&video_options, &SessionVideoOptions::refused, this, &RemoteSession::tell_refused_options);
+    connect(&display_resolution, &DisplayResolutionRequestTracker::changed, this, &RemoteSession::changed);
+    connect(&display_resolution, &DisplayResolutionRequestTracker::requested, this,
+            [this] { video_options.apply_video_options(true); });
+    video_options.set_max_dimension(max_dimension());
     attach_display_texture();
     restart_session_timers();
 }
@@ -84,7 +89,14 @@ int RemoteSession::max_dimension() const {
 }
 
 void RemoteSession::set_background(bool background) {
-    if (std::exchange(background_, background) != background) Q_EMIT max_dimension_changed();
+    background_ = background;
+    video_options.set_max_dimension(max_dimension());
+}
+
+void RemoteSession::tell_refused_options(const QString& why) {
+    const SessionLinkState state = link.state();
+    const bool link_holds = state != SessionLinkState::Reconnecting && state != SessionLinkState::Lost;
+    if (shown_ && link_holds) link.set_fault(SessionFault::VideoOptions, why);
 }
 
 // Who looks at it
@@ -96,42 +108,38 @@ void RemoteSession::set_shown(bool shown) {
     restart_session_timers();
     if (!shown) return;
     set_background(false);
-    if (failure_) return stage_.tell_failure(failure_->text, failure_->details);
-    if (link_lost_) start_automatic_reconnect();
+    link.look();
 }
 
 void RemoteSession::restart_session_timers() {
     statistics_timer_.stop();
     background_timer_.stop();
     poll_timer_.stop();
-    clipboard_sync.watch(shown_ && !link_lost_ && !ending_);
+    clipboard_sync.watch(shown_ && !link.is_lost() && !ending_);
     if (ending_) return;
-    if (!link_lost_) poll_timer_.start(shown_ ? kPollShown : kPollHidden);
+    if (!link.is_lost()) poll_timer_.start(shown_ ? kPollShown : kPollHidden);
     if (shown_) {
         statistics_timer_.start(kStatistics);
     } else {
-        background_timer_.start(patience.small_pictures);
+        background_timer_.start(small_pictures_after);
     }
 }
 
 void RemoteSession::set_session(std::int64_t session) {
     if (session == session_) return;
     session_ = session;
-    polling_ = reconnecting_ = link_lost_ = stall_logged_ = false;
-    failure_.reset();
-    last_frame_time_.reset();
+    polling_ = false;
     size_guard_ = {};
     last_resolutions_ = 0;
+    Q_EMIT renewed();
     attach_display_texture();
     if (!shown_) library_.ask<call::session_set_visible>(session_, false);
     restart_session_timers();
-    Q_EMIT renewed();
     Q_EMIT changed();
 }
 
 void RemoteSession::end() {
     if (std::exchange(ending_, true)) return;
-    resume_check_timer_.stop();
     restart_session_timers();
     Q_EMIT changed();
 }
@@ -150,7 +158,7 @@ QFuture<void> RemoteSession::attach_display_texture() {
 }
 
 QFuture<void> RemoteSession::session_frame_poll() {
-    if (polling_ || ending_ || link_lost_ || reconnecting_) co_return;
+    if (polling_ || ending_ || link.is_lost() || link.is_reconnecting()) co_return;
     polling_ = true;
     const std::int64_t session = session_;
     const Instant began = base::monotonic_now();
@@ -158,25 +166,29 @@ QFuture<void> RemoteSession::session_frame_poll() {
     if (session != session_) co_return;  // the new one is asked already
     polling_ = false;
     if (ending_) co_return;
-    log_video_stall(base::monotonic_now() - began, news.frame.has_value());
+    link.polled(base::monotonic_now() - began, news.frame.has_value());
     take_news(news);
-    if (link_lost_ || ending_) co_return;
+    if (link.is_lost() || ending_) co_return;
     // The library has waited already, and of pictures in quick succession none may take another's place
     const bool at_once = shown_ && (news.frame || base::monotonic_now() - began >= kPollShown);
     poll_timer_.start(at_once ? 0ms : shown_ ? kPollShown : kPollHidden);
 }
 
 void RemoteSession::take_news(const bridge::VideoFrameResult& news) {
-    if (news.link_lost) return handle_link_lost(*news.link_lost);
+    if (news.link_lost) return lose_link(*news.link_lost);
     if (news.error && news.error->code == "invalid_session")
-        return handle_link_lost({.code = news.error->code, .message = news.error->message});
+        return lose_link({.code = news.error->code, .message = news.error->message});
     if (const auto& change = news.display_changed)
         size_guard_.expect_display_size({change->width, change->height}, base::monotonic_now());
     if (news.supported_resolutions) apply_supported_resolutions(*news.supported_resolutions);
-    if (news.clipboard_text && shown_)
-        Q_EMIT clipboard_text_came(QString::fromStdString(*news.clipboard_text));
+    if (news.clipboard_text && shown_) clipboard_sync.apply_remote_clipboard_text(*news.clipboard_text);
     if (news.frame) take_frame(*news.frame);
-    if (news.error) set_session_fault(SessionFault::Frame, QString::fromStdString(news.error->message));
+    if (news.error) link.set_fault(SessionFault::Frame, QString::fromStdString(news.error->message));
+}
+
+void RemoteSession::lose_link(const bridge::SessionLinkLost& why) {
+    poll_timer_.stop();
+    link.lose(why);
 }
 
 void RemoteSession::take_frame(const bridge::VideoFrame& frame) {
@@ -186,11 +198,10 @@ void RemoteSession::take_frame(const bridge::VideoFrame& frame) {
     const auto rect_before = remote_rect();
     const QSize size_before = frame_size();
     frame_ = frame;
-    ++frame_count_;
     choose_display_path(frame);
-    const bool is_news = size != size_before || remote_rect() != rect_before || fault_ ||
-                         link_state_ != SessionLinkState::Connected;
-    if (is_news) set_link_state(SessionLinkState::Connected);
+    input.set_remote_rect(remote_rect());
+    link.picture_came();
+    if (size != size_before || remote_rect() != rect_before) Q_EMIT changed();
     if (is_first) Q_EMIT first_pictured();
 }
 
@@ -225,8 +236,7 @@ QFuture<void> RemoteSession::pump_lent_frames() {
 
 void RemoteSession::apply_supported_resolutions(const bridge::SupportedResolutions& report) {
     if (!accept_supported_resolutions(report, last_resolutions_)) return;
-    resolutions_ = report;
-    Q_EMIT supported_resolutions_came();
+    display_resolution.take_report(report);
     const int longer = std::max(report.current_pixel_width, report.current_pixel_height);
     adaptive_resolution_.set_host_pixel_limit(longer >= 1 ? std::optional(longer) : std::nullopt);
     Q_EMIT changed();

@@ -30,14 +30,14 @@ class RemoteSessionTest : public ::testing::Test {
                     bridge::SessionLinkLost{.code = code, .downlink_idle_ms = 0, .message = message}};
     }
     bool reaches(State state) {
-        return wait_until([&] { return session.link_state() == state; });
+        return wait_until([&] { return session.link.state() == state; });
     }
     /// The texture and the session of the library that it was given to last.
     std::pair<std::int64_t, std::int64_t> attached() const {
         const auto [number, texture] = library.asked<call::session_attach_display_texture>().back();
         return {texture, number};
     }
-    QString status() const { return session.session_status_text().now(); }
+    QString status() const { return session.link.status_text().now(); }
 
     FakeLibrary library;
     Stage stage;
@@ -84,7 +84,7 @@ TEST_F(RemoteSessionTest, GoesOnWithANewSessionWhenTheLinkIsLost) {
     session.set_session(8);
     EXPECT_EQ(renewed, 1);
     EXPECT_EQ(attached(), std::pair(session.texture(), std::int64_t{8}));
-    EXPECT_EQ(session.link_state(), State::Reconnecting) << "until it has a picture";
+    EXPECT_EQ(session.link.state(), State::Reconnecting) << "until it has a picture";
     library.answer<Poll>(frame());
     EXPECT_TRUE(reaches(State::Connected));
     EXPECT_EQ(std::get<0>(library.asked<Poll>().back()), 8);
@@ -93,7 +93,7 @@ TEST_F(RemoteSessionTest, GoesOnWithANewSessionWhenTheLinkIsLost) {
     reconnected.addResult(true);
     reconnected.finish();
     QCoreApplication::processEvents();
-    EXPECT_EQ(session.link_state(), State::Connected);
+    EXPECT_EQ(session.link.state(), State::Connected);
 }
 
 TEST_F(RemoteSessionTest, SaysWhenItMayNotReconnectAnyMore) {
@@ -114,7 +114,7 @@ TEST_F(RemoteSessionTest, AHiddenOneReconnectsWhenItIsShownAgain) {
     EXPECT_EQ(status(), "Disconnected");
     EXPECT_EQ(reconnects, 0);
     session.set_shown(true);
-    EXPECT_EQ(session.link_state(), State::Reconnecting);
+    EXPECT_EQ(session.link.state(), State::Reconnecting);
     EXPECT_EQ(reconnects, 1);
 }
 
@@ -144,14 +144,19 @@ TEST_F(RemoteSessionTest, AHostThatCantShowItsScreenIsLeftAlone) {
 TEST_F(RemoteSessionTest, AsksForSmallPicturesWhileNobodySeesThem) {
     session.update_view_size({1600, 900}, 1);
     EXPECT_EQ(session.max_dimension(), 1600);
-    int changes = 0;
-    QObject::connect(&session, &RemoteSession::max_dimension_changed, &session, [&] { ++changes; });
-    session.patience.small_pictures = std::chrono::milliseconds(1);
+    library.answer_always<call::session_apply_video_options>({});
+    const auto asked_for = [&](int dimension) {
+        return wait_until([&] {
+            const auto asked = library.asked<call::session_apply_video_options>();
+            return !asked.empty() && std::get<1>(asked.back()).max_long_edge == dimension;
+        });
+    };
+    EXPECT_TRUE(asked_for(1600));
+    session.small_pictures_after = std::chrono::milliseconds(1);
     session.set_shown(false);
-    EXPECT_TRUE(wait_until([&] { return session.max_dimension() == 480; }));
+    EXPECT_TRUE(asked_for(480));
     session.set_shown(true);
-    EXPECT_EQ(session.max_dimension(), 1600);
-    EXPECT_EQ(changes, 2);
+    EXPECT_TRUE(asked_for(1600));
     const auto told = library.asked<call::session_set_visible>();
     EXPECT_EQ(std::get<1>(told.at(told.size() - 2)), false);
     EXPECT_EQ(std::get<1>(told.back()), true);
@@ -168,8 +173,8 @@ TEST_F(RemoteSessionTest, AFrozenPictureIsFoundAfterALongAbsence) {
         EXPECT_TRUE(wait_until([&] { return library.asked<call::session_stats>().size() > asked; }));
         QCoreApplication::processEvents();
     };
-    session.patience = {.long_absence = std::chrono::milliseconds(0),
-                        .resume_check = std::chrono::milliseconds(20)};
+    session.link.patience = {.long_absence = std::chrono::milliseconds(0),
+                             .resume_check = std::chrono::milliseconds(20)};
     come_back(10);
     EXPECT_EQ(reconnects, 0) << "nothing moves on the remote screen, that is all";
     come_back(30'000);

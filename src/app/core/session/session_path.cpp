@@ -4,13 +4,12 @@
 
 #include "app/core/common/connect_diagnostics.h"
 #include "app/core/common/coroutine.h"
-#include "app/core/session/remote_session.h"
 #include "client/bridge/calls.h"
 
 namespace quillomar::app {
 
-SessionPath::SessionPath(Library& library, const RemoteSession& session) : library_(library) {
-    connect(&session, &RemoteSession::renewed, this, &SessionPath::read);
+SessionPath::SessionPath(Library& library, const LiveSession& session) : library_(library) {
+    connect(&session, &LiveSession::renewed, this, &SessionPath::read);
     read();
 }
 

@@ -5,16 +5,15 @@
 #include <optional>
 
 #include "app/core/common/library.h"
+#include "app/core/session/live_session.h"
 
 namespace quillomar::app {
-
-class RemoteSession;
 
 /// By which way a session reaches its host, as the client library has noted it when it connected.
 class SessionPath : public QObject {
     Q_OBJECT
  public:
-    SessionPath(Library& library, const RemoteSession& session);
+    SessionPath(Library& library, const LiveSession& session);
 
     /// Such as "direct" or "relay"; nothing when that isn't known.
     const std::optional<QString>& name() const { return name_; }

@@ -2,15 +2,14 @@
 
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
-#include "app/core/session/remote_session.h"
 #include "client/bridge/calls.h"
 
 namespace quillomar::app {
 
-SessionSound::SessionSound(Library& library, const RemoteSession& session)
+SessionSound::SessionSound(Library& library, const LiveSession& session)
     : library_(library), session_(session) {
     // A new session of the library plays everything
-    connect(&session, &RemoteSession::renewed, this, [this] {
+    connect(&session, &LiveSession::renewed, this, [this] {
         if (std::exchange(muted_, false)) set_muted(true);
     });
 }

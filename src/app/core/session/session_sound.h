@@ -4,16 +4,15 @@
 #include <QObject>
 
 #include "app/core/common/library.h"
+#include "app/core/session/live_session.h"
 
 namespace quillomar::app {
-
-class RemoteSession;
 
 /// Whether the sound of a remote desktop is played here.
 class SessionSound : public QObject {
     Q_OBJECT
  public:
-    SessionSound(Library& library, const RemoteSession& session);
+    SessionSound(Library& library, const LiveSession& session);
 
     bool muted() const { return muted_; }
     QFuture<void> toggle_session_mute();
@@ -26,7 +25,7 @@ class SessionSound : public QObject {
     QFuture<void> set_muted(bool muted);
 
     Library& library_;
-    const RemoteSession& session_;
+    const LiveSession& session_;
     bool muted_ = false;
 };
 

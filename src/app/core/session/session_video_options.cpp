@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "app/core/common/coroutine.h"
-#include "app/core/session/remote_session.h"
 #include "client/bridge/calls.h"
 
 namespace quillomar::app {
@@ -18,12 +17,10 @@ bool video_options_equal(const bridge::VideoOptions& one, const bridge::VideoOpt
 
 }  // namespace
 
-SessionVideoOptions::SessionVideoOptions(Library& library, RemoteSession& session)
+SessionVideoOptions::SessionVideoOptions(Library& library, const LiveSession& session)
     : library_(library), session_(session) {
-    connect(this, &SessionVideoOptions::changed, &session, &RemoteSession::changed);
-    connect(&session, &RemoteSession::max_dimension_changed, this, [this] { apply_video_options(); });
-    connect(&session, &RemoteSession::came_back, this, [this] { apply_video_options(true); });
-    connect(&session, &RemoteSession::renewed, this, &SessionVideoOptions::begin_anew);
+    connect(&session, &LiveSession::came_back, this, [this] { apply_video_options(true); });
+    connect(&session, &LiveSession::renewed, this, &SessionVideoOptions::begin_anew);
     // Once the view has its first layout, and with it the size to ask for
     QMetaObject::invokeMethod(
         this, [this] { apply_video_options(); }, Qt::QueuedConnection);
@@ -41,10 +38,15 @@ void SessionVideoOptions::set_bitrate_factor(double factor) {
     Q_EMIT changed();
 }
 
+void SessionVideoOptions::set_max_dimension(int dimension) {
+    const int before = std::exchange(max_dimension_, dimension);
+    if (before != 0 && before != dimension) apply_video_options();
+}
+
 bridge::VideoOptions SessionVideoOptions::wanted() const {
     return {.quality_preset = preset_,
             .custom_ratio = bitrate_factor_,
-            .max_long_edge = session_.max_dimension(),
+            .max_long_edge = max_dimension_,
             .codec = bridge::VideoCodecDto::Vp9};
 }
 
@@ -72,11 +74,7 @@ QFuture<void> SessionVideoOptions::apply_video_options(bool forced) {
     acknowledged_ = request;
     if (answer.error) {
         acknowledged_.reset();
-        const SessionLinkState link = session_.link_state();
-        const bool link_holds = link != SessionLinkState::Reconnecting && link != SessionLinkState::Lost;
-        if (session_.is_shown() && link_holds)
-            session_.set_session_fault(SessionFault::VideoOptions,
-                                       QString::fromStdString(answer.error->message));
+        Q_EMIT refused(QString::fromStdString(answer.error->message));
     }
     if (std::exchange(reapply_pending_, false)) apply_video_options(std::exchange(reapply_forced_, false));
 }

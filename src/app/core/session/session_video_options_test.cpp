@@ -76,7 +76,7 @@ TEST_F(SessionVideoOptionsTest, WhoComesBackAndANewSessionAreToldEverythingAgain
 TEST_F(SessionVideoOptionsTest, AFailureIsShownAndTheSameOptionsAreTriedAgain) {
     const auto before = asked();
     answer({.error = bridge::ConnectErrorInfo{{}, "invalid_video_options", "too small"}});
-    EXPECT_EQ(session.session_status_text().now(), "Failed to apply video options: too small");
+    EXPECT_EQ(session.link.status_text().now(), "Failed to apply video options: too small");
     options.apply_video_options();
     EXPECT_EQ(asked(), before + 1);
 }

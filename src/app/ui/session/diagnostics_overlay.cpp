@@ -118,7 +118,7 @@ void DiagnosticsOverlay::refresh() {
     setVisible(wanted_ && session_.statistics());
     if (isHidden()) return;
     const AdaptiveResolution& adaptive = session_.adaptive_resolution();
-    const auto& resolutions = session_.supported_resolutions();
+    const auto& resolutions = session_.display_resolution.supported_resolutions();
     const DiagnosticsReport report = diagnostics_report({
         .stats = *session_.statistics(),
         .rates = session_.rates(),

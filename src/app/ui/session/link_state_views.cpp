@@ -36,7 +36,7 @@ LinkStateChip::LinkStateChip(const RemoteSession& session) : session_(session) {
 void LinkStateChip::refresh() {
     const auto& stats = session_.statistics();
     figures_ = stats ? chip_figures(*stats, session_.rates()) : QString();
-    const QString state = Words(link_state_text(session_.link_state())).now();
+    const QString state = Words(link_state_text(session_.link.state())).now();
     const QString told = figures_.isEmpty() ? state : state + " " + figures_;
     if (told == accessibleName()) return;
     setAccessibleName(told);
@@ -52,7 +52,7 @@ void LinkStateChip::changeEvent(QEvent* event) {
 constexpr double kChipEdge = 9, kChipGap = 6;
 
 QSize LinkStateChip::minimumSizeHint() const {
-    const double state = text_width(Words(link_state_text(session_.link_state())).now(), kStateType);
+    const double state = text_width(Words(link_state_text(session_.link.state())).now(), kStateType);
     return {static_cast<int>(std::ceil(kChipEdge + kDot + kChipGap + state + kChipEdge)) + 1, 22};
 }
 
@@ -63,11 +63,11 @@ QSize LinkStateChip::sizeHint() const {
 }
 
 void LinkStateChip::paintEvent(QPaintEvent*) {
-    const QString state = Words(link_state_text(session_.link_state())).now();
+    const QString state = Words(link_state_text(session_.link.state())).now();
     QPainter painter(this);
     draw_box(painter, rect(), height() / 2.0, QColor(255, 255, 255, 0x17));
     draw_status_dot(painter, {kChipEdge, (height() - kDot) / 2, kDot, kDot},
-                    status_dot_style(link_state_kind(session_.link_state())));
+                    status_dot_style(link_state_kind(session_.link.state())));
     const double left = kChipEdge + kDot + kChipGap;
     const double right = width() - kChipEdge;
     draw_text(painter, QRectF(left, 0, right - left, height()), state, kStateType, kMediaInk);
@@ -85,7 +85,7 @@ SessionLinkStrip::SessionLinkStrip(const RemoteSession& session) : session_(sess
 }
 
 void SessionLinkStrip::refresh() {
-    status_ = session_.session_status_text().now();
+    status_ = session_.link.status_text().now();
     const QString told = status_ + " · " + session_.label();
     if (told == accessibleName()) return;
     setAccessibleName(told);
@@ -105,7 +105,7 @@ void SessionLinkStrip::paintEvent(QPaintEvent*) {
     painter.fillRect(rect(), QColor(0x1B, 0x1B, 0x1D));
     painter.fillRect(QRectF(0, 0, width(), hairline(painter)), kMediaEdge);
     draw_status_dot(painter, {kEdge, (height() - kDot) / 2, kDot, kDot},
-                    status_dot_style(link_state_kind(session_.link_state())));
+                    status_dot_style(link_state_kind(session_.link.state())));
 
     // The name keeps at most a third of the room, and the status the rest.
     const double left = kEdge + kDot + kGap;

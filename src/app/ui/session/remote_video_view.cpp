@@ -83,9 +83,9 @@ void RemoteVideoView::take_newest() {
 
 /// Why the picture stands still.
 QString RemoteVideoView::notice() const {
-    const SessionLinkState state = session_.link_state();
+    const SessionLinkState state = session_.link.state();
     const bool stands_still = state == SessionLinkState::Reconnecting || state == SessionLinkState::Lost;
-    return stands_still ? session_.session_status_text().now() : QString();
+    return stands_still ? session_.link.status_text().now() : QString();
 }
 
 void RemoteVideoView::paintEvent(QPaintEvent*) {

@@ -98,7 +98,7 @@ TEST_F(RemoteVideoViewTest, KeepsTheLastPictureAndSaysWhyItStandsStill) {
     receive(two_colours());
     const QColor before = colour(2, view->height() / 2);
     tell({.link_lost = bridge::SessionLinkLost{.code = "downlink_silent", .message = ""}});
-    EXPECT_TRUE(wait_until([&] { return session.link_state() == SessionLinkState::Reconnecting; }));
+    EXPECT_TRUE(wait_until([&] { return session.link.state() == SessionLinkState::Reconnecting; }));
     page.settle();
     save_picture("reconnecting");
     const QColor after = colour(2, view->height() / 2);

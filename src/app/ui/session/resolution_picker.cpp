@@ -99,7 +99,6 @@ ResolutionPicker::ResolutionPicker(RemoteSession& session)
     : session_(session), face_(new Face), badge_(new Badge) {
     setLayout(row({face_, 6, badge_, kStretch}));
     connect(face_, &Face::clicked, this, &ResolutionPicker::open);
-    connect(&session, &RemoteSession::supported_resolutions_came, this, &ResolutionPicker::refresh);
     connect(&session.display_resolution, &DisplayResolutionRequestTracker::changed, this,
             &ResolutionPicker::refresh);
     refresh();
@@ -108,7 +107,7 @@ ResolutionPicker::ResolutionPicker(RemoteSession& session)
 void ResolutionPicker::set_compact(bool compact) { face_->set_widest(compact ? 240 : 340); }
 
 void ResolutionPicker::refresh() {
-    const auto& report = session_.supported_resolutions();
+    const auto& report = session_.display_resolution.supported_resolutions();
     offers_ = report ? build_resolution_offers(*report) : std::vector<ResolutionOffer>();
     const auto current = report ? current_display_mode(*report) : std::nullopt;
     const bool switching = session_.display_resolution.is_switching();
@@ -123,7 +122,7 @@ void ResolutionPicker::refresh() {
 QFuture<void> ResolutionPicker::open() {
     constexpr int kWidth = 360;
     constexpr int kOriginal = -1;
-    const auto& report = *session_.supported_resolutions();
+    const auto& report = *session_.display_resolution.supported_resolutions();
     const auto current = current_display_mode(report);
     const std::vector<ResolutionOffer> offers = offers_;
     std::vector<Item> rows;

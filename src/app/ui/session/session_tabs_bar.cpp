@@ -283,7 +283,7 @@ void SessionTabsBar::Chip::paintEvent(QPaintEvent*) {
     }
     const double dot = label_left() - kGap - kDot;
     draw_status_dot(painter, {dot, (height() - kDot) / 2.0, kDot, kDot},
-                    status_dot_style(link_state_kind(session_.link_state())));
+                    status_dot_style(link_state_kind(session_.link.state())));
     const double left = label_left();
     draw_text(painter, QRectF(left, 0, close_->x() - kGap / 2.0 - left, height()), text(), type(),
               active_ ? look.label_primary : look.label_secondary);
