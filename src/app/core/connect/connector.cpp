@@ -49,20 +49,19 @@ Connector::Connector(Library& library, AccountSessionManager& account, Controlle
     });
 }
 
-std::optional<Connector::Start> Connector::start() const {
+std::optional<Connector::Asker> Connector::asker() const {
     if (!account_.session()) return std::nullopt;
-    return Start{*account_.session(), account_.session_generation(), sessions_.detach_generation(),
+    return Asker{*account_.session(), account_.session_generation(), sessions_.detach_generation(),
                  account_.controller_keys.wipes()};
 }
 
-bool Connector::is_current(const Start& start) const {
-    return start.generation == account_.session_generation();
+bool Connector::is_current(const Asker& asker) const {
+    return asker.generation == account_.session_generation();
 }
 
 bool Connector::is_wanted(const Wish& wish) const {
     if (!wish.tab) return true;
-    return std::ranges::find(sessions_.tabs(), *wish.tab, &SessionTab::id) != sessions_.tabs().end() &&
-           !sessions_.is_closing(*wish.tab);
+    return sessions_.find(*wish.tab) && !sessions_.is_closing(*wish.tab);
 }
 
 QFuture<ConnectOutcome> Connector::connect_to_target(const QString& typed) {
@@ -80,8 +79,8 @@ bool Connector::is_connecting_to(const bridge::DeviceListItem& device) const {
 }
 
 QFuture<ConnectOutcome> Connector::connect_to(Wish wish) {
-    const auto start = this->start();
-    if (!start) {
+    const auto asker = this->asker();
+    if (!asker) {
         stage_.tell(kNotLoggedIn);
         stage_.show(Page::SignIn);
         co_return ConnectOutcome::Stop;
@@ -91,7 +90,7 @@ QFuture<ConnectOutcome> Connector::connect_to(Wish wish) {
         co_return ConnectOutcome::Stop;
     }
     const auto hardware = co_await hardware_.controller_hardware_status_cached();
-    if (!is_current(*start)) co_return ConnectOutcome::Stop;
+    if (!is_current(*asker)) co_return ConnectOutcome::Stop;
     if (!hardware.available) {
         log_warn("connect",
                  "connect refused before dialing: controller hardware unavailable reason=" + hardware.reason);
@@ -100,7 +99,7 @@ QFuture<ConnectOutcome> Connector::connect_to(Wish wish) {
     }
     if (!wish.device) {
         if (const auto access_id = access_id_of(wish.target))
-            co_return co_await resolve_access_id(*access_id, *start);
+            co_return co_await resolve_access_id(*access_id, *asker);
         if (const auto* const device = find_device_item_by_name(known.devices, wish.target)) {
             wish.device = *device;
             wish.target = target_of_device_item(*device);
@@ -110,10 +109,10 @@ QFuture<ConnectOutcome> Connector::connect_to(Wish wish) {
             }
         }
     }
-    co_return co_await connect_to_host(wish, *start);
+    co_return co_await connect_to_host(wish, *asker);
 }
 
-QFuture<ConnectOutcome> Connector::resolve_access_id(QString access_id, Start start) {
+QFuture<ConnectOutcome> Connector::resolve_access_id(QString access_id, Asker asker) {
     const std::string number = access_id.toStdString();
     const auto listed = std::ranges::find_if(known.hosts, [&](const PortalHostRecord& host) {
         return host.display_id == number && is_device_id(QString::fromStdString(host.host_id));
@@ -124,7 +123,7 @@ QFuture<ConnectOutcome> Connector::resolve_access_id(QString access_id, Start st
     } else {
         const std::string path = "/api/me/hosts/by-display-id/" + base::url_escaped(number);
         const auto reply = co_await account_.authorized_request("GET", path);
-        if (!is_current(start)) co_return ConnectOutcome::Stop;
+        if (!is_current(asker)) co_return ConnectOutcome::Stop;
         host = read_account_host(reply);
     }
 
@@ -145,10 +144,10 @@ QFuture<ConnectOutcome> Connector::resolve_access_id(QString access_id, Start st
                 .label = QString::fromStdString(device->hostname),
                 .device = *device};
     }
-    co_return co_await connect_to_host(wish, start);
+    co_return co_await connect_to_host(wish, asker);
 }
 
-QFuture<ConnectOutcome> Connector::connect_to_host(Wish wish, Start start) {
+QFuture<ConnectOutcome> Connector::connect_to_host(Wish wish, Asker asker) {
     if (is_direct_address(wish.target)) {
         wish.direct_address = wish.target;
         wish.target = resolve_direct_host_id(known, wish.device ? &*wish.device : nullptr);
@@ -163,7 +162,7 @@ QFuture<ConnectOutcome> Connector::connect_to_host(Wish wish, Start start) {
         return open >= 0 && sessions_.is_closing(sessions_.tabs()[open].id);
     };
     while (is_closing()) co_await QtFuture::connect(&sessions_, &SessionRegistry::changed);
-    if (!is_current(start)) co_return ConnectOutcome::Stop;
+    if (!is_current(asker)) co_return ConnectOutcome::Stop;
     if (const int open = sessions_.index_of_target(wish.target); open >= 0) {
         sessions_.select_session_index(open);
         stage_.show(Page::Sessions);
@@ -174,8 +173,8 @@ QFuture<ConnectOutcome> Connector::connect_to_host(Wish wish, Start start) {
         co_return ConnectOutcome::Stop;
     }
     if (!sessions_.begin_connecting(wish.target)) co_return ConnectOutcome::Stop;
-    const Dialled dialled = co_await dial(wish, start);
-    end_connecting(wish.target, start);
+    const Dialled dialled = co_await dial(wish, asker);
+    end_connecting(wish.target, asker);
     co_return dialled ? open_tab(wish, *dialled) : dialled.error();
 }
 
@@ -193,14 +192,14 @@ ConnectOutcome Connector::open_tab(const Wish& wish, std::int64_t session) {
 }
 
 /// After a sign-out the mark is somebody else's.
-void Connector::end_connecting(const QString& target, const Start& start) {
-    if (start.detach_generation == sessions_.detach_generation()) sessions_.end_connecting(target);
+void Connector::end_connecting(const QString& target, const Asker& asker) {
+    if (asker.detach_generation == sessions_.detach_generation()) sessions_.end_connecting(target);
 }
 
 QFuture<bool> Connector::reconnect_session_tab(std::int64_t id) {
-    const auto start = this->start();
-    const auto found = std::ranges::find(sessions_.tabs(), id, &SessionTab::id);
-    if (!start || found == sessions_.tabs().end()) co_return false;
+    const auto asker = this->asker();
+    const SessionTab* const found = sessions_.find(id);
+    if (!asker || !found) co_return false;
     Wish wish{.target = found->target, .label = found->label, .tab = id};
     const std::int64_t lost = found->session;
     if (sessions_.is_connecting(wish.target)) co_return true;
@@ -209,7 +208,7 @@ QFuture<bool> Connector::reconnect_session_tab(std::int64_t id) {
     sessions_.begin_connecting(wish.target);
     bool is_marked = true;
     const auto unmark = [&] {
-        if (std::exchange(is_marked, false)) end_connecting(wish.target, *start);
+        if (std::exchange(is_marked, false)) end_connecting(wish.target, *asker);
     };
     const QObject watch;
     connect(&sessions_, &SessionRegistry::changed, &watch, [&] {
@@ -222,7 +221,7 @@ QFuture<bool> Connector::reconnect_session_tab(std::int64_t id) {
         co_await after(pause);
         if (!is_wanted(wish)) break;
         wish.show_failure = &pause == &reconnect_pauses.back();
-        dialled = co_await dial(wish, *start);
+        dialled = co_await dial(wish, *asker);
         if (dialled || dialled.error() != ConnectOutcome::Failed) break;
     }
     unmark();

@@ -70,7 +70,7 @@ class Connector : public QObject {
         std::optional<std::int64_t> tab = {};  ///< that reconnects
     };
     /// Who asked, and when. A sign-out in the meantime ends it all.
-    struct Start {
+    struct Asker {
         bridge::AccountSession account;
         std::int64_t generation;
         int detach_generation;
@@ -79,24 +79,24 @@ class Connector : public QObject {
     /// A session of the library, or what is to be done without one.
     using Dialled = std::expected<std::int64_t, ConnectOutcome>;
 
-    std::optional<Start> start() const;
-    bool is_current(const Start& start) const;
+    std::optional<Asker> asker() const;
+    bool is_current(const Asker& asker) const;
     /// Nobody waits for a tab that they have closed.
     bool is_wanted(const Wish& wish) const;
 
     // From what was asked for to one host, and then to its tab
     QFuture<ConnectOutcome> connect_to(Wish wish);
-    QFuture<ConnectOutcome> resolve_access_id(QString access_id, Start start);
-    QFuture<ConnectOutcome> connect_to_host(Wish wish, Start start);
+    QFuture<ConnectOutcome> resolve_access_id(QString access_id, Asker asker);
+    QFuture<ConnectOutcome> connect_to_host(Wish wish, Asker asker);
     ConnectOutcome open_tab(const Wish& wish, std::int64_t session);
-    void end_connecting(const QString& target, const Start& start);
+    void end_connecting(const QString& target, const Asker& asker);
 
     // From a host to a session (dial.cpp)
-    QFuture<Dialled> dial(Wish wish, Start start);
-    QFuture<std::optional<ConnectOutcome>> refused_by_account(Wish wish, Start start);
+    QFuture<Dialled> dial(Wish wish, Asker asker);
+    QFuture<std::optional<ConnectOutcome>> refused_by_account(Wish wish, Asker asker);
     QFuture<std::optional<bridge::ClientIdentity>> load_identity(QString target);
-    QFuture<bridge::ConnectResult> connect_in_two_attempts(bridge::ConnectParams params, Start start);
-    std::int64_t controller_key_session(const Start& start) const;
+    QFuture<bridge::ConnectResult> connect_in_two_attempts(bridge::ConnectParams params, Asker asker);
+    std::int64_t controller_key_session(const Asker& asker) const;
     QFuture<void> log_connect_attempt_failure(bridge::ConnectResult result, std::string target,
                                               std::uint64_t began, std::string attempt);
     QFuture<ConnectOutcome> tell_failure(Wish wish, ConnectFailure failure, std::uint64_t began);

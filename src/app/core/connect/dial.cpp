@@ -66,15 +66,15 @@ bool is_final(Kind kind) {
 
 }  // namespace
 
-QFuture<Connector::Dialled> Connector::dial(Wish wish, Start start) {
+QFuture<Connector::Dialled> Connector::dial(Wish wish, Asker asker) {
     if (!is_device_id(wish.target) && wish.direct_address.isEmpty()) {
-        const auto refused = co_await refused_by_account(wish, start);
+        const auto refused = co_await refused_by_account(wish, asker);
         if (refused) co_return fail(*refused);
     }
     const auto identity = co_await load_identity(wish.target);
     if (!identity) co_return fail(ConnectOutcome::Stop);
     const auto pop_selector = co_await library_.ask<call::pop_selector_config_dto_default>();
-    if (!is_current(start)) co_return fail(ConnectOutcome::Stop);
+    if (!is_current(asker)) co_return fail(ConnectOutcome::Stop);
 
     const std::uint64_t began = base::unix_time_us();
     bridge::ConnectParams params;
@@ -85,18 +85,18 @@ QFuture<Connector::Dialled> Connector::dial(Wish wish, Start start) {
     params.client_time_ms = static_cast<std::int64_t>(began / 1000);
     params.preferred_width = connect_view_size(view_size.width());
     params.preferred_height = connect_view_size(view_size.height());
-    if (start.account.user) params.connect_rv2_required = start.account.user->connect_rv2_required;
+    if (asker.account.user) params.connect_rv2_required = asker.account.user->connect_rv2_required;
 
-    const auto result = co_await connect_in_two_attempts(params, start);
+    const auto result = co_await connect_in_two_attempts(params, asker);
     if (!result.session || result.error) {
-        if (!is_current(start)) co_return fail(ConnectOutcome::Stop);
+        if (!is_current(asker)) co_return fail(ConnectOutcome::Stop);
         const auto told = co_await tell_failure(wish, classify_connect_failure(result.error), began);
         co_return fail(told);
     }
     const std::int64_t session = result.session->id;
-    if (!sessions_.is_current_detach_generation(start.detach_generation, session))
+    if (!sessions_.is_current_detach_generation(asker.detach_generation, session))
         co_return fail(ConnectOutcome::Stop);
-    if (!is_current(start)) {
+    if (!is_current(asker)) {
         sessions_.disconnect_detached_session(session);
         co_return fail(ConnectOutcome::Stop);
     }
@@ -105,12 +105,12 @@ QFuture<Connector::Dialled> Connector::dial(Wish wish, Start start) {
 }
 
 /// The account service says whether somebody may connect to a device that has no id.
-QFuture<std::optional<ConnectOutcome>> Connector::refused_by_account(Wish wish, Start start) {
+QFuture<std::optional<ConnectOutcome>> Connector::refused_by_account(Wish wish, Asker asker) {
     const auto allowed =
-        co_await library_.ask<call::account_can_connect>(start.account, wish.target.toStdString());
-    if (!is_current(start)) co_return ConnectOutcome::Stop;
+        co_await library_.ask<call::account_can_connect>(asker.account, wish.target.toStdString());
+    if (!is_current(asker)) co_return ConnectOutcome::Stop;
     if (allowed.value && !allowed.error) co_return std::nullopt;
-    account_.handle_account_bridge_error(allowed.error, start.generation);
+    account_.handle_account_bridge_error(allowed.error, asker.generation);
     if (account_.note_client_version_unsupported(allowed.error)) {
         stage_.tell(kVersionNoLongerSupported);
         co_return ConnectOutcome::Stop;
@@ -146,21 +146,21 @@ QFuture<std::optional<bridge::ClientIdentity>> Connector::load_identity(QString 
 }
 
 /// What fails quickly may have been bad luck. Who has waited for a computer that is off doesn't wait twice.
-QFuture<bridge::ConnectResult> Connector::connect_in_two_attempts(bridge::ConnectParams params, Start start) {
+QFuture<bridge::ConnectResult> Connector::connect_in_two_attempts(bridge::ConnectParams params, Asker asker) {
     for (int attempt = 1;; ++attempt) {
         const std::uint64_t began = base::unix_time_us();
         QElapsedTimer time;
         time.start();
-        const std::int64_t keys = controller_key_session(start);
+        const std::int64_t keys = controller_key_session(asker);
         const auto result = co_await library_.ask<call::connect_v2>(params, keys);
         if (result.session && !result.error) co_return result;
         // The key is put elsewhere once, when the app starts. That, and no person, has cancelled the
         // signature.
-        const std::int64_t keys_now = controller_key_session(start);
+        const std::int64_t keys_now = controller_key_session(asker);
         const bool key_has_moved = keys_now >= 0 && keys_now != keys;
         const bool may_pass = key_has_moved || !is_final(classify_connect_failure(result.error).kind);
         const bool again =
-            attempt == 1 && time.elapsed() < quick_failure.count() && is_current(start) && may_pass;
+            attempt == 1 && time.elapsed() < quick_failure.count() && is_current(asker) && may_pass;
         log_connect_attempt_failure(result, params.host_id, began,
                                     fmt::format("attempt={}{}", attempt, again ? " retrying" : ""));
         if (!again) co_return result;
@@ -168,9 +168,9 @@ QFuture<bridge::ConnectResult> Connector::connect_in_two_attempts(bridge::Connec
 }
 
 /// Keys that have been wiped since the person asked sign nothing for them.
-std::int64_t Connector::controller_key_session(const Start& start) const {
+std::int64_t Connector::controller_key_session(const Asker& asker) const {
     const ControllerKeys& keys = account_.controller_keys;
-    return keys.wipes() == start.key_wipes ? keys.session_or_none() : -1;
+    return keys.wipes() == asker.key_wipes ? keys.session_or_none() : -1;
 }
 
 QFuture<void> Connector::log_connect_attempt_failure(bridge::ConnectResult result, std::string target,

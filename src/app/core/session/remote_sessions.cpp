@@ -18,13 +18,13 @@ void RemoteSessions::refresh() {
     const auto& tabs = sessions_.tabs();
     for (auto next = by_tab_.begin(); next != by_tab_.end();) {
         const auto at = next++;
-        if (std::ranges::find(tabs, at->first, &SessionTab::id) != tabs.end()) continue;
+        if (sessions_.find(at->first)) continue;
         if (at->first == active_) set_full_view(false);
         // Its view may be about to go in this very moment
         at->second->end();
         by_tab_.extract(at).mapped().release()->deleteLater();
     }
-    active_ = sessions_.active_index() < 0 ? 0 : tabs[static_cast<std::size_t>(sessions_.active_index())].id;
+    active_ = sessions_.active() ? sessions_.active()->id : 0;
 
     std::vector<std::int64_t> new_tabs;
     for (const SessionTab& tab : tabs) {

@@ -28,6 +28,13 @@ int SessionRegistry::index_of_target(const QString& target) const {
     return index_where(tabs_, [&](const SessionTab& tab) { return tab.target == target; });
 }
 
+const SessionTab* SessionRegistry::find(std::int64_t id) const {
+    const int index = index_of(id);
+    return index < 0 ? nullptr : &tabs_[index];
+}
+
+const SessionTab* SessionRegistry::active() const { return active_ < 0 ? nullptr : &tabs_[active_]; }
+
 SessionOpenResult SessionRegistry::open_session_tab(SessionTab tab) {
     if (const int open = index_of_target(tab.target); open >= 0) {
         select_session_index(open);

@@ -35,7 +35,10 @@ class SessionRegistry : public QObject {
 
     const std::vector<SessionTab>& tabs() const { return tabs_; }
     int index_of_target(const QString& target) const;  ///< -1 for none
-    /// The tab that is shown; -1 when there is none.
+    /// Nothing when it is gone.
+    const SessionTab* find(std::int64_t id) const;
+    /// The tab that is shown; nothing, and -1, when there is none.
+    const SessionTab* active() const;
     int active_index() const { return active_; }
 
     /// Shows a new tab, or the one that has this target already. At the cap it changes nothing. A session

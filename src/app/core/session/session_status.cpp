@@ -20,18 +20,17 @@ void SessionStatus::start_session_status_polling() {
 
 QFuture<void> SessionStatus::poll_session_status() {
     const int poll = ++polls_;
-    const int active = sessions_.active_index();
+    const SessionTab* const active = sessions_.active();
     const auto probe = library_.ask<call::quillomar_get_pop_probe_status>();
     QFuture<std::expected<std::optional<std::string>, QString>> crypto;
     QFuture<std::expected<std::optional<std::uint32_t>, QString>> rtt;
     auto pop = QtFuture::makeReadyFuture(std::expected<std::optional<std::string>, QString>());
     SessionStatusState state;
-    if (active >= 0) {
-        const SessionTab& tab = sessions_.tabs()[static_cast<std::size_t>(active)];
-        state.connection_path = remote_sessions_.of(tab.id).path.name();
-        pop = library_.ask<call::session_pop_info>(tab.session);
-        rtt = library_.ask<call::session_pop_rtt_ms>(tab.session);
-        crypto = library_.ask<call::session_crypto>(tab.session);
+    if (active) {
+        state.connection_path = remote_sessions_.of(active->id).path.name();
+        pop = library_.ask<call::session_pop_info>(active->session);
+        rtt = library_.ask<call::session_pop_rtt_ms>(active->session);
+        crypto = library_.ask<call::session_crypto>(active->session);
     } else {
         rtt = library_.ask<call::quillomar_get_pop_rtt_ms>();
         crypto = library_.ask<call::quillomar_get_session_crypto>();

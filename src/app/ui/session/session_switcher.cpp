@@ -32,8 +32,7 @@ SessionSwitcher::SessionSwitcher(SessionRegistry& sessions)
 }
 
 void SessionSwitcher::refresh() {
-    const int active = sessions_.active_index();
-    if (active >= 0) say(Words(sessions_.tabs()[static_cast<std::size_t>(active)].label));
+    if (const SessionTab* const active = sessions_.active()) say(Words(active->label));
     update();
 }
 
@@ -51,13 +50,12 @@ QSize SessionSwitcher::sizeHint() const {
 }
 
 void SessionSwitcher::paintEvent(QPaintEvent*) {
-    const int active = sessions_.active_index();
-    if (active < 0) return;
-    const QString& platform = sessions_.tabs()[static_cast<std::size_t>(active)].platform;
+    const SessionTab* const active = sessions_.active();
+    if (!active) return;
     QPainter painter(this);
     draw_box(painter, rect(), kHeight / 2.0, faded(kMediaFill, 0.9), kMediaEdge);
     draw_box(painter, rect(), kHeight / 2.0, faded(Qt::white, 0.08 * hover() + 0.06 * press()));
-    draw_platform_logo(painter, QRectF(kEdge, 0, kLogo, height()), device_os_from_platform(platform),
+    draw_platform_logo(painter, QRectF(kEdge, 0, kLogo, height()), device_os_from_platform(active->platform),
                        kMediaInk);
     const int left = kEdge + kLogo + kGap;
     const int arrow = width() - kEdge - kArrow;

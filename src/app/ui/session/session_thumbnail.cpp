@@ -33,8 +33,8 @@ void SessionThumbnail::hideEvent(QHideEvent*) { looks_again_.stop(); }
 void SessionThumbnail::timerEvent(QTimerEvent*) { take_picture(); }
 
 void SessionThumbnail::take_picture() {
-    const auto tab = std::ranges::find(sessions_.tabs(), tab_, &SessionTab::id);
-    if (tab == sessions_.tabs().end()) return;
+    const SessionTab* const tab = sessions_.find(tab_);
+    if (!tab) return;
     const auto newest = tab->texture ? shell::take_newest(*tab->texture) : platform::PixelBuffer();
     const QSize size = this->size() * devicePixelRatioF();
     if (newest.bgra == from_ && (!from_ || picture_.size() == size)) return;
@@ -60,9 +60,8 @@ void SessionThumbnail::paintEvent(QPaintEvent*) {
     painter.setPen(Qt::NoPen);
     if (picture_.isNull()) {
         draw_box(painter, rect(), kInnerRadius, kGround);
-        const auto tab = std::ranges::find(sessions_.tabs(), tab_, &SessionTab::id);
-        const DeviceOs platform =
-            tab == sessions_.tabs().end() ? DeviceOs::Other : device_os_from_platform(tab->platform);
+        const SessionTab* const tab = sessions_.find(tab_);
+        const DeviceOs platform = tab ? device_os_from_platform(tab->platform) : DeviceOs::Other;
         QRectF logo(0, 0, kLogo, kLogo);
         logo.moveCenter(QRectF(rect()).center());
         return draw_platform_logo(painter, logo, platform, kInk);

@@ -41,10 +41,10 @@ void SessionsPage::refresh() {
         connect(view, &RemoteSessionView::close_pressed, this, [this, id = tab.id] { close(id); });
         shown_->addWidget(view);
     }
-    const int active = app_.sessions.active_index();
-    shown_->setCurrentWidget(active < 0 ? empty_ : views_[tabs[static_cast<std::size_t>(active)].id]);
+    const SessionTab* const active = app_.sessions.active();
+    shown_->setCurrentWidget(active ? views_[active->id] : empty_);
     std::erase_if(views_, [&](const auto& entry) {
-        if (std::ranges::find(tabs, entry.first, &SessionTab::id) != tabs.end()) return false;
+        if (app_.sessions.find(entry.first)) return false;
         entry.second->deleteLater();  // its own button may have asked for this
         return true;
     });
