@@ -166,6 +166,17 @@ class DayTest : public ::testing::Test {
         take_picture("02-home");
     }
 
+    /// By a double click on the title bar, which lies so far above the first button. Where that is then.
+    std::optional<Seen> maximise() {
+        constexpr int kTitleBar = 87;
+        const auto before = person_->see("rail-home");
+        if (!before) return std::nullopt;
+        for (int click = 0; click < 2; ++click) person_->click_at(before->x + 300, before->y - kTitleBar);
+        person_->wait(500ms);
+        const auto after = person_->see("rail-home");
+        return after && after->x < before->x ? after : std::nullopt;
+    }
+
     /// This device isn't authorised yet: it asks for it, and its owner approves with a code.
     void get_permission() {
         Person& ada = *person_;
@@ -255,6 +266,8 @@ TEST_P(FirstDayTest, APersonGetsAPictureAndAFolderOfAnotherComputer) {
 
 TEST_F(DayTest, APersonWorksOnTwoOtherComputers) {
     ASSERT_NO_FATAL_FAILURE(sign_in());
+    const auto maximised = maximise();
+    ASSERT_TRUE(maximised);
     ASSERT_NO_FATAL_FAILURE(get_permission());
     Person& ada = *person_;
     while (office_->host().next_line(0s)) {  // what it says from now on, it says after the approval
@@ -313,6 +326,9 @@ TEST_F(DayTest, APersonWorksOnTwoOtherComputers) {
     ada.wait(1s);
     take_picture("11-tabs");
     ASSERT_TRUE(ada.click("sessions-home")) << ada.everything();
+    ada.wait(500ms);
+    EXPECT_EQ(ada.see("rail-home").value_or(Seen{}).y, maximised->y)
+        << "the session has given the screen back";
     ASSERT_TRUE(ada.click("account-pill")) << ada.everything();
     ASSERT_TRUE(ada.click("dialog-primary")) << ada.everything();
     ada.wait(1s);  // a hasty second yes doesn't sign anybody out
