@@ -1,7 +1,6 @@
 #include "app/core/connect/connect_target.h"
 
 #include <QRegularExpression>
-#include <set>
 
 namespace quillomar::app {
 namespace {
@@ -53,15 +52,14 @@ const bridge::DeviceListItem* find_device_item_by_target(const std::vector<bridg
     return found == devices.end() ? nullptr : &*found;
 }
 
-const bridge::DeviceListItem* find_device_item_by_name(const std::vector<bridge::DeviceListItem>& devices,
-                                                       const QString& name) {
-    const bridge::DeviceListItem* found = nullptr;
+std::vector<bridge::DeviceListItem> devices_of_name(const std::vector<bridge::DeviceListItem>& devices,
+                                                    const QString& name) {
+    std::vector<bridge::DeviceListItem> reachable, others;
     for (const bridge::DeviceListItem& device : devices) {
         if (QString::fromStdString(device.hostname) != name) continue;
-        if (found) return nullptr;
-        found = &device;
+        (target_of_device_item(device).isEmpty() ? others : reachable).push_back(device);
     }
-    return found;
+    return reachable.empty() ? others : reachable;
 }
 
 QString resolve_direct_host_id(const KnownComputers& known, const bridge::DeviceListItem* device) {
@@ -69,7 +67,9 @@ QString resolve_direct_host_id(const KnownComputers& known, const bridge::Device
     std::set<QString> ids;
     for (const PortalHostRecord& host : known.hosts) ids.insert(target_in(host.host_id));
     for (const bridge::DeviceListItem& each : known.devices) ids.insert(target_of_device_item(each));
-    std::erase_if(ids, [](const QString& id) { return !is_device_id(id); });
+    std::erase_if(ids, [&](const QString& id) {
+        return !is_device_id(id) || known.own_ids.contains(id.toStdString());
+    });
     return ids.size() == 1 ? *ids.begin() : QString();
 }
 

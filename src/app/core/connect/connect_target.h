@@ -2,6 +2,7 @@
 
 #include <QString>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "app/core/common/words.h"
@@ -24,6 +25,7 @@ struct PortalHostRecord {
 struct KnownComputers {
     std::vector<bridge::DeviceListItem> devices;
     std::vector<PortalHostRecord> hosts;
+    std::set<std::string> own_ids = {};  ///< by which this computer is among them
 };
 
 /// A text as it names one computer: without blanks around it, and a device id in small letters.
@@ -43,11 +45,11 @@ inline constexpr Text kNoConnectableHost{u"This device has no connectable host y
 /// The device that has this host id.
 const bridge::DeviceListItem* find_device_item_by_target(const std::vector<bridge::DeviceListItem>& devices,
                                                          const QString& host_id);
-/// The only device that is called so.
-const bridge::DeviceListItem* find_device_item_by_name(const std::vector<bridge::DeviceListItem>& devices,
-                                                       const QString& name);
-/// Whose address a direct one is: the device's, else that of the only computer that is known. Empty when that
-/// can't be told.
+/// The devices that are called so; those that can't be reached only where there is no other.
+std::vector<bridge::DeviceListItem> devices_of_name(const std::vector<bridge::DeviceListItem>& devices,
+                                                    const QString& name);
+/// Whose address a direct one is: the device's, else that of the only other computer that is known. Empty
+/// when that can't be told.
 QString resolve_direct_host_id(const KnownComputers& known, const bridge::DeviceListItem* device);
 
 }  // namespace quillomar::app

@@ -43,8 +43,6 @@ TEST(ConnectTarget, ADevice) {
                               device("twin", "", ""), device("twin", "", "")};
     EXPECT_EQ(find_device_item_by_target(devices, QString::fromStdString(kSecond)), &devices[1]);
     EXPECT_EQ(find_device_item_by_target(devices, "elsewhere"), nullptr);
-    EXPECT_EQ(find_device_item_by_name(devices, "home"), &devices[1]);
-    EXPECT_EQ(find_device_item_by_name(devices, "twin"), nullptr);
 }
 
 TEST(ConnectTarget, WhoseAddressItIs) {
@@ -59,6 +57,8 @@ TEST(ConnectTarget, WhoseAddressItIs) {
     EXPECT_EQ(whose(known, &clicked), kSecond);
     known.hosts.push_back({.host_id = kSecond});
     EXPECT_EQ(whose(known), "") << "it may be either";
+    known.own_ids = {kFirst};
+    EXPECT_EQ(whose(known), kSecond) << "nobody means this computer";
 }
 
 TEST(ConnectTarget, WhatIsWrongWithATypedOne) {

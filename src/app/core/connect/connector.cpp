@@ -22,6 +22,10 @@ constexpr Text kDirectHostAmbiguous{
     u"Make sure the account has exactly one trusted host, or start a LAN direct connection from the device list",
     u"请确保账号下只有一台受信任的主机，或从设备列表发起局域网直连",
     u"請確保帳號下只有一台受信任的主機，或從裝置清單發起區域網路直連"};
+constexpr Text kSeveralOfThisName{
+    u"Several devices are called %1. Choose one in the device list, or enter its access ID.",
+    u"有多台设备名为 %1。请在设备列表中选择，或输入其访问 ID。",
+    u"有多台裝置名為 %1。請在裝置清單中選擇，或輸入其存取 ID。"};
 constexpr Text kTooManySessions{u"You can keep up to %1 remote sessions open at once.",
                                 u"最多可同时打开 %1 个远程会话。", u"最多可同時開啟 %1 個遠端工作階段。"};
 constexpr Text kOneSession{u"You can keep one remote session open at a time.", u"同时只能打开 1 个远程会话。",
@@ -100,11 +104,13 @@ QFuture<ConnectOutcome> Connector::connect_to(Wish wish) {
     if (!wish.device) {
         if (const auto access_id = access_id_of(wish.target))
             co_return co_await resolve_access_id(*access_id, *asker);
-        if (const auto* const device = find_device_item_by_name(known.devices, wish.target)) {
-            wish.device = *device;
-            wish.target = target_of_device_item(*device);
-            if (wish.target.isEmpty()) {
-                stage_.tell(kNoConnectableHost);
+        const auto called = devices_of_name(known.devices, wish.target);
+        if (!called.empty()) {
+            wish.device = called.front();
+            wish.target = target_of_device_item(called.front());
+            if (wish.target.isEmpty() || called.size() > 1) {
+                stage_.tell(wish.target.isEmpty() ? Words(kNoConnectableHost)
+                                                  : Words(kSeveralOfThisName, {wish.label}));
                 co_return ConnectOutcome::Stop;
             }
         }

@@ -193,6 +193,12 @@ TEST_F(ConnectorTest, TheAccountSaysWhoMayConnectToAName) {
     accept(5);
     EXPECT_EQ(connect("office"), Connected) << "the name of one device that has an id";
     EXPECT_EQ(sessions.tabs()[0].target, kOffice);
+    connector.known.devices.emplace_back().hostname = "office";  // as it was known before it could be reached
+    EXPECT_EQ(connect("office"), Connected);
+    connector.known.devices.back().host_id = kHome.toStdString();
+    EXPECT_EQ(connect("office"), Stop);
+    EXPECT_EQ(notice(),
+              "Several devices are called office. Choose one in the device list, or enter its access ID.");
 
     device.hostname = "laptop";
     device.host_id.reset();

@@ -113,7 +113,7 @@ QFuture<void> DeviceList::load() {
     } else {
         std::erase_if(devices.devices,
                       [&](const auto& device) { return own_ids.contains(device.palvenor_id); });
-        known_ = {.devices = std::move(devices.devices), .hosts = *std::move(hosts)};
+        known_ = {.devices = std::move(devices.devices), .hosts = *std::move(hosts), .own_ids = own_ids};
         trust_status_ = status.error ? std::nullopt : status.status;
         registration_notice_ = registration_notice_text(registration);
         end_load({});
