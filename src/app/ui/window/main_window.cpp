@@ -17,7 +17,6 @@ namespace quillomar::app {
 
 constexpr std::chrono::milliseconds kPlaceSettles{500};
 constexpr std::chrono::seconds kFullScreenSettles{1};
-constexpr int kTitleBar = 40;  // of the first frame; the desktop tells how high it is when it has made one
 
 MainWindow::MainWindow(App& app) : app_(app) {
     setObjectName("main-window");
@@ -49,10 +48,10 @@ void MainWindow::show_in_place() {
         screens.push_back(screen->availableGeometry());
     const auto& frame = place.frame;
     const QRect kept = frame.size() == 4 ? QRect(frame[0], frame[1], frame[2], frame[3]) : QRect();
-    if (is_usable_window_frame(kept, screens)) {
-        setGeometry(kept);
+    if (const auto fitting = fitting_window_frame(kept, screens)) {
+        setGeometry(*fitting);
     } else if (const QScreen* const main = QGuiApplication::primaryScreen()) {
-        setGeometry(default_large_window_frame(main->availableGeometry()).adjusted(0, kTitleBar, 0, 0));
+        setGeometry(default_large_window_frame(main->availableGeometry()));
     }
     if (place.is_zoomed) setWindowState(Qt::WindowMaximized);
     if (place.is_fullscreen) setWindowState(windowState() | Qt::WindowFullScreen);

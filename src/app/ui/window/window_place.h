@@ -2,6 +2,7 @@
 
 #include <QRect>
 #include <QString>
+#include <optional>
 #include <vector>
 
 #include "base/json_record.h"
@@ -19,10 +20,11 @@ struct WindowPlace {
                 or_default(camel(is_fullscreen)))
 };
 
-/// Something of it can be seen on one of the screens.
-bool is_usable_window_frame(const QRect& frame, const std::vector<QRect>& screens);
+/// The frame, moved and made smaller as far as it doesn't fit into the screen on which most of it lies. The
+/// screens may have changed since it was kept; nothing when it is on none of them.
+std::optional<QRect> fitting_window_frame(const QRect& frame, const std::vector<QRect>& screens);
 
-/// 85 % of the screen, at least 1200 by 800 where there is room, in the middle.
+/// With its title bar 85 % of the screen, at least 1200 by 800 where there is room, in the middle.
 QRect default_large_window_frame(const QRect& screen);
 
 }  // namespace quillomar::app
