@@ -13,6 +13,7 @@ namespace quillomar::e2e {
 namespace {
 
 using ::testing::HasSubstr;
+using ::testing::Not;
 using ::testing::StartsWith;
 
 /// The daemon as a service, on a desktop with a message bus and on one without.
@@ -156,6 +157,27 @@ TEST_P(ServiceTest, EndsWithTheDesktopAndStartsWithTheNextLogin) {
     const pid_t next = status_after(daemon).at("pid");
     EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(next) + "\n"));
     ask_host({"uninstall"});
+}
+
+using UpdateTest = DesktopTest;
+
+TEST_F(UpdateTest, TakesOverOnceNobodyIsConnected) {
+    const auto program = home_ / "quillomar-host";
+    const auto update = [&] {
+        std::filesystem::copy_file(HOST_PROGRAM, home_ / "new");
+        std::filesystem::rename(home_ / "new", program);
+    };
+    update();
+    Program host({program, "run", "127.0.0.1:0", "--real"});
+    const std::string begin = host.line_with("listening=").value_or("");
+    const std::string id = word_after("host_id=", begin);
+    RemoteControl controller(id, word_after("listening=", begin), key(1));
+    ASSERT_EQ(controller.greeting, "ok");
+    update();
+    EXPECT_EQ(controller.does("wait 5"), "ok");
+    EXPECT_THAT(host.transcript(), Not(HasSubstr("updated")));
+    controller.finish();
+    EXPECT_THAT(host.line_with("listening=").value_or("it ended"), HasSubstr(id));
 }
 
 }  // namespace
