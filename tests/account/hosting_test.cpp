@@ -3,6 +3,7 @@
 #include "app_login.h"
 #include "base/testing/environment.h"
 #include "base/testing/temporary_folder.h"
+#include "base/udp_socket.h"
 #include "own_network.h"
 #include "platform/testing/virtual_display.h"
 
@@ -54,12 +55,14 @@ TEST_F(HostingTest, IsSwitchedOnAndAddedWithTheCode) {
     service_.add_person_with_totp(kAda, kPassword);
     patient_result(account_.set_account_session(log_in(service_, account_, kAda, kPassword), 0));
 
-    const auto enabled = patient_result(computer_.enable_hosting_and_register());
-    ASSERT_TRUE(enabled) << enabled.error().message << enabled.error().detail;
+    const auto port = base::UdpSocket::bind({base::IpAddress::v4(127, 0, 0, 1), 21230});  // of somebody else
+    ASSERT_TRUE(port);
+    const auto enabled = patient_result(computer_.set_hosting_enabled(true));
+    ASSERT_TRUE(enabled) << enabled.error().text().now().toStdString() << enabled.error().detail;
     ASSERT_TRUE(computer_.service());
     EXPECT_TRUE(computer_.service()->running);
     EXPECT_TRUE(patient_result(computer_.probe_host_permissions()).probed);
-    ASSERT_TRUE(wait_until([&] { return registration_.host().state == HostState::Failed; }));
+    EXPECT_EQ(registration_.host().state, HostState::Failed);
     EXPECT_EQ(registration_.host().error, "host_registration_totp_required");
 
     EXPECT_EQ(

@@ -8,12 +8,15 @@
 #include <QProcess>
 #include <QRegularExpression>
 #include <array>
+#include <csignal>
 
 #include "app/core/account/account_session_manager.h"
 #include "app/core/common/app_logger.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/hosting/host_files.h"
 #include "app/core/hosting/host_launch_config.h"
 #include "base/environment.h"
+#include "base/udp_socket.h"
 #include "base/utf8.h"
 #include "base/words.h"
 #include "platform/launchctl.h"
@@ -56,6 +59,7 @@ constexpr Text kCodeUnclear{u"The helper program's one-time code could not be re
 
 constexpr qsizetype kShortestPassword = 8;
 const QString kListenAddress = QStringLiteral("0.0.0.0:21230");  // the port that controllers expect
+const QString kAnyPort = QStringLiteral("0.0.0.0:0");            // relays tell them which it is
 
 constexpr std::array<std::pair<std::string_view, HostAuthModeOption>, 3> kModes{
     {{"account_trust", HostAuthModeOption::AccountTrust},
@@ -74,6 +78,16 @@ std::unexpected<HostHelperError> unforeseen(std::string detail) {
 
 std::string first_line(std::string_view text) {
     return std::string(base::trim(text.substr(0, text.find('\n'))));
+}
+
+/// Somebody else at this computer may be controlled too. A daemon of the person's own, started by hand, is
+/// another matter: two would be the same host.
+bool others_have_the_port() {
+    const auto address = base::SocketAddress::parse(kListenAddress.toStdString());
+    const auto socket = base::UdpSocket::bind(*address);
+    if (socket || socket.error().kind() != base::IoErrorKind::AddrInUse) return false;
+    const auto own = read_host_runtime_status(host_status_path());
+    return !own || ::kill(static_cast<pid_t>(own->pid), 0) != 0;
 }
 
 bool knows_who(const std::optional<bridge::UserProfile>& user) {
@@ -163,7 +177,12 @@ QFuture<HostResult<void>> HostHelper::enable_hosting() {
     for (const auto& [name, value] : *config)
         arguments << QString::fromStdString(fmt::format("--env={}={}", name, value));
     log_info("host", "enable: install addr=" + kListenAddress.toStdString() + " real=true");
-    const auto installed = co_await run(arguments);
+    auto installed = co_await run(arguments);
+    if (installed && installed->exit_code != 0 && others_have_the_port()) {
+        log_info("host", "enable: the port is taken, installing with another one");
+        arguments[1] = kAnyPort;
+        installed = co_await run(arguments);
+    }
     if (!installed) co_return fail(installed.error());
     if (installed->exit_code != 0) {
         const std::string error = first_line(installed->errors);

@@ -10,11 +10,11 @@ using namespace std::chrono_literals;
 
 HostSettings::HostSettings(ThisComputer& computer) : computer_(computer) {
     connect(&computer_, &ThisComputer::changed, this, &HostSettings::changed);
-    connect(&poll_timer_, &QTimer::timeout, this, &HostSettings::poll_host_runtime);
+    connect(&poll_timer_, &QTimer::timeout, this, &HostSettings::read_runtime);
     connect(&log_timer_, &QTimer::timeout, this, &HostSettings::refresh_daemon_log);
     poll_timer_.start(3s);
     refresh_host_settings();
-    poll_host_runtime();
+    read_runtime();
     refresh_permissions();
 }
 
@@ -41,11 +41,9 @@ QFuture<void> HostSettings::refresh_permissions() {
 
 // What changes by itself
 
-QFuture<void> HostSettings::poll_host_runtime() {
-    if (poll_.isRunning()) return poll_;
+void HostSettings::read_runtime() {
     runtime_ = read_host_runtime_status(host_status_path());
     Q_EMIT changed();
-    return poll_ = computer_.refresh_service();
 }
 
 void HostSettings::set_daemon_log_expanded(bool expanded) {
@@ -69,13 +67,6 @@ QFuture<void> HostSettings::refresh_daemon_log() {
 }
 
 // What the person does
-
-QFuture<void> HostSettings::set_hosting_enabled(bool on) {
-    set_error({});
-    const auto asked = on ? computer_.enable_hosting_and_register() : computer_.set_hosting_enabled(false);
-    const auto done = co_await asked;
-    if (!done) set_error(done.error().text());
-}
 
 QFuture<void> HostSettings::set_host_auth_mode(HostAuthModeOption mode, QString password) {
     set_error({});

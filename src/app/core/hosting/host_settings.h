@@ -15,6 +15,7 @@ class HostSettings : public QObject {
 
     /// Why the last action has failed, or the last check.
     Words error() const;
+    void set_error(Words error);
     /// Reads all again and forgets what has failed.
     QFuture<void> refresh_host_settings();
 
@@ -27,8 +28,6 @@ class HostSettings : public QObject {
     bool daemon_log_expanded() const { return log_timer_.isActive(); }
     const QStringList& log_lines() const { return log_lines_; }
 
-    /// Switched on, it is registered with the account, too.
-    QFuture<void> set_hosting_enabled(bool on);
     QFuture<void> set_host_auth_mode(HostAuthModeOption mode, QString password = {});
     QFuture<std::optional<IssuedOneTimeCode>> issue_one_time_code();
 
@@ -36,9 +35,8 @@ class HostSettings : public QObject {
     void changed();
 
  private:
-    QFuture<void> poll_host_runtime();
+    void read_runtime();
     QFuture<void> refresh_daemon_log();
-    void set_error(Words error);
 
     ThisComputer& computer_;
     Words error_;
@@ -47,7 +45,6 @@ class HostSettings : public QObject {
     QStringList log_lines_;
     QTimer poll_timer_;
     QTimer log_timer_;
-    QFuture<void> poll_;
     QFuture<void> log_read_;
 };
 

@@ -45,7 +45,7 @@ QFuture<void> ThisComputer::refresh() {
 
 QFuture<void> ThisComputer::refresh_service() {
     const auto service = co_await helper_.read_helper_service_status();
-    if (!service || service_ == *service) co_return;
+    if (busy_ || !service || service_ == *service) co_return;
     service_ = *service;
     Q_EMIT changed();
 }
@@ -138,13 +138,10 @@ QFuture<T> ThisComputer::finish(QFuture<T> action) {
 }
 
 QFuture<HostResult<void>> ThisComputer::set_hosting_enabled(bool on) {
-    return finish(on ? helper_.enable_hosting() : helper_.disable_hosting());
-}
-
-QFuture<HostResult<void>> ThisComputer::enable_hosting_and_register() {
-    const auto enabled = co_await set_hosting_enabled(true);
-    if (enabled) register_with_key();
-    co_return enabled;
+    const auto asked = finish(on ? helper_.enable_hosting() : helper_.disable_hosting());
+    const auto done = co_await asked;
+    if (done && on) co_await register_with_key();
+    co_return done;
 }
 
 /// The daemon makes its key when it runs for the first time.

@@ -51,9 +51,8 @@ class ThisComputer : public QObject {
     // What the person changes. While it is busy nothing else can be changed.
 
     bool busy() const { return busy_; }
+    /// Switched on, it becomes one of the account's hosts, too, or `Registration` tells why not.
     QFuture<HostResult<void>> set_hosting_enabled(bool on);
-    /// The account's controllers find it then.
-    QFuture<HostResult<void>> enable_hosting_and_register();
     QFuture<HostResult<void>> set_host_auth_mode(HostAuthModeOption mode, QString password = {});
     /// Good for ten minutes.
     QFuture<HostResult<IssuedOneTimeCode>> issue_one_time_code();

@@ -100,7 +100,7 @@ HostSettingsPage::HostSettingsPage(App& app)
                              "arrow-clockwise")),
       error_(new AlertPill("host-error")),
       chips_(new StatusChipRow("host-chips")),
-      allowed_(new AppSwitch("host-allowed", kAllow)),
+      allowed_(new AllowSwitch("host-allowed", kAllow, app)),
       service_state_(small_label("host-service-state")),
       runtime_(new RuntimeStatusCard),
       access_id_(new DisplayIdText({})),
@@ -167,17 +167,18 @@ QWidget* HostSettingsPage::make_allow_card() {
     auto* const move_first =
         new Label("host-translocated", is_app_translocated() ? Words(kMoveToApplications) : Words(), kStrong,
                   &AppPalette::danger);
-    connect(allowed_, &AppSwitch::wanted, &settings_, &HostSettings::set_hosting_enabled);
+    connect(allowed_, &AllowSwitch::pressed, &settings_, [this] { settings_.set_error({}); });
+    connect(allowed_, &AllowSwitch::failed, &settings_, &HostSettings::set_error);
+    QWidget* const place = box(row({allowed_}));
+    place->setDisabled(is_app_translocated());
     return new Card(
-        column({row({stretched(column({new Label(kAllow, kTitle), 4, service_state_})), 12, allowed_}), 12,
+        column({row({stretched(column({new Label(kAllow, kTitle), 4, service_state_})), 12, place}), 12,
                 move_first}));
 }
 
 void HostSettingsPage::refresh_service() {
     const HelperServiceStatus service = app_.this_computer.service().value_or(HelperServiceStatus());
     chips_->set_chips(host_status_chips(service, settings_.permissions()));
-    allowed_->set_on(service.installed);
-    allowed_->setEnabled(!app_.this_computer.busy() && !is_app_translocated());
     if (!service.installed)
         service_state_->say(kOff);
     else if (!service.running)

@@ -2,8 +2,8 @@
 
 #include "app/core/app/app.h"
 #include "app/core/hosting/host_settings.h"
-#include "app/ui/controls/app_switch.h"
 #include "app/ui/controls/mac_button.h"
+#include "app/ui/hosting/allow_switch.h"
 #include "app/ui/hosting/host_row.h"
 #include "app/ui/hosting/host_status_parts.h"
 
@@ -39,7 +39,7 @@ class HostSettingsPage : public QWidget {
     MacButton* const recheck_;
     AlertPill* const error_;
     StatusChipRow* const chips_;
-    AppSwitch* const allowed_;
+    AllowSwitch* const allowed_;
     Label* const service_state_;
     RuntimeStatusCard* const runtime_;
 

@@ -119,8 +119,8 @@ TEST_F(HostingPagesTest, LetsThisComputerBeControlled) {
     EXPECT_FALSE(test.shows("host-error"));
     EXPECT_TRUE(test.find<AppSwitch>("host-allowed")->on());
     EXPECT_EQ(text("host-service-state"), "Helper service running (pid 4242)");
-    ASSERT_TRUE(wait_until([&] { return test.app.registration.host().state == HostState::Failed; }));
-    test.settle();
+    ASSERT_TRUE(wait_until([&] { return test.shows("host-registration-totp"); }));
+    test.click("dialog-secondary");
     EXPECT_EQ(text("host-registration-error"), "Not enabled — needs your verification code");
 
     test.click("host-register");
@@ -234,19 +234,24 @@ TEST_F(HostingPagesTest, TellsOnTheHomePageHowOthersConnect) {
 
     sign_in();
     ASSERT_TRUE(wait_until([&] { return test.app.registration.host().state == HostState::Unavailable; }));
-    be_host();  // by the switch, which doesn't register it
+    be_host();  // by the command line, which doesn't register it
+    auto* const allowed = test.find<AppSwitch>("home-allow-remote-control");
+    ASSERT_TRUE(wait_until([&] { return allowed->on(); })) << "it looks by itself";
     test.app.stage.show(Page::HostSettings);
     ASSERT_TRUE(wait_until([&] { return text("host-registration-state") == "Not registered"; }));
     test.app.stage.leave(Page::HostSettings);
+    test.click("home-allow-remote-control");
+    wait_until_idle();
+    EXPECT_FALSE(allowed->on());
     test.library.answer_always<call::account_register_host>({});
-    result(test.app.registration.run_trust_startup_once());
-    result(test.app.device_list.load_device_list());
+    test.click("home-allow-remote-control");
     ASSERT_TRUE(wait_until([&] { return test.shows("home-access-id"); }));
     wait_until([&] { return test.app.this_computer.auth().has_value(); });
+    result(test.app.device_list.load_device_list());
     test.settle();
     EXPECT_EQ(test.find("home-access-id")->accessibleName(), "384 192 07");
     EXPECT_EQ(text("home-technical-id"), "c04f9a17…3be2");
-    EXPECT_TRUE(test.find<AppSwitch>("home-allow-remote-control")->on());
+    EXPECT_TRUE(allowed->on());
     EXPECT_TRUE(text("home-trust-strip").startsWith("3 authorized controllers"));
     test.save_pictures("this-device-on");
     test.click("home-access-id-copy");

@@ -3,8 +3,6 @@
 #include <QPainter>
 #include <QSysInfo>
 
-#include "app/core/common/app_logger.h"
-#include "app/core/common/coroutine.h"
 #include "app/core/hosting/host_texts.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/copy_button.h"
@@ -113,7 +111,6 @@ ThisDevicePanel::ThisDevicePanel(App& app)
       no_reach_(new QWidget),
       password_(value_label("home-password-status")),
       eye_(new IconButton("home-password-eye", "eye", kShowStatus)),
-      allowed_(new AppSwitch("home-allow-remote-control", kAllow)),
       unattended_(new AppSwitch("home-unattended-access", kUnattended)),
       technical_id_(value_label("home-technical-id", kMono)),
       trust_(new Label("home-trust-strip", {}, kCaption, &AppPalette::label_secondary)) {
@@ -125,6 +122,7 @@ ThisDevicePanel::ThisDevicePanel(App& app)
         row({stretched(new Label("home-no-access-id", kNoAccessId, kBody, &AppPalette::label_secondary)), 12,
              set_up}));
     auto* const update_password = new IconButton("home-password-update", "arrow-clockwise", kUpdatePassword);
+    auto* const allowed = new AllowSwitch("home-allow-remote-control", kAllow, app);
     auto* const host = value_label("home-host-name");
     host->say(Words(QSysInfo::machineHostName()));
     auto* const manage =
@@ -138,7 +136,7 @@ ThisDevicePanel::ThisDevicePanel(App& app)
         box(column({reach_, no_reach_})),
         10,
         new PanelRow(kPassword, {stretched(password_), 8, eye_, 4, update_password}),
-        new PanelRow(kAllow, {kStretch, allowed_}),
+        new PanelRow(kAllow, {kStretch, allowed}),
         new PanelRow(kUnattended, {kStretch, unattended_}),
         new PanelRow(kHost, {stretched(host)}),
         new PanelRow(kTechnicalId, {stretched(technical_id_)}),
@@ -153,7 +151,9 @@ ThisDevicePanel::ThisDevicePanel(App& app)
     connect(set_up, &MacButton::clicked, this, &ThisDevicePanel::open_host_settings);
     connect(update_password, &IconButton::clicked, this, &ThisDevicePanel::open_host_settings);
     connect(unattended_, &AppSwitch::wanted, this, &ThisDevicePanel::open_host_settings);
-    connect(allowed_, &AppSwitch::wanted, this, &ThisDevicePanel::toggle_remote_control);
+    connect(allowed, &AllowSwitch::failed, this, [this](const Words& why) {
+        app_.stage.tell(Notice{.text = why, .time = std::chrono::seconds(10)});
+    });
     connect(eye_, &IconButton::clicked, this, [this] {
         show_password_status_ = !show_password_status_;
         refresh_password();
@@ -174,8 +174,6 @@ void ThisDevicePanel::refresh() {
     reach_->setVisible(!id.isEmpty());
     no_reach_->setVisible(id.isEmpty());
     refresh_password();
-    allowed_->set_on(computer.service() && computer.service()->running);
-    allowed_->setEnabled(!computer.busy());
     unattended_->set_on(auth && auth->mode == HostAuthModeOption::PermanentPassword);
     technical_id_->say(Words(short_technical_id(QString::fromStdString(computer.host_id()))));
     trust_->say(
@@ -188,15 +186,6 @@ void ThisDevicePanel::refresh_password() {
     password_->say(!is_set ? kNotSet : show_password_status_ ? kConfigured : kHidden);
     eye_->setEnabled(is_set);
     eye_->set_icon(show_password_status_ ? "eye-slash" : "eye");
-}
-
-QFuture<void> ThisDevicePanel::toggle_remote_control(bool on) {
-    const auto done = co_await app_.this_computer.set_hosting_enabled(on);
-    if (done) co_return;
-    const HostHelperError& error = done.error();
-    log_error("host", "allow remote control failed",
-              error.detail.empty() ? error.text().now().toStdString() : error.detail);
-    app_.stage.tell(Notice{.text = error.text(), .time = std::chrono::seconds(10)});
 }
 
 }  // namespace quillomar::app

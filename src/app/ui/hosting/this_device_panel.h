@@ -1,8 +1,8 @@
 #pragma once
 
 #include "app/core/app/app.h"
-#include "app/ui/controls/app_switch.h"
 #include "app/ui/controls/icon_button.h"
+#include "app/ui/hosting/allow_switch.h"
 #include "app/ui/hosting/grant_expiry_banner.h"
 
 namespace quillomar::app {
@@ -20,7 +20,6 @@ class ThisDevicePanel : public QWidget {
     class AccessId;
     void refresh();
     void refresh_password();
-    QFuture<void> toggle_remote_control(bool on);
     void open_host_settings() { app_.stage.show(Page::HostSettings); }
 
     App& app_;
@@ -31,7 +30,6 @@ class ThisDevicePanel : public QWidget {
     Label* const password_;
     IconButton* const eye_;
     bool show_password_status_ = false;
-    AppSwitch* const allowed_;
     AppSwitch* const unattended_;
     Label* const technical_id_;
     Label* const trust_;
