@@ -10,7 +10,8 @@
 #include "totp.h"
 
 /// quillomar-signed-in EMAIL PASSWORD TOTP_SECRET: does without a window what a person does on their first
-/// day. The app is signed in then, and may control the account's computers.
+/// day. The app is signed in then, and may control the account's computers. Prints the key by which their
+/// hosts know it.
 using namespace quillomar;
 using namespace quillomar::app;
 using quillomar::app::testing::result;
@@ -41,6 +42,7 @@ int main(int count, char** arguments) {
     const bool approved = wait_until([&] { return trust.approval_status.has_value(); });
     if (!approved)
         fmt::print(stderr, "not authorised: {}\n", trust.action_error ? trust.action_error->code : "");
+    if (trust.controller_key) fmt::print("{}\n", trust.controller_key->controller_raw_pubkey_hex);
     app.end();
     QCoreApplication::exec();
     return approved ? 0 : 1;
