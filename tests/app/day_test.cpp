@@ -340,30 +340,25 @@ TEST_F(DayTest, APersonWorksOnTwoOtherComputers) {
 TEST_P(FirstDayTest, APersonLetsTheirOwnComputerBeControlled) {
     ASSERT_NO_FATAL_FAILURE(sign_in());
     Person& ada = *person_;
-    relay_.reset();  // on one computer it has the host's port
     ASSERT_TRUE(ada.click("home-allow-remote-control")) << ada.everything();
-    ASSERT_TRUE(ada.click("home-host-set-up")) << ada.everything();
+    // The account takes a new host only with a code.
+    ASSERT_TRUE(ada.see("host-registration-totp", 30s)) << ada.everything();
+    ada.type(account_->code(kAda));
+    take_picture("20-code");
+    ada.press("Return");
+    EXPECT_TRUE(ada.see("home-access-id")) << ada.everything();
+    take_picture("21-access-id");
+
+    ASSERT_TRUE(ada.click("home-password-update")) << ada.everything();
     EXPECT_TRUE(ada.reads("host-service-state", say("Helper service running", "輔助服務執行中")))
         << ada.everything();
-    ASSERT_TRUE(ada.see("host-uptime") && ada.see("host-id")) << ada.everything();  // they move what is below
-    take_picture("20-hosting");
-
-    // The account takes a new host only with a code.
+    ASSERT_TRUE(ada.see("host-uptime")) << ada.everything();
+    take_picture("22-hosting");
     const auto top = ada.see("host-chips");
     ASSERT_TRUE(top);
     ada.turn_wheel(top->x, top->y, 20);
-    ASSERT_TRUE(ada.click("host-register")) << ada.everything();
-    ASSERT_TRUE(ada.reads("host-register", say("Enter code", "輸入驗證碼"))) << ada.everything();
-    ASSERT_TRUE(ada.click("host-register"));
-    ASSERT_TRUE(ada.see("host-registration-totp")) << ada.everything();
-    ada.type(account_->code(kAda));
-    take_picture("21-code");
-    ada.press("Return");
     EXPECT_TRUE(ada.reads("host-registration-state", say("Registered", "已註冊"))) << ada.everything();
-    take_picture("22-registered");
-    ASSERT_TRUE(ada.click("host-settings-back"));
-    EXPECT_TRUE(ada.see("home-access-id")) << ada.everything();
-    take_picture("23-access-id");
+    take_picture("23-registered");
 }
 
 }  // namespace
