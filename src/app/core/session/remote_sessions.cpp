@@ -43,10 +43,12 @@ void RemoteSessions::refresh() {
 void RemoteSessions::add(const SessionTab& tab) {
     auto session = std::make_unique<RemoteSession>(library_, stage_, transmit_resolution_, tab,
                                                    [this, id = tab.id] { return reconnect_session_tab(id); });
-    connect(session.get(), &RemoteSession::first_pictured, this, [this, id = tab.id] {
-        if (id == active_ && of(id).is_shown()) set_full_view(true);
+    connect(session.get(), &RemoteSession::changed, this, [this, id = tab.id] {
+        const bool ended = of(id).link_state() == SessionLinkState::Lost;
+        if (id == active_ && ended && !of(id).frame()) set_full_view(false);
     });
     by_tab_.emplace(tab.id, std::move(session));
+    if (tab.id == active_) set_full_view(true);
 }
 
 void RemoteSessions::set_full_view(bool on) {

@@ -17,8 +17,8 @@ class RemoteSessions : public QObject {
     /// Lives until the tab is gone, and a little longer: until the event loop runs again.
     RemoteSession& of(std::int64_t tab) const { return *by_tab_.at(tab); }
 
-    /// The session that is shown has the whole screen, without the tabs. The first picture of a tab begins
-    /// it, and it stays on from tab to tab.
+    /// The session that is shown has the whole screen, without the tabs. A new tab begins it, and it stays on
+    /// from tab to tab. A session that ends before its first picture ends it.
     bool full_view() const { return full_view_; }
     void set_full_view(bool on);
 

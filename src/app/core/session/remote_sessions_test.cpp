@@ -15,19 +15,27 @@ class RemoteSessionsTest : public ::testing::Test {
         return remote.of(session);
     }
     /// All others, also those that have ended, hear that there is nothing new.
-    void receive_picture(RemoteSession& session, QSize size = {4, 2}) {
+    void tell(RemoteSession& session, const bridge::VideoFrameResult& news,
+              const std::function<bool()>& heard) {
         using Poll = call::session_receive_video_frame;
         session.set_shown(true);
         EXPECT_TRUE(wait_until([&] {
             const auto polls = library.asked<Poll>();
             for (; answered_polls < polls.size(); ++answered_polls) {
-                bridge::VideoFrameResult news;
-                if (std::get<0>(polls[answered_polls]) == session.session())
-                    news.frame = bridge::VideoFrame{.width = size.width(), .height = size.height()};
-                library.answer<Poll>(news);
+                const bool is_asked = std::get<0>(polls[answered_polls]) == session.session();
+                library.answer<Poll>(is_asked ? news : bridge::VideoFrameResult());
             }
-            return session.frame_size() == size;
+            return heard();
         }));
+    }
+    void receive_picture(RemoteSession& session, QSize size = {4, 2}) {
+        tell(session, {.frame = bridge::VideoFrame{.width = size.width(), .height = size.height()}},
+             [&] { return session.frame_size() == size; });
+    }
+    void lose_screen(RemoteSession& session) {
+        tell(session,
+             {.link_lost = bridge::SessionLinkLost{.code = "host_screen_unavailable", .message = ""}},
+             [&] { return session.link_state() == SessionLinkState::Lost; });
     }
     void close(std::int64_t tab) {
         library.answer<call::session_disconnect>({});
@@ -59,8 +67,8 @@ TEST_F(RemoteSessionsTest, EachTabHasOneForAsLongAsItIsOpen) {
     EXPECT_TRUE(wait_until([&] { return gone; }));
 }
 
-TEST_F(RemoteSessionsTest, TheFirstPictureFillsTheScreenUntilItsTabCloses) {
-    receive_picture(open(1));
+TEST_F(RemoteSessionsTest, ANewTabFillsTheScreenUntilItCloses) {
+    open(1);
     EXPECT_TRUE(remote.full_view());
     open(2);
     EXPECT_TRUE(remote.full_view()) << "it stays on from tab to tab";
@@ -70,11 +78,21 @@ TEST_F(RemoteSessionsTest, TheFirstPictureFillsTheScreenUntilItsTabCloses) {
     EXPECT_FALSE(remote.full_view());
 
     RemoteSession& third = open(3);
-    receive_picture(third);
     remote.set_full_view(false);
+    receive_picture(third);
     sessions.renew_session(3, 4);
     receive_picture(third, {8, 4});
     EXPECT_FALSE(remote.full_view()) << "who has left it isn't sent back";
+}
+
+TEST_F(RemoteSessionsTest, ASessionThatEndsWithoutAPictureDoesntKeepTheScreen) {
+    lose_screen(open(1));
+    EXPECT_FALSE(remote.full_view());
+
+    RemoteSession& pictured = open(2);
+    receive_picture(pictured);
+    lose_screen(pictured);
+    EXPECT_TRUE(remote.full_view()) << "its last picture stays";
 }
 
 }  // namespace

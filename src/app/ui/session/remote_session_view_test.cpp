@@ -23,9 +23,9 @@ class RemoteSessionViewTest : public ::testing::Test {
     RemoteSessionViewTest() {
         test.open(1, "Studio Mac", "macOS");
         test.receive(1, {1600, 900});
-        test.app.remote_sessions.set_full_view(false);
         test.window.resize(kWindow);
         test.settle();
+        leave_toolbar();  // where the pointer may be since the test before
     }
     RemoteViewControls& controls() { return *test.find<RemoteViewControls>("remote-view-controls"); }
     /// Into the middle of the picture.

@@ -75,12 +75,12 @@ TEST(SessionsPageTest, TheTabThatIsShownIsInSight) {
     EXPECT_TRUE(is_in_sight("session-tab-1"));
 }
 
-TEST(SessionsPageTest, TheFirstPictureFillsTheScreenAndItStaysSoFromTabToTab) {
+TEST(SessionsPageTest, ANewSessionFillsTheScreenAndItStaysSoFromTabToTab) {
     SessionWindow test;
-    test.open(1, "Studio Mac", "macOS");
-    test.open(2, "Office PC", "Windows 11");
+    test.open_full_screen(1, "Studio Mac", "macOS");
+    EXPECT_TRUE(test.window.isFullScreen()) << "before there is a picture, which would jump";
+    test.open_full_screen(2, "Office PC", "Windows 11");
     test.receive(1);
-    EXPECT_FALSE(test.window.isFullScreen()) << "nobody sees that one";
     test.receive(2);
     EXPECT_TRUE(test.window.isFullScreen());
     EXPECT_FALSE(test.shows("session-tabs-bar"));
@@ -106,8 +106,7 @@ TEST(SessionsPageTest, TheFirstPictureFillsTheScreenAndItStaysSoFromTabToTab) {
 TEST(SessionsPageTest, AMaximisedWindowGoesToFullScreenByOtherStates) {
     SessionWindow test;
     test.window.showMaximized();
-    test.open(1, "Studio Mac", "macOS");
-    test.receive(1);
+    test.open_full_screen(1, "Studio Mac", "macOS");
     EXPECT_TRUE(test.app.remote_sessions.full_view());
     // As openbox tells it
     const Qt::WindowStates states[] = {Qt::WindowNoState, Qt::WindowMaximized, Qt::WindowFullScreen};

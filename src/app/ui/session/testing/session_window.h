@@ -15,6 +15,11 @@ class SessionWindow : public TestWindow {
     using TestWindow::TestWindow;
 
     void open(std::int64_t session, const QString& label, const QString& platform = "unknown") {
+        open_full_screen(session, label, platform);
+        app.remote_sessions.set_full_view(false);
+        settle();
+    }
+    void open_full_screen(std::int64_t session, const QString& label, const QString& platform) {
         app.sessions.open_session_tab(
             {.session = session, .label = label, .target = label, .platform = platform});
         app.stage.show(Page::Sessions);
