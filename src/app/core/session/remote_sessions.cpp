@@ -44,7 +44,7 @@ void RemoteSessions::add(const SessionTab& tab) {
     auto session = std::make_unique<RemoteSession>(library_, stage_, transmit_resolution_, tab,
                                                    [this, id = tab.id] { return reconnect_session_tab(id); });
     connect(session.get(), &RemoteSession::changed, this, [this, id = tab.id] {
-        const bool ended = of(id).link_state() == SessionLinkState::Lost;
+        const bool ended = of(id).link.state() == SessionLinkState::Lost;
         if (id == active_ && ended && !of(id).frame()) set_full_view(false);
     });
     by_tab_.emplace(tab.id, std::move(session));

@@ -35,7 +35,7 @@ class RemoteSessionsTest : public ::testing::Test {
     void lose_screen(RemoteSession& session) {
         tell(session,
              {.link_lost = bridge::SessionLinkLost{.code = "host_screen_unavailable", .message = ""}},
-             [&] { return session.link_state() == SessionLinkState::Lost; });
+             [&] { return session.link.state() == SessionLinkState::Lost; });
     }
     void close(std::int64_t tab) {
         library.answer<call::session_disconnect>({});
