@@ -73,12 +73,19 @@ Outcome<CodecError> H26xEncoder::encode(const platform::CapturedFrame& frame) {
     UnfinishedBlocks& blocks = picture_.unfinished();
     const bool frame_wanted = std::exchange(frame_wanted_, false);
     const Need need = keyframe_wanted_ ? Need::Keyframe : frame_wanted ? Need::Frame : Need::Optional;
-    const auto plan = rate_.plan(times_.next(frame), blocks.take_changes(), need);
+    auto plan = rate_.plan(times_.next(frame), blocks.take_changes(), need);
     if (!plan) {
         pending_ = EncodedFrame{.data = {}, .captured_at_us = frame.captured_at_us};
         return {};
     }
-    TRY(const ByteView compressed, library_->compress({picture_.planes(), blocks, *plan, keyframe_wanted_}));
+    const auto compress = [&] {
+        return library_->compress({picture_.planes(), blocks, *plan, keyframe_wanted_});
+    };
+    TRY(ByteView compressed, compress());
+    if (const auto again = rate_.plan_again(*plan, compressed.size())) {
+        plan = again;
+        TRY(compressed, compress());
+    }
     keyframe_wanted_ = false;
     blocks.close_all();
     EncodedFrame encoded = framed(compressed, frame.captured_at_us);

@@ -12,8 +12,11 @@ namespace {
 constexpr double kBlockBytes = 400;
 constexpr int kSharpeningStep = 3;
 constexpr int kQuantizerRange = 10;
-/// What a step takes, of all that a picture takes at that quantizer.
-constexpr double kSharpeningShare = 0.3;
+/// A keyframe may get coarser than anything else, for who waits for it sees nothing at all. One full of text
+/// takes half as much for each so many steps.
+constexpr int kCoarsestKeyframe = 49;
+constexpr int kStepsToHalve = 8;
+constexpr double kTolerance = 1.1;
 /// The settings bound libvpx's quantizers; this much less is as coarse here.
 constexpr int kFromLibvpx = 19;
 /// When the bitrate is used up, frames get coarser than they should, and are left out if the last one was
@@ -54,7 +57,8 @@ std::optional<H26xRateControl::Plan> H26xRateControl::plan(std::int64_t now_ms, 
     changed_ = std::min(changed_ + changed_blocks, blocks_);
     // A frame sharpens the whole picture, not only what has changed.
     const bool room_to_sharpen = backlog_ < bytes_per_second_ / 2;
-    const int finest_now = std::max(room_to_sharpen ? shown_ - kSharpeningStep : shown_, finest_);
+    const int sharper = std::min(shown_ - kSharpeningStep, coarsest_);
+    const int finest_now = std::max(room_to_sharpen ? sharper : shown_, finest_);
     const bool adds_something = changed_ > 0 || finest_now < shown_;
     const bool affordable =
         backlog_ < bytes_per_second_ || static_cast<double>(last_bytes_) < bytes_per_second_ / kSmallFrame;
@@ -65,10 +69,24 @@ std::optional<H26xRateControl::Plan> H26xRateControl::plan(std::int64_t now_ms, 
     return Plan{quantizer, quantizer < shown_, next_band(quantizer)};
 }
 
+std::optional<H26xRateControl::Plan> H26xRateControl::plan_again(const Plan& plan, std::size_t bytes) const {
+    const double too_large = static_cast<double>(bytes) / most_bytes_;
+    if (!keyframe_ || too_large < kTolerance || plan.quantizer >= kCoarsestKeyframe) return std::nullopt;
+    const int coarser = static_cast<int>(std::ceil(kStepsToHalve * std::log2(too_large)));
+    return Plan{std::min(plan.quantizer + coarser, kCoarsestKeyframe)};
+}
+
+/// As far as one can tell: the last keyframe knows better what a picture full of text takes.
+double H26xRateControl::bytes_of_picture(int quantizer) const {
+    const double finer = keyframe_quantizer_ - quantizer;
+    return std::max(kBlockBytes * static_cast<double>(blocks_) * std::exp2(-quantizer / 6.0),
+                    static_cast<double>(keyframe_bytes_) * std::exp2(finer / kStepsToHalve));
+}
+
 H26xRateControl::Band H26xRateControl::next_band(int quantizer) const {
     if (quantizer >= shown_) return {};
-    const double picture = kBlockBytes * static_cast<double>(blocks_) * std::exp2(-quantizer / 6.0);
-    const double height = most_bytes_ / (picture * kSharpeningShare);
+    const double missing = 1 - std::exp2((quantizer - shown_) / 6.0);  // of what it takes
+    const double height = most_bytes_ / (bytes_of_picture(quantizer) * missing);
     if (height >= 1) return {};
     return {sharpened_to_, std::min(sharpened_to_ + height, 1.0), shown_};
 }
@@ -77,6 +95,10 @@ void H26xRateControl::encoded(const Plan& plan, std::size_t bytes) {
     backlog_ += static_cast<double>(bytes);
     if (!keyframe_) last_bytes_ = bytes;
     changed_ = 0;
+    if (keyframe_) {
+        keyframe_bytes_ = bytes;
+        keyframe_quantizer_ = plan.quantizer;
+    }
     if (!plan.band.whole()) sharpened_to_ = plan.band.bottom;
     if (!plan.band.whole() && sharpened_to_ < 1) return;
     if (plan.quantizer != shown_) sharpened_to_ = 0;

@@ -40,11 +40,14 @@ class H26xRateControl {
     /// How to encode the next frame, in which so many blocks differ from the frame before it; nothing when it
     /// is better left out: the bitrate is used up, or it would add nothing.
     std::optional<Plan> plan(std::int64_t now_ms, std::size_t changed_blocks, Need need);
+    /// How to encode a keyframe again that has got so large; nothing where it may stay like that.
+    std::optional<Plan> plan_again(const Plan& plan, std::size_t bytes) const;
     /// What became of the plan.
     void encoded(const Plan& plan, std::size_t bytes);
 
  private:
     int affordable_quantizer() const;
+    double bytes_of_picture(int quantizer) const;
     Band next_band(int quantizer) const;
 
     std::size_t blocks_;
@@ -60,6 +63,8 @@ class H26xRateControl {
     std::size_t last_bytes_ = 0;  ///< of the last frame that was no keyframe
     int shown_ = 0;               ///< quantizer of the coarsest part of the picture
     double sharpened_to_ = 0;     ///< above it the picture is finer already
+    std::size_t keyframe_bytes_ = 0;
+    int keyframe_quantizer_ = 0;
 };
 
 }  // namespace quillomar::codec

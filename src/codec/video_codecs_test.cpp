@@ -247,6 +247,21 @@ TEST(H26x, TextThatAWheelScrollsComesWithEveryPicture) {
     }
 }
 
+TEST(H26x, AFirstPictureFullOfTextFitsTheRoad) {
+    for (const Codec codec : {Codec::H264, Codec::H265}) {
+        EncoderConfig wanted{
+            .width = 1280, .height = 720, .settings = encoder_settings_for(1280, 720, 0.67F), .codec = codec};
+        wanted.settings.max_quantizer = 56;
+        wanted.settings.max_frame_bytes = 25'000;
+        auto encoder = create_encoder(wanted).value();
+        DesktopScene scene(wanted.width, wanted.height, Activity::Still);
+        const EncodedFrame first = encoded(*encoder, scene.next());
+        EXPECT_TRUE(first.keyframe);
+        EXPECT_LT(first.data.size(), 32'000U) << debug_enum_name(codec);
+        EXPECT_GT(first.data.size(), 15'000U) << debug_enum_name(codec);
+    }
+}
+
 TEST(Libvpx, AKeyframeIsNotBelievedAHugePicture) {
     // 65536 pixels a side.
     const Bytes huge = {0x82, 0x49, 0x83, 0x42, 0x2F, 0xFF, 0xFF, 0xFF, 0xF0, 0x00, 0x00};
