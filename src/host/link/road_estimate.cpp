@@ -34,6 +34,8 @@ constexpr Duration kSilence = 1s;
 /// when others fill the queue all the time.
 constexpr Duration kPeriod = 10s;
 
+constexpr int kTooManyLost = 2;  // probes in a row
+
 constexpr double kPacket = 1400;
 constexpr double kPacketsToLearnLoss = 500;
 constexpr double kPacketsToForgetLoss = 10'000;  // who sends everything twice sees little of it
@@ -122,6 +124,14 @@ void RoadEstimate::learn_from(const Probe& probe) {
     if (probe.burst.bytes > 0) {
         const Instant passed_at = probe.sent_at + probe.queue;
         at_least = std::max(at_least, rate(probe.burst.bytes, passed_at - probe.burst.began));
+    }
+    // A burst that is too much for the road takes the probes behind it along.
+    const auto lost = std::ranges::count_if(probes_, [&](const Probe& other) {
+        return !other.answered_at && other.sent_at > last_answered_.sent_at && other.sent_at < probe.sent_at;
+    });
+    if (lost >= kTooManyLost) {
+        const std::uint64_t sent = probe.sent_bytes - last_answered_.sent_bytes;
+        at_most = std::min(at_most, rate(sent, probe.sent_at - last_answered_.sent_at));
     }
     // A controller that is busy answers late, but not for long.
     upper_bounds_.push_back(at_most);

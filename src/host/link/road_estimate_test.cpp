@@ -210,6 +210,19 @@ TEST(RoadEstimate, IsAskedAtOnceForTheRestOfTheFirstPicture) {
     EXPECT_LE(estimate.next_probe_at(100'000, {100'000, now}), now);
 }
 
+TEST(RoadEstimate, ARoadThatLosesTheProbesBehindTheFirstPictureIsSlow) {
+    const Instant start(1h);
+    RoadEstimate estimate(start);
+    estimate.probe_sent(1, 0, start);
+    estimate.answered(1, 0, start + 2ms);
+    estimate.probe_sent(2, 17'000, start + 3ms, {17'000, start});
+    estimate.probe_sent(3, 70'000, start + 12ms, {70'000, start});
+    estimate.probe_sent(4, 70'000, start + 115ms);
+    estimate.answered(4, 0, start + 120ms);
+    EXPECT_TRUE(estimate.known());
+    EXPECT_LT(estimate.bytes_per_second(), 700'000U);
+}
+
 /// As a file uses one between two computers in a room.
 TEST(RoadEstimate, ARoadFasterThanItCountsIsNotFull) {
     Instant now{};

@@ -14,7 +14,10 @@ namespace quillomar::host {
 namespace {
 
 constexpr std::size_t kMostAtOnce = 64;
-constexpr std::uint64_t kMostBlindly = 100'000;  // bytes, on a road of which nothing is known
+/// On a road of which nothing is known, a probe goes out behind so many bytes: further back it would get lost
+/// with them on a slow one.
+constexpr std::uint64_t kFirstQuestion = 12'000;
+constexpr std::uint64_t kMostBlindly = 100'000;  // then the rest waits for the answer
 constexpr Duration kLongestAnswer = 500ms;       // then the next ones go out all the same
 
 }  // namespace
@@ -52,6 +55,7 @@ struct VideoPacer::Shared {
     std::uint32_t failures_in_a_row = 0;
     PacingSchedule schedule{base::monotonic_now()};
     Burst blind;  ///< sent since the road was last waited for
+    bool asked = false;
 
     void sleep_until(Instant due);
     void wait_for_road();
@@ -71,7 +75,9 @@ void VideoPacer::Shared::sleep_until(Instant due) {
 }
 
 void VideoPacer::Shared::wait_for_road() {
-    if (road_known || blind.bytes < kMostBlindly) return;
+    if (road_known) return;
+    if (!asked && blind.bytes >= kFirstQuestion) asked = bursts.try_send(Burst(blind)) == base::Sent::Ok;
+    if (blind.bytes < kMostBlindly) return;
     bursts.try_send(std::exchange(blind, {}));  // has a probe sent
     const Instant started = base::monotonic_now();
     (void)road_answers.recv_until(started + kLongestAnswer, stop);

@@ -76,7 +76,9 @@ TEST_F(VideoPacing, ALargePictureWaitsForTheRoadsFirstAnswer) {
     ASSERT_EQ(pacer->submit(batch(200), controller.local_addr(), true), Submitted::Queued);
     const std::uint64_t first = packets_until_pause();
     EXPECT_NEAR(static_cast<double>(first * Frame::kMaxLen), 100'000, 10'000);
-    EXPECT_TRUE(pacer->take_burst()) << "which brings a probe about";
+    const auto burst = pacer->take_burst();  // which brings a probe about
+    ASSERT_TRUE(burst);
+    EXPECT_LT(burst->bytes, 30'000U) << "on a slow road, the probe would get lost behind more";
     pacer->set_pace(6'000'000, false);
     EXPECT_EQ(packets_until_pause(), 0U) << "nothing is known yet";
     pacer->set_pace(6'000'000);
