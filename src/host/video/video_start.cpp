@@ -7,7 +7,7 @@
 namespace quillomar::host {
 namespace {
 
-constexpr Duration kFirstFrameTimeout = 3s;
+constexpr Duration kFirstFrameTimeout = 100ms;  // then the session goes on without
 
 /// Nothing where it fails: the session's next picture tells why.
 std::optional<EncodedAhead> encode_first(VideoPipeline& pipeline, const std::stop_token& stop) {
@@ -53,7 +53,6 @@ std::expected<VideoPipeline, VideoStartFailure> VideoStart::run(SpareEncoder& en
 }
 
 std::expected<VideoPipeline, VideoStartFailure> VideoStart::finish() {
-    thread_.request_stop();
     thread_.join();
     return *std::exchange(result_, std::nullopt);
 }

@@ -24,7 +24,7 @@ class VideoStart {
                const codec::EncoderSettings& settings);
 
     const RebuildTarget& target() const { return target_; }
-    /// What has been started. Doesn't wait for a display that shows nothing yet.
+    /// What has been started, with its first picture. Doesn't wait long for a display that shows nothing yet.
     std::expected<VideoPipeline, VideoStartFailure> finish();
 
  private:
