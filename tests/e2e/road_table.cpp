@@ -29,6 +29,7 @@ struct Road {
 
 const Road kRoads[] = {
     {"1 Mbit/s, 1 s queue", {.kbps = 1000, .queue = 1s}},
+    {"1.2 Mbit/s, 0.2 s queue", {.kbps = 1200, .queue = 200ms}},
     {"2 Mbit/s, 0.5 s queue", {.kbps = 2000, .queue = 500ms}},
     {"5 Mbit/s, 0.3 s queue", {.kbps = 5000, .queue = 300ms}},
     {.name = "5 Mbit/s with a file", .spoiling = {.kbps = 5000, .queue = 300ms}, .file = 4'000'000},
@@ -132,6 +133,8 @@ void print_roads(const std::string& host, const std::filesystem::path& shared, s
         if (std::string_view(road.name).find(only) == std::string_view::npos) continue;
         beeper.turn(road.sound);
         SpoilingProxy proxy(host, road.spoiling);
+        std::optional<Program> desktop(std::in_place, std::vector<std::string>{"/proc/self/exe", "still"});
+        std::this_thread::sleep_for(1s);  // until it is drawn
         const Instant start = base::monotonic_now();
         const auto session = connect(proxy.address());
         Duration first{};
@@ -140,6 +143,7 @@ void print_roads(const std::string& host, const std::filesystem::path& shared, s
             viewer.wait_for_picture(start + 30s);
             first = base::monotonic_now() - start;
         }
+        desktop.reset();
         bool other = false;
         const auto change_rate = [&] {
             if (road.other_kbps == 0) return;
