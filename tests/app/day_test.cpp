@@ -254,8 +254,15 @@ TEST_P(FirstDayTest, APersonGetsAPictureAndAFolderOfAnotherComputer) {
     studio_->share(shared.path(), account_->newest_device());
     ASSERT_NO_FATAL_FAILURE(connect_to_studio());
 
-    // A folder with all that is in it
+    // Where to save, in a dialog that is the toolkit's own; what it proposes is right
     ASSERT_TRUE(press_in_toolbar("toolbar-files")) << ada.everything();
+    ASSERT_TRUE(ada.click("files-save-to")) << ada.everything();
+    ASSERT_TRUE(ada.see("folder-dialog")) << ada.everything();
+    ada.wait(1s);  // until the window manager has placed it
+    take_picture("07-save-to");
+    ada.press("Escape");
+
+    // A folder with all that is in it
     ASSERT_TRUE(ada.click("remote-file-plans")) << ada.everything();
     ASSERT_TRUE(ada.click("files-pull")) << ada.everything();
     EXPECT_TRUE(testing::comes_true("the folder", [&] {

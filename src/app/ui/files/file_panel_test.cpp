@@ -149,6 +149,12 @@ TEST(FilePanelOfASessionTest, LiesAboveThePictureAndBeginsAnewEachTime) {
     test.settle();
     test.click("remote-file-plan.txt");
     test.save_pictures("files-session");
+    const QSize wide = test.window.size();
+    test.window.resize(480, 900);
+    test.settle();
+    test.save_pictures("files-narrow");
+    test.window.resize(wide);
+    test.settle();
     const QWidget* const panel = test.find("file-panel");
     EXPECT_LE(panel->geometry().bottom(), test.find("remote-video")->y());
 

@@ -34,7 +34,7 @@ constexpr Text kBindFirst{
     u"首次登录需要绑定身份验证器。请扫描二维码，然后输入其生成的 6 位验证码；密钥可供手动输入备用。",
     u"首次登入需要綁定驗證器。請掃描 QR 碼，然後輸入其產生的 6 位驗證碼；金鑰可供手動輸入備用。"};
 constexpr Text kSecret{u"TOTP secret", u"TOTP 密钥", u"TOTP 金鑰"};
-constexpr Text kOtpauthUrl{u"otpauth URL"};
+constexpr Text kOtpauthUrl{u"otpauth URL", u"otpauth URL", u"otpauth 網址"};
 constexpr Text kPasskeyRequired{u"Passkey enrolment required", u"需要注册通行密钥", u"需要註冊通行密鑰"};
 constexpr Text kPasskeyRequiredText{
     u"Your verification code was accepted, but this account has no passkey yet. Platform policy requires enrolling one before sign-in can finish. Once it is enrolled, password sign-in is turned off and you will sign in with your passkey plus a verification code.",
