@@ -26,7 +26,7 @@ set(CPACK_DEBIAN_APP_DESCRIPTION "remote desktop
 Shows and controls the desktop of another computer, with its sound, its
 clipboard and its files, and lets others control this one if you want.")
 set(CPACK_DEBIAN_APP_PACKAGE_RECOMMENDS
-    "fonts-inter, fonts-jetbrains-mono, fonts-noto-cjk, libavcodec${avcodec}, xdg-utils")
+    "fonts-inter, fonts-jetbrains-mono, fonts-noto-cjk, libavcodec${avcodec}, qt6-translations-l10n, xdg-utils")
 set(CPACK_DEBIAN_APP_PACKAGE_CONTROL_EXTRA ${PROJECT_SOURCE_DIR}/deploy/app/debian/prerm)
 
 set(relay ${PROJECT_SOURCE_DIR}/deploy/relay/debian)

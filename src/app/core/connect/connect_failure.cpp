@@ -31,7 +31,7 @@ constexpr Text kKeyUnavailable{
     u"本机的控制端密钥暂时无法签名。请重试；如果问题持续出现，请打开「详情」。",
     u"本機的控制端金鑰暫時無法簽署。請重試；如果問題持續發生，請開啟「詳情」。"};
 constexpr Text kNotAuthorized{
-    u"The remote device refused this device: it is not yet authorized to connect to it. Ask the account owner to approve this device on the Device Authorization page of the admin portal, then connect again.",
+    u"The remote device refused this device: it is not yet authorized to connect to it. Ask the account owner to approve this device on the Device grants page of the portal, then connect again.",
     u"远程设备拒绝了本机：本机尚未获得连接授权。请账号所有者在管理门户的「设备授权」页批准本机，然后重新连接。",
     u"遠端裝置拒絕了本機：本機尚未取得連線授權。請帳號擁有者在管理入口網站的「裝置授權」頁核准本機，然後重新連線。"};
 constexpr Text kUnreachable{
