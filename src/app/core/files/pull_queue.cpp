@@ -53,6 +53,15 @@ PullQueue::PullQueue(Library& library, const RemoteSession& session) : library_(
     connect(&status_timer_, &QTimer::timeout, this, &PullQueue::refresh_transfer_statuses);
 }
 
+PullQueue& PullQueue::of(Library& library, RemoteSession& session) {
+    auto* queue = session.findChild<PullQueue*>();
+    if (!queue) {
+        queue = new PullQueue(library, session);
+        queue->setParent(&session);
+    }
+    return *queue;
+}
+
 QFuture<void> PullQueue::pull(std::vector<bridge::FileEntryInfo> items, std::filesystem::path into,
                               bool with_hidden) {
     pulling_ = true;

@@ -24,6 +24,8 @@ class PullQueue : public QObject {
     Q_OBJECT
  public:
     PullQueue(Library& library, const RemoteSession& session);
+    /// The session's own one: the views that show it come and go.
+    static PullQueue& of(Library& library, RemoteSession& session);
 
     /// The oldest first. What couldn't be begun is there too, as one that has failed.
     const std::vector<FileTransferRow>& transfers() const { return transfers_; }

@@ -23,7 +23,7 @@ class SessionLink : public QObject {
     /// Something is wrong while the link itself holds.
     void set_fault(SessionFault fault, const QString& detail);
 
-    /// The session can still be asked for news.
+    /// The session can't be asked for news any more.
     bool is_lost() const { return lost_; }
     bool is_reconnecting() const { return reconnecting_; }
     void lose(const bridge::SessionLinkLost& why);

@@ -22,10 +22,8 @@ RemoteSessionView::RemoteSessionView(App& app, std::int64_t tab)
       session_(app.remote_sessions.of(tab)),
       video_(new RemoteVideoView(session_)),
       toolbar_(new SessionToolbar(session_)),
-      switcher_(new SessionSwitcher(app.sessions)),
-      pulls_(new PullQueue(app.library, session_)) {
+      switcher_(new SessionSwitcher(app.sessions)) {
     setObjectName(QString("session-view-%1").arg(tab));
-    pulls_->setParent(&session_);
     auto* const strip = new SessionLinkStrip(session_);
     (new RemoteInputCapture(video_, session_))->follow_over(strip);
     setLayout(column({stretched(video_), strip}));
@@ -68,7 +66,7 @@ void RemoteSessionView::toggle(Panel panel) {
 void RemoteSessionView::show_files(bool shown) {
     if (shown == (files_ != nullptr)) return;
     if (shown) {
-        files_ = new FilePanel(app_.library, session_, *pulls_);
+        files_ = new FilePanel(app_.library, session_, PullQueue::of(app_.library, session_));
         static_cast<QBoxLayout*>(layout())->insertWidget(0, files_);
         connect(files_, &FilePanel::close_pressed, this, [this] { toggle(Panel::Files); });
     } else {

@@ -8,7 +8,6 @@ namespace quillomar::app {
 
 class DiagnosticsOverlay;
 class FilePanel;
-class PullQueue;
 class RemoteVideoView;
 class RemoteViewControls;
 class SessionSwitcher;
@@ -44,7 +43,6 @@ class RemoteSessionView : public QWidget {
     StreamSettingsPanel* settings_;
     RemoteViewControls* controls_;
     DiagnosticsOverlay* diagnostics_;
-    PullQueue* const pulls_;      // goes with the session
     FilePanel* files_ = nullptr;  // while it is open
     Panel panel_ = Panel::None;
     bool diagnostics_shown_ = false;

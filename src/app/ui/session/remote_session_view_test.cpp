@@ -9,6 +9,7 @@
 #include "app/core/common/app_logger.h"
 #include "app/core/session/testing/shared_folder.h"
 #include "app/core/testing/browser.h"
+#include "app/ui/controls/label.h"
 #include "app/ui/controls/pressable.h"
 #include "app/ui/session/remote_view_controls.h"
 #include "app/ui/session/testing/session_window.h"
@@ -264,6 +265,14 @@ TEST_F(RemoteSessionViewTest, FilesCanBeClosedInALowWindowToo) {
     EXPECT_EQ(close->visibleRegion().boundingRect(), close->rect());
     test.click("files-close");
     EXPECT_FALSE(test.shows("file-panel"));
+
+    // What is on its way is still there for whoever has been at the home page
+    test.app.stage.leave(Page::Sessions);
+    test.app.stage.show(Page::Sessions);
+    test.settle();
+    test.open_toolbar();
+    test.click("toolbar-files");
+    EXPECT_EQ(test.find<Label>("pull-name-0")->text(), "street.txt");
 }
 
 TEST_F(RemoteSessionViewTest, AReportIsWrittenIntoTheFolderThatThePersonChooses) {
