@@ -111,6 +111,20 @@ TEST_F(DeviceListTest, TellsWhyItIsOld) {
     EXPECT_TRUE(account.required_update.upgrade_required());
 }
 
+TEST_F(DeviceListTest, GivesUpASilentServiceAndAsksItAnew) {
+    devices.patience = std::chrono::milliseconds(50);
+    result(devices.load_device_list());
+    EXPECT_EQ(devices.error().now(), "Failed to load devices. Check your network and try again.");
+    devices.patience = std::chrono::seconds(15);
+    const auto loaded = devices.load_device_list();
+    EXPECT_TRUE(devices.loading());
+    EXPECT_TRUE(wait_until([&] { return library.asked<call::account_list_devices>().size() == 2; }));
+    library.answer<call::account_list_devices>({.devices = {device("too late")}});
+    library.answer<call::account_list_devices>({.devices = {device("other")}});
+    result(loaded);
+    EXPECT_EQ(ids(), std::vector<std::string>{"other"});
+}
+
 TEST_F(DeviceListTest, EndsASessionThatHasExpired) {
     load({.error = {{Kind::TokenExpired, "token_expired", ""}}});
     EXPECT_FALSE(account.session());

@@ -43,8 +43,6 @@ Words registration_notice_text(const std::optional<DeviceRegistrationResult>& re
     return kNotRegistered;
 }
 
-constexpr std::chrono::seconds kLongestRenewal{10};  // of the token, which goes on all the same
-
 bool has_expired(const AccountApiError& error) {
     return error.session_ended() || is_session_expired_message(error.error);
 }
@@ -68,36 +66,14 @@ QFuture<void> DeviceList::load() {
     error_ = registration_notice_ = Words();
     Q_EMIT changed();
 
-    const auto fresh_in_time = co_await within(kLongestRenewal, session_with_fresh_token(account_));
+    auto answers = co_await within(patience, ask_all());
     if (generation != account_.session_generation()) co_return;
-    if (!fresh_in_time) {
-        end_load(kDevicesNotLoaded);
-        co_return;
+    if (!answers) {
+        log_warn("device", "list not loaded: the account service is silent");
+        co_return end_load(kDevicesNotLoaded);
     }
-    const auto& fresh = *fresh_in_time;
-    if (!fresh) {
-        if (has_expired(fresh.error())) {
-            questions_.sign_out_here(kSessionExpired);
-        } else {
-            end_load(account_.required_update.upgrade_required() ? kVersionNoLongerSupported
-                                                                 : kDevicesNotLoaded);
-        }
-        co_return;
-    }
-
-    // All at once: each of them is a way to the service and back.
-    const auto devices_asked = library_.ask<call::account_list_devices>(*fresh);
-    const auto hosts_asked = account_.authorized_request("GET", "/api/me/hosts");
-    const auto registration_asked = registration_.register_device_once();
-    const auto status_asked = library_.ask<call::trust_local_status>();
-    auto devices = co_await devices_asked;
-    const auto reply = co_await hosts_asked;
-    const auto registration = co_await registration_asked;
-    const auto status = co_await status_asked;
-    const auto own_ids = co_await ids_of_this_computer();
-    if (generation != account_.session_generation()) co_return;
-
-    auto hosts = read_account_hosts(reply);
+    auto& devices = answers->devices;
+    auto& hosts = answers->hosts;
     account_.handle_account_bridge_error(devices.error, generation);
     if (account_.note_client_version_unsupported(devices.error) ||
         (!hosts && account_.required_update.upgrade_required())) {
@@ -112,13 +88,35 @@ QFuture<void> DeviceList::load() {
         end_load(kDevicesNotLoaded);
     } else {
         std::erase_if(devices.devices,
-                      [&](const auto& device) { return own_ids.contains(device.palvenor_id); });
-        known_ = {.devices = std::move(devices.devices), .hosts = *std::move(hosts), .own_ids = own_ids};
-        trust_status_ = status.error ? std::nullopt : status.status;
-        registration_notice_ = registration_notice_text(registration);
+                      [&](const auto& device) { return answers->own_ids.contains(device.palvenor_id); });
+        known_ = {
+            .devices = std::move(devices.devices), .hosts = *std::move(hosts), .own_ids = answers->own_ids};
+        trust_status_ = answers->trust_status.error ? std::nullopt : answers->trust_status.status;
+        registration_notice_ = registration_notice_text(answers->registration);
         end_load({});
         Q_EMIT loaded();
     }
+}
+
+QFuture<DeviceList::Answers> DeviceList::ask_all() {
+    Answers answers;
+    const auto fresh = co_await session_with_fresh_token(account_);
+    if (!fresh) {
+        answers.hosts = fail(fresh.error());
+        co_return answers;
+    }
+    // All at once: each of them is a way to the service and back.
+    const auto devices = library_.ask<call::account_list_devices>(*fresh);
+    const auto hosts = account_.authorized_request("GET", "/api/me/hosts");
+    // The list is good without it.
+    const auto registration = within(patience / 2, registration_.register_device_once());
+    const auto status = library_.ask<call::trust_local_status>();
+    answers.devices = co_await devices;
+    answers.hosts = read_account_hosts(co_await hosts);
+    answers.registration = (co_await registration).value_or(std::nullopt);
+    answers.trust_status = co_await status;
+    answers.own_ids = co_await ids_of_this_computer();
+    co_return answers;
 }
 
 /// The account may list it twice: under the id that it had before it could be controlled, and under its

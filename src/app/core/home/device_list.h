@@ -5,6 +5,8 @@
 #include <optional>
 #include <set>
 
+#include "app/core/account/api_error.h"
+#include "app/core/account/registration.h"
 #include "app/core/account/shared_work.h"
 #include "app/core/common/library.h"
 #include "app/core/common/words.h"
@@ -20,7 +22,6 @@ inline constexpr Text kDevicesNotLoaded{u"Failed to load devices. Check your net
 
 class AccountQuestions;
 class AccountSessionManager;
-class Registration;
 
 /// The account's computers, as the account service listed them last. Empty while nobody is signed in.
 class DeviceList : public QObject {
@@ -42,12 +43,24 @@ class DeviceList : public QObject {
     /// Why others don't find this computer in their lists.
     const Words& registration_notice() const { return registration_notice_; }
 
+    /// A load that takes longer has failed: whoever tries again mustn't wait for a service that was silent.
+    std::chrono::milliseconds patience = std::chrono::seconds(15);
+
  Q_SIGNALS:
     void changed();
     void loaded();
 
  private:
+    /// Of the account service and of this computer.
+    struct Answers {
+        bridge::AccountDeviceListResult devices = {};
+        ApiResult<std::vector<PortalHostRecord>> hosts = {};
+        std::optional<DeviceRegistrationResult> registration = {};
+        bridge::TrustLocalStatusResult trust_status = {};
+        std::set<std::string> own_ids = {};
+    };
     QFuture<void> load();
+    QFuture<Answers> ask_all();
     QFuture<std::set<std::string>> ids_of_this_computer();
     void end_load(Words error);
     void forget();
