@@ -167,7 +167,7 @@ TEST_F(BrowserSignInTest, ComesBackWithASession) {
 TEST_F(BrowserSignInTest, TellsWhyItFailed) {
     browser.refuse();
     result(by_browser.sign_in_with_browser_passkey());
-    EXPECT_EQ(message(), "Browser sign-in failed: browserLaunch");
+    EXPECT_EQ(message(), "Could not open your browser.");
     browser.take();
     by_browser.callback_timeout = std::chrono::milliseconds(1);
     result(by_browser.sign_in_with_browser_passkey());
@@ -180,9 +180,8 @@ TEST_F(BrowserSignInTest, TakesWhatTheExchangeGives) {
         HttpServer::Answer answer;
         const char* message;
     } cases[] = {
-        {account::refusal(400, "invalid_grant"), "Browser sign-in failed: invalid_grant"},
-        {{.status = 400, .body = "<html>"}, "Browser sign-in failed: http_400"},
-        {{.body = "{}"}, "Browser sign-in failed: no_access_token"},
+        {account::refusal(400, "invalid_grant"), "Browser sign-in failed. Please try again."},
+        {{.body = "{}"}, "Browser sign-in failed. Please try again."},
         {{.body = R"({"accessToken":"a"})"},
          "Complete passkey and the verification code in your browser, then return here."},
     };

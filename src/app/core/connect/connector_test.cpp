@@ -178,9 +178,9 @@ TEST_F(ConnectorTest, TheAccountSaysWhoMayConnectToAName) {
     library.answer<call::account_can_connect>({.value = false});
     EXPECT_EQ(connect("office"), Stop);
     EXPECT_EQ(failures, std::vector{ConnectFailureKind::HostAuthorizationDenied});
-    library.answer<call::account_can_connect>({.error = {{{}, "http_500", ""}}});
+    library.answer<call::account_can_connect>({.error = {{{}, "network", "timed out after 30009 ms"}}});
     EXPECT_EQ(connect("office"), Failed);
-    EXPECT_EQ(notice(), "Connection error: http_500");
+    EXPECT_EQ(notice(), "The account service doesn't answer. Check your network and try again.");
     library.answer<call::account_can_connect>({.error = {{{}, "not_found", "not found"}}});
     EXPECT_EQ(connect("offcie"), Stop);
     EXPECT_TRUE(notice().starts_with("No device named offcie was found")) << notice();

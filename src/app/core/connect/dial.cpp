@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "app/core/account/account_session_manager.h"
+#include "app/core/account/service_error_text.h"
 #include "app/core/common/app_logger.h"
 #include "app/core/common/connect_diagnostics.h"
 #include "app/core/common/coroutine.h"
@@ -21,7 +22,6 @@ namespace {
 
 using Kind = ConnectFailureKind;
 
-constexpr Text kConnectionError{u"Connection error: %1", u"连接错误：%1", u"連線錯誤：%1"};
 constexpr Text kNameNotFound{
     u"No device named %1 was found in this account. Check the name, or enter the device's 8-digit access ID.",
     u"在此账号中找不到名为 %1 的设备。请核对名称，或输入该设备的 8 位访问 ID。",
@@ -123,8 +123,7 @@ QFuture<std::optional<ConnectOutcome>> Connector::refused_by_account(Wish wish, 
         co_return ConnectOutcome::Stop;
     }
     if (allowed.error) {
-        if (wish.show_failure)
-            stage_.tell(Words(kConnectionError, {QString::fromStdString(allowed.error->code)}));
+        if (wish.show_failure) stage_.tell(service_error_text(AccountApiError{.error = allowed.error->code}));
         co_return ConnectOutcome::Failed;
     }
     Q_EMIT failed(classify_connect_failure(bridge::ConnectErrorInfo{
@@ -140,8 +139,7 @@ QFuture<std::optional<bridge::ClientIdentity>> Connector::load_identity(QString 
     const auto error = loaded.error.value_or(bridge::ConnectErrorInfo());
     log_error("connect", fmt::format("connect failed before dialing: identity code={} message={} host={}",
                                      error.code, error.message, target.left(kShownOfTarget).toStdString()));
-    stage_.tell(error.message.empty() ? Words(kIdentityLoadFailed)
-                                      : Words(kConnectionError, {QString::fromStdString(error.message)}));
+    stage_.tell(kIdentityLoadFailed);
     co_return std::nullopt;
 }
 

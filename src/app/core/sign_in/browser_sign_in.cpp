@@ -1,6 +1,7 @@
 #include "app/core/sign_in/browser_sign_in.h"
 
 #include "app/core/account/account_session_manager.h"
+#include "app/core/account/service_error_text.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/common/json_members.h"
 #include "app/core/common/open_external_url.h"
@@ -23,9 +24,13 @@ constexpr Text kCompleteInBrowser{
     u"请在浏览器中完成通行密钥与验证码，然后返回此处。", u"請在瀏覽器中完成通行密鑰與驗證碼，然後返回此處。"};
 constexpr Text kTimedOut{u"Browser sign-in was cancelled or timed out. Please try again.",
                          u"浏览器登录已取消或超时，请重试。", u"瀏覽器登入已取消或逾時，請重試。"};
-constexpr Text kFailed{u"Browser sign-in failed: %1", u"浏览器登录失败：%1", u"瀏覽器登入失敗：%1"};
+constexpr Text kNoBrowser{u"Could not open your browser.", u"无法打开浏览器。", u"無法開啟瀏覽器。"};
+constexpr Text kFailed{u"Browser sign-in failed. Please try again.", u"浏览器登录失败，请重试。",
+                       u"瀏覽器登入失敗，請再試一次。"};
 
-auto refuse(std::string detail) { return fail(BrowserSignInError{std::move(detail)}); }
+auto refuse(std::string detail, Words text = kFailed) {
+    return fail(BrowserSignInError{std::move(detail), std::move(text)});
+}
 
 std::string random_token() {
     std::array<std::uint8_t, 32> random;
@@ -42,7 +47,7 @@ std::string challenge_of(const std::string& verifier) {
 
 std::expected<bridge::AccountSession, BrowserSignInError> read_exchange(
     const ApiResult<base::HttpReply>& reply) {
-    if (!reply) return refuse(reply.error().text());
+    if (!reply) return refuse(reply.error().text(), service_error_text(reply.error()));
     if (!reply->ok()) return refuse(parse_api_error(reply->body, reply->status).error);
     const auto json = base::parse_json(reply->body);
     const auto* const answer = json ? as<base::JsonValue::Object>(*json) : nullptr;
@@ -68,9 +73,8 @@ QFuture<void> BrowserSignIn::sign_in_with_browser_passkey() {
         sign_in_.drop_passkey_setup_token();
         co_await sign_in_.apply_signed_in_session(*session);
     } else {
-        const auto& [detail, timed_out] = session.error();
-        log_login("passkey browser flow failed: {}", detail);
-        sign_in_.say(timed_out ? Words(kTimedOut) : Words(kFailed, {QString::fromStdString(detail)}));
+        log_login("passkey browser flow failed: {}", session.error().detail);
+        sign_in_.say(session.error().text);
     }
     sign_in_.end_attempt();
 }
@@ -85,11 +89,11 @@ QFuture<BrowserSignIn::Session> BrowserSignIn::start_browser_sign_in() {
         fmt::format("{}/desktop-login?relay={}&state={}&cc={}", platform::kPortalOrigin,
                     base::url_escaped((*callback)->address()), state, challenge_of(verifier));
     const bool opened = co_await open_external_url(QString::fromStdString(url));
-    if (!opened) co_return refuse("browserLaunch");
+    if (!opened) co_return refuse("browserLaunch", kNoBrowser);
 
     sign_in_.guide(kCompleteInBrowser);
     const auto code = co_await within(callback_timeout, (*callback)->code());
-    if (!code) co_return fail(BrowserSignInError{"timeout", true});
+    if (!code) co_return refuse("timeout", kTimedOut);
     const auto session = co_await exchange_desktop_code(*code, verifier);
     if (!session) co_return session;
     co_return co_await sign_in_.with_profile(*session);

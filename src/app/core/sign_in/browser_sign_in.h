@@ -9,8 +9,8 @@
 namespace quillomar::app {
 
 struct BrowserSignInError {
-    std::string detail;
-    bool timed_out = false;  ///< nobody has come back from the browser
+    std::string detail;  ///< for the log
+    Words text;
 };
 
 /// Signing in on the account's portal: there the browser asks for the passkey and the code, and comes back to

@@ -23,7 +23,7 @@ namespace {
 
 using Kind = PasskeyError::Kind;
 
-// Signing in. %1: the detail, or the domain that passkeys belong to
+// Signing in. %1: the domain that passkeys belong to
 constexpr Text kNoCredential{u"No passkey for Quillomar was found on this device.",
                              u"此设备上没有 Quillomar 的通行密钥。", u"此裝置上沒有 Quillomar 的通行密鑰。"};
 constexpr Text kCancelled{u"Passkey sign-in was cancelled.", u"通行密钥登录已取消。",
@@ -38,9 +38,10 @@ constexpr Text kMismatch{
     u"This app build is not bound to %1, so the passkey cannot be used. Please reinstall the official release.",
     u"此应用版本未与 %1 绑定，无法使用通行密钥。请重新安装官方版本。",
     u"此應用程式版本未與 %1 繫結，無法使用通行密鑰。請重新安裝官方版本。"};
-constexpr Text kRejected{u"The passkey was not accepted: %1", u"通行密钥未被接受：%1",
-                         u"通行密鑰未被接受：%1"};
-constexpr Text kFailed{u"Passkey sign-in failed: %1", u"通行密钥登录失败：%1", u"通行密鑰登入失敗：%1"};
+constexpr Text kRejected{u"The passkey was not accepted. Please try again.", u"通行密钥未被接受，请重试。",
+                         u"通行密鑰未被接受，請再試一次。"};
+constexpr Text kFailed{u"Passkey sign-in failed. Please try again.", u"通行密钥登录失败，请重试。",
+                       u"通行密鑰登入失敗，請再試一次。"};
 
 // Making a passkey
 constexpr Text kEnrolmentCancelled{u"Passkey creation was cancelled.", u"通行密钥创建已取消。",
@@ -66,10 +67,10 @@ constexpr Text kSetupNoLongerRequired{
 constexpr Text kEnrolmentWindowExpired{u"The enrolment window has expired. Please sign in again and retry.",
                                        u"注册时限已过，请重新登录后再试。",
                                        u"註冊時限已過，請重新登入後再試。"};
-constexpr Text kEnrolmentRejected{u"Passkey enrolment was not accepted: %1", u"通行密钥注册未被接受：%1",
-                                  u"通行密鑰註冊未被接受：%1"};
-constexpr Text kEnrolmentFailed{u"Passkey enrolment failed: %1", u"通行密钥注册失败：%1",
-                                u"通行密鑰註冊失敗：%1"};
+constexpr Text kEnrolmentRejected{u"Passkey enrolment was not accepted. Please try again.",
+                                  u"通行密钥注册未被接受，请重试。", u"通行密鑰註冊未被接受，請再試一次。"};
+constexpr Text kEnrolmentFailed{u"Passkey enrolment failed. Please try again.", u"通行密钥注册失败，请重试。",
+                                u"通行密鑰註冊失敗，請再試一次。"};
 
 constexpr std::pair<std::string_view, Kind> kRefusals[] = {
     {"client_version_unsupported", Kind::ClientVersionUnsupported},
@@ -88,7 +89,6 @@ QStringList domain() { return {QString::fromUtf8(platform::kPasskeyDomain)}; }
 }  // namespace
 
 Words passkey_sign_in_error_text(const PasskeyError& error) {
-    const QStringList detail{QString::fromStdString(error.detail)};
     switch (error.kind) {
         case Kind::ClientVersionUnsupported: return kVersionNoLongerSupported;
         case Kind::NoCredential: return kNoCredential;
@@ -102,14 +102,13 @@ Words passkey_sign_in_error_text(const PasskeyError& error) {
         case Kind::AccountLocked: return sign_in_text::kAccountLocked;
         case Kind::Rejected:
         case Kind::TokenExpired:
-        case Kind::RateLimited: return {kRejected, detail};
+        case Kind::RateLimited: return kRejected;
         case Kind::Network: return kServiceSilent;
-        default: return {kFailed, detail};
+        default: return kFailed;
     }
 }
 
 Words enrolment_error_text(const PasskeyError& error) {
-    const QStringList detail{QString::fromStdString(error.detail)};
     switch (error.kind) {
         case Kind::Cancelled: return kEnrolmentCancelled;
         case Kind::Interrupted: return kEnrolmentInterrupted;
@@ -129,9 +128,9 @@ Words enrolment_error_text(const PasskeyError& error) {
         case Kind::AckTokenExpired: return sign_in_text::kWindowExpired;
         case Kind::AccountLocked: return sign_in_text::kAccountLocked;
         case Kind::RateLimited: return sign_in_text::kTooManyTries;
-        case Kind::Rejected: return {kEnrolmentRejected, detail};
+        case Kind::Rejected: return kEnrolmentRejected;
         case Kind::Network: return kServiceSilent;
-        default: return {kEnrolmentFailed, detail};
+        default: return kEnrolmentFailed;
     }
 }
 

@@ -17,7 +17,7 @@ Kind refusal_kind(const std::pair<std::string_view, Kind> (&known)[kCount], std:
         case 423: return Kind::AccountLocked;
         case 426: return Kind::ClientVersionUnsupported;
         case 429: return Kind::RateLimited;
-        default: return status < 500 ? Kind::Rejected : Kind::Network;
+        default: return status < 500 ? Kind::Rejected : Kind::InvalidServerResponse;
     }
 }
 

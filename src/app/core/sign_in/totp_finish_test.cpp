@@ -17,7 +17,7 @@ TEST(TotpFinishTest, TellsRepliesApart) {
         {401, "", {Kind::TokenExpired, "http_401"}},
         {426, "{}", {Kind::ClientVersionUnsupported, "http_426"}},
         {418, R"({"error":5})", {Kind::Rejected, "http_418"}},
-        {503, "<html>", {Kind::Network, "http_503"}},
+        {503, "<html>", {Kind::InvalidServerResponse, "http_503"}},
         {200, "<html>", {Kind::InvalidServerResponse, "finish_not_json"}},
         {200, "[]", {Kind::InvalidServerResponse, "finish_not_object"}},
         {200, R"({"refresh_token":"r"})", {Kind::InvalidServerResponse, "finish_no_access_token"}},
