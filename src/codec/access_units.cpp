@@ -56,8 +56,8 @@ std::optional<std::array<ByteView, 3>> H265AccessUnit::parameter_sets() const {
     return std::array{vps.front(), sps.front(), pps.front()};
 }
 
-AccessUnit AccessUnit::parse(Codec codec, ByteView frame) {
-    if (codec == Codec::H265) {
+AccessUnit AccessUnit::parse(VideoCodec codec, ByteView frame) {
+    if (codec == VideoCodec::H265) {
         auto parsed = H265AccessUnit::parse(frame);
         AccessUnit unit{.parameter_sets = {}, .slices = std::move(parsed.slices), .keyframe = parsed.irap};
         if (auto sets = parsed.parameter_sets()) unit.parameter_sets.assign(sets->begin(), sets->end());

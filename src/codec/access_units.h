@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/bytes.h"
-#include "codec/codec.h"
+#include "base/video_codec.h"
 
 /// The parts of H.264 and H.265 frames as they are sent: NAL units, each after a start code. All views point
 /// into the frame.
@@ -44,7 +44,7 @@ struct AccessUnit {
     bool keyframe = false;
 
     /// `codec`: H264 or H265.
-    static AccessUnit parse(Codec codec, ByteView frame);
+    static AccessUnit parse(VideoCodec codec, ByteView frame);
 };
 
 /// Puts a start code and the unit at the end of a frame.

@@ -48,7 +48,7 @@ BENCHMARK(downsample)
     ->MeasureProcessCPUTime()
     ->UseRealTime();
 
-std::unique_ptr<VideoEncoder> encoder(Codec codec) {
+std::unique_ptr<VideoEncoder> encoder(VideoCodec codec) {
     return create_encoder({.width = kWidth,
                            .height = kHeight,
                            .settings = encoder_settings_for(kWidth, kHeight, kInitialQualityRatio),
@@ -59,7 +59,7 @@ std::unique_ptr<VideoEncoder> encoder(Codec codec) {
 /// A second of the scene first, so that the keyframe and the sharpening after it are not counted.
 constexpr int kWarmUpFrames = 30;
 
-void encode(benchmark::State& state, Codec codec, Activity activity) {
+void encode(benchmark::State& state, VideoCodec codec, Activity activity) {
     DesktopScene scene(kWidth, kHeight, activity);
     auto encoder = codec::encoder(codec);
     for (int i = 0; i < kWarmUpFrames; ++i) encoder->encode(scene.next()).value();
@@ -75,7 +75,7 @@ void encode(benchmark::State& state, Codec codec, Activity activity) {
         benchmark::Counter(static_cast<double>(bytes), benchmark::Counter::kAvgIterations);
 }
 
-void decode(benchmark::State& state, Codec codec, Activity activity) {
+void decode(benchmark::State& state, VideoCodec codec, Activity activity) {
     DesktopScene scene(kWidth, kHeight, activity);
     auto encoder = codec::encoder(codec);
     auto decoder = create_decoder(codec).value();
@@ -93,8 +93,10 @@ void decode(benchmark::State& state, Codec codec, Activity activity) {
 }
 
 const int registered = [] {
-    constexpr std::pair<const char*, Codec> codecs[] = {
-        {"vp9", Codec::Vp9}, {"vp8", Codec::Vp8}, {"h264", Codec::H264}, {"h265", Codec::H265}};
+    constexpr std::pair<const char*, VideoCodec> codecs[] = {{"vp9", VideoCodec::Vp9},
+                                                             {"vp8", VideoCodec::Vp8},
+                                                             {"h264", VideoCodec::H264},
+                                                             {"h265", VideoCodec::H265}};
     constexpr std::pair<const char*, Activity> activities[] = {{"still", Activity::Still},
                                                                {"typing", Activity::Typing},
                                                                {"scrolling", Activity::Scrolling},

@@ -8,6 +8,9 @@
 
 namespace quillomar::codec {
 
+/// The largest frame that is sent or taken.
+inline constexpr std::size_t kMaxCompressedFrame = 8 * 1024 * 1024;
+
 /// Why a picture could not be encoded or decoded.
 namespace codec_error {
 

@@ -12,7 +12,7 @@ namespace {
 using testing::Activity;
 using testing::DesktopScene;
 
-std::unique_ptr<VideoEncoder> encoder(Codec codec, std::uint32_t width = 320) {
+std::unique_ptr<VideoEncoder> encoder(VideoCodec codec, std::uint32_t width = 320) {
     return create_encoder({.width = width,
                            .height = 240,
                            .settings = encoder_settings_for(width, 240, 1),
@@ -26,7 +26,7 @@ Bytes encoded(VideoEncoder& encoder, const platform::CapturedFrame& frame) {
 }
 
 TEST(H26xCodecs, EveryFrameStartsWithTheParameterSets) {
-    for (auto [codec, sets] : {std::pair(Codec::H264, 2U), std::pair(Codec::H265, 3U)}) {
+    for (auto [codec, sets] : {std::pair(VideoCodec::H264, 2U), std::pair(VideoCodec::H265, 3U)}) {
         auto encoder = codec::encoder(codec);
         DesktopScene scene(320, 240, Activity::Video);
         for (int i = 0; i < 5; ++i) {
@@ -41,7 +41,7 @@ TEST(H26xCodecs, EveryFrameStartsWithTheParameterSets) {
 }
 
 TEST(H26xCodecs, OnlyAStreamThatShowsNothingMayNotChangeItsParametersOften) {
-    for (Codec codec : {Codec::H264, Codec::H265}) {
+    for (VideoCodec codec : {VideoCodec::H264, VideoCodec::H265}) {
         std::vector<Bytes> frames;  // all at once, since encoding may take its time
         const auto width = [](std::size_t i) { return 320 + 16 * static_cast<std::uint32_t>(i); };
         while (frames.size() < 16) {

@@ -19,18 +19,18 @@ using namespace codec_error;
 constexpr std::string_view kTooManyRebuilds = " more than 6 VideoToolbox session builds within 10s; refused";
 
 /// Null where there is none.
-const AVCodec* find_library(Codec codec) {
+const AVCodec* find_library(VideoCodec codec) {
     if (!av()) return nullptr;
     switch (codec) {
-        case Codec::H264: return av().avcodec_find_decoder(AV_CODEC_ID_H264);
-        case Codec::H265: return av().avcodec_find_decoder(AV_CODEC_ID_HEVC);
+        case VideoCodec::H264: return av().avcodec_find_decoder(AV_CODEC_ID_H264);
+        case VideoCodec::H265: return av().avcodec_find_decoder(AV_CODEC_ID_HEVC);
         default: return nullptr;
     }
 }
 
 class H26xDecoder : public VideoDecoder {
  public:
-    H26xDecoder(Codec codec, std::shared_ptr<DecoderBindBudget> rebuilds)
+    H26xDecoder(VideoCodec codec, std::shared_ptr<DecoderBindBudget> rebuilds)
         : codec_(codec), rebuilds_(std::move(rebuilds)) {}
 
     std::expected<std::optional<DecodedFrame>, CodecError> decode(ByteView frame) override;
@@ -39,7 +39,7 @@ class H26xDecoder : public VideoDecoder {
     Outcome<CodecError> set_up_for(std::span<const ByteView> parameter_sets);
     std::expected<std::optional<DecodedFrame>, CodecError> picture(const AVFrame& frame);
 
-    Codec codec_;
+    VideoCodec codec_;
     std::shared_ptr<DecoderBindBudget> rebuilds_;
     H26xDiagnostics diagnostics_;
     AvContext context_;   ///< absent until the stream's parameters are known
@@ -120,9 +120,10 @@ std::expected<std::optional<DecodedFrame>, CodecError> H26xDecoder::picture(cons
 
 }  // namespace
 
-bool h26x_decoder_available(Codec codec) { return find_library(codec) != nullptr; }
+bool h26x_decoder_available(VideoCodec codec) { return find_library(codec) != nullptr; }
 
-std::unique_ptr<VideoDecoder> create_h26x_decoder(Codec codec, std::shared_ptr<DecoderBindBudget> rebuilds) {
+std::unique_ptr<VideoDecoder> create_h26x_decoder(VideoCodec codec,
+                                                  std::shared_ptr<DecoderBindBudget> rebuilds) {
     return std::make_unique<H26xDecoder>(codec, std::move(rebuilds));
 }
 

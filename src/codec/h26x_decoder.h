@@ -5,7 +5,8 @@
 namespace quillomar::codec {
 
 /// For H.264 and H.265, whichever is available.
-std::unique_ptr<VideoDecoder> create_h26x_decoder(Codec codec, std::shared_ptr<DecoderBindBudget> rebuilds);
-bool h26x_decoder_available(Codec codec);
+std::unique_ptr<VideoDecoder> create_h26x_decoder(VideoCodec codec,
+                                                  std::shared_ptr<DecoderBindBudget> rebuilds);
+bool h26x_decoder_available(VideoCodec codec);
 
 }  // namespace quillomar::codec

@@ -21,8 +21,8 @@ using namespace codec_error;
 constexpr std::uint32_t kH264MostKbps = 28'000;
 
 /// H.264 needs more for the same picture.
-EncoderSettings for_codec(Codec codec, EncoderSettings settings) {
-    if (codec != Codec::H264) return settings;
+EncoderSettings for_codec(VideoCodec codec, EncoderSettings settings) {
+    if (codec != VideoCodec::H264) return settings;
     const std::uint64_t raised = std::uint64_t{settings.target_bitrate_kbps} * 160 / 100;
     settings.target_bitrate_kbps = static_cast<std::uint32_t>(std::min<std::uint64_t>(raised, kH264MostKbps));
     return settings;
@@ -113,7 +113,7 @@ EncodedFrame H26xEncoder::framed(ByteView compressed, std::uint64_t captured_at_
 }  // namespace
 
 std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_h26x_encoder(const EncoderConfig& config) {
-    const bool h264 = config.codec == Codec::H264;
+    const bool h264 = config.codec == VideoCodec::H264;
     TRY(auto library, h264 ? open_x264(config) : open_x265(config));
     H26xDiagnostics().line(fmt::format("[{} enc] session {}x{} br={}k fps={} hardware=false",
                                        h264 ? "H264" : "Hevc", config.width, config.height,

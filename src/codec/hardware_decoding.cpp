@@ -12,8 +12,8 @@ const char* availability(bool supported) { return supported ? "ok" : "UNAVAILABL
 
 }  // namespace
 
-bool hardware_h264_decode_supported() { return decoder_available(Codec::H264); }
-bool hardware_h265_decode_supported() { return decoder_available(Codec::H265); }
+bool hardware_h264_decode_supported() { return decoder_available(VideoCodec::H264); }
+bool hardware_h265_decode_supported() { return decoder_available(VideoCodec::H265); }
 
 std::string hardware_decode_status_line() {
     return fmt::format("VideoToolbox · H.265 {} · H.264 {}", availability(hardware_h265_decode_supported()),

@@ -16,8 +16,8 @@ namespace {
 
 using namespace codec_error;
 
-vpx_codec_iface_t* interface_of(Codec codec) {
-    return codec == Codec::Vp9 ? vpx_codec_vp9_dx() : vpx_codec_vp8_dx();
+vpx_codec_iface_t* interface_of(VideoCodec codec) {
+    return codec == VideoCodec::Vp9 ? vpx_codec_vp9_dx() : vpx_codec_vp8_dx();
 }
 
 /// What a VP9 decoder keeps its pictures in. One that is too large gets nothing, wherever in the data it
@@ -58,8 +58,8 @@ class PictureMemory {
 
 class LibvpxDecoder : public VideoDecoder {
  public:
-    LibvpxDecoder(Codec codec, VpxContext context) : codec_(codec), context_(std::move(context)) {
-        if (codec == Codec::Vp9) memory_.serve(context_.get());
+    LibvpxDecoder(VideoCodec codec, VpxContext context) : codec_(codec), context_(std::move(context)) {
+        if (codec == VideoCodec::Vp9) memory_.serve(context_.get());
     }
 
     std::expected<std::optional<DecodedFrame>, CodecError> decode(ByteView frame) override;
@@ -68,7 +68,7 @@ class LibvpxDecoder : public VideoDecoder {
     /// Refuses a keyframe that declares a huge picture before the library takes memory for it.
     Outcome<CodecError> check_declared_size(ByteView frame) const;
 
-    Codec codec_;
+    VideoCodec codec_;
     PictureMemory memory_;
     VpxContext context_;
     DecodedPictures pictures_;
@@ -106,14 +106,14 @@ std::expected<std::optional<DecodedFrame>, CodecError> LibvpxDecoder::decode(Byt
 
 }  // namespace
 
-std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_libvpx_decoder(Codec codec) {
+std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_libvpx_decoder(VideoCodec codec) {
     const vpx_codec_dec_cfg_t config{.threads = std::max(encoder_threads(), 4U), .w = 0, .h = 0};
     VpxContext context(new vpx_codec_ctx_t{});
     if (auto status = vpx_codec_dec_init(context.get(), interface_of(codec), &config, 0)) {
         return fail(DecodeFailed{failed_call("vpx_codec_dec_init_ver", status)});
     }
     // Each row's filter runs as soon as the row is there, not when the whole picture is.
-    if (codec == Codec::Vp9) vpx_codec_control(context.get(), VP9D_SET_LOOP_FILTER_OPT, 1);
+    if (codec == VideoCodec::Vp9) vpx_codec_control(context.get(), VP9D_SET_LOOP_FILTER_OPT, 1);
     return std::make_unique<LibvpxDecoder>(codec, std::move(context));
 }
 

@@ -5,6 +5,6 @@
 namespace quillomar::codec {
 
 /// For VP9 and VP8.
-std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_libvpx_decoder(Codec codec);
+std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_libvpx_decoder(VideoCodec codec);
 
 }  // namespace quillomar::codec

@@ -35,7 +35,7 @@ std::expected<vpx_codec_enc_cfg_t, CodecError> library_config(vpx_codec_iface_t*
     }
     // The threads of VP8 wait for each other in busy loops: with every processor in use, four of them take
     // ten times as long as one.
-    library.g_threads = config.codec == Codec::Vp8 ? 1 : encoder_threads();
+    library.g_threads = config.codec == VideoCodec::Vp8 ? 1 : encoder_threads();
     library.g_profile = config.full_chroma ? 1 : 0;
     library.g_w = config.width;
     library.g_h = config.height;
@@ -62,9 +62,9 @@ void limit_frames(vpx_codec_ctx_t* context, const EncoderSettings& settings, std
 }
 
 /// Tunes a new encoder for the screen and for speed. A control that a build doesn't know is no loss.
-void tune(vpx_codec_ctx_t* context, Codec codec) {
-    vpx_codec_control(context, VP8E_SET_CPUUSED, codec == Codec::Vp8 ? 12 : 9);
-    if (codec == Codec::Vp9) {
+void tune(vpx_codec_ctx_t* context, VideoCodec codec) {
+    vpx_codec_control(context, VP8E_SET_CPUUSED, codec == VideoCodec::Vp8 ? 12 : 9);
+    if (codec == VideoCodec::Vp9) {
         vpx_codec_control(context, VP9E_SET_TUNE_CONTENT, kScreenContent);
         vpx_codec_control(context, VP9E_SET_TILE_COLUMNS, kTileColumnsLog2);
         vpx_codec_control(context, VP9E_SET_ROW_MT, 1);
@@ -178,7 +178,7 @@ Outcome<CodecError> LibvpxEncoder::set_rate_control(const EncoderSettings& setti
 }  // namespace
 
 std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_libvpx_encoder(const EncoderConfig& config) {
-    vpx_codec_iface_t* interface = config.codec == Codec::Vp8 ? vpx_codec_vp8_cx() : vpx_codec_vp9_cx();
+    vpx_codec_iface_t* interface = config.codec == VideoCodec::Vp8 ? vpx_codec_vp8_cx() : vpx_codec_vp9_cx();
     TRY(auto library, library_config(interface, config));
     VpxContext context(new vpx_codec_ctx_t{});
     if (auto status = vpx_codec_enc_init(context.get(), interface, &library, 0)) {

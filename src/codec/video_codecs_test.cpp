@@ -19,7 +19,7 @@ using testing::DesktopScene;
 constexpr std::uint32_t kWidth = 320;
 constexpr std::uint32_t kHeight = 240;
 
-EncoderConfig config(Codec codec = Codec::Vp9) {
+EncoderConfig config(VideoCodec codec = VideoCodec::Vp9) {
     return {.width = kWidth,
             .height = kHeight,
             .settings = encoder_settings_for(kWidth, kHeight, 1.0F),
@@ -27,9 +27,10 @@ EncoderConfig config(Codec codec = Codec::Vp9) {
 }
 
 /// What holds for every codec.
-class EveryCodec : public ::testing::TestWithParam<Codec> {};
+class EveryCodec : public ::testing::TestWithParam<VideoCodec> {};
 INSTANTIATE_TEST_SUITE_P(VideoCodecs, EveryCodec,
-                         ::testing::Values(Codec::Vp9, Codec::Vp8, Codec::H264, Codec::H265),
+                         ::testing::Values(VideoCodec::Vp9, VideoCodec::Vp8, VideoCodec::H264,
+                                           VideoCodec::H265),
                          [](const auto& codec) { return std::string(debug_enum_name(codec.param)); });
 
 EncodedFrame encoded(VideoEncoder& encoder, const CapturedFrame& frame) {
@@ -53,7 +54,7 @@ TEST_P(EveryCodec, PicturesArriveAsTheyWere) {
     EncoderConfig full_chroma = config(GetParam());
     full_chroma.full_chroma = true;
     for (const EncoderConfig& wanted : {config(GetParam()), full_chroma}) {
-        if (wanted.full_chroma && wanted.codec != Codec::Vp9) continue;
+        if (wanted.full_chroma && wanted.codec != VideoCodec::Vp9) continue;
         auto encoder = create_encoder(wanted).value();
         auto decoder = create_decoder(wanted.codec).value();
         DesktopScene scene(kWidth, kHeight, Activity::Typing);
@@ -84,7 +85,7 @@ TEST_P(EveryCodec, PlanarFramesAreTakenInBothArrangements) {
     for (bool full_chroma : {false, true}) {
         EncoderConfig wanted = config(GetParam());
         wanted.full_chroma = full_chroma;
-        if (full_chroma && wanted.codec != Codec::Vp9) continue;
+        if (full_chroma && wanted.codec != VideoCodec::Vp9) continue;
         auto encoder = create_encoder(wanted).value();
         auto decoder = create_decoder(wanted.codec).value();
         for (auto [format, bytes] :
@@ -96,7 +97,7 @@ TEST_P(EveryCodec, PlanarFramesAreTakenInBothArrangements) {
                                       .dirty_rects = {},
                                       .cursor_position = {}};
             const auto shown = decoder->decode(encoded(*encoder, frame).data).value().value();
-            const int tolerance = GetParam() == Codec::Vp8 ? 6 : 4;
+            const int tolerance = GetParam() == VideoCodec::Vp8 ? 6 : 4;
             constexpr int kExpected[] = {45, 94, 204, 255};
             for (int i = 0; i < 4; ++i) {
                 EXPECT_NEAR((*shown.bgra)[i], kExpected[i], tolerance) << i;
@@ -233,7 +234,7 @@ TEST_P(EveryCodec, SurvivesWhatIsNoFrame) {
 }
 
 TEST(H26x, TextThatAWheelScrollsComesWithEveryPicture) {
-    for (const Codec codec : {Codec::H264, Codec::H265}) {
+    for (const VideoCodec codec : {VideoCodec::H264, VideoCodec::H265}) {
         const EncoderConfig wanted{
             .width = 1280, .height = 720, .settings = encoder_settings_for(1280, 720, 2.0F), .codec = codec};
         auto encoder = create_encoder(wanted).value();
@@ -265,7 +266,7 @@ TEST(H26x, AFirstPictureFullOfTextFitsTheRoad) {
 TEST(Libvpx, AKeyframeIsNotBelievedAHugePicture) {
     // 65536 pixels a side.
     const Bytes huge = {0x82, 0x49, 0x83, 0x42, 0x2F, 0xFF, 0xFF, 0xFF, 0xF0, 0x00, 0x00};
-    EXPECT_EQ(message(create_decoder(Codec::Vp9).value()->decode(huge).error()),
+    EXPECT_EQ(message(create_decoder(VideoCodec::Vp9).value()->decode(huge).error()),
               "decoded picture has invalid dimensions: 65536x65536");
 }
 
@@ -274,7 +275,7 @@ TEST(Libvpx, AHugePictureGetsNoMemoryBehindASmallOne) {
     auto encoder = create_encoder(config()).value();
     Bytes frames = encoded(*encoder, DesktopScene(kWidth, kHeight, Activity::Still).next()).data;
     frames.insert(frames.end(), huge.begin(), huge.end());
-    EXPECT_THAT(message(create_decoder(Codec::Vp9).value()->decode(frames).error()),
+    EXPECT_THAT(message(create_decoder(VideoCodec::Vp9).value()->decode(frames).error()),
                 ::testing::HasSubstr("VPX_CODEC_MEM_ERROR"));
 }
 

@@ -8,16 +8,16 @@
 namespace quillomar::codec {
 
 std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_decoder(
-    Codec codec, std::shared_ptr<DecoderBindBudget> rebuilds) {
+    VideoCodec codec, std::shared_ptr<DecoderBindBudget> rebuilds) {
     if (!decoder_available(codec)) {
         return fail(codec_error::DecodeFailed{fmt::format("no {} decoder", debug_enum_name(codec))});
     }
-    if (codec == Codec::Vp9 || codec == Codec::Vp8) return create_libvpx_decoder(codec);
+    if (codec == VideoCodec::Vp9 || codec == VideoCodec::Vp8) return create_libvpx_decoder(codec);
     return create_h26x_decoder(codec, std::move(rebuilds));
 }
 
-bool decoder_available(Codec codec) {
-    return codec == Codec::Vp9 || codec == Codec::Vp8 || h26x_decoder_available(codec);
+bool decoder_available(VideoCodec codec) {
+    return codec == VideoCodec::Vp9 || codec == VideoCodec::Vp8 || h26x_decoder_available(codec);
 }
 
 }  // namespace quillomar::codec

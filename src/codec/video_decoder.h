@@ -7,8 +7,8 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
+#include "base/video_codec.h"
 #include "codec/bind_budget.h"
-#include "codec/codec.h"
 #include "codec/codec_error.h"
 #include "platform/pixel_buffer.h"
 
@@ -28,8 +28,8 @@ class VideoDecoder {
 /// Decodes on the caller's thread. `rebuilds`: H.264 and H.265 charge it whenever the stream changes its
 /// parameters; all decoders of a stream share one.
 std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_decoder(
-    Codec codec, std::shared_ptr<DecoderBindBudget> rebuilds = std::make_shared<DecoderBindBudget>());
+    VideoCodec codec, std::shared_ptr<DecoderBindBudget> rebuilds = std::make_shared<DecoderBindBudget>());
 /// Whether this machine has a decoder for the codec.
-bool decoder_available(Codec codec);
+bool decoder_available(VideoCodec codec);
 
 }  // namespace quillomar::codec

@@ -12,7 +12,7 @@ namespace {
 
 using namespace codec_error;
 
-bool is_libvpx(Codec codec) { return codec == Codec::Vp9 || codec == Codec::Vp8; }
+bool is_libvpx(VideoCodec codec) { return codec == VideoCodec::Vp9 || codec == VideoCodec::Vp8; }
 
 bool can_be_encoded(std::uint32_t side) {
     return side >= kSmallestSide && side <= kLargestSide && side % 2 == 0;
@@ -32,8 +32,8 @@ std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_encoder(const En
     return is_libvpx(config.codec) ? create_libvpx_encoder(config) : create_h26x_encoder(config);
 }
 
-bool encoder_available(Codec codec) {
-    return is_libvpx(codec) || codec == Codec::H264 || (codec == Codec::H265 && has_x265());
+bool encoder_available(VideoCodec codec) {
+    return is_libvpx(codec) || codec == VideoCodec::H264 || (codec == VideoCodec::H265 && has_x265());
 }
 
 }  // namespace quillomar::codec

@@ -8,7 +8,7 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
-#include "codec/codec.h"
+#include "base/video_codec.h"
 #include "codec/codec_error.h"
 #include "codec/encoder_settings.h"
 #include "platform/captured_frame.h"
@@ -48,12 +48,12 @@ struct EncoderConfig {
     std::uint32_t height;  ///< likewise
     EncoderSettings settings;
     std::uint32_t max_frame_rate = 60;
-    Codec codec = Codec::Vp9;
+    VideoCodec codec = VideoCodec::Vp9;
     bool full_chroma = false;  ///< colours at full resolution, VP9 only
 };
 
 std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_encoder(const EncoderConfig& config);
 /// Whether this machine has an encoder for the codec.
-bool encoder_available(Codec codec);
+bool encoder_available(VideoCodec codec);
 
 }  // namespace quillomar::codec

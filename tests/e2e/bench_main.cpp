@@ -36,10 +36,6 @@ constexpr Duration kWarmUp = 3s;  // until the picture is sharp and the host kno
 constexpr Duration kMeasured = 8s;
 constexpr float kQualityOnGoodLinks = 1.5F;
 
-constexpr std::pair<codec::Codec, client::CodecPreference> kCodecs[] = {
-    {codec::Codec::Vp9, client::CodecPreference::Vp9},
-    {codec::Codec::H264, client::CodecPreference::H264},
-    {codec::Codec::H265, client::CodecPreference::H265}};
 struct Scene {
     const char* name;
     Activity activity;
@@ -63,7 +59,7 @@ struct BareCodec {
     double decoding = 0;
 };
 
-BareCodec measure_codec(codec::Codec codec, const Scene& played) {
+BareCodec measure_codec(VideoCodec codec, const Scene& played) {
     testing::DesktopScene scene(kWidth, kHeight, played.activity, played.pictures_per_second);
     auto encoder =
         codec::create_encoder({.width = kWidth,
@@ -166,7 +162,7 @@ std::unique_ptr<client::Session> connect(const std::string& host_id, const std::
 }
 
 /// One row for each scene.
-void print_codec(client::Session& session, pid_t host, codec::Codec codec, const std::vector<Scene>& scenes) {
+void print_codec(client::Session& session, pid_t host, VideoCodec codec, const std::vector<Scene>& scenes) {
     constexpr const char* kRow = "{:14}{:>10}{:>8}{:>12}   {:>10}{:>10}{:>8}   {:>10}{:>10}{:>8}\n";
     const auto figure = [](double value) { return fmt::format("{:.1f}", value); };
     fmt::print(kRow, debug_enum_name(codec), "change to", "", "pictures", "host", "a", "bare", "controller",
@@ -190,14 +186,14 @@ void print_codec(client::Session& session, pid_t host, codec::Codec codec, const
 /// Those whose name, after the codec's, has this in it.
 void print_scenes(client::Session& session, pid_t host, std::string_view only) {
     fmt::print("Processor time in percent of one processor, all others in milliseconds.\n\n");
-    for (const auto& [codec, preference] : kCodecs) {
+    for (const VideoCodec codec : {VideoCodec::Vp9, VideoCodec::H264, VideoCodec::H265}) {
         std::vector<Scene> scenes;
         std::ranges::copy_if(kScenes, std::back_inserter(scenes), [&](const Scene& scene) {
             const std::string name = fmt::format("{} {}", debug_enum_name(codec), scene.name);
             return name.find(only) != std::string::npos;
         });
         if (scenes.empty()) continue;
-        client::set_codec_preference(preference);
+        client::set_codec_preference(codec);
         session.command_sender()
             .send(client::session_command::VideoOptions{client::default_video_options()})
             .value();

@@ -52,15 +52,10 @@ const std::map<std::string, std::uint32_t, std::less<>> kKeys = {
     {"Space", 0x2C}, {"Right", 0x4F},   {"Left", 0x50},      {"Down", 0x51},
     {"Up", 0x52},    {"Control", 0xE0}, {"Shift", 0xE1},     {"Alt", 0xE2}};
 
-struct CodecName {
-    client::CodecPreference preference;
-    protocol::VideoCodec codec;
-};
-const std::map<std::string, CodecName, std::less<>> kCodecs = {
-    {"vp9", {client::CodecPreference::Vp9, protocol::VideoCodec::Vp9}},
-    {"vp8", {client::CodecPreference::Vp8, protocol::VideoCodec::Vp8}},
-    {"h264", {client::CodecPreference::H264, protocol::VideoCodec::H264}},
-    {"h265", {client::CodecPreference::H265, protocol::VideoCodec::H265}}};
+const std::map<std::string, VideoCodec, std::less<>> kCodecs = {{"vp9", VideoCodec::Vp9},
+                                                                {"vp8", VideoCodec::Vp8},
+                                                                {"h264", VideoCodec::H264},
+                                                                {"h265", VideoCodec::H265}};
 
 /// For what the host is sure to do: far more than it takes on a busy machine.
 constexpr Duration kPatience = 25s;
@@ -213,11 +208,11 @@ class Controller {
     void take_codec(std::string_view name) const {
         const auto wanted = kCodecs.find(name);
         if (wanted == kCodecs.end()) throw Failure{"no such codec: " + std::string(name)};
-        client::set_codec_preference(wanted->second.preference);
+        client::set_codec_preference(wanted->second);
         const auto sent = input_.send(client::session_command::VideoOptions{client::default_video_options()});
         if (!sent) throw Failure{transport::message(sent.error())};
         const auto current = [&] { return session_.video_runtime_stats().counts.codec; };
-        for (const Instant end = base::monotonic_now() + kPatience; current() != wanted->second.codec;) {
+        for (const Instant end = base::monotonic_now() + kPatience; current() != wanted->second;) {
             if (!viewer_.wait_for_picture(end, viewer_.seen().pictures))
                 throw Failure{"the host goes on as before"};
         }

@@ -5,6 +5,7 @@
 #include "base/build_info.h"
 #include "base/environment.h"
 #include "client/account/account_service.h"
+#include "client/bridge/session_records.h"
 #include "client/keys/secure_enclave_key.h"
 #include "client/video/codec_choice.h"
 #include "codec/hardware_decoding.h"
@@ -18,10 +19,10 @@ std::string client_source_commit() { return std::string(base::kSourceCommit); }
 void set_data_home(const std::string& path) { base::set_data_home(path); }
 
 void set_codec_preference(std::int32_t preference) {
-    if (preference < 0 || preference > static_cast<std::int32_t>(CodecPreference::H265)) return;
-    client::set_codec_preference(static_cast<CodecPreference>(preference));
+    if (preference < 0 || preference >= std::ssize(kCodecPreferences)) return;
+    client::set_codec_preference(kCodecPreferences[preference]);
 }
-std::int32_t codec_preference() { return static_cast<std::int32_t>(client::codec_preference()); }
+std::int32_t codec_preference() { return preference_number(client::codec_preference()); }
 
 bool hardware_h264_supported() { return codec::hardware_h264_decode_supported(); }
 bool hardware_h265_supported() { return codec::hardware_h265_decode_supported(); }

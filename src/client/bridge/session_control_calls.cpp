@@ -32,14 +32,6 @@ protocol::QualityPreset wire(QualityPresetDto preset) {
     std::unreachable();
 }
 
-protocol::VideoCodec wire(VideoCodecDto codec) {
-    switch (codec) {
-        case VideoCodecDto::Vp9: return protocol::VideoCodec::Vp9;
-        case VideoCodecDto::Vp8: return protocol::VideoCodec::Vp8;
-    }
-    std::unreachable();
-}
-
 }  // namespace
 
 Told session_send_input_event(std::int64_t session_id, const InputEvent& event) {
@@ -60,7 +52,7 @@ Told session_apply_video_options(std::int64_t session_id, const VideoOptions& op
     const auto body = protocol::VideoOptionsBody::make(
         wire(options.quality_preset),
         ratio_milli > 0 ? static_cast<std::uint16_t>(std::min(ratio_milli, kMost)) : std::uint16_t{0},
-        unsigned_field<std::uint16_t>(options.max_long_edge), wire(options.codec));
+        unsigned_field<std::uint16_t>(options.max_long_edge), VideoCodec::Vp9);
     if (!body) return invalid_params(base::debug(body.error()), "invalid_video_options");
     return tell(session_id, session_command::VideoOptions{*body});
 }

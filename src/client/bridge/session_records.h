@@ -1,5 +1,8 @@
 #pragma once
 
+#include <algorithm>
+
+#include "base/video_codec.h"
 #include "client/bridge/connect_records.h"
 
 /// What the user interface tells and is told about a session.
@@ -152,15 +155,21 @@ struct InputEvent {
 
 enum class QualityPresetDto : std::int32_t { Best, Balanced, Low, Custom };
 JSON_ENUM(QualityPresetDto, Best, Balanced, Low, Custom)
-enum class VideoCodecDto : std::int32_t { Vp9, Vp8 };
-JSON_ENUM(VideoCodecDto, Vp9, Vp8)
 struct VideoOptions {
     QualityPresetDto quality_preset{};
     double custom_ratio = 1;
     std::int32_t max_long_edge = 0;  ///< in pixels; 0: no limit
-    VideoCodecDto codec{};           ///< the codec preference counts instead
+    std::int32_t codec = 0;          ///< without effect: the codec preference counts
     JSON_RECORD(VideoOptions, quality_preset, custom_ratio, max_long_edge, codec)
 };
+
+/// The codecs that a person may prefer; nothing: whichever suits. Calls and files know them by their places
+/// here.
+inline constexpr std::optional<VideoCodec> kCodecPreferences[] = {
+    {}, VideoCodec::H264, VideoCodec::Vp9, VideoCodec::Vp8, VideoCodec::Av1, VideoCodec::H265};
+constexpr std::int32_t preference_number(std::optional<VideoCodec> codec) {
+    return static_cast<std::int32_t>(std::ranges::find(kCodecPreferences, codec) - kCodecPreferences);
+}
 
 // How a session is doing
 

@@ -13,7 +13,7 @@ using namespace protocol;
 using testing::HostileMessages;
 
 /// A second of video.
-std::vector<codec::EncodedFrame> film(codec::Codec codec) {
+std::vector<codec::EncodedFrame> film(VideoCodec codec) {
     constexpr std::uint32_t kWidth = 320, kHeight = 240;
     auto encoder = codec::create_encoder({.width = kWidth,
                                           .height = kHeight,
@@ -66,7 +66,7 @@ TEST(HostileHost, CannotHarmItsController) {
     const testing::TemporaryFolder folder;
     const auto pull = std::make_shared<Pull>();
     int pulls = 0;
-    const std::vector films = {film(codec::Codec::Vp9), film(codec::Codec::Vp8)};
+    const std::vector films = {film(VideoCodec::Vp9), film(VideoCodec::Vp8)};
     Packer vp9(VideoCodec::Vp9), vp8(VideoCodec::Vp8, 1000);
     for (int round = 0; round < 300; ++round) {
         for (int i = 0; i < 20; ++i) host.send(messages.next());

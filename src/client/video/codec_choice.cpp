@@ -8,9 +8,7 @@
 namespace quillomar::client {
 namespace {
 
-using protocol::VideoCodec;
-
-std::atomic<CodecPreference> preferred_codec = CodecPreference::Automatic;
+std::atomic<std::optional<VideoCodec>> preferred_codec;
 std::atomic<std::uint8_t> unusable_codecs = 0;  ///< bit n: the codec with number n
 
 /// Without a decoder the screen would stay black, whatever the user prefers.
@@ -26,11 +24,10 @@ VideoCodec h265_or_less(const CodecSituation& situation) {
 
 }  // namespace
 
-CodecPreference codec_preference() { return preferred_codec; }
+std::optional<VideoCodec> codec_preference() { return preferred_codec; }
 
-void set_codec_preference(CodecPreference preference) {
-    if (preference > CodecPreference::H265) return;
-    if (preference == CodecPreference::H265 && !codec::hardware_h265_decode_supported()) return;
+void set_codec_preference(std::optional<VideoCodec> preference) {
+    if (preference == VideoCodec::H265 && !codec::hardware_h265_decode_supported()) return;
     preferred_codec = preference;
 }
 
@@ -41,18 +38,13 @@ void record_unusable_codec(VideoCodec codec) {
 bool codec_id_proved_unusable(VideoCodec codec) { return (unusable_codecs & codec_bit(codec)) != 0; }
 
 VideoCodec choose_codec(const CodecSituation& situation) {
-    switch (situation.preference) {
-        case CodecPreference::H264: return h264_or_vp9(situation);
-        case CodecPreference::Vp9: return VideoCodec::Vp9;
-        case CodecPreference::Vp8: return VideoCodec::Vp8;
-        case CodecPreference::Av1: return VideoCodec::Av1;
-        case CodecPreference::H265: return h265_or_less(situation);
-        case CodecPreference::Automatic: break;
-    }
-    if (situation.hardware_h265 && situation.host && situation.host->has(VideoCodec::H265)) {
-        return h265_or_less(situation);
-    }
-    return h264_or_vp9(situation);
+    const bool both_know_h265 =
+        situation.hardware_h265 && situation.host && situation.host->has(VideoCodec::H265);
+    const VideoCodec wanted =
+        situation.preference.value_or(both_know_h265 ? VideoCodec::H265 : VideoCodec::H264);
+    if (wanted == VideoCodec::H265) return h265_or_less(situation);
+    if (wanted == VideoCodec::H264) return h264_or_vp9(situation);
+    return wanted;
 }
 
 protocol::VideoOptionsBody resolve_outgoing_video_options(const protocol::VideoOptionsBody& options,

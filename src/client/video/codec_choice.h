@@ -7,25 +7,24 @@
 /// Which video codec the client asks its host for.
 namespace quillomar::client {
 
-enum class CodecPreference : std::uint8_t { Automatic = 0, H264 = 1, Vp9 = 2, Vp8 = 3, Av1 = 4, H265 = 5 };
-
-/// For all sessions of this process. H.265 is taken only where hardware decodes it.
-void set_codec_preference(CodecPreference preference);
-CodecPreference codec_preference();
+/// The codec that is preferred for all sessions of this process; nothing: whichever suits. H.265 is taken
+/// only where hardware decodes it.
+void set_codec_preference(std::optional<VideoCodec> preference);
+std::optional<VideoCodec> codec_preference();
 
 /// A codec that gave no picture is not chosen again until the process ends. VP9 always stays.
-void record_unusable_codec(protocol::VideoCodec codec);
-bool codec_id_proved_unusable(protocol::VideoCodec codec);
+void record_unusable_codec(VideoCodec codec);
+bool codec_id_proved_unusable(VideoCodec codec);
 
 struct CodecSituation {
-    CodecPreference preference = CodecPreference::Automatic;
+    std::optional<VideoCodec> preference = {};        ///< nothing: whichever suits
     std::optional<protocol::CodecCapabilities> host;  ///< nothing while the host hasn't said
     bool h264_unusable = false;
     bool h265_unusable = false;
     bool hardware_h264 = false;
     bool hardware_h265 = false;
 };
-protocol::VideoCodec choose_codec(const CodecSituation& situation);
+VideoCodec choose_codec(const CodecSituation& situation);
 
 /// The options with the codec that suits this client, the host and what the session has seen.
 protocol::VideoOptionsBody resolve_outgoing_video_options(const protocol::VideoOptionsBody& options,

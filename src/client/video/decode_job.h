@@ -56,11 +56,11 @@ struct DecoderEvent {
 };
 struct CodecUnusable {
     std::string_view reason;
-    protocol::VideoCodec codec;
+    VideoCodec codec;
 };
 struct DecoderFailing {
     DecoderTrouble trouble;
-    protocol::VideoCodec codec;
+    VideoCodec codec;
     std::uint32_t width;  ///< of its last picture
     std::uint32_t height;
 };

@@ -9,30 +9,29 @@ namespace quillomar::client {
 namespace {
 
 using namespace decode_result;
-using protocol::VideoCodec;
 
 constexpr std::uint32_t kSilentFrames = 90;
 /// A decoder that can't even begin anew has lost its way: libvpx loses a buffer with each frame that it gives
 /// up, until it has none.
 constexpr std::uint32_t kMostFailedKeyframes = 3;
 
-std::expected<WorkerDecoder, NoDecoder> create_decoder(
+std::expected<WorkerDecoder, NoDecoder> decoder_for(
     VideoCodec codec, const std::shared_ptr<codec::DecoderBindBudget>& rebuilds) {
-    if (!codec::decoder_available(codec::Codec(codec))) return fail(NoDecoder::Unsupported);
-    auto decoder = codec::create_decoder(codec::Codec(codec), rebuilds);
+    if (!codec::decoder_available(codec)) return fail(NoDecoder::Unsupported);
+    auto decoder = codec::create_decoder(codec, rebuilds);
     if (!decoder) return fail(NoDecoder::ConstructionFailed);
     return *std::move(decoder);
 }
 
 void run_decode_worker(DecodeJobs& jobs, const std::shared_ptr<DecodedFrameResults>& results) {
-    auto first = codec::create_decoder(codec::Codec::Vp9);
+    auto first = codec::create_decoder(VideoCodec::Vp9);
     if (!first) {
         transport::diagnostic_event("[09]", "decode_worker_init_failed",
                                     {{"error", codec::message(first.error())}});
         return jobs.close();
     }
     auto create = [rebuilds = std::make_shared<codec::DecoderBindBudget>()](VideoCodec codec) {
-        return create_decoder(codec, rebuilds);
+        return decoder_for(codec, rebuilds);
     };
     DecodeWorker worker(*std::move(first), create, results);
     while (auto job = jobs.recv()) {

@@ -15,14 +15,14 @@ enum class NoDecoder : std::uint8_t {
     NoRoom,  ///< too many were built a moment ago
 };
 using WorkerDecoder = std::unique_ptr<codec::VideoDecoder>;
-using CreateDecoder = std::function<std::expected<WorkerDecoder, NoDecoder>(protocol::VideoCodec)>;
+using CreateDecoder = std::function<std::expected<WorkerDecoder, NoDecoder>(VideoCodec)>;
 
 /// Builds the worker's decoders, a few in ten seconds at most.
 class WorkerConstructions {
  public:
     explicit WorkerConstructions(CreateDecoder create) : create_(std::move(create)) {}
 
-    std::expected<WorkerDecoder, NoDecoder> build(protocol::VideoCodec codec, Instant now);
+    std::expected<WorkerDecoder, NoDecoder> build(VideoCodec codec, Instant now);
 
  private:
     CreateDecoder create_;
@@ -41,9 +41,9 @@ class DecodeWorker {
 
  private:
     bool prepare_for(const protocol::AssembledVideoFrame& frame, Instant now);
-    bool switch_to(protocol::VideoCodec codec, Instant now);
+    bool switch_to(VideoCodec codec, Instant now);
     void fall_back_to_vp9(Instant now);
-    void install(WorkerDecoder decoder, protocol::VideoCodec codec);
+    void install(WorkerDecoder decoder, VideoCodec codec);
     std::optional<NoDecoder> replace_decoder(Instant now);
     bool never_gave_a_picture() const;
     void on_picture(codec::DecodedFrame picture, DecodeJob job, Duration decode_duration);
@@ -54,7 +54,7 @@ class DecodeWorker {
     WorkerDecoder decoder_;
     std::shared_ptr<DecodedFrameResults> results_;
 
-    protocol::VideoCodec codec_ = protocol::VideoCodec::Vp9;
+    VideoCodec codec_ = VideoCodec::Vp9;
     DecoderOutputWatch watch_;
     std::uint32_t fed_ = 0;               ///< frames that the current decoder got
     std::uint32_t failed_keyframes_ = 0;  ///< in a row

@@ -9,7 +9,6 @@ namespace {
 
 using namespace decode_result;
 using codec::CodecError;
-using protocol::VideoCodec;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 

@@ -14,7 +14,6 @@ namespace quillomar::client {
 namespace {
 
 using namespace decode_result;
-using protocol::VideoCodec;
 
 constexpr std::uint64_t kFramesToJudgeBy = 8;
 constexpr Duration kAskRateEvery = 1s;

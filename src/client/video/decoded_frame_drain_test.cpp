@@ -8,7 +8,6 @@ namespace {
 
 using namespace decode_result;
 using protocol::PayloadType;
-using protocol::VideoCodec;
 using protocol::VideoOptionsBody;
 
 struct Drain : ::testing::Test {

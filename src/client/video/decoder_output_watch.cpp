@@ -61,7 +61,7 @@ void DecoderOutputWatch::output_arrived() {
     silent_since_.reset();
 }
 
-void DecoderOutputWatch::codec_switched(protocol::VideoCodec codec) {
+void DecoderOutputWatch::codec_switched(VideoCodec codec) {
     codec_ = codec;
     window_ = {};
     fed_since_output_ = 0;

@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "base/clock.h"
-#include "protocol/video/video_codec.h"
+#include "base/video_codec.h"
 
 namespace quillomar::client {
 
@@ -30,7 +30,7 @@ class DecoderOutputWatch {
     void feed_forgotten();
     void output_arrived();
     void error_counted() { ++window_.errors; }
-    void codec_switched(protocol::VideoCodec codec);
+    void codec_switched(VideoCodec codec);
 
     /// Whether the codec in use has ever given a picture here.
     bool has_output() const { return record().has_output; }
@@ -51,7 +51,7 @@ class DecoderOutputWatch {
     Record& record() { return records_[static_cast<std::size_t>(codec_)]; }
     const Record& record() const { return records_[static_cast<std::size_t>(codec_)]; }
 
-    protocol::VideoCodec codec_ = protocol::VideoCodec::Vp9;
+    VideoCodec codec_ = VideoCodec::Vp9;
     std::array<Record, 6> records_{};  ///< by codec
     Window window_;
     std::uint32_t fed_since_output_ = 0;

@@ -6,7 +6,6 @@ namespace quillomar::client {
 namespace {
 
 using Kind = DecoderTrouble::Kind;
-using protocol::VideoCodec;
 
 struct OutputWatch : ::testing::Test {
     DecoderOutputWatch watch;

@@ -9,7 +9,6 @@ namespace quillomar::client {
 namespace {
 
 using protocol::CodecCapabilities;
-using protocol::VideoCodec;
 using protocol::VideoOptionsBody;
 
 struct VideoWishes : ::testing::Test {
@@ -57,27 +56,23 @@ TEST_F(VideoWishes, ForKeyframesBecomeRareWhileNothingIsDecoded) {
 }
 
 TEST(CodecChoice, FollowsPreferenceHardwareAndHost) {
-    using enum CodecPreference;
+    using enum VideoCodec;
     const CodecCapabilities both{1 << 4 | 1 << 5}, only_h265{1 << 5}, neither{};
     struct Case {
         CodecSituation situation;
         VideoCodec expected;
     };
     const Case cases[] = {
-        {{.preference = Automatic, .host = both}, VideoCodec::Vp9},
-        {{.preference = Automatic, .host = both, .hardware_h264 = true, .hardware_h265 = true},
-         VideoCodec::H265},
-        {{.preference = Automatic, .host = {}, .hardware_h264 = true, .hardware_h265 = true},
-         VideoCodec::H264},
-        {{.preference = Automatic, .host = neither, .h264_unusable = true, .hardware_h264 = true},
-         VideoCodec::Vp9},
-        {{.preference = H264, .host = neither, .hardware_h264 = true}, VideoCodec::H264},
-        {{.preference = H264, .host = both}, VideoCodec::Vp9},
-        {{.preference = Vp8, .host = both, .hardware_h264 = true}, VideoCodec::Vp8},
-        {{.preference = Av1, .host = both}, VideoCodec::Av1},
-        {{.preference = H265, .host = {}, .h265_unusable = true, .hardware_h264 = true}, VideoCodec::H264},
-        {{.preference = H265, .host = only_h265, .h265_unusable = true, .hardware_h264 = true},
-         VideoCodec::Vp9},
+        {{.host = both}, Vp9},
+        {{.host = both, .hardware_h264 = true, .hardware_h265 = true}, H265},
+        {{.host = {}, .hardware_h264 = true, .hardware_h265 = true}, H264},
+        {{.host = neither, .h264_unusable = true, .hardware_h264 = true}, Vp9},
+        {{.preference = H264, .host = neither, .hardware_h264 = true}, H264},
+        {{.preference = H264, .host = both}, Vp9},
+        {{.preference = Vp8, .host = both, .hardware_h264 = true}, Vp8},
+        {{.preference = Av1, .host = both}, Av1},
+        {{.preference = H265, .host = {}, .h265_unusable = true, .hardware_h264 = true}, H264},
+        {{.preference = H265, .host = only_h265, .h265_unusable = true, .hardware_h264 = true}, Vp9},
     };
     for (const Case& one : cases) EXPECT_EQ(choose_codec(one.situation), one.expected) << &one - cases;
 }

@@ -17,7 +17,7 @@ namespace quillomar::client {
 constexpr std::uint16_t kHiddenFpsMilli = 2000;
 
 /// A codec's place in a set of codecs.
-constexpr std::uint8_t codec_bit(protocol::VideoCodec codec) {
+constexpr std::uint8_t codec_bit(VideoCodec codec) {
     return static_cast<std::uint8_t>(1 << static_cast<std::uint8_t>(codec));
 }
 

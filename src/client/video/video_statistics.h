@@ -5,7 +5,7 @@
 #include <string>
 
 #include "base/clock.h"
-#include "protocol/video/video_codec.h"
+#include "base/video_codec.h"
 
 namespace quillomar::client {
 
@@ -52,8 +52,8 @@ struct VideoCounts {
     std::uint64_t keepalives_sent = 0;
     std::uint64_t downlink_stalls = 0;
 
-    std::optional<protocol::VideoCodec> codec;  ///< of the last assembled frame
-    std::uint32_t width = 0;                    ///< of the last decoded picture
+    std::optional<VideoCodec> codec;  ///< of the last assembled frame
+    std::uint32_t width = 0;          ///< of the last decoded picture
     std::uint32_t height = 0;
     Duration last_decode_time{};
     Duration smoothed_decode_time{};

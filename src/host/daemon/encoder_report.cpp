@@ -13,8 +13,6 @@
 namespace quillomar::host {
 namespace {
 
-using protocol::VideoCodec;
-
 constexpr std::string_view kBench = "--bench";
 constexpr std::string_view kDefaultBench = "2880x1800:240";
 constexpr std::uint64_t kFirstFrameUs = 1'000'000, kFrameUs = 16'667;
@@ -64,7 +62,7 @@ std::expected<std::string, std::string> bench_codec(VideoCodec codec, const Benc
                                                 .height = bench.height,
                                                 .settings = settings,
                                                 .max_frame_rate = 60,
-                                                .codec = codec::Codec(codec)});
+                                                .codec = codec});
     if (!encoder) return fail(base::debug(encoder.error()));
     std::shared_ptr<const Bytes> pictures[4];
     for (std::uint32_t i = 0; i < 4; ++i) pictures[i] = synthetic_picture(bench, i);

@@ -11,7 +11,6 @@ namespace {
 
 using protocol::Frame;
 using protocol::PayloadType;
-using protocol::VideoCodec;
 
 constexpr std::uint32_t kHostCapabilities =
     protocol::HostInfoBody::kChunkedClipboard | protocol::HostInfoBody::kRepeatedFileRequests;

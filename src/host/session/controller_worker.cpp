@@ -15,8 +15,6 @@
 namespace quillomar::host {
 namespace {
 
-using protocol::VideoCodec;
-
 void log_codecs(VideoCodec first) {
     const auto availability = [](VideoCodec codec) {
         const auto available = check_encoder_available(codec);
@@ -78,8 +76,8 @@ SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
     TRY(const RebuildTarget target, first_target(session, display));
 
     const codec::Size size = target.size;
-    log_stage(8, fmt::format("Init {} encoder + video::Packer at {}x{}", protocol::codec_name(target.codec),
-                             size.width, size.height));
+    log_stage(8, fmt::format("Init {} encoder + video::Packer at {}x{}", codec_name(target.codec), size.width,
+                             size.height));
     if (!target.same_picture(start->target())) start = start_video(target);
     SessionVideo video{.source = {backend},
                        .pipeline = {.capture = {.display = target.display, .size = size, .frames = nullptr},

@@ -116,10 +116,10 @@ TEST_F(ControllerWorkerTest, TheControllerTypesAndChoosesItsCodec) {
     ASSERT_TRUE(controller.receive(PayloadType::InputAck));
     EXPECT_EQ(daemon.desktop->state().keys.size(), 1U);
 
-    const protocol::VideoOptionsBody wish{.codec = protocol::VideoCodec::Vp8};
+    const protocol::VideoOptionsBody wish{.codec = VideoCodec::Vp8};
     controller.send(PayloadType::ControlVideoOptions, wish.encode());
     ASSERT_TRUE(controller.receive(PayloadType::DisplaySizeChanged));
-    controller.decoder = codec::create_decoder(codec::Codec::Vp8).value();
+    controller.decoder = codec::create_decoder(VideoCodec::Vp8).value();
     EXPECT_TRUE(controller.sees(100));
 }
 
@@ -230,7 +230,7 @@ TEST_F(ControllerWorkerTest, VideoBeginsAsTheControllerHasAskedForIt) {
     controller.send(PayloadType::ControlHostInfoRequest, abilities.encode());
     send_hint(controller, {1920, 1080});
     std::this_thread::sleep_for(50ms);  // the next message may take longer
-    const protocol::VideoOptionsBody wish{.codec = protocol::VideoCodec::H264, .max_long_edge = 360};
+    const protocol::VideoOptionsBody wish{.codec = VideoCodec::H264, .max_long_edge = 360};
     controller.send(PayloadType::ControlVideoOptions, wish.encode());
     const auto answer = controller.receive(PayloadType::DisplayCapabilityAck);
     ASSERT_TRUE(answer);
@@ -240,7 +240,7 @@ TEST_F(ControllerWorkerTest, VideoBeginsAsTheControllerHasAskedForIt) {
     for (std::uint8_t grey = 150; grey < 160; ++grey) {
         const auto video = controller.receive_video();
         ASSERT_TRUE(video);
-        EXPECT_EQ(video->codec, protocol::VideoCodec::H264);
+        EXPECT_EQ(video->codec, VideoCodec::H264);
         keyframes += video->keyframe;
         daemon.desktop->show(grey);
     }

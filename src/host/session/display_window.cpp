@@ -108,7 +108,7 @@ Size full_size(const std::optional<PrimaryDisplayGeometry>& display) {
 RebuildTarget usual_first_target(const std::optional<PrimaryDisplayGeometry>& display) {
     return {.display = display ? display->id : DisplayId(),
             .size = codec::limit_long_edge(full_size(display), initial_max_long_edge()).size,
-            .codec = protocol::VideoCodec::H264};
+            .codec = VideoCodec::H264};
 }
 
 std::expected<Size, std::string> negotiate_first_size(AdmittedSession& session,

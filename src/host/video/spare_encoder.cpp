@@ -13,7 +13,7 @@ constexpr std::size_t kBytesPerPixel = 100;  // that a VP9 encoder has taken by 
 }  // namespace
 
 SpareEncoder::Built build_with_memory(const RebuildTarget& target) {
-    if (target.codec == protocol::VideoCodec::Vp9)
+    if (target.codec == VideoCodec::Vp9)
         base::fetch_memory(std::size_t{target.size.width} * target.size.height * kBytesPerPixel);
     return build_video_encoder(target);
 }

@@ -15,7 +15,6 @@ using codec::Size;
 using protocol::AckResult;
 using protocol::HintBody;
 using protocol::QualityPreset;
-using protocol::VideoCodec;
 using protocol::VideoOptionsBody;
 
 float quality_ratio(const VideoOptionsBody& options) {

@@ -16,7 +16,6 @@ namespace {
 using platform::capture_error::DeviceUnavailable;
 using platform::capture_error::PermissionDenied;
 using protocol::CaptureUnavailableKind;
-using protocol::VideoCodec;
 
 constexpr std::uint32_t kCaptureFps = 60;
 
@@ -84,7 +83,7 @@ std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> build_video_enc
         {.width = width,
          .height = height,
          .settings = codec::encoder_settings_for(width, height, codec::kInitialQualityRatio),
-         .codec = codec::Codec(target.codec),
+         .codec = target.codec,
          .full_chroma = target.full_chroma && target.codec == VideoCodec::Vp9});
     if (encoder) return *std::move(encoder);
     return fail(fmt::format("{} encoder init: {}", name, base::debug(encoder.error())));

@@ -45,7 +45,7 @@ struct RebuildTarget {
     DisplayId display;
     codec::Size size;
     float quality_ratio = codec::kInitialQualityRatio;
-    protocol::VideoCodec codec = protocol::VideoCodec::Vp9;
+    VideoCodec codec = VideoCodec::Vp9;
     bool full_chroma = false;  ///< colours at full resolution, for VP9 only
     DEBUG_FIELDS(RebuildTarget, display, size, quality_ratio, codec, full_chroma)
 
@@ -78,7 +78,7 @@ struct EncodedAhead {
 struct VideoPipeline {
     CaptureSession capture;
     std::unique_ptr<codec::VideoEncoder> encoder;
-    protocol::VideoCodec codec = protocol::VideoCodec::Vp9;
+    VideoCodec codec = VideoCodec::Vp9;
     bool full_chroma = false;
     codec::Size size;  ///< of the encoded picture
     protocol::Packer packer{codec};

@@ -12,7 +12,6 @@ namespace {
 
 using platform::capture_error::OsError;
 using protocol::CaptureUnavailableKind;
-using protocol::VideoCodec;
 
 constexpr codec::Size kSmall{64, 48}, kSmaller{32, 16};
 

@@ -4,8 +4,8 @@
 #include <expected>
 
 #include "base/bytes.h"
+#include "base/video_codec.h"
 #include "protocol/error.h"
-#include "protocol/video/video_codec.h"
 
 namespace quillomar::protocol {
 

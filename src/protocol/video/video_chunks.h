@@ -5,8 +5,8 @@
 #include <span>
 
 #include "base/bytes.h"
+#include "base/video_codec.h"
 #include "protocol/frame.h"
-#include "protocol/video/video_codec.h"
 #include "protocol/video/video_error.h"
 
 namespace quillomar::protocol {

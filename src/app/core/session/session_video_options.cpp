@@ -44,10 +44,7 @@ void SessionVideoOptions::set_max_dimension(int dimension) {
 }
 
 bridge::VideoOptions SessionVideoOptions::wanted() const {
-    return {.quality_preset = preset_,
-            .custom_ratio = bitrate_factor_,
-            .max_long_edge = max_dimension_,
-            .codec = bridge::VideoCodecDto::Vp9};
+    return {.quality_preset = preset_, .custom_ratio = bitrate_factor_, .max_long_edge = max_dimension_};
 }
 
 /// The new session knows nothing of what the old one was told.

@@ -6,40 +6,50 @@
 namespace quillomar::app {
 namespace {
 
-CodecChoice choice_of(std::int64_t code) {
-    using enum CodecChoice;
-    for (const CodecChoice choice : {H264, Vp9, Vp8, H265}) {
-        if (code == static_cast<std::int64_t>(choice)) return choice;
-    }
-    return Auto;
+using Choice = std::optional<VideoCodec>;
+
+constexpr Choice kChoices[] = {{}, VideoCodec::H265, VideoCodec::H264, VideoCodec::Vp9, VideoCodec::Vp8};
+
+Choice choice_of(std::int64_t number) {
+    const auto* const choice = std::ranges::find(kChoices, number, bridge::preference_number);
+    return choice == std::end(kChoices) ? Choice() : *choice;
 }
 
-bool is_supported(CodecChoice choice, const HardwareDecodeResult& hardware) {
-    return choice == CodecChoice::H264 ? hardware.h264_supported : hardware.h265_supported;
+bool is_supported(Choice choice, const HardwareDecodeResult& hardware) {
+    if (choice == VideoCodec::H265) return hardware.h265_supported;
+    return choice != VideoCodec::H264 || hardware.h264_supported;
 }
 
 }  // namespace
 
-void CodecPreferenceStore::load_codec_preference() { apply_codec_choice(choice_of(file_.get().codec)); }
-
-QFuture<void> CodecPreferenceStore::select_codec_choice(CodecChoice choice) {
-    const bool applied = co_await apply_codec_choice(choice);
-    if (applied) file_.set({static_cast<std::int64_t>(choice_)});
+std::vector<Choice> CodecPreferenceStore::offered() const {
+    const auto hardware = hardware_.result().value_or(HardwareDecodeResult());
+    std::vector<Choice> offered;
+    std::ranges::copy_if(kChoices, std::back_inserter(offered),
+                         [&](Choice choice) { return choice == choice_ || is_supported(choice, hardware); });
+    return offered;
 }
 
-QFuture<bool> CodecPreferenceStore::apply_codec_choice(CodecChoice choice) {
+void CodecPreferenceStore::load_codec_preference() { apply_codec_choice(choice_of(file_.get().codec)); }
+
+QFuture<void> CodecPreferenceStore::select_codec_choice(Choice choice) {
+    const bool applied = co_await apply_codec_choice(choice);
+    if (applied) file_.set({bridge::preference_number(choice_)});
+}
+
+QFuture<bool> CodecPreferenceStore::apply_codec_choice(Choice choice) {
     const int number = ++choices_;
     choice_ = choice;
     Q_EMIT changed();
-    if (choice == CodecChoice::H264 || choice == CodecChoice::H265) {
+    if (!is_supported(choice, {})) {
         const auto hardware = co_await hardware_.probe_hardware_decode_once();
         if (number != choices_) co_return false;
         if (!is_supported(choice, hardware)) {
-            choice_ = CodecChoice::Auto;
+            choice_.reset();
             Q_EMIT changed();
         }
     }
-    library_.ask<call::set_codec_preference>(static_cast<std::int32_t>(choice_));
+    library_.ask<call::set_codec_preference>(bridge::preference_number(choice_));
     co_return true;
 }
 

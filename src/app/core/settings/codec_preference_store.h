@@ -5,25 +5,28 @@
 
 #include "app/core/common/settings_file.h"
 #include "app/core/settings/hardware_decode_support.h"
+#include "base/video_codec.h"
 
 namespace quillomar::app {
 
-/// By the numbers that the client library and codec.json know them by.
-enum class CodecChoice : std::int32_t { Auto = 0, H264 = 1, Vp9 = 2, Vp8 = 3, H265 = 5 };
-
-/// The codec that the person prefers. The client library uses it for sessions that begin from then on; H.264
-/// and H.265 are only for computers that decode them in hardware.
+/// The codec that the person prefers; nothing: whichever suits. The client library uses it for sessions that
+/// begin from then on; H.264 and H.265 are only for computers that decode them in hardware.
 class CodecPreferenceStore : public QObject {
     Q_OBJECT
  public:
     CodecPreferenceStore(Library& library, HardwareDecodeSupport& hardware)
-        : library_(library), hardware_(hardware) {}
+        : library_(library), hardware_(hardware) {
+        connect(&hardware, &HardwareDecodeSupport::changed, this, &CodecPreferenceStore::changed);
+    }
 
-    CodecChoice choice() const { return choice_; }
+    std::optional<VideoCodec> choice() const { return choice_; }
+    /// What there is to choose on this computer, the best first. What was chosen before stays in it until the
+    /// hardware has had its say.
+    std::vector<std::optional<VideoCodec>> offered() const;
     /// At the start: tells the client library what was chosen when the app ran last.
     void load_codec_preference();
-    /// Becomes `Auto` if the hardware turns out not to decode it.
-    QFuture<void> select_codec_choice(CodecChoice choice);
+    /// Becomes nothing if the hardware turns out not to decode it.
+    QFuture<void> select_codec_choice(std::optional<VideoCodec> choice);
 
  Q_SIGNALS:
     void changed();
@@ -35,12 +38,12 @@ class CodecPreferenceStore : public QObject {
     };
 
     /// False when another choice came before this one could take effect.
-    QFuture<bool> apply_codec_choice(CodecChoice choice);
+    QFuture<bool> apply_codec_choice(std::optional<VideoCodec> choice);
 
     Library& library_;
     HardwareDecodeSupport& hardware_;
     SettingsFile<CodecFile> file_{"codec.json"};
-    CodecChoice choice_ = CodecChoice::Auto;
+    std::optional<VideoCodec> choice_;
     int choices_ = 0;  // so far
 };
 

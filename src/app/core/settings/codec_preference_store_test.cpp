@@ -11,7 +11,7 @@
 namespace quillomar::app::testing {
 namespace {
 
-using enum CodecChoice;
+using enum VideoCodec;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 
@@ -41,20 +41,20 @@ struct CodecPreferenceStoreTest : ::testing::Test {
 };
 
 TEST_F(CodecPreferenceStoreTest, LoadsWhatWasSaved) {
-    const std::pair<const char*, CodecChoice> cases[] = {
+    const std::pair<const char*, std::optional<VideoCodec>> cases[] = {
         {R"({"codec":3})", Vp8},
-        {R"({"codec":4})", Auto},
-        {R"({"codec":7})", Auto},
-        {R"({"codec":"2"})", Auto},
-        {"{}", Auto},
-        {"[3]", Auto},
+        {R"({"codec":4})", std::nullopt},
+        {R"({"codec":7})", std::nullopt},
+        {R"({"codec":"2"})", std::nullopt},
+        {"{}", std::nullopt},
+        {"[3]", std::nullopt},
     };
     for (const auto& [text, choice] : cases) {
         write(text);
         CodecPreferenceStore store(library, hardware);
         store.load_codec_preference();
         EXPECT_EQ(store.choice(), choice) << text;
-        EXPECT_EQ(sent().back(), static_cast<std::int32_t>(choice)) << text;
+        EXPECT_EQ(sent().back(), choice ? 3 : 0) << text;
     }
 }
 
@@ -63,10 +63,12 @@ TEST_F(CodecPreferenceStoreTest, AChoiceThatNeedsHardwareWaitsForTheProbe) {
     CodecPreferenceStore store(library, hardware);
     store.load_codec_preference();
     EXPECT_EQ(store.choice(), H265);
+    EXPECT_THAT(store.offered(), ElementsAre(std::nullopt, H265, Vp9, Vp8));
     EXPECT_THAT(sent(), IsEmpty());
 
     end_probe(true, false);
-    EXPECT_EQ(store.choice(), Auto);
+    EXPECT_EQ(store.choice(), std::nullopt);
+    EXPECT_THAT(store.offered(), ElementsAre(std::nullopt, H264, Vp9, Vp8));
     EXPECT_THAT(sent(), ElementsAre(0));
     EXPECT_EQ(saved(), R"({"codec":5})");
 

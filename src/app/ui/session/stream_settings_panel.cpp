@@ -86,17 +86,15 @@ StreamSettingsPanel::StreamSettingsPanel(App& app, RemoteSession& session)
     connect(bitrate_, &BitrateSlider::settled, this,
             [this] { session_.video_options.apply_video_options(); });
     connect(codec_, &SegmentedControl::chosen, this, [this](const QVariant& choice) {
-        app_.codec_preference.select_codec_choice(choice.value<CodecChoice>());
+        app_.codec_preference.select_codec_choice(choice.value<std::optional<VideoCodec>>());
     });
     connect(view_, &SegmentedControl::chosen, this,
             [this](const QVariant& mode) { session_.set_view_mode(mode.value<RemoteViewMode>()); });
 
-    connect(&app.hardware_decode, &HardwareDecodeSupport::changed, this, &StreamSettingsPanel::offer_codecs);
     connect(&app.transmit_resolution, &TransmitResolutionStore::changed, this, &StreamSettingsPanel::refresh);
     connect(&app.codec_preference, &CodecPreferenceStore::changed, this, &StreamSettingsPanel::refresh);
     connect(&session.video_options, &SessionVideoOptions::changed, this, &StreamSettingsPanel::refresh);
     connect(&session, &RemoteSession::changed, this, &StreamSettingsPanel::refresh);
-    offer_codecs();
     refresh();
 }
 
@@ -105,14 +103,13 @@ void StreamSettingsPanel::set_compact(bool compact) {
     bitrate_->setFixedWidth(compact ? 160 : 200);
 }
 
-void StreamSettingsPanel::offer_codecs() {
-    const HardwareDecodeResult hardware = app_.hardware_decode.result().value_or(HardwareDecodeResult());
-    std::vector<PopoverMenuOption> codecs{{CodecChoice::Auto, kAutomatic}};
-    if (hardware.h265_supported) codecs.emplace_back(CodecChoice::H265, Text(u"H.265"));
-    if (hardware.h264_supported) codecs.emplace_back(CodecChoice::H264, Text(u"H.264"));
-    codecs.emplace_back(CodecChoice::Vp9, Text(u"VP9"));
-    codecs.emplace_back(CodecChoice::Vp8, Text(u"VP8"));
-    codec_->set_options(std::move(codecs));
+void StreamSettingsPanel::offer_codecs(std::vector<std::optional<VideoCodec>> codecs) {
+    if (codecs == codecs_) return;
+    codecs_ = std::move(codecs);
+    std::vector<PopoverMenuOption> options;
+    for (const auto codec : codecs_)
+        options.emplace_back(codec, codec ? Words(QString::fromUtf8(codec_name(*codec))) : kAutomatic);
+    codec_->set_options(std::move(options));
 }
 
 void StreamSettingsPanel::refresh() {
@@ -121,6 +118,7 @@ void StreamSettingsPanel::refresh() {
     quality_->set_current(options.quality_preset());
     bitrate_row_->setVisible(options.quality_preset() == QualityPresetDto::Custom);
     bitrate_->set_factor(options.bitrate_factor());
+    offer_codecs(app_.codec_preference.offered());
     codec_->set_current(app_.codec_preference.choice());
     view_->set_current(session_.view_mode());
 }

@@ -23,7 +23,7 @@ class StreamSettingsPanel : public QWidget {
 
  private:
     void refresh();
-    void offer_codecs();
+    void offer_codecs(std::vector<std::optional<VideoCodec>> codecs);
 
     App& app_;
     RemoteSession& session_;
@@ -31,6 +31,7 @@ class StreamSettingsPanel : public QWidget {
     SegmentedControl *const transmit_, *const quality_, *const codec_, *const view_;
     BitrateSlider* const bitrate_;
     QWidget* const bitrate_row_;
+    std::vector<std::optional<VideoCodec>> codecs_;  ///< that it offers
 };
 
 }  // namespace quillomar::app

@@ -137,7 +137,7 @@ TEST_F(SettingsPageTest, OffersTheCodecsThatTheHardwareKnows) {
     EXPECT_FALSE(test.shows("menu-4")) << "H.265";
     test.save_pictures("settings-codecs");
     test.click("menu-1");
-    EXPECT_EQ(test.app.codec_preference.choice(), CodecChoice::H264);
+    EXPECT_EQ(test.app.codec_preference.choice(), VideoCodec::H264);
     EXPECT_EQ(test.find<PopoverMenuButton>("video-codec")->text(), "H.264 (hardware)");
 }
 

@@ -24,6 +24,13 @@ constexpr Text kVp9{u"VP9 (software, works everywhere)", u"VP9（软件解码，
 constexpr Text kVp8{u"VP8 (software, most compatible)", u"VP8（软件解码，兼容性最好）",
                     u"VP8（軟體解碼，相容性最佳）"};
 
+const Text& label_of(std::optional<VideoCodec> codec) {
+    if (codec == VideoCodec::H265) return kH265;
+    if (codec == VideoCodec::H264) return kH264;
+    if (codec == VideoCodec::Vp9) return kVp9;
+    return codec ? kVp8 : kAutomatic;
+}
+
 Words subtitle_for(const std::optional<HardwareDecodeResult>& hardware) {
     if (!hardware) return kChecking;
     if (hardware->h265_supported) return {kAutomaticUses, {"H.265"}};
@@ -40,28 +47,19 @@ VideoCodecPage::VideoCodecPage(App& app)
     setLayout(column({new Card(
         column({settings_heading("film", new Label(kVideoCodec, kStrong), subtitle_), 12, codec_}), 16)}));
     connect(codec_, &PopoverMenuButton::chosen, this, [this](const QVariant& choice) {
-        app_.codec_preference.select_codec_choice(choice.value<CodecChoice>());
+        app_.codec_preference.select_codec_choice(choice.value<std::optional<VideoCodec>>());
     });
-    connect(&app.hardware_decode, &HardwareDecodeSupport::changed, this, &VideoCodecPage::refresh);
     connect(&app.codec_preference, &CodecPreferenceStore::changed, this, &VideoCodecPage::refresh);
     app.hardware_decode.probe_hardware_decode_once();
     refresh();
 }
 
 void VideoCodecPage::refresh() {
-    const auto& hardware = app_.hardware_decode.result();
-    const CodecChoice current = app_.codec_preference.choice();
-    subtitle_->say(subtitle_for(hardware));
-    // What was chosen before stays to be seen until the hardware has had its say.
-    std::vector<PopoverMenuOption> options{{CodecChoice::Auto, kAutomatic}};
-    if ((hardware && hardware->h265_supported) || current == CodecChoice::H265)
-        options.emplace_back(CodecChoice::H265, kH265);
-    if ((hardware && hardware->h264_supported) || current == CodecChoice::H264)
-        options.emplace_back(CodecChoice::H264, kH264);
-    options.emplace_back(CodecChoice::Vp9, kVp9);
-    options.emplace_back(CodecChoice::Vp8, kVp8);
+    subtitle_->say(subtitle_for(app_.hardware_decode.result()));
+    std::vector<PopoverMenuOption> options;
+    for (const auto codec : app_.codec_preference.offered()) options.emplace_back(codec, label_of(codec));
     codec_->set_options(std::move(options));
-    codec_->set_current(current);
+    codec_->set_current(app_.codec_preference.choice());
 }
 
 }  // namespace quillomar::app

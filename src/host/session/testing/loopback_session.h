@@ -283,7 +283,7 @@ class LoopbackController {
     std::shared_ptr<base::UdpSocket> socket = std::make_shared<base::UdpSocket>(loopback_socket());
     std::optional<transport::ControllerSessions> sessions;
     protocol::Reassembler reassembler{8192, 5s};
-    std::unique_ptr<codec::VideoDecoder> decoder = codec::create_decoder(codec::Codec::Vp9).value();
+    std::unique_ptr<codec::VideoDecoder> decoder = codec::create_decoder(VideoCodec::Vp9).value();
 
  private:
     const LoopbackDaemon& daemon_;

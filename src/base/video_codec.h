@@ -5,9 +5,9 @@
 
 #include "base/debug_form.h"
 
-namespace quillomar::protocol {
+namespace quillomar {
 
-/// The video codecs, by their number on the wire.
+/// The video codecs, by their numbers on the wire. Nothing here writes or reads AV1.
 enum class VideoCodec : std::uint8_t { Vp9 = 1, Vp8 = 2, Av1 = 3, H264 = 4, H265 = 5 };
 DEBUG_ENUM(VideoCodec, Vp9, Vp8, Av1, H264, H265)
 
@@ -23,4 +23,4 @@ constexpr std::string_view codec_name(VideoCodec codec) {
     return "";
 }
 
-}  // namespace quillomar::protocol
+}  // namespace quillomar
