@@ -362,6 +362,26 @@ TEST_F(HostBehindRelay, GetsOneHandshakeOnlyWhenItAnswersLate) {
     EXPECT_LE(hellos, 1) << "which only asks for a cookie";
 }
 
+TEST_F(HostBehindRelay, IsSoonReachedThroughTheRelayWhenItsDirectWayBreaksDown) {
+    UdpHost narrow;
+    narrow.round_trip = 450ms;
+    narrow.host.network = [](const Frame& frame) {
+        return frame.payload_type == PayloadType::HsChunk ? std::vector<Frame>() : std::vector{frame};
+    };
+    narrow.start();
+    host_.start();
+    offer_.tcp_relay = true;
+    offer_.host_addr = narrow.params().direct_address;
+    offer_.addr = *host_.params().direct_address;
+    const auto relay = base::Thread::start("tcp relay", [&] {
+        serve_over_tcp([](const Frame&) { return std::vector<Frame>(); });  // the host's leg is gone
+        (void)tcp_relay_.accept(base::monotonic_now() + 3s);
+    });
+    const Instant start = base::monotonic_now();
+    EXPECT_EQ(connect(20s), "Relay");
+    EXPECT_LT(base::monotonic_now() - start, 7s);
+}
+
 TEST_F(HostBehindRelay, IsAskedForWhereItWasFoundLastWhateverOtherRelaysDo) {
     host_.start();
     offer_.host_addr = host_.params().direct_address;

@@ -29,8 +29,9 @@ RelayMeanwhile::RelayMeanwhile(Approach& direct, const base::SocketAddress& tcp_
 }
 
 std::optional<RoadResult> RelayMeanwhile::take() {
-    thread_.join();
     const bool given_up = approach_.is_overtaken();
+    if (given_up) thread_.request_stop();
+    thread_.join();
     direct_.first_answered.reset();
     if (given_up) return std::nullopt;
     direct_.password_shown |= approach_.password_shown;
