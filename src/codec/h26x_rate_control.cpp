@@ -88,6 +88,8 @@ H26xRateControl::Band H26xRateControl::next_band(int quantizer) const {
     const double missing = 1 - std::exp2((quantizer - shown_) / 6.0);  // of what it takes
     const double height = most_bytes_ / (bytes_of_picture(quantizer) * missing);
     if (height >= 1) return {};
+    // A letter that has waited for one band isn't held up by another.
+    if (changed_ > 0 && sharpened_last_) return {0, 0, shown_};
     return {sharpened_to_, std::min(sharpened_to_ + height, 1.0), shown_};
 }
 
@@ -99,6 +101,8 @@ void H26xRateControl::encoded(const Plan& plan, std::size_t bytes) {
         keyframe_bytes_ = bytes;
         keyframe_quantizer_ = plan.quantizer;
     }
+    sharpened_last_ = !plan.band.whole() && !plan.band.empty();
+    if (plan.band.empty()) return;
     if (!plan.band.whole()) sharpened_to_ = plan.band.bottom;
     if (!plan.band.whole() && sharpened_to_ < 1) return;
     if (plan.quantizer != shown_) sharpened_to_ = 0;

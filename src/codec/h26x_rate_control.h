@@ -10,7 +10,7 @@ namespace quillomar::codec {
 
 /// Chooses how coarse each frame of an H.264 or H.265 stream is. Small changes are sharp at once. Large ones
 /// come as coarse as a second's worth of the bitrate asks for, and are sharpened as soon as there is room:
-/// band by band where frames must stay small.
+/// band by band where frames must stay small, and between the bands there is room for what is typed.
 ///
 /// With each 6 that a quantizer grows, a frame keeps half of its detail.
 class H26xRateControl {
@@ -31,6 +31,7 @@ class H26xRateControl {
         double bottom = 1;
         int quantizer_outside = 0;
         bool whole() const { return top <= 0 && bottom >= 1; }
+        bool empty() const { return bottom <= top; }
     };
     struct Plan {
         int quantizer;
@@ -58,11 +59,12 @@ class H26xRateControl {
 
     double backlog_ = 0;  ///< bytes that were sent ahead of the bitrate
     std::int64_t now_ms_ = 0;
-    std::size_t changed_ = 0;     ///< blocks, since the last encoded frame
-    bool keyframe_ = false;       ///< is planned
-    std::size_t last_bytes_ = 0;  ///< of the last frame that was no keyframe
-    int shown_ = 0;               ///< quantizer of the coarsest part of the picture
-    double sharpened_to_ = 0;     ///< above it the picture is finer already
+    std::size_t changed_ = 0;      ///< blocks, since the last encoded frame
+    bool keyframe_ = false;        ///< is planned
+    std::size_t last_bytes_ = 0;   ///< of the last frame that was no keyframe
+    int shown_ = 0;                ///< quantizer of the coarsest part of the picture
+    double sharpened_to_ = 0;      ///< above it the picture is finer already
+    bool sharpened_last_ = false;  ///< a band of it
     std::size_t keyframe_bytes_ = 0;
     int keyframe_quantizer_ = 0;
 };

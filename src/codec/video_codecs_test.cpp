@@ -263,6 +263,28 @@ TEST(H26x, AFirstPictureFullOfTextFitsTheRoad) {
     }
 }
 
+TEST(H26x, OnASlowRoadALetterComesAloneAndThePictureGetsSharpAllTheSame) {
+    for (const Codec codec : {Codec::H264, Codec::H265}) {
+        EncoderConfig wanted{
+            .width = 640, .height = 480, .settings = encoder_settings_for(640, 480, 1.0F), .codec = codec};
+        wanted.settings.max_quantizer = 56;
+        wanted.settings.max_frame_bytes = 4000;
+        auto encoder = create_encoder(wanted).value();
+        auto decoder = create_decoder(codec).value();
+        DesktopScene scene(wanted.width, wanted.height, Activity::Typing);
+        CapturedFrame frame = scene.next();
+        std::optional<DecodedFrame> shown = decoder->decode(encoded(*encoder, frame).data).value();
+        for (int i = 0; i < 150; ++i) {
+            const auto before = std::exchange(frame, scene.next()).pixels;
+            const Bytes data = encoded(*encoder, frame).data;
+            if (!data.empty()) shown = decoder->decode(data).value();
+            const bool typed = *frame.pixels != *before;
+            EXPECT_TRUE(!typed || data.size() < 2000) << debug_enum_name(codec) << " " << data.size();
+        }
+        EXPECT_LT(difference(*shown, frame), 3) << debug_enum_name(codec);
+    }
+}
+
 TEST(Libvpx, AKeyframeIsNotBelievedAHugePicture) {
     // 65536 pixels a side.
     const Bytes huge = {0x82, 0x49, 0x83, 0x42, 0x2F, 0xFF, 0xFF, 0xFF, 0xF0, 0x00, 0x00};
