@@ -33,7 +33,7 @@ constexpr Text kKeyUnavailable{
 constexpr Text kNotAuthorized{
     u"The remote device refused this device: it is not yet authorized to connect to it. Ask the account owner to approve this device on the Device grants page of the portal, then connect again.",
     u"远程设备拒绝了本机：本机尚未获得连接授权。请账号所有者在管理门户的「设备授权」页批准本机，然后重新连接。",
-    u"遠端裝置拒絕了本機：本機尚未取得連線授權。請帳號擁有者在管理入口網站的「裝置授權」頁核准本機，然後重新連線。"};
+    u"遠端裝置拒絕了本機：本機尚未取得連線授權。請帳號擁有者在入口網站的「裝置授權」頁核准本機，然後重新連線。"};
 constexpr Text kUnreachable{
     u"The connection timed out with no answer from the remote device. It may be offline, not accepting remote control, or unreachable from this network. Check that it is online and try again.",
     u"连接超时，远程设备没有应答。它可能不在线、未开启被控，或从当前网络无法到达。请确认它在线后重试。",

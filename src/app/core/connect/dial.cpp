@@ -33,7 +33,7 @@ constexpr Text kNotAuthorizedTitle{u"This device is not authorized", u"本机尚
 constexpr Text kNotAuthorized{
     u"%1 refused this device: it is not yet authorized to connect to it. Ask the account owner to approve this device on the Device grants page of the portal, then connect again. The Trust Center shows this device's request status.",
     u"%1 拒绝了本机：本机尚未获得连接授权。请账号所有者在管理门户的「设备授权」页批准本机，然后重新连接。「信任中心」会显示本机的申请状态。",
-    u"%1 拒絕了本機：本機尚未取得連線授權。請帳號擁有者在管理入口網站的「裝置授權」頁核准本機，然後重新連線。「信任中心」會顯示本機的申請狀態。"};
+    u"%1 拒絕了本機：本機尚未取得連線授權。請帳號擁有者在入口網站的「裝置授權」頁核准本機，然後重新連線。「信任中心」會顯示本機的申請狀態。"};
 constexpr Text kOpenTrustCenter{u"Open Trust Center", u"打开信任中心", u"開啟信任中心"};
 constexpr Text kCancel{u"Cancel", u"取消", u"取消"};
 

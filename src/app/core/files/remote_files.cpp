@@ -85,7 +85,7 @@ void RemoteFiles::tap(const FileEntryInfo& entry) {
 
 void RemoteFiles::set_destination(std::filesystem::path folder) {
     destination_ = std::move(folder);
-    Q_EMIT changed();
+    set_error({});
 }
 
 bool RemoteFiles::can_pull() const {

@@ -74,6 +74,7 @@ TEST_F(RemoteFilesTest, TheSelectionComesOneAfterTheOther) {
     EXPECT_TRUE(library.asked<Start>().empty());
 
     files.set_destination(here.path());
+    EXPECT_EQ(files.error().now(), "");
     library.answer_always<Start>({.status = transfer(1, bridge::FileTransferStateDto::Queued)});
     files.pull_selection();
     ASSERT_TRUE(wait_until([&] { return library.asked<List>().size() == 2; }));

@@ -25,7 +25,7 @@ namespace quillomar::app {
 
 constexpr Text kMoveToApplications{u"Drag Quillomar to the “Applications” folder and open it again",
                                    u"请将Quillomar拖到“应用程序”文件夹后重新打开",
-                                   u"請將 Quillomar 拖到「應用程式」檔案夾後重新開啟"};
+                                   u"請將 Quillomar 拖到「應用程式」資料夾後重新開啟"};
 
 namespace {
 

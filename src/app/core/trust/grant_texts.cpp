@@ -22,17 +22,17 @@ constexpr Text kPending{u"Waiting for approval", u"待批准", u"待核准"};
 constexpr Text kPendingText{
     u"The request is with the account owner. Approving it takes the one-time code of the account, not that of a signing operator.",
     u"申请已提交，等待账号所有者批准。批准使用登录账号绑定的动态码（不是密钥机操作员码）。",
-    u"申請已送出，等待帳號擁有者核准。核准使用登入帳號綁定的動態碼（不是金鑰機操作員碼）。"};
+    u"申請已送出，等待帳號擁有者核准。核准時請使用登入帳號綁定的動態碼（不是簽發操作員的驗證碼）。"};
 constexpr Text kApproved{u"Waiting to be issued", u"等待签发", u"等待簽發"};
 constexpr Text kApprovedText{
     u"The account has approved, and the signing service is issuing the permission. This usually takes less than a minute.",
     u"账号已批准，正在等待密钥机签发并应用到签名机快照（通常 60 秒内生效）。",
-    u"帳號已核准，正在等待金鑰機簽發並套用到簽名機快照（通常 60 秒內生效）。"};
+    u"帳號已核准，正在等待簽發服務簽發授權（通常 60 秒內生效）。"};
 constexpr Text kActive{u"Authorized", u"已授权", u"已授權"};
 constexpr Text kActiveText{
     u"This device has remote-control permission. Each host checks it against the signed trust snapshot of the account.",
     u"本设备已获得远控权限；实际连接权限以被控主机验签的签名机快照为准。",
-    u"本裝置已取得遠端控制權限；實際連線權限以被控主機驗簽的簽名機快照為準。"};
+    u"本裝置已取得遠端控制權限；每台主機都會依帳號簽署的信任快照進行確認。"};
 constexpr Text kRejected{u"Rejected", u"已拒绝", u"已拒絕"};
 constexpr Text kRejectedByOwner{
     u"The account owner rejected the request; no permission was granted. You can request it again.",
@@ -109,7 +109,7 @@ constexpr Text kInvalidContext{u"This device's request no longer matches its sta
                                u"此设备的授权请求与当前状态不一致，请刷新后重试。",
                                u"此裝置的授權請求與目前狀態不一致，請重新整理後重試。"};
 constexpr Text kKeyMachineRejected{u"The signing service rejected this issuance%1.",
-                                   u"密钥机拒绝了本次签发%1。", u"金鑰機拒絕了本次簽發%1。"};
+                                   u"密钥机拒绝了本次签发%1。", u"簽發服務拒絕了本次簽發%1。"};
 constexpr Text kNotAvailable{u"The signing service is not available right now. Try again later%1.",
                              u"签发服务暂不可用，请稍后重试%1。", u"簽發服務暫時無法使用，請稍後重試%1。"};
 constexpr Text kFailed{u"That did not work: %1", u"操作失败：%1", u"操作失敗：%1"};
@@ -119,7 +119,7 @@ constexpr Text kReason{u" (reason: %1)", u"（原因：%1）", u"（原因：%1�
 constexpr Text kWrongCode{
     u"That one-time code is not valid. Enter the code of the account you are signed in with, not that of a signing operator.",
     u"账号动态码无效。请输入登录账号绑定的动态码（不是密钥机操作员码）。",
-    u"帳號動態碼無效。請輸入登入帳號綁定的動態碼（不是金鑰機操作員碼）。"};
+    u"帳號動態碼無效。請輸入登入帳號綁定的動態碼（不是簽發操作員的驗證碼）。"};
 constexpr Text kAlreadyActive{u"This device is authorized already; there is no need to request it again.",
                               u"此设备已授权，无需重复申请。", u"此裝置已授權，無需重複申請。"};
 constexpr Text kSessionOver{u"Your session has expired. Please sign in again.",
@@ -193,10 +193,9 @@ constexpr auto kErrors = std::to_array<std::pair<std::string_view, Text>>({
 });
 
 constexpr Text kSignerApplied{u"Issued: this device's permission is in force.",
-                              u"已签发：签名机已应用本设备授权。", u"已簽發：簽名機已套用本裝置授權。"};
+                              u"已签发：签名机已应用本设备授权。", u"已簽發：本裝置的授權已生效。"};
 constexpr Text kPendingApply{u"Approved: the signing service has yet to issue the permission.",
-                             u"已批准：等待密钥机签发并应用到快照。",
-                             u"已核准：等待金鑰機簽發並套用到快照。"};
+                             u"已批准：等待密钥机签发并应用到快照。", u"已核准：等待簽發服務簽發授權。"};
 constexpr Text kRequestRejected{u"The request was rejected.", u"已拒绝该申请。", u"已拒絕該申請。"};
 
 bool is_any(std::string_view code, std::initializer_list<std::string_view> codes) {

@@ -45,7 +45,7 @@ constexpr Text kEnterCodeToIssue{u"Enter the account's one-time code to have the
 constexpr Text kWhichCode{
     u"Your authenticator app shows it for the account you are signed in with. The code of a signing operator is another one.",
     u"使用登录账号绑定的动态码（账号 TOTP），不是密钥机操作员码。",
-    u"使用登入帳號綁定的動態碼（帳號 TOTP），不是金鑰機操作員碼。"};
+    u"使用登入帳號綁定的動態碼（帳號 TOTP），不是簽發操作員的驗證碼。"};
 constexpr Text kCode{u"Account one-time code (6 digits)", u"账号动态码（6 位）", u"帳號動態碼（6 位）"};
 constexpr Text kApprove{u"Approve", u"批准", u"核准"};
 constexpr Text kIssueAgain{u"Try again", u"重试签发", u"重試簽發"};
