@@ -42,14 +42,17 @@ class Separator : public QWidget {
 }  // namespace
 
 SessionToolbar::SessionToolbar(const RemoteSession& session)
-    : settings_(new ToolbarButton("toolbar-quality", "sliders", kQuality)),
+    : settings_(
+          add("toolbar-quality", "sliders", kQuality, &SessionToolbar::settings_pressed, Compact::InSight)),
       more_(new ToolbarButton("toolbar-more", "three-dots", kMore)),
-      files_(new ToolbarButton("toolbar-files", "folder", kFiles)),
-      diagnostics_(new ToolbarButton("toolbar-diagnostics", "heart-pulse", kDiagnostics)),
-      report_(new ToolbarButton("toolbar-report", "bug", kReport)),
-      sound_(new ToolbarButton("toolbar-sound", "volume-up", kSound)),
-      fullscreen_(new ToolbarButton("toolbar-fullscreen", "fullscreen", kFullscreen)),
-      disconnect_(new ToolbarButton("toolbar-disconnect", "plug", kDisconnect, ToolbarButton::Kind::Danger)) {
+      files_(add("toolbar-files", "folder", kFiles, &SessionToolbar::files_pressed)),
+      diagnostics_(
+          add("toolbar-diagnostics", "heart-pulse", kDiagnostics, &SessionToolbar::diagnostics_pressed)),
+      report_(add("toolbar-report", "bug", kReport, &SessionToolbar::report_pressed)),
+      sound_(add("toolbar-sound", "volume-up", kSound, &SessionToolbar::sound_pressed, Compact::InSight)),
+      fullscreen_(add("toolbar-fullscreen", "fullscreen", kFullscreen, &SessionToolbar::fullscreen_pressed)),
+      disconnect_(add("toolbar-disconnect", "plug", kDisconnect, &SessionToolbar::disconnect_pressed,
+                      Compact::InSight, ToolbarButton::Kind::Danger)) {
     constexpr int kNarrowestTitle = 80, kWidestTitle = 240, kLinesOfTitle = 2;
     auto* const title = new Label("toolbar-title", Words(session.label()), kStrong, kMediaInk);
     title->set_lines(kLinesOfTitle);
@@ -57,25 +60,27 @@ SessionToolbar::SessionToolbar(const RemoteSession& session)
     title->setMaximumWidth(std::min(kWidestTitle, title->sizeHint().width()));
     auto* const chip = new LinkStateChip(session);
     auto *const before_sound = new Separator, *const before_disconnect = new Separator;
-    only_when_wide_ = {title,   chip,         files_,      diagnostics_,
-                       report_, before_sound, fullscreen_, before_disconnect};
+    only_when_wide_ = {title, chip, before_sound, before_disconnect};
 
-    buttons_ = row({settings_, more_, files_, diagnostics_, report_, before_sound, sound_, fullscreen_});
+    row_ = row({settings_, more_, files_, diagnostics_, report_, before_sound, sound_, fullscreen_});
     // In a narrow window title and chip give way, then the other buttons scroll: the way out is always there
-    setLayout(row({new BrandMark(18), 12, stretched(title), 10, stretched(chip), 12,
-                   new Sideways(box(buttons_)), before_disconnect, 2, disconnect_},
+    setLayout(row({new BrandMark(18), 12, stretched(title), 10, stretched(chip), 12, new Sideways(box(row_)),
+                   before_disconnect, 2, disconnect_},
                   {2, 0, 0, 0}));
     setFixedHeight(42);
     more_->hide();
-
-    connect(settings_, &ToolbarButton::clicked, this, &SessionToolbar::settings_pressed);
-    connect(files_, &ToolbarButton::clicked, this, &SessionToolbar::files_pressed);
-    connect(diagnostics_, &ToolbarButton::clicked, this, &SessionToolbar::diagnostics_pressed);
-    connect(report_, &ToolbarButton::clicked, this, &SessionToolbar::report_pressed);
-    connect(sound_, &ToolbarButton::clicked, this, &SessionToolbar::sound_pressed);
-    connect(fullscreen_, &ToolbarButton::clicked, this, &SessionToolbar::fullscreen_pressed);
-    connect(disconnect_, &ToolbarButton::clicked, this, &SessionToolbar::disconnect_pressed);
+    more_->set_label_shown(false);
     connect(more_, &ToolbarButton::clicked, this, &SessionToolbar::open_more);
+}
+
+ToolbarButton* SessionToolbar::add(const char* name, const char* icon, const Text& label,
+                                   void (SessionToolbar::*pressed)(), Compact compact,
+                                   ToolbarButton::Kind kind) {
+    auto* const button = new ToolbarButton(name, icon, label, kind);
+    connect(button, &ToolbarButton::clicked, this, pressed);
+    buttons_.push_back(button);
+    if (compact == Compact::InMenu) in_menu_.push_back(button);
+    return button;
 }
 
 void SessionToolbar::show_state(const State& state) {
@@ -97,21 +102,20 @@ void SessionToolbar::show_state(const State& state) {
 void SessionToolbar::set_room(int width, bool compact) {
     more_->setVisible(compact);
     for (QWidget* const widget : only_when_wide_) widget->setVisible(!compact);
-    buttons_->setSpacing(compact ? 2 : 4);
+    for (ToolbarButton* const button : in_menu_) button->setVisible(!compact);
+    row_->setSpacing(compact ? 2 : 4);
     const auto show_labels = [this](bool shown) {
-        for (ToolbarButton* const button :
-             {settings_, more_, files_, diagnostics_, report_, sound_, fullscreen_, disconnect_})
-            button->set_label_shown(shown);
+        for (ToolbarButton* const button : buttons_) button->set_label_shown(shown);
     };
     show_labels(!compact);
     const int others = layout()->minimumSize().width();  // the buttons could scroll
-    if (others + buttons_->sizeHint().width() + 2 * Sideways::kRoom > width) show_labels(false);
+    if (others + row_->sizeHint().width() + 2 * Sideways::kRoom > width) show_labels(false);
 }
 
 QFuture<void> SessionToolbar::open_more() {
     constexpr int kWidth = 200;
     QVBoxLayout* const rows = column({}, {5, 5, 5, 5});
-    for (ToolbarButton* const button : {files_, diagnostics_, report_, fullscreen_}) {
+    for (ToolbarButton* const button : in_menu_) {
         auto* const item = new SessionMenuRow("more-" + button->objectName(), button->icon(),
                                               Words(button->text()), button->active());
         connect(item, &SessionMenuRow::clicked, item,

@@ -39,13 +39,24 @@ class SessionToolbar : public QWidget {
     void disconnect_pressed();
 
  private:
+    /// Where a compact toolbar has a button.
+    enum class Compact { InMenu, InSight };
+    ToolbarButton* add(const char* name, const char* icon, const Text& label,
+                       void (SessionToolbar::*pressed)(), Compact compact = Compact::InMenu,
+                       ToolbarButton::Kind kind = ToolbarButton::Kind::Plain);
     QFuture<void> open_more();
 
-    ToolbarButton *const settings_,
-        *const more_, *const files_, *const diagnostics_, *const report_, *const sound_,
-                                                                              *const fullscreen_,
-                                                                                  *const disconnect_;
-    QBoxLayout* buttons_;
+    std::vector<ToolbarButton*> buttons_;
+    std::vector<ToolbarButton*> in_menu_;  ///< when the toolbar is compact
+    ToolbarButton* const settings_;
+    ToolbarButton* const more_;
+    ToolbarButton* const files_;
+    ToolbarButton* const diagnostics_;
+    ToolbarButton* const report_;
+    ToolbarButton* const sound_;
+    ToolbarButton* const fullscreen_;
+    ToolbarButton* const disconnect_;
+    QBoxLayout* row_;
     std::vector<QWidget*> only_when_wide_;
 };
 
