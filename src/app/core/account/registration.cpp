@@ -145,42 +145,40 @@ QFuture<void> Registration::run_trust_startup(bridge::AccountSession session) {
         co_return;
     }
     set_host({.state = HostRegistration::State::InProgress, .needs_totp = host_.needs_totp});
-    const std::string error = co_await register_host(std::move(session));
+    const auto registered = co_await register_host(std::move(session));
     if (generation != account_.session_generation()) co_return;
-    HostRegistration host{.state = HostRegistration::State::Registered};
-    if (!error.empty()) {
-        host.state = HostRegistration::State::Failed;
-        host.error = error;
-        host.needs_totp = error == "host_registration_totp_required";
-    }
-    set_host(std::move(host));
+    if (registered)
+        set_host({.state = HostRegistration::State::Registered});
+    else
+        set_host({.state = HostRegistration::State::Failed,
+                  .error = registered.error(),
+                  .needs_totp = registered.error() == "host_registration_totp_required"});
 }
 
-QFuture<std::string> Registration::register_host_with_code(QString totp_code) {
+QFuture<Outcome<std::string>> Registration::register_host_with_code(QString totp_code) {
     const QString code = totp_code.trimmed();
-    if (!account_.session() || !account_.session()->access_token) co_return "token_expired";
-    if (!is_six_digits(code)) co_return "invalid_totp_code";
+    if (!account_.session() || !account_.session()->access_token) co_return fail("token_expired");
+    if (!is_six_digits(code)) co_return fail("invalid_totp_code");
     const std::int64_t generation = account_.session_generation();
     if (trust_startup_.running(generation)) co_await run_trust_startup_once();
-    if (generation != account_.session_generation()) co_return "token_expired";
+    if (generation != account_.session_generation()) co_return fail("token_expired");
 
     set_host({.state = HostRegistration::State::InProgress, .needs_totp = host_.needs_totp});
-    const std::string error = co_await register_host(*account_.session(), code);
-    if (generation != account_.session_generation()) co_return error;
-    if (error.empty()) {
+    const auto registered = co_await register_host(*account_.session(), code);
+    if (generation != account_.session_generation()) co_return registered;
+    if (registered) {
         set_host({.state = HostRegistration::State::Registered});
     } else {
-        log_warn("trust", "host registration with code failed", error);
-        set_host({.state = HostRegistration::State::Failed, .error = error, .needs_totp = true});
+        log_warn("trust", "host registration with code failed", registered.error());
+        set_host({.state = HostRegistration::State::Failed, .error = registered.error(), .needs_totp = true});
     }
-    co_return error;
+    co_return registered;
 }
 
-/// Gives the code of what failed.
-QFuture<std::string> Registration::register_host(bridge::AccountSession session, QString totp_code) {
+QFuture<Outcome<std::string>> Registration::register_host(bridge::AccountSession session, QString totp_code) {
     const std::int64_t generation = account_.session_generation();
     const auto loaded = co_await library_.ask<call::client_identity_load>(key_file("host.key").string());
-    if (!loaded.identity) co_return loaded.error ? loaded.error->code : "host_key_unreadable";
+    if (!loaded.identity) co_return fail(loaded.error ? loaded.error->code : "host_key_unreadable");
     const auto asked =
         totp_code.isEmpty()
             ? library_.ask<call::account_register_host>(std::move(session), *loaded.identity,
@@ -188,11 +186,11 @@ QFuture<std::string> Registration::register_host(bridge::AccountSession session,
             : library_.ask<call::account_register_host_with_totp>(
                   std::move(session), *loaded.identity, local_device_label(), true, totp_code.toStdString());
     const auto answer = co_await asked;
-    if (!answer.error) co_return std::string();
+    if (!answer.error) co_return Outcome<std::string>();
     account_.note_client_version_unsupported(answer.error);
     account_.handle_account_bridge_error(answer.error, generation);
     if (totp_code.isEmpty()) log_warn("trust", "host register skipped", answer.error->code);
-    co_return answer.error->code;
+    co_return fail(answer.error->code);
 }
 
 void Registration::set_host(HostRegistration host) {

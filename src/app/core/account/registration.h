@@ -42,9 +42,9 @@ class Registration : public QObject {
     QFuture<std::optional<DeviceRegistrationResult>> register_device_once();
     /// Also moves an old controller key to where it is kept now.
     QFuture<void> run_trust_startup_once();
-    /// For an account that wants the code of the person's authenticator before it takes a new host. Gives the
-    /// code of what failed, nothing when this computer is one of the account's hosts now.
-    QFuture<std::string> register_host_with_code(QString totp_code);
+    /// For an account that wants the code of the person's authenticator before it takes a new host. The error
+    /// is the code of what failed.
+    QFuture<Outcome<std::string>> register_host_with_code(QString totp_code);
 
     /// The id under which this computer stands in the account's list of devices.
     const std::string& this_device_id() const { return this_device_id_; }
@@ -60,7 +60,7 @@ class Registration : public QObject {
     QFuture<Result> register_local_device(bridge::AccountSession session);
     QFuture<std::expected<std::string, std::string>> resolve_local_device_id();
     QFuture<void> run_trust_startup(bridge::AccountSession session);
-    QFuture<std::string> register_host(bridge::AccountSession session, QString totp_code = {});
+    QFuture<Outcome<std::string>> register_host(bridge::AccountSession session, QString totp_code = {});
     QFuture<void> migrate_to_session_custody();
     void set_host(HostRegistration host);
 

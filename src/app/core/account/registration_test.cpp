@@ -128,12 +128,12 @@ TEST_F(RegistrationTest, TellsWhyThisComputerIsNoHostOfTheAccount) {
 }
 
 TEST_F(RegistrationTest, AddsThisComputerWithTheCode) {
-    EXPECT_EQ(result(registration.register_host_with_code("123456")), "token_expired");
+    EXPECT_EQ(result(registration.register_host_with_code("123456")).error(), "token_expired");
     sign_in();
     make_host();
     library.answer_always<call::trust_local_status>({});
     auto startup = registration.run_trust_startup_once();
-    EXPECT_EQ(result(registration.register_host_with_code("12345a")), "invalid_totp_code");
+    EXPECT_EQ(result(registration.register_host_with_code("12345a")).error(), "invalid_totp_code");
     auto added = registration.register_host_with_code(" 123456 ");
     EXPECT_TRUE(library.asked<call::account_register_host_with_totp>().empty()) << "one at a time";
     library.answer<call::account_register_host>({.error = {{{}, "host_registration_totp_required", ""}}});
@@ -142,18 +142,18 @@ TEST_F(RegistrationTest, AddsThisComputerWithTheCode) {
     EXPECT_EQ(registration.host().state, HostState::InProgress);
     EXPECT_EQ(std::get<4>(library.asked<call::account_register_host_with_totp>()[0]), "123456");
     library.answer<call::account_register_host_with_totp>({.error = {{{}, "totp_invalid", ""}}});
-    EXPECT_EQ(result(added), "totp_invalid");
+    EXPECT_EQ(result(added).error(), "totp_invalid");
     EXPECT_TRUE(registration.host().needs_totp);
 
     added = registration.register_host_with_code("654321");
     library.answer<call::account_register_host_with_totp>({});
-    EXPECT_EQ(result(added), "");
+    EXPECT_TRUE(result(added));
     EXPECT_EQ(registration.host().state, HostState::Registered);
     EXPECT_FALSE(registration.host().needs_totp);
 
     std::filesystem::remove_all(home / ".quillomar");
     library.answer<call::client_identity_load>({.error = {{.code = "identity_missing", .message = ""}}});
-    EXPECT_EQ(result(registration.register_host_with_code("654321")), "identity_missing");
+    EXPECT_EQ(result(registration.register_host_with_code("654321")).error(), "identity_missing");
     EXPECT_TRUE(registration.host().needs_totp);
 }
 

@@ -29,14 +29,14 @@ double bytes_per_second(const bridge::FileTransferStatus& before, const bridge::
     return static_cast<double>(bytes) * 1000 / static_cast<double>(ms);
 }
 
-/// On another thread, since the disk may be slow. Gives what went wrong.
-QFuture<std::optional<bridge::ConnectErrorInfo>> create_local_folder(const std::filesystem::path& folder) {
-    return QtConcurrent::run([folder]() -> std::optional<bridge::ConnectErrorInfo> {
+/// On another thread, since the disk may be slow.
+QFuture<Outcome<bridge::ConnectErrorInfo>> create_local_folder(const std::filesystem::path& folder) {
+    return QtConcurrent::run([folder]() -> Outcome<bridge::ConnectErrorInfo> {
         constexpr mode_t kAsTheUmaskSays = 0777;
         const auto created = base::create_folders(folder, kAsTheUmaskSays);
-        if (created) return std::nullopt;
-        return bridge::ConnectErrorInfo{.code = "io",
-                                        .message = folder.string() + ": " + created.error().message()};
+        if (created) return {};
+        return fail(bridge::ConnectErrorInfo{.code = "io",
+                                             .message = folder.string() + ": " + created.error().message()});
     });
 }
 
@@ -91,9 +91,9 @@ QFuture<void> PullQueue::pull_directory(bridge::FileEntryInfo directory, std::fi
     if (!folders) co_return;
     for (const Folder& folder : *folders) {
         const std::filesystem::path local = into / folder.name;
-        const auto trouble = co_await create_local_folder(local);
-        if (trouble) {
-            refuse(folder.name, trouble);
+        const auto created = co_await create_local_folder(local);
+        if (!created) {
+            refuse(folder.name, created.error());
             continue;
         }
         for (const bridge::FileEntryInfo& file : folder.files)

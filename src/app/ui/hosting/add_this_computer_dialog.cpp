@@ -50,12 +50,12 @@ QFuture<void> AddThisComputerDialog::submit() {
     code_->clear();
     code_->set_error({});
     set_busy(true);
-    const std::string error = co_await registration_.register_host_with_code(code);
+    const auto registered = co_await registration_.register_host_with_code(code);
     set_busy(false);
-    if (error.empty()) {
+    if (registered) {
         close_layer(this, true);
     } else {
-        code_->set_error(host_registration_error_text(error));
+        code_->set_error(host_registration_error_text(registered.error()));
         code_->setFocus();
     }
 }

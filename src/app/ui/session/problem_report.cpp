@@ -8,6 +8,7 @@
 #include "app/core/common/coroutine.h"
 #include "app/core/common/open_external_url.h"
 #include "app/ui/controls/folder_dialog.h"
+#include "base/result.h"
 
 namespace quillomar::app {
 namespace {
@@ -18,13 +19,13 @@ constexpr Text kNothingYet{u"Log file is not ready yet", u"日志文件尚未就
 constexpr Text kNotWritten{u"The report could not be written to this folder.", u"无法将报告写入此文件夹。",
                            u"無法將報告寫入此資料夾。"};
 
-/// Why it failed; empty when all files are there.
-std::string copy_files(const std::vector<std::filesystem::path>& files, const std::filesystem::path& folder) {
+Outcome<std::string> copy_files(const std::vector<std::filesystem::path>& files,
+                                const std::filesystem::path& folder) {
     std::error_code error;
     for (const auto& file : files) {
         std::filesystem::copy_file(file, folder / file.filename(),
                                    std::filesystem::copy_options::overwrite_existing, error);
-        if (error) return file.filename().string() + ": " + error.message();
+        if (error) return fail(file.filename().string() + ": " + error.message());
     }
     return {};
 }
@@ -52,9 +53,9 @@ QFuture<void> ProblemReport::share_problem_report() {
     const QString folder = co_await select_directory(view_, kWhereTo);
     if (folder.isEmpty()) co_return;
     const auto copying = QtConcurrent::run(copy_files, files, std::filesystem::path(folder.toStdString()));
-    const std::string failure = co_await copying;
-    if (!failure.empty()) {
-        stage_.tell_failure(kNotWritten, QString::fromStdString(failure));
+    const auto copied = co_await copying;
+    if (!copied) {
+        stage_.tell_failure(kNotWritten, QString::fromStdString(copied.error()));
         co_return;
     }
     co_await open_external_url(QUrl::fromLocalFile(folder).toString());
