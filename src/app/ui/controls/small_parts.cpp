@@ -50,8 +50,7 @@ AlertPill::AlertPill(const char* name, Words words) : Label(name, std::move(word
 void AlertPill::paintEvent(QPaintEvent* event) {
     {
         QPainter painter(this);
-        draw_box(painter, rect(), kControlRadius, faded(kAlarm.now(), 20 / 255.0),
-                 faded(kAlarm.now(), 70 / 255.0), 1);
+        draw_tinted_box(painter, rect(), kControlRadius, kAlarm.now(), 20 / 255.0, 70 / 255.0);
     }
     Label::paintEvent(event);
 }

@@ -52,8 +52,7 @@ void GrantExpiryBanner::show_expiry(const GrantExpiry& expiry) {
 
 void GrantExpiryBanner::paintEvent(QPaintEvent*) {
     QPainter painter(this);
-    draw_box(painter, rect(), kCardRadius, faded(ink_.now(), 0.1 + 0.06 * hover()), faded(ink_.now(), 0.35),
-             1);
+    draw_tinted_box(painter, rect(), kCardRadius, ink_.now(), 0.1 + 0.06 * hover());
 }
 
 }  // namespace quillomar::app

@@ -103,7 +103,7 @@ void StatusChipRow::paintEvent(QPaintEvent*) {
         const QRectF& place = all[i];
         QRectF sign(place.topLeft(), QSizeF(kDot, place.height()));
         if (icon) {
-            draw_box(painter, place, kControlRadius, faded(ink.now(), 0.08), faded(ink.now(), 0.4), 1);
+            draw_tinted_box(painter, place, kControlRadius, ink.now());
             sign = QRectF(place.left() + 10, place.top(), kChipIcon, place.height());
             draw_icon(painter, sign, icon, kChipIcon, ink.now());
         } else {

@@ -115,6 +115,11 @@ void draw_box(QPainter& painter, const QRectF& box, double radius, const QColor&
     painter.restore();
 }
 
+void draw_tinted_box(QPainter& painter, const QRectF& box, double radius, const QColor& colour, double fill,
+                     double edge) {
+    draw_box(painter, box, radius, faded(colour, fill), faded(colour, edge), 1);
+}
+
 void draw_shadow(QPainter& painter, const QRectF& box, double radius, const Shadow& shadow) {
     constexpr double kSoft = 8;  // from here on nobody sees how fine the picture is
     const double ratio = shadow.blur < kSoft ? pixels_per_point(painter) : 1;

@@ -21,6 +21,10 @@ double hairline(const QPainter& painter);
 void draw_box(QPainter& painter, const QRectF& box, double radius, const QColor& fill,
               const QColor& border = Qt::transparent, double border_width = 0);
 
+/// One that stands out by a little of a colour, with an edge of the same.
+void draw_tinted_box(QPainter& painter, const QRectF& box, double radius, const QColor& colour,
+                     double fill = 0.1, double edge = 0.35);
+
 /// Tips and notices are dark in both themes.
 inline constexpr QColor kOverlayFill{0x2C, 0x2C, 0x2E};
 inline constexpr QColor kOverlayEdge{255, 255, 255, 0x26};

@@ -66,9 +66,8 @@ class TintedBox : public QWidget {
 
  protected:
     void paintEvent(QPaintEvent*) override {
-        const QColor accent = app_palette().accent;
         QPainter painter(this);
-        draw_box(painter, rect(), kCardRadius, faded(accent, 0.1), faded(accent, 0.35), 1);
+        draw_tinted_box(painter, rect(), kCardRadius, app_palette().accent);
     }
 };
 

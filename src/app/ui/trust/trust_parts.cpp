@@ -63,7 +63,7 @@ void NoticeBox::say(const Words& words) {
 
 void NoticeBox::paintEvent(QPaintEvent*) {
     QPainter painter(this);
-    draw_box(painter, rect(), kCardRadius, faded(colour_of(tone_), 0.1), faded(colour_of(tone_), 0.35), 1);
+    draw_tinted_box(painter, rect(), kCardRadius, colour_of(tone_));
 }
 
 CopyableText::CopyableText(const char* name) : shown_(new Label(name, {}, kSmallMono)) {
