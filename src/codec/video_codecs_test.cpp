@@ -249,7 +249,7 @@ TEST(H26x, TextThatAWheelScrollsComesWithEveryPicture) {
 }
 
 TEST(H26x, AFirstPictureFullOfTextFitsTheRoad) {
-    for (const Codec codec : {Codec::H264, Codec::H265}) {
+    for (const VideoCodec codec : {VideoCodec::H264, VideoCodec::H265}) {
         EncoderConfig wanted{
             .width = 1280, .height = 720, .settings = encoder_settings_for(1280, 720, 0.67F), .codec = codec};
         wanted.settings.max_quantizer = 56;
@@ -264,7 +264,7 @@ TEST(H26x, AFirstPictureFullOfTextFitsTheRoad) {
 }
 
 TEST(H26x, OnASlowRoadALetterComesAloneAndThePictureGetsSharpAllTheSame) {
-    for (const Codec codec : {Codec::H264, Codec::H265}) {
+    for (const VideoCodec codec : {VideoCodec::H264, VideoCodec::H265}) {
         EncoderConfig wanted{
             .width = 640, .height = 480, .settings = encoder_settings_for(640, 480, 1.0F), .codec = codec};
         wanted.settings.max_quantizer = 56;
