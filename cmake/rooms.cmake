@@ -4,23 +4,20 @@
 # The files find their place by their names: X_test.cpp goes into the room's test program NAME_test, X_bench.cpp
 # into NAME_bench, X_main.cpp is left to the program that names it, and everything else is the library. What tests
 # of several rooms share lies in testing/ folders and is never part of a library.
-#
-# Rooms with Qt have it precompiled, with what else nearly every file there reads: that is half of a file's time.
-function(precompile target)
-  target_precompile_headers(${target} PRIVATE <algorithm> <expected> <functional> <map> <memory> <optional> <string>
-                            <vector> <fmt/format.h> <QtConcurrent> ${ARGN})
-endfunction()
-
 function(room name)
   cmake_parse_arguments(ROOM "" "" "LINKS;SEES" ${ARGN})
   string(REPLACE "/" "_" target ${name})
   set(links ${ROOM_LINKS})
   list(TRANSFORM links REPLACE "/" "_")
-  string(REGEX MATCH "Qt6::Widgets" widgets "${links}")
-  string(REPLACE "Qt6::Widgets" "<QtWidgets>" widgets "${widgets}")
+  set(common_headers <algorithm> <expected> <filesystem> <functional> <map> <memory> <mutex> <optional> <string>
+                     <variant> <vector> <fmt/format.h>)
   if(links MATCHES "Qt6::")
     set(CMAKE_AUTOMOC ON)
     set(CMAKE_AUTORCC ON)
+    list(APPEND common_headers <QtConcurrent>)
+  endif()
+  if(links MATCHES "Qt6::Widgets")
+    list(APPEND common_headers <QtWidgets>)
   endif()
   file(GLOB_RECURSE all CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/src/${name}/*.cpp)
   set(tests ${all})
@@ -36,8 +33,8 @@ function(room name)
     target_link_libraries(${target} PUBLIC ${links})
     if(links MATCHES "Qt6::")
       target_compile_definitions(${target} PUBLIC QT_NO_KEYWORDS)  # "slots" and "emit" stay ordinary words
-      precompile(${target} ${widgets})
     endif()
+    precompile(${target} ${common_headers})
   else()
     add_library(${target} INTERFACE)
     target_include_directories(${target} INTERFACE ${PROJECT_SOURCE_DIR}/src)
@@ -54,15 +51,23 @@ function(room name)
     if(QUILLOMAR_SANITIZE)
       target_compile_options(${target}_test PRIVATE -O0)  # half the time to build; only the library is worth more
     endif()
-    if(links MATCHES "Qt6::")
-      precompile(${target}_test ${widgets} <gtest/gtest.h>)
-    endif()
+    precompile(${target}_test ${common_headers} <gtest/gtest.h>)
     gtest_discover_tests(${target}_test TEST_PREFIX ${target}/ DISCOVERY_MODE PRE_TEST
                          WORKING_DIRECTORY ${PROJECT_SOURCE_DIR} PROPERTIES TIMEOUT 120)
   endif()
   if(benches AND NOT QUILLOMAR_SANITIZE)
     add_executable(${target}_bench ${benches})
     target_link_libraries(${target}_bench PRIVATE ${target} benchmark::benchmark_main)
+  endif()
+endfunction()
+
+# Has the compiler read once what nearly every file of a large room includes, which takes up to half of a file's time.
+# (clang, which fuzzes, needs no more than a part of them.)
+function(precompile target)
+  get_target_property(files ${target} SOURCES)
+  list(LENGTH files count)
+  if(count GREATER 30 AND NOT QUILLOMAR_FUZZ)
+    target_precompile_headers(${target} PRIVATE ${ARGN})
   endif()
 endfunction()
 
