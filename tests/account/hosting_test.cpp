@@ -65,9 +65,8 @@ TEST_F(HostingTest, IsSwitchedOnAndAddedWithTheCode) {
     EXPECT_EQ(registration_.host().state, HostState::Failed);
     EXPECT_EQ(registration_.host().error, "host_registration_totp_required");
 
-    EXPECT_EQ(
-        patient_result(registration_.register_host_with_code(QString::fromStdString(service_.code(kAda)))),
-        "");
+    EXPECT_TRUE(
+        patient_result(registration_.register_host_with_code(QString::fromStdString(service_.code(kAda)))));
     EXPECT_TRUE(wait_until([&] { return computer_.access_id().size() == 8; }));
 
     EXPECT_TRUE(
