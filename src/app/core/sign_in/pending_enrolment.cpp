@@ -10,7 +10,7 @@
 #include "app/core/common/json_members.h"
 #include "base/environment.h"
 #include "base/hex.h"
-#include "base/json_record.h"
+#include "base/json_part.h"
 #include "base/secret_file.h"
 #include "base/stored_file.h"
 #include "crypto/suite.h"
@@ -33,7 +33,7 @@ std::string checksum_of(std::string_view payload) {
 
 template <typename Number>
 std::optional<Number> read_number(const JsonValue& value) {
-    const auto number = base::read_json<Number>(base::json_text(value));
+    const auto number = base::read_part<Number>(value);
     return number ? std::optional(*number) : std::nullopt;
 }
 
