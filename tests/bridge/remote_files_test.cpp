@@ -65,6 +65,10 @@ TEST_F(SessionCalls, BringAFolderWithAllThatIsInIt) {
     EXPECT_TRUE(app::testing::wait_until([&] { return !files.pulling(); }));
     const auto& transfers = queue.transfers();
     EXPECT_EQ(transfers.size(), 61U);
+
+    // The link is lost in the middle.
+    EXPECT_FALSE(ask<call::session_disconnect>(session.session()).error);
+    session.set_session(connect(1).session->id);
     EXPECT_TRUE(app::testing::wait_until([&] {
         return std::ranges::all_of(transfers, [](const app::FileTransferRow& each) {
             return each.status.state == bridge::FileTransferStateDto::Completed;

@@ -9,6 +9,7 @@
 #include "base/words.h"
 #include "client/files/file_channel_client.h"
 #include "client/files/pull_destination.h"
+#include "protocol/files/file_progress.h"
 #include "protocol/files/file_refusals.h"
 #include "protocol/files/file_reorder.h"
 
@@ -71,7 +72,7 @@ class FilePull {
             TRY(FilePayload payload,
                 transfers_.host_takes_repeated_requests()
                     ? registration_.receive_opening_answer(question)
-                    : registration_.receive_file_payload_by(base::monotonic_now() + kFileAnswerTime));
+                    : registration_.receive_file_payload_by(base::monotonic_now() + protocol::kFileSilence));
             auto* answer = std::get_if<FileMessage>(&payload);
             if (answer == nullptr) return fail(Protocol{"expected file digest"});
             if (!is_refusal(*answer)) return take_digest(std::move(*answer));
@@ -90,9 +91,6 @@ class FilePull {
         if (!digest) return fail(Protocol{"file digest decode failed"});
         if (digest->digest_kind != protocol::kFileDigestSha256 || digest->digest.size() != sha256_.size()) {
             return fail(Protocol{"unsupported file digest"});
-        }
-        if (request_.expected_size != 0 && digest->file_size > request_.expected_size) {
-            return fail(Protocol{"file size exceeds expected size"});
         }
         announced_ = std::move(answer.body);
         announced_digest_ = std::move(digest->digest);
@@ -113,20 +111,17 @@ class FilePull {
 
     /// Takes in what the host sends until its FileDone.
     Result receive_blocks() {
-        protocol::ProgressFloor floor(progress_.size);
-        Instant idle_deadline = base::monotonic_now() + kFileAnswerTime;
         std::uint32_t silences = 1;
         while (progress_.state != FileTransferState::Done) {
-            const Instant repeat_at =
-                may_repeat() ? base::monotonic_now() + kFileRepeat.after(silences) : idle_deadline;
-            TRY(auto payload, registration_.receive_file_payload(std::min(repeat_at, idle_deadline)));
+            const Instant repeat_at = base::monotonic_now() + kFileRepeat.after(silences);
+            TRY(auto payload, registration_.receive_file_payload(repeat_at));
             if (payload) {
                 TRY_DO(take_all(*std::move(payload)));
-                if (floor.counts(progress_.bytes)) idle_deadline = base::monotonic_now() + kFileAnswerTime;
                 silences = 1;
                 continue;
             }
-            if (transfers_.session_ended() || base::monotonic_now() >= idle_deadline) {
+            const Duration silence = base::monotonic_now() - transfers_.last_heard_at();
+            if (transfers_.session_ended() || silence >= protocol::kFileSilence) {
                 return fail(Protocol{"file payload timeout"});
             }
             TRY_DO(repeat_last_word());
@@ -136,11 +131,10 @@ class FilePull {
     }
 
     bool all_there() const { return progress_.bytes == progress_.size; }
-    /// While the host is silent the last thing said to it may have been lost.
-    bool may_repeat() const { return progress_.blocks == 0 || (resends_ && all_there()); }
+    /// While the host is silent, it may have missed what was last said to it, or this the end of the file.
     Result repeat_last_word() const {
         if (progress_.blocks == 0) TRY_DO(send_decision());
-        return resends_ && all_there() ? send_ack() : Result{};
+        return resends_ && (progress_.blocks > 0 || all_there()) ? send_ack() : Result{};
     }
 
     /// Takes what has come behind it too: the disk and the host are told of all of it at once.

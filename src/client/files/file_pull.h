@@ -16,7 +16,7 @@ struct FilePullRequest {
     std::string path;
     std::filesystem::path folder;  ///< where it goes here
     std::string name;
-    std::uint64_t expected_size = 0;  ///< the most that is taken; 0 for any
+    std::uint64_t expected_size = 0;  ///< when it was listed; it may have grown since
     std::uint64_t transfer_id = 0;    ///< which nothing else in this process has used
 };
 

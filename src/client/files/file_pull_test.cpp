@@ -42,6 +42,7 @@ struct Pull : ::testing::Test {
                 .path = "a/report",
                 .folder = folder / "new",
                 .name = "../report.",
+                .expected_size = 1,  // it has grown since
                 .transfer_id = transfer_id};
     }
     /// "done" or the error.
@@ -122,7 +123,6 @@ TEST_F(Pull, EndsWithoutATraceWhenTheHostIsWrong) {
         {{{PayloadType::FileDone, {}}}, "protocol: expected file digest", true},
         {{{PayloadType::FileDigest, {1}}}, "protocol: file digest decode failed", true},
         {{digest(10, 2)}, "protocol: unsupported file digest", true},
-        {{digest(101)}, "protocol: file size exceeds expected size", true},
         {{digest(10), digest(11)}, "protocol: unexpected file payload", true},
         {{digest(10), {PayloadType::FileError, text("gone")}},
          "protocol: file transfer aborted by host: gone",
@@ -138,9 +138,7 @@ TEST_F(Pull, EndsWithoutATraceWhenTheHostIsWrong) {
         {{digest(10), block(0, 0), done(Bytes(32))}, "protocol: file final digest mismatch", false},
     };
     for (const Case& one : cases) {
-        FilePullRequest wanted = request();
-        wanted.expected_size = 100;
-        auto outcome = std::async(std::launch::async, [&] { return pull(wanted); });
+        auto outcome = std::async(std::launch::async, [&] { return pull(request()); });
         ASSERT_EQ(host.hear()->payload_type, PayloadType::FileReadRequest);
         for (const Answer& answer : one.answers) {
             if (answer.type != PayloadType::FileBlock) {

@@ -1,6 +1,7 @@
 #include "client/files/file_transfers.h"
 
 #include "protocol/control/host_info.h"
+#include "protocol/files/file_progress.h"
 #include "transport/connection_diagnostics.h"
 
 namespace quillomar::client {
@@ -97,9 +98,10 @@ void FileTransfers::on_payload(PayloadType type, ByteView payload) {
     const auto transfer = transfers_.find(*transfer_id);
     if (transfer == transfers_.end()) {
         ++unrouted_payloads_;
-    } else if (transfer->second->try_send(read(type, payload)) != base::Sent::Ok) {
-        ++dropped_payloads_;
+        return;
     }
+    last_heard_at_ = base::monotonic_now();
+    if (transfer->second->try_send(read(type, payload)) != base::Sent::Ok) ++dropped_payloads_;
 }
 
 void FileTransfers::end_session() {
@@ -131,7 +133,7 @@ FileArrival FileTransferRegistration::receive_file_payload_by(Instant deadline) 
 }
 
 FileArrival FileTransferRegistration::receive_opening_answer(const FileMessage& request) const {
-    const Instant deadline = base::monotonic_now() + kFileAnswerTime;
+    const Instant deadline = base::monotonic_now() + protocol::kFileSilence;
     for (std::uint32_t silences = 1;; ++silences) {
         const Instant repeat_at = base::monotonic_now() + kFileRepeat.after(silences);
         if (repeat_at >= deadline) return receive_file_payload_by(deadline);

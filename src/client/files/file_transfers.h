@@ -52,6 +52,8 @@ class FileTransfers : public std::enable_shared_from_this<FileTransfers> {
 
     /// Whether the host answers a file request that comes twice.
     bool host_takes_repeated_requests() const;
+    /// When the host last said anything to any transfer. On a full road it sends one file after the other.
+    Instant last_heard_at() const { return last_heard_at_; }
     std::uint64_t dropped_payloads() const { return dropped_payloads_; }
     std::uint64_t unrouted_payloads() const { return unrouted_payloads_; }
     bool session_ended() const { return ended_; }
@@ -68,6 +70,7 @@ class FileTransfers : public std::enable_shared_from_this<FileTransfers> {
     const OutboundArbiter outbound_;
     std::atomic<std::uint32_t> host_capabilities_ = 0;
     std::atomic<std::size_t> files_at_a_time_ = 1;
+    std::atomic<Instant> last_heard_at_ = Instant();
     std::atomic<std::uint64_t> dropped_payloads_ = 0;   ///< a transfer's queue was full
     std::atomic<std::uint64_t> unrouted_payloads_ = 0;  ///< nobody waited for them
     std::atomic<bool> ended_ = false;
@@ -103,8 +106,6 @@ class FileTransferRegistration {
     std::shared_ptr<FileArrivals> arrivals_;
 };
 
-/// How long a host may take to answer on the file channel.
-constexpr Duration kFileAnswerTime = 30s;
 /// After how much silence it is told once more what it may have missed.
 constexpr base::Backoff kFileRepeat{.first = 500ms, .most = 4s};
 

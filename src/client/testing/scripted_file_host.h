@@ -72,8 +72,7 @@ class ScriptedFileHost {
             case PayloadType::FileWriteDecision:
                 if (!window)
                     window.emplace(
-                        protocol::FileSendWindow::Setup{.file_size = file.size(), .large_window = resends},
-                        now);
+                        protocol::FileSendWindow::Setup{.file_size = file.size(), .large_window = resends});
                 return file.empty() ? send_done(window) : void();
             case PayloadType::FileBlockAck: {
                 const auto ack = protocol::FileBlockAck::decode_body(message.body).value();

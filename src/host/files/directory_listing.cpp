@@ -111,7 +111,7 @@ class Listing {
             if (ended_ || entry->kind != DirectoryEntry::Kind::Directory || depth == max_depth_) continue;
             if (!validate_file_name(*name)) continue;  // no controller may name what is in it
             auto child = folder.open_dir(*name);
-            if (!child) return fail(refusal("open recursive child dir", child.error()));
+            if (!child) continue;  // it may not be read, or is gone: the others come all the same
             TRY_DO(walk(*child, path + *name + "/", depth + 1));
         }
         return {};

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <memory>
 #include <semaphore>
 #include <utility>
@@ -30,16 +31,16 @@ FileDigestJob::Outcome digest(SharedFile file, const std::atomic<bool>& cancelle
     crypto::Sha256 hasher;
     Bytes piece(kReadBytes);
     std::uint64_t total = 0;
-    while (total <= file.size) {  // a file that grows forever is not read forever
+    while (total < file.size) {
         if (cancelled) return fail(std::string("file digest cancelled"));
+        const std::size_t wanted = std::min<std::uint64_t>(piece.size(), file.size - total);
         const auto count = base::retry_interrupted(
-            [&] { return ::pread(file.file.get(), piece.data(), piece.size(), static_cast<off_t>(total)); });
+            [&] { return ::pread(file.file.get(), piece.data(), wanted, static_cast<off_t>(total)); });
         if (!count) return fail("digest opened file: " + count.error().message());
-        if (*count == 0) break;
+        if (*count == 0) return fail(std::string("file changed size while its digest was computed"));
         hasher.update(ByteView(piece).first(*count));
         total += *count;
     }
-    if (total != file.size) return fail(std::string("file changed size while its digest was computed"));
     return DigestedFile{std::move(file), hasher.finish()};
 }
 

@@ -11,7 +11,7 @@
 
 namespace quillomar::host {
 
-/// A file with the SHA-256 of all that is in it.
+/// A file with the SHA-256 of all that was in it when it was opened. A log may grow meanwhile.
 struct DigestedFile {
     SharedFile source;
     crypto::Hash sha256{};

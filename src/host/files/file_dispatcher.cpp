@@ -21,10 +21,7 @@ constexpr std::uint64_t kMostQueuedBytes = kMostFileBytes;
 constexpr std::uint16_t kMostJobs = 8;  // as many as digests are computed at a time
 
 constexpr Duration kDigestTime = 25s;
-constexpr Duration kIdleLimit = 20s;
-constexpr Duration kReplyLifetime = 15s;
 constexpr Duration kEndedLifetime = 60s;
-constexpr std::size_t kMostReplies = 32;
 constexpr std::size_t kMostEnded = 4096;
 
 Outcome<FileRefusal> refused(std::string text, std::string_view code = {}) {
@@ -36,10 +33,6 @@ std::expected<Body, FileRefusal> decode(const FileMessage& message, std::string_
     auto body = Body::decode_body(message.body);
     if (!body) return fail(FileRefusal{fmt::format("decode {}: {}", what, base::debug(body.error()))});
     return *std::move(body);
-}
-
-bool wants_flow_control(const FileMessage& request) {
-    return (request.prefix.flags & FilePrefix::kWantsFlowControl) != 0;
 }
 
 }  // namespace
@@ -130,8 +123,7 @@ std::expected<bool, FileRefusal> FileDispatcher::is_new(const FileMessage& reque
         }
         return false;
     }
-    if (is_known(id)) return false;
-    if (ended_.size() >= kMostEnded) return fail(FileRefusal{std::string(protocol::kTooManyFilesEnded)});
+    if (repeat_last_word(id)) return false;
     if (jobs_.size() >= most_jobs_) return fail(FileRefusal{std::string(protocol::kFileJobLimitReached)});
     return true;
 }
@@ -174,8 +166,9 @@ void FileDispatcher::on_digest(std::uint64_t number, FileDigestJob::Outcome outc
     auto& [id, job] = *at;
     if (!outcome) {
         fmt::print(stderr, "    [file] transfer {} not opened: {}\n", id, outcome.error());
-        refuse(id, outcome.error());
-        return end(id, now);
+        const std::uint64_t ended = id;
+        end(ended, now);
+        return refuse(ended, outcome.error());
     }
     const FileMessage request = std::move(std::get<Hashing>(job).request);
     const auto& sending = job.emplace<Sending>(
@@ -191,8 +184,8 @@ FileDispatcher::Result FileDispatcher::on_write_decision(const FileMessage& mess
         if (sending || find<Hashing>(id)) end(id, now);
         return {};
     }
-    if (sending) return sending->transfer.accept(answer.offset, now);
-    return is_known(id) ? Result{} : refused("unknown file transfer");
+    if (sending) return sending->transfer.accept(answer.offset);
+    return repeat_last_word(id) ? Result{} : refused("unknown file transfer");
 }
 
 FileDispatcher::Result FileDispatcher::on_block_ack(const FileMessage& message, Instant now) {
@@ -200,7 +193,7 @@ FileDispatcher::Result FileDispatcher::on_block_ack(const FileMessage& message, 
     if (auto* sending = find<Sending>(message.prefix.transfer_id)) {
         sending->transfer.on_ack(ack, now);
     } else {
-        repeat_cached(message.prefix.transfer_id, ack.acked_bytes);
+        repeat_last_word(message.prefix.transfer_id);
     }
     return {};
 }
@@ -247,24 +240,21 @@ void FileDispatcher::handle_inbound(protocol::FileBlock block, Instant now) {
                          : fail(FileRefusal{"unknown inbound file transfer"});
     if (ack) return reply({PayloadType::FileBlockAck, prefix, ack->encode_body()});
     fmt::print(stderr, "    [file] dispatcher rejected inbound block: {}\n", ack.error().text);
-    refuse(prefix.transfer_id, ack.error().told());
     if (receiving) end(prefix.transfer_id, now);
+    refuse(prefix.transfer_id, ack.error().told());
 }
 
 FileDispatcher::Result FileDispatcher::on_inbound_done(const FileMessage& message, Instant now) {
     TRY(const auto done, decode<protocol::FileDone>(message, "inbound done"));
     auto* receiving = find<Receiving>(message.prefix.transfer_id);
     if (!receiving) {
-        const bool repeated = repeat_cached(message.prefix.transfer_id, done.final_size);
-        return repeated ? Result{} : refused("unknown inbound file transfer");
+        const bool known = repeat_last_word(message.prefix.transfer_id);
+        return known ? Result{} : refused("unknown inbound file transfer");
     }
-    const bool flow_control = wants_flow_control(receiving->request);
     auto confirmed = receiving->transfer.on_done(done);
     end(message.prefix.transfer_id, now);
     if (!confirmed) return fail(std::move(confirmed).error());
-    const FileMessage answer{PayloadType::FileDone, message.prefix, confirmed->encode_body().value()};
-    reply(answer);
-    if (flow_control) cache(done.final_size, answer, now);
+    reply({PayloadType::FileDone, message.prefix, confirmed->encode_body().value()});
     return {};
 }
 
@@ -275,17 +265,12 @@ bool FileDispatcher::may_send() const {
     });
 }
 
-/// Each gets its share of the allowance, and of what those before it have left.
 void FileDispatcher::pump(std::uint64_t allowance, Instant now) {
     expire(now);
-    std::size_t others = jobs_.size();
     for (auto next = jobs_.begin(); next != jobs_.end();) {
         auto& [id, job] = *next++;  // which may be over then
-        --others;
-        auto* sending = std::get_if<Sending>(&job);
-        if (!sending) continue;
-        const std::uint64_t share = std::max(allowance / (others + 1), std::min<std::uint64_t>(allowance, 1));
-        allowance -= std::min(allowance, send_due(id, *sending, share, now));
+        if (auto* sending = std::get_if<Sending>(&job))
+            allowance -= std::min(allowance, send_due(id, *sending, allowance, now));
     }
 }
 
@@ -295,16 +280,14 @@ std::uint64_t FileDispatcher::send_due(std::uint64_t id, Sending& sending, std::
     const auto sent = sending.transfer.send_due(now, allowance, outbox_);
     if (!sent) {
         fmt::print(stderr, "    [file] transfer {} abandoned: {}\n", id, sent.error());
-        refuse(id, sent.error());
         end(id, now);
+        refuse(id, sent.error());
         return 0;
     }
     if (!sending.transfer.done()) return *sent;
-    if (wants_flow_control(sending.request)) {
-        const FilePayload& last = outbox_.back();
-        cache(sending.transfer.size(), FileMessage::decode(last.type, last.payload).value(), now);
-    }
+    const FileMessage last_word = sending.transfer.last_word();
     end(id, now);
+    reply(last_word);
     return *sent;
 }
 
@@ -312,13 +295,11 @@ void FileDispatcher::restart() {
     jobs_.clear();
     most_jobs_ = 1;
     outbox_.clear();
-    replies_.clear();
     ended_.clear();
 }
 
 void FileDispatcher::expire(Instant now) {
-    while (!replies_.empty() && now - replies_.front().stored_at >= kReplyLifetime) replies_.pop_front();
-    while (!ended_.empty() && now - ended_.front().second >= kEndedLifetime) ended_.pop_front();
+    while (!ended_.empty() && now - ended_.front().at >= kEndedLifetime) ended_.pop_front();
     for (auto next = jobs_.begin(); next != jobs_.end();) {
         const auto& [id, job] = *next++;  // which may be over then
         if (const auto* hashing = std::get_if<Hashing>(&job)) {
@@ -330,20 +311,27 @@ void FileDispatcher::expire(Instant now) {
         const auto* sending = std::get_if<Sending>(&job);
         const auto* receiving = std::get_if<Receiving>(&job);
         const bool unanswered =
-            sending && !sending->transfer.accepted() && now - sending->offered_at >= kIdleLimit;
-        const bool halted = receiving && now - receiving->transfer.last_progress() >= kIdleLimit;
-        if (unanswered || halted) end(id, now);
+            sending && !sending->transfer.accepted() && now - sending->offered_at >= protocol::kFileSilence;
+        const bool halted = receiving && now - receiving->transfer.last_progress() >= protocol::kFileSilence;
+        if (!unanswered && !halted) continue;
+        const std::uint64_t ended = id;
+        end(ended, now);
+        refuse(ended, "file transfer stalled");
     }
 }
 
 /// The transfer's file goes with it, unless it is whole.
 void FileDispatcher::end(std::uint64_t transfer_id, Instant now) {
     jobs_.erase(transfer_id);
-    if (!is_known(transfer_id)) ended_.emplace_back(transfer_id, now);
+    if (ended_.size() == kMostEnded) ended_.pop_front();
+    ended_.push_back({transfer_id, now});
 }
 
-bool FileDispatcher::is_known(std::uint64_t transfer_id) const {
-    return std::ranges::any_of(ended_, [&](const auto& ended) { return ended.first == transfer_id; });
+bool FileDispatcher::repeat_last_word(std::uint64_t transfer_id) {
+    const auto ended = std::ranges::find(ended_, transfer_id, &Ended::transfer_id);
+    if (ended == ended_.end()) return false;
+    if (const auto last_word = ended->last_word) reply(*last_word);
+    return true;
 }
 
 void FileDispatcher::refuse(std::uint64_t transfer_id, std::string_view reason) {
@@ -351,29 +339,16 @@ void FileDispatcher::refuse(std::uint64_t transfer_id, std::string_view reason) 
     reply({PayloadType::FileError, {.transfer_id = transfer_id}, {text.begin(), text.end()}});
 }
 
+/// What is said of the transfer that has just ended is its last word.
 void FileDispatcher::reply(const FileMessage& message) {
+    if (!ended_.empty() && ended_.back().transfer_id == message.prefix.transfer_id)
+        ended_.back().last_word = message;
     auto payload = message.encode();
     if (payload) {
         outbox_.push_back({message.payload_type, *std::move(payload)});
     } else {
         fmt::print(stderr, "    [file] file message: {}\n", base::debug(payload.error()));
     }
-}
-
-void FileDispatcher::cache(std::uint64_t size, const FileMessage& message, Instant now) {
-    const std::uint64_t id = message.prefix.transfer_id;
-    std::erase_if(replies_, [id](const CachedReply& reply) { return reply.transfer_id == id; });
-    if (replies_.size() >= kMostReplies) replies_.pop_front();
-    replies_.push_back({id, size, message, now});
-}
-
-bool FileDispatcher::repeat_cached(std::uint64_t transfer_id, std::uint64_t size) {
-    const auto cached = std::ranges::find_if(replies_, [&](const CachedReply& reply) {
-        return reply.transfer_id == transfer_id && reply.size == size;
-    });
-    if (cached == replies_.end()) return false;
-    reply(cached->message);
-    return true;
 }
 
 }  // namespace quillomar::host

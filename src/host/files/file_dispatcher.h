@@ -15,8 +15,8 @@
 namespace quillomar::host {
 
 /// Answers what a controller says on the file channel, and sends it the files that it asked for: one at a
-/// time, or several to a controller that has said so. A request that is refused gets a FileError with the
-/// reason.
+/// time, or several to a controller that has said so. The oldest has the road, and the others what it leaves.
+/// A request that is refused gets a FileError with the reason.
 class FileDispatcher {
  public:
     /// The digest of the job with this number is ready, or failed. Called on other threads.
@@ -86,17 +86,15 @@ class FileDispatcher {
     void refuse(std::uint64_t transfer_id, std::string_view reason);
     void reply(const protocol::FileMessage& message);
     void expire(Instant now);
-    bool is_known(std::uint64_t transfer_id) const;
 
-    /// The last word of a transfer, for a controller that has missed it.
-    struct CachedReply {
+    struct Ended {
         std::uint64_t transfer_id;
-        std::uint64_t size;
-        protocol::FileMessage message;
-        Instant stored_at;
+        Instant at;
+        std::optional<protocol::FileMessage> last_word = {};
     };
-    void cache(std::uint64_t size, const protocol::FileMessage& message, Instant now);
-    bool repeat_cached(std::uint64_t transfer_id, std::uint64_t size);
+    /// A controller that still speaks of an ended transfer has missed its last word. False for one that isn't
+    /// known.
+    bool repeat_last_word(std::uint64_t transfer_id);
 
     const FileAccess access_;
     const bool reliable_road_;
@@ -106,8 +104,7 @@ class FileDispatcher {
     Jobs jobs_;
     std::uint64_t last_number_ = 0;  ///< of the digest jobs
     FileOutbox outbox_;
-    std::deque<CachedReply> replies_;
-    std::deque<std::pair<std::uint64_t, Instant>> ended_;  ///< transfers of the last minute
+    std::deque<Ended> ended_;  ///< the transfers of the last minute, or the newest of them
 };
 
 }  // namespace quillomar::host

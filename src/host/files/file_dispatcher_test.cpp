@@ -136,7 +136,7 @@ TEST_F(FileDispatcherTest, SendsAFileWhateverTheRoadLoses) {
     EXPECT_FALSE(dispatcher.busy());
     EXPECT_THAT(say(PayloadType::FileBlockAck, FileBlockAck{292, file.size()}), ElementsAre("FileDone"))
         << "which was lost";
-    EXPECT_THAT(read("report"), ElementsAre()) << "an old copy of the request";
+    EXPECT_THAT(read("report"), ElementsAre("FileDone")) << "an old copy of the request begins nothing";
     now += 61s;
     read("report");
     EXPECT_THAT(digested(), ElementsAre("FileDigest"));
@@ -189,10 +189,8 @@ TEST_F(FileDispatcherTest, SendsSeveralFilesToAControllerThatTakesThem) {
         }
     }
     for (int i = 0; i < 8; ++i) accept(prefixes[i]);
-    dispatcher.pump(8 * 1024, now);
-    EXPECT_EQ(answers(), std::vector<std::string>(8, "FileBlock")) << "one of each";
     dispatcher.pump(1 << 20, now);
-    EXPECT_EQ(answers().size(), 16U);
+    EXPECT_EQ(answers(), std::vector<std::string>(8 * 3, "FileBlock"));
 
     EXPECT_THAT(say(PayloadType::FileCancel, FileOpen{}, prefixes[0]), ElementsAre());
     EXPECT_THAT(say(PayloadType::FileWriteOffer, FileReadRequest{"docs", "in", "in", 1UL << 30}, prefixes[8]),
@@ -201,15 +199,59 @@ TEST_F(FileDispatcherTest, SendsSeveralFilesToAControllerThatTakesThem) {
     EXPECT_THAT(read("9", prefixes[8]), ElementsAre());
 }
 
-TEST_F(FileDispatcherTest, AFileThatChangesItsSizeIsGivenUp) {
+TEST_F(FileDispatcherTest, OnAFullRoadOneFileComesAfterTheOther) {
+    say(PayloadType::FileOpen, FileOpen{.jobs = 8});
+    for (std::uint64_t id = 1; id <= 8; ++id) {
+        const FilePrefix prefix{.transfer_id = id, .flags = FilePrefix::kWantsFlowControl};
+        write(std::to_string(id), content(100'000));
+        read(std::to_string(id), prefix);
+        digested();
+        accept(prefix);
+    }
+    std::vector<std::uint64_t> came;
+    for (const Instant end = now + 90s; now < end; now += 100ms) {
+        dispatcher.pump(1, now);
+        for (const FilePayload& payload : dispatcher.take_outbox()) {
+            if (payload.type != PayloadType::FileBlock) {
+                ASSERT_EQ(payload.type, PayloadType::FileDone);
+                came.push_back(FileMessage::decode(payload.type, payload.payload)->prefix.transfer_id);
+                continue;
+            }
+            const FileBlock block = FileBlock::decode(payload.payload).value();
+            dispatcher.handle_message({PayloadType::FileBlockAck, block.prefix,
+                                       FileBlockAck{block.block_index, block.end()}.encode_body()},
+                                      now);
+        }
+    }
+    EXPECT_THAT(came, ElementsAre(1, 2, 3, 4, 5, 6, 7, 8));
+}
+
+TEST_F(FileDispatcherTest, AnyNumberOfFilesCanFollowEachOther) {
+    write("empty", {});
+    for (std::uint64_t id = 1; id <= 5000; ++id) {
+        read("empty", {.transfer_id = id});
+        digested();
+        accept({.transfer_id = id});
+        dispatcher.pump(0, now);
+        ASSERT_THAT(answers(), ElementsAre("FileDone")) << id;
+    }
+    EXPECT_THAT(say(PayloadType::FileBlockAck, FileBlockAck{}, {.transfer_id = 1000}),
+                ElementsAre("FileDone"))
+        << "which was lost four thousand files ago";
+}
+
+TEST_F(FileDispatcherTest, ALogComesAsItWasWhenItWasOpened) {
     write("log", content(5000));
     SharedFile growing = RootedDir::open(folder.path(), false)->open_read("log").value();
     std::ofstream(folder / "log", std::ios::app) << "more";
     const auto job = FileDigestJob::start(std::move(growing), [this](auto outcome) {
         digests.send({0, std::move(outcome)});
     });
-    EXPECT_EQ(digests.recv()->second.error(), "file changed size while its digest was computed");
+    EXPECT_EQ(to_bytes(digests.recv()->second->sha256), sha256(content(5000)));
+}
 
+TEST_F(FileDispatcherTest, AFileThatShrinksIsGivenUp) {
+    write("log", content(5000));
     read("log");
     EXPECT_THAT(digested(), ElementsAre("FileDigest"));
     fs::resize_file(folder / "log", 100);
@@ -260,7 +302,7 @@ TEST_F(FileDispatcherTest, TakesAFileOnceItIsWhole) {
     offer();
     announce(sha256(file));
     send_block(0);
-    now += 20s;
+    now += 30s;
     dispatcher.pump(0, now);
     EXPECT_FALSE(dispatcher.busy()) << "nothing more has come";
     EXPECT_TRUE(fs::is_empty(folder.path()));

@@ -60,7 +60,7 @@ std::expected<protocol::FileBlockAck, FileRefusal> InboundTransfer::on_block(Fil
         }
         hasher_.update(one.data);
     }
-    if (floor_.counts(progress_.bytes)) last_progress_ = now;
+    if (!in_order_.empty()) last_progress_ = now;
     return protocol::FileBlockAck{progress_.blocks - 1, progress_.bytes};
 }
 

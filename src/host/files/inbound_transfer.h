@@ -19,7 +19,6 @@ class InboundTransfer {
         : prefix_(prefix),
           offer_(std::move(offer)),
           progress_{.size = offer_.size, .state = protocol::FileTransferState::Idle},
-          floor_(offer_.size),
           last_progress_(now) {}
 
     const protocol::FileReadRequest& offer() const { return offer_; }
@@ -32,7 +31,7 @@ class InboundTransfer {
     /// Gives the file its name. The answer confirms it.
     std::expected<protocol::FileDone, FileRefusal> on_done(const protocol::FileDone& done);
 
-    /// When real progress was made last; a trickle is none.
+    /// When it got on the last time.
     Instant last_progress() const { return last_progress_; }
 
  private:
@@ -48,7 +47,6 @@ class InboundTransfer {
     protocol::FileReorderBuffer reorder_;
     std::vector<protocol::FileBlock> in_order_;
     crypto::Sha256 hasher_;
-    protocol::ProgressFloor floor_;
     Instant last_progress_;
 };
 

@@ -36,7 +36,7 @@ FileMessage OutboundTransfer::offer() const {
     return {PayloadType::FileDigest, answer, digest.encode_body().value()};
 }
 
-Outcome<FileRefusal> OutboundTransfer::accept(std::uint64_t offset, Instant now) {
+Outcome<FileRefusal> OutboundTransfer::accept(std::uint64_t offset) {
     if (window_ && offset == start_offset_) return {};
     if (window_) return fail(FileRefusal{"decision state: conflicting repeated decision"});
     if (offset > size()) {
@@ -48,8 +48,7 @@ Outcome<FileRefusal> OutboundTransfer::accept(std::uint64_t offset, Instant now)
     window_.emplace(protocol::FileSendWindow::Setup{.file_size = size(),
                                                     .start_offset = offset,
                                                     .large_window = wants_flow_control(),
-                                                    .reliable_transport = reliable_road_},
-                    now);
+                                                    .reliable_transport = reliable_road_});
     return {};
 }
 
@@ -65,7 +64,7 @@ void OutboundTransfer::on_ack(const protocol::FileBlockAck& ack, Instant now) {
 
 std::expected<std::uint64_t, std::string> OutboundTransfer::send_due(Instant now, std::uint64_t allowance,
                                                                      FileOutbox& outbox) {
-    if (!window_ || done_) return 0;
+    if (!window_) return 0;
     if (auto ticked = window_->tick(now); !ticked) {
         return fail(fmt::format("{} ({})", protocol::message(ticked.error()), text(window_->statistics())));
     }
@@ -77,18 +76,17 @@ std::expected<std::uint64_t, std::string> OutboundTransfer::send_due(Instant now
         sent += block.data.size();
         window_->record_sent(std::move(block), now).value();  // is_open() has said so
     }
-    if (!complete()) return sent;
-
     const auto& statistics = window_->statistics();
-    if (statistics.resent + statistics.timeouts + statistics.ignored_acks > 0) {
+    if (done() && statistics.resent + statistics.timeouts + statistics.ignored_acks > 0) {
         fmt::print(stderr, "    [file] transfer {} finished with repairs: {}\n", request_.transfer_id,
                    text(statistics));
     }
-    const protocol::FileDone done{.final_size = size(), .digest = {file_.sha256.begin(), file_.sha256.end()}};
-    const FileMessage last{PayloadType::FileDone, prefix(), done.encode_body().value()};
-    outbox.push_back({last.payload_type, last.encode().value()});
-    done_ = true;
     return sent;
+}
+
+FileMessage OutboundTransfer::last_word() const {
+    const protocol::FileDone done{.final_size = size(), .digest = {file_.sha256.begin(), file_.sha256.end()}};
+    return {PayloadType::FileDone, prefix(), done.encode_body().value()};
 }
 
 /// What was lost goes out again as fast as acknowledgements come, not all at once.

@@ -29,24 +29,24 @@ class OutboundTransfer {
     protocol::FileMessage offer() const;
     bool accepted() const { return window_.has_value(); }
     /// It does, from this offset on. May come again.
-    Outcome<FileRefusal> accept(std::uint64_t offset, Instant now);
+    Outcome<FileRefusal> accept(std::uint64_t offset);
     void on_ack(const protocol::FileBlockAck& ack, Instant now);
 
-    /// Puts into the outbox what may go out now, with at most so many bytes of new blocks, and in the end the
-    /// FileDone. Gives how many it were. The transfer ends with the error, which is a text.
+    /// Puts into the outbox what may go out now, with at most so many bytes of new blocks. Gives how many it
+    /// were. The transfer ends with the error, which is a text.
     std::expected<std::uint64_t, std::string> send_due(Instant now, std::uint64_t allowance,
                                                        FileOutbox& outbox);
     /// Whether a new block could go out at once.
     bool may_send() const { return window_ && window_->is_open() && window_->in_flight() < pace_.blocks(); }
-    /// The FileDone is out.
-    bool done() const { return done_; }
+    /// The controller has all of it, as far as it tells.
+    bool done() const { return window_ && (window_->resends() ? window_->all_acked() : window_->all_sent()); }
+    protocol::FileMessage last_word() const;
     std::uint64_t size() const { return file_.source.size; }
 
  private:
     bool wants_flow_control() const {
         return (request_.flags & protocol::FilePrefix::kWantsFlowControl) != 0;
     }
-    bool complete() const { return window_->resends() ? window_->all_acked() : window_->all_sent(); }
     void resend(Instant now, FileOutbox& outbox);
     std::expected<protocol::FileBlock, std::string> read_next_block();
     std::expected<ByteView, std::string> read(std::uint64_t offset);
@@ -64,7 +64,6 @@ class OutboundTransfer {
 
     Bytes ahead_;  ///< read from the file in one go
     std::uint64_t ahead_offset_ = 0;
-    bool done_ = false;
 };
 
 }  // namespace quillomar::host

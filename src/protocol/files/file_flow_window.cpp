@@ -13,13 +13,10 @@ namespace {
 constexpr std::size_t kLargeWindow = 256;
 constexpr std::size_t kSmallWindow = 16;
 constexpr std::uint32_t kDuplicatesOfALoss = 3;
-constexpr std::uint32_t kMaxTimeoutsInARow = 8;
 constexpr Duration kFirstTimeout = 500ms;
 constexpr Duration kLeastTimeout = 200ms;
 constexpr Duration kMaxTimeout = 4s;
 constexpr Duration kLeastVariation = 10ms;
-constexpr Duration kStallLimit = 60s;
-constexpr Duration kFlightStallLimit = 15s;
 
 struct Message {
     std::string operator()(const Stalled& e) const {
@@ -41,16 +38,13 @@ struct Message {
 
 std::string message(const FileFlowError& error) { return std::visit(Message{}, error); }
 
-FileSendWindow::FileSendWindow(const Setup& setup, Instant now)
+FileSendWindow::FileSendWindow(const Setup& setup)
     : file_size_(setup.file_size),
       window_(setup.large_window ? kLargeWindow : kSmallWindow),
       resends_(setup.large_window && !setup.reliable_transport),
       acked_bytes_(setup.start_offset),
       sent_bytes_(setup.start_offset),
-      timeout_(kFirstTimeout),
-      progress_(setup.file_size, setup.start_offset),
-      last_progress_(now),
-      flight_start_(now) {}
+      timeout_(kFirstTimeout) {}
 
 bool FileSendWindow::is_open() const {
     return !all_sent() && in_flight_.size() < window_ && to_retransmit_.empty();
@@ -62,7 +56,7 @@ Outcome<FileFlowError> FileSendWindow::record_sent(FileBlock block, Instant now)
         block.negotiated_size != file_size_ || block.data.empty()) {
         return fail(RecordedOutOfOrder{{block.block_index, block.offset}, {next_index(), sent_bytes_}});
     }
-    if (in_flight_.empty()) flight_start_ = now;
+    if (in_flight_.empty()) waiting_since_ = now;
     sent_bytes_ = block.end();
     in_flight_.push_back({std::move(block), now});
     ++statistics_.sent;
@@ -104,7 +98,7 @@ FileSendWindow::AckFate FileSendWindow::on_ack(const FileBlockAck& ack, Instant 
     std::erase_if(to_retransmit_, [this](std::uint64_t index) { return index < first_index_; });
     duplicates_in_a_row_ = 0;
     timeouts_in_a_row_ = 0;
-    if (progress_.counts(acked_bytes_)) last_progress_ = now;
+    waiting_since_ = now;
 
     if (!recovery_end_) return AckFate::Advanced;
     if (acked_bytes_ >= *recovery_end_ || in_flight_.empty()) {
@@ -146,11 +140,9 @@ void FileSendWindow::measure(std::optional<Duration> round_trip) {
 }
 
 Outcome<FileFlowError> FileSendWindow::tick(Instant now) {
-    Duration since_progress = now - last_progress_;
-    if (since_progress >= kStallLimit) return fail(Stalled{since_progress, timeouts_in_a_row_, acked_bytes_});
     if (in_flight_.empty()) return {};
-    Duration waiting = now - std::max(last_progress_, flight_start_);
-    if (waiting >= kFlightStallLimit) return fail(Stalled{waiting, timeouts_in_a_row_, acked_bytes_});
+    const Duration waiting = now - waiting_since_;
+    if (waiting >= kFileSilence) return fail(Stalled{waiting, timeouts_in_a_row_, acked_bytes_});
     if (!resends_) return {};
     // While blocks wait to be sent again, the oldest may not have had its turn. But they go out only as
     // acknowledgements come, and those may all be lost.
@@ -160,8 +152,6 @@ Outcome<FileFlowError> FileSendWindow::tick(Instant now) {
 
     ++timeouts_in_a_row_;
     ++statistics_.timeouts;
-    if (timeouts_in_a_row_ > kMaxTimeoutsInARow)
-        return fail(Stalled{waiting, timeouts_in_a_row_, acked_bytes_});
     timeout_ = std::min(2 * timeout_, kMaxTimeout);
     duplicates_in_a_row_ = 0;
     recovery_end_ = sent_bytes_;

@@ -35,7 +35,7 @@ using FileFlowError = std::variant<file_flow_error::Stalled, file_flow_error::Re
 std::string message(const FileFlowError& error);
 
 /// The blocks of one transfer that are sent and not yet acknowledged: how many there may be, which ones to
-/// send again and when to give up.
+/// send again and when to give up. As long as there are none, nobody is to blame that nothing moves.
 class FileSendWindow {
  public:
     struct Setup {
@@ -54,7 +54,7 @@ class FileSendWindow {
     };
     enum class AckFate { Advanced, Duplicate, Stale, BeyondSent, NoSuchBlock };
 
-    FileSendWindow(const Setup& setup, Instant now);
+    explicit FileSendWindow(const Setup& setup);
 
     /// Looks at the timers; the transfer ends with the error.
     Outcome<FileFlowError> tick(Instant now);
@@ -105,9 +105,7 @@ class FileSendWindow {
     std::optional<Duration> newest_round_trip_;
     Duration round_trip_variation_{0};
     Duration timeout_;
-    ProgressFloor progress_;
-    Instant last_progress_;
-    Instant flight_start_;
+    Instant waiting_since_{};  ///< for an acknowledgement of the oldest block
     Instant last_resent_;
     Statistics statistics_;
 };

@@ -13,7 +13,7 @@ constexpr std::uint64_t kSize = 1024 * 1024;
 /// A sender that always has data, with full blocks.
 struct Sender {
     explicit Sender(FileSendWindow::Setup setup = {.file_size = kSize, .large_window = true})
-        : window(setup, kStart) {}
+        : window(setup) {}
 
     Outcome<FileFlowError> send(Instant now) {
         FileBlock block{{}, window.next_index(), window.next_offset(), kSize, Bytes(1024)};
@@ -120,7 +120,7 @@ TEST(FileSendWindow, TimesOutWhileBlocksStillWaitToBeSentAgain) {
     EXPECT_EQ(sender.window.statistics().timeouts, 2u);
 }
 
-TEST(FileSendWindow, GivesUpWithoutRealProgress) {
+TEST(FileSendWindow, GivesUpAfterHalfAMinuteWithoutAnAnswer) {
     Sender silent;
     silent.send(1, kStart);
     Instant now = kStart;
@@ -130,24 +130,22 @@ TEST(FileSendWindow, GivesUpWithoutRealProgress) {
         silent.resent(now);
     }
     EXPECT_EQ(message(outcome.error()),
-              "file transfer stalled: no acknowledged progress for 15000 ms after 5 retransmission timeouts "
+              "file transfer stalled: no acknowledged progress for 30000 ms after 9 retransmission timeouts "
               "(acknowledged 0 bytes)");
 
-    // A block now and then is no progress: only steps of 32 KiB count.
-    Sender trickle;
-    for (int i = 1; i < 14; ++i) {
-        trickle.send(1, kStart + i * 4s);
-        trickle.ack(static_cast<std::uint64_t>(i), kStart + i * 4s + 10ms);
-        EXPECT_TRUE(trickle.window.tick(kStart + i * 4s + 10ms));
-    }
-    EXPECT_FALSE(trickle.window.tick(kStart + 60s));
+    Sender waiting;
+    waiting.send(1, kStart);
+    waiting.ack(1, kStart + 10ms);
+    EXPECT_TRUE(waiting.window.tick(kStart + 1h)) << "others have the road";
+    waiting.send(1, kStart + 1h);
+    EXPECT_TRUE(waiting.window.tick(kStart + 1h));
 }
 
 TEST(FileSendWindow, NothingIsResentOverAReliableTransport) {
     Sender sender({.file_size = kSize, .large_window = true, .reliable_transport = true});
     sender.send(4, kStart);
-    EXPECT_TRUE(sender.window.tick(kStart + 14s));
-    EXPECT_TRUE(sender.resent(kStart + 14s).empty());
+    EXPECT_TRUE(sender.window.tick(kStart + 29s));
+    EXPECT_TRUE(sender.resent(kStart + 29s).empty());
 }
 
 TEST(FileSendWindow, AResumedTransferCountsFromItsOffset) {

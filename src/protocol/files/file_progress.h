@@ -1,7 +1,6 @@
 #pragma once
 
-#include <algorithm>
-
+#include "base/clock.h"
 #include "protocol/files/file_messages.h"
 
 namespace quillomar::protocol {
@@ -26,23 +25,7 @@ struct FileProgress {
     DEBUG_FIELDS(FileProgress, size, bytes, blocks, state)
 };
 
-/// Tells real progress from a trickle: only steps of 32 KiB, or the last one, count.
-class ProgressFloor {
- public:
-    explicit ProgressFloor(std::uint64_t total, std::uint64_t last = 0) : total_(total), last_(last) {}
-
-    /// True when this byte count should be reported; the next step is counted from it.
-    bool counts(std::uint64_t count) {
-        if (count <= last_) return false;
-        if (count < total_ && count - last_ < std::min(kStep, total_ - last_)) return false;
-        last_ = count;
-        return true;
-    }
-
- private:
-    static constexpr std::uint64_t kStep = 32768;
-    std::uint64_t total_;
-    std::uint64_t last_;
-};
+/// After so much silence either side gives a file up. Where the road itself is gone, the session ends sooner.
+constexpr Duration kFileSilence = 30s;
 
 }  // namespace quillomar::protocol

@@ -6,6 +6,7 @@
 namespace quillomar::protocol {
 
 constexpr std::string_view kFileJobLimitReached = "file transfer job limit reached";
+/// Of older hosts.
 constexpr std::string_view kTooManyFilesEnded = "too many file transfers ended in the last minute";
 constexpr std::string_view kFileDigestWorkersBusy = "file digest workers busy";
 

@@ -82,15 +82,5 @@ TEST(FileProgress, WithoutFlowControlBlocksComeInOrderAndTheEndMustFit) {
     EXPECT_TRUE(FileProgress{}.finish(0));
 }
 
-TEST(ProgressFloor, CountsStepsOf32KibibytesAndTheLastOne) {
-    ProgressFloor floor(100'000);
-    EXPECT_FALSE(floor.counts(32'767));
-    EXPECT_TRUE(floor.counts(32'768));
-    EXPECT_FALSE(floor.counts(32'768));
-    EXPECT_TRUE(floor.counts(90'000));
-    EXPECT_FALSE(floor.counts(99'999));
-    EXPECT_TRUE(floor.counts(100'000));
-}
-
 }  // namespace
 }  // namespace quillomar::protocol

@@ -17,6 +17,7 @@ using State = bridge::FileTransferStateDto;
 constexpr std::chrono::milliseconds kStatusPeriod{650};
 constexpr std::size_t kFoldersAtATime = 8;
 constexpr const char* kNotShared = "path_denied";  // also for a name that the host refuses
+constexpr const char* kNotReadable = "permission_denied";
 
 bool is_over(State state) {
     return state == State::Completed || state == State::Failed || state == State::Cancelled;
@@ -51,6 +52,7 @@ struct PullQueue::Folder {
 
 PullQueue::PullQueue(Library& library, const RemoteSession& session) : library_(library), session_(session) {
     connect(&status_timer_, &QTimer::timeout, this, &PullQueue::refresh_transfer_statuses);
+    connect(&session, &RemoteSession::renewed, this, &PullQueue::refresh_transfer_statuses);
 }
 
 PullQueue& PullQueue::of(Library& library, RemoteSession& session) {
@@ -78,16 +80,18 @@ QFuture<void> PullQueue::pull(std::vector<bridge::FileEntryInfo> items, std::fil
 
 QFuture<void> PullQueue::pull_file(std::filesystem::path folder, QString display_name,
                                    bridge::FileEntryInfo file) {
+    const Again again = [=, this] { return pull_file(folder, display_name, file); };
     const auto started = co_await library_.ask<call::session_start_file_pull>(
         session_.session(), kSharedFolder, file.path, folder.string(), file.name, file.size_bytes);
-    if (started.error || !started.status) co_return refuse(display_name.toStdString(), started.error);
-    add(display_name, *started.status);
+    if (started.error || !started.status) co_return refuse(display_name.toStdString(), started.error, again);
+    add(display_name, *started.status, again);
     if (!status_timer_.isActive()) status_timer_.start(kStatusPeriod);
 }
 
 QFuture<void> PullQueue::pull_directory(bridge::FileEntryInfo directory, std::filesystem::path into,
                                         bool with_hidden) {
-    const auto folders = co_await list_all(directory, with_hidden);
+    const Again again = [=, this] { return pull_directory(directory, into, with_hidden); };
+    const auto folders = co_await list_all(directory, with_hidden, again);
     if (!folders) co_return;
     for (const Folder& folder : *folders) {
         const std::filesystem::path local = into / folder.name;
@@ -104,7 +108,7 @@ QFuture<void> PullQueue::pull_directory(bridge::FileEntryInfo directory, std::fi
 /// A folder comes before those in it. Each is asked for by itself: hosts list a whole tree only so deep, and
 /// don't say that there is more.
 QFuture<std::optional<std::vector<PullQueue::Folder>>> PullQueue::list_all(bridge::FileEntryInfo directory,
-                                                                           bool with_hidden) {
+                                                                           bool with_hidden, Again again) {
     std::vector<Folder> folders;
     const auto add_folder = [&](const std::string& path, const std::string& parent, const std::string& name) {
         if (is_safe_folder_name(name))
@@ -127,8 +131,9 @@ QFuture<std::optional<std::vector<PullQueue::Folder>>> PullQueue::list_all(bridg
         while (true) {
             const auto answer = co_await next;
             if (answer.error || !answer.page) {
-                refuse(name, answer.error);
-                const bool others_come = i > 0 && answer.error && answer.error->code == kNotShared;
+                const std::string why = answer.error ? answer.error->code : "";
+                const bool others_come = i > 0 && (why == kNotShared || why == kNotReadable);
+                refuse(name, answer.error, others_come ? Again() : again);
                 if (others_come) break;
                 co_return std::nullopt;
             }
@@ -146,16 +151,19 @@ QFuture<std::optional<std::vector<PullQueue::Folder>>> PullQueue::list_all(bridg
 }
 
 /// Who tries again what has failed needn't know of that any more.
-void PullQueue::add(const QString& display_name, const bridge::FileTransferStatus& status) {
+void PullQueue::add(const QString& display_name, const bridge::FileTransferStatus& status,
+                    const Again& again) {
     std::erase_if(transfers_, [&](const FileTransferRow& row) {
         return row.status.state == State::Failed && row.name == display_name;
     });
-    transfers_.push_back({display_name, status});
+    transfers_.push_back({display_name, status, again});
     Q_EMIT changed();
 }
 
-void PullQueue::refuse(const std::string& display_name, const std::optional<bridge::ConnectErrorInfo>& why) {
-    add(QString::fromStdString(display_name), {.state = State::Failed, .error = why});
+void PullQueue::refuse(const std::string& display_name, const std::optional<bridge::ConnectErrorInfo>& why,
+                       const Again& again) {
+    add(QString::fromStdString(display_name),
+        {.session_id = session_.session(), .state = State::Failed, .error = why}, again);
 }
 
 FileTransferRow* PullQueue::find(std::int64_t transfer_id) {
@@ -184,8 +192,25 @@ QFuture<void> PullQueue::refresh_transfer_statuses() {
         any_changed = true;
         others_wait |= answer.status->state == State::Queued;
     }
-    refreshing_ = false;
     if (any_changed) Q_EMIT changed();
+    co_await begin_anew();
+    refreshing_ = false;
+}
+
+/// What has failed with a session that was lost is asked of the new one.
+QFuture<void> PullQueue::begin_anew() {
+    const auto is_owed = [this](const FileTransferRow& row) {
+        return row.status.state == State::Failed && row.again && row.status.session_id != session_.session();
+    };
+    while (std::ranges::any_of(transfers_, is_owed)) {
+        // The library learns how many come at a time.
+        co_await library_.ask<call::session_file_open>(session_.session());
+        std::vector<Again> owed;
+        for (const FileTransferRow& row : transfers_)
+            if (is_owed(row)) owed.push_back(row.again);
+        std::erase_if(transfers_, is_owed);
+        for (const Again& again : owed) co_await again();
+    }
 }
 
 QFuture<void> PullQueue::cancel_transfer(std::int64_t transfer_id) {

@@ -32,8 +32,9 @@ class PullQueueTest : public ::testing::Test {
     /// What has failed: "name: code of the error".
     std::vector<std::string> failures() const {
         std::vector<std::string> all;
-        for (const auto& [name, status, speed] : queue.transfers()) {
-            if (status.state == State::Failed) all.push_back(name.toStdString() + ": " + status.error->code);
+        for (const FileTransferRow& row : queue.transfers()) {
+            if (row.status.state == State::Failed)
+                all.push_back(row.name.toStdString() + ": " + row.status.error->code);
         }
         return all;
     }
@@ -80,9 +81,9 @@ TEST_F(PullQueueTest, AFolderComesWithAllThatIsInItHoweverDeep) {
 
 TEST_F(PullQueueTest, AFolderThatCantBeReadWholeIsNotPulled) {
     library.answer<List>(page({entry("docs/a"), entry("docs/sub", Kind::Directory)}));
-    library.answer<List>({.error = {{{}, "permission_denied", ""}}});
+    library.answer<List>({.error = {{{}, "quota", ""}}});
     pull_folder("docs");
-    EXPECT_THAT(failures(), ElementsAre("docs/sub: permission_denied"));
+    EXPECT_THAT(failures(), ElementsAre("docs/sub: quota"));
     EXPECT_THAT(pulled(), ElementsAre());
     EXPECT_TRUE(std::filesystem::is_empty(here.path()));
 }
@@ -105,12 +106,14 @@ TEST_F(PullQueueTest, NoNameLeadsOutOfTheFolder) {
     EXPECT_THAT(pulled(), ElementsAre("docs/a -> docs/a"));
 }
 
-TEST_F(PullQueueTest, WhatLiesBesideAFolderWithARefusedNameComes) {
+TEST_F(PullQueueTest, WhatLiesBesideAFolderThatTheHostRefusesComes) {
     library.answer_always<Start>({.status = transfer(1, State::Queued)});
-    library.answer<List>(page({entry("docs/10:30", Kind::Directory), entry("docs/a")}));
+    library.answer<List>(
+        page({entry("docs/10:30", Kind::Directory), entry("docs/locked", Kind::Directory), entry("docs/a")}));
     library.answer<List>({.error = {{{}, "path_denied", ""}}});
+    library.answer<List>({.error = {{{}, "permission_denied", ""}}});
     pull_folder("docs");
-    EXPECT_THAT(failures(), ElementsAre("docs/10:30: path_denied"));
+    EXPECT_THAT(failures(), ElementsAre("docs/10:30: path_denied", "docs/locked: permission_denied"));
     EXPECT_THAT(pulled(), ElementsAre("docs/a -> docs/a"));
 }
 
@@ -165,6 +168,31 @@ TEST_F(PullQueueTest, WhatWaitsBehindTheFirstOneIsNotAskedFor) {
     ASSERT_TRUE(wait_until([&] { return queue.transfers()[3].status.updated_at_ms == 200; }));
     EXPECT_THAT(asked_for(), ElementsAre(2, 3, 4)) << "a question that fails tells nothing";
     EXPECT_EQ(queue.transfers()[1].status.bytes_done, 300);
+}
+
+TEST_F(PullQueueTest, TheNextSessionBringsWhatALostOneOwed) {
+    for (const std::int64_t id : {1, 2, 3}) start_pull(id);
+    library.answer<List>({.error = {{{}, "protocol", "session disconnected"}}});
+    pull_folder("docs");
+    bridge::FileTransferStatus lost = transfer(2, State::Failed);
+    lost.error = {{}, "protocol", "file payload timeout"};
+    library.answer<Status>({.status = transfer(1, State::Completed)});
+    library.answer<Status>({.status = lost});
+    library.answer<Status>({.status = transfer(3, State::Cancelled)});
+
+    shown.session.set_session(8);
+    library.answer<call::session_file_open>(opened());
+    bridge::FileTransferStatus anew = transfer(4, State::Completed);
+    anew.session_id = 8;
+    library.answer<Start>({.status = anew});
+    library.answer<List>(page({entry("docs/a")}));
+    library.answer<Start>({.status = anew});
+    ASSERT_TRUE(wait_until([&] { return library.asked<Start>().size() == 5; }));
+    EXPECT_THAT(pulled(), ElementsAre("file 1 -> ./file 1", "file 2 -> ./file 2", "file 3 -> ./file 3",
+                                      "file 2 -> ./file 2", "docs/a -> docs/a"));
+    EXPECT_EQ(std::get<0>(library.asked<Start>().back()), 8);
+    ASSERT_TRUE(wait_until([&] { return queue.transfers().size() == 4; }));
+    EXPECT_THAT(failures(), IsEmpty());
 }
 
 TEST_F(PullQueueTest, WhatWaitsCanBeCancelled) {
