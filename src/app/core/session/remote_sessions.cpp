@@ -43,9 +43,10 @@ void RemoteSessions::refresh() {
 void RemoteSessions::add(const SessionTab& tab) {
     auto session = std::make_unique<RemoteSession>(library_, stage_, transmit_resolution_, tab,
                                                    [this, id = tab.id] { return reconnect_session_tab(id); });
-    connect(session.get(), &RemoteSession::changed, this, [this, id = tab.id] {
-        const bool ended = of(id).link.state() == SessionLinkState::Lost;
-        if (id == active_ && ended && !of(id).frame()) set_full_view(false);
+    // Not by of(): it may still have something to tell when its tab is gone.
+    connect(session.get(), &RemoteSession::changed, this, [this, id = tab.id, told = session.get()] {
+        const bool ended = told->link.state() == SessionLinkState::Lost;
+        if (id == active_ && ended && !told->frame()) set_full_view(false);
     });
     by_tab_.emplace(tab.id, std::move(session));
     if (tab.id == active_) set_full_view(true);

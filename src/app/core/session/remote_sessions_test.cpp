@@ -95,5 +95,12 @@ TEST_F(RemoteSessionsTest, ASessionThatEndsWithoutAPictureDoesntKeepTheScreen) {
     EXPECT_TRUE(remote.full_view()) << "its last picture stays";
 }
 
+TEST_F(RemoteSessionsTest, AnAnswerThatComesTogetherWithTheEndOfAllTabs) {
+    open(1).display_resolution.request_display_resolution(std::nullopt);
+    library.answer<call::session_set_display_resolution>({.error = {{{}, "invalid_session", ""}}});
+    sessions.end_all();
+    QCoreApplication::processEvents();
+}
+
 }  // namespace
 }  // namespace quillomar::app::testing
