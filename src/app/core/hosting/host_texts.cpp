@@ -2,6 +2,8 @@
 
 #include <array>
 
+#include "app/core/account/service_error_text.h"
+
 namespace quillomar::app {
 namespace {
 
@@ -105,7 +107,9 @@ Words trust_strip_text(const std::optional<client::bridge::TrustLocalStatus>& tr
 
 Words host_registration_error_text(const std::string& code) {
     const auto known = std::ranges::find(kRegistrationErrors, code, &RegistrationError::code);
-    return {known == kRegistrationErrors.end() ? kNotAdded : known->text, {QString::fromStdString(code)}};
+    if (known == kRegistrationErrors.end())
+        return {kNotAdded, {service_error_text(AccountApiError{.error = code}).now()}};
+    return {known->text, {QString::fromStdString(code)}};
 }
 
 }  // namespace quillomar::app

@@ -42,7 +42,8 @@ TEST(HostTextsTest, SaysWhatIsWrongWithARegistration) {
     set_language(Language::English);
     EXPECT_EQ(host_registration_error_text("totp_locked").now(),
               "Too many wrong codes. Verification is locked for a while; try again later.");
-    EXPECT_EQ(host_registration_error_text("http_503").now(), "Could not add this computer: http_503");
+    EXPECT_EQ(host_registration_error_text("http_503").now(),
+              "Could not add this computer: The account service couldn't do that. Please try again later.");
     EXPECT_TRUE(host_registration_error_text("host_enrollment_delivery_rejected")
                     .now()
                     .contains("(host_enrollment_delivery_rejected)"));

@@ -266,6 +266,7 @@ Words grant_error_text(const GrantActionError& error) {
     const auto* const known =
         std::ranges::find(kErrors, error.code, &std::pair<std::string_view, Text>::first);
     if (known != kErrors.end()) return known->second;
+    if (error.message.empty() && error.code.starts_with("http_")) return kServiceFailed;
     const QString what = QString::fromStdString(error.message.empty() ? error.code : error.message);
     return {kFailed, {what + remark(kInBrackets, QString::fromStdString(reason))}};
 }
