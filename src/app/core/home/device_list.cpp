@@ -108,24 +108,27 @@ QFuture<DeviceList::Answers> DeviceList::ask_all() {
     // All at once: each of them is a way to the service and back.
     const auto devices = library_.ask<call::account_list_devices>(*fresh);
     const auto hosts = account_.authorized_request("GET", "/api/me/hosts");
-    // The list is good without it.
-    const auto registration = within(patience / 2, registration_.register_device_once());
+    const auto registration = registration_.register_device_once();
     const auto status = library_.ask<call::trust_local_status>();
     answers.devices = co_await devices;
     answers.hosts = read_account_hosts(co_await hosts);
-    answers.registration = (co_await registration).value_or(std::nullopt);
+    // The list is good without it.
+    const auto registered = within(std::chrono::milliseconds(500), registration);
+    answers.registration = (co_await registered).value_or(std::nullopt);
     answers.trust_status = co_await status;
     answers.own_ids = co_await ids_of_this_computer();
     co_return answers;
 }
 
 /// The account may list it twice: under the id that it had before it could be controlled, and under its
-/// host's.
+/// host's. Its keys tell, also while the account service is slow to register it.
 QFuture<std::set<std::string>> DeviceList::ids_of_this_computer() {
-    const auto key = base::state_folder().value_or(".") / "device.key";
-    const auto client = co_await library_.ask<call::client_identity_load>(key.string());
+    const auto folder = base::state_folder().value_or(".");
+    const auto client = co_await library_.ask<call::client_identity_load>((folder / "device.key").string());
+    const auto host = co_await library_.ask<call::client_identity_load>((folder / "host.key").string());
     std::set<std::string> ids{registration_.this_device_id()};
     if (client.identity) ids.insert(client.identity->device_id);
+    if (host.identity) ids.insert(host.identity->device_id);
     ids.erase("");
     co_return ids;
 }
