@@ -45,6 +45,9 @@ App::App(Library& library_) : library(library_) {
         this_computer.take_account_hosts(device_list.known().hosts);
         trust_center.read_home_grant();
         account.require_profile();
+        const HostRegistration& host = registration.host();
+        if (host.state == HostRegistration::State::Failed && !host.needs_totp)
+            registration.run_trust_startup_once();
     });
 }
 

@@ -141,6 +141,7 @@ QFuture<HostResult<void>> ThisComputer::set_hosting_enabled(bool on) {
     const auto asked = finish(on ? helper_.enable_hosting() : helper_.disable_hosting());
     const auto done = co_await asked;
     if (done && on) co_await register_with_key();
+    Q_EMIT hosting_settled(on, done ? nullptr : &done.error());
     co_return done;
 }
 

@@ -61,6 +61,9 @@ class ThisComputer : public QObject {
 
  Q_SIGNALS:
     void changed();
+    /// What has become of set_hosting_enabled(), also for whoever has left the page where they asked for it.
+    /// Null when it has come about.
+    void hosting_settled(bool on, const HostHelperError* failure);
 
  private:
     QFuture<void> read_identity();

@@ -7,16 +7,12 @@
 
 namespace quillomar::app {
 
-/// Lets this computer be controlled, and shows whether it is allowed, wherever it stands. When the account
-/// wants the person's code for it, it asks for that.
+/// Lets this computer be controlled, and shows whether it is allowed, wherever it stands. What has become of
+/// it ThisComputer tells: the page may be gone by then.
 class AllowSwitch : public AppSwitch {
     Q_OBJECT
  public:
     AllowSwitch(const char* name, Words words, App& app);
-
- Q_SIGNALS:
-    /// The change didn't come about.
-    void failed(Words why);
 
  protected:
     void showEvent(QShowEvent* event) override;
@@ -24,7 +20,6 @@ class AllowSwitch : public AppSwitch {
 
  private:
     void refresh();
-    QFuture<void> allow(bool on);
 
     App& app_;
     QTimer look_;  ///< it can change without the app

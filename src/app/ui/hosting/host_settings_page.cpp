@@ -168,7 +168,10 @@ QWidget* HostSettingsPage::make_allow_card() {
         new Label("host-translocated", is_app_translocated() ? Words(kMoveToApplications) : Words(), kStrong,
                   &AppPalette::danger);
     connect(allowed_, &AllowSwitch::pressed, &settings_, [this] { settings_.set_error({}); });
-    connect(allowed_, &AllowSwitch::failed, &settings_, &HostSettings::set_error);
+    connect(&app_.this_computer, &ThisComputer::hosting_settled, &settings_,
+            [this](bool, const HostHelperError* failure) {
+                if (failure) settings_.set_error(failure->text());
+            });
     QWidget* const place = box(row({allowed_}));
     place->setDisabled(is_app_translocated());
     return new Card(

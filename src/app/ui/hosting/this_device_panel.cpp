@@ -3,11 +3,13 @@
 #include <QPainter>
 #include <QSysInfo>
 
+#include "app/core/common/app_logger.h"
 #include "app/core/hosting/host_texts.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/copy_button.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/mac_button.h"
+#include "app/ui/hosting/add_this_computer_dialog.h"
 #include "app/ui/look/drawing.h"
 #include "base/clock.h"
 
@@ -151,9 +153,7 @@ ThisDevicePanel::ThisDevicePanel(App& app)
     connect(set_up, &MacButton::clicked, this, &ThisDevicePanel::open_host_settings);
     connect(update_password, &IconButton::clicked, this, &ThisDevicePanel::open_host_settings);
     connect(unattended_, &AppSwitch::wanted, this, &ThisDevicePanel::open_host_settings);
-    connect(allowed, &AllowSwitch::failed, this, [this](const Words& why) {
-        app_.stage.tell(Notice{.text = why, .time = std::chrono::seconds(10)});
-    });
+    connect(&app.this_computer, &ThisComputer::hosting_settled, this, &ThisDevicePanel::tell_hosting);
     connect(eye_, &IconButton::clicked, this, [this] {
         show_password_status_ = !show_password_status_;
         refresh_password();
@@ -178,6 +178,27 @@ void ThisDevicePanel::refresh() {
     technical_id_->say(Words(short_technical_id(QString::fromStdString(computer.host_id()))));
     trust_->say(
         trust_strip_text(app_.device_list.trust_status(), static_cast<std::int64_t>(base::unix_time_ms())));
+}
+
+/// This panel is there as long as somebody is signed in, and so it is the one that tells.
+void ThisDevicePanel::tell_hosting(bool on, const HostHelperError* failure) {
+    const auto tell = [this](Words why) {
+        app_.stage.tell(Notice{.text = std::move(why), .time = std::chrono::seconds(10)});
+    };
+    if (failure) {
+        log_error("host", "allow remote control failed",
+                  failure->detail.empty() ? failure->text().now().toStdString() : failure->detail);
+        if (app_.stage.pages().back() != Page::HostSettings) tell(failure->text());
+        return;
+    }
+    const auto& service = app_.this_computer.service();
+    const HostRegistration& host = app_.registration.host();
+    if (!on || !service || !service->installed) return;  // it may have been switched off meanwhile
+    if (host.needs_totp) {
+        AddThisComputerDialog::open(this, app_.registration);
+    } else if (host.state == HostRegistration::State::Failed) {
+        tell(host_registration_error_text(host.error));
+    }
 }
 
 void ThisDevicePanel::refresh_password() {

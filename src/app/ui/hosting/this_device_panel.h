@@ -20,6 +20,7 @@ class ThisDevicePanel : public QWidget {
     class AccessId;
     void refresh();
     void refresh_password();
+    void tell_hosting(bool on, const HostHelperError* failure);
     void open_host_settings() { app_.stage.show(Page::HostSettings); }
 
     App& app_;
