@@ -40,15 +40,18 @@ MainWindow::MainWindow(App& app) : app_(app) {
     refresh();
 }
 
+std::vector<QRect> screens() {
+    std::vector<QRect> all;
+    for (const QScreen* const screen : QGuiApplication::screens()) all.push_back(screen->availableGeometry());
+    return all;
+}
+
 void MainWindow::show_in_place() {
     setFocus();  // or the first button would have it
     const WindowPlace place = place_.get();
-    std::vector<QRect> screens;
-    for (const QScreen* const screen : QGuiApplication::screens())
-        screens.push_back(screen->availableGeometry());
     const auto& frame = place.frame;
     const QRect kept = frame.size() == 4 ? QRect(frame[0], frame[1], frame[2], frame[3]) : QRect();
-    if (const auto fitting = fitting_window_frame(kept, screens)) {
+    if (const auto fitting = fitting_window_frame(kept, screens())) {
         setGeometry(*fitting);
     } else if (const QScreen* const main = QGuiApplication::primaryScreen()) {
         setGeometry(default_large_window_frame(main->availableGeometry()));
@@ -150,7 +153,19 @@ void MainWindow::changeEvent(QEvent* event) {
     QWidget::changeEvent(event);
 }
 
-void MainWindow::leave_full_screen() { setWindowState(windowState() & ~Qt::WindowFullScreen); }
+void MainWindow::leave_full_screen() {
+    if (isFullScreen()) QTimer::singleShot(kPlaceSettles, this, &MainWindow::stay_on_screen);
+    setWindowState(windowState() & ~Qt::WindowFullScreen);
+}
+
+/// While a session filled the screen, that may have become smaller, and the window manager brings the window
+/// back to where it was.
+void MainWindow::stay_on_screen() {
+    if (isFullScreen() || isMaximized()) return;
+    const auto fitting = fitting_window_frame(geometry(), screens());
+    if (fitting != geometry())
+        setGeometry(fitting.value_or(default_large_window_frame(screen()->availableGeometry())));
+}
 
 /// The window manager can end full screen, too. On the way there a maximised window may be small and
 /// maximised once more.

@@ -39,6 +39,7 @@ class MainWindow : public QWidget {
  private:
     void remember_place();
     void leave_full_screen();
+    void stay_on_screen();
     void follow_window_manager();
 
     void refresh();
