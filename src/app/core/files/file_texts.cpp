@@ -18,6 +18,18 @@ constexpr Text kSessionOver{u"The session has ended. Please connect again", u"�
 constexpr Text kNotWritten{u"Could not write the file on this computer: %1", u"本地文件写入失败: %1",
                            u"無法寫入本機檔案：%1"};
 
+constexpr Text kExists{u"A file of this name is there already", u"本地已有同名文件", u"本機已有同名檔案"};
+constexpr Text kDiskFull{u"Not enough free space on this computer", u"本地磁盘空间不足", u"本機磁碟空間不足"};
+constexpr Text kInterrupted{u"The connection was interrupted. Download it again", u"连接中断，请重新拉取",
+                            u"連線中斷，請重新下載"};
+
+/// What the client library says of transfers that end in everyday ways.
+constexpr std::pair<std::string_view, Text> kEveryday[] = {
+    {"pull destination already exists", kExists},   {"destination disk free below file limit", kDiskFull},
+    {"session disconnected", kInterrupted},         {"file payload timeout", kInterrupted},
+    {"file transfer channel closed", kInterrupted}, {"outbound arbiter stopped", kInterrupted},
+};
+
 }  // namespace
 
 Words file_error_text(const std::optional<bridge::ConnectErrorInfo>& error) {
@@ -28,6 +40,8 @@ Words file_error_text(const std::optional<bridge::ConnectErrorInfo>& error) {
     if (error->code == "quota") return kQuota;
     if (error->code == "invalid_session") return kSessionOver;
     if (error->code == "io") return {kNotWritten, {message}};
+    for (const auto& [said, text] : kEveryday)
+        if (error->message == said) return text;
     return message.isEmpty() ? Words(kFileFailed) : Words(message);
 }
 
