@@ -85,7 +85,9 @@ x264_image_t X264Library::image(std::uint8_t* planes) const {
 }
 
 /// The band that is to be sharpened, and what has changed. Elsewhere it is what a decoder shows already, so
-/// that there is nothing to do.
+/// that there is nothing to do. Only blocks that reach beyond the picture are all sharpened with the first band:
+/// the library fills what lies outside, finds it different there from what is shown, and would change the colours
+/// of the whole block with each frame.
 std::uint8_t* X264Library::band_of(const H26xPicture& picture) {
     band_.assign(picture.planes, picture.planes + std::size_t{width_} * height_ * 3 / 2);
     const x264_image_t band = image(band_.data());
@@ -93,9 +95,9 @@ std::uint8_t* X264Library::band_of(const H26xPicture& picture) {
     const auto bottom = static_cast<std::uint32_t>(picture.plan.band.bottom * height_);
     const std::uint8_t* changed = picture.changed.map();
     for (std::uint32_t y = 0; y < height_; y += kSide) {
-        const bool inside = y + kSide > top && y < bottom;
+        const bool sharpened = (y + kSide > top && y < bottom) || y + kSide > height_;
         for (std::uint32_t x = 0; x < width_; x += kSide) {
-            if (*changed++ == 0 && !inside) show_again(band, x, y);
+            if (*changed++ == 0 && !sharpened && x + kSide <= width_) show_again(band, x, y);
         }
     }
     return band_.data();
