@@ -27,12 +27,18 @@ void log_codecs(VideoCodec first) {
         base::debug(first), availability(VideoCodec::H265), availability(VideoCodec::H264));
 }
 
-/// As the controller has asked for it. One that says nothing gets VP9.
+/// As the controller has asked for it. One that says nothing gets VP9. Where only its wishes are late, the codec
+/// that most want: another one would hold up the first picture until it is changed.
 std::expected<RebuildTarget, std::string> first_target(AdmittedSession& session,
                                                        const std::optional<PrimaryDisplayGeometry>& display) {
     RebuildTarget target{.display = display ? display->id : DisplayId(), .size = {}};
     TRY(target.size, negotiate_first_size(session, display));
-    if (session.first_options) choose_codec(target, *session.first_options);
+    const std::uint32_t abilities = session.abilities ? session.abilities->capabilities : 0;
+    if (session.first_options) {
+        choose_codec(target, *session.first_options);
+    } else if ((abilities & protocol::HostInfoRequestBody::kOptionsAfterHint) != 0) {
+        target.codec = usual_first_target(display).codec;
+    }
     return target;
 }
 

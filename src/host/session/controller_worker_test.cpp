@@ -247,6 +247,21 @@ TEST_F(ControllerWorkerTest, VideoBeginsAsTheControllerHasAskedForIt) {
     EXPECT_EQ(keyframes, 1) << "a second one is a second wait on a slow road";
 }
 
+TEST_F(ControllerWorkerTest, VideoBeginsAsMostWantItWhenTheWishesGotLost) {
+    connect();
+    const protocol::HostInfoRequestBody abilities{protocol::HostInfoRequestBody::kOptionsAfterHint};
+    controller.send(PayloadType::ControlHostInfoRequest, abilities.encode());
+    send_hint(controller, {320, 192});
+    const auto first = controller.receive_video();
+    ASSERT_TRUE(first);
+    EXPECT_EQ(first->codec, VideoCodec::H264);
+    controller.send(PayloadType::ControlVideoOptions, protocol::VideoOptionsBody{.codec = VideoCodec::H264}.encode());
+    daemon.desktop->show(150);
+    const auto next = controller.receive_video();
+    ASSERT_TRUE(next);
+    EXPECT_FALSE(next->keyframe) << "nothing begins anew";
+}
+
 TEST_F(ControllerWorkerTest, TheFirstPictureShowsADisplayThatHasChangedDuringTheHandshake) {
     daemon.start.trust = [&, asked = 0]() mutable {
         if (++asked == 2) daemon.desktop->resize({192, 320});
