@@ -31,7 +31,9 @@ class RoadEstimate {
 
     /// `sent_bytes`: by the session, until now.
     explicit RoadEstimate(Instant now, std::uint64_t sent_bytes = 0)
-        : first_bytes_(sent_bytes), probes_{{.sent_at = now, .sent_bytes = sent_bytes, .answered_at = now}} {}
+        : began_(now),
+          first_bytes_(sent_bytes),
+          probes_{{.sent_at = now, .sent_bytes = sent_bytes, .answered_at = now}} {}
 
     /// A probe leaves now, behind so many bytes that the session has sent; the last of them in a burst, or
     /// not.
@@ -48,6 +50,8 @@ class RoadEstimate {
     std::uint64_t pace() const;
     /// False until something has come through that was large enough to tell.
     bool known() const { return known_; }
+    /// What it loses shows only after a while.
+    bool is_new(Instant now) const { return now - began_ < 1s + least_round_trip(); }
     /// How many bytes more may be under way now, so that none of them has to queue for long.
     std::uint64_t room(std::uint64_t sent_bytes, Instant now) const;
 
@@ -87,6 +91,7 @@ class RoadEstimate {
     void note_loss(std::uint32_t permille, std::uint64_t bytes, Instant now);
     void learn_from(const Probe& probe);
 
+    Instant began_;
     std::uint64_t first_bytes_;
     std::deque<Probe> probes_;  ///< the oldest first; it all begins as if one had just been answered
     Probe last_answered_ = probes_.front();

@@ -193,7 +193,8 @@ StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, const Road
 
 bool VideoSender::sound_goes_out_twice(const RoadEstimate& road, Instant now) const {
     constexpr SpareCopies::Load kPacket{.bytes = 400, .packets = 1, .delay_if_lost = 100ms};
-    return !link_.listener.reliable_ordered() && copies_.times_worth(kPacket, sent_bytes(), road, now) > 1;
+    if (link_.listener.reliable_ordered()) return false;
+    return road.is_new(now) || copies_.times_worth(kPacket, sent_bytes(), road, now) > 1;
 }
 
 void VideoSender::restart(std::unique_ptr<VideoPacer> pacer) {
