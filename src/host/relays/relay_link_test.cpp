@@ -181,10 +181,15 @@ TEST_F(RelayLinkTest, RelaysGoOnListeningWhenTheClockIsSetBack) {
     EXPECT_GT(registered_again, registered);
     EXPECT_GT(kept_alive_again, kept_alive);
 
+    link_.reset();
+    link_.emplace(setup(), listener_);
+    EXPECT_GT(hear_registration().timestamp_us, kept_alive_again) << "also when the host has restarted";
+
     clock_ahead_us_ = 3'600'000'000;
     (void)hear_times(10s);
     clock_ahead_us_ = 0;
-    EXPECT_LE(hear_times(10s).first, base::unix_time_us()) << "no relay has taken that one";
+    const std::uint64_t set_right = hear_times(10s).first;
+    EXPECT_LE(set_right, base::unix_time_us()) << "no relay has taken that one";
 }
 
 TEST_F(RelayLinkTest, EchoesInTheRelaysNameCostItLittleTime) {

@@ -38,6 +38,10 @@ class KeptNonce {
     base::LateWriter writer_;
 };
 
+/// The newest time that this host has told its relays; 0 when nobody knows.
+std::uint64_t load_told_time();
+void save_told_time(std::uint64_t unix_us);
+
 /// The last echo that each relay was believed.
 struct PopEchoReplayWatermark {
     std::uint64_t timestamp_us;
