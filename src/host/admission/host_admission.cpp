@@ -101,6 +101,12 @@ std::optional<HostAdmission::Current> HostAdmission::holder(Instant now) const {
     return current_ && keeps_others_out(*current_, now) ? current_ : std::nullopt;
 }
 
+bool HostAdmission::idle(Instant now) const {
+    if (holder(now)) return false;
+    std::lock_guard lock(place_lock_);
+    return std::ranges::all_of(refused_, [&](const Refused& refused) { return refused.until <= now; });
+}
+
 bool HostAdmission::is_live(AdmissionId id) const {
     std::lock_guard lock(place_lock_);
     return live_.count(id) > 0;

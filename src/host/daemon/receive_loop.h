@@ -20,8 +20,8 @@ class ReceiveLoop {
     /// Waits for a frame, for 200 ms at most, and deals with it and with all else that has happened.
     void serve_next();
 
-    /// Whether somebody has the host now.
-    bool is_controlled() const { return session_.admission->holder(base::monotonic_now()).has_value(); }
+    /// Nobody has the host now, or is kept away because the person at it has ended a session.
+    bool idle() const { return session_.admission->idle(base::monotonic_now()); }
 
     /// Ends all sessions, and waits for 2 seconds at most.
     void end_sessions();

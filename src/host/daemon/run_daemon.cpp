@@ -114,15 +114,15 @@ std::expected<std::unique_ptr<RelayLink>, std::string> link_to_relays(
 }
 
 /// What every session is started with, whatever road its controller comes by.
-SessionStartContext session_context(std::uint64_t connection_id, BackendKind backend) {
+SessionStartContext session_context(std::uint64_t connection_id, BackendKind backend,
+                                    const std::shared_ptr<SessionNotices>& notices) {
     SessionStartContext session;
     session.connection_id = connection_id;
     session.admission = host_admission();
     session.create_backend = [backend] { return create_backend(backend); };
     session.real_desktop = backend != BackendKind::Mock;
     if (session.real_desktop) {
-        session.announce = [notices =
-                                std::make_shared<SessionNotices>()](const AdmissionIdentity& controller) {
+        session.announce = [notices](const AdmissionIdentity& controller) {
             return notices->announce_session(controller.device());
         };
         session.keep_awake = prevent_display_sleep;
@@ -133,7 +133,8 @@ SessionStartContext session_context(std::uint64_t connection_id, BackendKind bac
     return session;
 }
 
-std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, BackendKind backend) {
+std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, BackendKind backend,
+                                              const std::shared_ptr<SessionNotices>& notices) {
     const auto address = base::SocketAddress::parse(bind_address);
     if (!address) return fail(std::string("bad bind addr: invalid socket address syntax"));
     TRY_DO(create_backend(backend));  // shows that this machine has one
@@ -149,7 +150,7 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
     auto account_threads = start_account_threads(host, host_admission());
 
     TRY(HostSocket listener, listen(*address));
-    SessionStartContext session = session_context(*connection_id, backend);
+    SessionStartContext session = session_context(*connection_id, backend, notices);
     session.display_modes = display_modes;
     TRY(auto relays, link_to_relays(host, session, listener));
     fmt::print(stderr,
@@ -175,10 +176,13 @@ std::string run_daemon(std::string_view bind_address, BackendKind backend) {
     fmt::print(stderr, "[host] start quillomar-host {} source={} profile={}\n", base::kVersion,
                base::kSourceCommit, base::kBuildProfile);
     const EndSignals end_signals;  // before any thread starts
-    auto loop = start(bind_address, backend);
+    ProgramUpdate update;  // one that comes while this one still starts counts too
+    const auto notices = std::make_shared<SessionNotices>();
+    auto loop = start(bind_address, backend, notices);
     if (!loop) return loop.error();
-    ProgramUpdate update;
-    while (!end_signals.arrived() && !(update.arrived(base::monotonic_now()) && !loop->is_controlled()))
+    // The new program would know neither who is refused nor of whom somebody is still to be told.
+    const auto is_free = [&] { return loop->idle() && notices->all_told(); };
+    while (!end_signals.arrived() && !(update.arrived(base::monotonic_now()) && is_free()))
         loop->serve_next();
     loop->end_sessions();
     end_signals.release();

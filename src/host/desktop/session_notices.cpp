@@ -32,6 +32,7 @@ std::shared_ptr<SoundStamp> SessionNotices::announce_session(const NoticePlan::W
         std::shared_ptr<SoundStamp> sound = std::make_shared<SoundStamp>();
         ~Announcement() { changes->try_send({.session = session, .controller = {}, .sound = nullptr}); }
     };
+    all_told_ = false;
     const auto announcement = std::make_shared<Announcement>(changes_, ++last_session_);
     changes_->try_send({announcement->session, controller, announcement->sound});
     return {announcement, announcement->sound.get()};
@@ -49,7 +50,8 @@ void SessionNotices::run(const std::stop_token& stop) {
             }
         }
         step(now);
-        const auto deadline = posted_ || !plan_.idle() ? std::optional(now + kLookAgainAfter) : std::nullopt;
+        all_told_ = !posted_ && plan_.idle();
+        const auto deadline = all_told_ ? std::nullopt : std::optional(now + kLookAgainAfter);
         (void)base::wait_for_input({waker_->fd(), posted_ ? posted_->helper.descriptor() : -1}, deadline,
                                    stop);
     }
