@@ -1,11 +1,7 @@
-# The Debian packages quillomar and quillomar-relay. Each commit's are newer than those before it.
-execute_process(COMMAND ${CMAKE_COMMAND} -E env TZ=UTC git -C ${PROJECT_SOURCE_DIR} log -1 --format=%cd
-                        --date=format-local:%Y%m%d.%H%M%S
-                OUTPUT_VARIABLE committed OUTPUT_STRIP_TRAILING_WHITESPACE ERROR_QUIET)
-if(NOT committed)
-  set(committed 0)  # outside a clone
-endif()
-set(CPACK_PACKAGE_VERSION "${PROJECT_VERSION}+${committed}")
+# The Debian packages quillomar and quillomar-relay. Each is newer than all that were made before it, also when only the
+# deployment's settings have changed: apt keeps what has the same version.
+string(TIMESTAMP made "%Y%m%d.%H%M%S" UTC)
+set(CPACK_PACKAGE_VERSION "${PROJECT_VERSION}+${made}")
 
 set(CPACK_GENERATOR DEB)
 set(CPACK_PACKAGE_DIRECTORY ${PROJECT_BINARY_DIR}/packages)
