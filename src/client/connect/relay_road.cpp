@@ -22,15 +22,22 @@ RelayMeanwhile::RelayMeanwhile(Approach& direct, const base::SocketAddress& tcp_
     direct.first_answered = approach_.first_answered = std::make_shared<std::atomic<const Approach*>>();
     auto open = [this, tcp_relay, region,
                  begin = base::monotonic_now() + kForDirectAnswer](const std::stop_token& stop) {
-        if (base::sleep_until(begin, stop) && !approach_.is_overtaken())
+        (void)base::sleep_until(begin, direct_ended_.get_token());
+        if (!stop.stop_requested() && !approach_.is_overtaken())
             result_ = attach_to_relay(approach_, tcp_relay, region, stop);
     };
     if (auto thread = base::Thread::start("relay-meanwhile", std::move(open))) thread_ = *std::move(thread);
 }
 
+RelayMeanwhile::~RelayMeanwhile() {
+    thread_.request_stop();
+    direct_ended_.request_stop();
+}
+
 std::optional<RoadResult> RelayMeanwhile::take() {
     const bool given_up = approach_.is_overtaken();
     if (given_up) thread_.request_stop();
+    direct_ended_.request_stop();
     thread_.join();
     direct_.first_answered.reset();
     if (given_up) return std::nullopt;

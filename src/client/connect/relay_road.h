@@ -11,6 +11,7 @@ class RelayMeanwhile {
  public:
     /// Until `direct` has ended.
     RelayMeanwhile(Approach& direct, const base::SocketAddress& tcp_relay, const std::string& region);
+    ~RelayMeanwhile();
     /// What it has come to; nothing when the host has answered directly, and the way was given up.
     std::optional<RoadResult> take();
 
@@ -18,7 +19,8 @@ class RelayMeanwhile {
     Approach& direct_;
     Approach approach_;
     std::optional<RoadResult> result_;
-    base::Thread thread_;  // last: it ends before the rest goes
+    std::stop_source direct_ended_;  ///< then there is nothing to wait for before it begins
+    base::Thread thread_;            // last: it ends before the rest goes
 };
 
 /// Reaches the host through the relay: over its TCP port, and if that fails over UDP. `meanwhile`: what has
