@@ -26,15 +26,18 @@ void warn_of_missing_settings(const ServeSettings& settings) {
         fmt::print(stderr,
                    "WARN no host can register here: neither --advertise-relay ADDR nor "
                    "QUILLOMAR_POP_ADVERTISE_RELAY=ADDR is set\n");
-    } else if (settings.cookie_keys.empty()) {
+    }
+    if (settings.cookie_keys.empty()) {
         fmt::print(stderr,
                    "WARN only old hosts can register here: QUILLOMAR_POP_RENDEZVOUS_COOKIE_KEY_HEX is not "
                    "set\n");
-    } else if (!settings.advertised_tcp_relay) {
+    }
+    if (!settings.advertised_tcp_relay) {
         fmt::print(
             stderr,
             "WARN only old hosts are reached through this relay: QUILLOMAR_ENABLE_TCP_RELAY is not set\n");
-    } else if (!settings.trust_reader) {
+    }
+    if (!settings.trust_reader) {
         fmt::print(
             stderr,
             "WARN only old hosts are reached through this relay: QUILLOMAR_POP_TRUST_READER_URL is not "
