@@ -48,11 +48,15 @@ std::optional<std::string_view> refusal_in(const std::string& reply) {
 std::expected<base::Thread, base::IoError> TrustWorker::start(TrustWorker worker, Duration interval) {
     return base::Thread::start("quillomar-host-trust-sync",
                                [worker = std::move(worker), interval](const std::stop_token& stop) mutable {
-                                   std::uint32_t unanswered = 0;
+                                   std::uint32_t unanswered = 0, refused = 0;
                                    Duration wait;
                                    do {
                                        unanswered = worker.sync(stop) ? 0 : unanswered + 1;
-                                       wait = unanswered ? kUnansweredBackoff.after(unanswered) : interval;
+                                       refused = config_issue() ? refused + 1 : 0;
+                                       // Whoever has just allowed remote control registers this computer now.
+                                       wait = unanswered ? kUnansweredBackoff.after(unanswered)
+                                              : refused  ? base::Backoff{1s, interval}.after(refused)
+                                                         : interval;
                                    } while (base::sleep_through(wait, stop));
                                });
 }

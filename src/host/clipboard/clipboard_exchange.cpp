@@ -34,6 +34,12 @@ ClipboardExchange::ClipboardExchange(SessionLink& link,
 }
 
 void ClipboardExchange::restart() {
+    // A text that was still on its way, or has got lost with the old connection, is offered again.
+    if (held_text_ || outgoing_ || undelivered_) {
+        to_controller_.reset();
+        seen_change_ = -1;
+    }
+    undelivered_ = false;
     held_text_.reset();
     outgoing_.reset();
     next_transfer_id_ = 1;
@@ -129,6 +135,7 @@ Outcome<std::string> ClipboardExchange::continue_transfer(Instant now) {
     // A text that didn't arrive goes again when it is copied again.
     const bool delivered = outcome == protocol::ChunkSendOutcome::Delivered;
     if (!delivered && to_controller_ == outgoing_->digest) to_controller_.reset();
+    undelivered_ = !delivered;
     outgoing_.reset();
     return {};
 }

@@ -59,6 +59,7 @@ class ClipboardExchange {
         crypto::Hash digest;
     };
     std::optional<Outgoing> outgoing_;
+    bool undelivered_ = false;  ///< the newest text of the host didn't arrive
     std::uint32_t next_transfer_id_ = 1;
     protocol::ClipboardChunkReceiver incoming_;
 };

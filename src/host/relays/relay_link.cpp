@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "host/trust/trust_state.h"
+
 namespace quillomar::host {
 namespace {
 
@@ -81,6 +83,9 @@ void RelayLink::tick(Instant now) {
     while (const auto echo = presence_.take_held(now)) take_frame(*echo, now);
     notice_move(now);
     notice_suspension(now);
+    // The account has just taken this host in, so its relays will, too.
+    const bool refused = config_issue().has_value();
+    if (std::exchange(refused_, refused) && !refused && gate_ == Gate::Blocked) next_round_ = now;
     if (auto prepared = preparation_.take()) register_anew(*std::move(prepared), now);
     if (now >= next_round_ && !preparation_.underway()) {
         next_round_ = now + kRoundEvery;

@@ -79,6 +79,7 @@ class RelayLink {
     Instant next_look_;
     const std::function<Duration()> time_suspended_;
     Duration suspended_;  // as it was at the last tick
+    bool refused_ = false;  // by the account, as it was at the last tick
     bool news_ = false;
     base::PeerLog stranger_log_{"daemon"};
 };
