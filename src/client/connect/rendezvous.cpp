@@ -2,6 +2,7 @@
 
 #include "client/connect/federated_rendezvous.h"
 #include "client/connect/reply_replays.h"
+#include "transport/connection_diagnostics.h"
 
 namespace quillomar::client {
 namespace {
@@ -39,7 +40,7 @@ class Attempt {
             const protocol::SignedLineCheck check{pop_key_, base::unix_time_us(), binding_};
             if (const auto hint = protocol::parse_federated_hint(datagram, check))
                 return go_through_home_region(*hint);
-            TRY(auto reply, verified(datagram, known_federated.value_or(false)));
+            TRY(auto reply, verified(datagram));
             if (const auto is_new = RendezvousReplyReplays::of_process().record(
                     question_.host_id, connection_id_, *reply.timestamp_us);
                 !is_new) {
@@ -50,7 +51,11 @@ class Attempt {
                 source_cookie = reply.source_cookie;
                 continue;
             }
-            if (question_.rv2 && !known_federated)
+            // A host that other regions led to may well be here now: refusing that would keep its controller out
+            // for good, after nothing but a relay's restart. Whoever answers there must show the host's key.
+            if (known_federated == true)
+                transport::diagnostic_event("[03]", "federated_host_is_here");
+            else if (question_.rv2 && !known_federated)
                 expectations_.record(question_.host_id, false, question_.pin_key);
             return RendezvousDecision{std::move(reply.offer), std::nullopt};
         }
@@ -69,12 +74,11 @@ class Attempt {
         return talk_.ask(bytes_of(protocol::encode_rv1_request(request)), kReply);
     }
 
-    std::expected<protocol::ParsedRendezvousReply, ConnectError> verified(ByteView datagram,
-                                                                          bool known_federated) const {
+    std::expected<protocol::ParsedRendezvousReply, ConnectError> verified(ByteView datagram) const {
         auto reply = protocol::parse_rendezvous_reply_parts(datagram);
         if (!reply) return fail(Rendezvous{reply.error()});
-        const auto genuine = protocol::verify_rendezvous_reply(
-            *reply, {pop_key_, base::unix_time_us(), binding_, known_federated});
+        const auto genuine =
+            protocol::verify_rendezvous_reply(*reply, {pop_key_, base::unix_time_us(), binding_});
         if (!genuine) return fail(Rendezvous{genuine.error()});
         return *std::move(reply);
     }
