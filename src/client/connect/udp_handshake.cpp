@@ -66,10 +66,24 @@ class Attempt : public transport::UdpFrameTransport {
 
     std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain(Instant deadline) override {
         if (host_auth_came_ && early_finished_) return *std::exchange(early_finished_, std::nullopt);
-        TRY(DrainedFrame received, receive(deadline));
+        auto arrived = receive(deadline);
+        if (!arrived && denial_ && !approach_.is_overtaken()) {
+            timed_out_ = false;
+            return *std::exchange(denial_, std::nullopt);
+        }
+        TRY(DrainedFrame received, std::move(arrived));
         const auto* frame = std::get_if<protocol::Frame>(&received);
         if (frame == nullptr) return received;
         const PayloadType type = frame->payload_type;
+        if (type == PayloadType::HsClientHello || type == PayloadType::HsClientAuth)
+            return transport::Stray{};  // no host says that
+        if (type == PayloadType::HsCandidateFailed) {
+            // Anyone on the network can send this, so it is only believed if no better answer follows.
+            if (!denial_) denial_ = *frame;
+            if (last_.payload_type == PayloadType::HsClientAuth)
+                give_up_at_ = std::min(give_up_at_, base::monotonic_now() + limits_.host_thinks);
+            return transport::Stray{};
+        }
         if (auto refusal = refusal_in(*frame); refusal && answered_ && !password_shown()) {
             // Anyone can say so: a genuine answer may still be on its way.
             refusal_ = std::move(refusal);
@@ -142,6 +156,7 @@ class Attempt : public transport::UdpFrameTransport {
     Instant repeat_at_;
     Instant give_up_at_;
     std::optional<ConnectError> refusal_;
+    std::optional<protocol::Frame> denial_;  ///< returned if no better answer arrives
     bool answered_ = false;
     bool timed_out_ = false;
     bool host_auth_came_ = false;
