@@ -3,6 +3,7 @@
 
 #include <charconv>
 #include <cmath>
+#include <cstring>
 #include <iostream>
 #include <map>
 #include <nlohmann/json.hpp>
@@ -330,4 +331,11 @@ int run(const std::vector<std::string>& arguments) {
 }  // namespace
 }  // namespace quillomar::e2e
 
-int main(int count, char** values) { return quillomar::e2e::run({values + 1, values + count}); }
+int main(int count, char** values) {
+    const std::vector<std::string> arguments(values + 1, values + count);
+    // Every user of this computer can read how a program was called.
+    for (char** value = values + 1; value < values + count; ++value) {
+        if (char* const secret = std::strchr(*value, '=')) std::fill(secret + 1, secret + std::strlen(secret), '*');
+    }
+    return quillomar::e2e::run(arguments);
+}
