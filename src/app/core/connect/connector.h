@@ -94,6 +94,7 @@ class Connector : public QObject {
     // From a host to a session (dial.cpp)
     QFuture<Dialled> dial(Wish wish, Asker asker);
     QFuture<std::optional<ConnectOutcome>> refused_by_account(Wish wish, Asker asker);
+    QFuture<bool> key_is_of_another_account(Asker asker);
     QFuture<std::optional<bridge::ClientIdentity>> load_identity(QString target);
     QFuture<bridge::ConnectResult> connect_in_two_attempts(bridge::ConnectParams params, Asker asker);
     std::int64_t controller_key_session(const Asker& asker) const;

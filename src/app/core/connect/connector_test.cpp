@@ -33,6 +33,7 @@ class ConnectorTest : public ::testing::Test {
         library.answer_always<call::pop_selector_config_dto_default>({.samples_per_pop = 5});
         library.answer_always<call::connection_diagnostics_snapshot_json>("[]");
         library.answer_always<call::trust_controller_key_session>(77);
+        library.answer_always<call::trust_local_status>({});
         sign_in();
         connector.view_size = {1280.6, 15.4};
         connector.reconnect_pauses = {0ms, 1ms, 1ms};

@@ -71,6 +71,11 @@ QFuture<Connector::Dialled> Connector::dial(Wish wish, Asker asker) {
         const auto refused = co_await refused_by_account(wish, asker);
         if (refused) co_return fail(*refused);
     }
+    if (co_await key_is_of_another_account(asker)) {
+        const bridge::ConnectErrorInfo denied{bridge::ConnectErrorKind::AuthorizationDenied,
+                                              "host_authorization_denied", "the key is another account's"};
+        co_return fail(co_await tell_failure(wish, classify_connect_failure(denied), base::unix_time_us()));
+    }
     const auto identity = co_await load_identity(wish.target);
     if (!identity) co_return fail(ConnectOutcome::Stop);
     const auto pop_selector = co_await library_.ask<call::pop_selector_config_dto_default>();
@@ -129,6 +134,14 @@ QFuture<std::optional<ConnectOutcome>> Connector::refused_by_account(Wish wish, 
     Q_EMIT failed(classify_connect_failure(bridge::ConnectErrorInfo{
         bridge::ConnectErrorKind::AuthorizationDenied, "acl_denied", "account ACL: can_connect=false"}));
     co_return ConnectOutcome::Stop;
+}
+
+/// Of whoever was signed in here before: the hosts of that account still trust it.
+QFuture<bool> Connector::key_is_of_another_account(Asker asker) {
+    const auto trust = co_await library_.ask<call::trust_local_status>();
+    const auto& key = trust.status ? trust.status->controller_key : std::nullopt;
+    const auto& user = asker.account.user;
+    co_return key && user && !user->id.empty() && key->account_id != user->id;
 }
 
 /// Tells the person when there is none.
