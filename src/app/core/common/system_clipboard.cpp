@@ -1,5 +1,7 @@
 #include "app/core/common/system_clipboard.h"
 
+#include <set>
+
 #include "app/core/common/app_logger.h"
 #include "base/immortal.h"
 
@@ -12,6 +14,9 @@ struct Copied {
     QString text;
     std::int64_t change = 0;
 } last_copied;
+
+/// Hashes of texts.
+auto& kept_here = base::immortal<std::set<std::size_t>>();
 
 /// One for all: each takes a thread and a connection to the desktop.
 platform::Clipboard* open_once() {
@@ -40,6 +45,14 @@ QString text_copied_here() {
     if (last_copied.text.isEmpty()) return {};
     return system_clipboard()->change_count() == last_copied.change ? last_copied.text : QString();
 }
+
+void keep_here(const QString& secret) {
+    kept_here.insert(std::hash<std::string>()(secret.toStdString()));
+    for (const QString& line : secret.split(u'\n', Qt::SkipEmptyParts))
+        kept_here.insert(std::hash<std::string>()(line.toStdString()));
+}
+
+bool stays_here(const std::string& text) { return kept_here.contains(std::hash<std::string>()(text)); }
 
 QString copied_text() {
     platform::Clipboard* const clipboard = system_clipboard();

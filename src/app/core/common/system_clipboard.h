@@ -16,6 +16,9 @@ void set_system_clipboard(platform::Clipboard* clipboard);
 void copy_text(const QString& text);
 /// What copy_text() was given last; empty when something else has been copied since.
 QString text_copied_here();
+/// However somebody copies this secret, or a line of it: it doesn't go to the remote computer.
+void keep_here(const QString& secret);
+bool stays_here(const std::string& text);
 /// What can be pasted; empty when that isn't text.
 QString copied_text();
 

@@ -49,7 +49,7 @@ QFuture<void> ClipboardSync::check_local_clipboard() {
     const std::string text = system_clipboard()->text().value_or("");
     if (text.empty()) co_return;
     settled_change_ = change;
-    if (text == last_notice_text_ || text == last_synced_text_) co_return;
+    if (text == last_notice_text_ || text == last_synced_text_ || stays_here(text)) co_return;
     if (text.size() > kMostBytes) {
         last_notice_text_ = text;
         stage_.tell(kTooLarge);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "app/core/common/system_clipboard.h"
 #include "app/core/session/testing/shown_session.h"
 #include "app/core/testing/test_clipboard.h"
 
@@ -59,6 +60,15 @@ TEST_F(ClipboardSyncTest, SendsWhatIsCopiedHereOnce) {
     session.set_shown(true);
     EXPECT_TRUE(wait_until([&] { return !library.asked<Send>().empty() && sent().size() == 1; }))
         << "it looks by itself, too";
+}
+
+TEST_F(ClipboardSyncTest, KeepsSecretsOfTheAppHere) {
+    library.answer_always<Send>({});
+    keep_here("code one\ncode two");
+    copy("code one\ncode two");
+    copy("code two");
+    copy("something else");
+    EXPECT_THAT(sent(), ElementsAre("something else"));
 }
 
 TEST_F(ClipboardSyncTest, TakesWhatIsCopiedThereAndSendsNoEcho) {

@@ -272,8 +272,9 @@ QFuture<void> HostSettingsPage::issue_one_time_code() {
     if (!issued) co_return;
     const std::int64_t minutes =
         (issued->expires_at_ms - static_cast<std::int64_t>(base::unix_time_ms())) / 60'000;
-    auto* const code =
-        new CopyableValueRow("host-one-time-code", kCodeTitle, QString::fromStdString(issued->code));
+    const QString secret = QString::fromStdString(issued->code);
+    keep_here(secret);
+    auto* const code = new CopyableValueRow("host-one-time-code", kCodeTitle, secret);
     auto* const meaning =
         new Label({kCodeMeans, {QString::number(minutes)}}, kBody, &AppPalette::label_secondary);
     show_app_dialog(

@@ -5,6 +5,7 @@
 
 #include "app/core/account/initial_password.h"
 #include "app/core/common/coroutine.h"
+#include "app/core/common/system_clipboard.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/copy_button.h"
 #include "app/ui/controls/layout.h"
@@ -159,6 +160,7 @@ void SubAccountsPage::show_accounts() {
 }
 
 QWidget* SubAccountsPage::first_password_row(const SubAccounts::FirstPassword& first) {
+    keep_here(first.password);
     auto* const password = new PasswordField("sub-account-first-password");
     password->set_label(kInitialPassword);
     password->setText(first.password);

@@ -28,6 +28,11 @@ ValueBlock::ValueBlock(const char* name, const Text& label, Stage& stage)
     value_->viewport()->installEventFilter(this);
 }
 
+void ValueBlock::set_value(const QString& value) {
+    keep_here(value);
+    value_->set_text(value);
+}
+
 void ValueBlock::copy() {
     copy_text(value_->toPlainText());
     stage_.tell(Words(kCopied, {Words(label_).now()}));

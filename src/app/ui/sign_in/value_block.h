@@ -5,14 +5,14 @@
 
 namespace quillomar::app {
 
-/// A value for people to take elsewhere, below its label. It can be marked, and a click anywhere copies all
+/// A secret for people to take elsewhere, below its label. It can be marked, and a click anywhere copies all
 /// of it; so does the button NAME-copy.
 class ValueBlock : public QWidget {
     Q_OBJECT
  public:
     ValueBlock(const char* name, const Text& label, Stage& stage);
 
-    void set_value(const QString& value) { value_->set_text(value); }
+    void set_value(const QString& value);
     /// Also says so for some seconds.
     void copy();
 
