@@ -1,5 +1,6 @@
 #include "client/connect/rendezvous.h"
 
+#include "base/hex.h"
 #include "client/connect/federated_rendezvous.h"
 #include "client/connect/reply_replays.h"
 #include "transport/connection_diagnostics.h"
@@ -41,8 +42,9 @@ class Attempt {
             if (const auto hint = protocol::parse_federated_hint(datagram, check))
                 return go_through_home_region(*hint);
             TRY(auto reply, verified(datagram));
+            // Each relay has a clock of its own.
             if (const auto is_new = RendezvousReplyReplays::of_process().record(
-                    question_.host_id, connection_id_, *reply.timestamp_us);
+                    question_.host_id + base::to_hex(pop_key_), connection_id_, *reply.timestamp_us);
                 !is_new) {
                 if (++replays == kMostReplays) return fail(Rendezvous{is_new.error()});
                 continue;
