@@ -94,6 +94,10 @@ TEST_F(AuthConfig, IssuesCodesForAWhile) {
         EXPECT_TRUE(take_matching(codes, bytes_of(issued.at("code").get<std::string>())));
     }
     EXPECT_EQ(Json::parse(run({}))["one_time_active"], 4);
+    auto codes = load_one_time_codes(one_time_codes_path().value()).value();
+    codes.front().expires_at_ms += 24 * 3'600'000;  // the clock was a day ahead
+    EXPECT_TRUE(save_one_time_codes(one_time_codes_path().value(), codes));
+    EXPECT_EQ(Json::parse(run({}))["one_time_active"], 3);
     for (const char* wrong : {"", "-5", "+", "5 "}) {
         EXPECT_EQ(run({"issue-otc", "--ttl-secs="s + wrong}), "--ttl-secs is not a number: "s + wrong);
     }
