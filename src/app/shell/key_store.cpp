@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <optional>
 
+#include "base/clock.h"
 #include "base/environment.h"
 #include "crypto/aes_gcm.h"
 #include "crypto/p256.h"
@@ -21,6 +22,16 @@ constexpr std::string_view kSealedFor = "quillomar-key-store-v1";
 std::optional<std::filesystem::path> secret_file() {
     const auto folder = base::state_folder();
     return folder ? std::optional(*folder / "key_store.secret") : std::nullopt;
+}
+
+/// A secret that no longer is one opens no key: it goes aside, and the new keys get a new one.
+std::expected<transport::DeviceIdentity, transport::IdentityError> secret_for_new_keys() {
+    const std::filesystem::path file = secret_file().value();
+    auto user = transport::DeviceIdentity::load_or_generate(file);
+    if (user || !std::holds_alternative<transport::identity_error::WrongLength>(user.error())) return user;
+    std::error_code failed;
+    std::filesystem::rename(file, fmt::format("{}.damaged-{}", file.string(), base::unix_time_ms()), failed);
+    return transport::DeviceIdentity::load_or_generate(file);
 }
 
 /// The nonce, then the sealed private key.
@@ -77,7 +88,7 @@ std::int32_t zq_se_create(std::int32_t require_user_presence, std::uint8_t** key
     if (zq_se_available() != kKeyStoreSuccess) return kKeyStoreUnavailable;
     if (require_user_presence != 0) return kKeyStoreFailed;  // it has no way to ask the user
     if (!public_key || !public_key_length) return kKeyStoreFailed;
-    const auto user = transport::DeviceIdentity::load_or_generate(*secret_file());
+    const auto user = secret_for_new_keys();
     if (!user) return kKeyStoreFailed;
     const P256KeyPair made = crypto::p256_keygen();
     if (const auto status = give(seal(made.secret, user->secret_key), key, key_length)) return status;

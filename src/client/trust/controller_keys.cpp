@@ -55,6 +55,7 @@ std::expected<ReplacedControllerKey, Error> replace_unusable_controller_key(cons
         if (!latch_of_another(state, account_id)) return {};
         return trust_error("account_mismatch", "this device's trust latch belongs to another account");
     };
+    TRY(const auto damaged, put_damaged_trust_state_aside());
     TRY(const TrustState before, trust_state());
     TRY_DO(check_latch(before));
     TRY(const StoredControllerKey key, new_key(account_id, device_label));
@@ -67,6 +68,7 @@ std::expected<ReplacedControllerKey, Error> replace_unusable_controller_key(cons
         return {};
     };
     TRY_DO(change_trust_state(change));
+    if (!replaced.stale_backup_path) replaced.stale_backup_path = damaged;
     SigningSessions::of_process().forget_unlocked_keys();
     return replaced;
 }

@@ -74,6 +74,11 @@ TEST_F(ControllerKeys, AStateThatCannotBeReadIsNoMissingKey) {
                                  100);
     EXPECT_EQ(custody(), "trust_state_unreadable");
     EXPECT_FALSE(trust_generate_controller_key("account-1", "laptop"));
+
+    const auto recovery = replace_unusable_controller_key("account-1", "laptop");
+    ASSERT_TRUE(recovery);
+    EXPECT_EQ(std::filesystem::file_size(recovery->stale_backup_path.value()), 100u);
+    EXPECT_EQ(custody("account-1"), "usable");
 }
 
 TEST_F(ControllerKeys, WithoutAKeyStoreThereIsNoController) {

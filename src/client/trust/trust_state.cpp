@@ -252,6 +252,15 @@ std::expected<std::optional<std::string>, Error> back_up_trust_state() {
     return trust_error("persistence_error", "no free trust state backup name");
 }
 
+std::expected<std::optional<std::string>, Error> put_damaged_trust_state_aside() {
+    const std::filesystem::path path = trust_state_path();
+    if (load(path) || !base::read_file(path, kLongestFile)) return std::nullopt;
+    TRY(auto copy, back_up_trust_state());
+    if (::unlink(path.c_str()) != 0)
+        return persistence_error("failed to remove trust state", base::IoError::last());
+    return copy;
+}
+
 std::expected<Bytes, Error> parse_trust_hex(std::string_view text, std::size_t length) {
     text = base::trim(text);
     if (text.size() % 2 != 0) return invalid("hex string must have an even length");

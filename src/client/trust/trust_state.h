@@ -32,6 +32,10 @@ Outcome<TrustBridgeErrorInfo> change_trust_state(const TrustStateChange& change)
 /// copy's path; nothing when there is no file. Call it from within a change.
 std::expected<std::optional<std::string>, TrustBridgeErrorInfo> back_up_trust_state();
 
+/// Moves a state that was read and makes no sense out of the way, so that there can be a new one. Gives its
+/// new path; nothing when the state is sound, missing or can't be read now.
+std::expected<std::optional<std::string>, TrustBridgeErrorInfo> put_damaged_trust_state_aside();
+
 /// The bytes that exactly 2 * `length` digits spell, white space around them aside.
 std::expected<Bytes, TrustBridgeErrorInfo> parse_trust_hex(std::string_view text, std::size_t length);
 

@@ -82,6 +82,7 @@ constexpr struct {
     {"controller_key_unusable", Kind::ControllerKeyUnusable},
     {"controller_key_load_failed", Kind::ControllerKeyUnusable},
     {"controller_key_blob_missing", Kind::ControllerKeyUnusable},
+    {"trust_state_unreadable", Kind::ControllerKeyUnusable},
     {"account_mismatch", Kind::ControllerKeyUnusable},
     {"controller_key_auth_canceled", Kind::ControllerKeyAuthCanceled},
     {"auth_canceled", Kind::ControllerKeyAuthCanceled},
