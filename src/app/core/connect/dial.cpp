@@ -26,8 +26,10 @@ constexpr Text kNameNotFound{
     u"No device named %1 was found in this account. Check the name, or enter the device's 8-digit access ID.",
     u"在此账号中找不到名为 %1 的设备。请核对名称，或输入该设备的 8 位访问 ID。",
     u"在此帳號中找不到名為 %1 的裝置。請核對名稱，或輸入該裝置的 8 位數存取 ID。"};
-constexpr Text kIdentityLoadFailed{u"Failed to load this machine's identity", u"无法加载本机身份",
-                                   u"無法載入本機身分"};
+constexpr Text kIdentityLoadFailed{
+    u"Failed to load this machine's identity: %1 (%2). Move that file elsewhere and connect again; this computer then counts as a new device.",
+    u"无法加载本机身份：%1（%2）。请将该文件移到别处后重新连接；此后本机将视为新设备。",
+    u"無法載入本機身分：%1（%2）。請將該檔案移到別處後重新連線；此後本機將視為新裝置。"};
 constexpr Text kNotAuthorizedTitle{u"This device is not authorized", u"本机尚未获得授权",
                                    u"本機尚未取得授權"};
 constexpr Text kNotAuthorized{
@@ -152,7 +154,8 @@ QFuture<std::optional<bridge::ClientIdentity>> Connector::load_identity(QString 
     const auto error = loaded.error.value_or(bridge::ConnectErrorInfo());
     log_error("connect", fmt::format("connect failed before dialing: identity code={} message={} host={}",
                                      error.code, error.message, target.left(kShownOfTarget).toStdString()));
-    stage_.tell(kIdentityLoadFailed);
+    stage_.tell(Words(kIdentityLoadFailed,
+                      {QString::fromStdString(file.string()), QString::fromStdString(error.message)}));
     co_return std::nullopt;
 }
 
