@@ -171,4 +171,14 @@ Outcome<IoError> PendingFile::publish_new() {
     return flush_folder(folder_of(target_));
 }
 
+Outcome<IoError> PendingFile::publish_new_anywhere() {
+    auto published = publish_new();
+    if (published || published.error().kind() == IoErrorKind::AlreadyExists || temporary_.empty())
+        return published;
+    TRY(const FileDescriptor place, open_file(target_, O_WRONLY | O_CREAT | O_EXCL, kOwnerOnly));
+    published = publish();
+    if (!published && !temporary_.empty()) ::unlink(target_.c_str());
+    return published;
+}
+
 }  // namespace quillomar::base

@@ -63,6 +63,8 @@ class PendingFile {
     Outcome<IoError> replace();
     /// Takes the target's place only if nothing is there, else fails with AlreadyExists.
     Outcome<IoError> publish_new();
+    /// The same on every file system. On some, an empty file is there for a moment.
+    Outcome<IoError> publish_new_anywhere();
 
  private:
     FileDescriptor file_;

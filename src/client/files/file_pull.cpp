@@ -233,7 +233,7 @@ class FilePull {
                            done->digest == announced_digest_;
         if (!right) return fail(Protocol{"file final digest mismatch"});
         auto published = base::flush_to_disk(file_.file());
-        if (published) published = file_.publish_new();
+        if (published) published = file_.publish_new_anywhere();
         return published ? Result{} : fail(Io{published.error()});
     }
 
