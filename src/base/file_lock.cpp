@@ -12,10 +12,16 @@ namespace {
 
 constexpr Duration kRetryAfter = 50ms;
 
+using NoLocks = FileLock::NoLocks;
+
+bool has_no_locks(const IoError& error) {
+    return error.code() == ENOLCK || error.code() == ENOSYS || error.code() == EOPNOTSUPP;
+}
+
 /// False when another has the lock and we are not to wait for it.
-std::expected<bool, FileLock::Error> lock(const FileDescriptor& file, bool wait) {
+std::expected<bool, FileLock::Error> lock(const FileDescriptor& file, bool wait, NoLocks no_locks) {
     auto locked = retry_interrupted([&] { return ::flock(file.get(), LOCK_EX | (wait ? 0 : LOCK_NB)); });
-    if (locked) return true;
+    if (locked || (no_locks == NoLocks::GoOn && has_no_locks(locked.error()))) return true;
     if (locked.error().kind() == IoErrorKind::WouldBlock) return false;
     return fail(FileLock::Error(FileLock::LockFailed{locked.error()}));
 }
@@ -24,19 +30,19 @@ std::expected<bool, FileLock::Error> lock(const FileDescriptor& file, bool wait)
 bool remove_if(const std::function<bool(const std::filesystem::path&)>& is_abandoned,
                const std::filesystem::path& path) {
     auto file = open_file(path, O_RDONLY | O_NOFOLLOW);
-    if (!file || !lock(*file, false).value_or(false)) return false;
+    if (!file || !lock(*file, false, NoLocks::GoOn).value_or(false)) return false;
     return is_at(*file, path) && is_abandoned(path) && ::unlink(path.c_str()) == 0;
 }
 
 }  // namespace
 
 std::expected<FileLock, FileLock::Error> FileLock::acquire(const std::filesystem::path& path, Duration wait,
-                                                           mode_t mode) {
+                                                           mode_t mode, NoLocks no_locks) {
     auto file = open_file(path, O_RDWR | O_CREAT, mode);
     if (!file) return fail(Error(OpenFailed{file.error()}));
     const Instant deadline = monotonic_now() + wait;
     while (true) {
-        TRY(bool locked, lock(*file, false));
+        TRY(bool locked, lock(*file, false, no_locks));
         if (locked) return FileLock(*std::move(file));
         if (monotonic_now() >= deadline) return fail(Error(Busy{}));
         std::this_thread::sleep_for(kRetryAfter);
@@ -45,7 +51,7 @@ std::expected<FileLock, FileLock::Error> FileLock::acquire(const std::filesystem
 
 std::expected<FileLock, FileLock::Error> FileLock::acquire_to_change(const std::filesystem::path& stored,
                                                                      mode_t mode) {
-    return acquire(stored.string() + ".lock", 5s, mode);
+    return acquire(stored.string() + ".lock", 5s, mode, NoLocks::GoOn);
 }
 
 std::expected<FileLock, FileLock::Error> FileLock::acquire_by_creating(
@@ -55,7 +61,7 @@ std::expected<FileLock, FileLock::Error> FileLock::acquire_by_creating(
     while (true) {
         auto file = open_file(path, O_RDWR | O_CREAT | O_EXCL, mode);
         if (file) {
-            TRY_DO(lock(*file, true));  // at most until somebody has judged it
+            TRY_DO(lock(*file, true, NoLocks::GoOn));  // at most until somebody has judged it
             if (is_at(*file, path)) return FileLock(*std::move(file), path);
         } else if (file.error().kind() != IoErrorKind::AlreadyExists) {
             return fail(Error(OpenFailed{file.error()}));

@@ -26,9 +26,13 @@ class FileLock {
     };
     using Error = std::variant<OpenFailed, Busy, LockFailed>;
 
+    /// Some network file systems have no locks. Who only keeps others from changing the same file meanwhile
+    /// goes on without one there: stored files are replaced whole.
+    enum class NoLocks { Fail, GoOn };
+
     /// Creates the file when it is missing, and leaves it there.
     static std::expected<FileLock, Error> acquire(const std::filesystem::path& path, Duration wait,
-                                                  mode_t mode = 0600);
+                                                  mode_t mode = 0600, NoLocks no_locks = NoLocks::Fail);
     /// For whoever reads a stored file to change and replace it: the lock `FILE.lock`. Whoever holds that for
     /// 5 seconds has stopped.
     static std::expected<FileLock, Error> acquire_to_change(const std::filesystem::path& stored,
