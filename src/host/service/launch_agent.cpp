@@ -72,6 +72,10 @@ constexpr Text kNoAgentFolder{"Cannot create the LaunchAgents folder: {}", "创�
                               "無法建立 LaunchAgents 資料夾: {}"};
 constexpr Text kNotWritten{"Cannot write the service's file {}: {}", "写入 plist {} 失败: {}",
                            "無法寫入服務的檔案 {}: {}"};
+constexpr Text kNotRead{
+    "The service's settings in {} can't be read: {}. `quillomar-host uninstall` removes them; then install it anew",
+    "无法读取服务设置 {}: {}。运行 `quillomar-host uninstall` 将其删除，然后重新安装",
+    "無法讀取服務設定 {}: {}。執行 `quillomar-host uninstall` 將其刪除，然後重新安裝"};
 constexpr Text kNotCalled{"Cannot run launchctl bootstrap: {}", "调用 launchctl bootstrap 失败: {}",
                           "無法執行 launchctl bootstrap: {}"};
 constexpr Text kNotLoaded{"launchctl bootstrap failed with {} (the service's file {} is written)",
@@ -128,11 +132,15 @@ std::expected<Environment, std::string> daemon_environment(Environment environme
     return environment;
 }
 
-/// What the last install has written; nothing in it, if there was none.
-platform::LaunchAgent installed_agent() {
-    const auto place = places();
-    const auto agent = place ? platform::LaunchAgent::read(place->property_list) : fail(std::string());
-    return agent.value_or(platform::LaunchAgent());
+/// What the last install has written; nothing in it, if there was none. Whoever can't read it doesn't know
+/// what a new one would lose: whom the host listens to, and what it shares.
+std::expected<platform::LaunchAgent, std::string> installed_agent(const fs::path& property_list) {
+    std::error_code unknown;
+    if (fs::symlink_status(property_list, unknown).type() == fs::file_type::not_found)
+        return platform::LaunchAgent();
+    auto agent = platform::LaunchAgent::read(property_list);
+    if (!agent) return fail(say(kNotRead, property_list.string(), agent.error()));
+    return agent;
 }
 
 /// What the daemon's program is called with.
@@ -271,7 +279,8 @@ std::optional<std::string> start_failure(const fs::path& log, std::uintmax_t beh
 }  // namespace
 
 Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options) {
-    const platform::LaunchAgent before = installed_agent();
+    TRY(const Places place, places());
+    TRY(const platform::LaunchAgent before, installed_agent(place.property_list));
     TRY(const Environment environment, daemon_environment(before.environment, options.settings));
     std::vector<std::string> command = run_arguments(options, before.program_arguments);
     const std::string listen_address = command[1];
@@ -279,7 +288,6 @@ Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options) {
     if (!address) return fail(say(kWrongAddress, listen_address));
     TRY(const std::string program, installed_program());
     command.insert(command.begin(), program);
-    TRY(const Places place, places());
     const std::string file = place.property_list.string();
     if (!base::is_utf8(place.logs.string())) return fail(say(kLogsNotUtf8));
 

@@ -58,6 +58,17 @@ std::string output_of(Call&& call) {
     return ::testing::internal::GetCapturedStdout();
 }
 
+TEST_F(LaunchAgentInstallTest, ReplacesNoSettingsThatItCannotRead) {
+    std::filesystem::create_directories(file.parent_path());
+    std::ofstream(file) << "<plist><dict><key>Label";
+    const auto refused = install_launch_agent({});
+    ASSERT_FALSE(refused);
+    EXPECT_THAT(refused.error(), HasSubstr(file.string()));
+    EXPECT_EQ(calls(), "");
+    output_of([] { EXPECT_TRUE(uninstall_launch_agent(false)); });
+    EXPECT_FALSE(std::filesystem::exists(file));
+}
+
 TEST_F(LaunchAgentInstallTest, WritesAndLoadsTheServiceAndRemovesIt) {
     const LaunchAgentOptions options{.listen_address = "0.0.0.0:21230",
                                      .real_desktop = true,
