@@ -8,24 +8,42 @@
 
 namespace quillomar::app::settings_detail {
 
-std::optional<std::string> read(const std::filesystem::path& file) {
+std::expected<std::optional<std::string>, base::IoError> read(const std::filesystem::path& file) {
     constexpr std::size_t kLongestFile = 1024 * 1024;
     const auto text = base::read_text_file(file, kLongestFile);
-    if (!text && text.error().kind() == base::IoErrorKind::NotFound) return std::nullopt;
     if (text && base::trim(*text).starts_with('{')) return *text;
-    put_aside(file, text ? "it holds no JSON object" : text.error().message());
-    return std::nullopt;
+    if (text) {
+        put_aside(file, "it holds no JSON object");
+        return std::nullopt;
+    }
+    using enum base::IoErrorKind;
+    switch (text.error().kind()) {
+        case NotFound: return std::nullopt;
+        case InvalidData:
+        case IsADirectory:
+        case FileTooLarge:
+        case PermissionDenied: put_aside(file, text.error().message()); return std::nullopt;
+        default: break;
+    }
+    log_warn("app", fmt::format("{} can't be read now and stays as it is", file.string()),
+             text.error().message());
+    return fail(text.error());
 }
 
+/// What was put aside before stays, too.
 void put_aside(const std::filesystem::path& file, std::string_view why) {
+    constexpr int kMostCopies = 100;
+    std::filesystem::path aside = file.string() + ".corrupt";
     std::error_code failed;
-    std::filesystem::rename(file, file.string() + ".corrupt", failed);
+    for (int copy = 2; copy <= kMostCopies && std::filesystem::exists(aside, failed); ++copy)
+        aside = fmt::format("{}.corrupt-{}", file.string(), copy);
+    std::filesystem::rename(file, aside, failed);
     log_warn("app", fmt::format("{} can't be read and {}", file.string(), failed ? "stays" : "was put aside"),
              why);
 }
 
 void write(const std::filesystem::path& file, std::string_view json) {
-    const auto stored = base::store_note(file, bytes_of(json));
+    const auto stored = base::store_file(file, bytes_of(json));
     if (!stored) log_warn("app", fmt::format("{} can't be saved", file.string()), stored.error().message());
 }
 

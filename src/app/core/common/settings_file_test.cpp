@@ -1,5 +1,6 @@
 #include "app/core/common/settings_file.h"
 
+#include <fmt/format.h>
 #include <gtest/gtest.h>
 
 #include <fstream>
@@ -22,19 +23,39 @@ TEST(SettingsFile, KeepsWhatWasSetAndPutsAsideWhatMakesNoSense) {
     environment.set("HOME", home.path().string());
     const auto path = base::application_support_folder() / "shelf.json";
 
-    SettingsFile<Shelf> first("shelf.json");
-    EXPECT_EQ(first.get().books, std::vector<std::string>{"Emma"});
-    EXPECT_FALSE(std::filesystem::exists(path));
-    first.set({{"Persuasion"}});
+    {
+        SettingsFile<Shelf> first("shelf.json");
+        EXPECT_EQ(first.get().books, std::vector<std::string>{"Emma"});
+        EXPECT_FALSE(std::filesystem::exists(path));
+        first.set({{"Persuasion"}});
+    }
     EXPECT_EQ(SettingsFile<Shelf>("shelf.json").get().books, std::vector<std::string>{"Persuasion"});
 
+    std::string aside = path.string() + ".corrupt";
+    int copies = 1;
     for (const std::string text : {"", "[[\"Emma\"]]", "{\"books\":7}", "{\"books\":[\"Em", "\xff"}) {
         std::ofstream(path, std::ios::trunc) << text;
         SettingsFile<Shelf> file("shelf.json");
         EXPECT_EQ(file.get(), Shelf{}) << text;
         EXPECT_FALSE(std::filesystem::exists(path)) << text;
-        EXPECT_EQ(text_of(*base::read_file(path.string() + ".corrupt", 100)), text);
+        EXPECT_EQ(text_of(*base::read_file(aside, 100)), text);
+        aside = fmt::format("{}.corrupt-{}", path.string(), ++copies);
     }
+}
+
+TEST(SettingsFile, LeavesAloneWhatCannotBeReadNow) {
+    const quillomar::testing::TemporaryFolder home;
+    quillomar::testing::ScopedEnvironment environment;
+    environment.set("HOME", home.path().string());
+    const auto path = base::application_support_folder() / "shelf.json";
+    std::filesystem::create_directories(path.parent_path());
+    std::filesystem::create_symlink("shelf.json", path);  // it can't be followed
+    {
+        SettingsFile<Shelf> file("shelf.json");
+        file.set({{"Persuasion"}});
+        EXPECT_EQ(file.get().books, std::vector<std::string>{"Persuasion"});
+    }
+    EXPECT_TRUE(std::filesystem::is_symlink(std::filesystem::symlink_status(path)));
 }
 
 }  // namespace

@@ -26,7 +26,9 @@ TEST(FavouritesStoreTest, KeepsWhatIsMarked) {
     for (const char* text : {R"({"device_ids":"a"})", "[]", ""}) {
         std::ofstream(file) << text;
         EXPECT_EQ(FavouritesStore().favourites(), Ids()) << text;
-        EXPECT_EQ(base::read_text_file(file.string() + ".corrupt", 100), text);
+        const std::filesystem::path aside = file.string() + ".corrupt";
+        EXPECT_EQ(base::read_text_file(aside, 100), text);
+        std::filesystem::remove(aside);
     }
     std::ofstream(file) << R"({"version":2,"device_ids":["","a"]})";
     EXPECT_EQ(FavouritesStore().favourites(), Ids{"a"});

@@ -74,7 +74,7 @@ TEST_F(CodecPreferenceStoreTest, AChoiceThatNeedsHardwareWaitsForTheProbe) {
 
     result(store.select_codec_choice(H264));
     EXPECT_THAT(sent(), ElementsAre(0, 1));
-    EXPECT_EQ(saved(), R"({"codec":1})");
+    EXPECT_TRUE(wait_until([&] { return saved() == R"({"codec":1})"; }));
 }
 
 TEST_F(CodecPreferenceStoreTest, TheLastChoiceCounts) {
@@ -84,7 +84,7 @@ TEST_F(CodecPreferenceStoreTest, TheLastChoiceCounts) {
     end_probe(true, true);
     EXPECT_EQ(store.choice(), Vp9);
     EXPECT_THAT(sent(), ElementsAre(2));
-    EXPECT_EQ(saved(), R"({"codec":2})");
+    EXPECT_TRUE(wait_until([&] { return saved() == R"({"codec":2})"; }));
 }
 
 TEST_F(CodecPreferenceStoreTest, TheHardwareIsProbedOnce) {

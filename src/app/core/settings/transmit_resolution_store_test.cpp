@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "app/core/testing/result.h"
 #include "base/files.h"
 #include "base/stored_file.h"
 
@@ -16,7 +17,7 @@ TEST(TransmitResolutionStore, KeepsTheMode) {
     TransmitResolutionStore store;
     EXPECT_EQ(store.mode(), Auto);
     store.set_transmit_resolution_mode(Native);
-    EXPECT_EQ(base::read_text_file(path, 100).value_or(""), R"({"mode":"native"})");
+    EXPECT_TRUE(wait_until([&] { return base::read_text_file(path, 100) == R"({"mode":"native"})"; }));
     EXPECT_EQ(TransmitResolutionStore().mode(), Native);
 }
 
