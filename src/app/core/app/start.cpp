@@ -26,6 +26,12 @@ void Start::run() {
     run_startup_sequence(run);
 }
 
+void Start::go_on_signed_out() {
+    ++runs_;
+    enter(Phase::Navigating);
+    app_.stage.show(Page::Connect);
+}
+
 QFuture<void> Start::run_startup_sequence(int run) {
     if (run == 1) init_bridge_and_settings();
     enter(Phase::RestoreSession);

@@ -19,6 +19,8 @@ class Start : public QObject {
 
     /// Also once more, after a failure or when it takes long.
     void run();
+    /// After a failure: as somebody who isn't signed in. The saved login stays until somebody signs in.
+    void go_on_signed_out();
 
     Phase phase() const { return phase_; }
     /// Why it failed.
