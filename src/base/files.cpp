@@ -9,9 +9,26 @@
 #include "base/utf8.h"
 
 namespace quillomar::base {
+namespace {
+
+/// What root makes in somebody's folder is theirs: after a `sudo` their own programs couldn't open it.
+void give_to_owner_of_folder(const FileDescriptor& made, const std::filesystem::path& path) {
+    struct stat folder {};
+    if (::geteuid() != 0 || ::stat(folder_of(path).c_str(), &folder) != 0 || folder.st_uid == 0) return;
+    std::ignore = ::fchown(made.get(), folder.st_uid, folder.st_gid);
+}
+
+}  // namespace
+
 std::expected<FileDescriptor, IoError> open_file(const std::filesystem::path& path, int flags, mode_t mode) {
+    if ((flags & (O_CREAT | O_EXCL)) == O_CREAT && ::geteuid() == 0) {  // to know whether it is new
+        auto made = open_file(path, flags | O_EXCL, mode);
+        if (made || made.error().kind() != IoErrorKind::AlreadyExists) return made;
+    }
     TRY(std::size_t fd, retry_interrupted([&] { return ::open(path.c_str(), flags | O_CLOEXEC, mode); }));
-    return FileDescriptor(static_cast<int>(fd));
+    FileDescriptor file(static_cast<int>(fd));
+    if ((flags & O_EXCL) != 0) give_to_owner_of_folder(file, path);
+    return file;
 }
 
 std::expected<Bytes, IoError> read_file(const std::filesystem::path& path, std::size_t limit) {
@@ -71,7 +88,12 @@ Outcome<IoError> create_folders(const std::filesystem::path& folder, mode_t mode
     struct stat status {};
     if (folder.empty() || (::stat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode))) return {};
     TRY_DO(create_folders(folder.parent_path(), mode));
-    if (::mkdir(folder.c_str(), mode) == 0) return {};
+    if (::mkdir(folder.c_str(), mode) == 0) {
+        if (auto made = open_file(folder, O_RDONLY | O_DIRECTORY | O_NOFOLLOW)) {
+            give_to_owner_of_folder(*made, folder);
+        }
+        return {};
+    }
     IoError error = IoError::last();
     bool made_by_another = ::stat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
     return made_by_another ? Outcome<IoError>() : fail(error);
