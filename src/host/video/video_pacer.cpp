@@ -189,6 +189,11 @@ VideoPacer::Submitted VideoPacer::submit(PacketBatch batch, const base::SocketAd
 
 std::uint64_t VideoPacer::queued_bytes() const { return shared_->queued_bytes; }
 
+std::uint64_t VideoPacer::queued_fresh_bytes() const {
+    const std::uint64_t repairs = shared_->queued_repair_bytes;
+    return std::max<std::uint64_t>(shared_->queued_bytes, repairs) - repairs;
+}
+
 std::uint64_t VideoPacer::repair_budget() const {
     const std::uint64_t queued = std::min<std::uint64_t>(shared_->queued_bytes, kMostBytes);
     const std::uint64_t repairs = std::min<std::uint64_t>(shared_->queued_repair_bytes, kMostRepairBytes);

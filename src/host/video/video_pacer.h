@@ -37,6 +37,8 @@ class VideoPacer {
     Submitted submit(PacketBatch batch, const base::SocketAddress& destination, bool fresh);
     /// All that is not sent yet.
     std::uint64_t queued_bytes() const;
+    /// The part of it that goes out for the first time.
+    std::uint64_t queued_fresh_bytes() const;
     /// A large picture that has just left. Each wakes the waker.
     std::optional<Burst> take_burst();
     void wakes(std::shared_ptr<const base::Waker> waker);

@@ -102,6 +102,7 @@ std::expected<std::size_t, SessionEnd> VideoSender::send(SessionVideo& video,
         return {};
     };
     TRY_DO(add_chunks(false));
+    const std::size_t own_bytes = batch.bytes();
     if (!lossless) {
         const RoadEstimate& road = video.qos.road();
         const SpareCopies::Load load{batch.bytes(), batch.size(), road.least_round_trip()};
@@ -117,6 +118,7 @@ std::expected<std::size_t, SessionEnd> VideoSender::send(SessionVideo& video,
     stages.enter(LoopStage::Send, base::monotonic_now());
     const std::size_t bytes = batch.bytes();
     const std::size_t chunks = batch.size();
+    newest_ = {packed->frame_id(), own_bytes, bytes - own_bytes};
     switch (pacer_->submit(std::move(batch), link_.peer, true)) {
         case VideoPacer::Submitted::Gone: return fail(pacer_gone());
         case VideoPacer::Submitted::OverBudget:
@@ -156,14 +158,27 @@ Outcome<std::string> VideoSender::add_to_batch(PacketBatch& batch, const VideoCh
     return {};
 }
 
+/// A controller on a slow road asks for the rest of a frame when nothing has come for a moment, even if that
+/// is still to be sent.
+bool VideoSender::waits_for_its_turn(const VideoChunkPacket& chunk) const {
+    if (chunk.header.frame_id != newest_.frame_id) return false;
+    const std::uint64_t queued = pacer_->queued_fresh_bytes();
+    const std::uint64_t own = queued - std::min(queued, newest_.spare_bytes);
+    const std::uint64_t sent = newest_.bytes - std::min(own, newest_.bytes);
+    return chunk.header.offset * newest_.bytes >= sent * chunk.header.coded_frame_bytes;
+}
+
 StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, const RoadEstimate& road, Instant now) {
-    const Duration interval = kRepairAgainAfter + road.queueing(now);
+    // What was sent again may still wait here, behind other repairs.
+    const Duration waiting(pacer_->queued_bytes() * 1'000'000'000 / road.bytes_per_second());
+    const Duration interval = kRepairAgainAfter + road.queueing(now) + waiting;
     std::uint64_t budget = pacer_->repair_budget();
     std::uint64_t shed = 0;
     PacketBatch batch;
     for (const protocol::VideoRepairRequest& request : nack.requests) {
         if (request.frame_id < newest_keyframe_id_) continue;
         for (const VideoChunkPacket& chunk : history_.chunks_covering(request)) {
+            if (waits_for_its_turn(chunk)) continue;
             const std::uint64_t size = Frame::kHeaderLen + chunk.encoded_len() + kSealTag;
             if (size > budget) {
                 ++shed;

@@ -66,6 +66,7 @@ class VideoSender {
     std::uint64_t sent_bytes() const { return link_.listener.sent_bytes() + pacer_->queued_bytes(); }
     bool may_send(const SessionVideo& video, const codec::EncodedFrame& frame, Instant now);
     void drop(SessionVideo& video, Instant now);
+    bool waits_for_its_turn(const protocol::VideoChunkPacket& chunk) const;
     Outcome<std::string> add_to_batch(PacketBatch& batch, const protocol::VideoChunkPacket& chunk,
                                       std::string_view what);
 
@@ -77,6 +78,11 @@ class VideoSender {
     protocol::VideoRepairHistory history_;
     base::KeyedRateLimiter repair_limiter_;
     std::uint64_t newest_keyframe_id_ = 0;
+    struct {
+        std::uint64_t frame_id = 0;
+        std::uint64_t bytes = 0;        ///< of its packets
+        std::uint64_t spare_bytes = 0;  ///< that follow them: copies and parity
+    } newest_;
     protocol::Frame chunk_frame_;  // its buffers serve every chunk
 
     bool awaiting_keyframe_ = false;

@@ -131,6 +131,12 @@ TEST_F(VideoSenderTest, MissingChunksAreSentAgainButNotForEachRequest) {
     EXPECT_EQ(arrived(), 2) << "one chunk has no parity";
     ASSERT_TRUE(over_udp.repair(nack, road, now + 1s));
     EXPECT_EQ(arrived(), 0) << "nobody needs what came before a keyframe";
+
+    over_udp.pacer().set_pace(10'000);
+    ASSERT_TRUE(over_udp.send(video, {Bytes(20'000, 1), 3, true}, stages, now + 2s));
+    const protocol::VideoRepairNack rest{{{.frame_id = 3, .offset = 10'000, .length = 10'000}}};
+    ASSERT_TRUE(over_udp.repair(rest, road, now + 2s));
+    EXPECT_EQ(over_udp.pacer().repair_budget(), VideoPacer::kMostRepairBytes) << "its turn is still to come";
 }
 
 }  // namespace

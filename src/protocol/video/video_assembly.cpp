@@ -17,10 +17,9 @@ constexpr Duration kAskAgainAfter = 35ms;
 
 // The buffer starts without content: a peer may announce a large frame and send little of it, and memory that
 // was never written costs nothing.
-Assembly::Assembly(const VideoChunkPacket& opened_by, Instant begun_at)
+Assembly::Assembly(const VideoChunkPacket& opened_by)
     : header_(opened_by.header),
       keyframe_(opened_by.keyframe()),
-      begun_at_(begun_at),
       buffer_(std::make_unique_for_overwrite<std::uint8_t[]>(header_.coded_frame_bytes)) {
     chunks_.reserve(header_.coded_frame_bytes / VideoChunkPacket::kMaxDataLen + 1);
 }

@@ -46,10 +46,12 @@ struct MissingRanges {
 /// gets.
 class Assembly {
  public:
-    Assembly(const VideoChunkPacket& opened_by, Instant begun_at);
+    explicit Assembly(const VideoChunkPacket& opened_by);
 
     bool keyframe() const { return keyframe_; }
-    Instant begun_at() const { return begun_at_; }
+    /// When the last chunk came.
+    Instant heard_at() const { return heard_at_; }
+    void heard(Instant now) { heard_at_ = now; }
     /// The memory that it holds, or may come to hold without another parity chunk.
     std::size_t bytes() const { return header_.coded_frame_bytes + parity_bytes_; }
     /// Data and parity chunks taken so far.
@@ -97,7 +99,7 @@ class Assembly {
 
     VideoChunkHeader header_;
     bool keyframe_;
-    Instant begun_at_;
+    Instant heard_at_{};
     std::unique_ptr<std::uint8_t[]> buffer_;
     std::uint32_t received_bytes_ = 0;
     std::vector<HeldChunk> chunks_;  ///< by position

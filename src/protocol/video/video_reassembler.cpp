@@ -58,11 +58,12 @@ std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> Reassembler
         bool fits = chunk.header.coded_frame_bytes <= max_chunks_per_frame_ * VideoChunkPacket::kMaxDataLen;
         if (!fits) return fail(AssemblyBufferFull{});
         if (assemblies_.size() == kMostInProgress) assemblies_.erase(assemblies_.begin());
-        at = assemblies_.try_emplace(frame_id, chunk, now).first;
+        at = assemblies_.try_emplace(frame_id, chunk).first;
         overtaken_.erase(frame_id);
         monitor_id_ = chunk.header.monitor_id;
     }
     Assembly& assembly = at->second;
+    assembly.heard(now);
     auto drop = [&](VideoPayloadError error) {
         assemblies_.erase(at);
         return fail(error);
@@ -105,7 +106,7 @@ void Reassembler::limit_memory(std::uint64_t current_frame_id) {
 
 std::size_t Reassembler::purge_stale(Instant now) {
     return std::erase_if(assemblies_,
-                         [&](const auto& entry) { return now - entry.second.begun_at() > stale_after_; });
+                         [&](const auto& entry) { return now - entry.second.heard_at() > stale_after_; });
 }
 
 std::vector<VideoRepairRequest> Reassembler::missing_chunks(Instant now) {

@@ -18,7 +18,8 @@ class Reassembler {
     std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> feed(const VideoChunkPacket& chunk,
                                                                               Instant now);
 
-    /// Gives up frames that were begun too long ago, and tells how many.
+    /// Gives up frames of which nothing has come for too long, and tells how many. A large one may take its
+    /// time on a slow road.
     std::size_t purge_stale(Instant now);
 
     /// What to ask the sender for now, 32 ranges at most: the beginning of each frame that was lost whole and

@@ -278,6 +278,17 @@ TEST_F(ReassemblerTest, OneRepairedChunkCanLeadToAllOthers) {
               "frame 1");
 }
 
+TEST_F(ReassemblerTest, AFrameMayTakeAsLongAsMoreOfItComes) {
+    encoded = {1, 2, 3};
+    VideoChunkHeader header{.frame_id = 1, .coded_frame_bytes = 3, .chunk_bytes = 1};
+    for (; header.offset < 2; ++header.offset) {
+        const ByteView part = ByteView(encoded).subspan(header.offset, 1);
+        EXPECT_EQ(receive(VideoChunkPacket{header, Frame::kFlagKeyframe, part, {}}), "");
+        now += 4s;
+        EXPECT_EQ(reassembler.purge_stale(now), 0U);
+    }
+}
+
 TEST_F(ReassemblerTest, GivesUpOldFramesButKeepsKeyframesLonger) {
     auto open = [&](std::uint64_t frame_id, bool keyframe) {
         VideoChunkHeader header{.frame_id = frame_id, .coded_frame_bytes = 2, .chunk_bytes = 1};
