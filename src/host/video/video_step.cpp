@@ -146,7 +146,7 @@ StreamStep VideoStep::check_capture_size(const CapturedFrame& frame, Instant now
 
 StreamStep VideoStep::encode_and_send(const CapturedFrame& frame, Instant now) {
     if (pointer_changed_ || now - sent_at_ >= kLongestSilence) video_.pipeline.encoder->request_frame();
-    TRY(const std::optional<codec::EncodedFrame> encoded, encode(frame));
+    TRY(const std::optional<codec::EncodedFrame> encoded, encode(frame, now));
     return send(frame, encoded, now);
 }
 
@@ -173,22 +173,26 @@ StreamStep VideoStep::send(const CapturedFrame& frame, const std::optional<codec
 }
 
 /// Nothing when the encoder left the frame out.
-std::expected<std::optional<codec::EncodedFrame>, SessionEnd> VideoStep::encode(const CapturedFrame& frame) {
+std::expected<std::optional<codec::EncodedFrame>, SessionEnd> VideoStep::encode(const CapturedFrame& frame,
+                                                                                Instant now) {
     VideoPipeline& pipeline = video_.pipeline;
     auto failure = [&](std::string_view step, const codec::CodecError& error) {
         return fail(fmt::format("{} {}: {}", step, base::debug(pipeline.codec), base::debug(error)));
     };
     Instant start = base::monotonic_now();
     statistics_.stages.enter(LoopStage::Submit, start);
-    CapturedFrame scaled;
+    CapturedFrame picture = frame;
+    // An encoder tells by the pictures' times what the road has carried meanwhile: also while nothing
+    // changes.
+    if (frame.pixels == encoded_pixels_) picture.captured_at_us += base::microseconds(now - changed_at_);
     if (!fits(frame, pipeline.size)) {
-        TRY(scaled, scaler_.downsample_bgra(frame, pipeline.size));
+        TRY(picture, scaler_.downsample_bgra(picture, pipeline.size));
         const Instant end = base::monotonic_now();
         statistics_.downsampled(end - start);
         start = end;
     }
     ++statistics_.fps.submitted;
-    if (auto submitted = pipeline.encoder->encode(scaled.pixels ? scaled : frame); !submitted) {
+    if (auto submitted = pipeline.encoder->encode(picture); !submitted) {
         return failure("submit", submitted.error());
     }
     const Instant submitted_at = base::monotonic_now();
@@ -202,6 +206,7 @@ std::expected<std::optional<codec::EncodedFrame>, SessionEnd> VideoStep::encode(
         statistics_.fps.collect_none_us += base::microseconds(collect_time);
         return std::nullopt;
     }
+    (*encoded)->captured_at_us = frame.captured_at_us;
     ++statistics_.fps.encoded;
     statistics_.encoded(submitted_at - start, collect_time);
     return std::move(*encoded);

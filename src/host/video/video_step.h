@@ -38,7 +38,8 @@ class VideoStep {
     StreamStep encode_and_send(const CapturedFrame& frame, Instant now);
     StreamStep send(const CapturedFrame& frame, const std::optional<codec::EncodedFrame>& encoded,
                     Instant now);
-    std::expected<std::optional<codec::EncodedFrame>, SessionEnd> encode(const CapturedFrame& frame);
+    std::expected<std::optional<codec::EncodedFrame>, SessionEnd> encode(const CapturedFrame& frame,
+                                                                         Instant now);
 
     SessionLink& link_;
     SessionVideo& video_;
