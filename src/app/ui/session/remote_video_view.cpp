@@ -23,6 +23,29 @@ QSize size_of(const platform::PixelBuffer& picture) {
     return {static_cast<int>(picture.width), static_cast<int>(picture.height)};
 }
 
+/// Makes some rows of a picture of another size. The library takes each new pixel from the two by two that
+/// lie nearest, so in a much smaller picture thin lines would be missing: that one is made larger first, and
+/// then halved, which is exact.
+void scale_rows(const QImage& from, int first, int last, QImage& to) {
+    const int rows = last - first, stride = static_cast<int>(to.bytesPerLine());
+    int times = 1;
+    while (3 * times * to.width() < 2 * from.width()) times *= 2;
+    const QSize larger = to.size() * times;
+    const auto scale = [&](std::uint8_t* into, int into_stride, int top, int height) {
+        libyuv::ARGBScaleClip(from.constBits(), static_cast<int>(from.bytesPerLine()), from.width(),
+                              from.height(), into, into_stride, larger.width(), larger.height(), 0, top,
+                              larger.width(), height, libyuv::kFilterBox);
+    };
+    if (times == 1) return scale(to.bits(), stride, first, rows);
+    QImage part(larger.width(), rows * times, QImage::Format_RGB32);
+    const int part_stride = static_cast<int>(part.bytesPerLine());
+    scale(part.bits() - std::ptrdiff_t{part_stride} * first * times, part_stride, first * times,
+          part.height());
+    libyuv::ARGBScale(part.constBits(), part_stride, part.width(), part.height(),
+                      to.bits() + std::ptrdiff_t{stride} * first, stride, to.width(), rows,
+                      libyuv::kFilterBox);
+}
+
 }  // namespace
 
 RemoteVideoView::RemoteVideoView(RemoteSession& session) : session_(session) {
@@ -124,11 +147,7 @@ QImage RemoteVideoView::picture_at(QSize size) {
     if (std::exchange(scaled_from_, shown_.bgra) != shown_.bgra) {
         base::in_bands(static_cast<std::size_t>(size.height()), kLeastRowsOfBand,
                        [&](std::size_t first, std::size_t last) {
-                           libyuv::ARGBScaleClip(
-                               picture.constBits(), static_cast<int>(picture.bytesPerLine()), whole.width(),
-                               whole.height(), scaled_.bits(), static_cast<int>(scaled_.bytesPerLine()),
-                               size.width(), size.height(), 0, static_cast<int>(first), size.width(),
-                               static_cast<int>(last - first), libyuv::kFilterBox);
+                           scale_rows(picture, static_cast<int>(first), static_cast<int>(last), scaled_);
                        });
     }
     return scaled_;
