@@ -99,8 +99,9 @@ std::expected<Bytes, ConnectError> RelayTalk::ask(ByteView question, const Answe
         const auto received = socket_.try_receive_from(buffer);
         if (received) {
             const ByteView datagram = ByteView(buffer).first(received->size);
-            if (is_for_listener(datagram, received->source)) continue;
-            if (received->source != relay_) {
+            if (is_for_listener(datagram, received->source)) {
+                // It has heard it; a flood of this doesn't keep the controller here either.
+            } else if (received->source != relay_) {
                 stranger = received->source;  // a host that has been told of this controller speaks early
             } else if (text_of(datagram).starts_with("ZQ-RV1 ")) {
                 if (!round_trip_) round_trip_ = base::monotonic_now() - asked_at;
