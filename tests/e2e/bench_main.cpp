@@ -17,7 +17,7 @@
 #include "platform/testing/sound_server.h"
 #include "platform/testing/virtual_display.h"
 #include "program.h"
-#include "road_table.h"
+#include "road_bench.h"
 #include "scene_player.h"
 #include "sound_lag.h"
 #include "viewer.h"
@@ -49,6 +49,16 @@ constexpr Scene kScenes[] = {{"still", Activity::Still},
                              {"video", Activity::Video},
                              {"video-60", Activity::Video, 60}};
 constexpr Scene kPages{"pages", Activity::Pages};  // for the roads
+
+/// What "roads" measures, in this order. Each measurement gets a new host.
+constexpr struct {
+    codec::Size display;
+    RoadMeasurement* print;
+} kRoadMeasurements[] = {
+    {{kWidth, kHeight}, print_roads},
+    {{kWidth, kHeight}, print_dense_pages},
+    {{1366, 768}, print_dense_pages},
+};
 
 double milliseconds(Duration duration) { return std::chrono::duration<double, std::milli>(duration).count(); }
 
@@ -150,14 +160,15 @@ Spread measure_pointer(client::Session& session) {
 }
 
 std::unique_ptr<client::Session> connect(const std::string& host_id, const std::string& address,
-                                         const crypto::Secret32& key) {
+                                         const crypto::Secret32& key,
+                                         codec::Size window = {kWidth, kHeight}) {
     client::ConnectParams request;
     request.host_id = host_id;
     request.direct_address = base::SocketAddress::parse(address);
     request.device_signing_key = key;
     request.timeout = 5s;
     auto session = client::connect_blocking_with_controller_custody(request).value();
-    session->start_data_plane(kWidth, kHeight, client::current_host_floor_policy()).value();
+    session->start_data_plane(window.width, window.height, client::current_host_floor_policy()).value();
     return session;
 }
 
@@ -237,6 +248,19 @@ void measure_file(client::Session& session, pid_t host, const std::filesystem::p
         typing.change_to_picture.median, typing.change_to_picture.percentile_95);
 }
 
+void measure_roads(const std::filesystem::path& shared, const crypto::Secret32& key, std::string_view only) {
+    for (const auto& [size, print] : kRoadMeasurements) {
+        const testing::VirtualDisplay display(fmt::format("{}x{}x24", size.width, size.height));
+        Program host({HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
+        const std::string line = host.line_with("listening=").value();
+        const std::string host_id = word_after("host_id=", line);
+        print({word_after("listening=", line), size, shared,
+               [&](const std::string& address) { return connect(host_id, address, key, size); }},
+              only);
+        std::fputs(host.transcript().c_str(), stderr);
+    }
+}
+
 void run(std::span<char*> arguments) {
     const testing::VirtualDisplay display("1920x1080x24");
     crypto::Secret32 key;
@@ -257,16 +281,12 @@ void run(std::span<char*> arguments) {
         builds.push_back(std::filesystem::path(CONTROLLER_PROGRAM).parent_path());
         return print_clicks(builds);
     }
+    const std::string_view only = arguments.size() > 1 ? arguments[1] : "";
+    if (part == "roads") return measure_roads(shared, key, only);
     Program host({HOST_PROGRAM, "run", "127.0.0.1:0", "--real"});
     const std::string line = host.line_with("listening=").value();
     const std::string host_id = word_after("host_id=", line), address = word_after("listening=", line);
-    const std::string_view only = arguments.size() > 1 ? arguments[1] : "";
     if (part == "scenes") return print_scenes(*connect(host_id, address, key), host.id(), only);
-    if (part == "roads") {
-        print_roads(address, shared, only,
-                    [&](const std::string& by_way_of) { return connect(host_id, by_way_of, key); });
-        return (void)std::fputs(host.transcript().c_str(), stderr);
-    }
     const Spread first = measure_first_picture(host_id, address, key);
     fmt::print("The first picture is there {:.1f} ms after a controller's start, 95 %: {:.1f} ms.\n\n",
                first.median, first.percentile_95);

@@ -1,5 +1,3 @@
-#include "road_table.h"
-
 #include <fmt/format.h>
 
 #include <fstream>
@@ -8,6 +6,7 @@
 #include "fetch.h"
 #include "platform/testing/sound_server.h"
 #include "program.h"
+#include "road_bench.h"
 #include "scene_player.h"
 #include "sound_lag.h"
 #include "spoiling_proxy.h"
@@ -120,8 +119,7 @@ std::string worst(const std::vector<double>& values) {
 
 }  // namespace
 
-void print_roads(const std::string& host, const std::filesystem::path& shared, std::string_view only,
-                 const std::function<std::unique_ptr<client::Session>(const std::string&)>& connect) {
+void print_roads(const BenchHost& host, std::string_view only) {
     constexpr const char* kRow = "{:28}{:>8}{:>9}{:>7}{:>11}{:>7}{:>7}{:>9}{:>7}\n";
     fmt::print(kRow, "", "first", "typing", "", "scrolling", "", "page", "", "");
     fmt::print(kRow, "milliseconds", "picture", "median", "95 %", "a second", "gap", "there", "readable",
@@ -132,11 +130,11 @@ void print_roads(const std::string& host, const std::filesystem::path& shared, s
     for (const Road& road : kRoads) {
         if (std::string_view(road.name).find(only) == std::string_view::npos) continue;
         beeper.turn(road.sound);
-        SpoilingProxy proxy(host, road.spoiling);
+        SpoilingProxy proxy(host.address, road.spoiling);
         std::optional<Program> desktop(std::in_place, std::vector<std::string>{"/proc/self/exe", "still"});
         std::this_thread::sleep_for(1s);  // until it is drawn
         const Instant start = base::monotonic_now();
-        const auto session = connect(proxy.address());
+        const auto session = host.connect(proxy.address());
         Duration first{};
         {
             Viewer viewer(*session);
@@ -158,7 +156,7 @@ void print_roads(const std::string& host, const std::filesystem::path& shared, s
         std::future<double> file_mbps;
         if (road.file > 0) {
             file_mbps =
-                std::async(std::launch::async, [&] { return fetch_file(*session, shared, road.file); });
+                std::async(std::launch::async, [&] { return fetch_file(*session, host.shared, road.file); });
         }
         const Seen typing = watch(*session, "typing", 6s);
         const double file = file_mbps.valid() ? file_mbps.get() : 0;

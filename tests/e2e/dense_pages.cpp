@@ -1,0 +1,228 @@
+#include "road_bench.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <random>
+
+#include "client/video/codec_choice.h"
+#include "platform/testing/test_window.h"
+#include "screen.h"
+#include "spoiling_proxy.h"
+#include "viewer.h"
+
+namespace quillomar::e2e {
+namespace {
+
+constexpr std::uint32_t kSpeeds_kbps[] = {300, 400, 600};
+constexpr VideoCodec kCodecs[] = {VideoCodec::H264, VideoCodec::H265, VideoCodec::Vp9};
+constexpr std::array<Duration, 3> kLooks = {5s, 10s,
+                                            20s};  ///< times after a change at which errors are reported
+constexpr int kLeafed = 6;                         ///< pages that are skipped before the second measured one
+constexpr Duration kPerLeafedPage = 400ms;
+
+constexpr unsigned long kPaper = 0x1E1E1E;
+
+/// Shows pages of made-up source code in a terminal that covers the display.
+class CodeTerminal {
+ public:
+    explicit CodeTerminal(codec::Size size)
+        : size_(size),
+          window_(size.width, size.height),
+          page_(XCreatePixmap(window_.display(), window_.window(), size.width, size.height, 24)),
+          pen_(XCreateGC(window_.display(), page_, 0, nullptr)) {}
+    ~CodeTerminal() {
+        XFreeGC(window_.display(), pen_);
+        XFreePixmap(window_.display(), page_);
+    }
+    CodeTerminal(const CodeTerminal&) = delete;
+    CodeTerminal& operator=(const CodeTerminal&) = delete;
+
+    /// Shows another page, and returns it as it is on the display.
+    Picture turn() {
+        XSetForeground(window_.display(), pen_, kPaper);
+        XFillRectangle(window_.display(), page_, pen_, 0, 0, size_.width, size_.height);
+        for (int left = 0; left < static_cast<int>(size_.width); left += kPaneColumns * kLetterWidth) {
+            for (int line = 1; line * kLineHeight < static_cast<int>(size_.height); ++line)
+                write_line(left, line * kLineHeight);
+        }
+        XCopyArea(window_.display(), page_, window_.window(), pen_, 0, 0, size_.width, size_.height, 0, 0);
+        XSync(window_.display(), False);
+        return screenshot(window_.display());
+    }
+
+ private:
+    // The default font of every X server, 6x13.
+    static constexpr int kLetterWidth = 6, kLineHeight = 13;
+    static constexpr int kPaneColumns = 110;
+
+    struct Word {
+        const char* text;
+        unsigned long colour;
+    };
+    static constexpr Word kWords[] = {
+        {"const", 0x569CD6},
+        {"auto", 0x569CD6},
+        {"return", 0x569CD6},
+        {"if (", 0x569CD6},
+        {"frame", 0xD4D4D4},
+        {"size", 0xD4D4D4},
+        {"picture", 0xD4D4D4},
+        {"=", 0xD4D4D4},
+        {"<", 0xD4D4D4},
+        {"->", 0xD4D4D4},
+        {"now);", 0xD4D4D4},
+        {"&&", 0xD4D4D4},
+        {"Duration", 0x4EC9B0},
+        {"std::vector", 0x4EC9B0},
+        {"Encoder", 0x4EC9B0},
+        {"encode(", 0xDCDCAA},
+        {"std::min(", 0xDCDCAA},
+        {"push_back(", 0xDCDCAA},
+        {"\"dropped frame\"", 0xCE9178},
+        {"{}", 0xD4D4D4},
+        {"1000", 0xB5CEA8},
+        {"0x7F", 0xB5CEA8},
+        {"// waits for it", 0x6A9955},
+        {"bytes_[i]", 0xD4D4D4},
+    };
+
+    void write_line(int left, int baseline) {
+        int column = static_cast<int>(random_() % 4) * 4;
+        const int end = static_cast<int>(random_() % kPaneColumns);
+        while (column < end) {
+            const Word& word = kWords[random_() % std::size(kWords)];
+            const int length = static_cast<int>(std::string_view(word.text).size());
+            if (column + length >= kPaneColumns) return;
+            XSetForeground(window_.display(), pen_, word.colour);
+            XDrawString(window_.display(), page_, pen_, left + column * kLetterWidth, baseline, word.text,
+                        length);
+            column += length + 1;
+        }
+    }
+
+    codec::Size size_;
+    testing::TestWindow window_;
+    Pixmap page_;
+    GC pen_;
+    std::mt19937 random_;
+};
+
+/// Returns how blurred the text is in the worst part of a video frame: 0 if it is perfect, 1 if nothing of it
+/// is there.
+double worst_blur(const Picture& page, const Bytes& shown) {
+    constexpr std::uint32_t kSide = 64;
+    constexpr int kLeastInk = 10'000;  // of the green values; a few letters in a corner don't count
+    const int paper = kPaper & 0xFF;
+    double worst = 0;
+    for (std::uint32_t top = 0; top < page.height; top += kSide) {
+        for (std::uint32_t left = 0; left < page.width; left += kSide) {
+            int ink = 0, error = 0;
+            for (std::uint32_t y = top; y < std::min(top + kSide, page.height); ++y) {
+                for (std::uint32_t x = left; x < std::min(left + kSide, page.width); ++x) {
+                    const std::size_t green = 4 * (std::size_t{y} * page.width + x) + 1;
+                    ink += std::abs(page.bgra[green] - paper);
+                    error += std::abs(page.bgra[green] - shown[green]);
+                }
+            }
+            if (ink >= kLeastInk) worst = std::max(worst, static_cast<double>(error) / ink);
+        }
+    }
+    return worst;
+}
+constexpr double kReadable = 0.4;
+
+/// What a user sees of one page.
+struct Seen {
+    std::optional<double> readable_s;
+    std::array<double, kLooks.size()> errors{};  ///< worst_difference() at the times in kLooks
+};
+
+class PageViewer {
+ public:
+    explicit PageViewer(client::Session& session)
+        : viewer_(session, [this](const client::VideoFrame& frame) { look(frame.picture); }) {}
+
+    void expect(Picture page) {
+        state_.change([&](State& state) { state = {std::move(page), base::monotonic_now(), {}, 255}; });
+    }
+    Seen watch() {
+        Seen seen;
+        const Instant start = state_.read([](const State& state) { return state.shown_at; });
+        for (std::size_t i = 0; i < kLooks.size(); ++i) {
+            std::this_thread::sleep_until(start + kLooks[i]);
+            state_.read([&](const State& state) {
+                seen.errors[i] = state.error;
+                seen.readable_s = state.readable_s;
+            });
+        }
+        return seen;
+    }
+
+ private:
+    struct State {
+        Picture page;
+        Instant shown_at{};
+        std::optional<double> readable_s;
+        double error = 255;
+    };
+
+    void look(const codec::DecodedFrame& frame) {
+        state_.change([&](State& state) {
+            const Picture shown{frame.width, frame.height, *frame.bgra};
+            state.error = worst_difference(state.page, shown);
+            if (state.readable_s || shown.bgra.size() != state.page.bgra.size()) return;
+            if (worst_blur(state.page, shown.bgra) >= kReadable) return;
+            state.readable_s = std::chrono::duration<double>(base::monotonic_now() - state.shown_at).count();
+        });
+    }
+
+    base::Guarded<State> state_;
+    Viewer viewer_;
+};
+
+}  // namespace
+
+void print_dense_pages(const BenchHost& host, std::string_view only) {
+    constexpr const char* kRow = "{:28}{:>9}{:>10}{:>5}{:>5}{:>5}{:>10}{:>5}{:>5}{:>5}\n";
+    fmt::print(
+        "\nA page full of small text: seconds until it is readable, and the worst error after 5, 10 and "
+        "20 s (above 10 is visible)\n");
+    fmt::print(kRow, "", "first", "page turn", "", "", "", "leafing", "", "", "");
+    const auto [width, height] = host.display;
+    for (const VideoCodec codec : kCodecs) {
+        for (const std::uint32_t kbps : kSpeeds_kbps) {
+            const std::string name =
+                fmt::format("{}x{} {} {} kbit/s", width, height, debug_enum_name(codec), kbps);
+            if (name.find(only) == std::string::npos) continue;
+            const SpoilingProxy proxy(host.address, {.kbps = kbps, .queue = 1s});
+            client::set_codec_preference(codec);
+            CodeTerminal terminal(host.display);
+            const auto first_page = terminal.turn();
+            const auto session = host.connect(proxy.address());
+            PageViewer viewer(*session);
+            viewer.expect(first_page);
+            const Seen first = viewer.watch();
+            viewer.expect(terminal.turn());
+            const Seen turned = viewer.watch();
+            for (int i = 0; i < kLeafed; ++i) {
+                terminal.turn();
+                std::this_thread::sleep_for(kPerLeafedPage);
+            }
+            viewer.expect(terminal.turn());
+            const Seen leafed = viewer.watch();
+            const auto seconds = [](const Seen& seen) {
+                return seen.readable_s ? fmt::format("{:.1f}", *seen.readable_s) : "-";
+            };
+            const auto error = [](double value) { return fmt::format("{:.0f}", value); };
+            fmt::print(kRow, name, seconds(first), seconds(turned), error(turned.errors[0]),
+                       error(turned.errors[1]), error(turned.errors[2]), seconds(leafed),
+                       error(leafed.errors[0]), error(leafed.errors[1]), error(leafed.errors[2]));
+            std::fflush(stdout);
+        }
+    }
+    client::set_codec_preference(std::nullopt);
+}
+
+}  // namespace quillomar::e2e

@@ -1,0 +1,33 @@
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "client/live/session.h"
+#include "codec/size_fitting.h"
+
+/// The measurements of "tools/bench roads": sessions over simulated slow and bad networks.
+namespace quillomar::e2e {
+
+/// A running host with a display of its own, which DISPLAY names.
+struct BenchHost {
+    std::string address;
+    codec::Size display;
+    std::filesystem::path shared;  ///< the folder that it shares with its controllers
+    /// Starts a session over the given address, which can be that of a proxy.
+    std::function<std::unique_ptr<client::Session>(const std::string& address)> connect;
+};
+
+/// Prints a table. `only` selects the rows with this text in their names; empty selects all.
+using RoadMeasurement = void(const BenchHost& host, std::string_view only);
+
+/// Measures typing, scrolling and turning pages on the networks that users have, one row for each network.
+/// The host plays its sound on the PULSE_SERVER of this process.
+RoadMeasurement print_roads;
+
+/// Measures how long a changed page full of small text stays blurred on very slow networks.
+RoadMeasurement print_dense_pages;
+
+}  // namespace quillomar::e2e
