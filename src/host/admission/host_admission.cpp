@@ -102,9 +102,10 @@ std::optional<HostAdmission::Current> HostAdmission::holder(Instant now) const {
 }
 
 bool HostAdmission::idle(Instant now) const {
-    if (holder(now)) return false;
     std::lock_guard lock(place_lock_);
-    return std::ranges::all_of(refused_, [&](const Refused& refused) { return refused.until <= now; });
+    const bool taken = current_ && keeps_others_out(*current_, now);
+    return !taken &&
+           std::ranges::all_of(refused_, [&](const Refused& refused) { return refused.until <= now; });
 }
 
 bool HostAdmission::is_live(AdmissionId id) const {

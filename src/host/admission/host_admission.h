@@ -109,7 +109,8 @@ class HostAdmission {
 
     /// The admission that keeps others out now. One that isn't committed does so for 15 seconds.
     std::optional<Current> holder(Instant now) const;
-    /// Nobody has the place, and nobody is refused: a host that begins anew forgets nothing.
+    /// Returns true if no controller has the host and none is being refused. Only then can the daemon be
+    /// restarted without admitting a controller that the user has just sent away.
     bool idle(Instant now) const;
     bool diagnostic_mode() const { return diagnostic_mode_; }
     /// Whether the worker with this admission still runs, be it current or not.

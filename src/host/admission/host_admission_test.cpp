@@ -33,8 +33,10 @@ TEST_F(HostAdmissionTest, OneControllerAtATimeUntilItsWorkerEnds) {
         EXPECT_EQ(verdict(kBen, 1h), "Busy");
         EXPECT_EQ(verdict(kPassword, 1h), "Busy");
         EXPECT_EQ(admission->holder(start + 1h)->identity, kAnn);
+        EXPECT_FALSE(admission->idle(start + 1h));
     }
     EXPECT_FALSE(admission->holder(start));
+    EXPECT_TRUE(admission->idle(start));
     EXPECT_EQ(verdict(kBen), "admitted");
 }
 
@@ -96,6 +98,8 @@ TEST_F(HostAdmissionTest, WhoeverWasSentAwayStaysAwayFor10Minutes) {
     EXPECT_EQ(verdict(kAnn, 599s), "LocallyEnded");
     EXPECT_EQ(verdict(kBen, 1s), "admitted");
     EXPECT_EQ(verdict(kPassword, 1s), "admitted");
+    EXPECT_FALSE(admission->idle(start + 599s));
+    EXPECT_TRUE(admission->idle(start + 600s));
     EXPECT_EQ(verdict(kAnn, 600s), "admitted");
 
     auto guest = begin(kPassword, 600s).value();

@@ -20,7 +20,7 @@ class ReceiveLoop {
     /// Waits for a frame, for 200 ms at most, and deals with it and with all else that has happened.
     void serve_next();
 
-    /// Nobody has the host now, or is kept away because the person at it has ended a session.
+    /// See HostAdmission::idle().
     bool idle() const { return session_.admission->idle(base::monotonic_now()); }
 
     /// Ends all sessions, and waits for 2 seconds at most.

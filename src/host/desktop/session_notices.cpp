@@ -22,6 +22,7 @@ SessionNotices::SessionNotices(NoticeDesktop desktop) : desktop_(std::move(deskt
     } else {
         fmt::print(stderr, "[notice] could not start the notifier thread: {}; no session notices\n",
                    thread.error().message());
+        changes_->close();
     }
 }
 
@@ -32,7 +33,6 @@ std::shared_ptr<SoundStamp> SessionNotices::announce_session(const NoticePlan::W
         std::shared_ptr<SoundStamp> sound = std::make_shared<SoundStamp>();
         ~Announcement() { changes->try_send({.session = session, .controller = {}, .sound = nullptr}); }
     };
-    all_told_ = false;
     const auto announcement = std::make_shared<Announcement>(changes_, ++last_session_);
     changes_->try_send({announcement->session, controller, announcement->sound});
     return {announcement, announcement->sound.get()};
@@ -42,6 +42,7 @@ void SessionNotices::run(const std::stop_token& stop) {
     while (!stop.stop_requested()) {
         const Instant now = base::monotonic_now();
         waker_->clear();
+        idle_ = false;
         while (auto change = changes_->try_recv()) {
             if (change->sound) {
                 plan_.start(change->session, change->controller, std::move(change->sound));
@@ -50,8 +51,9 @@ void SessionNotices::run(const std::stop_token& stop) {
             }
         }
         step(now);
-        all_told_ = !posted_ && plan_.idle();
-        const auto deadline = all_told_ ? std::nullopt : std::optional(now + kLookAgainAfter);
+        const bool idle = !posted_ && plan_.idle();
+        idle_ = idle;
+        const auto deadline = idle ? std::nullopt : std::optional(now + kLookAgainAfter);
         (void)base::wait_for_input({waker_->fd(), posted_ ? posted_->helper.descriptor() : -1}, deadline,
                                    stop);
     }

@@ -27,9 +27,9 @@ class SessionNotices {
 
     /// The session counts as running for as long as the result is kept, and notes there when it sends sound.
     std::shared_ptr<SoundStamp> announce_session(const NoticePlan::Who& controller);
-    /// Whoever sits at the computer knows of all sessions, also of those that came while the screen was locked.
-    /// Any thread may ask.
-    bool all_told() const { return all_told_; }
+    /// Returns true if no session is running and no notification is due. While the screen is locked,
+    /// notifications remain due. Thread-safe.
+    bool idle() const { return changes_->size() == 0 && idle_; }  // in this order: see run()
 
  private:
     struct Change {
@@ -51,7 +51,7 @@ class SessionNotices {
     const std::shared_ptr<base::Channel<Change>> changes_ = std::make_shared<base::Channel<Change>>();
     const std::shared_ptr<const base::Waker> waker_ = std::make_shared<const base::Waker>();
     std::atomic<NoticePlan::SessionId> last_session_ = 0;
-    std::atomic<bool> all_told_ = true;
+    std::atomic<bool> idle_ = true;  ///< after the changes that the thread has received
 
     // The thread's own.
     NoticePlan plan_;

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/testing/environment.h"
+#include "base/testing/patience.h"
 
 namespace quillomar::host {
 namespace {
@@ -12,6 +13,7 @@ namespace {
 struct NoticeHelpers {
     base::Channel<std::string> titles;
     base::Guarded<std::string> command{"echo shown"};
+    std::atomic<bool> locked = false;
     testing::ScopedEnvironment environment;
 
     NoticeHelpers() { environment.set("LANGUAGE", "en"); }
@@ -22,7 +24,7 @@ struct NoticeHelpers {
                     if (helper.empty()) return fail(std::string("no helper"));
                     return base::ChildProcess::start({"sh", "-c", helper}, {.pipe_output = true}).value();
                 },
-                .screen_locked = [] { return false; }};
+                .screen_locked = [this] { return locked.load(); }};
     }
     std::optional<std::string> next_title() { return titles.recv_until(base::monotonic_now() + 5s); }
 };
@@ -41,6 +43,24 @@ TEST(SessionNotices, AreShownByAHelperAndLogged) {
         ::testing::internal::GetCapturedStderr(),
         ::testing::StartsWith("[notice] Started { audio: false, account_devices: 0, password_channel: true "
                               "}: helper exited exit status: 0: shown\n"));
+}
+
+TEST(SessionNotices, RemainDueWhileTheScreenIsLocked) {
+    NoticeHelpers helpers;
+    ::testing::internal::CaptureStderr();
+    {
+        SessionNotices notices(helpers.desktop());
+        EXPECT_TRUE(notices.idle());
+        helpers.locked = true;
+        notices.announce_session(std::nullopt).reset();
+        for (const Instant end = base::monotonic_now() + 100ms; base::monotonic_now() < end;) {
+            ASSERT_FALSE(notices.idle());
+        }
+        helpers.locked = false;
+        EXPECT_EQ(helpers.next_title(), "A remote connection just took place (ended)");
+        EXPECT_TRUE(testing::comes_true("nothing is due any more", [&] { return notices.idle(); }));
+    }
+    ::testing::internal::GetCapturedStderr();
 }
 
 TEST(SessionNotices, AreWithdrawnWhenTheyArentTrueAnyMore) {
