@@ -78,7 +78,6 @@ constexpr Text kUnknownCommand{"auth-config has no subcommand {} (show|set-mode|
 constexpr std::size_t kMinPasswordLen = 8;
 constexpr std::uint64_t kDefaultTtlSecs = 600;
 constexpr std::uint64_t kMinTtlSecs = 30;
-constexpr std::uint64_t kMaxTtlSecs = 3600;
 
 std::uint64_t count_active_codes() {
     auto path = one_time_codes_path();
@@ -161,7 +160,7 @@ std::expected<std::uint64_t, std::string> ttl_of(Arguments arguments) {
     std::string_view value = std::string_view(*option).substr(kOption.size());
     auto seconds = base::parse_u64(value);
     if (!seconds) return fail(say(kNoNumber, value));
-    return std::clamp(*seconds, kMinTtlSecs, kMaxTtlSecs);
+    return std::clamp(*seconds, kMinTtlSecs, kMaxCodeLifetimeSecs);
 }
 
 Reply issue_one_time_code(Arguments arguments) {

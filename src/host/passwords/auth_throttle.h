@@ -14,13 +14,13 @@
 
 namespace quillomar::host {
 
-/// What came of a submitted password or one-time code.
+/// The result of checking a password or one-time code.
 namespace auth_outcome {
 struct Accepted {
     DEBUG_NAME(Accepted)
 };
 struct Denied {
-    std::uint32_t failures;  ///< of this peer; 0 when nothing was counted
+    std::uint32_t failures;  ///< of this peer; 0 if failures aren't counted
     DEBUG_FIELDS(Denied, failures)
 };
 struct LockedOut {
@@ -31,12 +31,17 @@ struct LockedOut {
 }  // namespace auth_outcome
 using AuthOutcome = std::variant<auth_outcome::Accepted, auth_outcome::Denied, auth_outcome::LockedOut>;
 
-/// Locks out who guesses: a subscriber for 5 minutes after 5 failures, everybody for 15 minutes after 20. Any
-/// thread may call it, and one guess is judged at a time: nobody gets more by guessing on many connections.
+/// Limits how often controllers can guess the access password: a subscriber is locked out for 5 minutes after
+/// 5 failures, and everybody for 15 minutes after 20. Only one secret is checked at a time, so guessing on
+/// many connections doesn't help. Thread-safe.
 class AuthThrottle {
  public:
-    /// Asks whether the secret is right, unless the peer is locked out.
+    /// Calls `is_right` to check the password, unless the peer is locked out.
     AuthOutcome evaluate(const base::IpAddress& address, Instant now, const std::function<bool()>& is_right);
+
+    /// Blocks while another secret is being checked. For secrets that need no limit: each check takes 20 MB
+    /// of memory.
+    std::unique_lock<std::mutex> await_turn() { return std::unique_lock(guesses_lock_); }
 
  private:
     struct Guesses {

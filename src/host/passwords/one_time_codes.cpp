@@ -13,9 +13,6 @@ constexpr platform::Text kNotRead{"Cannot read {}: {}", "读取 {} 失败: {}", 
 constexpr platform::Text kBroken{"The one-time codes are damaged: {}", "one_time_codes 解析失败: {}",
                                  "一次性密碼檔已損毀: {}"};
 
-/// Twice as long as any code is issued for. One that would live longer was issued by a clock that was ahead.
-constexpr std::uint64_t kLongestLifeMs = 7'200'000;
-
 }  // namespace
 
 std::expected<std::filesystem::path, std::string> one_time_codes_path() {
@@ -36,8 +33,10 @@ Outcome<std::string> save_one_time_codes(const std::filesystem::path& path, cons
 }
 
 void remove_expired(OneTimeCodes& codes, std::uint64_t now_ms) {
+    // Twice the longest lifetime, because the clock may have been corrected by a few minutes since then.
+    constexpr std::uint64_t kLatestMs = 2 * kMaxCodeLifetimeSecs * 1000;
     std::erase_if(codes, [&](const OneTimeEntryRecord& code) {
-        return now_ms >= code.expires_at_ms || code.expires_at_ms - now_ms > kLongestLifeMs;
+        return now_ms >= code.expires_at_ms || code.expires_at_ms - now_ms > kLatestMs;
     });
 }
 

@@ -10,8 +10,10 @@
 #include "base/json_record.h"
 #include "base/result.h"
 
-/// Codes that the host's user hands out, each good for one session within a short time.
+/// Codes that the host's user gives to guests. Each is valid for one session within a short time.
 namespace quillomar::host {
+
+constexpr std::uint64_t kMaxCodeLifetimeSecs = 3600;
 
 struct OneTimeEntryRecord {
     std::string phc;
@@ -32,6 +34,7 @@ std::expected<std::filesystem::path, std::string> one_time_codes_path();
 std::expected<OneTimeCodes, std::string> load_one_time_codes(const std::filesystem::path& path);
 Outcome<std::string> save_one_time_codes(const std::filesystem::path& path, const OneTimeCodes& codes);
 
+/// Removes expired codes, and codes that expire too late because the clock was ahead when they were issued.
 void remove_expired(OneTimeCodes& codes, std::uint64_t now_ms);
 /// Removes the code that this secret is; false when it is none.
 bool take_matching(OneTimeCodes& codes, ByteView secret);

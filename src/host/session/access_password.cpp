@@ -80,25 +80,24 @@ std::expected<AuthPasswordSubmit, std::string> receive_submission(const Password
     return *std::move(submission);
 }
 
-/// A code leaves the store only together with the admission that it bought.
+/// Removes a code from the store only if its controller was admitted. Wrong codes don't count as failures: a
+/// code has 128 random bits, so nobody can guess one, and a lockout would only keep valid codes out.
 std::expected<Judgement, std::string> consume_one_time_code(const PasswordExchange& exchange,
                                                             const AuthPasswordSubmit& submission) {
     TRY(std::filesystem::path path, one_time_codes_path());
+    // The file's lock times out, so wrong codes queue here instead.
+    const std::unique_lock turn = exchange.throttle.await_turn();
     TRY(base::FileLock lock, lock_state_file(path));
     TRY(OneTimeCodes codes, load_one_time_codes(path));
     const std::size_t stored = codes.size();
-    const std::uint64_t now_ms = base::unix_time_ms();
-    Judgement judgement{exchange.throttle.evaluate(exchange.link.peer.ip, base::monotonic_now(), [&] {
-        if (submission.flags != kOneTimeCode) return false;
-        remove_expired(codes, now_ms);
-        return take_matching(codes, submission.password);
-    })};
-    if (!is_accepted(judgement.outcome)) {
+    const bool is_code = submission.flags == kOneTimeCode;
+    if (is_code) remove_expired(codes, base::unix_time_ms());
+    if (!is_code || !take_matching(codes, submission.password)) {
         auto saved = codes.size() == stored ? Outcome<std::string>() : save_one_time_codes(path, codes);
         if (!saved) fmt::print(stderr, "一次性码状态落盘失败 (本次已拒绝, 不影响安全): {}\n", saved.error());
-        return judgement;
+        return Judgement{auth_outcome::Denied{0}};
     }
-    judgement.committed = exchange.commit_admission();
+    const Judgement judgement{auth_outcome::Accepted{}, exchange.commit_admission()};
     if (!judgement.committed) return judgement;
     const auto saved = save_one_time_codes(path, codes);
     // On a full disk all codes go rather than that one could be used twice.

@@ -135,6 +135,9 @@ TEST_F(AccessPassword, AOneTimeCodeAdmitsOnce) {
     EXPECT_EQ(load_one_time_codes(path)->size(), 3U);
     EXPECT_EQ(submit("expired", 1), "authorization password denied");
     EXPECT_EQ(load_one_time_codes(path)->size(), 2U) << "the expired one is gone";
+    for (int i = 0; i < 20; ++i) EXPECT_EQ(submit("wrong", 1), "authorization password denied");
+    while (answer()) {
+    }
 
     admission_is_current = false;
     EXPECT_EQ(submit("second", 1), "password-channel admission superseded before commit");
