@@ -57,14 +57,16 @@ SyncOutcome sync_trust_snapshot(const std::string& envelope, const SnapshotAccou
     if (!snapshot) return Rejected{snapshot.error()};
 
     const bool has_acl_version = version < 4;
-    const AclVersionFloor acl_floor = has_acl_version ? load_acl_version_floor() : AclVersionFloor();
-    if (acl_floor.state == AclVersionFloor::State::Corrupt) {
+    const TrustFloor acl_floor = has_acl_version ? load_acl_version_floor() : TrustFloor();
+    if (acl_floor.damaged())
         return Rejected{fmt::format("ACL-version floor is corrupt/unreadable; refusing v{} sync", version)};
-    }
+    const TrustFloor epoch_floor = load_epoch_floor();
+    if (epoch_floor.damaged())
+        return Rejected{fmt::format("epoch floor is corrupt/unreadable; refusing v{} sync", version)};
     const std::uint64_t stored = stored_epoch(version, expected);
     const bool seen_already = version == 2 && snapshot->epoch == stored;
-    if (snapshot->epoch < load_epoch_floor() || snapshot->epoch < stored || seen_already ||
-        (has_acl_version && snapshot->acl_version < acl_floor.version)) {
+    if (snapshot->epoch < epoch_floor.value || snapshot->epoch < stored || seen_already ||
+        (has_acl_version && snapshot->acl_version < acl_floor.value)) {
         return NotNewer{stored};
     }
 
@@ -72,11 +74,11 @@ SyncOutcome sync_trust_snapshot(const std::string& envelope, const SnapshotAccou
     if (!path) return Rejected{fmt::format("no v{} snapshot path (HOME unset and no override)", version)};
     store_signed_file(*path, envelope, 0600);
     // Only a host that has seen access lists remembers them for version 2, which has none.
-    if (version == 3 || acl_floor.state == AclVersionFloor::State::Present) {
-        if (const auto raised = persist_acl_version_floor(snapshot->acl_version); !raised)
+    if (version == 3 || acl_floor.state == TrustFloor::State::Present) {
+        if (const auto raised = raise_acl_version_floor(snapshot->acl_version); !raised)
             return Rejected{raised.error()};
     }
-    persist_epoch_floor(snapshot->epoch);
+    raise_epoch_floor(snapshot->epoch);
     return Applied{snapshot->epoch};
 }
 

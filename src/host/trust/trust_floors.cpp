@@ -24,36 +24,36 @@ std::optional<fs::path> acl_version_floor_path() {
     return base::state_file("QUILLOMAR_TRUST_ACL_VERSION_FLOOR_PATH", "trust_acl_version_floor");
 }
 
-std::mutex epoch_floor_lock;        // guards the epoch floor's file between reading and writing
-std::mutex acl_version_floor_lock;  // the same for that of the ACL version
+std::mutex epoch_floor_lock, acl_version_floor_lock;  // held while a floor is read and raised
+
+TrustFloor load(const std::optional<fs::path>& path) {
+    using enum TrustFloor::State;
+    if (!path) return {};
+    const auto text = base::read_text_file(*path, kMaxFloorFileLen);
+    if (!text) return {text.error().kind() == base::IoErrorKind::NotFound ? Absent : Damaged};
+    const auto value = base::parse_u64(base::trim(*text));
+    return value ? TrustFloor{Present, *value} : TrustFloor{Damaged};
+}
 
 }  // namespace
 
-std::uint64_t load_epoch_floor() {
-    auto path = epoch_floor_path();
-    if (!path) return 0;
-    auto text = base::read_text_file(*path, kMaxFloorFileLen);
-    if (!text) {
-        if (text.error().kind() != base::IoErrorKind::NotFound) {
-            fmt::print(stderr, "[trust] epoch-floor file {} is unreadable: {}; treating floor as 0\n",
-                       path->string(), text.error().message());
-        }
-        return 0;
-    }
-    std::string_view digits = base::trim(*text);
-    auto floor = base::parse_u64(digits);
-    if (!floor) {
+TrustFloor load_epoch_floor() {
+    const auto path = epoch_floor_path();
+    const TrustFloor floor = load(path);
+    if (floor.damaged()) {
         fmt::print(
             stderr,
-            "[trust] epoch-floor file {} is corrupt/non-numeric ({}); treating floor as 0 — downgrade window re-opens until the next accepted v2 snapshot re-raises it\n",
-            path->string(), base::printable(digits));
+            "[trust] epoch-floor file {} is damaged or unreadable; refusing every trust snapshot until "
+            "it is repaired or removed\n",
+            path->string());
     }
-    return floor.value_or(0);
+    return floor;
 }
 
-void persist_epoch_floor(std::uint64_t epoch) {
+void raise_epoch_floor(std::uint64_t epoch) {
     std::lock_guard lock(epoch_floor_lock);
-    if (load_epoch_floor() >= epoch) return;
+    const TrustFloor floor = load_epoch_floor();
+    if (floor.damaged() || floor.value >= epoch) return;
     auto path = epoch_floor_path();
     if (!path) {
         fmt::print(
@@ -71,22 +71,13 @@ void persist_epoch_floor(std::uint64_t epoch) {
     }
 }
 
-AclVersionFloor load_acl_version_floor() {
-    using enum AclVersionFloor::State;
-    auto path = acl_version_floor_path();
-    if (!path) return {};
-    auto text = base::read_text_file(*path, kMaxFloorFileLen);
-    if (!text) return {text.error().kind() == base::IoErrorKind::NotFound ? Absent : Corrupt};
-    auto version = base::parse_u64(base::trim(*text));
-    return version ? AclVersionFloor{Present, *version} : AclVersionFloor{Corrupt};
-}
+TrustFloor load_acl_version_floor() { return load(acl_version_floor_path()); }
 
-Outcome<std::string> persist_acl_version_floor(std::uint64_t acl_version) {
+Outcome<std::string> raise_acl_version_floor(std::uint64_t acl_version) {
     std::lock_guard lock(acl_version_floor_lock);
-    AclVersionFloor floor = load_acl_version_floor();
-    if (floor.state == AclVersionFloor::State::Corrupt)
-        return fail(std::string("ACL-version floor exists but is corrupt/unreadable"));
-    if (floor.state == AclVersionFloor::State::Present && floor.version >= acl_version) return {};
+    const TrustFloor floor = load_acl_version_floor();
+    if (floor.damaged()) return fail(std::string("ACL-version floor exists but is corrupt/unreadable"));
+    if (floor.state == TrustFloor::State::Present && floor.value >= acl_version) return {};
     auto path = acl_version_floor_path();
     if (!path) return fail(std::string("cannot persist ACL-version floor (HOME unset and no override)"));
     auto written = base::store_file(*path, bytes_of(std::to_string(acl_version)), 0666);

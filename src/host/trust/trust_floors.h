@@ -9,23 +9,26 @@
 #include "base/io_error.h"
 #include "base/result.h"
 
-/// The highest trust state that this host has accepted. A snapshot below a floor is an old one that someone
-/// plays back, however well it is signed. Floors only rise; any thread may read and raise them.
+/// The highest trust state that this host has accepted. Snapshots below a floor are refused, even if their
+/// signature is valid: they are old ones that somebody replays. Floors only rise. Thread-safe.
 namespace quillomar::host {
 
-/// 0 when there is none.
-std::uint64_t load_epoch_floor();
-/// Reports on standard error when it can't: the snapshot counts all the same.
-void persist_epoch_floor(std::uint64_t epoch);
-
-struct AclVersionFloor {
-    /// A corrupt one refuses every snapshot until someone repairs or removes the file.
-    enum class State { Absent, Present, Corrupt };
+struct TrustFloor {
+    /// If a floor is damaged, every snapshot is refused until somebody repairs or removes its file.
+    enum class State { Absent, Present, Damaged };
     State state = State::Absent;
-    std::uint64_t version = 0;
+    std::uint64_t value = 0;  ///< zero unless present
+
+    bool damaged() const { return state == State::Damaged; }
 };
-AclVersionFloor load_acl_version_floor();
-Outcome<std::string> persist_acl_version_floor(std::uint64_t acl_version);
+
+/// Logs what to do if the floor is damaged.
+TrustFloor load_epoch_floor();
+TrustFloor load_acl_version_floor();
+
+/// Raises the floor, unless it is damaged. Errors are only logged: the snapshot is valid anyway.
+void raise_epoch_floor(std::uint64_t epoch);
+Outcome<std::string> raise_acl_version_floor(std::uint64_t acl_version);
 
 /// Where the newest trust snapshot of version 2, 3 or 4 is kept, as the account service sent it.
 std::optional<std::filesystem::path> trust_snapshot_path(int version);

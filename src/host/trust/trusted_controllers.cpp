@@ -21,7 +21,7 @@ namespace quillomar::host {
 namespace {
 
 using Keys = std::vector<crypto::Ed25519PublicKey>;
-using FloorState = AclVersionFloor::State;
+using FloorState = TrustFloor::State;
 
 /// What a stored snapshot gives: its controllers, or one of these.
 enum class NoSet {
@@ -45,12 +45,14 @@ SnapshotOutcome apply_trust_snapshot_v4(const Keys& keys, const std::string& acc
         fmt::print(stderr, "[trust] stored ZQ-trust-snapshot-v4 unusable: {}\n", snapshot.error());
         return fail(NoSet::Absent);
     }
-    if (std::uint64_t floor = load_epoch_floor(); snapshot->epoch < floor) {
+    const TrustFloor epoch_floor = load_epoch_floor();
+    if (epoch_floor.damaged()) return fail(NoSet::Refused);
+    if (snapshot->epoch < epoch_floor.value) {
         fmt::print(stderr, "[trust] rejecting ZQ-trust-snapshot-v4 epoch={} below floor epoch={}\n",
-                   snapshot->epoch, floor);
+                   snapshot->epoch, epoch_floor.value);
         return fail(NoSet::Refused);
     }
-    persist_epoch_floor(snapshot->epoch);
+    raise_epoch_floor(snapshot->epoch);
     return std::move(snapshot->controllers);
 }
 
@@ -64,24 +66,25 @@ SnapshotOutcome apply_trust_snapshot_v3(const Keys& keys, const std::string& acc
                keys.size(), text->size(), account_id, now_ms, snapshot ? "Verified" : "NotUsable");
     if (!snapshot) return fail(NoSet::Absent);
 
-    AclVersionFloor acl_floor = load_acl_version_floor();
-    if (acl_floor.state == FloorState::Corrupt) {
+    const TrustFloor acl_floor = load_acl_version_floor();
+    if (acl_floor.damaged()) {
         fmt::print(stderr, "[trust] rejecting v3 because ACL-version floor is corrupt/unreadable\n");
         return fail(NoSet::Refused);
     }
-    std::uint64_t epoch_floor = load_epoch_floor();
-    if (snapshot->epoch < epoch_floor || snapshot->acl_version < acl_floor.version) {
+    const TrustFloor epoch_floor = load_epoch_floor();
+    if (epoch_floor.damaged()) return fail(NoSet::Refused);
+    if (snapshot->epoch < epoch_floor.value || snapshot->acl_version < acl_floor.value) {
         fmt::print(stderr,
                    "[trust] rejecting ZQ-trust-snapshot-v3 epoch={} acl_version={} below floors epoch={} "
                    "acl={}\n",
-                   snapshot->epoch, snapshot->acl_version, epoch_floor, acl_floor.version);
+                   snapshot->epoch, snapshot->acl_version, epoch_floor.value, acl_floor.value);
         return fail(NoSet::Refused);
     }
-    if (auto raised = persist_acl_version_floor(snapshot->acl_version); !raised) {
+    if (auto raised = raise_acl_version_floor(snapshot->acl_version); !raised) {
         fmt::print(stderr, "[trust] rejecting v3: {}\n", raised.error());
         return fail(NoSet::Refused);
     }
-    persist_epoch_floor(snapshot->epoch);
+    raise_epoch_floor(snapshot->epoch);
     return std::move(snapshot->controllers);
 }
 
@@ -91,31 +94,33 @@ SnapshotOutcome apply_trust_snapshot_v2(const Keys& keys, const std::string& acc
     auto snapshot = verify_trust_snapshot_v2(*text, {keys, account_id, base::unix_time_ms()});
     if (!snapshot) return fail(NoSet::Absent);
 
-    if (std::uint64_t floor = load_epoch_floor(); snapshot->epoch < floor) {
+    const TrustFloor epoch_floor = load_epoch_floor();
+    if (epoch_floor.damaged()) return fail(NoSet::Refused);
+    if (snapshot->epoch < epoch_floor.value) {
         fmt::print(stderr,
                    "[trust] rejecting ZQ-trust-snapshot-v2 epoch={} below persisted floor={} (downgrade)\n",
-                   snapshot->epoch, floor);
+                   snapshot->epoch, epoch_floor.value);
         return fail(NoSet::Refused);
     }
-    AclVersionFloor acl_floor = load_acl_version_floor();
-    if (acl_floor.state == FloorState::Corrupt) {
+    const TrustFloor acl_floor = load_acl_version_floor();
+    if (acl_floor.damaged()) {
         fmt::print(stderr, "[trust] rejecting v2 because ACL-version floor is corrupt/unreadable\n");
         return fail(NoSet::Refused);
     }
-    if (snapshot->acl_version < acl_floor.version) {
+    if (snapshot->acl_version < acl_floor.value) {
         fmt::print(stderr,
                    "[trust] rejecting ZQ-trust-snapshot-v2 acl_version={} below persisted ACL floor={} "
                    "(downgrade)\n",
-                   snapshot->acl_version, acl_floor.version);
+                   snapshot->acl_version, acl_floor.value);
         return fail(NoSet::Refused);
     }
     if (acl_floor.state == FloorState::Present) {
-        if (auto raised = persist_acl_version_floor(snapshot->acl_version); !raised) {
+        if (auto raised = raise_acl_version_floor(snapshot->acl_version); !raised) {
             fmt::print(stderr, "[trust] rejecting v2: {}\n", raised.error());
             return fail(NoSet::Refused);
         }
     }
-    persist_epoch_floor(snapshot->epoch);
+    raise_epoch_floor(snapshot->epoch);
     return std::move(snapshot->controllers);
 }
 
@@ -182,11 +187,11 @@ std::expected<TrustedControllerSet, std::string> observed_set(const EnrollmentSt
     if (auto controllers = apply_trust_snapshot_v4(snapshot_keys, account)) return *controllers;
     auto version_3 = apply_trust_snapshot_v3(snapshot_keys, account);
     if (version_3) return *version_3;
-    FloorState acl_floor = load_acl_version_floor().state;
-    if (version_3.error() == NoSet::Refused || acl_floor == FloorState::Corrupt)
+    const TrustFloor epoch_floor = load_epoch_floor(), acl_floor = load_acl_version_floor();
+    if (version_3.error() == NoSet::Refused || acl_floor.damaged() || epoch_floor.damaged())
         return TrustedControllerSet();
 
-    bool has_seen_access_lists = acl_floor == FloorState::Present;
+    bool has_seen_access_lists = acl_floor.state == FloorState::Present;
     Keys keys;
     if (!has_seen_access_lists) {
         TRY(keys, key_list_setting("QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX"));
@@ -197,7 +202,7 @@ std::expected<TrustedControllerSet, std::string> observed_set(const EnrollmentSt
         return for_every_host(std::move(keys));
     }
     if (version_2.error() == NoSet::Refused || has_seen_access_lists) return TrustedControllerSet();
-    if (load_epoch_floor() == 0 || !version_2_is_required()) {
+    if (epoch_floor.value == 0 || !version_2_is_required()) {
         TRY(Keys version_1, load_trusted_controllers_v1());
         keys.insert(keys.end(), version_1.begin(), version_1.end());
     }

@@ -59,7 +59,7 @@ TEST_F(TrustedControllers, TheNewestKindOfSnapshotDecides) {
     Keys both = {kAnn.key, kEve.key};
     std::sort(both.begin(), both.end());
     EXPECT_EQ(trusted(), both);
-    EXPECT_EQ(load_acl_version_floor().state, AclVersionFloor::State::Absent);
+    EXPECT_EQ(load_acl_version_floor().state, TrustFloor::State::Absent);
     store(3, 5, kBen);
     EXPECT_EQ(trusted(), Keys{kBen.key});
     store(4, 5, kAnn);
@@ -102,6 +102,17 @@ TEST_F(TrustedControllers, ADamagedAclFloorClosesTheHost) {
     EXPECT_EQ(trusted(), Keys{kAnn.key});
 }
 
+TEST_F(TrustedControllers, ADamagedEpochFloorRefusesEverySnapshot) {
+    state.environment.set("QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX", kEve.hex());
+    for (const int version : {2, 3, 4}) {
+        store(version, 5, kAnn);
+        state.write("trust_snapshot_floor", "abc");
+        EXPECT_EQ(trusted(), Keys{}) << version;
+        std::filesystem::remove(state.file("trust_snapshot_floor"));
+        EXPECT_NE(trusted(), Keys{}) << version;
+    }
+}
+
 TEST_F(TrustedControllers, ABadSettingIsAnError) {
     state.environment.set("QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX", std::string(63, 'a') + "g");
     EXPECT_EQ(current_trusted_controllers().error(), "trusted controller key contains non-hex characters");
@@ -127,7 +138,7 @@ TEST_F(TrustedControllers, Version1EndsWhenVersion2IsRequired) {
     EXPECT_EQ(trusted(), Keys{kAnn.key});
     state.environment.set("QUILLOMAR_TRUST_SNAPSHOT_REQUIRE_V2", "yes");
     EXPECT_EQ(trusted(), Keys{kAnn.key}) << "until the first snapshot with an epoch has come";
-    persist_epoch_floor(1);
+    raise_epoch_floor(1);
     EXPECT_EQ(trusted(), Keys{});
     state.environment.unset("QUILLOMAR_TRUST_SNAPSHOT_REQUIRE_V2");
     state.write("trusted_controllers", "{");
@@ -174,21 +185,21 @@ TEST_F(TrustedControllers, EnforcedTheyNeedAnEnrolledHostAndItsSigner) {
 
 TEST_F(TrustedControllers, FloorsOnlyRise) {
     state.write("trust_snapshot_floor", " 12\n");
-    EXPECT_EQ(load_epoch_floor(), 12U);
-    std::thread one([] { persist_epoch_floor(20); });
-    std::thread other([] { persist_epoch_floor(30); });
+    EXPECT_EQ(load_epoch_floor().value, 12U);
+    std::thread one([] { raise_epoch_floor(20); });
+    std::thread other([] { raise_epoch_floor(30); });
     one.join();
     other.join();
-    persist_epoch_floor(7);
-    EXPECT_EQ(load_epoch_floor(), 30U);
+    raise_epoch_floor(7);
+    EXPECT_EQ(load_epoch_floor().value, 30U);
     state.write("trust_snapshot_floor", "12a");
-    EXPECT_EQ(load_epoch_floor(), 0U);
-    persist_epoch_floor(5);
-    EXPECT_EQ(load_epoch_floor(), 5U);
+    EXPECT_TRUE(load_epoch_floor().damaged());
+    raise_epoch_floor(50);
+    EXPECT_EQ(state.read("trust_snapshot_floor"), "12a");
 
     std::filesystem::create_directories(state.file("trust_acl_version_floor"));
-    EXPECT_EQ(load_acl_version_floor().state, AclVersionFloor::State::Corrupt);
-    EXPECT_EQ(persist_acl_version_floor(3).error(), "ACL-version floor exists but is corrupt/unreadable");
+    EXPECT_TRUE(load_acl_version_floor().damaged());
+    EXPECT_EQ(raise_acl_version_floor(3).error(), "ACL-version floor exists but is corrupt/unreadable");
 }
 
 }  // namespace
