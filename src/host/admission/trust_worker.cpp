@@ -46,19 +46,20 @@ std::optional<std::string_view> refusal_in(const std::string& reply) {
 }  // namespace
 
 std::expected<base::Thread, base::IoError> TrustWorker::start(TrustWorker worker, Duration interval) {
-    return base::Thread::start("quillomar-host-trust-sync",
-                               [worker = std::move(worker), interval](const std::stop_token& stop) mutable {
-                                   std::uint32_t unanswered = 0, refused = 0;
-                                   Duration wait;
-                                   do {
-                                       unanswered = worker.sync(stop) ? 0 : unanswered + 1;
-                                       refused = config_issue() ? refused + 1 : 0;
-                                       // Whoever has just allowed remote control registers this computer now.
-                                       wait = unanswered ? kUnansweredBackoff.after(unanswered)
-                                              : refused  ? base::Backoff{1s, interval}.after(refused)
-                                                         : interval;
-                                   } while (base::sleep_through(wait, stop));
-                               });
+    auto run = [worker = std::move(worker), interval](const std::stop_token& stop) mutable {
+        // When the user allows remote control, the daemon starts shortly before the app registers the host.
+        const base::Backoff refused_backoff{1s, interval};
+        std::uint32_t unanswered = 0, refused = 0;
+        Duration wait;
+        do {
+            unanswered = worker.sync(stop) ? 0 : unanswered + 1;
+            refused = config_issue() ? refused + 1 : 0;
+            wait = interval;
+            if (refused > 0) wait = refused_backoff.after(refused);
+            if (unanswered > 0) wait = kUnansweredBackoff.after(unanswered);
+        } while (base::sleep_through(wait, stop));
+    };
+    return base::Thread::start("quillomar-host-trust-sync", std::move(run));
 }
 
 bool TrustWorker::sync(const std::stop_token& stop) {

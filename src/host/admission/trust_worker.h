@@ -24,7 +24,8 @@ class TrustWorker {
     /// Asks once, and records what came of it (trust_state.h). False when the service didn't answer.
     bool sync(const std::stop_token& stop = {});
 
-    /// Does so again and again on a thread of its own, and soon when there was no answer.
+    /// Calls sync() repeatedly on a separate thread: every `interval`, and sooner while the service doesn't
+    /// answer or the account refuses this host.
     static std::expected<base::Thread, base::IoError> start(TrustWorker worker, Duration interval);
 
  private:

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "base/testing/http_server.h"
+#include "base/testing/patience.h"
 #include "host/trust/registration_material.h"
 #include "host/trust/testing/account.h"
 #include "host/trust/trust_state.h"
@@ -87,6 +88,22 @@ TEST_F(TrustWorkerTest, KeepsWhatTheAccountSays) {
     EXPECT_EQ(std::ranges::count_if(asked, [](auto& r) { return r.target.ends_with("enrollment-binding"); }),
               1)
         << "a binding is good for ten minutes";
+}
+
+TEST_F(TrustWorkerTest, NoticesSoonThatTheHostWasRegistered) {
+    answer("trust-snapshot", {.status = 403, .body = R"({"error": "host_trust_fetch_forbidden"})"});
+    ::testing::internal::CaptureStderr();
+    const auto thread = TrustWorker::start(std::move(worker_), 1h);
+    EXPECT_TRUE(testing::comes_true("the refusal", [&] { return issue() == "host_not_registered"; }));
+    answer("trust-snapshot", {.body = snapshot(5, {controller_})});
+    EXPECT_TRUE(testing::comes_true("the host's enrollment", [&] { return issue().empty(); }));
+    ::testing::internal::GetCapturedStderr();
+}
+
+TEST_F(TrustWorkerTest, RefusesSnapshotsWhileTheEpochFloorIsDamaged) {
+    state_.write("trust_snapshot_floor", "abc");
+    EXPECT_THAT(sync(), HasSubstr("rejected: epoch floor is corrupt/unreadable; refusing v4 sync"));
+    EXPECT_FALSE(std::filesystem::exists(state_.file("trusted_controllers_v4")));
 }
 
 TEST_F(TrustWorkerTest, AFullDiskShutsNobodyOut) {

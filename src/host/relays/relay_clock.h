@@ -9,32 +9,33 @@
 
 namespace quillomar::host {
 
-/// What a host and its relays tell each other counts only so long before and after its time.
+/// Hosts and relays reject messages whose timestamp is further than this from their own time.
 constexpr std::uint64_t kMessageLifetimeUs = 300'000'000;
 
-/// The time that this host tells its relays. They take nothing that is older than what they heard last, so a
-/// clock that was ahead and is set right would keep the host away from them for as long, also when the host has
-/// restarted meanwhile. Any thread may ask.
+/// Returns the timestamps for messages to relays. Relays reject a message that isn't newer than the previous
+/// one, so the timestamps keep growing even if the clock is set back, and even if the host restarts in the
+/// meantime. Thread-safe. Doesn't block.
 class RelayClock {
  public:
     explicit RelayClock(std::function<std::uint64_t()> unix_time_us = base::unix_time_us)
-        : unix_time_us_(std::move(unix_time_us)), last_(load_told_time()) {}
+        : unix_time_us_(std::move(unix_time_us)), last_(load_last_relay_time()) {}
 
-    /// Later than all that it said before, unless that lies so far ahead that no relay has taken it.
+    /// Returns a later time than before, unless relays have rejected the previous one because it was too far
+    /// in the future.
     std::uint64_t now_us() {
-        const std::uint64_t told = last_.change([&](std::uint64_t& last) {
+        return last_.change([&](std::uint64_t& last) {
             const std::uint64_t now = unix_time_us_();
-            const bool taken = last >= now && last - now < kMessageLifetimeUs;
-            return last = taken ? last + 1 : now;
+            const bool accepted = last >= now && last - now < kMessageLifetimeUs;
+            last = accepted ? last + 1 : now;
+            writer_.write([time = last] { save_last_relay_time(time); });
+            return last;
         });
-        writer_.write([told] { save_told_time(told); });
-        return told;
     }
 
  private:
     const std::function<std::uint64_t()> unix_time_us_;
     base::Guarded<std::uint64_t> last_;
-    base::LateWriter writer_;  // of it
+    base::LateWriter writer_;
 };
 
 }  // namespace quillomar::host

@@ -83,7 +83,7 @@ void RelayLink::tick(Instant now) {
     while (const auto echo = presence_.take_held(now)) take_frame(*echo, now);
     notice_move(now);
     notice_suspension(now);
-    // The account has just taken this host in, so its relays will, too.
+    // If the account accepts this host now, its relays will, too.
     const bool refused = config_issue().has_value();
     if (std::exchange(refused_, refused) && !refused && gate_ == Gate::Blocked) next_round_ = now;
     if (auto prepared = preparation_.take()) register_anew(*std::move(prepared), now);

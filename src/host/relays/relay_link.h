@@ -78,8 +78,8 @@ class RelayLink {
     std::optional<base::IpAddress> own_ip_;  // as it was at the last look
     Instant next_look_;
     const std::function<Duration()> time_suspended_;
-    Duration suspended_;  // as it was at the last tick
-    bool refused_ = false;  // by the account, as it was at the last tick
+    Duration suspended_;    // as it was at the last tick
+    bool refused_ = false;  // true if the account refused this host at the last tick
     bool news_ = false;
     base::PeerLog stranger_log_{"daemon"};
 };

@@ -3,8 +3,10 @@
 #include <gmock/gmock.h>
 
 #include "base/testing/loopback.h"
+#include "base/testing/patience.h"
 #include "crypto/identifiers.h"
 #include "host/trust/testing/account.h"
+#include "host/trust/trust_state.h"
 #include "transport/testing/keys.h"
 
 namespace quillomar::host {
@@ -183,13 +185,13 @@ TEST_F(RelayLinkTest, RelaysGoOnListeningWhenTheClockIsSetBack) {
 
     link_.reset();
     link_.emplace(setup(), listener_);
-    EXPECT_GT(hear_registration().timestamp_us, kept_alive_again) << "also when the host has restarted";
+    EXPECT_GT(hear_registration().timestamp_us, kept_alive_again) << "even if the host has restarted";
 
     clock_ahead_us_ = 3'600'000'000;
     (void)hear_times(10s);
     clock_ahead_us_ = 0;
-    const std::uint64_t set_right = hear_times(10s).first;
-    EXPECT_LE(set_right, base::unix_time_us()) << "no relay has taken that one";
+    const std::uint64_t corrected = hear_times(10s).first;
+    EXPECT_LE(corrected, base::unix_time_us()) << "relays have rejected the time that was an hour ahead";
 }
 
 TEST_F(RelayLinkTest, EchoesInTheRelaysNameCostItLittleTime) {
@@ -239,6 +241,19 @@ TEST_F(RelayLinkTest, WithoutTheAccountItRegistersNowhere) {
     EXPECT_THAT(::testing::internal::GetCapturedStderr(),
                 HasSubstr("available again after 2 failed attempt(s)"));
     EXPECT_EQ(link_->registration_status().state, "v4");
+}
+
+TEST_F(RelayLinkTest, RegistersAsSoonAsTheAccountAcceptsTheHost) {
+    material_.set(fail(AdmissionBlockReason{"snapshot_http_403", ""}));
+    record_config_issue("host_not_registered");
+    EXPECT_TRUE(testing::comes_true("a refusal", [&] {
+        link_->tick(now_);
+        return link_->registration_status().state == "blocked";
+    }));
+    material_.set(protocol::AdmissionMaterial());
+    EXPECT_TRUE(quiet());
+    record_config_issue(std::nullopt);
+    EXPECT_NE(hear_registration().nonce, 0u);
 }
 
 TEST_F(RelayLinkTest, StaysAtItsRelaysWhileTheAccountsWordIsGood) {

@@ -10,7 +10,7 @@ namespace quillomar::host {
 namespace {
 
 constexpr const char* kEchoFile = "pop_echo_replay.json";
-constexpr const char* kToldTimeFile = "host_told_time";
+constexpr const char* kRelayTimeFile = "host_relay_time";
 constexpr std::size_t kMaxFileLen = 1 << 16;
 constexpr std::uint64_t kKeptAheadUs = 600'000'000;  // nonces follow the clock
 
@@ -47,8 +47,8 @@ void KeptNonce::keep(std::uint64_t nonce) {
     writer_.write([file = file_, nonce] { write(file, std::to_string(nonce)); });
 }
 
-std::uint64_t load_told_time() { return base::parse_u64(base::trim(read(kToldTimeFile))).value_or(0); }
-void save_told_time(std::uint64_t unix_us) { write(kToldTimeFile, std::to_string(unix_us)); }
+std::uint64_t load_last_relay_time() { return base::parse_u64(base::trim(read(kRelayTimeFile))).value_or(0); }
+void save_last_relay_time(std::uint64_t unix_us) { write(kRelayTimeFile, std::to_string(unix_us)); }
 
 PopEchoReplayFile load_pop_echo_watermark() {
     return base::read_json<PopEchoReplayFile>(read(kEchoFile)).value_or(PopEchoReplayFile());

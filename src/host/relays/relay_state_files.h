@@ -38,9 +38,9 @@ class KeptNonce {
     base::LateWriter writer_;
 };
 
-/// The newest time that this host has told its relays; 0 when nobody knows.
-std::uint64_t load_told_time();
-void save_told_time(std::uint64_t unix_us);
+/// The timestamp of the last message to a relay, or 0 if the file is missing or damaged.
+std::uint64_t load_last_relay_time();
+void save_last_relay_time(std::uint64_t unix_us);
 
 /// The last echo that each relay was believed.
 struct PopEchoReplayWatermark {
