@@ -108,23 +108,34 @@ bool has(Arguments arguments, std::string_view flag) {
     return std::ranges::find(arguments, flag) != arguments.end();
 }
 
+constexpr Text kUnknownArgument{"unknown argument '{}' (settings are passed as --env=KEY=VALUE)",
+                                "未知参数 '{}' (设置应写作 --env=KEY=VALUE)",
+                                "未知的引數 '{}' (設定應寫作 --env=KEY=VALUE)"};
+
 int install(Arguments arguments) {
     constexpr std::string_view kSetting = "--env=";
-    const auto positional = positional_args(arguments);
-    LaunchAgentOptions options{
-        .listen_address = positional.empty() ? std::nullopt : std::optional<std::string>(positional.front()),
-        .real_desktop = has(arguments, "--real"),
-        .print_only = has(arguments, "--print"),
-        .settings = {}};
+    LaunchAgentOptions options;
     for (const std::string& argument : arguments) {
-        if (argument.starts_with(kSetting)) options.settings.push_back(argument.substr(kSetting.size()));
+        if (argument == "--real") {
+            options.real_desktop = true;
+        } else if (argument == "--print") {
+            options.print_only = true;
+        } else if (argument.starts_with(kSetting)) {
+            options.settings.push_back(argument.substr(kSetting.size()));
+        } else if (!argument.starts_with('-') && !options.listen_address) {
+            options.listen_address = argument;
+        } else {
+            return fail_with("install", platform::say(kUnknownArgument, argument));
+        }
     }
     const auto installed = install_launch_agent(options);
     return installed ? kSuccess : fail_with("install", installed.error());
 }
 
 int uninstall(Arguments arguments) {
-    const auto uninstalled = uninstall_launch_agent(has(arguments, "--print"));
+    const auto unknown = std::ranges::find_if(arguments, [](const auto& a) { return a != "--print"; });
+    if (unknown != arguments.end()) return fail_with("uninstall", platform::say(kUnknownArgument, *unknown));
+    const auto uninstalled = uninstall_launch_agent(!arguments.empty());
     return uninstalled ? kSuccess : fail_with("uninstall", uninstalled.error());
 }
 
