@@ -31,8 +31,12 @@ NoticeTexts texts(const Started& notice, Language language) {
     constexpr Text kSilent{"Being remotely controlled", "正在被远程控制", "正在被遠端控制"};
     constexpr Text kWithSound{"Being remotely controlled — sound is being sent",
                               "正在被远程控制，声音同步传输中", "正在被遠端控制，聲音同步傳輸中"};
+    constexpr Text kHowToEnd{"To end it, turn off “Allow remote control” in Quillomar.",
+                             "如需结束，请在 Quillomar 中关闭“允许远程控制”。",
+                             "如需結束，請在 Quillomar 中關閉「允許遠端控制」。"};
     return {say_in(language, notice.audio ? kWithSound : kSilent),
-            controller_description_text(notice.account_devices, notice.password_channel, language)};
+            controller_description_text(notice.account_devices, notice.password_channel, language) + "\n" +
+                say_in(language, kHowToEnd)};
 }
 
 NoticeTexts texts(const Ended& notice, Language language) {

@@ -14,20 +14,24 @@ TEST(NoticeTexts, SayWhoControlsTheComputer) {
         platform::Language language;
         NoticeTexts texts;
     };
+    const std::string how_to_end = "\nTo end it, turn off “Allow remote control” in Quillomar.";
     const Case cases[] = {
         {Started{false, 1, false},
          English,
-         {"Being remotely controlled", "Controller: a device authorised on this account"}},
+         {"Being remotely controlled", "Controller: a device authorised on this account" + how_to_end}},
         {Started{true, 2, false},
          English,
          {"Being remotely controlled — sound is being sent",
-          "Controller: 2 devices authorised on this account"}},
+          "Controller: 2 devices authorised on this account" + how_to_end}},
         {Started{false, 0, true},
          TraditionalChinese,
-         {"正在被遠端控制", "控制端：以存取密碼或一次性密碼連線"}},
+         {"正在被遠端控制",
+          "控制端：以存取密碼或一次性密碼連線\n如需結束，請在 Quillomar 中關閉「允許遠端控制」。"}},
         {Started{false, 3, true},
          SimplifiedChinese,
-         {"正在被远程控制", "控制端：本账号已授权的设备，以及凭访问密码或一次性密码的连接"}},
+         {"正在被远程控制",
+          "控制端：本账号已授权的设备，以及凭访问密码或一次性密码的连接\n"
+          "如需结束，请在 Quillomar 中关闭“允许远程控制”。"}},
         {Ended{1},
          English,
          {"Remote control has ended", "Quillomar: no controller is connected to this computer"}},
