@@ -7,6 +7,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "base/open_file_limit.h"
 #include "base/result.h"
 #include "base/system_call.h"
 
@@ -80,6 +81,7 @@ std::expected<ChildProcess, IoError> ChildProcess::start(
     const int error = ::posix_spawnp(&child.id_, arguments[0], &before.files, &before.attributes,
                                      arguments.data(), environment ? variables.data() : environ);
     if (error != 0) return fail(IoError::os(error));
+    restore_open_file_limit(child.id_);
     child.ended_.reset(static_cast<int>(::syscall(SYS_pidfd_open, child.id_, 0)));
     return child;
 }

@@ -1,10 +1,13 @@
 #include "base/child_process.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 #include <csignal>
 
 #include "base/files.h"
+#include "base/open_file_limit.h"
 #include "base/poll.h"
 #include "base/testing/temporary_folder.h"
 
@@ -24,6 +27,21 @@ TEST(ChildProcess, HasItsOwnStreamsAndEnvironment) {
     }
     EXPECT_EQ(read_text_file(folder / "errors", 100), "oops\noops\n");
     EXPECT_FALSE(ChildProcess::start({"/no/such/program"}));
+}
+
+TEST(ChildProcess, HasTheUsualLimitOfOpenFiles) {
+    rlimit before;
+    ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &before), 0);
+    const rlimit usual{.rlim_cur = 200, .rlim_max = before.rlim_max};
+    ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &usual), 0);
+    raise_open_file_limit();
+    std::vector<FileDescriptor> files;
+    for (int i = 0; i < 300; ++i) files.emplace_back(::dup(STDERR_FILENO));
+    EXPECT_TRUE(files.back());
+
+    const auto child = ChildProcess::start({"sh", "-c", "sleep 0.1; ulimit -n"}, {.pipe_output = true});
+    EXPECT_EQ(text_of(read_file(child->output(), 100).value()), "200\n");
+    ::setrlimit(RLIMIT_NOFILE, &before);
 }
 
 TEST(ChildProcess, TellsWhenItHasEnded) {

@@ -1,7 +1,9 @@
 #include "app/ui/window/run_app.h"
 #include "base/heap.h"
+#include "base/open_file_limit.h"
 
 int main(int count, char** arguments) {
     quillomar::base::share_memory_between_threads();  // before there are any
+    quillomar::base::raise_open_file_limit();
     return quillomar::app::run_app(count, arguments);
 }

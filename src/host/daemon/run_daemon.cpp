@@ -8,6 +8,7 @@
 #include "base/environment.h"
 #include "base/heap.h"
 #include "base/log_streams.h"
+#include "base/open_file_limit.h"
 #include "base/stored_file.h"
 #include "crypto/identifiers.h"
 #include "host/daemon/account_link.h"
@@ -171,18 +172,19 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
 
 std::string run_daemon(std::string_view bind_address, BackendKind backend) {
     base::keep_released_memory();
+    base::raise_open_file_limit();
     base::detach_from_log_readers();
     if (prints_to_agent_log()) base::date_log_lines();
     fmt::print(stderr, "[host] start quillomar-host {} source={} profile={}\n", base::kVersion,
                base::kSourceCommit, base::kBuildProfile);
     const EndSignals end_signals;  // before any thread starts
-    ProgramUpdate update;  // one that comes while this one still starts counts too
+    ProgramUpdate update;          // before start(), so that an update during the start is noticed, too
     const auto notices = std::make_shared<SessionNotices>();
     auto loop = start(bind_address, backend, notices);
     if (!loop) return loop.error();
-    // The new program would know neither who is refused nor of whom somebody is still to be told.
-    const auto is_free = [&] { return loop->idle() && notices->all_told(); };
-    while (!end_signals.arrived() && !(update.arrived(base::monotonic_now()) && is_free()))
+    // The new program doesn't know which controllers are refused and which notifications are still due.
+    const auto can_restart = [&] { return loop->idle() && notices->idle(); };
+    while (!end_signals.arrived() && !(update.arrived(base::monotonic_now()) && can_restart()))
         loop->serve_next();
     loop->end_sessions();
     end_signals.release();

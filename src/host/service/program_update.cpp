@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/files.h"
+#include "base/open_file_limit.h"
 
 namespace quillomar::host {
 namespace {
@@ -41,6 +42,7 @@ std::string ProgramUpdate::take_over() const {
     for (std::size_t begin = 0; begin < command->size(); begin = command->find('\0', begin) + 1)
         arguments.push_back(&(*command)[begin]);
     arguments.push_back(nullptr);
+    base::restore_open_file_limit();
     ::execv(program_.c_str(), arguments.data());
     return "cannot run " + program_.string() + ": " + base::IoError::last().message();
 }

@@ -1,10 +1,11 @@
 #include "pop/tcp/tcp_relay_server.h"
 
 #include <fmt/format.h>
-#include <sys/resource.h>
 
 #include <algorithm>
 #include <thread>
+
+#include "base/open_file_limit.h"
 
 namespace quillomar::pop {
 namespace {
@@ -12,14 +13,6 @@ namespace {
 /// Each host has a leg that waits, and some of them one in a session with a controller's.
 std::size_t most_legs(const TcpRelaySettings& settings) {
     return std::max<std::size_t>(2 * settings.host_limit, 512);
-}
-
-/// Every leg is a file, and what a shell allows is enough for a few hundred.
-void allow_many_files() {
-    rlimit limit;
-    if (::getrlimit(RLIMIT_NOFILE, &limit) != 0) return;
-    limit.rlim_cur = limit.rlim_max;
-    ::setrlimit(RLIMIT_NOFILE, &limit);
 }
 
 }  // namespace
@@ -42,7 +35,7 @@ TcpRelayServer::TcpRelayServer(base::TcpListener listener, const base::SocketAdd
 
 std::expected<std::unique_ptr<TcpRelayServer>, std::string> TcpRelayServer::start(
     const TcpRelaySettings& settings, const TcpRelayNeighbours& neighbours) {
-    allow_many_files();
+    base::raise_open_file_limit();  // each leg is a file
     auto listener = base::TcpListener::bind(settings.bind);
     if (!listener)
         return fail(fmt::format("tcp relay bind {}: {}", settings.bind.text(), listener.error().message()));

@@ -3,6 +3,7 @@
 #include <QProcess>
 
 #include "app/core/common/within.h"
+#include "base/open_file_limit.h"
 
 namespace quillomar::app {
 
@@ -19,6 +20,7 @@ QFuture<bool> open_external_url(const QString& url) {
                             .then([](const std::tuple<int, QProcess::ExitStatus>& end) {
                                 return end == std::tuple(0, QProcess::NormalExit);
                             });
+    starter->setChildProcessModifier([] { base::restore_open_file_limit(); });
     starter->start(QStringLiteral("xdg-open"), {url});
     if (!starter->waitForStarted()) {
         delete starter;

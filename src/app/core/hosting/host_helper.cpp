@@ -16,6 +16,7 @@
 #include "app/core/hosting/host_files.h"
 #include "app/core/hosting/host_launch_config.h"
 #include "base/environment.h"
+#include "base/open_file_limit.h"
 #include "base/udp_socket.h"
 #include "base/utf8.h"
 #include "base/words.h"
@@ -118,6 +119,7 @@ QFuture<HostResult<HelperRunResult>> run_host_helper(const QString& program, con
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert(u"LANGUAGE"_qs, language_code());
     process->setProcessEnvironment(environment);
+    process->setChildProcessModifier([] { base::restore_open_file_limit(); });
     process->start(program, arguments);
     if (!process->waitForStarted()) {
         const std::string why = process->errorString().toStdString();
