@@ -12,16 +12,17 @@ namespace {
 
 constexpr Duration kRetryAfter = 50ms;
 
-using NoLocks = FileLock::NoLocks;
+using IfUnsupported = FileLock::IfUnsupported;
 
-bool has_no_locks(const IoError& error) {
+bool is_unsupported(const IoError& error) {
     return error.code() == ENOLCK || error.code() == ENOSYS || error.code() == EOPNOTSUPP;
 }
 
-/// False when another has the lock and we are not to wait for it.
-std::expected<bool, FileLock::Error> lock(const FileDescriptor& file, bool wait, NoLocks no_locks) {
+/// Returns false if the file is locked and `wait` is false.
+std::expected<bool, FileLock::Error> lock(const FileDescriptor& file, bool wait,
+                                          IfUnsupported if_unsupported) {
     auto locked = retry_interrupted([&] { return ::flock(file.get(), LOCK_EX | (wait ? 0 : LOCK_NB)); });
-    if (locked || (no_locks == NoLocks::GoOn && has_no_locks(locked.error()))) return true;
+    if (locked || (if_unsupported == IfUnsupported::Proceed && is_unsupported(locked.error()))) return true;
     if (locked.error().kind() == IoErrorKind::WouldBlock) return false;
     return fail(FileLock::Error(FileLock::LockFailed{locked.error()}));
 }
@@ -30,19 +31,19 @@ std::expected<bool, FileLock::Error> lock(const FileDescriptor& file, bool wait,
 bool remove_if(const std::function<bool(const std::filesystem::path&)>& is_abandoned,
                const std::filesystem::path& path) {
     auto file = open_file(path, O_RDONLY | O_NOFOLLOW);
-    if (!file || !lock(*file, false, NoLocks::GoOn).value_or(false)) return false;
+    if (!file || !lock(*file, false, IfUnsupported::Proceed).value_or(false)) return false;
     return is_at(*file, path) && is_abandoned(path) && ::unlink(path.c_str()) == 0;
 }
 
 }  // namespace
 
 std::expected<FileLock, FileLock::Error> FileLock::acquire(const std::filesystem::path& path, Duration wait,
-                                                           mode_t mode, NoLocks no_locks) {
+                                                           mode_t mode, IfUnsupported if_unsupported) {
     auto file = open_file(path, O_RDWR | O_CREAT, mode);
     if (!file) return fail(Error(OpenFailed{file.error()}));
     const Instant deadline = monotonic_now() + wait;
     while (true) {
-        TRY(bool locked, lock(*file, false, no_locks));
+        TRY(bool locked, lock(*file, false, if_unsupported));
         if (locked) return FileLock(*std::move(file));
         if (monotonic_now() >= deadline) return fail(Error(Busy{}));
         std::this_thread::sleep_for(kRetryAfter);
@@ -51,7 +52,7 @@ std::expected<FileLock, FileLock::Error> FileLock::acquire(const std::filesystem
 
 std::expected<FileLock, FileLock::Error> FileLock::acquire_to_change(const std::filesystem::path& stored,
                                                                      mode_t mode) {
-    return acquire(stored.string() + ".lock", 5s, mode, NoLocks::GoOn);
+    return acquire(stored.string() + ".lock", 5s, mode, IfUnsupported::Proceed);
 }
 
 std::expected<FileLock, FileLock::Error> FileLock::acquire_by_creating(
@@ -61,7 +62,7 @@ std::expected<FileLock, FileLock::Error> FileLock::acquire_by_creating(
     while (true) {
         auto file = open_file(path, O_RDWR | O_CREAT | O_EXCL, mode);
         if (file) {
-            TRY_DO(lock(*file, true, NoLocks::GoOn));  // at most until somebody has judged it
+            TRY_DO(lock(*file, true, IfUnsupported::Proceed));  // at most until somebody has judged it
             if (is_at(*file, path)) return FileLock(*std::move(file), path);
         } else if (file.error().kind() != IoErrorKind::AlreadyExists) {
             return fail(Error(OpenFailed{file.error()}));

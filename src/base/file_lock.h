@@ -26,24 +26,28 @@ class FileLock {
     };
     using Error = std::variant<OpenFailed, Busy, LockFailed>;
 
-    /// Some network file systems have no locks. Who only keeps others from changing the same file meanwhile
-    /// goes on without one there: stored files are replaced whole.
-    enum class NoLocks { Fail, GoOn };
+    /// What to do on file systems that don't support locks, such as some network shares.
+    enum class IfUnsupported {
+        Fail,
+        Proceed,  ///< without a lock, if it only prevents that two programs change a file at the same time
+    };
 
-    /// Creates the file when it is missing, and leaves it there.
+    /// Creates the file if it is missing, and leaves it there. Blocks for up to `wait`.
     static std::expected<FileLock, Error> acquire(const std::filesystem::path& path, Duration wait,
-                                                  mode_t mode = 0600, NoLocks no_locks = NoLocks::Fail);
-    /// For whoever reads a stored file to change and replace it: the lock `FILE.lock`. Whoever holds that for
-    /// 5 seconds has stopped.
+                                                  mode_t mode = 0600,
+                                                  IfUnsupported if_unsupported = IfUnsupported::Fail);
+    /// Locks `FILE.lock`, for callers that read a stored file and replace it. Blocks for up to 5 seconds.
+    /// Proceeds if locks aren't supported.
     static std::expected<FileLock, Error> acquire_to_change(const std::filesystem::path& stored,
                                                             mode_t mode = 0600);
 
-    /// The same for a file that is there only while the lock is held. One that nobody locks is taken for the
-    /// lock of a program that only creates it, until `is_abandoned` says that it was left behind.
+    /// Like acquire_to_change(), but locks `path`, which exists only while the lock is held. If the file
+    /// exists without a lock, it belongs to a program that only creates it, until `is_abandoned` returns
+    /// true.
     static std::expected<FileLock, Error> acquire_by_creating(
         const std::filesystem::path& path, Duration wait, mode_t mode = 0600,
         const std::function<bool(const std::filesystem::path&)>& is_abandoned = older_than_10_seconds);
-    /// One from the future is abandoned as well.
+    /// Also returns true if the file's time is in the future.
     static bool older_than_10_seconds(const std::filesystem::path& path);
 
     FileLock(FileLock&&) noexcept = default;

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <thread>
 
+#include "base/testing/no_file_locks.h"
 #include "base/testing/temporary_folder.h"
 #include "base/thread.h"
 
@@ -54,6 +55,16 @@ TEST(FileLock, AFileThatNobodyLocksCountsForAWhile) {
     fs::last_write_time(path, fs::file_time_type::clock::now() - 11s);
     EXPECT_TRUE(FileLock::acquire_by_creating(path, 0s));
     EXPECT_FALSE(fs::exists(path));
+}
+
+TEST(FileLock, FilesCanBeChangedWhereLocksAreNotSupported) {
+    TemporaryFolder folder;
+    testing::without_file_locks([&] {
+        EXPECT_TRUE(FileLock::acquire_to_change(folder / "stored"));
+        EXPECT_TRUE(FileLock::acquire_by_creating(folder / "lock", 0s));
+        EXPECT_TRUE(
+            std::holds_alternative<FileLock::LockFailed>(FileLock::acquire(folder / "lock", 0s).error()));
+    });
 }
 
 TEST(FileLock, OneOfManyHasIt) {

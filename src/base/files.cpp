@@ -11,7 +11,8 @@
 namespace quillomar::base {
 namespace {
 
-/// What root makes in somebody's folder is theirs: after a `sudo` their own programs couldn't open it.
+/// If root has created a file in another user's folder, as with sudo, makes that user its owner. Otherwise
+/// the user's own programs couldn't open it.
 void give_to_owner_of_folder(const FileDescriptor& made, const std::filesystem::path& path) {
     struct stat folder {};
     if (::geteuid() != 0 || ::stat(folder_of(path).c_str(), &folder) != 0 || folder.st_uid == 0) return;
@@ -21,7 +22,7 @@ void give_to_owner_of_folder(const FileDescriptor& made, const std::filesystem::
 }  // namespace
 
 std::expected<FileDescriptor, IoError> open_file(const std::filesystem::path& path, int flags, mode_t mode) {
-    if ((flags & (O_CREAT | O_EXCL)) == O_CREAT && ::geteuid() == 0) {  // to know whether it is new
+    if ((flags & (O_CREAT | O_EXCL)) == O_CREAT && ::geteuid() == 0) {  // shows whether the file is new
         auto made = open_file(path, flags | O_EXCL, mode);
         if (made || made.error().kind() != IoErrorKind::AlreadyExists) return made;
     }

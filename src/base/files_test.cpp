@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "base/stored_file.h"
 #include "base/testing/temporary_folder.h"
@@ -30,6 +31,20 @@ TEST(Files, CreatesMissingFolders) {
     EXPECT_TRUE(create_folders(folder / "a/b/c"));
     ASSERT_TRUE(store_file(folder / "file", {}));
     EXPECT_EQ(create_folders(folder / "file/x").error().kind(), IoErrorKind::AlreadyExists);
+}
+
+TEST(Files, WhatRootCreatesForAUserBelongsToTheUser) {
+    if (::geteuid() != 0) GTEST_SKIP() << "only root can do that";
+    TemporaryFolder folder;
+    constexpr uid_t kUser = 1000;
+    ASSERT_EQ(::chown(folder.path().c_str(), kUser, kUser), 0);
+    ASSERT_TRUE(store_file(folder / "state/file", {}));
+    ASSERT_TRUE(open_file(folder / "state/lock", O_RDWR | O_CREAT, 0600));
+    for (const char* name : {"state", "state/file", "state/lock"}) {
+        struct stat status {};
+        ASSERT_EQ(::stat((folder / name).c_str(), &status), 0);
+        EXPECT_EQ(status.st_uid, kUser) << name;
+    }
 }
 
 }  // namespace
