@@ -15,20 +15,8 @@ std::optional<std::filesystem::path> path_in(const PropertyList& list, const cha
     return path ? std::optional<std::filesystem::path>(*path) : std::nullopt;
 }
 
-}  // namespace
-
-bool is_label(std::string_view text) {
-    return !text.empty() && text.front() != '.' && std::ranges::all_of(text, [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '.' ||
-               c == '-' || c == '_';
-    });
-}
-
-std::expected<LaunchAgent, std::string> LaunchAgent::read(const std::filesystem::path& property_list) {
-    const auto text = base::read_text_file(property_list, kLongestPropertyList);
-    if (!text) return fail(property_list.string() + ": " + text.error().message());
-    TRY(const PropertyList list, PropertyList::read(*text));
-
+std::expected<LaunchAgent, std::string> parse(const std::string& text) {
+    TRY(const PropertyList list, PropertyList::read(text));
     LaunchAgent agent;
     if (const auto* label = list.find<std::string>("Label")) agent.label = *label;
     if (!is_label(agent.label)) return fail(std::string("no usable Label"));
@@ -54,6 +42,22 @@ std::expected<LaunchAgent, std::string> LaunchAgent::read(const std::filesystem:
     }
     agent.output = path_in(list, "StandardOutPath");
     agent.errors = path_in(list, "StandardErrorPath");
+    return agent;
+}
+
+}  // namespace
+
+bool is_label(std::string_view text) {
+    return !text.empty() && text.front() != '.' && std::ranges::all_of(text, [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '.' ||
+               c == '-' || c == '_';
+    });
+}
+
+std::expected<LaunchAgent, std::string> LaunchAgent::read(const std::filesystem::path& property_list) {
+    const auto text = base::read_text_file(property_list, kLongestPropertyList);
+    auto agent = text ? parse(*text) : fail(text.error().message());
+    if (!agent) return fail(property_list.string() + ": " + agent.error());
     return agent;
 }
 

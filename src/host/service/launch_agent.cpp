@@ -73,9 +73,9 @@ constexpr Text kNoAgentFolder{"Cannot create the LaunchAgents folder: {}", "创�
 constexpr Text kNotWritten{"Cannot write the service's file {}: {}", "写入 plist {} 失败: {}",
                            "無法寫入服務的檔案 {}: {}"};
 constexpr Text kNotRead{
-    "The service's settings in {} can't be read: {}. `quillomar-host uninstall` removes them; then install it anew",
-    "无法读取服务设置 {}: {}。运行 `quillomar-host uninstall` 将其删除，然后重新安装",
-    "無法讀取服務設定 {}: {}。執行 `quillomar-host uninstall` 將其刪除，然後重新安裝"};
+    "Cannot read the service's settings {}. Remove the service with `quillomar-host uninstall`, then install it again",
+    "无法读取服务设置 {}。请先运行 `quillomar-host uninstall` 移除服务，然后重新安装",
+    "無法讀取服務設定 {}。請先執行 `quillomar-host uninstall` 移除服務，然後重新安裝"};
 constexpr Text kNotCalled{"Cannot run launchctl bootstrap: {}", "调用 launchctl bootstrap 失败: {}",
                           "無法執行 launchctl bootstrap: {}"};
 constexpr Text kNotLoaded{"launchctl bootstrap failed with {} (the service's file {} is written)",
@@ -132,14 +132,14 @@ std::expected<Environment, std::string> daemon_environment(Environment environme
     return environment;
 }
 
-/// What the last install has written; nothing in it, if there was none. Whoever can't read it doesn't know
-/// what a new one would lose: whom the host listens to, and what it shares.
+/// Returns the settings of the last installation, or empty ones if there was none. Fails if they can't be
+/// read: with defaults instead, a host that listened on 127.0.0.1 would listen on all addresses.
 std::expected<platform::LaunchAgent, std::string> installed_agent(const fs::path& property_list) {
     std::error_code unknown;
     if (fs::symlink_status(property_list, unknown).type() == fs::file_type::not_found)
         return platform::LaunchAgent();
     auto agent = platform::LaunchAgent::read(property_list);
-    if (!agent) return fail(say(kNotRead, property_list.string(), agent.error()));
+    if (!agent) return fail(say(kNotRead, agent.error()));
     return agent;
 }
 
