@@ -34,11 +34,14 @@ bool was_written_before_boot(const path& file) {
     return status.st_mtim.tv_sec < now.tv_sec - since_boot.tv_sec;
 }
 
-/// Whether the relay that wrote the lock file has ended without removing it.
+/// Returns true if the relay that created the lock file has ended without removing it.
 bool is_stale(const path& lock_path) {
     const auto text = base::read_text_file(lock_path, kMostFileBytes);
-    const auto holder = text ? base::parse_u64(base::trim(*text)) : std::nullopt;
-    if (!holder || *holder == 0 || *holder > INT32_MAX) return false;
+    if (!text) return false;
+    const auto holder = base::parse_u64(base::trim(*text));
+    // Relays write their process id immediately, but it can be lost if the disk is full or the power fails.
+    if (!holder || *holder == 0 || *holder > INT32_MAX)
+        return base::FileLock::older_than_10_seconds(lock_path);
     const auto pid = static_cast<pid_t>(*holder);
     return pid == ::getpid() || (::kill(pid, 0) != 0 && errno == ESRCH) || was_written_before_boot(lock_path);
 }

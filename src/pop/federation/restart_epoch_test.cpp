@@ -67,5 +67,15 @@ TEST_F(RestartEpochTest, BelongsToOneRunningRelay) {
     EXPECT_EQ(failure(), "");
 }
 
+TEST_F(RestartEpochTest, IgnoresALockFileThatLostItsContent) {
+    write(file, "1");
+    write(lock_file, "");
+    EXPECT_EQ(failure(), "restart epoch locked by another instance: " + lock_file.string())
+        << "a relay that is starting could be about to write its process id";
+    std::filesystem::last_write_time(lock_file, std::filesystem::file_time_type::clock::now() - 11s);
+    EXPECT_EQ(failure(), "");
+    EXPECT_FALSE(std::filesystem::exists(lock_file));
+}
+
 }  // namespace
 }  // namespace quillomar::pop
