@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/address_class.h"
 #include "pop/admission/admission_pipeline.h"
 #include "pop/federation/relay_federation.h"
 #include "pop/report/api_reporter.h"
@@ -20,29 +21,28 @@ std::expected<T, std::string> named(std::string_view step, std::expected<T, base
     return *std::move(result);
 }
 
-/// Whoever finds the relay not set up for him gets no answer and no log line, or hardly one.
+/// Logs everything that keeps hosts and controllers away. Otherwise the log would hardly mention it, because
+/// the relay doesn't answer them.
 void warn_of_missing_settings(const ServeSettings& settings) {
+    const auto warn = [](std::string_view problem) { fmt::print(stderr, "WARN {}\n", problem); };
     if (!settings.advertised_relay) {
-        fmt::print(stderr,
-                   "WARN no host can register here: neither --advertise-relay ADDR nor "
-                   "QUILLOMAR_POP_ADVERTISE_RELAY=ADDR is set\n");
+        warn(
+            "no host can register here: neither --advertise-relay ADDR nor QUILLOMAR_POP_ADVERTISE_RELAY=ADDR "
+            "is set");
     }
-    if (settings.cookie_keys.empty()) {
-        fmt::print(stderr,
-                   "WARN only old hosts can register here: QUILLOMAR_POP_RENDEZVOUS_COOKIE_KEY_HEX is not "
-                   "set\n");
-    }
-    if (!settings.advertised_tcp_relay) {
-        fmt::print(
-            stderr,
-            "WARN only old hosts are reached through this relay: QUILLOMAR_ENABLE_TCP_RELAY is not set\n");
-    }
-    if (!settings.trust_reader) {
-        fmt::print(
-            stderr,
-            "WARN only old hosts are reached through this relay: QUILLOMAR_POP_TRUST_READER_URL is not "
-            "set\n");
-    }
+    if (settings.cookie_keys.empty())
+        warn("only old hosts can register here: QUILLOMAR_POP_RENDEZVOUS_COOKIE_KEY_HEX is not set");
+    if (!settings.advertised_tcp_relay)
+        warn("only old hosts are reached through this relay: QUILLOMAR_ENABLE_TCP_RELAY is not set");
+    if (!settings.trust_reader)
+        warn("only old hosts are reached through this relay: QUILLOMAR_POP_TRUST_READER_URL is not set");
+
+    const auto check_address = [&](std::string_view name, const std::optional<base::SocketAddress>& address) {
+        if (address && (!base::is_public_ip(address->ip) || address->port == 0))
+            warn(fmt::format("the {} address {} can't be reached from the internet", name, address->text()));
+    };
+    check_address("advertised relay", settings.advertised_relay);
+    check_address("advertised TCP relay", settings.advertised_tcp_relay);
 }
 
 }  // namespace

@@ -99,19 +99,27 @@ TEST_F(ServeTest, AHostRegistersAndAControllerReachesItThroughTheRelay) {
     EXPECT_EQ(at_host.receive_frame().payload, Bytes(10, 6));
 }
 
-TEST_F(ServeTest, SaysWhatKeepsHostsFromRegistering) {
-    const auto said = [&] {
+TEST_F(ServeTest, WarnsOfEverythingThatKeepsHostsAway) {
+    const auto warnings = [&] {
         ::testing::internal::CaptureStderr();
         (void)RelayServer::start(settings_).value();
         return ::testing::internal::GetCapturedStderr();
     };
-    EXPECT_THAT(said(), HasSubstr("QUILLOMAR_ENABLE_TCP_RELAY is not set"));
-    settings_.advertised_tcp_relay = settings_.advertised_relay;
-    EXPECT_THAT(said(), HasSubstr("QUILLOMAR_POP_TRUST_READER_URL is not set"));
-    settings_.cookie_keys.clear();
-    EXPECT_THAT(said(), HasSubstr("QUILLOMAR_POP_RENDEZVOUS_COOKIE_KEY_HEX is not set"));
     settings_.advertised_relay.reset();
-    EXPECT_THAT(said(), HasSubstr("WARN no host can register here"));
+    settings_.cookie_keys.clear();
+    EXPECT_THAT(warnings(), AllOf(HasSubstr("WARN no host can register here"),
+                                  HasSubstr("QUILLOMAR_POP_RENDEZVOUS_COOKIE_KEY_HEX is not set"),
+                                  HasSubstr("QUILLOMAR_ENABLE_TCP_RELAY is not set"),
+                                  HasSubstr("QUILLOMAR_POP_TRUST_READER_URL is not set")));
+
+    settings_.advertised_relay = base::SocketAddress::parse("9.9.9.9:21230");
+    EXPECT_THAT(warnings(), Not(HasSubstr("can't be reached")));
+    for (const char* address : {"0.0.0.0:21230", "127.0.0.1:21230", "192.168.1.2:21230", "9.9.9.9:0"}) {
+        settings_.advertised_relay = settings_.advertised_tcp_relay = base::SocketAddress::parse(address);
+        EXPECT_THAT(warnings(),
+                    AllOf(HasSubstr(fmt::format("advertised relay address {} can't be reached", address)),
+                          HasSubstr(fmt::format("TCP relay address {} can't be reached", address))));
+    }
     start();
 }
 
