@@ -1,7 +1,7 @@
-# The Debian packages quillomar and quillomar-relay. Each is newer than all that were made before it, also when only the
-# deployment's settings have changed: apt keeps what has the same version.
-string(TIMESTAMP made "%Y%m%d.%H%M%S" UTC)
-set(CPACK_PACKAGE_VERSION "${PROJECT_VERSION}+${made}")
+# The Debian packages quillomar and quillomar-relay. The version contains the time of the build, because apt only
+# installs a package whose version has changed. A commit can be built several times, with different settings.
+string(TIMESTAMP build_time "%Y%m%d.%H%M%S" UTC)
+set(CPACK_PACKAGE_VERSION "${PROJECT_VERSION}+${build_time}")
 
 set(CPACK_GENERATOR DEB)
 set(CPACK_PACKAGE_DIRECTORY ${PROJECT_BINARY_DIR}/packages)
