@@ -6,7 +6,7 @@ namespace quillomar::host {
 TcpOutbox::Next TcpOutbox::next(Instant deadline) {
     std::unique_lock lock(outbox_lock_);
     work_.wait_until(lock, deadline, [&] { return failure_ || !queue_.empty() || senders_ == 0; });
-    if (failure_) return Failed{*failure_};
+    if (failure_) return open_ ? Next(Failed{*failure_}) : Abandoned{};
     if (!queue_.empty()) {
         Bytes first = std::move(queue_.front());
         queue_.pop_front();
@@ -36,7 +36,10 @@ Outcome<std::string> TcpOutbox::push(ByteView frame) {
 
 void TcpOutbox::stop(std::string reason) {
     std::lock_guard lock(outbox_lock_);
-    if (!failure_) failure_ = std::move(reason);
+    if (!failure_) {
+        failure_ = std::move(reason);
+        open_ = false;
+    }
     drop_queue();
     work_.notify_all();
 }

@@ -25,14 +25,14 @@ class TcpOutbox {
 
     /// What the writer finds: a frame, or a reason to do something else.
     struct Idle {};       ///< nothing came until the deadline
-    struct Abandoned {};  ///< empty, and no sender is left
+    struct Abandoned {};  ///< empty, and no sender is left; or stopped
     struct Failed {
         std::string reason;
     };
     using Next = std::variant<Bytes, Idle, Abandoned, Failed>;
     Next next(Instant deadline);
 
-    /// Ends the writer and every sender for this reason, unless there is one already.
+    /// Ends the writer, whose connection is closed. Senders fail with this reason.
     void stop(std::string reason);
     /// The writer has ended: nothing goes in any more.
     void close_and_clear();

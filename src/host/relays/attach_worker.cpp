@@ -78,7 +78,10 @@ void AttachWorker::run(const std::stop_token& stop) {
 void AttachWorker::reap(Instant now) {
     std::erase_if(replaced_, [&](Attach& attach) {
         if (!attach.serving.finished()) return false;
-        if (const auto outcome = attach.outcome->get(); !outcome) {
+        // Relays close a waiting attach when a newer one replaces it.
+        const Snapshot state = attach.deadline->snapshot();
+        const bool was_waiting = !state.had_session && !state.paired_at;
+        if (const auto outcome = attach.outcome->get(); !outcome && !was_waiting) {
             fmt::print(stderr, "[daemon][tcp] replaced attach ended {} after {}ms: {}\n", name_,
                        (now - attach.opened) / 1ms, outcome.error());
         }

@@ -16,6 +16,7 @@ namespace {
 
 using protocol::Frame;
 using protocol::PayloadType;
+using ::testing::HasSubstr;
 
 /// A host that attaches to a relay, which is played by the test, and so are the controllers behind it.
 class AttachWorkerTest : public ::testing::Test {
@@ -119,6 +120,31 @@ TEST_F(AttachWorkerTest, TriesAgainWithoutFillingTheLog) {
     const std::size_t first = said.find("attach ended region=SG");
     EXPECT_NE(first, std::string::npos);
     EXPECT_EQ(said.find("attach ended region=SG", first + 1), std::string::npos) << said;
+}
+
+TEST_F(AttachWorkerTest, DoesntLogThatTheRelayReplacesAnAttach) {
+    ::testing::internal::CaptureStderr();
+    workers_.set_registered(true);
+    std::optional<Leg> replaced = accept_attached();
+    HeldMaterial fresh({{1, 2, 3}, {}, {}, {4}, {}});
+    fresh.expires_at_ms = base::unix_time_ms() + 60'000;
+    materials_->set(std::make_shared<const HeldMaterial>(fresh));
+    materials_->registered("SG");
+    std::optional<Leg> current = accept();
+    (void)current->read();
+    EXPECT_TRUE(current->frames.send_frame(
+        protocol::relay_frame(connection_id_, protocol::encode_tcp_attach_challenge_v1({{5, 6}, 7}))));
+    EXPECT_TRUE(protocol::decode_tcp_attach(current->read().payload));
+    EXPECT_TRUE(protocol::decode_admission_material_push(current->read().payload));
+    replaced.reset();
+    std::this_thread::sleep_for(500ms);  // the host looks for ended attaches every 250 ms
+    current.reset();
+    const Leg next = accept();
+    workers_.end(base::monotonic_now() + 10s);
+    const std::string log = ::testing::internal::GetCapturedStderr();
+    EXPECT_THAT(log, Not(HasSubstr("attach writer stopped")));
+    EXPECT_THAT(log, Not(HasSubstr("replaced attach ended")));
+    EXPECT_THAT(log, HasSubstr("attach ended region=SG")) << "losing the current attach is an error";
 }
 
 TEST_F(AttachWorkerTest, RegistersAnewWhenTheRelayTurnsItAway) {
