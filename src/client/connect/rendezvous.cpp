@@ -1,6 +1,5 @@
 #include "client/connect/rendezvous.h"
 
-#include "base/hex.h"
 #include "client/connect/federated_rendezvous.h"
 #include "client/connect/reply_replays.h"
 #include "transport/connection_diagnostics.h"
@@ -42,9 +41,8 @@ class Attempt {
             if (const auto hint = protocol::parse_federated_hint(datagram, check))
                 return go_through_home_region(*hint);
             TRY(auto reply, verified(datagram));
-            // Each relay has a clock of its own.
             if (const auto is_new = RendezvousReplyReplays::of_process().record(
-                    question_.host_id + base::to_hex(pop_key_), connection_id_, *reply.timestamp_us);
+                    pop_key_, question_.host_id, connection_id_, *reply.timestamp_us);
                 !is_new) {
                 if (++replays == kMostReplays) return fail(Rendezvous{is_new.error()});
                 continue;
@@ -53,8 +51,8 @@ class Attempt {
                 source_cookie = reply.source_cookie;
                 continue;
             }
-            // A host that other regions led to may well be here now: refusing that would keep its controller out
-            // for good, after nothing but a relay's restart. Whoever answers there must show the host's key.
+            // A host that was in another region before can be at this relay now, for example after a relay
+            // has restarted. Accepting that is safe, because the host proves its identity in the handshake.
             if (known_federated == true)
                 transport::diagnostic_event("[03]", "federated_host_is_here");
             else if (question_.rv2 && !known_federated)

@@ -36,13 +36,13 @@ class RendezvousTest : public ::testing::Test {
         return {{*request.request_nonce, *crypto::decode_host_id_digest16(request.host_id)}};
     }
     /// As a relay does it: the cookie comes with every answer.
-    std::string offer(ByteView question, const crypto::Secret32& key = testing::seed(11)) const {
+    std::string offer(ByteView question, const crypto::Secret32& key = testing::seed(11),
+                      std::uint64_t now_us = base::unix_time_us()) const {
         const auto request = protocol::parse_rv1_request(question).value();
         protocol::RelayOffer offer;
         offer.addr = kEntry;
         offer.host_addr = request.source_cookie ? std::optional(kHost) : std::nullopt;
-        return protocol::build_rv1_relay_reply(offer, key, base::unix_time_us(), "c00kie",
-                                               binding_of(request));
+        return protocol::build_rv1_relay_reply(offer, key, now_us, "c00kie", binding_of(request));
     }
     std::string hint(ByteView question) const {
         return protocol::build_federated_hint({connection_id(), true, "HK"}, testing::seed(11),
@@ -173,7 +173,7 @@ TEST_F(RendezvousTest, BelievesOnlyWhatTheRelayHasSignedForThisQuestion) {
     EXPECT_EQ(transport::message(nobody.error()), "rendezvous: selected POP missing ed25519_pubkey");
 }
 
-TEST_F(RendezvousTest, ReachesAHostOfAnotherRegionAndNeverForgetsThat) {
+TEST_F(RendezvousTest, ReachesAHostOfAnotherRegionAlsoAfterItHasMovedHere) {
     question_.rv2 = true;
     std::atomic<bool> local = false;
     const ScriptedRelay relay([&](ByteView question, const auto&) -> std::vector<std::string> {
@@ -202,6 +202,22 @@ TEST_F(RendezvousTest, ReachesAHostOfAnotherRegionAndNeverForgetsThat) {
     const auto here = ask(relay);
     ASSERT_TRUE(here) << transport::message(here.error());
     EXPECT_FALSE(here->federated);
+}
+
+TEST_F(RendezvousTest, AcceptsRelaysWhoseClocksDiffer) {
+    const ScriptedRelay first(
+        [this](ByteView question, const auto&) { return std::vector{offer(question)}; });
+    EXPECT_EQ(refusal(first), "");
+
+    const auto key = testing::seed(12);
+    const ScriptedRelay second([&](ByteView question, const auto&) {
+        return std::vector{offer(question, key, base::unix_time_us() - 60'000'000)};
+    });
+    protocol::PopEndpoint entry = second.entry();
+    entry.ed25519_pubkey = base::to_hex(crypto::default_suite().ed25519_public_from_secret(key));
+    RelayTalk talk(socket_, second.address(), 5s);
+    const auto decision = request_peer(talk, &entry, question_);
+    EXPECT_TRUE(decision) << transport::message(decision.error());
 }
 
 TEST_F(RendezvousTest, AnAgreementBetweenRelaysMustComeInItsOrder) {

@@ -14,10 +14,11 @@ RendezvousReplyReplays& RendezvousReplyReplays::of_process() {
     return replays;
 }
 
-Outcome<std::string> RendezvousReplyReplays::record(const std::string& host_id, std::uint64_t connection_id,
+Outcome<std::string> RendezvousReplyReplays::record(const crypto::Ed25519PublicKey& relay,
+                                                    const std::string& host_id, std::uint64_t connection_id,
                                                     std::uint64_t timestamp_us) {
     return newest_.change([&](Newest& newest) -> Outcome<std::string> {
-        const auto known = newest.find({host_id, connection_id});
+        const auto known = newest.find({relay, host_id, connection_id});
         if (known != newest.end()) {
             if (known->second >= timestamp_us) return fail(std::string("replayed ZQ-RV1 reply timestamp"));
             known->second = timestamp_us;
@@ -29,7 +30,7 @@ Outcome<std::string> RendezvousReplyReplays::record(const std::string& host_id, 
             });
         }
         if (newest.size() >= kMost) return fail(std::string("ZQ-RV1 reply replay cache full"));
-        newest.emplace(std::pair(host_id, connection_id), timestamp_us);
+        newest.emplace(std::tuple(relay, host_id, connection_id), timestamp_us);
         return {};
     });
 }

@@ -76,10 +76,10 @@ class Attempt : public transport::UdpFrameTransport {
         if (frame == nullptr) return received;
         const PayloadType type = frame->payload_type;
         if (type == PayloadType::HsClientHello || type == PayloadType::HsClientAuth)
-            return transport::Stray{};  // no host says that
+            return transport::Stray{};  // only controllers send these
         if (type == PayloadType::HsCandidateFailed) {
-            // Anyone on the network can send this, so it is only believed if no better answer follows.
-            if (!denial_) denial_ = *frame;
+            // Anyone on the network can forge this message, so it only counts if no other answer follows.
+            if (frame->connection_id == last_.connection_id) denial_ = *frame;
             if (last_.payload_type == PayloadType::HsClientAuth)
                 give_up_at_ = std::min(give_up_at_, base::monotonic_now() + limits_.host_thinks);
             return transport::Stray{};
@@ -156,7 +156,7 @@ class Attempt : public transport::UdpFrameTransport {
     Instant repeat_at_;
     Instant give_up_at_;
     std::optional<ConnectError> refusal_;
-    std::optional<protocol::Frame> denial_;  ///< returned if no better answer arrives
+    std::optional<protocol::Frame> denial_;  ///< returned if no other answer arrives
     bool answered_ = false;
     bool timed_out_ = false;
     bool host_auth_came_ = false;
