@@ -165,6 +165,8 @@ Outcome<IoError> PendingFile::publish_new() {
         temporary_.clear();
     } else if (errno == EINVAL) {  // not on this file system, which may know hard links
         TRY_DO(outcome(::link(temporary_.c_str(), target_.c_str())));
+        ::unlink(temporary_.c_str());
+        temporary_.clear();
     } else {
         return fail(IoError::last());
     }

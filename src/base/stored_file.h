@@ -63,8 +63,11 @@ class PendingFile {
     Outcome<IoError> replace();
     /// Takes the target's place only if nothing is there, else fails with AlreadyExists.
     Outcome<IoError> publish_new();
-    /// The same on every file system. On some, an empty file is there for a moment.
+    /// Like publish_new(), but also works on file systems without hard links, such as exFAT. On some of them,
+    /// an empty file is visible at the target for a moment.
     Outcome<IoError> publish_new_anywhere();
+    /// Leaves the temporary file where it is.
+    void keep() { temporary_.clear(); }
 
  private:
     FileDescriptor file_;

@@ -1,5 +1,6 @@
 #include "base/stored_file.h"
 
+#include "base/testing/exfat.h"
 #include "base/testing/temporary_folder.h"
 
 namespace quillomar::base {
@@ -41,6 +42,19 @@ TEST(StoredFile, ANewSecretNeverReplacesAnother) {
     EXPECT_EQ(read_text_file(folder / "state" / "key", 100), "first");
     EXPECT_EQ(files_in(folder / "state"), 1u);
     EXPECT_EQ(fs::status(folder / "state").permissions(), fs::perms::owner_all);
+}
+
+TEST(StoredFile, NewFilesArePublishedOnExfat) {
+    const TemporaryFolder folder;
+    testing::on_exfat([&] {
+        for (const std::string_view content : {"first", "second"}) {
+            auto file = PendingFile::create(folder / "file", 0644).value();
+            ASSERT_TRUE(write_all(file.file(), bytes_of(content)));
+            EXPECT_EQ(file.publish_new_anywhere().has_value(), content == "first");
+        }
+    });
+    EXPECT_EQ(read_text_file(folder / "file", 100), "first");
+    EXPECT_EQ(files_in(folder.path()), 1u);
 }
 
 TEST(StoredFile, WhatAnInterruptedWriterLeftIsRemoved) {

@@ -15,7 +15,7 @@ constexpr std::uint32_t kMostDepth = 8;
 constexpr std::uint32_t kMostFiles = 8192;
 constexpr std::uint64_t kMostBytes = std::uint64_t{1} << 30;
 
-/// The smaller of a host's limit and the controller's, which counts when it isn't 0.
+/// Returns the smaller limit of host and controller. The controller's limit applies if it isn't 0.
 template <typename Limit>
 Limit limited(Limit wanted, Limit most) {
     return wanted == 0 ? most : std::min(wanted, most);
@@ -36,7 +36,7 @@ class Listing {
         while (!ended_) {
             TRY(const auto name, next_name(folder, "read dir entry"));
             if (!name) break;
-            if (seen_ < request_.cursor) {  // what it is doesn't matter any more
+            if (seen_ < request_.cursor) {  // listed on an earlier page
                 ++seen_;
                 continue;
             }
@@ -54,7 +54,7 @@ class Listing {
     }
 
  private:
-    /// Those that the controller may see. Who asks for one that can't be shared reads why.
+    /// Includes files that the host refuses to send, because their error explains the reason.
     std::expected<std::optional<std::string>, FileRefusal> next_name(Directory& folder,
                                                                      std::string_view step) const {
         while (true) {
@@ -66,7 +66,7 @@ class Listing {
         }
     }
 
-    /// Puts an entry on the page, or ends the page before it.
+    /// Adds an entry to the page, or ends the page if it is full.
     Outcome<FileRefusal> add(const DirectoryEntry& entry, const std::string& folder,
                              std::string_view too_long) {
         const std::string name =
@@ -94,7 +94,7 @@ class Listing {
         ended_ = true;
     }
 
-    /// Each folder comes before what is in it.
+    /// Lists each folder before its content.
     Outcome<FileRefusal> walk(Directory& folder, const std::string& path, std::uint32_t depth) {
         while (!ended_) {
             TRY(const auto name, next_name(folder, "read recursive dir entry"));
@@ -109,9 +109,9 @@ class Listing {
                 if (!ended_ && page_.entries.size() == page_size_) end_page(seen_);
             }
             if (ended_ || entry->kind != DirectoryEntry::Kind::Directory || depth == max_depth_) continue;
-            if (!validate_file_name(*name)) continue;  // no controller may name what is in it
+            if (!validate_file_name(*name)) continue;  // controllers can't request its files
             auto child = folder.open_dir(*name);
-            if (!child) continue;  // it may not be read, or is gone: the others come all the same
+            if (!child) continue;  // unreadable or deleted: list the other folders
             TRY_DO(walk(*child, path + *name + "/", depth + 1));
         }
         return {};
@@ -125,12 +125,12 @@ class Listing {
 
     FileListDirResult page_;
     std::size_t encoded_size_;
-    std::uint32_t seen_ = 0;  ///< entries, those of earlier pages too
+    std::uint32_t seen_ = 0;  ///< number of entries, including those of earlier pages
     std::uint64_t bytes_ = 0;
     bool ended_ = false;
 };
 
-/// The path as the entries have it in front of their names.
+/// Returns the path that precedes the names of the entries.
 std::expected<std::string, FileDispatchError> prefix_of(std::string_view path) {
     TRY(const auto names, sanitize_relative_path(path));
     std::string prefix;

@@ -8,7 +8,7 @@
 
 namespace quillomar::host {
 
-/// Why the host refuses a file request, or a setting of its shared folders.
+/// Reasons for which the host refuses a file request or a setting of its shared folder.
 namespace file_dispatch_error {
 
 struct DisabledModeMismatch {
@@ -69,7 +69,7 @@ struct DiskPreflightFailed {
 struct PageLimitExceeded {
     DEBUG_NAME(PageLimitExceeded)
 };
-/// Any other failure of the file system, by the description of its kind: `entity not found`.
+/// Any other error of the file system, with the description of its kind, such as `entity not found`.
 struct Io {
     std::string text;
     DEBUG_PAYLOAD(Io, text)
@@ -92,11 +92,11 @@ using FileDispatchError =
 /// A request that is refused, or a transfer that fails.
 struct FileRefusal {
     std::string text;         ///< for the log
-    std::string_view code{};  ///< the word by which controllers know the reason, if there is one
+    std::string_view code{};  ///< sent to the controller instead, if set
     std::string_view told() const { return code.empty() ? text : code; }
 };
 
-/// `step: error`, with the code that fits the error.
+/// Returns a refusal with the text `step: error` and the code for this error.
 FileRefusal refusal(std::string_view step, const FileDispatchError& error);
 
 inline constexpr std::string_view kPermissionDenied = "permission_denied";

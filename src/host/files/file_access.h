@@ -9,15 +9,16 @@
 
 namespace quillomar::host {
 
-/// What a controller may do with the host's files. Without a folder that is shared with it: nothing.
+/// Permissions of a controller for the host's files. By default, it has none.
 struct FileAccess {
-    std::string token;  ///< by which controllers name the folder
+    std::string token;  ///< name that controllers use for the shared folder
     std::shared_ptr<const RootedDir> root;
     bool write_allowed = false;
-    bool inbound_accept = false;  ///< the host takes files without asking anybody
+    bool inbound_accept = false;  ///< the host accepts files without asking its user
 
-    /// As the environment has it: QUILLOMAR_FILE_CONTROLLERS lists the keys of those who may read,
-    /// QUILLOMAR_FILE_ROOT names the folder. The error is a text; a controller that isn't listed gets none.
+    /// Reads the permissions from environment variables: QUILLOMAR_FILE_ROOT names the shared folder, and
+    /// QUILLOMAR_FILE_CONTROLLERS lists the keys of the controllers that can read it. Controllers that aren't
+    /// listed have no permissions, which isn't an error. Errors are messages for the log.
     static std::expected<FileAccess, std::string> from_environment(const AdmissionIdentity& controller);
 
     bool may_write() const { return root && root->writable() && write_allowed && inbound_accept; }

@@ -24,7 +24,7 @@ Workers free_workers(kMostWorkers);
 struct GivenBack {
     void operator()(Workers* workers) const { workers->release(); }
 };
-/// A worker's place among those that may run.
+/// Permits a worker to run.
 using WorkerSlot = std::unique_ptr<Workers, GivenBack>;
 
 FileDigestJob::Outcome digest(SharedFile file, const std::atomic<bool>& cancelled) {
@@ -58,7 +58,7 @@ std::expected<FileDigestJob, FileRefusal> FileDigestJob::start(SharedFile file,
     };
     auto thread = base::Thread::start("zqw-file-digest", std::move(body));
     if (!thread) return fail(FileRefusal{"start file digest worker: " + thread.error().message()});
-    thread->detach();  // it may hang in a read of a disk that is gone
+    thread->detach();  // an unresponsive disk can block it forever
     return FileDigestJob(std::move(cancelled));
 }
 

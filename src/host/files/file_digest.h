@@ -11,22 +11,23 @@
 
 namespace quillomar::host {
 
-/// A file with the SHA-256 of all that was in it when it was opened. A log may grow meanwhile.
+/// A file with the SHA-256 digest of its content at the time when it was opened. Log files can grow in the
+/// meantime.
 struct DigestedFile {
     SharedFile source;
     crypto::Hash sha256{};
 };
 
-/// Computes the digest of a file on a thread of its own, as a file can be large and a disk slow. At most
-/// eight such threads run in the process.
+/// Computes the digest of a file on a separate thread, because files can be large and disks slow. The process
+/// runs up to eight such threads.
 class FileDigestJob {
  public:
-    /// The error is a text.
+    /// Errors are messages for the log.
     using Outcome = std::expected<DigestedFile, std::string>;
-    /// `done` is called on that thread, once, unless the job was cancelled.
+    /// Calls `done` on the new thread, unless the job is cancelled.
     static std::expected<FileDigestJob, FileRefusal> start(SharedFile file,
                                                            std::move_only_function<void(Outcome)> done);
-    /// Cancels.
+    /// Cancels the job.
     ~FileDigestJob() {
         if (cancelled_) *cancelled_ = true;
     }

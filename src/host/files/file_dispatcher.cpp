@@ -115,7 +115,7 @@ std::expected<bool, FileRefusal> FileDispatcher::is_new(const FileMessage& reque
     if (const auto running = jobs_.find(id); running != jobs_.end()) {
         if (std::visit([](const auto& job) { return job.request; }, running->second) != request)
             return fail(FileRefusal{"duplicate file transfer id"});
-        // The controller may have missed the offer.
+        // The controller may have missed the answer.
         auto* sending = std::get_if<Sending>(&running->second);
         if (sending && !sending->transfer.accepted()) {
             sending->offered_at = now;
@@ -123,7 +123,7 @@ std::expected<bool, FileRefusal> FileDispatcher::is_new(const FileMessage& reque
         }
         return false;
     }
-    if (repeat_last_word(id)) return false;
+    if (repeat_last_message(id)) return false;
     if (jobs_.size() >= most_jobs_) return fail(FileRefusal{std::string(protocol::kFileJobLimitReached)});
     return true;
 }
@@ -185,7 +185,7 @@ FileDispatcher::Result FileDispatcher::on_write_decision(const FileMessage& mess
         return {};
     }
     if (sending) return sending->transfer.accept(answer.offset);
-    return repeat_last_word(id) ? Result{} : refused("unknown file transfer");
+    return repeat_last_message(id) ? Result{} : refused("unknown file transfer");
 }
 
 FileDispatcher::Result FileDispatcher::on_block_ack(const FileMessage& message, Instant now) {
@@ -193,7 +193,7 @@ FileDispatcher::Result FileDispatcher::on_block_ack(const FileMessage& message, 
     if (auto* sending = find<Sending>(message.prefix.transfer_id)) {
         sending->transfer.on_ack(ack, now);
     } else {
-        repeat_last_word(message.prefix.transfer_id);
+        repeat_last_message(message.prefix.transfer_id);
     }
     return {};
 }
@@ -248,7 +248,7 @@ FileDispatcher::Result FileDispatcher::on_inbound_done(const FileMessage& messag
     TRY(const auto done, decode<protocol::FileDone>(message, "inbound done"));
     auto* receiving = find<Receiving>(message.prefix.transfer_id);
     if (!receiving) {
-        const bool known = repeat_last_word(message.prefix.transfer_id);
+        const bool known = repeat_last_message(message.prefix.transfer_id);
         return known ? Result{} : refused("unknown inbound file transfer");
     }
     auto confirmed = receiving->transfer.on_done(done);
@@ -268,13 +268,13 @@ bool FileDispatcher::may_send() const {
 void FileDispatcher::pump(std::uint64_t allowance, Instant now) {
     expire(now);
     for (auto next = jobs_.begin(); next != jobs_.end();) {
-        auto& [id, job] = *next++;  // which may be over then
+        auto& [id, job] = *next++;  // which can end here
         if (auto* sending = std::get_if<Sending>(&job))
             allowance -= std::min(allowance, send_due(id, *sending, allowance, now));
     }
 }
 
-/// Gives how many bytes of new blocks went out.
+/// Returns the number of bytes in new blocks.
 std::uint64_t FileDispatcher::send_due(std::uint64_t id, Sending& sending, std::uint64_t allowance,
                                        Instant now) {
     const auto sent = sending.transfer.send_due(now, allowance, outbox_);
@@ -285,9 +285,9 @@ std::uint64_t FileDispatcher::send_due(std::uint64_t id, Sending& sending, std::
         return 0;
     }
     if (!sending.transfer.done()) return *sent;
-    const FileMessage last_word = sending.transfer.last_word();
+    const FileMessage last_message = sending.transfer.last_message();
     end(id, now);
-    reply(last_word);
+    reply(last_message);
     return *sent;
 }
 
@@ -301,7 +301,7 @@ void FileDispatcher::restart() {
 void FileDispatcher::expire(Instant now) {
     while (!ended_.empty() && now - ended_.front().at >= kEndedLifetime) ended_.pop_front();
     for (auto next = jobs_.begin(); next != jobs_.end();) {
-        const auto& [id, job] = *next++;  // which may be over then
+        const auto& [id, job] = *next++;  // which can end here
         if (const auto* hashing = std::get_if<Hashing>(&job)) {
             if (now - hashing->started_at < kDigestTime) continue;
             on_digest(hashing->number,
@@ -320,17 +320,17 @@ void FileDispatcher::expire(Instant now) {
     }
 }
 
-/// The transfer's file goes with it, unless it is whole.
+/// Also removes the partial file of an incomplete transfer.
 void FileDispatcher::end(std::uint64_t transfer_id, Instant now) {
     jobs_.erase(transfer_id);
     if (ended_.size() == kMostEnded) ended_.pop_front();
     ended_.push_back({transfer_id, now});
 }
 
-bool FileDispatcher::repeat_last_word(std::uint64_t transfer_id) {
+bool FileDispatcher::repeat_last_message(std::uint64_t transfer_id) {
     const auto ended = std::ranges::find(ended_, transfer_id, &Ended::transfer_id);
     if (ended == ended_.end()) return false;
-    if (const auto last_word = ended->last_word) reply(*last_word);
+    if (const auto last_message = ended->last_message) reply(*last_message);
     return true;
 }
 
@@ -339,10 +339,10 @@ void FileDispatcher::refuse(std::uint64_t transfer_id, std::string_view reason) 
     reply({PayloadType::FileError, {.transfer_id = transfer_id}, {text.begin(), text.end()}});
 }
 
-/// What is said of the transfer that has just ended is its last word.
+/// Also stores the message if it is the last one of the transfer that has just ended.
 void FileDispatcher::reply(const FileMessage& message) {
     if (!ended_.empty() && ended_.back().transfer_id == message.prefix.transfer_id)
-        ended_.back().last_word = message;
+        ended_.back().last_message = message;
     auto payload = message.encode();
     if (payload) {
         outbox_.push_back({message.payload_type, *std::move(payload)});

@@ -14,12 +14,13 @@
 
 namespace quillomar::host {
 
-/// Answers what a controller says on the file channel, and sends it the files that it asked for: one at a
-/// time, or several to a controller that has said so. The oldest has the road, and the others what it leaves.
-/// A request that is refused gets a FileError with the reason.
+/// Handles the messages of a controller's file channel, and sends the requested files. Controllers can
+/// request to receive several files at the same time. The oldest transfer then gets all the bandwidth that it
+/// can use, and the next one gets the rest. Requests that are refused are answered with a FileError. Not
+/// thread-safe.
 class FileDispatcher {
  public:
-    /// The digest of the job with this number is ready, or failed. Called on other threads.
+    /// Called on another thread when a digest has been computed. The owner passes the result to on_digest().
     using DigestDone = std::function<void(std::uint64_t job, FileDigestJob::Outcome)>;
 
     FileDispatcher(FileAccess access, bool reliable_road, DigestDone digest_done)
@@ -28,20 +29,20 @@ class FileDispatcher {
     void handle_message(const protocol::FileMessage& message, Instant now);
     void handle_inbound(protocol::FileBlock block, Instant now);
     void on_digest(std::uint64_t job, FileDigestJob::Outcome outcome, Instant now);
-    /// Sends on, with at most so many bytes of new blocks, and gives up what has come to a halt.
+    /// Sends up to `allowance` bytes of new blocks, and ends transfers that have timed out.
     void pump(std::uint64_t allowance, Instant now);
 
-    /// The controller has connected anew: it knows nothing of earlier transfers.
+    /// Discards all transfers, because the controller has connected again and doesn't know them.
     void restart();
 
-    /// Whether only pump()'s allowance holds back a file.
+    /// Returns true if pump() could send a block now.
     bool may_send() const;
-    /// Whether pump() will have something to do even if nothing comes.
+    /// Returns true if pump() must be called even if no message arrives.
     bool busy() const { return !jobs_.empty(); }
     FileOutbox take_outbox() { return std::exchange(outbox_, {}); }
 
  private:
-    /// `request`: the message that began the transfer; it may come again.
+    // `request` is the message that started the transfer. The controller can repeat it.
     struct Hashing {
         protocol::FileMessage request;
         std::uint64_t number;
@@ -72,10 +73,10 @@ class FileDispatcher {
     Result on_inbound_digest(const protocol::FileMessage& message, Instant now);
     Result on_inbound_done(const protocol::FileMessage& message, Instant now);
 
-    /// Whether a request begins a new transfer; a known one is answered here.
+    /// Returns true if a request starts a new transfer. If the controller has repeated it, answers it again.
     std::expected<bool, FileRefusal> is_new(const protocol::FileMessage& request, Instant now);
     std::expected<const RootedDir*, FileRefusal> root_by_token(const std::string& token) const;
-    /// The running transfer with this id, when it is of this kind.
+    /// Returns nullptr if there is no such transfer of this kind.
     template <typename Kind>
     Kind* find(std::uint64_t transfer_id);
     std::uint64_t queued_bytes() const;
@@ -90,11 +91,11 @@ class FileDispatcher {
     struct Ended {
         std::uint64_t transfer_id;
         Instant at;
-        std::optional<protocol::FileMessage> last_word = {};
+        std::optional<protocol::FileMessage> last_message = {};
     };
-    /// A controller that still speaks of an ended transfer has missed its last word. False for one that isn't
-    /// known.
-    bool repeat_last_word(std::uint64_t transfer_id);
+    /// Sends the last message of an ended transfer again, because the controller has missed it. Returns false
+    /// if the transfer is unknown.
+    bool repeat_last_message(std::uint64_t transfer_id);
 
     const FileAccess access_;
     const bool reliable_road_;
@@ -102,9 +103,9 @@ class FileDispatcher {
 
     std::uint16_t most_jobs_ = 1;
     Jobs jobs_;
-    std::uint64_t last_number_ = 0;  ///< of the digest jobs
+    std::uint64_t last_number_ = 0;  ///< of the digest job that was started last
     FileOutbox outbox_;
-    std::deque<Ended> ended_;  ///< the transfers of the last minute, or the newest of them
+    std::deque<Ended> ended_;  ///< transfers that ended in the last minute, up to kMostEnded
 };
 
 }  // namespace quillomar::host

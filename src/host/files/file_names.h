@@ -8,15 +8,15 @@
 #include "base/result.h"
 #include "host/files/dispatch_error.h"
 
-/// Which names a controller may use below a shared folder: plain ones, which every platform takes for a name.
+/// Checks the file names in a controller's requests. Permits only names that are valid on all platforms.
 namespace quillomar::host {
 
 Outcome<FileDispatchError> validate_file_name(std::string_view name);
 
-/// The names on the way from the shared folder to what the path asks for; none for the folder itself.
+/// Splits a path below the shared folder into names. Returns an empty list for the folder itself.
 std::expected<std::vector<std::string>, FileDispatchError> sanitize_relative_path(std::string_view path);
 
-/// The name for a new file: without what could mislead a reader, and without dots and spaces around it.
+/// Returns the name for a new file, without misleading characters, and without dots and spaces at both ends.
 std::expected<std::string, FileDispatchError> sanitize_file_name(std::string_view name);
 
 }  // namespace quillomar::host

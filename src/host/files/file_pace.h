@@ -7,14 +7,14 @@
 
 namespace quillomar::host {
 
-/// How many blocks of a file may be on the road. Whatever more there are would only queue up, and everything
-/// else that the session sends would wait behind them: when acknowledgements take longer than they need to,
-/// the file holds back.
+/// Limits the number of blocks in flight. More blocks than the network can carry would only form a queue, and
+/// delay all other data of the session. The limit therefore decreases when acknowledgements take longer than
+/// necessary.
 class FilePace {
  public:
-    /// So many blocks were acknowledged, the last of them so long after it was sent.
+    /// Records the acknowledgement of this many blocks, and the round trip time of the last one.
     void acknowledged(std::size_t blocks, Duration round_trip, Instant now);
-    /// Nothing was acknowledged for too long.
+    /// Starts again with a low limit, after a time without acknowledgements.
     void timed_out();
 
     std::size_t blocks() const { return blocks_; }
@@ -24,14 +24,14 @@ class FilePace {
     void end_round();
 
     std::size_t blocks_ = 16;
-    bool starting_ = true;  ///< it doubles until something queues up
+    bool starting_ = true;  ///< the limit doubles until there is a queue
 
-    // A round is over when as many blocks are acknowledged as there may be on the road. Its fastest one tells
-    // how long the queue is; the others may have waited for a processor.
+    // A round ends when as many blocks have been acknowledged as can be in flight. The length of the queue is
+    // derived from the fastest one, because the others may have waited for a processor.
     std::size_t round_blocks_ = 0;
     Duration round_fastest_ = Duration::max();
 
-    // The road without a queue: the fastest of the last ten to twenty seconds.
+    // Round trip time without a queue: the minimum of the last 10 to 20 seconds.
     Duration fastest_ = Duration::max();
     Duration fastest_before_ = Duration::max();
     Instant fastest_since_{};

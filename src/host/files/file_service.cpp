@@ -19,16 +19,18 @@ using protocol::PayloadType;
 constexpr std::size_t kEventsAtOnce = 64;
 constexpr Duration kTick = 20ms;
 constexpr Duration kIdleTick = 1s;
-/// While the road is full, this keeps a transfer from being given up: 10 KB a second.
+/// Interval between blocks while other data needs the whole bandwidth: 10 KB per second, so that transfers
+/// don't time out.
 constexpr Duration kTrickleInterval = 100ms;
-/// For so long a letter that is typed may have to wait for a file on a slow road.
+/// Maximum time for which files may delay other data, such as typed text, on a slow network.
 constexpr Duration kLongestQueue = 10ms;
 constexpr Duration kEndTime = 500ms;
-/// Then what the last session may have left is old enough too.
+/// By then, partial files of the previous session are old enough to be removed.
 constexpr Duration kSecondCleaning = 45s;
 constexpr Duration kBetweenCleanings = 30s;
 
-/// Controllers may come and go quickly, and a large folder takes its time.
+/// Does nothing if the folder was cleaned shortly before, because this can take long and controllers can
+/// reconnect often.
 void clean_now_and_then(const RootedDir& root, const std::stop_token& stop) {
     static std::atomic<Instant> next = Instant();
     const Instant now = base::monotonic_now();
@@ -39,7 +41,7 @@ void clean_now_and_then(const RootedDir& root, const std::stop_token& stop) {
 
 }  // namespace
 
-/// What runs on the service's thread.
+/// Runs on the service's thread.
 class FileService::Worker {
  public:
     Worker(std::shared_ptr<Shared> shared, ChannelLink link, FileAccess access, bool reliable_road)
@@ -97,10 +99,11 @@ class FileService::Worker {
         const std::uint64_t allowed = std::min<std::uint64_t>(shared_->allowance, free_on_slow_road(now));
         if (allowed > 0 || now - last_trickle_ < kTrickleInterval) return allowed;
         last_trickle_ = now;
-        return 1;  // a block
+        return 1;  // one block
     }
 
-    /// How many bytes more the road can take before anything has to wait, with all that the session sends.
+    /// Returns how many bytes can be sent before they delay other data of the session. Unlimited on fast
+    /// networks.
     std::uint64_t free_on_slow_road(Instant now) {
         const std::uint64_t speed = shared_->road_bytes_per_second;
         const std::uint64_t sent = link_.sender.sent_bytes();
@@ -111,7 +114,7 @@ class FileService::Worker {
         return free > Duration::zero() ? speed * static_cast<std::uint64_t>(free / 1us) / 1'000'000 : 0;
     }
 
-    /// What doesn't go out is lost like anything on the road.
+    /// Payloads that can't be sent are dropped, and are sent again like those that the network loses.
     void send(FileOutbox outbox) {
         PacketBatch batch;
         batch.reserve(outbox.size() * Frame::kMaxLen);
@@ -143,7 +146,7 @@ class FileService::Worker {
     ChannelLink link_;
     FileDispatcher dispatcher_;
     base::PeerLog log_{"file"};
-    std::uint64_t allowed_ = 0;  ///< the last time
+    std::uint64_t allowed_ = 0;  ///< in the previous round
     Instant last_trickle_;
     PacingSchedule road_{base::monotonic_now()};
     std::uint64_t seen_sent_bytes_ = 0;

@@ -13,25 +13,26 @@
 
 namespace quillomar::host {
 
-/// Serves a session's file channel on a thread of its own, so that neither a slow disk nor a large file holds
-/// up the picture. The stream loop hands it the frames of that channel, and says how much the road can take.
+/// Serves a session's file channel on a separate thread, so that slow disks and large files don't delay the
+/// video. The stream loop passes on the frames of this channel and limits the bandwidth.
 class FileService {
  public:
-    /// From now on the link neither seals nor opens frames of the file channel. The error is a text.
+    /// Takes over the encryption of the file channel from the link. Errors are messages for the log.
     static std::expected<std::unique_ptr<FileService>, std::string> start(SessionLink& link,
                                                                           FileAccess access);
-    /// Leaves the thread alone that hangs in a disk that is gone.
+    /// Doesn't wait for a thread that is blocked by an unresponsive disk.
     ~FileService();
 
-    /// A frame of the file channel. When too many wait, it is dropped like one that the road has lost.
+    /// Handles a frame of the file channel. Drops it if the queue is full. The controller then sends it
+    /// again.
     void receive(protocol::Frame frame);
-    /// How many bytes may go out in one go; 0 while everything else needs the road. On a slow road, whose
-    /// speed is given, files only fill what everything else leaves free.
+    /// Sets the number of bytes that can be sent at a time, 0 while other data needs the bandwidth. On slow
+    /// networks, the speed limits files to the bandwidth that other data leaves; on fast ones it is 0.
     void allow(std::uint64_t bytes, std::uint64_t road_bytes_per_second) {
         shared_->allowance = bytes;
         shared_->road_bytes_per_second = road_bytes_per_second;
     }
-    /// The controller has connected anew: the link has other keys, and perhaps another address.
+    /// Continues with a link that has new keys, after the controller has connected again.
     void restart(SessionLink& link);
 
  private:
@@ -41,16 +42,16 @@ class FileService {
     };
     using Event = std::variant<protocol::Frame, Digest>;
     struct Shared {
-        base::Channel<Event> events{2048};  ///< more than the acknowledgements that can be on their way
+        base::Channel<Event> events{2048};  ///< more than there can be acknowledgements in flight
         std::atomic<std::uint64_t> allowance = 0;
-        std::atomic<std::uint64_t> road_bytes_per_second = 0;  ///< 0: it is quick
-        base::Guarded<std::optional<ChannelLink>> next_link;   ///< once the controller has connected anew
+        std::atomic<std::uint64_t> road_bytes_per_second = 0;  ///< 0 if the network is fast
+        base::Guarded<std::optional<ChannelLink>> next_link;   ///< set by restart()
     };
     class Worker;
 
     std::shared_ptr<Shared> shared_ = std::make_shared<Shared>();
     base::Thread thread_;
-    base::Thread cleaner_;  ///< of a folder that can be written to
+    base::Thread cleaner_;  ///< runs if the shared folder is writable
 };
 
 }  // namespace quillomar::host

@@ -11,7 +11,6 @@
 #include <climits>
 #include <limits>
 
-#include "base/files.h"
 #include "base/system_call.h"
 #include "host/files/file_names.h"
 
@@ -34,12 +33,9 @@ Outcome<FileDispatchError> check_free(const Directory& folder, const std::string
     return fail(already_exists());
 }
 
-/// Moves a file to a name that nobody has, also where the file system can't tell in one step.
-Outcome<IoError> move_to_free_name(int folder, const char* from, const char* to) {
-    if (::renameat2(folder, from, folder, to, RENAME_NOREPLACE) == 0) return {};
-    if (errno != EINVAL || ::linkat(folder, from, folder, to, 0) != 0) return fail(IoError::last());
-    if (::unlinkat(folder, from, 0) != 0) return fail(IoError::last());
-    return {};
+/// Returns a path for a name in an open folder. It remains valid if the folder is moved.
+std::filesystem::path path_in(const Directory& folder, const std::string& name) {
+    return std::filesystem::path("/proc/self/fd") / std::to_string(folder.fd()) / name;
 }
 
 }  // namespace
@@ -61,55 +57,52 @@ std::expected<InboundFile, FileDispatchError> InboundFile::create_new(const Root
     TRY(RootedDir::Place place, root.find_place(path));
     TRY(std::string name, sanitize_file_name(place.name));
     TRY_DO(check_free(place.folder, name));
-
-    InboundFile inbound(std::move(place.folder), name, fmt::format("{}.{}.part", name, transfer_id), size);
-    const int folder = inbound.folder_.fd();
-    const char* partial = inbound.partial_.c_str();
-    // Of the same transfer, which a host that ended left behind.
-    if (is_partial(inbound.folder_, inbound.partial_)) ::unlinkat(folder, partial, 0);
-    const auto file = base::retry_interrupted(
-        [&] { return ::openat(folder, partial, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666); });
+    const std::string partial = fmt::format("{}.{}.part", name, transfer_id);
+    const std::filesystem::path path_of_partial = path_in(place.folder, partial);
+    // A previous host process has left the partial file of the same transfer.
+    if (is_partial(place.folder, partial)) ::unlink(path_of_partial.c_str());
+    auto file = base::open_file(path_of_partial, O_WRONLY | O_CREAT | O_EXCL, 0666);
     if (!file) return fail(file_dispatch_error_of(file.error()));
-    inbound.file_ = base::FileDescriptor(static_cast<int>(*file));
-    ::fsetxattr(inbound.file_.get(), kPartialMark, partial, inbound.partial_.size(), 0);
+    ::fsetxattr(file->get(), kPartialMark, partial.data(), partial.size(), 0);
+    base::PendingFile pending(*std::move(file), path_of_partial, path_in(place.folder, name));
+    InboundFile inbound(std::move(place.folder), std::move(pending), size);
     TRY_DO(inbound.reserve());
     return inbound;
 }
 
 Outcome<FileDispatchError> InboundFile::reserve() const {
+    const int file = file_.file().get();
     struct statvfs disk {};
-    if (::fstatvfs(file_.get(), &disk) != 0) return fail(DiskPreflightFailed{});
+    if (::fstatvfs(file, &disk) != 0) return fail(DiskPreflightFailed{});
     std::uint64_t free = 0;
     if (__builtin_mul_overflow(disk.f_bavail, disk.f_frsize, &free)) {
         free = std::numeric_limits<std::uint64_t>::max();
     }
     if (free < size_ + kLeftFree) return fail(DiskPreflightFailed{});
-    if (size_ > 0 && ::posix_fallocate(file_.get(), 0, static_cast<off_t>(size_)) != 0) {
-        return fail(DiskPreflightFailed{});
-    }
+    if (size_ == 0) return {};
+    // Not posix_fallocate(): if the file system can't reserve space, it writes zeros, which takes minutes on
+    // a USB stick.
+    const auto reserved =
+        base::retry_interrupted([&] { return ::fallocate(file, 0, 0, static_cast<off_t>(size_)); });
+    if (!reserved && reserved.error().code() != EOPNOTSUPP) return fail(DiskPreflightFailed{});
     return {};
 }
 
-InboundFile::~InboundFile() {
-    if (file_) ::unlinkat(folder_.fd(), partial_.c_str(), 0);
-}
-
-Outcome<IoError> InboundFile::write(ByteView bytes) { return base::write_all(file_, bytes); }
+Outcome<IoError> InboundFile::write(ByteView bytes) { return base::write_all(file_.file(), bytes); }
 
 Outcome<FileDispatchError> InboundFile::commit() {
-    if (auto flushed = base::flush_to_disk(file_); !flushed)
+    const base::FileDescriptor& file = file_.file();
+    if (auto flushed = base::flush_to_disk(file); !flushed)
         return fail(file_dispatch_error_of(flushed.error()));
     struct stat status {};
-    if (::fstat(file_.get(), &status) != 0 || status.st_size != static_cast<off_t>(size_)) {
+    if (::fstat(file.get(), &status) != 0 || status.st_size != static_cast<off_t>(size_)) {
         return fail(NotRegularFile{});
     }
-    if (auto moved = move_to_free_name(folder_.fd(), partial_.c_str(), name_.c_str()); !moved) {
-        if (moved.error().kind() == base::IoErrorKind::AlreadyExists) return fail(already_exists());
-        return fail(file_dispatch_error_of(moved.error()));
+    if (auto published = file_.publish_new_anywhere(); !published) {
+        if (published.error().kind() == base::IoErrorKind::AlreadyExists) return fail(already_exists());
+        return fail(file_dispatch_error_of(published.error()));
     }
-    ::fremovexattr(file_.get(), kPartialMark);
-    file_.reset();
-    ::fsync(folder_.fd());
+    ::fremovexattr(file.get(), kPartialMark);
     return {};
 }
 

@@ -11,10 +11,10 @@
 
 namespace quillomar::host {
 
-/// A file on its way from the controller. Whatever goes wrong ends the transfer, and nothing of it stays.
+/// Receives a file from the controller. Any error ends the transfer and removes the partial file.
 class InboundTransfer {
  public:
-    /// `offer`: the FileWriteOffer, `prefix` the one it came with.
+    /// `offer` is the controller's FileWriteOffer, and `prefix` the prefix of that message.
     InboundTransfer(const protocol::FilePrefix& prefix, protocol::FileReadRequest offer, Instant now)
         : prefix_(prefix),
           offer_(std::move(offer)),
@@ -23,15 +23,15 @@ class InboundTransfer {
 
     const protocol::FileReadRequest& offer() const { return offer_; }
 
-    /// Creates the file; the answer tells the controller to begin.
+    /// Creates the file, and returns the message that tells the controller to start.
     std::expected<protocol::FileMessage, FileRefusal> on_digest(const protocol::FilePrefix& prefix,
                                                                 const protocol::FileDigest& digest,
                                                                 const RootedDir& root, Instant now);
     std::expected<protocol::FileBlockAck, FileRefusal> on_block(protocol::FileBlock block, Instant now);
-    /// Gives the file its name. The answer confirms it.
+    /// Gives the complete file its final name, and returns the confirmation for the controller.
     std::expected<protocol::FileDone, FileRefusal> on_done(const protocol::FileDone& done);
 
-    /// When it got on the last time.
+    /// Time at which data was last received.
     Instant last_progress() const { return last_progress_; }
 
  private:
@@ -39,7 +39,7 @@ class InboundTransfer {
 
     protocol::FilePrefix prefix_;
     protocol::FileReadRequest offer_;
-    std::optional<InboundFile> file_;  ///< once the digest is known
+    std::optional<InboundFile> file_;  ///< set once the digest is known
     Bytes expected_digest_;
     std::optional<protocol::FileMessage> decision_;
 

@@ -84,12 +84,12 @@ std::expected<std::uint64_t, std::string> OutboundTransfer::send_due(Instant now
     return sent;
 }
 
-FileMessage OutboundTransfer::last_word() const {
+FileMessage OutboundTransfer::last_message() const {
     const protocol::FileDone done{.final_size = size(), .digest = {file_.sha256.begin(), file_.sha256.end()}};
     return {PayloadType::FileDone, prefix(), done.encode_body().value()};
 }
 
-/// What was lost goes out again as fast as acknowledgements come, not all at once.
+/// Sends lost blocks again, at the rate at which acknowledgements arrive.
 void OutboundTransfer::resend(Instant now, FileOutbox& outbox) {
     const std::uint64_t timeouts = window_->statistics().timeouts;
     if (std::exchange(seen_timeouts_, timeouts) != timeouts) {

@@ -12,35 +12,38 @@
 
 namespace quillomar::host {
 
-/// What goes to the controller on the file channel: a FileMessage or a FileBlock, encoded.
+/// An encoded FileMessage or FileBlock for the controller.
 struct FilePayload {
     protocol::PayloadType type;
     Bytes payload;
 };
 using FileOutbox = std::vector<FilePayload>;
 
-/// A file on its way to the controller.
+/// Sends a file to the controller.
 class OutboundTransfer {
  public:
-    /// `request`: the prefix of the controller's FileReadRequest. `reliable_road`: nothing gets lost on it.
+    /// `request` is the prefix of the controller's FileReadRequest. Nothing is sent again if `reliable_road`
+    /// is true.
     OutboundTransfer(const protocol::FilePrefix& request, DigestedFile file, bool reliable_road);
 
-    /// Tells the controller size and digest; it says whether it takes the file.
+    /// Returns the message that announces size and digest. The controller answers whether it accepts the
+    /// file.
     protocol::FileMessage offer() const;
     bool accepted() const { return window_.has_value(); }
-    /// It does, from this offset on. May come again.
+    /// Starts to send the file at this offset. The controller can repeat its answer.
     Outcome<FileRefusal> accept(std::uint64_t offset);
     void on_ack(const protocol::FileBlockAck& ack, Instant now);
 
-    /// Puts into the outbox what may go out now, with at most so many bytes of new blocks. Gives how many it
-    /// were. The transfer ends with the error, which is a text.
+    /// Adds the blocks that are due to the outbox: lost ones, and up to `allowance` bytes of new ones.
+    /// Returns the size of the new ones. An error ends the transfer; it is a message for the log.
     std::expected<std::uint64_t, std::string> send_due(Instant now, std::uint64_t allowance,
                                                        FileOutbox& outbox);
-    /// Whether a new block could go out at once.
+    /// Returns true if a new block could be sent immediately.
     bool may_send() const { return window_ && window_->is_open() && window_->in_flight() < pace_.blocks(); }
-    /// The controller has all of it, as far as it tells.
+    /// Returns true once the controller has received the file. Without flow control, once everything has been
+    /// sent.
     bool done() const { return window_ && (window_->resends() ? window_->all_acked() : window_->all_sent()); }
-    protocol::FileMessage last_word() const;
+    protocol::FileMessage last_message() const;
     std::uint64_t size() const { return file_.source.size; }
 
  private:
@@ -57,12 +60,12 @@ class OutboundTransfer {
     bool reliable_road_;
 
     std::uint64_t start_offset_ = 0;
-    std::optional<protocol::FileSendWindow> window_;  ///< once the controller has accepted
+    std::optional<protocol::FileSendWindow> window_;  ///< set once the controller has accepted the file
     FilePace pace_;
     std::size_t may_resend_ = 0;  ///< blocks
     std::uint64_t seen_timeouts_ = 0;
 
-    Bytes ahead_;  ///< read from the file in one go
+    Bytes ahead_;  ///< read in advance, to make fewer system calls
     std::uint64_t ahead_offset_ = 0;
 };
 

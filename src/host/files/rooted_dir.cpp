@@ -30,7 +30,7 @@ std::expected<struct stat, FileDispatchError> status_of(int folder, const std::s
     return status;
 }
 
-/// Should something else have taken the name since status_of(), it can't make this wait.
+/// Doesn't block, even if something else has got this name since status_of() was called.
 std::expected<FileDescriptor, FileDispatchError> open_at(int folder, const std::string& name, int flags) {
     const auto file = base::retry_interrupted([&] {
         return ::openat(folder, name.c_str(),
@@ -40,7 +40,7 @@ std::expected<FileDescriptor, FileDispatchError> open_at(int folder, const std::
     return FileDescriptor(static_cast<int>(*file));
 }
 
-/// The folder that the names lead to.
+/// Opens a subfolder, one level after the other.
 std::expected<Directory, FileDispatchError> descend(const Directory& from,
                                                     std::span<const std::string> names) {
     TRY(Directory folder, from.open_dir("."));

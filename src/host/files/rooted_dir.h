@@ -18,7 +18,7 @@ namespace quillomar::host {
 
 FileDispatchError file_dispatch_error_of(const base::IoError& error);
 
-/// A file that was opened for reading, with its size at that time.
+/// A file that is open for reading, with its size at the time when it was opened.
 struct SharedFile {
     base::FileDescriptor file;
     std::uint64_t size = 0;
@@ -34,8 +34,7 @@ struct DirectoryEntry {
     std::int64_t modified = 0;  ///< seconds since the Unix epoch
 };
 
-/// An open folder, in which everything is reached by its name alone: links aren't followed, and nothing that
-/// could block is opened.
+/// An open folder. Doesn't follow symbolic links, and doesn't open anything that could block.
 class Directory {
  public:
     static std::expected<Directory, FileDispatchError> open(const std::filesystem::path& path);
@@ -43,9 +42,9 @@ class Directory {
     std::expected<Directory, FileDispatchError> open_dir(const std::string& name) const;
     std::expected<SharedFile, FileDispatchError> open_read(const std::string& name) const;
 
-    /// The next name in the folder's own order; nothing at its end.
+    /// Returns the next name, in the order of the file system. Returns std::nullopt at the end.
     std::expected<std::optional<std::string>, FileDispatchError> next_name();
-    /// Nothing when it is gone meanwhile, or nobody may know.
+    /// Returns std::nullopt if the entry no longer exists or can't be accessed.
     std::optional<DirectoryEntry> entry(const std::string& name) const;
 
     int fd() const { return ::dirfd(entries_.get()); }
@@ -59,7 +58,7 @@ class Directory {
     std::unique_ptr<DIR, Close> entries_;
 };
 
-/// A folder that is shared with controllers. They name what lies below it by relative paths.
+/// A folder that is shared with controllers. They use paths relative to it.
 class RootedDir {
  public:
     static std::expected<RootedDir, FileDispatchError> open(const std::filesystem::path& path, bool writable);
@@ -68,7 +67,7 @@ class RootedDir {
     std::expected<Directory, FileDispatchError> open_dir(std::string_view path) const;
     std::expected<SharedFile, FileDispatchError> open_read(std::string_view path) const;
 
-    /// A name in a folder, with the folder open. Nothing is known of what stands under the name.
+    /// An open folder and a name in it. A file with this name needn't exist.
     struct Place {
         Directory folder;
         std::string name;

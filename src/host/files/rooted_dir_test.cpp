@@ -6,6 +6,7 @@
 #include <fstream>
 #include <set>
 
+#include "base/testing/exfat.h"
 #include "base/testing/temporary_folder.h"
 #include "host/files/directory_listing.h"
 #include "host/files/inbound_file.h"
@@ -172,6 +173,23 @@ TEST_F(SharedFolder, FilesComeInWholeOrNotAtAll) {
     }
     EXPECT_EQ(names(), (std::set<std::string>{"new", "report"}));
     EXPECT_EQ(fs::file_size(folder / "inbox/new"), 15U);
+}
+
+TEST_F(SharedFolder, FilesComeInOnExfat) {
+    testing::on_exfat([&] {
+        auto file = InboundFile::create_new(root(), "report", 5, 1).value();
+        EXPECT_EQ(fs::file_size(folder / "report.1.part"), 0U) << "nothing writes zeros to reserve space";
+        ASSERT_TRUE(file.write(bytes_of("hello")));
+        EXPECT_TRUE(file.commit());
+
+        auto late = InboundFile::create_new(root(), "late", 5, 2).value();
+        ASSERT_TRUE(late.write(bytes_of("hello")));
+        write("late", "somebody else's");
+        EXPECT_EQ(base::debug(late.commit().error()), R"(Io("already_exists"))");
+    });
+    EXPECT_EQ(fs::file_size(folder / "report"), 5U);
+    EXPECT_EQ(fs::file_size(folder / "late"), 15U);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
 }
 
 TEST_F(SharedFolder, NobodyLosesAFileOfTheirOwnToTheCleaning) {

@@ -11,7 +11,7 @@ namespace quillomar::host {
 namespace {
 
 constexpr std::int64_t kSecondsUntilStale = 40;
-/// Each folder on the way down stays open.
+/// Limited because all parent folders remain open.
 constexpr int kMostDepth = 64;
 
 std::size_t sweep(Directory folder, std::int64_t not_after, int depth, const std::stop_token& stop) {

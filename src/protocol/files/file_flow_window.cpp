@@ -123,7 +123,7 @@ void FileSendWindow::retransmit_first() {
     to_retransmit_.push_back(first_index_);
 }
 
-/// A block that was sent twice gives no sample: nobody knows which copy was acknowledged.
+/// A block that was sent twice has no round trip time, because either copy may have been acknowledged.
 void FileSendWindow::measure(std::optional<Duration> round_trip) {
     newest_round_trip_ = round_trip;
     if (round_trip && round_trip_) {
@@ -144,8 +144,8 @@ Outcome<FileFlowError> FileSendWindow::tick(Instant now) {
     const Duration waiting = now - waiting_since_;
     if (waiting >= kFileSilence) return fail(Stalled{waiting, timeouts_in_a_row_, acked_bytes_});
     if (!resends_) return {};
-    // While blocks wait to be sent again, the oldest may not have had its turn. But they go out only as
-    // acknowledgements come, and those may all be lost.
+    // While blocks are waiting to be sent again, the oldest one may be among them. They are sent when
+    // acknowledgements arrive, and all of these can be lost.
     const Instant last_sent =
         to_retransmit_.empty() ? in_flight_.front().sent : std::max(in_flight_.front().sent, last_resent_);
     if (now - last_sent < timeout_) return {};

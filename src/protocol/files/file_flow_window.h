@@ -17,7 +17,7 @@ struct Stalled {
     std::uint64_t acked_bytes;
     DEBUG_FIELDS(Stalled, since_progress, timeouts, acked_bytes)
 };
-/// The index and offset of the block, and those of the one whose turn it was.
+/// Index and offset of the recorded block and of the expected one.
 struct RecordedOutOfOrder {
     std::pair<std::uint64_t, std::uint64_t> recorded;
     std::pair<std::uint64_t, std::uint64_t> expected;
@@ -34,15 +34,15 @@ using FileFlowError = std::variant<file_flow_error::Stalled, file_flow_error::Re
 
 std::string message(const FileFlowError& error);
 
-/// The blocks of one transfer that are sent and not yet acknowledged: how many there may be, which ones to
-/// send again and when to give up. As long as there are none, nobody is to blame that nothing moves.
+/// The blocks of a transfer that have been sent but not acknowledged. Limits their number, and decides which
+/// ones to send again and when the transfer has timed out. It can't time out while no block is in flight.
 class FileSendWindow {
  public:
     struct Setup {
         std::uint64_t file_size = 0;
         std::uint64_t start_offset = 0;
         bool large_window = false;        ///< the receiver asked for flow control
-        bool reliable_transport = false;  ///< nothing gets lost on the way, so nothing is sent again
+        bool reliable_transport = false;  ///< nothing gets lost, so nothing is sent again
     };
     struct Statistics {
         std::uint64_t sent = 0;
@@ -56,12 +56,12 @@ class FileSendWindow {
 
     explicit FileSendWindow(const Setup& setup);
 
-    /// Looks at the timers; the transfer ends with the error.
+    /// Checks the timers. Fails if the transfer has timed out.
     Outcome<FileFlowError> tick(Instant now);
-    /// The next block to send again, before any new one. It stays valid until the next call that changes the
-    /// window.
+    /// Returns the next block to send again, or nullptr. It takes precedence over new blocks, and remains
+    /// valid until the window changes.
     const FileBlock* next_retransmission(Instant now);
-    /// True while a new block may be sent: the one with next_index() at next_offset().
+    /// Returns true if a new block can be sent, with next_index() and next_offset().
     bool is_open() const;
     Outcome<FileFlowError> record_sent(FileBlock block, Instant now);
     AckFate on_ack(const FileBlockAck& ack, Instant now);
@@ -72,10 +72,10 @@ class FileSendWindow {
     bool all_acked() const { return all_sent() && in_flight_.empty(); }
     bool resends() const { return resends_; }
     std::size_t in_flight() const { return in_flight_.size(); }
-    /// How long the block that the last acknowledgement names took there and back; nothing when it was sent
+    /// Returns the round trip time of the last acknowledged block, or std::nullopt if the block was sent
     /// twice.
     std::optional<Duration> newest_round_trip() const { return newest_round_trip_; }
-    /// How long a block may stay unacknowledged before it is sent again.
+    /// Returns the time after which an unacknowledged block is sent again.
     Duration retransmission_timeout() const { return timeout_; }
     const Statistics& statistics() const { return statistics_; }
 
@@ -93,19 +93,19 @@ class FileSendWindow {
     std::uint64_t file_size_;
     std::size_t window_;
     bool resends_;
-    std::deque<InFlight> in_flight_;           ///< in the order of their indexes
-    std::deque<std::uint64_t> to_retransmit_;  ///< indexes, none twice
-    std::uint64_t first_index_ = 0;            ///< of the oldest block that isn't acknowledged
+    std::deque<InFlight> in_flight_;           ///< ordered by index
+    std::deque<std::uint64_t> to_retransmit_;  ///< indexes without duplicates
+    std::uint64_t first_index_ = 0;            ///< of the oldest unacknowledged block
     std::uint64_t acked_bytes_;
     std::uint64_t sent_bytes_;
-    std::optional<std::uint64_t> recovery_end_;  ///< the bytes sent when a loss showed, until it is repaired
+    std::optional<std::uint64_t> recovery_end_;  ///< bytes that had been sent when a loss was detected
     std::uint32_t duplicates_in_a_row_ = 0;
     std::uint32_t timeouts_in_a_row_ = 0;
     std::optional<Duration> round_trip_;  ///< smoothed
     std::optional<Duration> newest_round_trip_;
     Duration round_trip_variation_{0};
     Duration timeout_;
-    Instant waiting_since_{};  ///< for an acknowledgement of the oldest block
+    Instant waiting_since_{};  ///< time since when the oldest block is unacknowledged
     Instant last_resent_;
     Statistics statistics_;
 };

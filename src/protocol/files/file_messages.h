@@ -8,35 +8,34 @@
 #include "base/result.h"
 #include "protocol/files/file_error.h"
 
-/// The messages of the file channel, by which a controller lists the host's shared folders, fetches files and
-/// sends some.
+/// Messages of the file channel. With them, a controller lists the host's shared folder, downloads files and
+/// sends files.
 ///
-/// A fetch: FileReadRequest > FileDigest < FileWriteDecision > FileBlock < with a FileBlockAck > for each,
-/// and FileDone < at the end. The other way round it begins with a FileWriteOffer >. FileCancel and FileError
-/// end a transfer; the body of a FileError is a text.
+/// A download consists of FileReadRequest >, FileDigest <, FileWriteDecision >, FileBlock < with FileBlockAck
+/// >, and finally FileDone <, where > is a message to the host. An upload starts with FileWriteOffer >.
+/// FileCancel and FileError end a transfer. The body of a FileError is a message.
 namespace quillomar::protocol {
 
 template <typename T>
 using FileResult = std::expected<T, FilePayloadError>;
 
-/// Stands at the start of every payload of the file channel.
+/// The start of every payload on the file channel.
 struct FilePrefix {
     static constexpr std::size_t kLen = 14;
-    /// Asks the host for a large window and for resends.
+    /// Requests a large window and that lost blocks are sent again.
     static constexpr std::uint8_t kWantsFlowControl = 1;
-    /// The host's answer to it.
+    /// The host's confirmation of kWantsFlowControl.
     static constexpr std::uint8_t kHasFlowControl = 2;
 
     std::uint64_t transfer_id = 0;
-    std::uint32_t word = 0;  ///< the host echoes it and reads nothing from it
+    std::uint32_t word = 0;  ///< returned by the host unchanged
     std::uint8_t flags = 0;
 
     void write(Bytes& out) const;
     DEBUG_FIELDS(FilePrefix, transfer_id, word, flags)
 };
 
-/// Any message but a block. The payload type travels in the frame; it tells which of the bodies below this
-/// one is.
+/// Any message except a block. The payload type, which is sent in the frame, determines the type of the body.
 struct FileMessage {
     static constexpr std::size_t kMaxLen = 1326;
     static constexpr std::size_t kMaxBodyLen = kMaxLen - FilePrefix::kLen;
@@ -45,14 +44,15 @@ struct FileMessage {
     FilePrefix prefix;
     Bytes body;
 
-    /// A message that encodes: neither a block nor of another channel, and not too long.
+    /// Fails if the message can't be encoded, because of its type or length.
     static FileResult<FileMessage> create(PayloadType type, const FilePrefix& prefix, Bytes body);
     static FileResult<FileMessage> decode(PayloadType type, ByteView payload);
     FileResult<Bytes> encode() const;
     DEBUG_FIELDS(FileMessage, payload_type, prefix, body)
 };
 
-/// A piece of a file. Blocks are numbered from 0 in each transfer, also in one that starts in mid-file.
+/// A part of a file. Blocks are numbered from 0 in each transfer, even if it continues in the middle of a
+/// file.
 struct FileBlock {
     static constexpr std::size_t kMaxDataLen = 1024;
 
@@ -62,25 +62,25 @@ struct FileBlock {
     std::uint64_t negotiated_size = 0;  ///< of the whole file
     Bytes data;
 
-    /// A block whose data isn't empty, isn't too long and lies within the file.
+    /// Fails if check() fails.
     static FileResult<FileBlock> build(const FilePrefix& prefix, std::uint64_t block_index,
                                        std::uint64_t offset, std::uint64_t negotiated_size, ByteView data);
     static FileResult<FileBlock> decode(ByteView payload);
     Bytes encode() const;
-    /// What build() looks at.
+    /// Fails if the data is empty, too long, or not inside the file.
     Outcome<FilePayloadError> check() const;
     std::uint64_t end() const { return offset + data.size(); }
     DEBUG_FIELDS(FileBlock, prefix, block_index, offset, negotiated_size, data)
 };
 
-/// What the controller would like to do, and as FileOpenAck what the host grants.
+/// The access that a controller requests, and as FileOpenAck the access that the host grants.
 struct FileOpen {
     static constexpr std::uint8_t kRead = 1;
     static constexpr std::uint8_t kList = 2;
     static constexpr std::uint8_t kWrite = 4;
 
     std::uint8_t capabilities = kRead | kList | kWrite;
-    std::uint16_t jobs = 1;          ///< transfers at a time
+    std::uint16_t jobs = 1;          ///< transfers at the same time
     std::uint64_t file_bytes = 0;    ///< the host's limit for one file
     std::uint64_t queued_bytes = 0;  ///< the host's limit for all running transfers
 
@@ -89,15 +89,15 @@ struct FileOpen {
     DEBUG_FIELDS(FileOpen, capabilities, jobs, file_bytes, queued_bytes)
 };
 
-/// Asks for one page of a folder, or of the whole tree below it.
+/// Requests one page of the files in a folder, or of everything below it.
 struct FileListDir {
     std::string root;
     std::string path;
-    std::uint32_t cursor = 0;  ///< entries seen on earlier pages
+    std::uint32_t cursor = 0;  ///< number of entries on earlier pages
     std::uint16_t page_size = 0;
     bool include_hidden = false;
     bool recursive = false;
-    // These limit a recursive listing; 0 leaves it to the host.
+    // Limits of a recursive listing. If 0, the host's limits apply.
     std::uint16_t max_depth = 0;
     std::uint32_t max_files = 0;
     std::uint64_t max_bytes = 0;
@@ -136,12 +136,12 @@ struct FileListDirResult {
     DEBUG_FIELDS(FileListDirResult, root, path, entries, next_cursor)
 };
 
-/// Asks for a file; as FileWriteOffer it offers one.
+/// Requests a file. As FileWriteOffer, offers one to the host.
 struct FileReadRequest {
     std::string root;
-    std::string path;  ///< of the file on the host, relative to the root
-    std::string name;  ///< of the file at the controller, without its folder
-    /// The largest that the controller takes, 0 for any; in an offer the file's size.
+    std::string path;  ///< on the host, relative to the root
+    std::string name;  ///< on the controller, without the folder
+    /// Maximum size that the controller accepts, or 0 for any. In an offer, the size of the file.
     std::uint64_t size = 0;
 
     static FileResult<FileReadRequest> decode_body(ByteView body);
@@ -154,7 +154,7 @@ struct FileWriteDecision {
     static constexpr std::uint8_t kAccept = 0;
 
     std::uint8_t decision = kAccept;
-    std::uint64_t offset = 0;  ///< where the sender shall begin
+    std::uint64_t offset = 0;  ///< at which the sender starts
     std::string name;
 
     static FileResult<FileWriteDecision> decode_body(ByteView body);
@@ -163,7 +163,8 @@ struct FileWriteDecision {
 };
 
 struct FileBlockAck {
-    std::uint64_t acked_index = 0;  ///< the last block received in order; all ones before the first
+    std::uint64_t acked_index =
+        0;  ///< of the last block that was received in order; all bits are set before the first
     std::uint64_t acked_bytes = 0;
 
     static FileResult<FileBlockAck> decode_body(ByteView body);
@@ -173,7 +174,7 @@ struct FileBlockAck {
 
 constexpr std::uint8_t kFileDigestSha256 = 1;
 
-/// Announces the size and the digest of the file to come.
+/// Announces the size and the digest of the file that follows.
 struct FileDigest {
     std::uint64_t file_size = 0;
     std::uint64_t value = 0;  ///< sent as 0
@@ -185,7 +186,8 @@ struct FileDigest {
     DEBUG_FIELDS(FileDigest, file_size, value, digest_kind, digest)
 };
 
-/// Closes a transfer once all data is sent; the receiver compares both digests with that of what it has.
+/// Ends a transfer after all data has been sent. The receiver compares both digests with that of the received
+/// data.
 struct FileDone {
     std::uint64_t final_size = 0;
     std::uint8_t digest_kind = kFileDigestSha256;

@@ -5,27 +5,27 @@
 
 namespace quillomar::protocol {
 
-/// How far one transfer has come. The sender keeps one for what it has sent, the receiver for what it has
-/// taken.
+/// Progress of a transfer at the receiver.
 struct FileProgress {
     std::uint64_t size = 0;    ///< of the whole file
-    std::uint64_t bytes = 0;   ///< everything before this offset is there
-    std::uint64_t blocks = 0;  ///< the index that the next block must have
+    std::uint64_t bytes = 0;   ///< everything before this offset has been received
+    std::uint64_t blocks = 0;  ///< index of the next block
     FileTransferState state = FileTransferState::Accepted;
 
-    /// A block may come at all: the transfer runs, and the block lies within its file.
+    /// Fails if the transfer isn't running or the block isn't inside the file.
     Outcome<FilePayloadError> check(const FileBlock& block) const;
-    /// Counts a block that must be the next one, for a transfer without flow control.
+    /// Accepts only the next block. For transfers without flow control.
     Outcome<FilePayloadError> take(const FileBlock& block);
-    /// Counts a block that is known to be the next one.
+    /// Counts the next block without checking it.
     void advance(const FileBlock& block);
-    /// Closes the transfer with the size that FileDone names, once everything is there.
+    /// Ends the transfer. Fails if the file is incomplete or has another size.
     Outcome<FilePayloadError> finish(std::uint64_t final_size);
 
     DEBUG_FIELDS(FileProgress, size, bytes, blocks, state)
 };
 
-/// After so much silence either side gives a file up. Where the road itself is gone, the session ends sooner.
+/// Both sides end a transfer after this time without a message. If the connection is lost, the session ends
+/// earlier.
 constexpr Duration kFileSilence = 30s;
 
 }  // namespace quillomar::protocol

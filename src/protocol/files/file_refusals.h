@@ -2,11 +2,12 @@
 
 #include <string_view>
 
-/// Bodies of a FileError by which a host puts a file request off: it may be made again a little later.
+/// Bodies of a FileError with which a busy host refuses a request. The controller can repeat it a little
+/// later.
 namespace quillomar::protocol {
 
 constexpr std::string_view kFileJobLimitReached = "file transfer job limit reached";
-/// Of older hosts.
+/// Sent only by older hosts.
 constexpr std::string_view kTooManyFilesEnded = "too many file transfers ended in the last minute";
 constexpr std::string_view kFileDigestWorkersBusy = "file digest workers busy";
 

@@ -7,19 +7,19 @@
 
 namespace quillomar::protocol {
 
-/// What became of a block.
+/// Result of FileReorderBuffer::accept().
 enum class BlockFate { Released, Duplicate, Held, Dropped };
 DEBUG_ENUM(BlockFate, Released, Duplicate, Held, Dropped)
 
-/// Puts the blocks of one transfer in order. A block that comes early waits here; one that comes far too
-/// early is dropped, for the sender will send it again.
+/// Puts the blocks of a transfer in order. Stores blocks that arrive early. Drops those that are too far
+/// ahead, because the sender sends them again.
 class FileReorderBuffer {
  public:
     static constexpr std::size_t kMaxBlocks = 256;
 
     explicit FileReorderBuffer(std::size_t max_blocks = kMaxBlocks) : max_blocks_(max_blocks) {}
 
-    /// Empties `released` and moves into it, in order, the blocks whose turn has come with this one.
+    /// Replaces the content of `released` with the blocks that are in order now.
     FileResult<BlockFate> accept(FileProgress& progress, FileBlock block, std::vector<FileBlock>& released);
 
  private:
