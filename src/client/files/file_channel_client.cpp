@@ -12,7 +12,7 @@ using protocol::PayloadType;
 using transport::ConnectError;
 using transport::connect_error::Protocol;
 
-/// How a question can fail.
+/// Error messages of a request.
 struct Texts {
     std::string_view rejected;
     std::string_view unexpected;

@@ -4,16 +4,16 @@
 
 namespace quillomar::client {
 
-/// Asks the host about its shared files. Every call is a transfer with an id of its own, which nothing else
-/// in this process has used, and waits for the host's answer. Cheap to copy; any thread may call it.
+/// Requests information about the host's shared files. Each call blocks until the host has answered, and
+/// needs a transfer id that this process hasn't used before. Cheap to copy. Thread-safe.
 class FileChannelClient {
  public:
     explicit FileChannelClient(std::shared_ptr<FileTransfers> transfers) : transfers_(std::move(transfers)) {}
 
-    /// What the host grants.
+    /// Returns what the host permits, and how many files it sends at the same time.
     std::expected<protocol::FileOpen, transport::ConnectError> open_file_channel(
         std::uint64_t transfer_id) const;
-    /// One page of a folder, or of all that lies below it.
+    /// Returns one page of the files in a folder, or of everything below it.
     std::expected<protocol::FileListDirResult, transport::ConnectError> list_file_directory(
         const protocol::FileListDir& wanted, std::uint64_t transfer_id) const;
 
@@ -23,10 +23,10 @@ class FileChannelClient {
     std::shared_ptr<FileTransfers> transfers_;
 };
 
-/// Whether the host says no, or that a transfer is over.
+/// Returns true if the host has refused a request or ended a transfer.
 bool is_refusal(const protocol::FileMessage& message);
-/// What the host's FileError or FileCancel says: one of the texts that the user interface knows, else
-/// `other`.
+/// Returns the error for the body of a FileError or FileCancel. Reasons that the app doesn't know are
+/// replaced by `other`.
 transport::ConnectError file_message_error(std::string_view other, ByteView body);
 
 }  // namespace quillomar::client

@@ -1,11 +1,13 @@
 #include "client/files/file_pull.h"
 
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <thread>
 #include <utility>
 
+#include "base/system_call.h"
 #include "base/words.h"
 #include "client/files/file_channel_client.h"
 #include "client/files/pull_destination.h"
@@ -26,34 +28,38 @@ using transport::connect_error::Io;
 using transport::connect_error::Protocol;
 using transport::connect_error::ProtocolDetail;
 
-constexpr Duration kAskAgainAfter = 500ms;  ///< a host that has too much to do
-constexpr std::size_t kBlocksPerAck = 32;   ///< so few that the host never runs out of what it may send
-constexpr Duration kGather = 150us;         ///< in which more blocks may come before the host hears of them
+constexpr Duration kAskAgainAfter = 500ms;  ///< if the host is busy
+constexpr std::size_t kBlocksPerAck = 32;   ///< few enough that the host never has to wait for one
+constexpr Duration kGather = 150us;         ///< time to wait for more blocks before an acknowledgement
+constexpr std::size_t kReadBytes = 256 * 1024;
 constexpr std::string_view kAborted = "file transfer aborted by host";
 
 class FilePull {
  public:
     FilePull(FileTransfers& transfers, const FileTransferRegistration& registration,
-             const FilePullRequest& request, std::string name, base::PendingFile file,
-             FilePullObserver& observer)
+             const FilePullRequest& request, std::string name, FilePullObserver& observer)
         : transfers_(transfers),
           registration_(registration),
           request_(request),
           name_(std::move(name)),
-          file_(std::move(file)),
           observer_(observer) {}
 
     std::expected<PulledFile, ConnectError> run() {
         TRY_DO(check_cancelled());
         TRY_DO(ask_for_file());
-        TRY_DO(preflight_destination_space(request_.folder, progress_.size));
+        TRY_DO(open_partial());
+        TRY_DO(preflight_destination_space(request_.folder, progress_.size - progress_.bytes));
         TRY_DO(report_progress());
         TRY_DO(send_decision());
         TRY_DO(receive_blocks());
         return PulledFile{request_.folder / name_, sha256_, progress_.size};
     }
-    /// Else it keeps the transfer, until it gives it up itself.
+    /// Returns false if the host still has the transfer and must be told that it is over.
     bool host_knows_the_end() const { return host_knows_the_end_; }
+    /// Leaves the partial file to the next download of the same file.
+    void keep_partial() {
+        if (partial_ && partial_->can_be_continued && progress_.bytes > 0) partial_->file.keep();
+    }
 
  private:
     using Result = Outcome<ConnectError>;
@@ -93,23 +99,42 @@ class FilePull {
             return fail(Protocol{"unsupported file digest"});
         }
         announced_ = std::move(answer.body);
-        announced_digest_ = std::move(digest->digest);
+        std::ranges::copy(digest->digest, sha256_.begin());
         progress_.size = digest->file_size;
         resends_ = (answer.prefix.flags & FilePrefix::kHasFlowControl) != 0;
         return {};
     }
 
+    /// Reads what an interrupted download has left of the file, because the digest covers it, too.
+    Result open_partial() {
+        auto opened = open_partial_file(request_.folder, name_, sha256_, progress_.size);
+        if (!opened) return fail(Io{opened.error()});
+        partial_.emplace(*std::move(opened));
+        Bytes piece(std::min<std::uint64_t>(partial_->bytes, kReadBytes));
+        while (progress_.bytes < partial_->bytes) {
+            const auto count = base::retry_interrupted(
+                [&] { return ::read(partial_->file.file().get(), piece.data(), piece.size()); });
+            if (!count) return fail(Io{count.error()});
+            if (*count == 0) break;
+            hasher_.update(ByteView(piece).first(*count));
+            progress_.bytes += *count;
+            TRY_DO(check_cancelled());
+        }
+        start_offset_ = progress_.bytes;
+        return {};
+    }
+
     Result send_decision() const {
-        auto body = protocol::FileWriteDecision{.name = name_}.encode_body();
+        auto body = protocol::FileWriteDecision{.offset = start_offset_, .name = name_}.encode_body();
         if (!body) return fail(Protocol{"file decision encode failed"});
         return transfers_.send_file_message({PayloadType::FileWriteDecision, prefix(), *std::move(body)});
     }
-    /// Before the first block it counts down from 0, as the host expects.
+    /// Before the first block, the index wraps around to the largest number, as the host expects.
     Result send_ack() const {
         return transfers_.send_file_ack(prefix(), {progress_.blocks - 1, progress_.bytes});
     }
 
-    /// Takes in what the host sends until its FileDone.
+    /// Receives the file, up to the host's FileDone.
     Result receive_blocks() {
         std::uint32_t silences = 1;
         while (progress_.state != FileTransferState::Done) {
@@ -131,13 +156,13 @@ class FilePull {
     }
 
     bool all_there() const { return progress_.bytes == progress_.size; }
-    /// While the host is silent, it may have missed what was last said to it, or this the end of the file.
+    /// Sends the last message again, because it or the host's answer may have been lost.
     Result repeat_last_word() const {
         if (progress_.blocks == 0) TRY_DO(send_decision());
         return resends_ && (progress_.blocks > 0 || all_there()) ? send_ack() : Result{};
     }
 
-    /// Takes what has come behind it too: the disk and the host are told of all of it at once.
+    /// Handles all messages that have arrived, and then writes and acknowledges their blocks together.
     Result take_all(FilePayload first) {
         std::optional<FilePayload> payload(std::move(first));
         bool gathered = false;
@@ -177,16 +202,17 @@ class FilePull {
             unwritten_.insert(unwritten_.end(), one.data.begin(), one.data.end());
         }
         if (!in_order_.empty()) return {};
-        // By hearing the same thing again and again the host learns that a block is missing.
+        // Repeated acknowledgements tell the host that a block is missing.
         TRY_DO(settle());
         return send_ack();
     }
 
-    /// Acknowledges what has come and writes it, while the host sends on.
+    /// Acknowledges the received blocks and writes them to the disk. The host continues to send in the
+    /// meantime.
     Result settle() {
         if (unwritten_.empty()) return {};
         TRY_DO(send_ack());
-        if (auto written = base::write_all(file_.file(), unwritten_); !written) {
+        if (auto written = base::write_all(partial_->file.file(), unwritten_); !written) {
             return fail(Io{written.error()});
         }
         hasher_.update(unwritten_);
@@ -194,7 +220,7 @@ class FilePull {
         return report_progress();
     }
 
-    /// Leaves in `in_order_` what can be written now.
+    /// Fills `in_order_` with the blocks that can be written now.
     Result put_in_order(FileBlock block) {
         if (resends_) {
             auto fate = reorder_.accept(progress_, std::move(block), in_order_);
@@ -227,13 +253,11 @@ class FilePull {
         }
         TRY_DO(settle());
         host_knows_the_end_ = true;
-        sha256_ = hasher_.finish();
-        const bool right = std::ranges::equal(sha256_, announced_digest_) &&
-                           done->digest_kind == protocol::kFileDigestSha256 &&
-                           done->digest == announced_digest_;
+        const bool right = hasher_.finish() == sha256_ && done->digest_kind == protocol::kFileDigestSha256 &&
+                           std::ranges::equal(done->digest, sha256_);
         if (!right) return fail(Protocol{"file final digest mismatch"});
-        auto published = base::flush_to_disk(file_.file());
-        if (published) published = file_.publish_new_anywhere();
+        auto published = base::flush_to_disk(partial_->file.file());
+        if (published) published = partial_->file.publish_new_anywhere();
         return published ? Result{} : fail(Io{published.error()});
     }
 
@@ -249,12 +273,13 @@ class FilePull {
     const FileTransferRegistration& registration_;
     const FilePullRequest& request_;
     const std::string name_;
-    base::PendingFile file_;
     FilePullObserver& observer_;
 
-    Bytes announced_;  ///< the body of the host's FileDigest
-    Bytes announced_digest_;
-    bool resends_ = false;  ///< the host sends blocks again that got lost
+    Bytes announced_;        ///< the body of the host's FileDigest
+    crypto::Hash sha256_{};  ///< of the whole file, from the host's FileDigest
+    std::optional<PartialFile> partial_;
+    std::uint64_t start_offset_ = 0;
+    bool resends_ = false;  ///< the host sends lost blocks again
     bool host_knows_the_end_ = false;
 
     protocol::FileProgress progress_;
@@ -262,7 +287,6 @@ class FilePull {
     std::vector<FileBlock> in_order_;
     Bytes unwritten_;
     crypto::Sha256 hasher_;
-    crypto::Hash sha256_{};
 };
 
 }  // namespace
@@ -272,10 +296,13 @@ std::expected<PulledFile, ConnectError> pull_file_to_directory_observed(FileTran
                                                                         FilePullObserver& observer) {
     TRY(const FileTransferRegistration registration, transfers.register_transfer(request.transfer_id));
     TRY(std::string name, sanitize_pull_basename(request.name));
-    TRY(base::PendingFile file, create_partial_file(request.folder, name));
-    FilePull pull(transfers, registration, request, std::move(name), std::move(file), observer);
+    TRY_DO(prepare_destination(request.folder, name));
+    FilePull pull(transfers, registration, request, std::move(name), observer);
     auto pulled = pull.run();
-    if (!pulled && !pull.host_knows_the_end()) (void)transfers.cancel_file_transfer(request.transfer_id);
+    if (pulled || pull.host_knows_the_end()) return pulled;
+    const bool connected =
+        transfers.cancel_file_transfer(request.transfer_id).has_value() && !transfers.session_ended();
+    if (!connected && !observer.is_cancelled()) pull.keep_partial();
     return pulled;
 }
 

@@ -10,14 +10,14 @@
 
 namespace quillomar::client {
 
-/// One file that the host shall send.
+/// A file that the host is to send.
 struct FilePullRequest {
     std::string root;
     std::string path;
-    std::filesystem::path folder;  ///< where it goes here
+    std::filesystem::path folder;  ///< local destination
     std::string name;
-    std::uint64_t expected_size = 0;  ///< when it was listed; it may have grown since
-    std::uint64_t transfer_id = 0;    ///< which nothing else in this process has used
+    std::uint64_t expected_size = 0;  ///< size when the file was listed; it can have grown since
+    std::uint64_t transfer_id = 0;    ///< unique in this process
 };
 
 struct PulledFile {
@@ -26,7 +26,7 @@ struct PulledFile {
     std::uint64_t size;
 };
 
-/// Whoever wants the file. The pull's thread calls it.
+/// Follows the progress of a download. Called on the thread that downloads the file.
 class FilePullObserver {
  public:
     virtual ~FilePullObserver() = default;
@@ -34,8 +34,9 @@ class FilePullObserver {
     virtual bool is_cancelled() = 0;
 };
 
-/// Fetches a file and gives it its name once all of it is there and its digest right. Never replaces a file,
-/// and leaves nothing behind when it fails. Waits for the host all the while.
+/// Downloads a file. Blocks until it is complete and has its final name. Never replaces an existing file. If
+/// the session ends in the meantime, the partial file remains, and the next download of the file continues
+/// it. Any other failure removes it.
 std::expected<PulledFile, transport::ConnectError> pull_file_to_directory_observed(
     FileTransfers& transfers, const FilePullRequest& request, FilePullObserver& observer);
 

@@ -2,13 +2,15 @@
 
 #include <algorithm>
 
+#include "client/files/pull_destination.h"
+
 namespace quillomar::client {
 namespace {
 
 using transport::connect_error::Io;
 using transport::connect_error::Protocol;
 
-/// The road is what larger ones wait for, and not the host's answers.
+/// Larger files use the whole bandwidth on their own, so downloading them at the same time isn't faster.
 constexpr std::uint64_t kMostBytesTogether = 1 << 20;
 
 }  // namespace
@@ -23,7 +25,7 @@ void FilePullQueue::add(FilePullRequest request, std::shared_ptr<QueuedPull> pul
     pulls_.change([&](Pulls& pulls) { pulls.waiting.push_back({std::move(request), std::move(pull)}); });
 }
 
-/// One more for each pull, as long as the host has work for it.
+/// Starts another thread, unless there are as many as files that the host sends at the same time.
 Outcome<base::IoError> FilePullQueue::start_worker() {
     std::lock_guard lock(workers_lock_);
     if (workers_.size() >= transfers_->files_at_a_time()) return {};
@@ -42,15 +44,18 @@ bool FilePullQueue::first_may_begin(const Pulls& pulls) const {
 void FilePullQueue::work() {
     while (true) {
         std::optional<Waiting> one;
+        bool folder_changed = false;
         pulls_.wait_until(Instant::max(), [&](Pulls& pulls) {
             if (!first_may_begin(pulls)) return pulls.ended && pulls.waiting.empty();
             one = std::move(pulls.waiting.front());
             pulls.waiting.pop_front();
             ++pulls.running;
             pulls.running_bytes += one->request.expected_size;
+            folder_changed = std::exchange(pulls.newest_folder, one->request.folder) != one->request.folder;
             return true;
         });
         if (!one) return;
+        if (folder_changed) remove_old_partial_files(one->request.folder);
         one->pull->on_end(pull_file_to_directory_observed(*transfers_, one->request, *one->pull));
         pulls_.change([&](Pulls& pulls) {
             --pulls.running;

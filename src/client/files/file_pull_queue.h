@@ -10,22 +10,22 @@
 
 namespace quillomar::client {
 
-/// Whoever wants a file and doesn't wait for it.
+/// A download that runs in the background.
 class QueuedPull : public FilePullObserver {
  public:
-    /// The last call, on the queue's thread or on that which cancels.
+    /// Called last, on a thread of the queue or on the thread that cancels the download.
     virtual void on_end(std::expected<PulledFile, transport::ConnectError> outcome) = 0;
 };
 
-/// Pulls the files of a session in the order in which they were added: small ones together, as many as the
-/// host sends at a time, and a large one by itself. Any thread may call it.
+/// Downloads the files of a session in the order in which they were added. Small files are downloaded at the
+/// same time, as many as the host supports, and large files one by one. Thread-safe.
 class FilePullQueue {
  public:
     explicit FilePullQueue(std::shared_ptr<FileTransfers> transfers) : transfers_(std::move(transfers)) {}
     ~FilePullQueue();
 
     void add(FilePullRequest request, std::shared_ptr<QueuedPull> pull);
-    /// Ends a pull that waits or runs, and tells the host of any other transfer that it is over.
+    /// Cancels a queued or running download. For all other transfers, only notifies the host.
     Outcome<transport::ConnectError> cancel(std::uint64_t transfer_id);
 
  private:
@@ -36,7 +36,8 @@ class FilePullQueue {
     struct Pulls {
         std::deque<Waiting> waiting;
         std::size_t running = 0;
-        std::uint64_t running_bytes = 0;  ///< as far as they were known beforehand
+        std::uint64_t running_bytes = 0;  ///< by the sizes in their requests
+        std::filesystem::path newest_folder;
         bool ended = false;
     };
 
@@ -47,7 +48,7 @@ class FilePullQueue {
     const std::shared_ptr<FileTransfers> transfers_;
     base::Guarded<Pulls> pulls_;
     std::mutex workers_lock_;
-    std::vector<base::Thread> workers_;  // last, so that they end before the rest goes
+    std::vector<base::Thread> workers_;  // last, so that they end before the other members are destroyed
 };
 
 }  // namespace quillomar::client

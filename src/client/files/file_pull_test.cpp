@@ -1,7 +1,9 @@
 #include "client/files/file_pull.h"
 
+#include <fstream>
 #include <future>
 
+#include "base/testing/exfat.h"
 #include "base/testing/temporary_folder.h"
 #include "client/files/file_pull_queue.h"
 #include "client/files/pull_destination.h"
@@ -46,13 +48,22 @@ struct Pull : ::testing::Test {
                 .transfer_id = transfer_id};
     }
     /// "done" or the error.
-    std::string pull(const FilePullRequest& wanted) {
-        const auto pulled = pull_file_to_directory_observed(*host.transfers, wanted, watch);
+    std::string pull(const FilePullRequest& wanted) { return pull_from(host, wanted); }
+    std::string pull_from(testing::ScriptedFileHost& from, const FilePullRequest& wanted) {
+        const auto pulled = pull_file_to_directory_observed(*from.transfers, wanted, watch);
         return pulled ? "done" : transport::message(pulled.error());
     }
-    std::string pull_while_serving() {
-        std::jthread serving([this](const std::stop_token& stop) { host.serve(stop); });
-        return pull(request());
+    std::string pull_while_serving() { return pull_while_serving(host); }
+    std::string pull_while_serving(testing::ScriptedFileHost& from) {
+        std::jthread serving([&](const std::stop_token& stop) { from.serve(stop); });
+        return pull_from(from, request());
+    }
+    /// Ends the session once this many bytes have arrived.
+    void disconnect_after(std::uint64_t bytes, testing::ScriptedFileHost& from) {
+        from.loses = [this, bytes, &from](PayloadType) {
+            if (watch.bytes >= bytes) from.transfers->end_session();
+            return false;
+        };
     }
     std::vector<std::string> files() const {
         std::vector<std::string> names;
@@ -188,6 +199,60 @@ TEST_F(Pull, StopsWhenItsObserverSaysSo) {
     EXPECT_EQ(files(), std::vector<std::string>{});
 }
 
+TEST_F(Pull, ContinuesInTheNextSession) {
+    const Bytes file = content(500'000);
+    Bytes changed = file;
+    changed.back() ^= 1;
+    struct Case {
+        const char* name;
+        const Bytes& next_file;
+        bool damaged;
+        bool continues;
+        std::string outcome;
+        std::vector<std::string> files;
+    };
+    const Case cases[] = {
+        {"same file", file, false, true, "done", {"report"}},
+        {"changed file", changed, false, false, "done", {"report"}},
+        {"damaged partial file", file, true, true, "protocol: file final digest mismatch", {}},
+    };
+    for (const Case& one : cases) {
+        SCOPED_TRACE(one.name);
+        testing::ScriptedFileHost first, next;
+        first.file = file;
+        watch.bytes = 0;
+        disconnect_after(200'000, first);
+        EXPECT_EQ(pull_while_serving(first), "protocol: file payload timeout");
+        ASSERT_EQ(files(), std::vector<std::string>{"report.part"});
+        const std::uint64_t bytes = fs::file_size(folder / "new/report.part");
+        EXPECT_GE(bytes, 200'000u);
+        if (one.damaged) std::fstream(folder / "new/report.part", std::ios::in | std::ios::out).put('x');
+
+        next.file = one.next_file;
+        EXPECT_EQ(pull_while_serving(next), one.outcome);
+        EXPECT_EQ(next.start_offset, one.continues ? bytes : 0);
+        ASSERT_EQ(files(), one.files);
+        if (one.files.empty()) continue;
+        EXPECT_EQ(received(), one.next_file);
+        fs::remove(folder / "new/report");
+    }
+}
+
+TEST_F(Pull, WorksOnExfat) {
+    host.file = content(500'000);
+    testing::on_exfat([&] {
+        EXPECT_EQ(pull_while_serving(), "done");
+        EXPECT_EQ(received(), host.file);
+        EXPECT_EQ(pull(request()), "protocol: pull destination already exists");
+
+        fs::remove(folder / "new/report");
+        watch.bytes = 0;
+        disconnect_after(200'000, host);
+        EXPECT_EQ(pull_while_serving(), "protocol: file payload timeout");
+        EXPECT_EQ(files(), std::vector<std::string>{}) << "it couldn't be recognized later";
+    });
+}
+
 struct Queue : Pull {
     FilePullQueue queue{host.transfers};
     std::vector<std::shared_ptr<Watch>> watches;
@@ -243,6 +308,36 @@ TEST_F(Queue, FetchesSmallFilesTogetherFromAHostThatSendsSeveral) {
     EXPECT_EQ(next_request(), 5u) << "once the others are there";
     host.refuse(5, "path_denied");
     EXPECT_EQ(next_request(), 6u);
+}
+
+TEST(PullDestination, ContinuesOnlyAbandonedPartialFiles) {
+    const testing::TemporaryFolder folder;
+    const auto open = [&](const char* name) {
+        return open_partial_file(folder.path(), name, crypto::Hash{1}, 10).value();
+    };
+    const auto interrupt = [&](const char* name) {
+        PartialFile partial = open(name);
+        ASSERT_TRUE(partial.can_be_continued);
+        ASSERT_TRUE(base::write_all(partial.file.file(), bytes_of("text")));
+        partial.file.keep();
+    };
+    interrupt("a");
+    {
+        const PartialFile running = open("a");
+        EXPECT_EQ(running.bytes, 4u);
+        EXPECT_EQ(open("a").file.temporary(), folder / "a.2.part");
+    }
+    EXPECT_FALSE(fs::exists(folder / "a.part"));
+
+    for (const char* name : {"a", "b", "new"}) interrupt(name);
+    fs::rename(folder / "a.part", folder / "mine.part");
+    EXPECT_EQ(open("mine").file.temporary(), folder / "mine.2.part") << "the user has kept it";
+    for (const char* name : {"mine.part", "b.part"})
+        fs::last_write_time(folder / name, fs::file_time_type::clock::now() - std::chrono::days(8));
+    remove_old_partial_files(folder.path());
+    EXPECT_TRUE(fs::exists(folder / "mine.part"));
+    EXPECT_TRUE(fs::exists(folder / "new.part"));
+    EXPECT_FALSE(fs::exists(folder / "b.part"));
 }
 
 TEST(PullDestination, NamesAreMadeSafe) {

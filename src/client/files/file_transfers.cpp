@@ -13,10 +13,10 @@ using protocol::FilePrefix;
 using protocol::PayloadType;
 using transport::connect_error::Protocol;
 
-/// More than a host has on its way at a time.
+/// More than a host has in flight at a time.
 constexpr std::size_t kQueuedPayloads = 1024;
 
-/// The transfer that a payload belongs to, whatever the rest of it is worth.
+/// Returns the id of the transfer that a payload belongs to, even if the rest of the payload is invalid.
 std::optional<std::uint64_t> transfer_of(ByteView payload) {
     constexpr std::uint8_t kVersion = 1;
     if (payload.size() < FilePrefix::kLen || payload[0] != kVersion) return std::nullopt;

@@ -18,47 +18,48 @@
 namespace quillomar::client {
 
 using FilePayload = std::variant<protocol::FileMessage, protocol::FileBlock>;
-/// What the host says to a transfer; an error stands for a message that can't be read.
+/// A message from the host, or an error if it can't be decoded.
 using FileArrival = std::expected<FilePayload, transport::ConnectError>;
 using FileArrivals = base::Channel<FileArrival>;
 
 class FileTransferRegistration;
 
-/// The file channel of a session: hands each message of the host to the transfer that waits for it, and takes
-/// the client's own to the host. Any thread may call it.
+/// The file channel of a session. Distributes the host's messages to the transfers, and sends messages to the
+/// host. Thread-safe.
 class FileTransfers : public std::enable_shared_from_this<FileTransfers> {
  public:
     using Result = Outcome<transport::ConnectError>;
 
     explicit FileTransfers(OutboundArbiter outbound) : outbound_(std::move(outbound)) {}
 
-    /// What the host says to this transfer is kept for its registration from now on.
+    /// Starts to collect the host's messages for this transfer.
     std::expected<FileTransferRegistration, transport::ConnectError> register_transfer(
         std::uint64_t transfer_id);
-    /// Ends the wait of the transfer's registration, and tells the host.
+    /// Cancels the transfer and notifies the host. A thread that waits for a message of the transfer stops
+    /// waiting.
     Result cancel_file_transfer(std::uint64_t transfer_id);
 
-    // Neither waits for the network.
+    // Sending doesn't block.
     Result send_file_message(const protocol::FileMessage& message) const;
-    /// A full queue drops the answer: the next one says the same.
+    /// Drops the acknowledgement if the queue is full, because the next one includes it.
     Result send_file_ack(const protocol::FilePrefix& prefix, const protocol::FileBlockAck& ack) const;
 
-    /// How many files the host sends at a time. It says so when the channel is opened.
+    /// Number of files that the host sends at the same time. It reports this when the channel is opened.
     std::size_t files_at_a_time() const { return files_at_a_time_; }
     void on_open(const protocol::FileOpen& granted) {
         files_at_a_time_ = std::clamp<std::size_t>(granted.jobs, 1, kMostFilesAtATime);
     }
     static constexpr std::size_t kMostFilesAtATime = 8;
 
-    /// Whether the host answers a file request that comes twice.
+    /// Returns true if the host supports repeated file requests.
     bool host_takes_repeated_requests() const;
-    /// When the host last said anything to any transfer. On a full road it sends one file after the other.
+    /// Time of the last message for any transfer. On a busy network, the host sends one file after the other.
     Instant last_heard_at() const { return last_heard_at_; }
     std::uint64_t dropped_payloads() const { return dropped_payloads_; }
     std::uint64_t unrouted_payloads() const { return unrouted_payloads_; }
     bool session_ended() const { return ended_; }
 
-    // The I/O loop passes on what comes from the host, and the end of the session.
+    // For the session's I/O loop.
     void on_host_capabilities(std::uint32_t capabilities) { host_capabilities_ = capabilities; }
     void on_payload(protocol::PayloadType type, ByteView payload);
     void end_session();
@@ -71,15 +72,15 @@ class FileTransfers : public std::enable_shared_from_this<FileTransfers> {
     std::atomic<std::uint32_t> host_capabilities_ = 0;
     std::atomic<std::size_t> files_at_a_time_ = 1;
     std::atomic<Instant> last_heard_at_ = Instant();
-    std::atomic<std::uint64_t> dropped_payloads_ = 0;   ///< a transfer's queue was full
-    std::atomic<std::uint64_t> unrouted_payloads_ = 0;  ///< nobody waited for them
+    std::atomic<std::uint64_t> dropped_payloads_ = 0;   ///< because the queue of their transfer was full
+    std::atomic<std::uint64_t> unrouted_payloads_ = 0;  ///< for unknown transfers
     std::atomic<bool> ended_ = false;
 
     std::mutex transfers_lock_;
     std::map<std::uint64_t, std::shared_ptr<FileArrivals>> transfers_;  ///< by transfer id
 };
 
-/// A transfer's place in the session, until it goes. One thread at a time uses it.
+/// Receives the host's messages for one transfer until it is destroyed. Not thread-safe.
 class FileTransferRegistration {
  public:
     FileTransferRegistration(FileTransferRegistration&&) noexcept = default;
@@ -87,12 +88,13 @@ class FileTransferRegistration {
 
     std::uint64_t transfer_id() const { return transfer_id_; }
 
-    /// The host's next message; nothing when none comes until the deadline, or the session ends.
+    /// Returns the host's next message. Blocks until the deadline. Returns std::nullopt if there was no
+    /// message in time, or if the session has ended.
     std::expected<std::optional<FilePayload>, transport::ConnectError> receive_file_payload(
         Instant deadline) const;
-    /// The same, and silence is an error.
+    /// Like receive_file_payload(), but fails if there is no message.
     FileArrival receive_file_payload_by(Instant deadline) const;
-    /// The first answer to a request, which goes out again while the host is silent.
+    /// Returns the first answer to a request. Repeats the request until there is one.
     FileArrival receive_opening_answer(const protocol::FileMessage& request) const;
 
  private:
@@ -101,12 +103,12 @@ class FileTransferRegistration {
                              std::shared_ptr<FileArrivals> arrivals)
         : transfers_(std::move(transfers)), transfer_id_(transfer_id), arrivals_(std::move(arrivals)) {}
 
-    std::shared_ptr<FileTransfers> transfers_;  // nothing once it was moved from
+    std::shared_ptr<FileTransfers> transfers_;  // nullptr if moved from
     std::uint64_t transfer_id_;
     std::shared_ptr<FileArrivals> arrivals_;
 };
 
-/// After how much silence it is told once more what it may have missed.
+/// Intervals at which messages are repeated while the host doesn't answer.
 constexpr base::Backoff kFileRepeat{.first = 500ms, .most = 4s};
 
 }  // namespace quillomar::client

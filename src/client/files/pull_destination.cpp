@@ -2,20 +2,65 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <sys/file.h>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/xattr.h>
 
+#include <array>
 #include <limits>
+#include <optional>
 
 #include "base/file_name.h"
+#include "base/hex.h"
 
 namespace quillomar::client {
 namespace {
 
+namespace fs = std::filesystem;
 using transport::connect_error::Io;
 using transport::connect_error::Protocol;
 
 constexpr std::uint64_t kLeftFree = 128 << 20;
 constexpr int kMostPartialFiles = 1000;  // of one name
+constexpr std::chrono::hours kAbandonedAfter = std::chrono::days(7);
+
+/// An extended attribute of our partial files: the SHA-256 digest of the complete file, followed by the name
+/// of the partial file. If the name differs, the user has renamed the file to keep it.
+constexpr const char* kMark = "user.quillomar.download";
+
+std::string mark_of(const fs::path& partial, const crypto::Hash& sha256) {
+    return base::to_hex(sha256) + partial.filename().string();
+}
+
+std::string read_mark(const base::FileDescriptor& file) {
+    std::array<char, 1024> mark;
+    const ssize_t length = ::fgetxattr(file.get(), kMark, mark.data(), mark.size());
+    return {mark.data(), static_cast<std::size_t>(std::max<ssize_t>(length, 0))};
+}
+
+bool write_mark(const base::FileDescriptor& file, const std::string& mark) {
+    return ::fsetxattr(file.get(), kMark, mark.data(), mark.size(), 0) == 0;
+}
+
+std::uint64_t size_of(const base::FileDescriptor& file) {
+    struct stat status {};
+    return ::fstat(file.get(), &status) == 0 ? static_cast<std::uint64_t>(status.st_size) : 0;
+}
+
+/// Downloads lock their partial files, so that no other download continues them.
+bool lock(const base::FileDescriptor& file) { return ::flock(file.get(), LOCK_EX | LOCK_NB) == 0; }
+
+/// Returns std::nullopt if the file belongs to the user or to a running download.
+std::optional<base::FileDescriptor> open_abandoned(const fs::path& partial) {
+    auto file = base::open_file(partial, O_RDWR | O_NOFOLLOW | O_NONBLOCK);
+    if (!file) return std::nullopt;
+    const std::string mark = read_mark(*file);
+    const bool is_ours =
+        mark.size() == mark_of(partial, {}).size() && mark.ends_with(partial.filename().string());
+    if (!is_ours || !lock(*file) || !base::is_at(*file, partial)) return std::nullopt;
+    return *std::move(file);
+}
 
 }  // namespace
 
@@ -26,29 +71,57 @@ std::expected<std::string, transport::ConnectError> sanitize_pull_basename(std::
     return kept;
 }
 
-std::expected<base::PendingFile, transport::ConnectError> create_partial_file(
-    const std::filesystem::path& folder, const std::string& name) {
+Outcome<transport::ConnectError> prepare_destination(const fs::path& folder, const std::string& name) {
     if (auto created = base::create_folders(folder, 0777); !created) return fail(Io{created.error()});
     std::error_code ignored;
-    if (std::filesystem::exists(std::filesystem::symlink_status(folder / name, ignored))) {
+    if (fs::exists(fs::symlink_status(folder / name, ignored))) {
         return fail(Protocol{"pull destination already exists"});
     }
-    for (int number = 1;; ++number) {
-        std::filesystem::path partial =
+    return {};
+}
+
+std::expected<PartialFile, base::IoError> open_partial_file(const fs::path& folder, const std::string& name,
+                                                            const crypto::Hash& sha256, std::uint64_t size) {
+    for (int number = 1; number <= kMostPartialFiles; ++number) {
+        const fs::path partial =
             folder / (number == 1 ? name + ".part" : fmt::format("{}.{}.part", name, number));
-        auto file = base::open_file(partial, O_WRONLY | O_CREAT | O_EXCL, 0666);
-        if (file) return base::PendingFile(*std::move(file), std::move(partial), folder / name);
-        const bool taken = file.error().kind() == base::IoErrorKind::AlreadyExists;
-        if (!taken || number == kMostPartialFiles) return fail(Io{file.error()});
+        const std::string mark = mark_of(partial, sha256);
+        if (auto abandoned = open_abandoned(partial)) {
+            const std::uint64_t bytes = size_of(*abandoned);
+            const bool continues = read_mark(*abandoned) == mark && bytes <= size;
+            if (!continues && (::ftruncate(abandoned->get(), 0) != 0 || !write_mark(*abandoned, mark)))
+                return fail(base::IoError::last());
+            return PartialFile{{*std::move(abandoned), partial, folder / name}, continues ? bytes : 0};
+        }
+        auto created = base::open_file(partial, O_RDWR | O_CREAT | O_EXCL, 0666);
+        if (created) {
+            const bool marked = lock(*created) && write_mark(*created, mark);
+            return PartialFile{{*std::move(created), partial, folder / name}, 0, marked};
+        }
+        if (created.error().kind() != base::IoErrorKind::AlreadyExists) return fail(created.error());
+    }
+    return fail(base::IoError::os(EEXIST));
+}
+
+void remove_old_partial_files(const fs::path& folder) {
+    std::error_code failed;
+    for (fs::directory_iterator entry(folder, failed); !failed && entry != fs::directory_iterator();
+         entry.increment(failed)) {
+        const fs::path& partial = entry->path();
+        if (partial.extension() != ".part") continue;
+        std::error_code unknown;
+        const auto written = fs::last_write_time(partial, unknown);
+        if (unknown || fs::file_time_type::clock::now() - written < kAbandonedAfter) continue;
+        if (const auto abandoned = open_abandoned(partial)) ::unlink(partial.c_str());
     }
 }
 
-Outcome<transport::ConnectError> preflight_destination_space(const std::filesystem::path& folder,
-                                                             std::uint64_t file_size) {
+Outcome<transport::ConnectError> preflight_destination_space(const fs::path& folder,
+                                                             std::uint64_t missing_bytes) {
     struct statvfs disk {};
     if (::statvfs(folder.c_str(), &disk) != 0) return fail(Protocol{"destination disk preflight failed"});
     constexpr std::uint64_t kMax = std::numeric_limits<std::uint64_t>::max();
-    const std::uint64_t wanted = file_size > kMax - kLeftFree ? kMax : file_size + kLeftFree;
+    const std::uint64_t wanted = missing_bytes > kMax - kLeftFree ? kMax : missing_bytes + kLeftFree;
     std::uint64_t free = 0;
     const bool more_than_counts = __builtin_mul_overflow(disk.f_bavail, disk.f_frsize, &free);
     if (!more_than_counts && free < wanted) {

@@ -6,22 +6,40 @@
 #include <string>
 
 #include "base/stored_file.h"
+#include "crypto/suite.h"
 #include "transport/connect_error.h"
 
-/// Where a pulled file goes on this computer.
+/// Where a downloaded file is stored on this computer.
 namespace quillomar::client {
 
-/// The name that a file gets here, whatever it is called at the host: without what separates folders, can't
-/// be seen or turns the text around. Fails when nothing is left, or some system keeps the name for a device.
+/// Returns the local name for a remote file, without path separators, invisible characters, and characters
+/// that change the text direction. Fails if nothing is left, or if some system reserves the name for a
+/// device.
 std::expected<std::string, transport::ConnectError> sanitize_pull_basename(std::string_view name);
 
-/// Creates the file that takes in the data: `NAME.part`, or with a number when that is somebody else's. Fails
-/// when `folder/name` is taken.
-std::expected<base::PendingFile, transport::ConnectError> create_partial_file(
-    const std::filesystem::path& folder, const std::string& name);
+/// Creates the folder if it is missing. Fails if `folder/name` exists.
+Outcome<transport::ConnectError> prepare_destination(const std::filesystem::path& folder,
+                                                     const std::string& name);
 
-/// Fails when the file would leave less than 128 MiB on the disk.
+/// Fails if the remaining part of a file would leave less than 128 MiB free.
 Outcome<transport::ConnectError> preflight_destination_space(const std::filesystem::path& folder,
-                                                             std::uint64_t file_size);
+                                                             std::uint64_t missing_bytes);
+
+/// The incomplete file of a download.
+struct PartialFile {
+    base::PendingFile file;
+    std::uint64_t bytes = 0;       ///< size of the part that an interrupted download has left
+    bool can_be_continued = true;  ///< false if the file system can't store what the file is a part of
+};
+
+/// Opens `NAME.part`, or `NAME.2.part` and so on if the user has a file with that name. If an interrupted
+/// download of `name` has left its partial file, continues it if the remote file still has this digest and
+/// size; otherwise discards its content.
+std::expected<PartialFile, base::IoError> open_partial_file(const std::filesystem::path& folder,
+                                                            const std::string& name,
+                                                            const crypto::Hash& sha256, std::uint64_t size);
+
+/// Deletes the partial files in `folder` that no download has continued for a week.
+void remove_old_partial_files(const std::filesystem::path& folder);
 
 }  // namespace quillomar::client

@@ -8,7 +8,7 @@
 
 namespace quillomar::testing {
 
-/// The host's end of a file channel: the test, or serve(), answers what the client asks.
+/// The host's end of a file channel. The test answers the client's messages itself or lets serve() do it.
 class ScriptedFileHost {
  public:
     using PayloadType = protocol::PayloadType;
@@ -33,13 +33,15 @@ class ScriptedFileHost {
         say(PayloadType::FileError, transfer_id, to_bytes(bytes_of(text)));
     }
 
-    /// The file that every read request gets.
+    /// Sent for every read request.
     Bytes file;
     bool resends = true;
-    /// Which of its messages the network loses.
+    /// Requested by the client for the latest transfer.
+    std::uint64_t start_offset = 0;
+    /// Returns true for messages that the network loses.
     std::function<bool(PayloadType)> loses = [](PayloadType) { return false; };
 
-    /// Answers until it is told to stop.
+    /// Sends the file to the client until a stop is requested.
     void serve(const std::stop_token& stop) {
         std::optional<protocol::FileSendWindow> window;
         while (!stop.stop_requested()) {
@@ -70,10 +72,11 @@ class ScriptedFileHost {
             case PayloadType::FileReadRequest:
                 return send(PayloadType::FileDigest, digest().encode_body().value());
             case PayloadType::FileWriteDecision:
+                start_offset = protocol::FileWriteDecision::decode_body(message.body).value().offset;
                 if (!window)
-                    window.emplace(
-                        protocol::FileSendWindow::Setup{.file_size = file.size(), .large_window = resends});
-                return file.empty() ? send_done(window) : void();
+                    window.emplace(protocol::FileSendWindow::Setup{
+                        .file_size = file.size(), .start_offset = start_offset, .large_window = resends});
+                return window->all_sent() ? send_done(window) : void();
             case PayloadType::FileBlockAck: {
                 const auto ack = protocol::FileBlockAck::decode_body(message.body).value();
                 if (window) window->on_ack(ack, now);
