@@ -32,7 +32,7 @@ Size fit_capture_size(Size size, Size limit, bool native) {
 
 LimitedSize limit_long_edge(Size size, std::uint32_t cap) {
     const std::uint32_t longer = std::max(size.width, size.height);
-    if (longer <= cap) return {.size = size, .scaled = false};
+    if (longer <= cap + cap % 2) return {.size = size, .scaled = false};
     return {.size = scaled(size, ratio(cap, longer)), .scaled = true};
 }
 

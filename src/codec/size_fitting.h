@@ -27,7 +27,8 @@ struct LimitedSize {
     bool scaled;
     DEBUG_FIELDS(LimitedSize, size, scaled)
 };
-/// Shrinks a size whose longer side is above the cap; any other stays as it is.
+/// Shrinks a size if its longer side exceeds the cap. An odd cap is rounded up, as the video of an odd
+/// display is.
 LimitedSize limit_long_edge(Size size, std::uint32_t cap);
 
 }  // namespace quillomar::codec

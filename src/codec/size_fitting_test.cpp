@@ -25,6 +25,7 @@ TEST(SizeFitting, LimitsTheLongerSideOnly) {
     EXPECT_EQ(limit_long_edge({2560, 1600}, 1920), (LimitedSize{{1920, 1200}, true}));
     EXPECT_EQ(limit_long_edge({1600, 2560}, 1920), (LimitedSize{{1200, 1920}, true}));
     EXPECT_EQ(limit_long_edge({2560, 1601}, 2560), (LimitedSize{{2560, 1601}, false}));
+    EXPECT_EQ(limit_long_edge({1368, 770}, 1367), (LimitedSize{{1368, 770}, false}));
 }
 
 }  // namespace

@@ -47,8 +47,8 @@ class Screens {
         std::uint32_t frame_rate;  ///< about so many frames a second at most
         bool include_cursor;
     };
-    /// Its frames have the display's own pixels, but for an odd last row or column, which no video codec
-    /// takes.
+    /// Its frames have the display's own pixels. Video codecs need even sides: if the display has an odd one,
+    /// its last row or column is repeated.
     virtual std::expected<std::unique_ptr<ScreenCapture>, CaptureError> capture(std::uint32_t display,
                                                                                 const Settings& settings) = 0;
 };

@@ -14,7 +14,7 @@ using codec::Size;
 constexpr std::uint32_t kDefaultMaxLongEdge = 2560;
 
 std::uint32_t encodable(std::uint32_t side) {
-    return std::clamp(side & ~1U, codec::kSmallestSide, codec::kLargestSide);
+    return std::clamp((side + 1) & ~1U, codec::kSmallestSide, codec::kLargestSide);
 }
 
 }  // namespace

@@ -20,7 +20,7 @@ TEST(PrimaryDisplayGeometry, FitsWhatCanBeEncoded) {
         MockBackend backend(state);
         return primary_display_geometry(backend).value();
     };
-    EXPECT_EQ(geometry(3841, 2161).encode, (codec::Size{3840, 2160}));
+    EXPECT_EQ(geometry(3839, 2159).encode, (codec::Size{3840, 2160}));
     EXPECT_EQ(geometry(9000, 10).encode, (codec::Size{7680, 16}));
     EXPECT_EQ(geometry(100, 100).area, (protocol::DisplayRect{1280, 24, 1920, 1}));
     MockBackend none(MockBackend::State{.displays = {}, .audio_inputs = {}, .granted = {}});

@@ -100,7 +100,7 @@ Outcome<CaptureError> XFilm::follow() {
                 display_changed_ = true;
             }
         }
-        if (connection_.lost()) return fail(OsError{-1, "the X server is gone"});
+        if (connection_.lost()) return fail(DeviceUnavailable{"the X server is gone"});
         if (display_changed_) TRY_DO(find_display());
     } while (XEventsQueued(connection_.get(), QueuedAlready) > 0);  // what came along with the displays
     return {};
@@ -167,13 +167,16 @@ void XFilm::collect_damage() {
     if (areas) XFree(areas);
 }
 
-/// The part of an area of the desktop that lies on this display.
+/// Returns the part of a frame that shows an area of the desktop. An odd last row or column is followed by a
+/// copy.
 std::optional<DirtyRect> XFilm::on_display(const XRectangle& area) const {
     const int left = std::max(area.x - display_.x, 0);
     const int top = std::max(area.y - display_.y, 0);
-    const int right = std::min(area.x - display_.x + area.width, static_cast<int>(screen_->width()));
-    const int bottom = std::min(area.y - display_.y + area.height, static_cast<int>(screen_->height()));
+    int right = std::min(area.x - display_.x + area.width, static_cast<int>(display_.pixel_width));
+    int bottom = std::min(area.y - display_.y + area.height, static_cast<int>(display_.pixel_height));
     if (left >= right || top >= bottom) return std::nullopt;
+    if (right == static_cast<int>(display_.pixel_width)) right = static_cast<int>(screen_->width());
+    if (bottom == static_cast<int>(display_.pixel_height)) bottom = static_cast<int>(screen_->height());
     return DirtyRect{.x = static_cast<std::uint32_t>(left),
                      .y = static_cast<std::uint32_t>(top),
                      .width = static_cast<std::uint32_t>(right - left),
@@ -199,10 +202,10 @@ void XFilm::draw_pointer(Bytes& bgra) const {
     const XRectangle area = area_of(*pointer_);
     for (int row = 0; row < area.height; ++row) {
         const int y = area.y - display_.y + row;
-        if (y < 0 || y >= static_cast<int>(screen_->height())) continue;
+        if (y < 0 || y >= static_cast<int>(display_.pixel_height)) continue;
         for (int column = 0; column < area.width; ++column) {
             const int x = area.x - display_.x + column;
-            if (x < 0 || x >= static_cast<int>(screen_->width())) continue;
+            if (x < 0 || x >= static_cast<int>(display_.pixel_width)) continue;
             const std::size_t pixel =
                 static_cast<std::size_t>(y) * screen_->width() + static_cast<std::size_t>(x);
             blend_argb(static_cast<std::uint32_t>(pointer_->pixels[row * area.width + column]),

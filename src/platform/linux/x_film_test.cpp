@@ -37,7 +37,7 @@ std::uint32_t pixel(const CapturedFrame& frame, std::size_t x, std::size_t y) {
 }
 
 TEST(XFilm, ShowsWhatIsDrawnAndThenOnlyChanges) {
-    VirtualDisplay server("641x481x24");
+    VirtualDisplay server;
     TestWindow window(640, 480);
     window.fill(0, 0, 640, 480, 0x102030);
     window.fill(100, 50, 10, 10, 0xFF8001);
@@ -58,6 +58,28 @@ TEST(XFilm, ShowsWhatIsDrawnAndThenOnlyChanges) {
     EXPECT_EQ(pixel(second, 219, 304), 0xFF00FF00u);
     EXPECT_EQ(pixel(second, 100, 50), 0xFFFF8001u) << "the rest stays";
     EXPECT_EQ(pixel(first, 219, 304), 0xFF102030u) << "an earlier frame never changes";
+}
+
+TEST(XFilm, RepeatsAnOddLastRowAndColumn) {
+    VirtualDisplay server("641x481x24");
+    TestWindow window(641, 481);
+    window.fill(0, 0, 641, 481, 0x102030);
+    window.fill(640, 100, 1, 1, 0xFF0000);
+    window.fill(100, 480, 1, 1, 0x00FF00);
+    Filmed film;
+    const CapturedFrame first = film.next();
+    ASSERT_EQ(std::pair(first.width, first.height), std::pair(642u, 482u));
+    EXPECT_EQ(pixel(first, 639, 100), 0xFF102030u);
+    EXPECT_EQ(pixel(first, 640, 100), 0xFFFF0000u);
+    EXPECT_EQ(pixel(first, 641, 100), 0xFFFF0000u);
+    EXPECT_EQ(pixel(first, 100, 480), 0xFF00FF00u);
+    EXPECT_EQ(pixel(first, 100, 481), 0xFF00FF00u);
+
+    window.fill(640, 480, 1, 1, 0x0000FF);
+    const CapturedFrame second = film.next();
+    EXPECT_EQ(base::debug(second.dirty_rects), "Some([DirtyRect { x: 640, y: 480, width: 2, height: 2 }])");
+    for (const auto& [x, y] : {std::pair(640, 480), {641, 480}, {640, 481}, {641, 481}})
+        EXPECT_EQ(pixel(second, x, y), 0xFF0000FFu);
 }
 
 TEST(XFilm, ManySmallChangesAddUpToThePicture) {
@@ -238,7 +260,7 @@ TEST(XFilm, EndsWithTheServer) {
     server.end();
     const auto frame = film.capture->next_frame(base::monotonic_now() + 5s);
     ASSERT_FALSE(frame);
-    EXPECT_EQ(base::debug(frame.error()), "OsError { code: -1, detail: \"the X server is gone\" }");
+    EXPECT_EQ(base::debug(frame.error()), "DeviceUnavailable { detail: \"the X server is gone\" }");
     EXPECT_FALSE(XScreens().permitted());
     EXPECT_FALSE(XScreens().displays());
 }

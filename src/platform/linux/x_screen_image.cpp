@@ -5,6 +5,7 @@
 #include <sys/ipc.h>
 #include <sys/shm.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "base/bands.h"
@@ -30,9 +31,8 @@ std::expected<std::unique_ptr<XScreenImage>, CaptureError> XScreenImage::of(XCon
         !XGetWindowAttributes(connection.get(), connection.root(), &root)) {
         return fail(OsError{-1, "the X server shares no memory"});
     }
-    screen->image_ =
-        XShmCreateImage(connection.get(), root.visual, static_cast<unsigned>(root.depth), ZPixmap, nullptr,
-                        &segment, display.pixel_width & ~1u, display.pixel_height & ~1u);
+    screen->image_ = XShmCreateImage(connection.get(), root.visual, static_cast<unsigned>(root.depth),
+                                     ZPixmap, nullptr, &segment, display.pixel_width, display.pixel_height);
     if (!screen->image_) return fail(OsError{-1, "no image for the X display"});
     const XImage& image = *screen->image_;
     if (image.bits_per_pixel < 16 || image.red_mask == 0) {
@@ -43,7 +43,7 @@ std::expected<std::unique_ptr<XScreenImage>, CaptureError> XScreenImage::of(XCon
                        .green = static_cast<std::uint32_t>(image.green_mask),
                        .blue = static_cast<std::uint32_t>(image.blue_mask)};
 
-    const std::size_t size = static_cast<std::size_t>(image.bytes_per_line) * screen->height();
+    const std::size_t size = static_cast<std::size_t>(image.bytes_per_line) * screen->display_height();
     segment.shmid = shmget(IPC_PRIVATE, size, IPC_CREAT | 0600);
     if (segment.shmid < 0) return fail(OsError{errno, "no shared memory for the X display"});
     segment.shmaddr = static_cast<char*>(shmat(segment.shmid, nullptr, 0));
@@ -66,22 +66,27 @@ XScreenImage::~XScreenImage() {
 
 bool XScreenImage::read(const DirtyRect& part, std::uint8_t* bgra) {
     constexpr std::uint32_t kWord = 4;  // each row begins with one
-    const std::size_t stride = (part.width * layout_.bytes + kWord - 1) / kWord * kWord;
-    XImage rows = *image_;
-    rows.width = static_cast<int>(part.width);
-    rows.height = static_cast<int>(part.height);
-    rows.bytes_per_line = static_cast<int>(stride);
-    if (!XShmGetImage(connection_.get(), connection_.root(), &rows, x_ + static_cast<int>(part.x),
+    const std::uint32_t columns = std::min(part.width, display_width() - part.x);
+    const std::uint32_t rows = std::min(part.height, display_height() - part.y);
+    const std::size_t stride = (columns * layout_.bytes + kWord - 1) / kWord * kWord;
+    XImage image = *image_;
+    image.width = static_cast<int>(columns);
+    image.height = static_cast<int>(rows);
+    image.bytes_per_line = static_cast<int>(stride);
+    if (!XShmGetImage(connection_.get(), connection_.root(), &image, x_ + static_cast<int>(part.x),
                       y_ + static_cast<int>(part.y), AllPlanes)) {
         return false;
     }
     const auto* pixels = reinterpret_cast<const std::uint8_t*>(image_->data);
-    base::in_bands(part.height, base::least_rows(part.width), [&](std::size_t first, std::size_t last) {
+    const auto row_of_frame = [&](std::size_t row) { return bgra + 4 * ((part.y + row) * width() + part.x); };
+    base::in_bands(rows, base::least_rows(columns), [&](std::size_t first, std::size_t last) {
         for (std::size_t row = first; row < last; ++row) {
-            write_bgra(layout_, pixels + row * stride, part.width,
-                       bgra + 4 * ((part.y + row) * width() + part.x));
+            std::uint8_t* to = row_of_frame(row);
+            write_bgra(layout_, pixels + row * stride, columns, to);
+            if (columns < part.width) std::copy_n(to + 4 * (columns - 1), 4, to + 4 * columns);
         }
     });
+    if (rows < part.height) std::copy_n(row_of_frame(rows - 1), 4 * part.width, row_of_frame(rows));
     return true;
 }
 

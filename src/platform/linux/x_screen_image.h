@@ -20,16 +20,19 @@ class XScreenImage {
     XScreenImage(const XScreenImage&) = delete;
     XScreenImage& operator=(const XScreenImage&) = delete;
 
-    std::uint32_t width() const { return static_cast<std::uint32_t>(image_->width); }
-    std::uint32_t height() const { return static_cast<std::uint32_t>(image_->height); }
+    /// The size of the frames: that of the display, rounded up to even numbers.
+    std::uint32_t width() const { return (display_width() + 1) & ~1u; }
+    std::uint32_t height() const { return (display_height() + 1) & ~1u; }
 
-    /// Writes a part of the display into a picture of the whole. False when the server can't tell what is
-    /// there, because the display has changed.
+    /// Copies a part of the display into a frame of the whole display. An odd last row or column is repeated.
+    /// Returns false if the display has changed and the server can't read that part.
     bool read(const DirtyRect& part, std::uint8_t* bgra);
 
  private:
     XScreenImage(XConnection& connection, const Display& display)
         : connection_(connection), x_(display.x), y_(display.y) {}
+    std::uint32_t display_width() const { return static_cast<std::uint32_t>(image_->width); }
+    std::uint32_t display_height() const { return static_cast<std::uint32_t>(image_->height); }
 
     XConnection& connection_;
     const int x_;
