@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <thread>
+
 #include "base/end_process.h"
 #include "host/desktop/mock_backend.h"
 #include "host/link/control_messages.h"
@@ -27,8 +29,9 @@ void log_codecs(VideoCodec first) {
         base::debug(first), availability(VideoCodec::H265), availability(VideoCodec::H264));
 }
 
-/// As the controller has asked for it. One that says nothing gets VP9. Where only its wishes are late, the codec
-/// that most want: another one would hold up the first picture until it is changed.
+/// Returns the video that the controller has requested. If its video options are late, they probably request
+/// H.264, as most do: a change of the codec would delay the first video frame. Controllers that send no
+/// options get VP9.
 std::expected<RebuildTarget, std::string> first_target(AdmittedSession& session,
                                                        const std::optional<PrimaryDisplayGeometry>& display) {
     RebuildTarget target{.display = display ? display->id : DisplayId(), .size = {}};
@@ -65,13 +68,25 @@ std::expected<std::unique_ptr<FileService>, std::string> start_files(AdmittedSes
     return FileService::start(session.link, *std::move(access));
 }
 
+/// Returns the primary display. If there is no desktop, for example right after a logout, blocks for up to
+/// five seconds until there is one.
+std::optional<PrimaryDisplayGeometry> find_display(PlatformBackend& backend, const HostSocket& listener) {
+    const Instant deadline = base::monotonic_now() + 5s;
+    auto display = primary_display_geometry(backend);
+    while (!display && !backend.list_displays() && base::monotonic_now() < deadline && !listener.closed()) {
+        std::this_thread::sleep_for(100ms);
+        display = primary_display_geometry(backend);
+    }
+    return display;
+}
+
 SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
                      const std::shared_ptr<PlatformBackend>& backend, const SessionStartContext& context) {
     const auto awake = context.keep_awake ? context.keep_awake() : nullptr;
     const auto notice = context.announce ? context.announce(session.controller) : nullptr;
 
-    // Asked again: who types a password takes his time.
-    const auto display = primary_display_geometry(*backend);
+    // The display may have changed since the handshake began: typing a password takes time.
+    const auto display = find_display(*backend, listener);
     const auto start_video = [&](const RebuildTarget& target) {
         const QosController qos(target.size, base::monotonic_now(), qos_ratio_floor());
         return std::make_unique<VideoStart>(context.encoders, CaptureSource{backend}, target,
@@ -95,8 +110,7 @@ SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
                        .waker = session.link.waker,
                        .default_long_edge = initial_max_long_edge()};
 
-    // All this while the first picture is encoded.
-    log_codecs(target.codec);
+    // All this happens while the first video frame is being encoded.
     TRY(auto pacer, spawn_video_pacer(listener));
     TRY(auto files, start_files(session));
     auto audio = start_audio(session.link, *backend, context.real_desktop, notice);
@@ -109,6 +123,8 @@ SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
     const base::SocketAddress worker = session.link.peer;
     context.events->send(
         worker_event::Streaming{session.ticket.id(), worker, session.link.connection_id, session.controller});
+    // Looking for the H.265 encoder loads a large library, which mustn't delay the first video frame.
+    const auto codec_log = base::Thread::start("codec-log", [codec = target.codec] { log_codecs(codec); });
     SessionOutcome outcome = loop->run();
     loop.reset();
     // The controller may be back before everything here is released.

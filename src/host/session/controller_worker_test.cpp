@@ -247,7 +247,7 @@ TEST_F(ControllerWorkerTest, VideoBeginsAsTheControllerHasAskedForIt) {
     EXPECT_EQ(keyframes, 1) << "a second one is a second wait on a slow road";
 }
 
-TEST_F(ControllerWorkerTest, VideoBeginsAsMostWantItWhenTheWishesGotLost) {
+TEST_F(ControllerWorkerTest, VideoStartsWithH264IfTheVideoOptionsGetLost) {
     connect();
     const protocol::HostInfoRequestBody abilities{protocol::HostInfoRequestBody::kOptionsAfterHint};
     controller.send(PayloadType::ControlHostInfoRequest, abilities.encode());
@@ -255,11 +255,20 @@ TEST_F(ControllerWorkerTest, VideoBeginsAsMostWantItWhenTheWishesGotLost) {
     const auto first = controller.receive_video();
     ASSERT_TRUE(first);
     EXPECT_EQ(first->codec, VideoCodec::H264);
-    controller.send(PayloadType::ControlVideoOptions, protocol::VideoOptionsBody{.codec = VideoCodec::H264}.encode());
+    controller.send(PayloadType::ControlVideoOptions,
+                    protocol::VideoOptionsBody{.codec = VideoCodec::H264}.encode());
     daemon.desktop->show(150);
     const auto next = controller.receive_video();
     ASSERT_TRUE(next);
-    EXPECT_FALSE(next->keyframe) << "nothing begins anew";
+    EXPECT_FALSE(next->keyframe) << "the stream continues";
+}
+
+TEST_F(ControllerWorkerTest, ADesktopThatIsBackWithinSecondsIsShown) {
+    daemon.desktop->set_gone(true);
+    connect();
+    std::this_thread::sleep_for(1s);
+    daemon.desktop->set_gone(false);
+    EXPECT_TRUE(controller.sees(100));
 }
 
 TEST_F(ControllerWorkerTest, TheFirstPictureShowsADisplayThatHasChangedDuringTheHandshake) {

@@ -93,6 +93,9 @@ StreamStep VideoStep::restart_capture() {
     fmt::print(stderr, "    [capture] {}; restarting capture\n", error);
     if (auto restarted = video_.restart_capture(); !restarted) {
         error += "; restart: " + restarted.error().text;
+        // After a logout the desktop is soon back. The controller reconnects, unless it learns that the
+        // display can't be captured.
+        if (!video_.source.backend->list_displays()) return fail(SessionEnd::because(std::move(error)));
         return give_up(restarted.error().kind);
     }
     fmt::print(stderr, "    [capture] capture restarted after desktop loss\n");

@@ -154,6 +154,22 @@ TEST_F(VideoStepTest, WhenADisplayIsUnpluggedTheOneThatIsLeftIsShown) {
     EXPECT_NE(video.pipeline.capture.frames.get(), before);
 }
 
+TEST_F(VideoStepTest, WithoutADesktopTheSessionEndsSoThatTheControllerReconnects) {
+    desktop->set_gone(true);
+    desktop->fail_captures(platform::capture_error::DeviceUnavailable{"the X server is gone"});
+    StreamStep last;
+    for (int i = 0; i < 500 && last; ++i) {
+        std::this_thread::sleep_for(1ms);
+        last = step.run(now);
+    }
+    ASSERT_FALSE(last);
+    EXPECT_TRUE(last.error().orderly) << last.error().text;
+    EXPECT_EQ(std::ranges::count(session.sent(), protocol::PayloadType::ControlClose,
+                                 &protocol::Frame::payload_type),
+              0)
+        << "after the message that the display can't be captured, controllers don't reconnect";
+}
+
 TEST_F(VideoStepTest, ADisplayThatBecameSmallerThanThePictureIsGivenThreeSeconds) {
     video.pipeline.size = {640, 384};
     const std::uint64_t before = frames_sent();

@@ -36,10 +36,13 @@ class GreyDesktop : public MockBackend, public platform::DisplayModes {
                        .audio_inputs = {},
                        .granted = {CaptureResource::Screen, CaptureResource::InputInject}}) {}
 
+    /// Between a logout and the next login there are no displays, and captures can't start.
+    void set_gone(bool gone) { gone_ = gone; }
     /// Somebody at the host changes the mode.
     void resize(codec::Size size) { size_ = size; }
     codec::Size size() const { return size_; }
     std::expected<std::vector<DisplayInfo>, CaptureError> list_displays() override {
+        if (gone_) return fail(platform::capture_error::OsError{-1, "no desktop"});
         const codec::Size size = size_;
         return std::vector{DisplayInfo{.id = {"1"},
                                        .name = "Grey",
@@ -115,6 +118,7 @@ class GreyDesktop : public MockBackend, public platform::DisplayModes {
         return {size.width, size.height, size.width, size.height, 60};
     }
 
+    std::atomic<bool> gone_ = false;
     std::atomic<codec::Size> size_ = kModes[0];
     std::atomic<std::uint8_t> grey_ = 100;
     std::atomic<int> changes_ = 1;
