@@ -1,6 +1,8 @@
 #include "base/tcp_stream.h"
 
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
 
 #include "base/thread.h"
 
@@ -42,6 +44,18 @@ TEST(TcpStream, KeepsItsDeadlines) {
     EXPECT_EQ(server.read(buffer, monotonic_now() + 20ms).error().kind(), IoErrorKind::WouldBlock);
     EXPECT_EQ(client.write_all(Bytes(32 << 20), monotonic_now() + 20ms).error().kind(),
               IoErrorKind::WouldBlock);
+}
+
+TEST(TcpStream, ResumesWithinASecondAfterAnInterruption) {
+    constexpr int kRtoMaxMs = 44;
+    const auto [client, server] = connected_pair();
+    for (const TcpStream* stream : {&client, &server}) {
+        int longest_pause_ms = 0;
+        socklen_t length = sizeof longest_pause_ms;
+        if (::getsockopt(stream->fd(), IPPROTO_TCP, kRtoMaxMs, &longest_pause_ms, &length) != 0)
+            GTEST_SKIP() << "Linux before 6.15";
+        EXPECT_EQ(longest_pause_ms, 1000);
+    }
 }
 
 TEST(TcpStream, ReportsHowAConnectionEnds) {
