@@ -29,7 +29,8 @@ constexpr std::uint64_t kFirstFlight = 48'000;
 constexpr std::uint64_t kLeastFlight = 12'000;  // enough for a slow road to show
 constexpr Duration kLongestQueue = 100ms;
 constexpr Duration kSilence = 1s;
-constexpr Duration kAway = 2s;
+/// A longer delay isn't a queue: the network was interrupted.
+constexpr Duration kInterruption = 2s;
 
 /// The least round trip is taken over twice this time, so that it follows when the way becomes longer, or
 /// when others fill the queue all the time.
@@ -83,8 +84,7 @@ std::optional<Duration> RoadEstimate::answered(std::uint64_t id, std::uint32_t l
     probe.queue = round_trip - least_round_trip();
     if (probe.sent_at < last_answered_.sent_at) return round_trip;  // overtaken: it has nothing new to say
     note_loss(loss_permille, probe.sent_bytes - last_answered_.sent_bytes, now);
-    // So long is no queue: the road was away, which says nothing of its speed.
-    if (probe.queue < kAway) learn_from(probe);
+    if (probe.queue < kInterruption) learn_from(probe);
     last_answered_ = probe;
     return round_trip;
 }

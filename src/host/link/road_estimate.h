@@ -50,7 +50,7 @@ class RoadEstimate {
     std::uint64_t pace() const;
     /// False until something has come through that was large enough to tell.
     bool known() const { return known_; }
-    /// What it loses shows only after a while.
+    /// Returns true during the first second, when the packet loss isn't known yet.
     bool is_new(Instant now) const { return now - began_ < 1s + least_round_trip(); }
     /// How many bytes more may be under way now, so that none of them has to queue for long.
     std::uint64_t room(std::uint64_t sent_bytes, Instant now) const;

@@ -138,6 +138,23 @@ INSTANTIATE_TEST_SUITE_P(, RoadEstimateTest,
                                            Road{100'000, 50ms}),
                          [](const auto& test) { return std::to_string(test.param.kbps) + "kbps"; });
 
+TEST(RoadEstimateChanges, AnInterruptionDoesNotCountAsASlowNetwork) {
+    Instant now(1h);
+    RoadEstimate estimate(now);
+    std::uint64_t sent = 0, probe = 0;
+    const auto send = [&] { estimate.probe_sent(++probe, sent += 100'000, now += 50ms); };
+    for (int i = 0; i < 50; ++i) {
+        send();
+        estimate.answered(probe, 0, now += 10ms);
+    }
+    const std::uint64_t before = estimate.bytes_per_second();
+    const std::uint64_t first = probe + 1;
+    for (int i = 0; i < 5; ++i) send();
+    now += 5s;
+    for (std::uint64_t id = first; id <= probe; ++id) estimate.answered(id, 0, now += 1ms);
+    EXPECT_GE(estimate.bytes_per_second(), before);
+}
+
 TEST(RoadEstimateChanges, AreFollowedWithinThreeSeconds) {
     Journey journey(20'000, 300ms);
     journey.run(10s);

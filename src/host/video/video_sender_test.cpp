@@ -101,6 +101,22 @@ TEST_F(VideoSenderTest, WhereRepairsTakeLongEverythingGoesOutAgain) {
     EXPECT_EQ(packets_of_a_frame(5ms, 20, false), 4) << "they can be asked for";
 }
 
+TEST_F(VideoSenderTest, SoundIsSentTwiceUntilThePacketLossIsKnown) {
+    HostSocket listener(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
+                        std::make_shared<RouterInbox>());
+    SessionLink link{listener, testing::session(transport::Direction::HostToController),
+                     testing::session(transport::Direction::ControllerToHost),
+                     testing::loopback_socket().local_address().value(), 9};
+    const VideoSender over_udp(link, spawn_video_pacer(listener).value(), 100'000, now);
+    RoadEstimate road(now);
+    road.probe_sent(1, 100'000, now);
+    road.answered(1, 0, now += 20ms);
+    ASSERT_TRUE(road.known());
+    EXPECT_TRUE(over_udp.sound_goes_out_twice(road, now));
+    EXPECT_FALSE(over_udp.sound_goes_out_twice(road, now + 3s));
+    EXPECT_FALSE(sender.sound_goes_out_twice(road, now)) << "a relay stream loses no packets";
+}
+
 TEST_F(VideoSenderTest, MissingChunksAreSentAgainButNotForEachRequest) {
     const auto controller = testing::loopback_socket();
     HostSocket listener(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
