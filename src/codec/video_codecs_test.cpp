@@ -233,13 +233,13 @@ TEST_P(EveryCodec, SurvivesWhatIsNoFrame) {
     EXPECT_LT(difference(decoder->decode(encoded(*encoder, frame).data).value().value(), frame), 40);
 }
 
-/// Coloured words on a dark page, up to the edge of a picture whose last blocks reach beyond it.
+/// Creates a dark page full of coloured words, up to all edges.
 CapturedFrame coloured_page(std::uint32_t width, std::uint32_t height) {
     constexpr std::uint8_t kPaper = 30, kWords[][3] = {{214, 156, 86}, {120, 145, 206}, {85, 153, 106}};
     auto pixels = std::make_shared<Bytes>(std::size_t{4} * width * height, 255);
     for (std::uint32_t y = 0; y < height; ++y) {
         for (std::uint32_t x = 0; x < width; ++x) {
-            const bool ink = y % 18 < 9 && std::hash<std::string>()(std::to_string(x / 2) + "," + std::to_string(y / 3)) % 2 == 0;
+            const bool ink = y % 18 < 9 && (x / 2 * 7919 + y / 3 * 104'729) % 13 < 6;
             for (std::uint32_t part = 0; part < 3; ++part)
                 (*pixels)[4 * (y * width + x) + part] = ink ? kWords[(x / 48 + y / 18) % 3][part] : kPaper;
         }
@@ -247,7 +247,7 @@ CapturedFrame coloured_page(std::uint32_t width, std::uint32_t height) {
     return {.pixels = pixels, .width = width, .height = height, .dirty_rects = {}, .cursor_position = {}};
 }
 
-TEST(H26x, APictureKeepsItsColoursAtTheEdgeOnASlowRoad) {
+TEST(H26x, BlocksThatReachBeyondTheFrameKeepTheirColours) {
     for (const VideoCodec codec : {VideoCodec::H264, VideoCodec::H265}) {
         EncoderConfig wanted{
             .width = 322, .height = 240, .settings = encoder_settings_for(322, 240, 1.0F), .codec = codec};
@@ -262,7 +262,7 @@ TEST(H26x, APictureKeepsItsColoursAtTheEdgeOnASlowRoad) {
             const Bytes data = encoded(*encoder, page).data;
             if (!data.empty()) shown = decoder->decode(data).value();
         }
-        std::array<double, 15> differences{};  // of the last two columns, in blocks
+        std::array<double, 15> differences{};  // per block, in the last two columns
         for (std::size_t row = 0; row < wanted.height; ++row) {
             for (std::size_t at = 4 * (row + 1) * wanted.width - 8; at < 4 * (row + 1) * wanted.width; ++at)
                 differences[row / 16] += std::abs((*shown->bgra)[at] - (*page.pixels)[at]) / (16.0 * 8);

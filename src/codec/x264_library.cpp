@@ -15,6 +15,10 @@ namespace {
 using namespace codec_error;
 
 constexpr std::uint32_t kSide = UnfinishedBlocks::kSide;
+/// How far to search for a block in the previous frame, in pixels. Text that a wheel scrolls moves by dozens
+/// of pixels from frame to frame.
+constexpr int kSearchRange = 96;
+constexpr int kThoroughSearchRange = 200;
 
 struct CloseX264 {
     void operator()(x264_t* encoder) const { x264_encoder_close(encoder); }
@@ -45,10 +49,8 @@ x264_param_t parameters(const EncoderConfig& config) {
     to.rc.f_ip_factor = to.rc.f_pb_factor = 10;
     to.analyse.i_weighted_pred = X264_WEIGHTP_NONE;
     to.analyse.b_mb_info = 1;
-    // Text that a wheel scrolls moves by dozens of pixels from picture to picture: what isn't found again
-    // takes as much as in a keyframe.
     to.analyse.i_me_method = X264_ME_UMH;
-    to.analyse.i_me_range = 96;
+    to.analyse.i_me_range = kSearchRange;
     // The filter blurs window borders for good. Up to quantizer 19 there is none with these.
     to.i_deblocking_filter_alphac0 = to.i_deblocking_filter_beta = -2;
     return to;
@@ -63,6 +65,7 @@ class X264Library : public H26xLibrary {
 
  private:
     x264_image_t image(std::uint8_t* planes) const;
+    void set_thorough(bool thorough);
     std::uint8_t* band_of(const H26xPicture& picture);
     void show_again(const x264_image_t& to, std::uint32_t x, std::uint32_t y) const;
 
@@ -73,7 +76,21 @@ class X264Library : public H26xLibrary {
     std::vector<std::uint8_t> constant_;  ///< what the library is told of each block
     x264_image_t shown_{};  ///< what a decoder shows after the last frame, in the library's memory
     Bytes band_;
+    bool thorough_ = false;
 };
+
+/// A thorough encoder finds letters of a new page somewhere on the old one. That saves up to half of the
+/// bytes, but takes several times as long.
+void X264Library::set_thorough(bool thorough) {
+    if (thorough == thorough_) return;
+    thorough_ = thorough;
+    x264_param_t parameters;
+    x264_encoder_parameters(library_.get(), &parameters);
+    parameters.analyse.i_me_range = thorough ? kThoroughSearchRange : kSearchRange;
+    parameters.analyse.i_subpel_refine = thorough ? 3 : 1;
+    parameters.analyse.inter ^= X264_ANALYSE_PSUB16x16;
+    x264_encoder_reconfig(library_.get(), &parameters);
+}
 
 x264_image_t X264Library::image(std::uint8_t* planes) const {
     const std::size_t pixels = std::size_t{width_} * height_;
@@ -84,10 +101,10 @@ x264_image_t X264Library::image(std::uint8_t* planes) const {
             .plane = {planes, planes + pixels, planes + pixels * 5 / 4}};
 }
 
-/// The band that is to be sharpened, and what has changed. Elsewhere it is what a decoder shows already, so
-/// that there is nothing to do. Only blocks that reach beyond the picture are all sharpened with the first band:
-/// the library fills what lies outside, finds it different there from what is shown, and would change the colours
-/// of the whole block with each frame.
+/// Returns the video frame with the band that is to be sharpened and everything that has changed. The rest is
+/// what the decoder shows already, so that there is nothing to encode. Blocks that reach beyond the frame are
+/// always sharpened: the library pads them with pixels that differ from those in the decoder, and would
+/// change the colours of the whole block with each frame.
 std::uint8_t* X264Library::band_of(const H26xPicture& picture) {
     band_.assign(picture.planes, picture.planes + std::size_t{width_} * height_ * 3 / 2);
     const x264_image_t band = image(band_.data());
@@ -140,6 +157,7 @@ std::expected<ByteView, CodecError> X264Library::compress(const H26xPicture& pic
                        [](std::uint8_t is_changed) { return is_changed != 0 ? 0 : X264_MBINFO_CONSTANT; });
         input.prop.mb_info = constant_.data();
     }
+    set_thorough(picture.thorough);
     x264_nal_t* units = nullptr;
     int count = 0;
     const int size = x264_encoder_encode(library_.get(), &units, &count, &input, &output);
