@@ -6,6 +6,7 @@
 #include "base/channel.h"
 #include "base/child_process.h"
 #include "base/files.h"
+#include "base/stored_file.h"
 #include "fixture.h"
 #include "platform/testing/message_bus.h"
 
@@ -69,6 +70,7 @@ class ServiceTest : public DesktopTest, public ::testing::WithParamInterface<boo
         std::filesystem::rename(fresh, kLaunchctl);
     }
 
+    static inline const std::string kStartsAtNextLogin = "\tstate = not running\n";
     static inline const std::filesystem::path kLaunchctl =
         std::filesystem::path(HOST_PROGRAM).parent_path() / "launchctl";
     const std::filesystem::path autostart_ = home_ / ".config/autostart/com.quillomar.host.desktop";
@@ -108,7 +110,7 @@ TEST_P(ServiceTest, ComesBackWhenItIsKilledAndGoesWhenItIsRemoved) {
     ::kill(std::stoi(keeper.substr(keeper.find("keeper = ") + 9)), SIGKILL);
     const std::string running = "/proc/" + std::to_string(second) + "/exe";
     EXPECT_TRUE(testing::comes_true("the daemon's end", [&] { return !std::filesystem::exists(running); }));
-    EXPECT_EQ(print().second, 113);
+    EXPECT_THAT(print().first, HasSubstr(kStartsAtNextLogin));
     ask_host(install);
     const auto status = status_after(second);
     const pid_t third = status.at("pid");
@@ -149,13 +151,41 @@ TEST_P(ServiceTest, EndsWithTheDesktopAndStartsWithTheNextLogin) {
     ask_host({"install", "127.0.0.1:0", "--real"});
     const pid_t daemon = status_after(0).at("pid");
     display_.end();
-    EXPECT_TRUE(testing::comes_true("the service's end", [] { return print().second == 113; }));
+    EXPECT_TRUE(testing::comes_true("the service's end", [] {
+        return print() == std::pair("com.quillomar.host = {\n" + kStartsAtNextLogin + "}\n", 0);
+    }));
     EXPECT_EQ(::kill(daemon, 0), -1);
 
     const testing::VirtualDisplay next_login;
     log_in();
     const pid_t next = status_after(daemon).at("pid");
     EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(next) + "\n"));
+    ask_host({"uninstall"});
+}
+
+TEST_P(ServiceTest, ReplacesAKeeperOfAnEarlierVersion) {
+    const auto files = home_ / ".quillomar/agents";
+    std::filesystem::create_directories(files);
+    const std::string name = files / "com.quillomar.host";
+    Program keeper({"flock", "--no-fork", name + ".lock", "sh", "-c", "echo ready; exec sleep 100"});
+    EXPECT_TRUE(keeper.line_with("ready"));
+    const std::string state = "\tkeeper = " + std::to_string(keeper.id()) + "\n\tstate = running\n";
+    EXPECT_TRUE(base::store_file(name, bytes_of(state)));
+    EXPECT_EQ(print().first, state);
+
+    ask_host({"install", "127.0.0.1:0", "--real"});
+    const pid_t daemon = status_after(0).at("pid");
+    EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(daemon) + "\n"));
+    EXPECT_EQ(keeper.next_line(), std::nullopt) << "it still runs";
+    ask_host({"uninstall"});
+}
+
+TEST_P(ServiceTest, NeedsNoLocksInTheHomeFolder) {
+    // A folder can't be locked, like files on some network shares.
+    std::filesystem::create_directories(home_ / ".quillomar/agents/com.quillomar.host.lock");
+    ask_host({"install", "127.0.0.1:0", "--real"});
+    const pid_t daemon = status_after(0).at("pid");
+    EXPECT_THAT(print().first, HasSubstr("\tpid = " + std::to_string(daemon) + "\n"));
     ask_host({"uninstall"});
 }
 
@@ -177,7 +207,15 @@ TEST_F(UpdateTest, TakesOverOnceNobodyIsConnected) {
     EXPECT_EQ(controller.does("wait 5"), "ok");
     EXPECT_THAT(host.transcript(), Not(HasSubstr("updated")));
     controller.finish();
-    EXPECT_THAT(host.line_with("listening=").value_or("it ended"), HasSubstr(id));
+    const std::string again = host.line_with("listening=").value_or("it ended");
+    EXPECT_THAT(again, HasSubstr(id));
+
+    RemoteControl unwanted(id, word_after("listening=", again), key(1));
+    ASSERT_EQ(unwanted.greeting, "ok");
+    EXPECT_THAT(ask_host({"end-session"}), HasSubstr("ended the session"));
+    update();
+    EXPECT_EQ(host.line_with("updated", 15s), std::nullopt) << "it would forget whom it refuses";
+    EXPECT_NE(RemoteControl(id, word_after("listening=", again), key(1)).greeting, "ok");
 }
 
 }  // namespace

@@ -34,13 +34,32 @@ constexpr std::string_view kInTurn = "in-turn";
 
 using Arguments = std::span<const std::string>;
 
+bool is_held(const std::filesystem::path& lock_file) {
+    std::error_code error;
+    if (!std::filesystem::exists(lock_file, error)) return false;
+    const auto lock = base::FileLock::acquire(lock_file, kLongestQuestion);
+    return !lock && std::holds_alternative<base::FileLock::Busy>(lock.error());
+}
+
 /// The domain of agents with a desktop.
 std::string own_domain() { return "gui/" + std::to_string(::getuid()); }
+
+/// Returns the folder for files that are only valid during this login. It is local, while the home folder may
+/// be on a network share without locks, or in use on another computer, too.
+std::filesystem::path runtime_folder() {
+    const auto folder = base::trimmed_environment("XDG_RUNTIME_DIR");
+    return folder.value_or("/run/user/" + std::to_string(::getuid()));
+}
 
 std::optional<AgentFiles> files_of(const std::string& label) {
     const auto home = base::state_folder();
     if (!home || !is_label(label)) return std::nullopt;
-    const std::filesystem::path folder = *home / "agents";
+    const std::filesystem::path in_home = *home / "agents", local = runtime_folder();
+    std::error_code error;
+    // Keepers that were started by an earlier version hold their lock in the home folder.
+    const bool use_home =
+        !std::filesystem::is_directory(local, error) || is_held(in_home / (label + ".lock"));
+    const std::filesystem::path folder = use_home ? in_home : local / "quillomar/agents";
     if (!base::create_folders(folder)) return std::nullopt;
     return AgentFiles{folder / label, folder / (label + ".lock")};
 }
@@ -52,10 +71,9 @@ std::optional<std::string> own_label(const std::string& target) {
     return target.substr(domain.size());
 }
 
-/// What its keeper has written; nothing when nobody keeps it alive.
+/// Returns what the agent's keeper has written, or std::nullopt if the agent has no keeper.
 std::optional<std::string> state_of(const AgentFiles& files) {
-    const auto lock = base::FileLock::acquire(files.lock, kLongestQuestion);
-    if (lock || !std::holds_alternative<base::FileLock::Busy>(lock.error())) return std::nullopt;
+    if (!is_held(files.lock)) return std::nullopt;
     auto state = base::read_text_file(files.state, 1 << 16);
     return state ? std::optional(*std::move(state)) : std::nullopt;
 }
@@ -130,12 +148,14 @@ int print(Arguments arguments) {
     const auto label = arguments.size() == 1 ? own_label(arguments[0]) : std::nullopt;
     const auto files = label ? files_of(*label) : std::nullopt;
     if (!files) return kUsage;
-    const auto state = state_of(*files);
-    if (!state) {
+    if (const auto state = state_of(*files)) {
+        fmt::print("{}", *state);
+    } else if (runs_at_login(*label)) {
+        fmt::print("{} = {{\n\tstate = not running\n}}\n", *label);
+    } else {
         fmt::print(stderr, "Could not find service \"{}\" in domain {}\n", *label, own_domain());
         return kNotLoaded;
     }
-    fmt::print("{}", *state);
     return 0;
 }
 
