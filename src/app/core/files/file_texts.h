@@ -6,11 +6,13 @@
 #include "app/core/common/words.h"
 #include "client/bridge/connect_records.h"
 
-/// How files and their troubles are told.
+/// Texts about files.
 namespace quillomar::app {
 
 namespace bridge = client::bridge;
 
+/// Returns what users see of an error of the client library. Never contains the library's own message, unless
+/// it comes from the operating system.
 Words file_error_text(const std::optional<bridge::ConnectErrorInfo>& error);
 /// "1.5 KB"
 QString format_file_size(std::int64_t bytes);

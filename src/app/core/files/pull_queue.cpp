@@ -16,7 +16,7 @@ using State = bridge::FileTransferStateDto;
 
 constexpr std::chrono::milliseconds kStatusPeriod{650};
 constexpr std::size_t kFoldersAtATime = 8;
-constexpr const char* kNotShared = "path_denied";  // also for a name that the host refuses
+constexpr const char* kNotShared = "path_denied";  // includes names that the host refuses
 constexpr const char* kNotReadable = "permission_denied";
 
 bool is_over(State state) {
@@ -30,7 +30,7 @@ double bytes_per_second(const bridge::FileTransferStatus& before, const bridge::
     return static_cast<double>(bytes) * 1000 / static_cast<double>(ms);
 }
 
-/// On another thread, since the disk may be slow.
+/// Runs on another thread, because the disk can be slow.
 QFuture<Outcome<bridge::ConnectErrorInfo>> create_local_folder(const std::filesystem::path& folder) {
     return QtConcurrent::run([folder]() -> Outcome<bridge::ConnectErrorInfo> {
         constexpr mode_t kAsTheUmaskSays = 0777;
@@ -43,10 +43,10 @@ QFuture<Outcome<bridge::ConnectErrorInfo>> create_local_folder(const std::filesy
 
 }  // namespace
 
-/// A remote folder with the files right in it.
+/// A remote folder, with its files but not those of its subfolders.
 struct PullQueue::Folder {
     std::string path;
-    std::string name;  ///< below the folder here that all goes into
+    std::string name;  ///< path below the local destination folder
     std::vector<bridge::FileEntryInfo> files = {};
 };
 
@@ -80,24 +80,25 @@ QFuture<void> PullQueue::pull(std::vector<bridge::FileEntryInfo> items, std::fil
 
 QFuture<void> PullQueue::pull_file(std::filesystem::path folder, QString display_name,
                                    bridge::FileEntryInfo file) {
-    const Again again = [=, this] { return pull_file(folder, display_name, file); };
+    const Retry retry = [=, this] { return pull_file(folder, display_name, file); };
     const auto started = co_await library_.ask<call::session_start_file_pull>(
         session_.session(), kSharedFolder, file.path, folder.string(), file.name, file.size_bytes);
-    if (started.error || !started.status) co_return refuse(display_name.toStdString(), started.error, again);
-    add(display_name, *started.status, again);
+    if (started.error || !started.status)
+        co_return add_failed(display_name.toStdString(), started.error, retry);
+    add(display_name, *started.status, retry);
     if (!status_timer_.isActive()) status_timer_.start(kStatusPeriod);
 }
 
 QFuture<void> PullQueue::pull_directory(bridge::FileEntryInfo directory, std::filesystem::path into,
                                         bool with_hidden) {
-    const Again again = [=, this] { return pull_directory(directory, into, with_hidden); };
-    const auto folders = co_await list_all(directory, with_hidden, again);
+    const Retry retry = [=, this] { return pull_directory(directory, into, with_hidden); };
+    const auto folders = co_await list_all(directory, with_hidden, retry);
     if (!folders) co_return;
     for (const Folder& folder : *folders) {
         const std::filesystem::path local = into / folder.name;
         const auto created = co_await create_local_folder(local);
         if (!created) {
-            refuse(folder.name, created.error());
+            add_failed(folder.name, created.error());
             continue;
         }
         for (const bridge::FileEntryInfo& file : folder.files)
@@ -105,22 +106,22 @@ QFuture<void> PullQueue::pull_directory(bridge::FileEntryInfo directory, std::fi
     }
 }
 
-/// A folder comes before those in it. Each is asked for by itself: hosts list a whole tree only so deep, and
-/// don't say that there is more.
+/// Lists a folder and everything below it. Parents precede their subfolders. Requests each folder separately,
+/// because hosts limit the depth of recursive listings without reporting it.
 QFuture<std::optional<std::vector<PullQueue::Folder>>> PullQueue::list_all(bridge::FileEntryInfo directory,
-                                                                           bool with_hidden, Again again) {
+                                                                           bool with_hidden, Retry retry) {
     std::vector<Folder> folders;
     const auto add_folder = [&](const std::string& path, const std::string& parent, const std::string& name) {
         if (is_safe_folder_name(name))
             folders.push_back({path, path_in(parent, name)});
         else
-            refuse(path_in(parent, name), bridge::ConnectErrorInfo{.code = kNotShared, .message = ""});
+            add_failed(path_in(parent, name), bridge::ConnectErrorInfo{.code = kNotShared, .message = ""});
     };
     const auto list = [&](const std::string& path, std::int32_t offset) {
         return list_remote_folder(library_, session_.session(), path, offset, with_hidden);
     };
     add_folder(directory.path, "", directory.name);
-    std::deque<QFuture<bridge::FileListUiResult>> asked;  // the first pages of this folder and the next ones
+    std::deque<QFuture<bridge::FileListUiResult>> asked;  // first pages of this and the next folders
     for (std::size_t i = 0; i < folders.size(); ++i) {
         while (asked.size() < kFoldersAtATime && i + asked.size() < folders.size())
             asked.push_back(list(folders[i + asked.size()].path, 0));
@@ -131,14 +132,15 @@ QFuture<std::optional<std::vector<PullQueue::Folder>>> PullQueue::list_all(bridg
         while (true) {
             const auto answer = co_await next;
             if (answer.error || !answer.page) {
-                const std::string why = answer.error ? answer.error->code : "";
-                const bool others_come = i > 0 && (why == kNotShared || why == kNotReadable);
-                refuse(name, answer.error, others_come ? Again() : again);
-                if (others_come) break;
+                const std::string code = answer.error ? answer.error->code : "";
+                const bool is_refused = code == kNotShared || code == kNotReadable;
+                const bool skip = i > 0 && is_refused;
+                add_failed(name, answer.error, skip ? Retry() : retry);
+                if (skip) break;
                 co_return std::nullopt;
             }
             for (const bridge::FileEntryInfo& entry : answer.page->entries) {
-                if (entry.path != path_in(path, entry.name)) continue;  // it lies elsewhere
+                if (entry.path != path_in(path, entry.name)) continue;  // not in this folder
                 if (is_folder(entry)) add_folder(entry.path, name, entry.name);
                 if (entry.kind == bridge::FileEntryKindDto::File) folders[i].files.push_back(entry);
             }
@@ -150,20 +152,20 @@ QFuture<std::optional<std::vector<PullQueue::Folder>>> PullQueue::list_all(bridg
     co_return folders;
 }
 
-/// Who tries again what has failed needn't know of that any more.
+/// Replaces failed downloads of the same name.
 void PullQueue::add(const QString& display_name, const bridge::FileTransferStatus& status,
-                    const Again& again) {
+                    const Retry& retry) {
     std::erase_if(transfers_, [&](const FileTransferRow& row) {
         return row.status.state == State::Failed && row.name == display_name;
     });
-    transfers_.push_back({display_name, status, again});
+    transfers_.push_back({display_name, status, retry});
     Q_EMIT changed();
 }
 
-void PullQueue::refuse(const std::string& display_name, const std::optional<bridge::ConnectErrorInfo>& why,
-                       const Again& again) {
+void PullQueue::add_failed(const std::string& display_name,
+                           const std::optional<bridge::ConnectErrorInfo>& why, const Retry& retry) {
     add(QString::fromStdString(display_name),
-        {.session_id = session_.session(), .state = State::Failed, .error = why}, again);
+        {.session_id = session_.session(), .state = State::Failed, .error = why}, retry);
 }
 
 FileTransferRow* PullQueue::find(std::int64_t transfer_id) {
@@ -172,8 +174,8 @@ FileTransferRow* PullQueue::find(std::int64_t transfer_id) {
     return row == transfers_.end() ? nullptr : &*row;
 }
 
-/// They are begun in their order. Behind the first one that still waits nothing needs a question: there may
-/// be thousands.
+/// The library starts downloads in order. There can be thousands, so only the first one that is still queued
+/// is checked.
 QFuture<void> PullQueue::refresh_transfer_statuses() {
     if (refreshing_) co_return;
     refreshing_ = true;
@@ -193,30 +195,30 @@ QFuture<void> PullQueue::refresh_transfer_statuses() {
         others_wait |= answer.status->state == State::Queued;
     }
     if (any_changed) Q_EMIT changed();
-    co_await begin_anew();
+    co_await retry_lost_transfers();
     refreshing_ = false;
 }
 
-/// What has failed with a session that was lost is asked of the new one.
-QFuture<void> PullQueue::begin_anew() {
-    const auto is_owed = [this](const FileTransferRow& row) {
-        return row.status.state == State::Failed && row.again && row.status.session_id != session_.session();
+/// Starts the failed downloads of a lost session again after the session has been renewed.
+QFuture<void> PullQueue::retry_lost_transfers() {
+    const auto is_lost = [this](const FileTransferRow& row) {
+        return row.status.state == State::Failed && row.retry && row.status.session_id != session_.session();
     };
-    while (std::ranges::any_of(transfers_, is_owed)) {
-        // The library learns how many come at a time.
+    while (std::ranges::any_of(transfers_, is_lost)) {
+        // Tells the library how many files the host sends at the same time.
         co_await library_.ask<call::session_file_open>(session_.session());
-        std::vector<Again> owed;
+        std::vector<Retry> lost;
         for (const FileTransferRow& row : transfers_)
-            if (is_owed(row)) owed.push_back(row.again);
-        std::erase_if(transfers_, is_owed);
-        for (const Again& again : owed) co_await again();
+            if (is_lost(row)) lost.push_back(row.retry);
+        std::erase_if(transfers_, is_lost);
+        for (const Retry& retry : lost) co_await retry();
     }
 }
 
 QFuture<void> PullQueue::cancel_transfer(std::int64_t transfer_id) {
     FileTransferRow* const transfer = find(transfer_id);
     if (!transfer) co_return;
-    transfer->status.state = State::Cancelling;  // and so it is asked for, also if it only waited
+    transfer->status.state = State::Cancelling;  // so that its status is checked even if it was queued
     const std::int64_t session = transfer->status.session_id;
     Q_EMIT changed();
     co_await library_.ask<call::session_cancel_file_transfer>(session, transfer_id);

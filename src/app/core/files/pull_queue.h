@@ -16,27 +16,29 @@ class RemoteSession;
 struct FileTransferRow {
     QString name;
     bridge::FileTransferStatus status;
-    std::function<QFuture<void>()> again = {};  ///< begins it anew
+    std::function<QFuture<void>()> retry = {};
     double bytes_per_second = 0;
 };
 
-/// The files on their way from a remote computer to this one. They come as long as the session is open, also
-/// when nobody watches. When the link is lost, the next session brings what is missing.
+/// Downloads files from a remote computer, even while the file panel is closed. If the connection is lost,
+/// the downloads continue after the session has been renewed.
 class PullQueue : public QObject {
     Q_OBJECT
  public:
     PullQueue(Library& library, const RemoteSession& session);
-    /// The session's own one: the views that show it come and go.
+    /// Returns the session's queue, and creates it on the first call.
     static PullQueue& of(Library& library, RemoteSession& session);
 
-    /// The oldest first. What couldn't be begun is there too, as one that has failed.
+    /// In the order in which the downloads were started. Includes failed downloads, even if they couldn't be
+    /// started.
     const std::vector<FileTransferRow>& transfers() const { return transfers_; }
 
-    /// Files, and folders with all that is in them, into a folder here. What the host doesn't show of a
-    /// folder is told, and the rest comes. Ready when the library knows what to bring.
+    /// Downloads files and folders into a local folder. If the host refuses to list a subfolder, that is
+    /// shown as a failed download, and the rest is downloaded. The future is finished once all downloads have
+    /// been queued.
     QFuture<void> pull(std::vector<bridge::FileEntryInfo> items, std::filesystem::path into,
                        bool with_hidden);
-    /// It is being found out what belongs to them.
+    /// Returns true while pull() lists the folders.
     bool pulling() const { return pulling_; }
     QFuture<void> cancel_transfer(std::int64_t transfer_id);
 
@@ -49,20 +51,20 @@ class PullQueue : public QObject {
     QFuture<void> pull_file(std::filesystem::path folder, QString display_name, bridge::FileEntryInfo file);
     QFuture<void> pull_directory(bridge::FileEntryInfo directory, std::filesystem::path into,
                                  bool with_hidden);
-    using Again = std::function<QFuture<void>()>;
+    using Retry = std::function<QFuture<void>()>;
     QFuture<std::optional<std::vector<Folder>>> list_all(bridge::FileEntryInfo directory, bool with_hidden,
-                                                         Again again);
-    void add(const QString& display_name, const bridge::FileTransferStatus& status, const Again& again);
-    void refuse(const std::string& display_name, const std::optional<bridge::ConnectErrorInfo>& why,
-                const Again& again = {});
+                                                         Retry retry);
+    void add(const QString& display_name, const bridge::FileTransferStatus& status, const Retry& retry);
+    void add_failed(const std::string& display_name, const std::optional<bridge::ConnectErrorInfo>& error,
+                    const Retry& retry = {});
     QFuture<void> refresh_transfer_statuses();
-    QFuture<void> begin_anew();
+    QFuture<void> retry_lost_transfers();
     FileTransferRow* find(std::int64_t transfer_id);
 
     Library& library_;
     const RemoteSession& session_;
     std::vector<FileTransferRow> transfers_;
-    QTimer status_timer_;  // as long as one isn't over
+    QTimer status_timer_;  // active until all transfers are over
     bool pulling_ = false;
     bool refreshing_ = false;
 };
