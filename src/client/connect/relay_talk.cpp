@@ -68,14 +68,18 @@ void show_address(const base::UdpSocket& socket, const base::SocketAddress& rela
         auto echo = CandidateCookieEcho::offer(socket, relay, connection_id);
         if (!echo) return;
         const Instant repeat_at = base::monotonic_now() + kRepeatAfter;
-        while (const auto received = socket.receive_from(buffer, repeat_at))
+        while (base::monotonic_now() < repeat_at) {
+            const auto received = socket.receive_from(buffer, repeat_at);
+            if (!received) break;
             if (echo->answer(ByteView(buffer).first(received->size), received->source)) return;
+        }
     }
 }
 
 void RelayTalk::listen_until(Instant deadline, const std::function<bool()>& heard) const {
     Bytes buffer(kLongestAnswer);
     while (!heard()) {
+        if (base::monotonic_now() >= deadline) return read_away_leftovers();
         const auto received = socket_.receive_from(buffer, deadline);
         if (!received) return;
         (void)is_for_listener(ByteView(buffer).first(received->size), received->source);
@@ -99,11 +103,10 @@ std::expected<Bytes, ConnectError> RelayTalk::ask(ByteView question, const Answe
         const auto received = socket_.try_receive_from(buffer);
         if (received) {
             const ByteView datagram = ByteView(buffer).first(received->size);
-            if (is_for_listener(datagram, received->source)) {
-                // It has heard it; a flood of this doesn't keep the controller here either.
-            } else if (received->source != relay_) {
+            const bool handled = is_for_listener(datagram, received->source);
+            if (!handled && received->source != relay_) {
                 stranger = received->source;  // a host that has been told of this controller speaks early
-            } else if (text_of(datagram).starts_with("ZQ-RV1 ")) {
+            } else if (!handled && text_of(datagram).starts_with("ZQ-RV1 ")) {
                 if (!round_trip_) round_trip_ = base::monotonic_now() - asked_at;
                 stop_ = {};
                 return to_bytes(datagram);

@@ -1,0 +1,41 @@
+#include "client/connect/relay_talk.h"
+
+#include <gtest/gtest.h>
+
+#include "base/testing/loopback.h"
+
+namespace quillomar::client {
+namespace {
+
+/// A relay that answers each datagram that the controller has read with another one, for up to 5 seconds.
+class FloodingRelayTest : public ::testing::Test {
+ protected:
+    FloodingRelayTest() {
+        talk_.add([this](ByteView datagram, const base::SocketAddress&) {
+            if (base::monotonic_now() < start_ + 5s) send(datagram);
+            return true;
+        });
+        send(bytes_of("probe answer"));
+    }
+    void send(ByteView datagram) const {
+        EXPECT_TRUE(relay_.send_to(datagram, controller_.local_address().value()));
+    }
+    Duration elapsed() const { return base::monotonic_now() - start_; }
+
+    const Instant start_ = base::monotonic_now();
+    const base::UdpSocket relay_ = testing::loopback_socket(), controller_ = testing::loopback_socket();
+    RelayTalk talk_{controller_, relay_.local_address().value(), 200ms};
+};
+
+TEST_F(FloodingRelayTest, DoesntDelayARequestBeyondItsTimeout) {
+    EXPECT_FALSE(talk_.ask(bytes_of("request"), {"reply", "reply", 100ms}));
+    EXPECT_LT(elapsed(), 3s);
+}
+
+TEST_F(FloodingRelayTest, DoesntDelayListenersBeyondTheirDeadline) {
+    talk_.listen_until(start_ + 200ms, [] { return false; });
+    EXPECT_LT(elapsed(), 3s);
+}
+
+}  // namespace
+}  // namespace quillomar::client
