@@ -216,6 +216,25 @@ TEST(Connect, GetsPastARefusalThatIsForgedOrPasses) {
     EXPECT_EQ(failure(host.params()), "");
 }
 
+TEST(Connect, BelievesADenialOnlyIfNoOtherAnswerFollows) {
+    UdpHost host;
+    host.host.network = [](const Frame& frame) {
+        Frame denial;
+        denial.connection_id = frame.connection_id;
+        denial.payload_type = PayloadType::HsCandidateFailed;
+        return std::vector{denial, frame};
+    };
+    host.start();
+    EXPECT_EQ(failure(host.params()), "");
+
+    UdpHost denying;
+    denying.host.trusted.clear();
+    denying.start();
+    const Instant start = base::monotonic_now();
+    EXPECT_EQ(failure(denying.params()), "authorization denied: host_authorization_denied");
+    EXPECT_LT(base::monotonic_now() - start, 3s);
+}
+
 TEST(Connect, RefusesWhatCannotWork) {
     const UdpHost host;
     ConnectParams params = host.params();
@@ -342,6 +361,24 @@ TEST_F(HostBehindRelay, IsSoonReachedOverTcpWhereNoDirectWayLeads) {
     const Instant start = base::monotonic_now();
     EXPECT_EQ(connect(20s), "RelayTcp");
     EXPECT_LT(base::monotonic_now() - start, 1500ms);
+}
+
+TEST_F(HostBehindRelay, IsReachedThroughTheRelayImmediatelyIfNothingCanBeSentToIt) {
+    host_.start();
+    offer_.tcp_relay = true;
+    offer_.host_addr = base::SocketAddress::parse("192.0.2.1:9");  // can't be sent to from a loopback address
+    offer_.addr = *host_.params().direct_address;
+    Duration shortest = 20s;
+    for (int i = 0; i < 3; ++i) {
+        LastGoodPaths::of_process().forget(host_.host.identity.device_id);
+        const Instant start = base::monotonic_now();
+        const auto relay = base::Thread::start("tcp relay", [&] {
+            (void)tcp_relay_.accept(start + 3s);
+            shortest = std::min(shortest, base::monotonic_now() - start);
+        });
+        EXPECT_EQ(connect(20s), "Relay");
+    }
+    EXPECT_LT(shortest, 300ms);
 }
 
 TEST_F(HostBehindRelay, GetsOneHandshakeOnlyWhenItAnswersLate) {

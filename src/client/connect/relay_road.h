@@ -5,22 +5,23 @@
 
 namespace quillomar::client {
 
-/// The way over a relay's TCP port, which is opened while the host doesn't answer directly. By the time that
-/// it is open, the host has had 300 ms and two round trips to do so.
+/// Connects through a relay's TCP port in the background, in case the host doesn't answer directly. Starts
+/// after 300 ms, or as soon as the direct connection has failed.
 class RelayMeanwhile {
  public:
-    /// Until `direct` has ended.
+    /// Keeps a reference to `direct`.
     RelayMeanwhile(Approach& direct, const base::SocketAddress& tcp_relay, const std::string& region);
     ~RelayMeanwhile();
-    /// What it has come to; nothing when the host has answered directly, and the way was given up.
+    /// Call this after the direct connection has failed. Blocks until the connection through the relay has
+    /// succeeded or failed. Returns std::nullopt if it was cancelled because the host had answered directly.
     std::optional<RoadResult> take();
 
  private:
     Approach& direct_;
     Approach approach_;
     std::optional<RoadResult> result_;
-    std::stop_source direct_ended_;  ///< then there is nothing to wait for before it begins
-    base::Thread thread_;            // last: it ends before the rest goes
+    std::stop_source direct_ended_;
+    base::Thread thread_;  // last, so that it ends before the other members are destroyed
 };
 
 /// Reaches the host through the relay: over its TCP port, and if that fails over UDP. `meanwhile`: what has
