@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <thread>
-
 #include "base/end_process.h"
 #include "host/desktop/mock_backend.h"
 #include "host/link/control_messages.h"
@@ -32,10 +30,11 @@ void log_codecs(VideoCodec first) {
 /// Returns the video that the controller has requested. If its video options are late, they probably request
 /// H.264, as most do: a change of the codec would delay the first video frame. Controllers that send no
 /// options get VP9.
-std::expected<RebuildTarget, std::string> first_target(AdmittedSession& session,
-                                                       const std::optional<PrimaryDisplayGeometry>& display) {
-    RebuildTarget target{.display = display ? display->id : DisplayId(), .size = {}};
-    TRY(target.size, negotiate_first_size(session, display));
+std::expected<RebuildTarget, std::string> first_target(AdmittedSession& session, PlatformBackend& backend,
+                                                       std::optional<PrimaryDisplayGeometry> display) {
+    RebuildTarget target{.display = {}, .size = {}};
+    TRY(target.size, negotiate_first_size(session, backend, display));
+    if (display) target.display = display->id;
     const std::uint32_t abilities = session.abilities ? session.abilities->capabilities : 0;
     if (session.first_options) {
         choose_codec(target, *session.first_options);
@@ -68,25 +67,13 @@ std::expected<std::unique_ptr<FileService>, std::string> start_files(AdmittedSes
     return FileService::start(session.link, *std::move(access));
 }
 
-/// Returns the primary display. If there is no desktop, for example right after a logout, blocks for up to
-/// five seconds until there is one.
-std::optional<PrimaryDisplayGeometry> find_display(PlatformBackend& backend, const HostSocket& listener) {
-    const Instant deadline = base::monotonic_now() + 5s;
-    auto display = primary_display_geometry(backend);
-    while (!display && !backend.list_displays() && base::monotonic_now() < deadline && !listener.closed()) {
-        std::this_thread::sleep_for(100ms);
-        display = primary_display_geometry(backend);
-    }
-    return display;
-}
-
 SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
                      const std::shared_ptr<PlatformBackend>& backend, const SessionStartContext& context) {
     const auto awake = context.keep_awake ? context.keep_awake() : nullptr;
     const auto notice = context.announce ? context.announce(session.controller) : nullptr;
 
     // The display may have changed since the handshake began: typing a password takes time.
-    const auto display = find_display(*backend, listener);
+    const auto display = primary_display_geometry(*backend);
     const auto start_video = [&](const RebuildTarget& target) {
         const QosController qos(target.size, base::monotonic_now(), qos_ratio_floor());
         return std::make_unique<VideoStart>(context.encoders, CaptureSource{backend}, target,
@@ -94,7 +81,7 @@ SessionOutcome serve(HostSocket& listener, AdmittedSession& session,
     };
     auto start = start_video(usual_first_target(display));
     log_stage(7, "Recv DisplayCapabilityHint (DISPLAY-ADAPTIVE §028) → negotiate dims");
-    TRY(const RebuildTarget target, first_target(session, display));
+    TRY(const RebuildTarget target, first_target(session, *backend, display));
 
     const codec::Size size = target.size;
     log_stage(8, fmt::format("Init {} encoder + video::Packer at {}x{}", codec_name(target.codec), size.width,

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <thread>
 
 #include "host/link/control_messages.h"
 #include "protocol/control/display_negotiation.h"
@@ -16,6 +17,7 @@ using protocol::HintBody;
 using protocol::PayloadType;
 
 constexpr Duration kWindow = 500ms;
+constexpr Duration kDesktopRestart = 7s;  // controllers wait for ten seconds
 constexpr Size kWithoutDisplay{256, 128};
 constexpr std::string_view kLabel = "pre-stream";
 
@@ -111,11 +113,17 @@ RebuildTarget usual_first_target(const std::optional<PrimaryDisplayGeometry>& di
             .codec = VideoCodec::H264};
 }
 
-std::expected<Size, std::string> negotiate_first_size(AdmittedSession& session,
-                                                      const std::optional<PrimaryDisplayGeometry>& display) {
+std::expected<Size, std::string> negotiate_first_size(AdmittedSession& session, PlatformBackend& backend,
+                                                      std::optional<PrimaryDisplayGeometry>& display) {
+    TRY(const std::optional<HintBody> hint, hear_wishes(session));
+    const Instant deadline = base::monotonic_now() + kDesktopRestart;
+    while (!display && base::monotonic_now() < deadline && !session.link.listener.closed()) {
+        display = primary_display_geometry(backend);
+        if (display || backend.list_displays()) break;  // a desktop without a display may stay like that
+        std::this_thread::sleep_for(100ms);
+    }
     const Size full = full_size(display);
     fmt::print("    default capture dims selected: {}x{}\n", full.width, full.height);
-    TRY(const std::optional<HintBody> hint, hear_wishes(session));
     const protocol::DisplayRect area =
         display ? display->area : protocol::DisplayRect{0, 0, full.width, full.height};
     if (hint) return apply_hint(session, *hint, full, area);

@@ -14,9 +14,11 @@ namespace quillomar::host {
 /// The first pictures as most controllers want them, for a start before this one has spoken.
 RebuildTarget usual_first_target(const std::optional<PrimaryDisplayGeometry>& display);
 
-/// Gives the controller half a second to say what display it has and what video it wants, and settles the
-/// size of the first pictures. The error ends the session.
-std::expected<codec::Size, std::string> negotiate_first_size(
-    AdmittedSession& session, const std::optional<PrimaryDisplayGeometry>& display);
+/// Returns the size of the first video frames. Blocks for up to half a second until the controller has sent
+/// its display and video options. If there is no desktop, for example right after a logout, also blocks for
+/// up to seven seconds until there is one, and stores its display in `display`. An error ends the session.
+std::expected<codec::Size, std::string> negotiate_first_size(AdmittedSession& session,
+                                                             PlatformBackend& backend,
+                                                             std::optional<PrimaryDisplayGeometry>& display);
 
 }  // namespace quillomar::host

@@ -19,6 +19,8 @@ constexpr Duration kEarly = 3500us;
 /// A picture is sharpened once it has stood still for so long. One that moves has a better one to come, which
 /// would have to wait.
 constexpr Duration kRest = 50ms;
+/// On a slow network, a picture that stands still is sharpened in small steps, one after the other.
+constexpr Duration kMaxSharpeningInterval = 60ms;
 /// A controller that gets no video for some seconds takes it for lost.
 constexpr Duration kLongestSilence = 500ms;
 
@@ -85,6 +87,9 @@ StreamStep VideoStep::restart_capture() {
     const auto kind =
         failure ? capture_unavailable_kind(*failure) : protocol::CaptureUnavailableKind::Unspecified;
     if (!is_desktop_loss(failure)) return give_up(kind);
+    // Without a desktop, for example after a logout, the controller must reconnect. It doesn't if it is
+    // notified that the display can't be captured.
+    if (!video_.source.backend->list_displays()) return fail(SessionEnd::because(std::move(error)));
     if (restarts_.exhausted()) {
         error += fmt::format("; {} consecutive capture restarts did not hold", CaptureRestarts::kMost);
         return give_up(kind);
@@ -93,9 +98,6 @@ StreamStep VideoStep::restart_capture() {
     fmt::print(stderr, "    [capture] {}; restarting capture\n", error);
     if (auto restarted = video_.restart_capture(); !restarted) {
         error += "; restart: " + restarted.error().text;
-        // After a logout the desktop is soon back. The controller reconnects, unless it learns that the
-        // display can't be captured.
-        if (!video_.source.backend->list_displays()) return fail(SessionEnd::because(std::move(error)));
         return give_up(restarted.error().kind);
     }
     fmt::print(stderr, "    [capture] capture restarted after desktop loss\n");
@@ -112,7 +114,10 @@ bool VideoStep::may_encode(const CapturedFrame& frame, Instant now) {
     }
     if (frame.pixels == encoded_pixels_ && !pointer_changed_ &&
         !video_.pipeline.encoder->keyframe_requested()) {
-        due_ = std::max(encoded_at_ + interval, changed_at_ + kRest);
+        // The frame rate is lower while the network has a queue. That must not leave it unused afterwards.
+        const Duration min_interval = frame_interval(video_.qos.client_fps_cap().value_or(FrameRate::kMost));
+        const Duration next = std::max(std::min(interval, kMaxSharpeningInterval), min_interval);
+        due_ = std::max(encoded_at_ + next, changed_at_ + kRest);
         return now >= due_;
     }
     if (pacing_.take(now, interval - kEarly)) return true;
