@@ -23,27 +23,30 @@ QSize size_of(const platform::PixelBuffer& picture) {
     return {static_cast<int>(picture.width), static_cast<int>(picture.height)};
 }
 
-/// Makes some rows of a picture of another size. The library takes each new pixel from the two by two that
-/// lie nearest, so in a much smaller picture thin lines would be missing: that one is made larger first, and
-/// then halved, which is exact.
+/// Scales some rows of a video frame. libyuv computes each pixel from the nearest two by two pixels, so thin
+/// lines would vanish from a much smaller frame. Such a frame is first made larger than needed and then
+/// halved, which is exact.
 void scale_rows(const QImage& from, int first, int last, QImage& to) {
-    const int rows = last - first, stride = static_cast<int>(to.bytesPerLine());
     int times = 1;
     while (3 * times * to.width() < 2 * from.width()) times *= 2;
-    const QSize larger = to.size() * times;
-    const auto scale = [&](std::uint8_t* into, int into_stride, int top, int height) {
-        libyuv::ARGBScaleClip(from.constBits(), static_cast<int>(from.bytesPerLine()), from.width(),
-                              from.height(), into, into_stride, larger.width(), larger.height(), 0, top,
-                              larger.width(), height, libyuv::kFilterBox);
+    const auto enlarged = [&](int factor) {
+        if (factor > 1) return QImage(to.width() * factor, (last - first) * factor, to.format());
+        const auto stride = to.bytesPerLine();
+        return QImage(to.bits() + stride * first, to.width(), last - first, stride, to.format());
     };
-    if (times == 1) return scale(to.bits(), stride, first, rows);
-    QImage part(larger.width(), rows * times, QImage::Format_RGB32);
-    const int part_stride = static_cast<int>(part.bytesPerLine());
-    scale(part.bits() - std::ptrdiff_t{part_stride} * first * times, part_stride, first * times,
-          part.height());
-    libyuv::ARGBScale(part.constBits(), part_stride, part.width(), part.height(),
-                      to.bits() + std::ptrdiff_t{stride} * first, stride, to.width(), rows,
-                      libyuv::kFilterBox);
+    QImage rows = enlarged(times);
+    const int stride = static_cast<int>(rows.bytesPerLine());
+    libyuv::ARGBScaleClip(from.constBits(), static_cast<int>(from.bytesPerLine()), from.width(),
+                          from.height(), rows.bits() - std::ptrdiff_t{stride} * first * times, stride,
+                          rows.width(), to.height() * times, 0, first * times, rows.width(), rows.height(),
+                          libyuv::kFilterBox);
+    while (times > 1) {
+        QImage half = enlarged(times /= 2);
+        libyuv::ARGBScale(rows.constBits(), static_cast<int>(rows.bytesPerLine()), rows.width(),
+                          rows.height(), half.bits(), static_cast<int>(half.bytesPerLine()), half.width(),
+                          half.height(), libyuv::kFilterBox);
+        rows = half;
+    }
 }
 
 }  // namespace

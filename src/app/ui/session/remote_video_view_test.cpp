@@ -94,24 +94,27 @@ TEST_F(RemoteVideoViewTest, ShowsTheNewestPictureInItsPlace) {
     EXPECT_EQ(colour(1, height / 2), Qt::red);
 }
 
-TEST_F(RemoteVideoViewTest, ThinLinesAreThereInASmallViewToo) {
-    constexpr int kTimes = 3, kApart = 20;
-    const int width = kTimes * kWidth - 20, height = width * kHeight / kWidth;
-    Bytes bgra(std::size_t{4} * width * height, 0);
-    for (int i = 0; i < width * height; ++i) {
-        const int x = i % width, y = i / width;
-        if (x % kApart == 0 || x == width - 1 || y == height - 1) std::fill_n(&bgra[4 * i], 4, 255);
+TEST_F(RemoteVideoViewTest, ThinLinesStayVisibleInASmallView) {
+    for (const int times : {3, 7}) {
+        const int apart = 10 * times, least_light = 255 / times / 2;
+        const int width = times * kWidth - 20, height = width * kHeight / kWidth;
+        Bytes bgra(std::size_t{4} * width * height, 0);
+        for (int i = 0; i < width * height; ++i) {
+            const int x = i % width, y = i / width;
+            if (x % apart == 0 || x == width - 1 || y == height - 1) std::fill_n(&bgra[4 * i], 4, 255);
+        }
+        receive(
+            {std::make_shared<const Bytes>(std::move(bgra)), std::uint32_t(width), std::uint32_t(height)});
+        const QRect placed = view->placed_frame().toRect();
+        const QImage shown = view->grab().toImage();
+        const auto light = [&](int x, int y) { return qGray(shown.pixel(placed.topLeft() + QPoint(x, y))); };
+        for (int line = apart; line < width - apart; line += apart) {
+            const int x = line * placed.width() / width;
+            EXPECT_GT(light(x - 1, 50) + light(x, 50) + light(x + 1, 50), least_light) << line;
+        }
+        EXPECT_GT(light(placed.width() - 1, 50), least_light) << "the right edge";
+        EXPECT_GT(light(5, placed.height() - 1), least_light) << "the lower edge";
     }
-    receive({std::make_shared<const Bytes>(std::move(bgra)), std::uint32_t(width), std::uint32_t(height)});
-    const QRect placed = view->placed_frame().toRect();
-    const QImage shown = view->grab().toImage();
-    const auto light = [&](int x, int y) { return qGray(shown.pixel(placed.topLeft() + QPoint(x, y))); };
-    for (int line = kApart; line < width - kApart; line += kApart) {
-        const int x = line * placed.width() / width;
-        EXPECT_GT(light(x - 1, 50) + light(x, 50) + light(x + 1, 50), 40) << line;
-    }
-    EXPECT_GT(light(placed.width() - 1, 50), 40) << "the right edge";
-    EXPECT_GT(light(5, placed.height() - 1), 40) << "the lower edge";
 }
 
 TEST_F(RemoteVideoViewTest, KeepsTheLastPictureAndSaysWhyItStandsStill) {
