@@ -32,6 +32,8 @@ TEST_F(HostTest, WhatIsCopiedHereCanBePastedThere) {
         clipboard->set_text(from_host);
         EXPECT_TRUE(pasted() == from_host) << "neither what was there before nor an echo";
     }
+    clipboard->set_text(std::string(262'145, 'x'));
+    EXPECT_EQ(pasted(), "failed: the text is too large");
 }
 
 }  // namespace

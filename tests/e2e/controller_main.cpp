@@ -187,6 +187,7 @@ class Controller {
         const Instant deadline = base::monotonic_now() + kPatience;
         std::optional<std::string> text;
         while (!(text = session_.take_clipboard_text())) {
+            if (session_.take_clipboard_too_large()) throw Failure{"the text is too large"};
             if (base::monotonic_now() >= deadline) throw Failure{"no text"};
             std::this_thread::sleep_for(5ms);
         }
@@ -333,9 +334,10 @@ int run(const std::vector<std::string>& arguments) {
 
 int main(int count, char** values) {
     const std::vector<std::string> arguments(values + 1, values + count);
-    // Every user of this computer can read how a program was called.
+    // All users of this computer can read the arguments of a running program, so overwrite the secrets.
     for (char** value = values + 1; value < values + count; ++value) {
-        if (char* const secret = std::strchr(*value, '=')) std::fill(secret + 1, secret + std::strlen(secret), '*');
+        if (char* const secret = std::strchr(*value, '='))
+            std::fill(secret + 1, secret + std::strlen(secret), '*');
     }
     return quillomar::e2e::run(arguments);
 }

@@ -126,6 +126,8 @@ VideoFrameResult session_receive_video_frame(std::int64_t session_id) {
     }
     if (const auto change = (*session)->take_display_size_changed()) news.display_changed = told(*change);
     news.clipboard_text = (*session)->take_clipboard_text();
+    if (!news.error && (*session)->take_clipboard_too_large())
+        news.error = from_connect_error(transport::connect_error::Protocol{"clipboard_too_large"});
     if (const auto body = (*session)->take_supported_resolutions()) news.supported_resolutions = told(*body);
     const auto link = (*session)->link_status();
     if (link.lost) news.link_lost = told(*link.lost, link.since_last_downlink);

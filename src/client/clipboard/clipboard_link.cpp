@@ -15,6 +15,11 @@ using transport::connect_error::Protocol;
 constexpr Duration kHostAnswersWithin = 5s;
 constexpr int kMostQuestions = 60;
 
+bool announces_too_large_text(const protocol::ClipboardWireError& refusal) {
+    const auto* chunk = std::get_if<protocol::clipboard_wire_error::Chunk>(&refusal);
+    return chunk && std::holds_alternative<protocol::clipboard_chunk_error::TextTooLarge>(chunk->error);
+}
+
 void record_drop(std::string error) {
     diagnostic_event("[09]", "clipboard_payload_drop", {{"error", std::move(error)}});
 }
@@ -54,14 +59,19 @@ std::expected<std::optional<Bytes>, std::string_view> ClipboardLink::plan_send(s
     return *std::move(encoded);
 }
 
-bool ClipboardLink::has_text() const {
+bool ClipboardLink::has_news() const {
     std::lock_guard lock(link_lock_);
-    return received_text_.has_value();
+    return received_text_ || too_large_;
 }
 
 std::optional<std::string> ClipboardLink::take_text() {
     std::lock_guard lock(link_lock_);
     return std::exchange(received_text_, std::nullopt);
+}
+
+bool ClipboardLink::take_too_large() {
+    std::lock_guard lock(link_lock_);
+    return std::exchange(too_large_, false);
 }
 
 void ClipboardLink::on_host_capabilities(std::uint32_t capabilities) {
@@ -71,8 +81,11 @@ void ClipboardLink::on_host_capabilities(std::uint32_t capabilities) {
 
 void ClipboardLink::on_payload(ByteView payload, Instant now) {
     auto message = protocol::decode_clipboard_wire(payload);
-    if (!message) return record_drop(base::debug(message.error()));
     std::lock_guard lock(link_lock_);
+    if (!message) {
+        too_large_ |= announces_too_large_text(message.error());
+        return record_drop(base::debug(message.error()));
+    }
     if (const auto* whole = std::get_if<ClipboardPayload>(&*message)) return take(*whole);
     if (const auto* chunk = std::get_if<protocol::ClipboardChunk>(&*message)) return take(*chunk, now);
     if (outgoing_) outgoing_->on_ack(std::get<protocol::ClipboardChunkAck>(*message), now);

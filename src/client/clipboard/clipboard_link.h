@@ -21,7 +21,10 @@ class ClipboardLink {
     Outcome<transport::ConnectError> send_text(std::string text, Instant now);
     /// The host's newest text that nobody has taken yet.
     std::optional<std::string> take_text();
-    bool has_text() const;
+    /// Returns true once after a text was copied on the host that is too long to be sent.
+    bool take_too_large();
+    /// Returns true if one of these has something to return.
+    bool has_news() const;
 
     // The I/O loop passes on what comes from the host.
     void on_host_capabilities(std::uint32_t capabilities);
@@ -55,6 +58,7 @@ class ClipboardLink {
     std::optional<protocol::ClipboardChunkSender> outgoing_;
     protocol::ClipboardChunkReceiver incoming_;
     std::optional<std::string> received_text_;
+    bool too_large_ = false;  ///< the host's latest text
 };
 
 }  // namespace quillomar::client

@@ -88,6 +88,15 @@ TEST_F(Clipboard, TakesLongTextsFromTheHost) {
     EXPECT_EQ(link.take_text(), std::nullopt);
 }
 
+TEST_F(Clipboard, ReportsOnceThatAHostsTextIsTooLarge) {
+    EXPECT_FALSE(link.has_news());
+    link.on_payload(announce_too_large_text(kMaxClipboardTextLen + 1), now);
+    EXPECT_TRUE(link.has_news());
+    EXPECT_TRUE(link.take_too_large());
+    EXPECT_FALSE(link.take_too_large());
+    EXPECT_EQ(link.take_text(), std::nullopt);
+}
+
 TEST_F(Clipboard, TakesWholeTextsOnlyFromHostsWithoutChunks) {
     const ClipboardPayload whole = ClipboardPayload::new_text("whole").value();
     take(whole);

@@ -30,7 +30,7 @@ void ControlMessages::on_frame(const protocol::Frame& frame, Instant now) {
         case PayloadType::ControlPing: return on_ping(payload, now);
         case PayloadType::ClipboardText:
             state_->clipboard.on_payload(payload, now);
-            if (state_->clipboard.has_text()) state_->tell_news();
+            if (state_->clipboard.has_news()) state_->tell_news();
             return;
         case PayloadType::ControlClose: return on_close(payload);
         case PayloadType::DisplayCapabilityAck: return on_display_ack(payload);

@@ -81,6 +81,7 @@ class Session {
 
     // Each of these is given out once.
     std::optional<std::string> take_clipboard_text();
+    bool take_clipboard_too_large() { return state_->clipboard.take_too_large(); }
     std::optional<protocol::DisplaySizeChangedBody> take_display_size_changed();
     std::optional<protocol::SupportedResolutionsBody> take_supported_resolutions();
 

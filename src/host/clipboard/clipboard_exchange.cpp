@@ -34,7 +34,7 @@ ClipboardExchange::ClipboardExchange(SessionLink& link,
 }
 
 void ClipboardExchange::restart() {
-    // A text that was still on its way, or has got lost with the old connection, is offered again.
+    // The latest text may have got lost with the old connection: the next poll() offers it again.
     if (held_text_ || outgoing_ || undelivered_) {
         to_controller_.reset();
         seen_change_ = -1;
@@ -80,7 +80,9 @@ Outcome<std::string> ClipboardExchange::offer(std::string text, Instant now) {
     if (text.size() > protocol::kMaxClipboardTextLen) {
         fmt::print(stderr, "    [clipboard] local text not sent: {} bytes is over the {} byte limit\n",
                    text.size(), protocol::kMaxClipboardTextLen);
-        return {};
+        if (!controller_takes_chunks()) return {};
+        to_controller_ = digest;  // one message is enough if the text is copied again
+        return send_clipboard_too_large(link_, text.size());
     }
     if (!abilities_) {
         if (!held_text_) {

@@ -59,7 +59,7 @@ class ClipboardExchange {
         crypto::Hash digest;
     };
     std::optional<Outgoing> outgoing_;
-    bool undelivered_ = false;  ///< the newest text of the host didn't arrive
+    bool undelivered_ = false;  ///< the controller hasn't received the latest text
     std::uint32_t next_transfer_id_ = 1;
     protocol::ClipboardChunkReceiver incoming_;
 };

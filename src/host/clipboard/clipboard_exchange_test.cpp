@@ -150,6 +150,36 @@ TEST_F(ClipboardExchangeTest, ATextThatDidNotArriveGoesAgain) {
     EXPECT_EQ(ClipboardChunk::decode(session.sent_one(PayloadType::ClipboardText))->transfer_id, 1U);
 }
 
+TEST_F(ClipboardExchangeTest, ATextThatGotLostWithTheConnectionIsSentAfterReconnecting) {
+    abilities = kTakesChunks;
+    for (const Duration interruption : {1s, 60s}) {  // the transfer is still running, or has timed out
+        const std::string text = "copied before " + std::to_string(interruption / 1s);
+        clipboard->copy(text);
+        for (const Instant end = now + interruption; now < end;) poll();
+        session.sent();
+        exchange.restart();
+        EXPECT_EQ(text_at_controller(), text);
+        exchange.restart();
+        EXPECT_EQ(text_at_controller(), "") << "the controller has it";
+    }
+}
+
+TEST_F(ClipboardExchangeTest, AnnouncesATextThatIsTooLargeOnce) {
+    const std::string text(kMaxClipboardTextLen + 1, 'x');
+    for (const std::uint32_t capabilities : {0U, HostInfoRequestBody::kChunkedClipboard}) {
+        abilities = HostInfoRequestBody{capabilities};
+        for (int copy = 0; copy < 2; ++copy) {
+            clipboard->copy(text);
+            poll();
+        }
+        const auto sent = session.sent();
+        EXPECT_EQ(sent.size(), capabilities == 0 ? 0U : 1U);
+        for (const Frame& frame : sent) {
+            EXPECT_EQ(base::debug(decode_clipboard_wire(frame.payload)), "Err(Chunk(TextTooLarge(262145)))");
+        }
+    }
+}
+
 TEST_F(ClipboardExchangeTest, TellsTheControllerWhenAClipboardRefuses) {
     abilities = kTakesChunks;
     clipboard->refuses = true;

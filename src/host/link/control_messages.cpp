@@ -4,6 +4,7 @@
 
 #include "base/build_info.h"
 #include "base/clock.h"
+#include "protocol/clipboard/clipboard.h"
 #include "protocol/control/codec_capabilities.h"
 
 namespace quillomar::host {
@@ -55,7 +56,9 @@ std::optional<protocol::HostInfoRequestBody> answer_host_info_request(SessionLin
                    label);
         return controller;
     }
-    const protocol::HostInfoBody info{.version = *version, .capabilities = kHostCapabilities};
+    const protocol::HostInfoBody info{.version = *version,
+                                      .platform = protocol::HostPlatform::Linux,
+                                      .capabilities = kHostCapabilities};
     const auto sent = send(link, fmt::format("{} ControlHostInfo", label),
                            control_frame(PayloadType::ControlHostInfo, info.encode()));
     if (!sent) fmt::print(stderr, "[session] {}\n", sent.error());
@@ -127,6 +130,16 @@ Outcome<std::string> send_cursor_shape_chunk(SessionLink& link, const protocol::
 Outcome<std::string> send_clipboard_frame(SessionLink& link, Bytes body) {
     return send(link, "clipboard frame",
                 control_frame(PayloadType::ClipboardText, std::move(body), base::unix_time_us()));
+}
+
+Outcome<std::string> send_clipboard_too_large(SessionLink& link, std::size_t length) {
+    Frame frame = control_frame(PayloadType::ClipboardText, protocol::announce_too_large_text(length),
+                                base::unix_time_us());
+    TRY_DO(link.send_frame(frame, "clipboard limit"));
+    // The controller doesn't acknowledge it, and drops copies that it has received already.
+    const int copies = link.listener.reliable_ordered() ? 0 : 2;
+    for (int copy = 0; copy < copies; ++copy) (void)link.listener.send_frame(frame, link.peer);
+    return {};
 }
 
 void send_goodbye(SessionLink& link) {

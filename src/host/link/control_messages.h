@@ -52,6 +52,9 @@ Outcome<std::string> send_cursor_shape_chunk(SessionLink& link, const protocol::
 
 Outcome<std::string> send_clipboard_frame(SessionLink& link, Bytes body);
 
+/// Notifies the controller that a text of this length was copied on the host and is too long to be sent.
+Outcome<std::string> send_clipboard_too_large(SessionLink& link, std::size_t length);
+
 /// The last message of a session that the host ends.
 void send_goodbye(SessionLink& link);
 

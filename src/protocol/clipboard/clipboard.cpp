@@ -98,6 +98,19 @@ Outcome<ClipboardChunkError> ClipboardChunk::check() const {
     return {};
 }
 
+Bytes announce_too_large_text(std::size_t length) {
+    Bytes out;
+    ByteWriter(out)
+        .u8(kChunkForm)
+        .u8(kChunkVersion)
+        .u8(0)
+        .u8(0)
+        .u32(0)
+        .u32(static_cast<std::uint32_t>(std::min<std::size_t>(length, UINT32_MAX)));
+    out.resize(kChunkHeaderLen);
+    return out;
+}
+
 std::expected<ClipboardChunk, ClipboardChunkError> ClipboardChunk::decode(ByteView payload) {
     ByteReader reader(payload);
     ClipboardChunk chunk;

@@ -30,6 +30,10 @@ struct ClipboardPayload {
     DEBUG_FIELDS(ClipboardPayload, content)
 };
 
+/// Announces a text that is too long to be sent, by the header of its first chunk. All receivers refuse that
+/// with TextTooLarge, including those that don't notify their user.
+Bytes announce_too_large_text(std::size_t length);
+
 /// One piece of a text.
 struct ClipboardChunk {
     static constexpr std::uint8_t kWantsAck = 1;
