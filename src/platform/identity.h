@@ -2,10 +2,15 @@
 
 #include <string_view>
 
-/// What the system calls its platform, on the wire, in stored records and to people, whatever it runs on.
 namespace quillomar::platform {
 
+/// The platform in sign-in requests, update checks and signed requests. The account service knows these
+/// programs by no other name, even on Linux.
 inline constexpr std::string_view kPlatformKey = "macos";
-inline constexpr std::string_view kPlatformName = "macOS";
+
+/// The system that this device runs, as it reports it to the account's other devices.
+inline constexpr std::string_view kDeviceOs = "linux";
+/// The same system, as users read it.
+inline constexpr std::string_view kDeviceOsName = "Linux";
 
 }  // namespace quillomar::platform

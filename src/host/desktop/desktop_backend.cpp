@@ -200,7 +200,7 @@ void DesktopBackend::release_input() {
 }
 
 BackendCapabilities DesktopBackend::system_info() {
-    BackendCapabilities info{.os = std::string(platform::kPlatformName),
+    BackendCapabilities info{.os = std::string(platform::kDeviceOsName),
                              .backend = CaptureBackendKind::ScreenCaptureKit,
                              .displays = list_displays().value_or(std::vector<DisplayInfo>()),
                              .audio_devices = list_audio_inputs().value(),

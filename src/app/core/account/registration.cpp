@@ -86,7 +86,7 @@ QFuture<Registration::Result> Registration::register_local_device(bridge::Accoun
         result.message = id.error();
     } else {
         const auto answer = co_await library_.ask<call::account_register_device>(
-            std::move(session), *id, local_host_name(), std::string(platform::kPlatformKey),
+            std::move(session), *id, local_host_name(), std::string(platform::kDeviceOs),
             QSysInfo::prettyProductName().toStdString(),
             library_.ask<call::client_product_version>().value_or("unknown"));
         account_.handle_account_bridge_error(answer.error, generation);
@@ -112,9 +112,14 @@ QFuture<Registration::Result> Registration::register_local_device(bridge::Accoun
 /// The host's id, if this computer can be controlled: people know it under one id.
 QFuture<std::expected<std::string, std::string>> Registration::resolve_local_device_id() {
     const bool is_host = is_there(key_file("host.key"));
-    const auto asked =
-        is_host ? library_.ask<call::client_identity_load>(key_file("host.key").string())
-                : library_.ask<call::client_identity_load_or_create>(key_file("device.key").string());
+    if (!is_host) {
+        // Each account has its own device key.
+        const auto person = co_await account_.require_profile();
+        if (!person) co_return fail(person.error().text());
+    }
+    const std::string& device_key = account_.controller_keys.device_key_file();
+    const auto asked = is_host ? library_.ask<call::client_identity_load>(key_file("host.key").string())
+                               : library_.ask<call::client_identity_load_or_create>(device_key);
     const auto loaded = co_await asked;
     if (loaded.identity) co_return persist_device_id(loaded.identity->device_id);
     if (loaded.error && !loaded.error->message.empty()) co_return fail(loaded.error->message);
@@ -144,7 +149,7 @@ QFuture<void> Registration::run_trust_startup(bridge::AccountSession session) {
         set_host({.state = HostRegistration::State::Unavailable, .needs_totp = host_.needs_totp});
         co_return;
     }
-    set_host({.state = HostRegistration::State::InProgress, .needs_totp = host_.needs_totp});
+    set_host({HostRegistration::State::InProgress, host_.error, host_.needs_totp});
     const auto registered = co_await register_host(std::move(session));
     if (generation != account_.session_generation()) co_return;
     if (registered)
@@ -163,7 +168,7 @@ QFuture<Outcome<std::string>> Registration::register_host_with_code(QString totp
     if (trust_startup_.running(generation)) co_await run_trust_startup_once();
     if (generation != account_.session_generation()) co_return fail("token_expired");
 
-    set_host({.state = HostRegistration::State::InProgress, .needs_totp = host_.needs_totp});
+    set_host({HostRegistration::State::InProgress, host_.error, host_.needs_totp});
     const auto registered = co_await register_host(*account_.session(), code);
     if (generation != account_.session_generation()) co_return registered;
     if (registered) {
@@ -186,7 +191,12 @@ QFuture<Outcome<std::string>> Registration::register_host(bridge::AccountSession
             : library_.ask<call::account_register_host_with_totp>(
                   std::move(session), *loaded.identity, local_device_label(), true, totp_code.toStdString());
     const auto answer = co_await asked;
-    if (!answer.error) co_return Outcome<std::string>();
+    if (!answer.error) {
+        // The device may have been registered before this computer had a host id. The account's other
+        // devices find the host only by a device with the same id.
+        if (this_device_id_ != loaded.identity->device_id) register_device_once();
+        co_return Outcome<std::string>();
+    }
     account_.note_client_version_unsupported(answer.error);
     account_.handle_account_bridge_error(answer.error, generation);
     if (totp_code.isEmpty()) log_warn("trust", "host register skipped", answer.error->code);

@@ -27,7 +27,7 @@ DEBUG_ENUM(DeviceRegistrationResult::State, Registered, PendingApproval, Ownersh
 struct HostRegistration {
     enum class State { Idle, InProgress, Registered, Failed, Unavailable };
     State state = State::Idle;
-    std::string error = {};   ///< the code or text of what failed
+    std::string error = {};   ///< the code or text of the last failure, until a registration succeeds
     bool needs_totp = false;  ///< the account wants a six-digit code for it
 };
 

@@ -35,7 +35,9 @@ class RegistrationTest : public ::testing::Test {
     ~RegistrationTest() override { base::set_data_home(std::nullopt); }
 
     void sign_in() {
-        const bridge::AccountSession session{.base_url = "http://127.0.0.1:1", .access_token = "token"};
+        const bridge::AccountSession session{.base_url = "http://127.0.0.1:1",
+                                             .access_token = "token",
+                                             .user = {{.id = "ada", .email = "", .display_name = ""}}};
         result(account.set_account_session(session, result(account.begin_sign_in())));
     }
     void make_host() {
@@ -70,6 +72,21 @@ TEST_F(RegistrationTest, FollowsASignIn) {
 
     account.local_sign_out();
     EXPECT_EQ(registration.host().state, HostState::Idle);
+}
+
+TEST_F(RegistrationTest, RegistersTheDeviceAgainWhenItBecomesAHost) {
+    sign_in();
+    register_device({});
+    EXPECT_EQ(registration.this_device_id(), kClientId);
+    make_host();
+    library.answer_always<call::account_register_device>({});
+    library.answer_always<call::trust_local_status>({});
+    library.answer_always<call::account_register_host>({});
+    for (int i = 0; i < 2; ++i) result(registration.run_trust_startup_once());
+    EXPECT_TRUE(wait_until([&] { return registration.this_device_id() == kHostId; }));
+    const auto registered = library.asked<call::account_register_device>();
+    EXPECT_EQ(registered.size(), 2) << "once under each id";
+    EXPECT_EQ(std::get<3>(registered.back()), "linux");
 }
 
 TEST_F(RegistrationTest, TellsWhyThisComputerIsNoDeviceOfTheAccount) {

@@ -46,7 +46,10 @@ std::string_view classify_update_result(const bridge::UpdateCheckResult& result)
 }
 
 UpdateLinkChoice choose_update_download_link(const std::optional<bridge::UpdateCheckResult>& result) {
-    if (result && result->download_url) return {QString::fromStdString(*result->download_url), true};
+    // The account service knows only the macOS release, whose disk image is useless here. The download page
+    // offers all of them.
+    const bool usable_here = result && result->download_url && !result->download_url->ends_with(".dmg");
+    if (usable_here) return {QString::fromStdString(*result->download_url), true};
     if (result && result->release_notes_url)
         return {QString::fromStdString(*result->release_notes_url), true};
     return {download_origin() + "/download", false};

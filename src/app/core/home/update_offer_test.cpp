@@ -50,8 +50,11 @@ TEST_F(UpdateOfferTest, OffersWhatIsNewerAndOfficial) {
     EXPECT_FALSE(prompt->required);
     EXPECT_EQ(update_message(*prompt).now(), "You are on 4.1.36; the latest version is 4.2.0.");
     const auto link = choose_update_download_link(prompt->result);
-    EXPECT_EQ(link.url.toStdString(), newer("").download_url);
+    EXPECT_EQ(link.url.toStdString(), kOrigin + "/download") << "a macOS disk image can't be used here";
     EXPECT_TRUE(link.verified);
+    auto for_this_system = newer("update_available");
+    for_this_system.download_url = kOrigin + "/downloads/Quillomar-v4.2.0-linux-x64.deb";
+    EXPECT_EQ(choose_update_download_link(for_this_system).url.toStdString(), for_this_system.download_url);
 }
 
 TEST_F(UpdateOfferTest, RequiresWhatTheServiceRequires) {

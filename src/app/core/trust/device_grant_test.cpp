@@ -85,8 +85,8 @@ TEST(DeviceGrantTest, IsForADeviceWithAName) {
     set_language(Language::English);
     const auto label = [](const char* host) { return grant_device_label("ABCDEF0123", QString(host)); };
     EXPECT_EQ(label("lena's  MacBook.LOCAL"), "lena's MacBook");
-    EXPECT_EQ(label("localhost"), "macOS device · abcdef01");
-    EXPECT_EQ(grant_device_label("", QString()), "macOS device");
+    EXPECT_EQ(label("localhost"), "Linux device · abcdef01");
+    EXPECT_EQ(grant_device_label("", QString()), "Linux device");
     EXPECT_EQ(label(std::string(70, 'x').c_str()).size(), 64u);
 }
 

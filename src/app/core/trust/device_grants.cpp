@@ -149,7 +149,7 @@ std::string grant_device_label(std::string_view device_key, const QString& host_
     if (name.endsWith(u".local", Qt::CaseInsensitive)) name = name.chopped(6).trimmed();
     if (!says_nothing(name)) return name.left(kLongest).toStdString();
     const std::string key = normal_key(device_key).substr(0, kShownOfKey);
-    const Words device{kDevice, {QString::fromStdString(std::string(platform::kPlatformName))}};
+    const Words device{kDevice, {QString::fromStdString(std::string(platform::kDeviceOsName))}};
     return fmt::format("{}{}{}", device.now().toStdString(), key.empty() ? "" : " · ", key);
 }
 

@@ -27,14 +27,14 @@ TEST(UpdateDialogTest, OpensTheDownloadOrGivesItsAddress) {
     test.save_pictures("update-available");
 
     test.click("dialog-primary");
-    EXPECT_EQ(test.find<QLineEdit>("update-address")->text().toStdString(), kNewer.download_url);
+    EXPECT_EQ(test.find<QLineEdit>("update-address")->text().toStdString(), kNewer.release_notes_url);
     test.save_pictures("update-no-browser");
 
     browser.take();
     test.click("dialog-primary");
     EXPECT_TRUE(wait_until([&] { return !update.prompt(); }));
     EXPECT_FALSE(test.shows("dialog"));
-    EXPECT_EQ(browser.opened(), std::vector{*kNewer.download_url});
+    EXPECT_EQ(browser.opened(), std::vector{*kNewer.release_notes_url});
 }
 
 TEST(UpdateDialogTest, StaysWhenTheUpdateIsRequired) {
