@@ -92,8 +92,9 @@ class AccountSessionManager : public QObject {
     QFuture<std::int64_t> begin_sign_in();
     /// Installs and saves the session that a sign-in has brought.
     QFuture<SetSessionResult> set_account_session(bridge::AccountSession session, std::int64_t sign_in);
-    /// What the next sign-in page says first, once.
+    /// Returns the notice that the next sign-in page shows first, and clears it.
     Words take_pending_sign_in_notice() { return std::exchange(pending_sign_in_notice_, {}); }
+    bool has_pending_sign_in_notice() const { return !pending_sign_in_notice_.empty(); }
 
     /// Takes up the login that was saved when the app ran last. Gives the reason when that can't be told.
     QFuture<std::expected<void, RestoreFailure>> restore_account_session_once();
@@ -149,6 +150,8 @@ class AccountSessionManager : public QObject {
 
     QFuture<Restored> restore_account_session();
 
+    /// Replaces the session, or ends it, and uses the keys of its account.
+    void set_session(std::optional<bridge::AccountSession> session);
     void end_session(std::string_view reason);
     QFuture<SignOutResult> sign_out();
     QFuture<SignOutResult> remove_saved_login();

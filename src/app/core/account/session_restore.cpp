@@ -29,6 +29,11 @@ constexpr Text kLegacySeedNotRemovable{
     u"旧版登录文件可能仍保存着两步验证(TOTP)密钥,但现在无法清除,已退出登录。请先完全退出仍在运行的旧版 Quillomar,再点击重试;如仍失败,请手动删除以下文件(及同名 .key 文件)后点击重试: %1。该密钥此前可能已被读取,请尽快更换两步验证:团队成员请联系账号管理员重置,账号所有者请发邮件至 %2。",
     u"舊版的登入檔案可能仍存有兩步驟驗證 (TOTP) 金鑰，但目前無法清除，您已登出。請先完全結束仍在執行的舊版 Quillomar，再按「重試」；如仍失敗，請手動刪除以下檔案（以及同名的 .key 檔案），再按「重試」：%1。該金鑰先前可能已遭讀取，請儘快更換兩步驟驗證：團隊成員請聯絡帳號管理員重設，帳號擁有者請寄信至 %2。"};
 
+constexpr Text kAnotherService{
+    u"This version of Quillomar uses another account service. Please sign in again.",
+    u"此版本的 Quillomar 使用另一个账号服务，请重新登录。",
+    u"此版本的 Quillomar 使用另一個帳號服務，請重新登入。"};
+
 /// An older version may have left it beside the saved login.
 std::filesystem::path totp_rebind_marker(std::filesystem::path session_file) {
     return session_file += ".totp-rebind-required";
@@ -92,7 +97,14 @@ QFuture<AccountSessionManager::Restored> AccountSessionManager::restore_account_
     }
     const bool usable = loaded.session && (!loaded.error || code == "legacy_totp_seed_scrubbed");
     const bool signed_in = usable && loaded.session->access_token;
-    if (signed_in) session_ = loaded.session;
+    if (signed_in && !loaded.session->base_url.empty() && loaded.session->base_url != service.origin) {
+        log_warn("account", "the saved login of another account service was dropped",
+                 loaded.session->base_url);
+        pending_sign_in_notice_ = kAnotherService;
+        co_await remove_saved_login();
+        co_return {};
+    }
+    if (signed_in) set_session(loaded.session);
     Q_EMIT changed();
     if (signed_in) {
         probe_active_pop();

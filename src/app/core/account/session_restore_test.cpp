@@ -17,7 +17,10 @@ using quillomar::testing::TemporaryFolder;
 
 class SessionRestoreTest : public ::testing::Test {
  protected:
-    SessionRestoreTest() { base::set_data_home(home.path()); }
+    SessionRestoreTest() {
+        base::set_data_home(home.path());
+        account.service.origin = server.url();
+    }
     ~SessionRestoreTest() override { base::set_data_home(std::nullopt); }
 
     bridge::AccountSession stored(const std::string& user) const {

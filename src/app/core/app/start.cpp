@@ -26,7 +26,7 @@ void Start::run() {
     run_startup_sequence(run);
 }
 
-void Start::go_on_signed_out() {
+void Start::continue_signed_out() {
     ++runs_;
     enter(Phase::Navigating);
     app_.stage.show(Page::Connect);
@@ -44,7 +44,9 @@ QFuture<void> Start::run_startup_sequence(int run) {
     }
     enter(Phase::Navigating);
     if (app_.account.totp_rebind_required()) co_await app_.account_questions.show_totp_rebind_notice();
-    app_.stage.show(app_.account.session() ? Page::Home : Page::Connect);
+    app_.stage.show(app_.account.session()                      ? Page::Home
+                    : app_.account.has_pending_sign_in_notice() ? Page::SignIn
+                                                                : Page::Connect);
 }
 
 /// What the first call needs, since that opens the library, and what is ready by the time somebody asks.

@@ -19,8 +19,8 @@ class Start : public QObject {
 
     /// Also once more, after a failure or when it takes long.
     void run();
-    /// After a failure: as somebody who isn't signed in. The saved login stays until somebody signs in.
-    void go_on_signed_out();
+    /// Opens the connect page after a failure. The saved login stays until a user signs in.
+    void continue_signed_out();
 
     Phase phase() const { return phase_; }
     /// Why it failed.

@@ -27,10 +27,25 @@ TEST(StartTest, LeadsToTheConnectPageOrSaysWhyNot) {
 TEST(StartTest, LeadsWhoeverIsSignedInHome) {
     FakeLibrary library;
     App app(library);
+    app.account.service.origin = "http://127.0.0.1:1";
     library.answer<call::account_load_session>(
         {.session = {{.base_url = "http://127.0.0.1:1", .access_token = "token"}}});
     app.start.run();
     EXPECT_TRUE(wait_until([&] { return app.stage.pages() == std::vector{Page::Home}; }));
+}
+
+TEST(StartTest, DropsALoginOfAnotherAccountService) {
+    FakeLibrary library;
+    App app(library);
+    library.answer<call::account_load_session>(
+        {.session = {{.base_url = "https://old.example.com", .access_token = "token"}}});
+    library.answer_always<call::account_save_session>({});
+    app.start.run();
+    EXPECT_TRUE(wait_until([&] { return app.stage.pages() == std::vector{Page::SignIn}; }));
+    EXPECT_FALSE(app.account.session());
+    const auto saved = library.asked<call::account_save_session>();
+    ASSERT_EQ(saved.size(), 1);
+    EXPECT_FALSE(std::get<0>(saved[0]).access_token) << "the saved login is removed";
 }
 
 }  // namespace

@@ -15,8 +15,8 @@ constexpr Text kUnknownError{u"Unknown error", u"未知错误", u"未知的錯�
 constexpr Text kSlow{u"This is taking a while. Please check your network", u"初始化耗时较长,请检查网络",
                      u"初始化時間較長，請檢查網路"};
 constexpr Text kRetry{u"Retry", u"重试", u"重試"};
-constexpr Text kGoOnSignedOut{u"Go on without the saved login", u"不使用已保存的登录，继续",
-                              u"不使用已儲存的登入，繼續"};
+constexpr Text kContinueSignedOut{u"Continue without the saved login", u"不使用已保存的登录，继续",
+                                  u"不使用已儲存的登入，繼續"};
 
 constexpr int kLinesOfAdvice = 12, kLinesOfError = 2;
 
@@ -35,15 +35,15 @@ StartPage::StartPage(App& app)
       phase_(new Label("start-phase")),
       details_(new Label("start-details", {}, kSmall, &AppPalette::label_secondary)),
       retry_(new MacButton("start-retry", kRetry)),
-      go_on_(new MacButton("start-go-on", kGoOnSignedOut)),
+      continue_(new MacButton("start-continue", kContinueSignedOut)),
       version_(new Label("start-version", {}, kCaption, &AppPalette::label_tertiary)) {
     for (Label* const label : {phase_, details_, version_}) label->setAlignment(Qt::AlignCenter);
     setLayout(column({kStretch, centred(new BrandMark(96)), 16, centred(new Label(kName, kHeading)), 4,
                       centred(new Label(kTagline, kBody, &AppPalette::label_secondary)), 24, phase_, 6,
-                      details_, 12, centred(retry_), 8, centred(go_on_), kStretch, version_},
+                      details_, 12, centred(retry_), 8, centred(continue_), kStretch, version_},
                      {24, 24, 24, 16}));
     connect(retry_, &MacButton::clicked, &app.start, &Start::run);
-    connect(go_on_, &MacButton::clicked, &app.start, &Start::go_on_signed_out);
+    connect(continue_, &MacButton::clicked, &app.start, &Start::continue_signed_out);
     connect(&app.start, &Start::changed, this, &StartPage::refresh);
     refresh();
 }
@@ -60,7 +60,7 @@ void StartPage::refresh() {
         details_->say(start.slow() ? Words(kSlow) : Words());
     }
     retry_->setVisible(failed || start.slow());
-    go_on_->setVisible(failed && start.failure().gives_advice);  // it is about the saved login
+    continue_->setVisible(failed && start.failure().gives_advice);  // otherwise the library is missing
     // Until the version is known, its line only keeps its place
     const bool version_known = start.phase() != Start::Phase::InitBridge;
     version_->say(Words(version_known ? "Quillomar v" + start.app_version() : u" "_qs));

@@ -19,7 +19,7 @@ class StartPage : public QWidget {
     Label* const phase_;
     Label* const details_;
     MacButton* const retry_;
-    MacButton* const go_on_;
+    MacButton* const continue_;
     Label* const version_;
 };
 

@@ -16,20 +16,20 @@ TEST(StartPageTest, SaysWhatFailedAndTriesAgain) {
     EXPECT_EQ(test.find<Label>("start-details")->text(), "no such library");
     test.save_pictures("start-failed");
 
-    EXPECT_FALSE(test.shows("start-go-on"));
+    EXPECT_FALSE(test.shows("start-continue"));
 
     test.library.answer<call::account_load_session>({});
     test.click("start-retry");
     EXPECT_TRUE(wait_until([&] { return test.app.stage.pages() == std::vector{Page::Connect}; }));
 }
 
-TEST(StartPageTest, ALoginThatCannotBeReadKeepsNobodyOut) {
+TEST(StartPageTest, ContinuesWithoutALoginThatCannotBeRead) {
     TestWindow test;
     test.library.answer<call::account_load_session>(
         {.error = {{{}, "session_store_inaccessible", "unknown envelope version 3"}}});
     test.app.start.run();
-    test.find("start-go-on");
-    test.click("start-go-on");
+    test.find("start-continue");
+    test.click("start-continue");
     EXPECT_TRUE(wait_until([&] { return test.app.stage.pages() == std::vector{Page::Connect}; }));
 }
 
