@@ -22,15 +22,16 @@ std::expected<std::optional<std::string>, base::IoError> read(const std::filesys
         case InvalidData:
         case IsADirectory:
         case FileTooLarge:
-        case PermissionDenied: put_aside(file, text.error().message()); return std::nullopt;
+        case PermissionDenied:  // such as a file that belongs to root
+            put_aside(file, text.error().message());
+            return std::nullopt;
         default: break;
     }
-    log_warn("app", fmt::format("{} can't be read now and stays as it is", file.string()),
+    log_warn("app", fmt::format("{} can't be read at the moment and is left alone", file.string()),
              text.error().message());
     return fail(text.error());
 }
 
-/// What was put aside before stays, too.
 void put_aside(const std::filesystem::path& file, std::string_view why) {
     constexpr int kMostCopies = 100;
     std::filesystem::path aside = file.string() + ".corrupt";

@@ -15,18 +15,21 @@ namespace quillomar::app {
 
 namespace settings_detail {
 
-/// The file's JSON object; nothing when there is no file. The error says why it can't be read now, though it
-/// may well be sound.
+/// Returns the file's JSON object, or std::nullopt if there is no usable file. A damaged file is put aside.
+/// An error means that the file can't be read at the moment, although it may be intact.
 std::expected<std::optional<std::string>, base::IoError> read(const std::filesystem::path& file);
+/// Renames the file to `FILE.corrupt`, or to `FILE.corrupt-2` and so on if that exists.
 void put_aside(const std::filesystem::path& file, std::string_view why);
 void write(const std::filesystem::path& file, std::string_view json);
 
 }  // namespace settings_detail
 
-/// What the app keeps for its user from start to start: a JSON_RECORD in a small file of the support folder,
-/// which is replaced whole, on a thread that waits for the disk. Without the file it holds what a new record
-/// does. One that makes no sense is put aside as `FILE.corrupt`; one that can't be read just now stays as it
-/// is until the next start. One that can't be written costs nothing until then.
+/// A setting that outlives the app: a JSON_RECORD in a small file of the support folder. Without the file,
+/// the record has its defaults. set() doesn't block: another thread writes the file and flushes it to the
+/// disk.
+///
+/// A damaged file is put aside, and the defaults apply. If the file can't be read because of an I/O error, it
+/// is left alone: changes then apply only until the app ends.
 template <typename T>
 class SettingsFile {
  public:
@@ -36,7 +39,7 @@ class SettingsFile {
     const T& get() const { return value_; }
     void set(T value) {
         value_ = std::move(value);
-        if (is_unread_) return;
+        if (is_unreadable_) return;
         if (!writer_) writer_.emplace();
         writer_->write(
             [path = path_, json = base::write_json(value_)] { settings_detail::write(path, json); });
@@ -45,7 +48,7 @@ class SettingsFile {
  private:
     T read() {
         const auto json = settings_detail::read(path_);
-        is_unread_ = !json;
+        is_unreadable_ = !json;
         if (!json || !*json) return {};
         auto value = base::read_json<T>(**json);
         if (value) return *std::move(value);
@@ -54,7 +57,7 @@ class SettingsFile {
     }
 
     const std::filesystem::path path_;
-    bool is_unread_ = false;
+    bool is_unreadable_ = false;
     T value_;
     std::optional<base::LateWriter> writer_;
 };

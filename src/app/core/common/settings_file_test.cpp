@@ -43,13 +43,13 @@ TEST(SettingsFile, KeepsWhatWasSetAndPutsAsideWhatMakesNoSense) {
     }
 }
 
-TEST(SettingsFile, LeavesAloneWhatCannotBeReadNow) {
+TEST(SettingsFile, LeavesAFileAloneThatCannotBeReadAtTheMoment) {
     const quillomar::testing::TemporaryFolder home;
     quillomar::testing::ScopedEnvironment environment;
     environment.set("HOME", home.path().string());
     const auto path = base::application_support_folder() / "shelf.json";
     std::filesystem::create_directories(path.parent_path());
-    std::filesystem::create_symlink("shelf.json", path);  // it can't be followed
+    std::filesystem::create_symlink("shelf.json", path);  // reading it fails with ELOOP
     {
         SettingsFile<Shelf> file("shelf.json");
         file.set({{"Persuasion"}});
