@@ -140,6 +140,14 @@ std::string AccountService::access_id(const std::string& host_id) const {
     return std::ranges::find(state_->hosts, host_id, &account::Host::host_id)->display_id;
 }
 
+bool AccountService::lists_as_online(const std::string& host_id) const {
+    std::lock_guard lock(state_lock_);
+    const auto host = std::ranges::find(state_->hosts, host_id, &account::Host::host_id);
+    const bool is_device =
+        std::ranges::find(state_->devices, host_id, &account::Device::palvenor_id) != state_->devices.end();
+    return is_device && host != state_->hosts.end() && is_online(*host);
+}
+
 void AccountService::require_passkey(const std::string& email) {
     std::lock_guard lock(state_lock_);
     somebody(*state_, email).needs_passkey = true;
@@ -155,7 +163,7 @@ std::map<std::string, std::string> AccountService::add_host(const std::string& e
     std::lock_guard lock(state_lock_);
     const Person& owner = somebody(*state_, email);
     const std::string id = crypto::derive_device_id_hex(key);
-    state_->add_device(owner, id, name, "macos", base::to_base64(key));
+    state_->add_device(owner, id, name, "linux", base::to_base64(key));
     state_->add_host(owner, id, base::to_hex(key)).device_label = name;
     auto settings = app_settings();
     settings["QUILLOMAR_BACKEND_API_BASE"] = url();

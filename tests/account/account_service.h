@@ -43,6 +43,8 @@ class AccountService {
                                                 const std::string& name = "office");
     /// The eight digits by which people name this host.
     std::string access_id(const std::string& host_id) const;
+    /// Returns true if the account's computers see this host online in their lists of devices.
+    bool lists_as_online(const std::string& host_id) const;
     /// Whom this person's hosts trust from now on, besides the devices that have a grant.
     void trust(const std::string& email, const std::vector<crypto::Ed25519PublicKey>& controllers);
     /// The key, in hexadecimal digits, of the device that has asked for a grant last.

@@ -66,8 +66,6 @@ struct HostKey {
     JSON_RECORD(HostKey, host_id, host_pubkey)
 };
 
-bool is_online(const Host& host) { return host.online && utc_now() - host.last_seen_at < kHostSilence; }
-
 bool names(const std::string& device_id, const std::optional<crypto::Ed25519PublicKey>& key) {
     return key && crypto::derive_device_id_hex(*key) == device_id;
 }
@@ -88,6 +86,8 @@ std::string new_display_id(const State& state, const std::string& host_id) {
 }
 
 }  // namespace
+
+bool is_online(const Host& host) { return host.online && utc_now() - host.last_seen_at < kHostSilence; }
 
 Device& State::add_device(const Person& owner, const std::string& id, const std::string& hostname,
                           const std::string& os, const std::string& public_key) {

@@ -40,7 +40,6 @@ class DeviceListTest : public ::testing::Test {
         service.add_person_with_totp(kAda, kPassword);
         library.answer_always<call::account_save_session>({});
         library.answer_always<call::account_register_device>({});
-        library.answer_always<call::trust_local_status>({.status = {{.verified_controller_count = 3}}});
         library.answer_always<call::client_identity_load>(identity(kClientId));
         library.answer_always<call::client_identity_load_or_create>(identity(kClientId));
         result(account.set_account_session(log_in(service, account, kAda, kPassword), 0));
@@ -77,7 +76,6 @@ TEST_F(DeviceListTest, LeavesThisComputerOut) {
     ASSERT_EQ(devices.known().hosts.size(), 1);
     EXPECT_EQ(devices.known().hosts[0].device_label, "office");
     EXPECT_EQ(devices.known().hosts[0].display_id.value_or("").size(), 8);
-    EXPECT_EQ(devices.trust_status()->verified_controller_count, 3);
 
     account.local_sign_out();
     EXPECT_TRUE(devices.known().devices.empty() && devices.known().hosts.empty());
@@ -99,6 +97,14 @@ TEST_F(DeviceListTest, TellsWhyItIsOld) {
     load({.error = {{Kind::ServerError, "busy", ""}}});
     EXPECT_EQ(devices.error().now(), "Failed to load devices. Check your network and try again.");
     EXPECT_EQ(ids(), std::vector<std::string>{"other"});
+
+    load({.devices = {device("other")}});
+    library.answer<call::account_list_devices>({.error = {{Kind::ServerError, "busy", ""}}});
+    result(devices.refresh_in_background());
+    EXPECT_TRUE(devices.error().empty()) << "no user waits for it";
+    library.answer<call::account_list_devices>({.devices = {device("new")}});
+    result(devices.refresh_in_background());
+    EXPECT_EQ(ids(), std::vector<std::string>{"new"});
 
     service.answer_instead("GET /api/me/hosts", account::refusal(503, "busy"));
     load({});

@@ -68,6 +68,8 @@ TEST_F(HostingTest, IsSwitchedOnAndAddedWithTheCode) {
     EXPECT_TRUE(
         patient_result(registration_.register_host_with_code(QString::fromStdString(service_.code(kAda)))));
     EXPECT_TRUE(wait_until([&] { return computer_.access_id().size() == 8; }));
+    EXPECT_TRUE(wait_until([&] { return service_.lists_as_online(computer_.host_id()); }))
+        << "the account's other computers can connect to it";
 
     EXPECT_TRUE(
         patient_result(computer_.set_host_auth_mode(HostAuthModeOption::PermanentPassword, "correct horse")));

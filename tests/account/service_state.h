@@ -93,6 +93,8 @@ struct Host {
     JSON_RECORD(Host, id, camel(account_id), camel(host_id), camel(display_id), camel(host_pubkey),
                 camel(device_label), online, camel(last_seen_at), camel(created_at), camel(updated_at))
 };
+/// Returns false if the host hasn't reported its presence for a while.
+bool is_online(const Host& host);
 
 struct Controller {
     std::string id;

@@ -57,15 +57,19 @@ DeviceList::DeviceList(Library& library, AccountSessionManager& account, Account
 
 QFuture<void> DeviceList::load_device_list() {
     if (!account_.session()) return QtFuture::makeReadyFuture();
+    loading_ = true;
+    error_ = registration_notice_ = {};
+    Q_EMIT changed();
+    return refresh_in_background();
+}
+
+QFuture<void> DeviceList::refresh_in_background() {
+    if (!account_.session()) return QtFuture::makeReadyFuture();
     return load_.run(account_.session_generation(), [this] { return load(); });
 }
 
 QFuture<void> DeviceList::load() {
     const std::int64_t generation = account_.session_generation();
-    loading_ = true;
-    error_ = registration_notice_ = Words();
-    Q_EMIT changed();
-
     auto answers = co_await within(patience, ask_all());
     if (generation != account_.session_generation()) co_return;
     if (!answers) {
@@ -91,7 +95,6 @@ QFuture<void> DeviceList::load() {
                       [&](const auto& device) { return answers->own_ids.contains(device.palvenor_id); });
         known_ = {
             .devices = std::move(devices.devices), .hosts = *std::move(hosts), .own_ids = answers->own_ids};
-        trust_status_ = answers->trust_status.error ? std::nullopt : answers->trust_status.status;
         registration_notice_ = registration_notice_text(answers->registration);
         end_load({});
         Q_EMIT loaded();
@@ -109,22 +112,21 @@ QFuture<DeviceList::Answers> DeviceList::ask_all() {
     const auto devices = library_.ask<call::account_list_devices>(*fresh);
     const auto hosts = account_.authorized_request("GET", "/api/me/hosts");
     const auto registration = registration_.register_device_once();
-    const auto status = library_.ask<call::trust_local_status>();
     answers.devices = co_await devices;
     answers.hosts = read_account_hosts(co_await hosts);
-    // The list is good without it.
+    // The list is complete without it, so a slow registration doesn't delay it.
     const auto registered = within(std::chrono::milliseconds(500), registration);
     answers.registration = (co_await registered).value_or(std::nullopt);
-    answers.trust_status = co_await status;
     answers.own_ids = co_await ids_of_this_computer();
     co_return answers;
 }
 
-/// The account may list it twice: under the id that it had before it could be controlled, and under its
-/// host's. Its keys tell, also while the account service is slow to register it.
+/// Returns the ids under which the account may list this computer: the one of its device key, and the one of
+/// its host key. They come from the key files, because the registration may still be in progress.
 QFuture<std::set<std::string>> DeviceList::ids_of_this_computer() {
     const auto folder = base::state_folder().value_or(".");
-    const auto client = co_await library_.ask<call::client_identity_load>((folder / "device.key").string());
+    const std::string& device_key = account_.controller_keys.device_key_file();
+    const auto client = co_await library_.ask<call::client_identity_load>(device_key);
     const auto host = co_await library_.ask<call::client_identity_load>((folder / "host.key").string());
     std::set<std::string> ids{registration_.this_device_id()};
     if (client.identity) ids.insert(client.identity->device_id);
@@ -134,16 +136,17 @@ QFuture<std::set<std::string>> DeviceList::ids_of_this_computer() {
 }
 
 void DeviceList::end_load(Words error) {
-    loading_ = false;
+    const bool in_background = !std::exchange(loading_, false);
+    if (in_background && !error.empty()) return;
     error_ = std::move(error);
     Q_EMIT changed();
 }
 
 void DeviceList::forget() {
     known_ = {};
-    trust_status_.reset();
-    registration_notice_ = {};
-    end_load({});
+    loading_ = false;
+    error_ = registration_notice_ = {};
+    Q_EMIT changed();
 }
 
 }  // namespace quillomar::app

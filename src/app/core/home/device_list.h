@@ -11,7 +11,6 @@
 #include "app/core/common/library.h"
 #include "app/core/common/words.h"
 #include "app/core/connect/connect_target.h"
-#include "client/bridge/trust_records.h"
 
 namespace quillomar::app {
 
@@ -23,7 +22,7 @@ inline constexpr Text kDevicesNotLoaded{u"Failed to load devices. Check your net
 class AccountQuestions;
 class AccountSessionManager;
 
-/// The account's computers, as the account service listed them last. Empty while nobody is signed in.
+/// The account's computers, as the account service listed them last. Empty while no user is signed in.
 class DeviceList : public QObject {
     Q_OBJECT
  public:
@@ -32,18 +31,18 @@ class DeviceList : public QObject {
 
     /// The devices without this computer, and all hosts with their access ids, both in the service's order.
     const KnownComputers& known() const { return known_; }
-    /// Whom this computer trusts; nothing when that can't be read.
-    const std::optional<bridge::TrustLocalStatus>& trust_status() const { return trust_status_; }
 
-    /// Asks for all of it anew. What is known stays until the answers are there.
+    /// Requests the list for a user who waits for it. The previous list stays until the answers have arrived.
     QFuture<void> load_device_list();
     bool loading() const { return loading_; }
-    /// Why the last load has failed.
+    /// Requests the list without showing it. If that fails, the list and its error stay as they are.
+    QFuture<void> refresh_in_background();
+    /// Returns the reason why the last load has failed, or an empty text.
     const Words& error() const { return error_; }
-    /// Why others don't find this computer in their lists.
+    /// Returns the reason why other computers don't list this one, or an empty text.
     const Words& registration_notice() const { return registration_notice_; }
 
-    /// A load that takes longer has failed: whoever tries again mustn't wait for a service that was silent.
+    /// A load that takes longer has failed. Otherwise, "Retry" would wait for the same silent service.
     std::chrono::milliseconds patience = std::chrono::seconds(15);
 
  Q_SIGNALS:
@@ -56,7 +55,6 @@ class DeviceList : public QObject {
         bridge::AccountDeviceListResult devices = {};
         ApiResult<std::vector<PortalHostRecord>> hosts = {};
         std::optional<DeviceRegistrationResult> registration = {};
-        bridge::TrustLocalStatusResult trust_status = {};
         std::set<std::string> own_ids = {};
     };
     QFuture<void> load();
@@ -70,7 +68,6 @@ class DeviceList : public QObject {
     AccountQuestions& questions_;
     Registration& registration_;
     KnownComputers known_;
-    std::optional<bridge::TrustLocalStatus> trust_status_;
     bool loading_ = false;
     Words error_;
     Words registration_notice_;

@@ -7,11 +7,6 @@
 namespace quillomar::app {
 namespace {
 
-constexpr Text kTrustNotRead{u"Authorized controllers: not read yet", u"已授权控制端：尚未读取",
-                             u"已授權控制端：尚未讀取"};
-constexpr Text kTrust{u"%1 authorized controllers · Snapshot refreshed %2s ago",
-                      u"%1 个已授权控制端 · 快照于 %2 秒前刷新", u"%1 個已授權控制端 · 快照於 %2 秒前更新"};
-
 constexpr Text kCodeNeeded{u"Not enabled — needs your verification code", u"未启用 — 需要你的验证码",
                            u"未啟用 — 需要你的驗證碼"};
 constexpr Text kWrongCode{u"That code is not correct. Wait for a new code and try again.",
@@ -96,13 +91,6 @@ QStringList group_access_id(const QString& id) {
     QString digits = id;
     digits.removeIf([](QChar c) { return c.isSpace(); });
     return {digits.mid(0, 3), digits.mid(3, 3), digits.mid(6, 3)};
-}
-
-Words trust_strip_text(const std::optional<client::bridge::TrustLocalStatus>& trust, std::int64_t now_ms) {
-    if (!trust || !trust->latch) return kTrustNotRead;
-    const auto age_ms =
-        std::max<std::int64_t>(0, now_ms - static_cast<std::int64_t>(trust->latch->updated_at_ms));
-    return {kTrust, {QString::number(trust->verified_controller_count), QString::number(age_ms / 1000)}};
 }
 
 Words host_registration_error_text(const std::string& code) {

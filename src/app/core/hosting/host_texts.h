@@ -4,7 +4,6 @@
 
 #include "app/core/hosting/host_files.h"
 #include "app/core/hosting/host_helper.h"
-#include "client/bridge/trust_records.h"
 
 /// What people read about this computer as one that others control.
 namespace quillomar::app {
@@ -24,9 +23,6 @@ QString format_uptime(std::chrono::milliseconds uptime);
 QString short_technical_id(const QString& id);
 /// The digits in three groups of up to three.
 QStringList group_access_id(const QString& id);
-
-/// Whom this computer trusts, and how fresh that knowledge is.
-Words trust_strip_text(const std::optional<client::bridge::TrustLocalStatus>& trust, std::int64_t now_ms);
 
 /// Why this computer couldn't be registered as a host of the account, from the code of the failure.
 Words host_registration_error_text(const std::string& code);

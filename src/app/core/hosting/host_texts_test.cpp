@@ -47,13 +47,6 @@ TEST(HostTextsTest, SaysWhatIsWrongWithARegistration) {
     EXPECT_TRUE(host_registration_error_text("host_enrollment_delivery_rejected")
                     .now()
                     .contains("(host_enrollment_delivery_rejected)"));
-
-    client::bridge::TrustLocalStatus trust;
-    EXPECT_EQ(trust_strip_text(trust, 0).now(), "Authorized controllers: not read yet");
-    trust.latch.emplace().updated_at_ms = 5'000;
-    trust.verified_controller_count = 3;
-    EXPECT_EQ(trust_strip_text(trust, 17'900).now(), "3 authorized controllers · Snapshot refreshed 12s ago");
-    EXPECT_EQ(trust_strip_text(trust, 0).now(), "3 authorized controllers · Snapshot refreshed 0s ago");
 }
 
 }  // namespace

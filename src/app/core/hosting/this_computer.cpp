@@ -7,9 +7,21 @@
 #include "app/core/common/coroutine.h"
 #include "app/core/connect/account_hosts.h"
 #include "app/core/hosting/host_files.h"
+#include "app/core/hosting/host_texts.h"
+#include "base/clock.h"
 #include "client/bridge/calls.h"
 
 namespace quillomar::app {
+namespace {
+
+std::optional<std::int64_t> read_authorized_controllers() {
+    const auto status = read_host_runtime_status(host_status_path());
+    const bool is_known = status && status->trust.verified &&
+                          !is_heartbeat_stale(*status, static_cast<std::int64_t>(base::unix_time_ms()));
+    return is_known ? std::optional(status->trust.controllers) : std::nullopt;
+}
+
+}  // namespace
 
 ThisComputer::ThisComputer(Library& library, AccountSessionManager& account, Registration& registration,
                            HostHelper::Run run_helper)
@@ -37,6 +49,7 @@ QFuture<void> ThisComputer::refresh() {
     } else {
         read_error_ = service.error();
     }
+    authorized_controllers_ = read_authorized_controllers();
     auth_ = auth ? std::optional(*auth) : std::nullopt;
     // Where there is no host program yet, there is nothing to choose, and nothing wrong.
     if (!auth && auth.error().message.empty()) read_error_ = auth.error();
@@ -45,8 +58,10 @@ QFuture<void> ThisComputer::refresh() {
 
 QFuture<void> ThisComputer::refresh_service() {
     const auto service = co_await helper_.read_helper_service_status();
-    if (busy_ || !service || service_ == *service) co_return;
+    const auto controllers = read_authorized_controllers();
+    if (busy_ || !service || (service_ == *service && authorized_controllers_ == controllers)) co_return;
     service_ = *service;
+    authorized_controllers_ = controllers;
     Q_EMIT changed();
 }
 
@@ -54,7 +69,10 @@ QFuture<void> ThisComputer::read_identity() {
     const auto loaded = co_await library_.ask<call::client_identity_load>(host_key_path().string());
     identity_loading_ = false;
     host_id_ = loaded.identity ? loaded.identity->device_id : "";
-    identity_error_ = loaded.error ? loaded.error->message : "";
+    // Before this computer is allowed to be controlled for the first time, there is no key to read.
+    std::error_code ignored;
+    const bool has_key = std::filesystem::exists(host_key_path(), ignored);
+    identity_error_ = has_key && loaded.error ? loaded.error->message : "";
     Q_EMIT changed();
 }
 

@@ -24,8 +24,12 @@ class ThisComputer : public QObject {
     /// Nothing while there is no host program that could tell.
     const std::optional<HostAuthStatus>& auth() const { return auth_; }
     QFuture<void> refresh();
-    /// The service alone, which is quick. What is known stays when that fails.
+    /// Reads only service() and authorized_controllers(), which is quick. If that fails, they stay as they
+    /// are.
     QFuture<void> refresh_service();
+    /// Returns how many controllers of the account may connect, or std::nullopt while the daemon doesn't
+    /// report it.
+    const std::optional<std::int64_t>& authorized_controllers() const { return authorized_controllers_; }
     /// Why the last refresh couldn't read all of it.
     const std::optional<HostHelperError>& read_error() const { return read_error_; }
 
@@ -61,8 +65,7 @@ class ThisComputer : public QObject {
 
  Q_SIGNALS:
     void changed();
-    /// What has become of set_hosting_enabled(), also for whoever has left the page where they asked for it.
-    /// Null when it has come about.
+    /// Emitted when set_hosting_enabled() has finished. `failure` is nullptr if it has succeeded.
     void hosting_settled(bool on, const HostHelperError* failure);
 
  private:
@@ -79,6 +82,7 @@ class ThisComputer : public QObject {
     Registration& registration_;
     HostHelper helper_;
     std::optional<HelperServiceStatus> service_;
+    std::optional<std::int64_t> authorized_controllers_;
     std::optional<HostAuthStatus> auth_;
     std::optional<HostHelperError> read_error_;
     std::string host_id_;

@@ -29,9 +29,9 @@ ConnectPage::ConnectPage(App& app, QWidget* this_computer, QWidget* status_bar)
     auto* const sign_in =
         new MacButton("account-pill", kSignIn, MacButtonVariant::Plain, MacButtonSize::Small);
     auto* const settings = new IconButton("connect-settings", "sliders", kSettings);
-    actions_ = box(row({sign_in, 8, settings}));
-    auto* const header =
-        box(row({new BrandMark(20), 10, new Label(kName, kHeading), kStretch, actions_}, {18, 0, 18, 0}));
+    settings_ = box(row({8, settings}));
+    auto* const header = box(row(
+        {new BrandMark(20), 10, new Label(kName, kHeading), kStretch, sign_in, settings_}, {18, 0, 18, 0}));
     header->setFixedHeight(kHeaderHeight);
 
     auto* const typed = new ConnectBox(app);
@@ -47,7 +47,7 @@ ConnectPage::ConnectPage(App& app, QWidget* this_computer, QWidget* status_bar)
 void ConnectPage::resizeEvent(QResizeEvent*) {
     const bool wide = window_class_for_width(width()) == QuillomarWindowClass::Desktop;
     rail_->setVisible(wide);
-    actions_->setVisible(!wide);
+    settings_->setVisible(!wide);  // the rail has the same button
 }
 
 }  // namespace quillomar::app

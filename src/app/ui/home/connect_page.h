@@ -8,11 +8,11 @@ namespace quillomar::app {
 
 class LeftRail;
 
-/// What is shown while nobody is signed in.
+/// First page while no user is signed in.
 class ConnectPage : public QWidget {
     Q_OBJECT
  public:
-    /// Others make the section about this computer, and the bar at the bottom.
+    /// `this_computer` is at the top of the page, `status_bar` at the bottom.
     ConnectPage(App& app, QWidget* this_computer, QWidget* status_bar);
 
  protected:
@@ -20,7 +20,7 @@ class ConnectPage : public QWidget {
 
  private:
     LeftRail* const rail_;
-    QWidget* actions_;  // in place of the rail where there is no room for it
+    QWidget* settings_;  // button for narrow windows, which have no rail
 };
 
 }  // namespace quillomar::app

@@ -1,5 +1,6 @@
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/list_row.h"
+#include "app/ui/controls/mac_button.h"
 #include "app/ui/testing/test_window.h"
 
 namespace quillomar::app::testing {
@@ -26,6 +27,7 @@ TEST(ConnectPage, WithoutAnAccountNothingLooksConnected) {
     EXPECT_FALSE(test.shows("recent-target"));
     EXPECT_TRUE(test.library.asked<call::connect>().empty());
 
+    EXPECT_EQ(test.find<MacButton>("account-pill")->text(), "Sign in");
     test.click("account-pill");
     EXPECT_EQ(test.app.stage.pages(), std::vector{Page::SignIn});
 }

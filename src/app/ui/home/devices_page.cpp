@@ -1,6 +1,7 @@
 #include "app/ui/home/devices_page.h"
 
 #include "app/core/account/key_storage_texts.h"
+#include "app/ui/controls/icon_button.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/sideways.h"
 #include "app/ui/look/drawing.h"
@@ -9,6 +10,7 @@ namespace quillomar::app {
 namespace {
 
 constexpr Text kTitleText{u"Connect to a device", u"连接设备", u"連線到裝置"};
+constexpr Text kRefresh{u"Refresh", u"刷新", u"重新整理"};
 constexpr Text kTarget{u"Access ID, alias, or LAN IP", u"访问 ID、别名或局域网 IP",
                        u"存取 ID、別名或區域網路 IP"};
 constexpr Text kConnect{u"Connect", u"连接", u"連線"};
@@ -93,14 +95,17 @@ DevicesPage::DevicesPage(App& app)
             refresh();
         });
     }
+    auto* const reload = new IconButton("home-refresh", "arrow-clockwise", kRefresh);
     constexpr int kRoom = Sideways::kRoom;
-    QVBoxLayout* const choices = column(
-        {column({new Label(kTitleText, kTitle), 16, problem_, 12, row({stretched(target_), 8, connect_})},
-                {kRoom, 0, kRoom, 0}),
-         16 - kRoom, new Sideways(group_), 12 - 2 * kRoom, new Sideways(box(chips))},
-        {20 - kRoom, 20, 20 - kRoom, 0});
+    QVBoxLayout* const choices =
+        column({column({row({stretched(new Label(kTitleText, kTitle)), 8, reload}), 12, problem_, 12,
+                        row({stretched(target_), 8, connect_})},
+                       {kRoom, 0, kRoom, 0}),
+                16 - kRoom, new Sideways(group_), 12 - 2 * kRoom, new Sideways(box(chips))},
+               {20 - kRoom, 16, 20 - kRoom, 0});
     add(*static_cast<QVBoxLayout*>(layout()), {choices, loading_, empty_, grid_});
 
+    connect(reload, &IconButton::clicked, &app.device_list, &DeviceList::load_device_list);
     connect(connect_, &MacButton::clicked, this, &DevicesPage::connect_typed);
     connect(target_, &MacTextField::returnPressed, this, &DevicesPage::connect_typed);
     connect(group_, &SegmentedControl::chosen, this, [this](const QVariant& group) {

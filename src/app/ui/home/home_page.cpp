@@ -3,6 +3,7 @@
 #include <QScreen>
 #include <QShortcut>
 
+#include "app/core/hosting/host_texts.h"
 #include "app/core/session/adaptive_resolution.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/window_class.h"
@@ -19,6 +20,9 @@ constexpr Text kLoginNotSaved{
     u"本次登录未能保存到本机，重启后需要重新登录。详情：%1",
     u"本次登入未能儲存到本機，重新啟動後需要再次登入。詳細資料：%1"};
 
+constexpr Text kHostNotReachable{u"Other computers can't connect to this one yet. %1",
+                                 u"其他电脑暂时无法连接本机。%1", u"其他電腦暫時無法連線到本機。%1"};
+
 constexpr int kEdge = 18;
 constexpr int kBetween = 14;
 constexpr int kWidest = 1600;
@@ -26,10 +30,10 @@ constexpr int kWidestColumn = 900;
 
 }  // namespace
 
-HomePage::HomePage(App& app, QWidget* this_device, QWidget* status_bar)
+HomePage::HomePage(App& app, QWidget* messages, QWidget* this_device, QWidget* status_bar)
     : app_(app),
       panels_(new QBoxLayout(QBoxLayout::LeftToRight)),
-      content_(column({panels_, kStretch})),
+      content_(column({messages, panels_, kStretch})),
       body_(new ScrollArea(box(content_))),
       pull_(new PullToRefresh(body_)),
       notice_(new StatusStrip("home-notice")),
@@ -48,7 +52,11 @@ HomePage::HomePage(App& app, QWidget* this_device, QWidget* status_bar)
     connect(new QShortcut(QKeySequence::Refresh, this), &QShortcut::activated, this, reload);
     connect(&app.device_list, &DeviceList::changed, this, &HomePage::refresh);
     connect(&app.account, &AccountSessionManager::changed, this, &HomePage::refresh);
+    connect(&app.registration, &Registration::changed, this, &HomePage::refresh);
+    connect(&app.this_computer, &ThisComputer::changed, this, &HomePage::refresh);
     connect(&app.transmit_resolution, &TransmitResolutionStore::changed, this, &HomePage::tell_view_size);
+    reload_.setInterval(std::chrono::minutes(1));
+    connect(&reload_, &QTimer::timeout, &app.device_list, &DeviceList::refresh_in_background);
     app.controller_capability.controller_hardware_status_cached();
     reload();
     refresh();
@@ -62,7 +70,21 @@ void HomePage::refresh() {
     status_bar_->setVisible(!urgent);
 }
 
-/// The most important one.
+void HomePage::showEvent(QShowEvent*) {
+    reload_.start();
+    app_.device_list.refresh_in_background();
+}
+
+void HomePage::hideEvent(QHideEvent*) { reload_.stop(); }
+
+void HomePage::changeEvent(QEvent* event) {
+    QWidget::changeEvent(event);
+    if (event->type() == QEvent::LanguageChange) refresh();
+    if (event->type() == QEvent::ActivationChange && isActiveWindow() && isVisible())
+        app_.device_list.refresh_in_background();
+}
+
+/// Returns the most important notice.
 std::optional<StatusStripItem> HomePage::notice() const {
     const DeviceList& list = app_.device_list;
     if (!list.error().empty()) return StatusStripItem{MacStatusKind::Error, list.error()};
@@ -71,6 +93,11 @@ std::optional<StatusStripItem> HomePage::notice() const {
         return StatusStripItem{MacStatusKind::Warn, {kLoginNotSaved, {*why}}};
     if (!list.registration_notice().empty())
         return StatusStripItem{MacStatusKind::Warn, list.registration_notice()};
+    const auto& service = app_.this_computer.service();
+    if (const std::string& error = app_.registration.host().error;
+        service && service->installed && !error.empty())
+        return StatusStripItem{MacStatusKind::Warn,
+                               {kHostNotReachable, {host_registration_error_text(error).now()}}};
     return std::nullopt;
 }
 

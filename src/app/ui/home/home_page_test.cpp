@@ -189,6 +189,20 @@ TEST_F(HomePageTest, ReloadsWhenAsked) {
     EXPECT_FALSE(test->shows("home-notice"));
 }
 
+TEST_F(HomePageTest, IsUpToDateWhenItComesToTheFront) {
+    open();
+    const std::size_t before = loads();
+    test->app.stage.show(Page::Settings);
+    test->app.stage.leave(Page::Settings);
+    ASSERT_TRUE(wait_until([&] { return loads() == before + 1; }));
+    EXPECT_TRUE(test->shows("device-card-Front")) << "without a sign of it";
+    test->library.answer<call::account_list_devices>({.devices = {device("New Mac", "macOS 15.1", "")}});
+    EXPECT_TRUE(wait_until([&] { return test->shows("device-card-New"); }));
+    test->click("home-refresh");
+    EXPECT_EQ(loads(), before + 2);
+    EXPECT_TRUE(test->shows("home-devices-loading"));
+}
+
 TEST_F(HomePageTest, ReloadsWhenPulledDown) {
     open();
     const std::size_t before = loads();

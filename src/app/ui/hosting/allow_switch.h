@@ -7,8 +7,8 @@
 
 namespace quillomar::app {
 
-/// Lets this computer be controlled, and shows whether it is allowed, wherever it stands. What has become of
-/// it ThisComputer tells: the page may be gone by then.
+/// Switch that allows this computer to be controlled. ThisDevicePanel reports errors, because the switch's
+/// page may be closed before the change has finished.
 class AllowSwitch : public AppSwitch {
     Q_OBJECT
  public:
@@ -22,7 +22,7 @@ class AllowSwitch : public AppSwitch {
     void refresh();
 
     App& app_;
-    QTimer look_;  ///< it can change without the app
+    QTimer look_;  ///< the service can be installed and removed without the app
 };
 
 }  // namespace quillomar::app

@@ -12,6 +12,7 @@ namespace {
 constexpr Text kThisDevice{u"This device", u"本设备", u"本裝置"};
 constexpr Text kHost{u"Host", u"主机", u"主機"};
 constexpr Text kAccessId{u"Access ID", u"访问 ID", u"存取 ID"};
+constexpr Text kNone{u"—"};
 constexpr Text kLoading{u"Loading...", u"加载中...", u"載入中..."};
 constexpr Text kAliasFailed{u"Failed to load alias", u"别名加载失败", u"別名載入失敗"};
 constexpr Text kNoAlias{u"Alias not assigned · re-register this device", u"尚未分配别名 · 请重新注册本设备",
@@ -82,10 +83,14 @@ void HostIdentityPanel::show_access_id() {
     access_id_->setVisible(!id.isEmpty());
     copy_access_id_->setVisible(!id.isEmpty());
     access_state_->setVisible(id.isEmpty());
-    const bool unregistered = !computer.hosts_loading() && computer.hosts_error().empty();
+    const bool never_hosted = computer.host_id().empty() && computer.identity_error().empty();
+    const bool unregistered = !never_hosted && !computer.hosts_loading() && computer.hosts_error().empty();
     access_state_->setObjectName(unregistered ? "identity-unregistered" : "identity-access-state");
     access_state_->set_ink(unregistered ? &AppPalette::danger : &AppPalette::label_secondary);
-    access_state_->say(unregistered ? kNoAlias : computer.hosts_loading() ? kLoading : kAliasFailed);
+    access_state_->say(never_hosted               ? Words(kNone)
+                       : unregistered             ? kNoAlias
+                       : computer.hosts_loading() ? kLoading
+                                                  : kAliasFailed);
 }
 
 void HostIdentityPanel::show_technical_id() {
@@ -99,7 +104,7 @@ void HostIdentityPanel::show_technical_id() {
     if (failed)
         technical_state_->say({kUnavailable, {QString::fromStdString(computer.identity_error())}});
     else
-        technical_state_->say(computer.identity_loading() ? Words(kLoading) : Words(QStringLiteral("—")));
+        technical_state_->say(computer.identity_loading() ? kLoading : kNone);
 }
 
 }  // namespace quillomar::app

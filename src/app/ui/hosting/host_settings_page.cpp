@@ -55,21 +55,20 @@ constexpr Text kPermanent{u"Permanent password (unattended)", u"永久密码（�
                           u"永久密碼（無人值守）"};
 constexpr Text kPermanentSet{u"Password set — tap to change", u"已设置密码 — 点击更改",
                              u"已設定密碼 — 點一下以更改"};
-constexpr Text kPermanentMeans{u"Set a fixed password; controllers enter it to connect",
-                               u"设置固定密码；控制端输入后即可连接", u"設定固定密碼；控制端輸入後即可連線"};
+constexpr Text kPermanentMeans{u"Set a fixed password for controllers without an account",
+                               u"为没有账号的控制端设置固定密码", u"為沒有帳號的控制端設定固定密碼"};
 constexpr Text kOneTime{u"One-time password (attended)", u"一次性密码（有人值守）",
                         u"一次性密碼（有人值守）"};
 constexpr Text kOneTimeActive{u"%1 active code(s) — issue below", u"%1 个有效验证码 — 在下方签发",
                               u"%1 個有效驗證碼 — 在下方簽發"};
-constexpr Text kOneTimeMeans{u"Issue a temporary code per connection; single-use",
-                             u"每次连接签发一个临时验证码；仅限使用一次",
-                             u"每次連線簽發一個臨時驗證碼；僅限使用一次"};
+constexpr Text kOneTimeMeans{u"Issue a one-time connection code for a controller without an account",
+                             u"为没有账号的控制端签发一次性连接码", u"為沒有帳號的控制端簽發一次性連線碼"};
 constexpr Text kIssueCode{u"Issue one-time connection code", u"签发一次性连接码", u"簽發一次性連線碼"};
 constexpr Text kCodeTitle{u"One-time connection code", u"一次性连接码", u"一次性連線碼"};
 constexpr Text kCodeMeans{
-    u"Valid for %1 minutes and single-use. Share it in person or verbally with the controller — one-time codes suit attended sessions.",
-    u"%1 分钟内有效，仅限使用一次。请当面或口头告知控制方 — 一次性连接码适合有人值守的会话。",
-    u"%1 分鐘內有效，僅限使用一次。請當面或口頭告知控制方 — 一次性連線碼適合有人值守的工作階段。"};
+    u"Valid for %1 minutes and single-use. Copy it and send it to the person who connects. It is for controllers without an account.",
+    u"%1 分钟内有效，仅限使用一次。请复制后发送给对方。它供没有账号的控制端使用。",
+    u"%1 分鐘內有效，僅限使用一次。請複製後傳送給對方。它供沒有帳號的控制端使用。"};
 constexpr Text kClose{u"Close", u"关闭", u"關閉"};
 
 constexpr Text kRegistration{u"Account Registration Status", u"账号注册状态", u"帳號註冊狀態"};
@@ -273,7 +272,7 @@ QFuture<void> HostSettingsPage::issue_one_time_code() {
     const std::int64_t minutes =
         (issued->expires_at_ms - static_cast<std::int64_t>(base::unix_time_ms())) / 60'000;
     const QString secret = QString::fromStdString(issued->code);
-    keep_here(secret);
+    keep_secret_here(secret);
     auto* const code = new CopyableValueRow("host-one-time-code", kCodeTitle, secret);
     auto* const meaning =
         new Label({kCodeMeans, {QString::number(minutes)}}, kBody, &AppPalette::label_secondary);
@@ -286,7 +285,8 @@ QFuture<void> HostSettingsPage::issue_one_time_code() {
 
 QWidget* HostSettingsPage::make_registration_card() {
     connect(register_, &MacButton::clicked, this, &HostSettingsPage::register_host);
-    return new Card(column({new Label(kRegistration, kTitle), 10, registration_, 14, register_}));
+    return new Card(
+        column({new Label(kRegistration, kTitle), 10, registration_, box(column({14, register_}))}));
 }
 
 void HostSettingsPage::refresh_registration() {
@@ -297,6 +297,7 @@ void HostSettingsPage::refresh_registration() {
     const bool signed_in = app_.account.session().has_value();
     registration_->show_registration(host);
     register_->say(!signed_in ? kSignInFirst : host.needs_totp ? kEnterCode : kRegister);
+    register_->parentWidget()->setHidden(host.state == HostRegistration::State::Registered);
     register_->set_ready(signed_in);
     register_->set_busy(host.state == HostRegistration::State::InProgress);
 }

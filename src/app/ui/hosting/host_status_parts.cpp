@@ -25,6 +25,7 @@ constexpr Text kStaleData{u"No recent status from the helper service", u"无运�
                           u"沒有近期的執行資料"};
 constexpr Text kRuntimeStatus{u"Status", u"运行状态", u"執行狀態"};
 constexpr Text kVerified{u"Verified", u"Verified", u"已驗證"};
+constexpr Text kChecking{u"Checking…", u"正在检查…", u"正在檢查…"};
 constexpr Text kUnverified{u"Unverified", u"Unverified", u"未驗證"};
 constexpr Text kEpoch{u"· epoch %1", u"· epoch %1", u"· 快照編號 %1"};
 constexpr Text kEpochAndControllers{u"· epoch %1 · %2 controllers", u"· epoch %1 · %2 controllers",
@@ -174,14 +175,20 @@ void RuntimeStatusCard::show_status(const std::optional<HostRuntimeStatus>& stat
     }
     pops_->set_chips(std::move(pops));
 
-    const auto& [verified, epoch, controllers] = status->trust;
-    const Ink ink = verified ? &AppPalette::success : &AppPalette::danger;
-    shield_->set_icon(verified ? "shield-check" : "shield-exclamation", ink);
-    verified_->set_ink(ink);
-    verified_->say(verified ? kVerified : kUnverified);
-    trust_->say({controllers > 0 ? kEpochAndControllers : kEpoch,
-                 {QString::number(epoch), QString::number(controllers)}});
     const std::chrono::milliseconds uptime(status->written_at_ms - status->started_at_ms);
+    const auto& [verified, epoch, controllers] = status->trust;
+    // The daemon receives the list of controllers within a minute after its first registration.
+    constexpr std::chrono::minutes kLongestCheck{2};
+    const bool checking = !verified && epoch == 0 && uptime < kLongestCheck;
+    const Ink ink = verified   ? &AppPalette::success
+                    : checking ? &AppPalette::label_secondary
+                               : &AppPalette::danger;
+    shield_->set_icon(verified || checking ? "shield-check" : "shield-exclamation", ink);
+    verified_->set_ink(ink);
+    verified_->say(verified ? kVerified : checking ? kChecking : kUnverified);
+    trust_->say(checking ? Words()
+                         : Words(controllers > 0 ? kEpochAndControllers : kEpoch,
+                                 {QString::number(epoch), QString::number(controllers)}));
     uptime_->say(
         {kUptime,
          {format_uptime(uptime), QString::fromStdString(status->lan_addr.value_or(status->bind_addr))}});

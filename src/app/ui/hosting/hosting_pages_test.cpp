@@ -2,6 +2,7 @@
 #include <QLineEdit>
 #include <fstream>
 
+#include "app/ui/controls/status.h"
 #include "app/ui/hosting/grant_expiry_banner.h"
 #include "app/ui/hosting/host_settings_page.h"
 #include "app/ui/testing/test_window.h"
@@ -40,11 +41,7 @@ case "$1 $2" in
     "auth-config issue-otc") echo "{\"code\":\"K7QF9D2M\",\"expires_at_ms\":$(($(date +%s) + 600))000}" ;;
 esac)");
         test.library.answer_always<call::account_save_session>({});
-        test.library.answer_always<call::trust_local_status>(
-            {.status = {{.latch = {{.account_id = "ada",
-                                    .last_trust_snapshot_sha256 = "",
-                                    .updated_at_ms = base::unix_time_ms() - 12'000}},
-                         .verified_controller_count = 3}}});
+        test.library.answer_always<call::trust_local_status>({.status = {{}}});
         test.library.answer_always<call::account_register_device>({});
         test.library.answer_always<call::account_list_devices>({});
         test.library.answer_always<call::client_identity_load>(
@@ -157,6 +154,26 @@ TEST_F(HostingPagesTest, LetsThisComputerBeControlled) {
     EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Home});
 }
 
+TEST_F(HostingPagesTest, AsksForTheCodeOnceTheUserIsBack) {
+    sign_in();
+    test.library.answer_always<call::client_identity_load>(identity());
+    test.library.answer_always<call::account_register_host>(
+        {.error = {{{}, "host_registration_totp_required", ""}}});
+    test.app.stage.show(Page::Home);
+    ASSERT_TRUE(wait_until([&] { return test.app.this_computer.service().has_value(); }));
+    test.click("home-allow-remote-control");
+    test.app.stage.show(Page::Settings);
+    ASSERT_TRUE(wait_until([&] { return test.app.registration.host().needs_totp; }));
+    wait_until_idle();
+    EXPECT_FALSE(test.shows("host-registration-totp"));
+    test.app.stage.leave(Page::Settings);
+    ASSERT_TRUE(wait_until([&] { return test.shows("host-registration-totp"); }));
+    test.click("dialog-secondary");
+    EXPECT_EQ(test.find<StatusStrip>("home-notice")->items()[0].text.now(),
+              "Other computers can't connect to this one yet. Not enabled — needs your verification code");
+    test.save_pictures("this-device-needs-code");
+}
+
 TEST_F(HostingPagesTest, SaysWhoMayComeInAndHowTheDaemonDoes) {
     be_host();
     const auto now = std::to_string(base::unix_time_ms());
@@ -220,6 +237,25 @@ TEST_F(HostingPagesTest, SaysWhoMayComeInAndHowTheDaemonDoes) {
     test.save_pictures("host-narrow");
 }
 
+TEST_F(HostingPagesTest, GivesTheDaemonTimeToReceiveTheControllers) {
+    RuntimeStatusCard card;
+    const struct {
+        std::int64_t uptime_ms;
+        HostTrustStatus trust;
+        QString shown;
+    } cases[] = {{30'000, {}, "Checking…"},
+                 {150'000, {}, "Unverified"},
+                 {30'000, {.epoch = 12}, "Unverified"},
+                 {30'000, {.verified = true, .epoch = 12}, "Verified"}};
+    for (const auto& each : cases) {
+        HostRuntimeStatus status;
+        status.written_at_ms = each.uptime_ms;
+        status.trust = each.trust;
+        card.show_status(status, each.uptime_ms);
+        EXPECT_EQ(card.findChild<Label*>("host-verified")->text(), each.shown);
+    }
+}
+
 TEST_F(HostingPagesTest, TellsOnTheHomePageHowOthersConnect) {
     test.app.stage.show(Page::Home);
     ASSERT_TRUE(wait_until([&] { return test.app.this_computer.service().has_value(); }));
@@ -252,7 +288,11 @@ TEST_F(HostingPagesTest, TellsOnTheHomePageHowOthersConnect) {
     EXPECT_EQ(test.find("home-access-id")->accessibleName(), "384 192 07");
     EXPECT_EQ(text("home-technical-id"), "c04f9a17…3be2");
     EXPECT_TRUE(allowed->on());
-    EXPECT_TRUE(text("home-trust-strip").startsWith("3 authorized controllers"));
+    write_state("host_status.json", R"({"schema_version":1,"pid":4242,"started_at_ms":0,"written_at_ms":)" +
+                                        std::to_string(base::unix_time_ms()) +
+                                        R"(,"host_version":"4.1.36","bind_addr":"","pops":[],)"
+                                        R"("trust":{"verified":true,"epoch":12,"controllers":3}})");
+    EXPECT_TRUE(wait_until([&] { return text("home-trust-strip") == "Authorized controllers: 3"; }));
     test.save_pictures("this-device-on");
     test.click("home-access-id-copy");
     EXPECT_EQ(copied_text(), "38419207");
@@ -264,12 +304,13 @@ TEST_F(HostingPagesTest, TellsOnTheHomePageHowOthersConnect) {
 
 TEST_F(HostingPagesTest, ShowsThisComputersNamesToWhoeverIsntSignedIn) {
     test.app.stage.show(Page::Connect);
-    EXPECT_EQ(text("identity-unregistered"), "Alias not assigned · re-register this device");
+    EXPECT_EQ(text("identity-access-state"), "—");
     test.click("identity-advanced-toggle");
-    EXPECT_EQ(text("identity-technical-state"), "Unavailable · no such file");
+    EXPECT_EQ(text("identity-technical-state"), "—") << "no error before it has been a host";
     test.library.answer_always<call::client_identity_load>(identity());
     result(test.app.this_computer.load_host_alias());
     test.settle();
+    EXPECT_EQ(text("identity-unregistered"), "Alias not assigned · re-register this device");
     test.save_pictures("identity");
     test.click("identity-technical-host-id-copy");
     EXPECT_EQ(copied_text().toStdString(), kHostId);

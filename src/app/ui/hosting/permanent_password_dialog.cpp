@@ -8,9 +8,9 @@ namespace {
 
 constexpr Text kTitleText{u"Set permanent password", u"设置永久密码", u"設定永久密碼"};
 constexpr Text kWhat{
-    u"Controllers use this password to connect (unattended). It is stored only as an argon2 hash on this device and never uploaded.",
-    u"控制端使用此密码连接（无人值守）。密码仅以 argon2 哈希形式保存在本机，绝不上传。",
-    u"控制端使用此密碼連線（無人值守）。密碼僅以 argon2 雜湊形式儲存在本機，絕不上傳。"};
+    u"Controllers without an account use this password to connect (unattended). It is stored only as an argon2 hash on this device and never uploaded.",
+    u"没有账号的控制端使用此密码连接（无人值守）。密码仅以 argon2 哈希形式保存在本机，绝不上传。",
+    u"沒有帳號的控制端使用此密碼連線（無人值守）。密碼僅以 argon2 雜湊形式儲存在本機，絕不上傳。"};
 constexpr Text kPassword{u"Password (at least 8 characters)", u"密码（至少 8 个字符）",
                          u"密碼（至少 8 個字元）"};
 constexpr Text kAgain{u"Re-enter password", u"再次输入密码", u"再次輸入密碼"};

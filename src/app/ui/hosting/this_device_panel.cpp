@@ -11,7 +11,6 @@
 #include "app/ui/controls/mac_button.h"
 #include "app/ui/hosting/add_this_computer_dialog.h"
 #include "app/ui/look/drawing.h"
-#include "base/clock.h"
 
 namespace quillomar::app {
 namespace {
@@ -33,6 +32,7 @@ constexpr Text kAllow{u"Allow remote control", u"允许远程控制", u"允許�
 constexpr Text kUnattended{u"Unattended access", u"无人值守访问", u"無人值守存取"};
 constexpr Text kHost{u"Host", u"主机", u"主機"};
 constexpr Text kTechnicalId{u"Technical ID", u"技术标识", u"技術識別碼"};
+constexpr Text kControllers{u"Authorized controllers: %1", u"已授权控制端：%1", u"已授權控制端：%1"};
 constexpr Text kManage{u"Manage", u"管理", u"管理"};
 
 /// What something is called, and at the right how it is, above a line.
@@ -153,7 +153,9 @@ ThisDevicePanel::ThisDevicePanel(App& app)
     connect(set_up, &MacButton::clicked, this, &ThisDevicePanel::open_host_settings);
     connect(update_password, &IconButton::clicked, this, &ThisDevicePanel::open_host_settings);
     connect(unattended_, &AppSwitch::wanted, this, &ThisDevicePanel::open_host_settings);
-    connect(&app.this_computer, &ThisComputer::hosting_settled, this, &ThisDevicePanel::tell_hosting);
+    connect(&app.this_computer, &ThisComputer::hosting_settled, this, &ThisDevicePanel::hosting_settled);
+    connect(&app.registration, &Registration::changed, this, &ThisDevicePanel::ask_for_code);
+    connect(&app.stage, &Stage::changed, this, &ThisDevicePanel::ask_for_code);
     connect(eye_, &IconButton::clicked, this, [this] {
         show_password_status_ = !show_password_status_;
         refresh_password();
@@ -176,29 +178,27 @@ void ThisDevicePanel::refresh() {
     refresh_password();
     unattended_->set_on(auth && auth->mode == HostAuthModeOption::PermanentPassword);
     technical_id_->say(Words(short_technical_id(QString::fromStdString(computer.host_id()))));
-    trust_->say(
-        trust_strip_text(app_.device_list.trust_status(), static_cast<std::int64_t>(base::unix_time_ms())));
+    const auto& controllers = computer.authorized_controllers();
+    trust_->say(controllers ? Words(kControllers, {QString::number(*controllers)}) : Words());
 }
 
-/// This panel is there as long as somebody is signed in, and so it is the one that tells.
-void ThisDevicePanel::tell_hosting(bool on, const HostHelperError* failure) {
-    const auto tell = [this](Words why) {
-        app_.stage.tell(Notice{.text = std::move(why), .time = std::chrono::seconds(10)});
-    };
-    if (failure) {
-        log_error("host", "allow remote control failed",
-                  failure->detail.empty() ? failure->text().now().toStdString() : failure->detail);
-        if (app_.stage.pages().back() != Page::HostSettings) tell(failure->text());
-        return;
-    }
-    const auto& service = app_.this_computer.service();
+void ThisDevicePanel::hosting_settled(bool on, const HostHelperError* failure) {
+    code_wanted_ = on && !failure;
+    ask_for_code();
+    if (!failure) return;
+    log_error("host", "allow remote control failed",
+              failure->detail.empty() ? failure->text().now().toStdString() : failure->detail);
+    if (app_.stage.pages().back() != Page::HostSettings)  // that page shows the error itself
+        app_.stage.tell(Notice{.text = failure->text(), .time = std::chrono::seconds(10)});
+}
+
+void ThisDevicePanel::ask_for_code() {
+    const Page page = app_.stage.pages().back();
     const HostRegistration& host = app_.registration.host();
-    if (!on || !service || !service->installed) return;  // it may have been switched off meanwhile
-    if (host.needs_totp) {
-        AddThisComputerDialog::open(this, app_.registration);
-    } else if (host.state == HostRegistration::State::Failed) {
-        tell(host_registration_error_text(host.error));
-    }
+    const bool is_needed = host.state == HostRegistration::State::Failed && host.needs_totp;
+    if (!code_wanted_ || !is_needed || (page != Page::Home && page != Page::HostSettings)) return;
+    code_wanted_ = false;
+    AddThisComputerDialog::open(this, app_.registration);
 }
 
 void ThisDevicePanel::refresh_password() {

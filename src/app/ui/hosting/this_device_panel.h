@@ -20,7 +20,13 @@ class ThisDevicePanel : public QWidget {
     class AccessId;
     void refresh();
     void refresh_password();
-    void tell_hosting(bool on, const HostHelperError* failure);
+    /// Reports the result even if the user has left the page with the switch: this panel exists as long as a
+    /// user is signed in.
+    void hosting_settled(bool on, const HostHelperError* failure);
+    /// Asks once for the verification code, if the account requires one for a host that the user has just
+    /// allowed. Does so only on the home page and the hosting page: elsewhere, a session may have the
+    /// keyboard.
+    void ask_for_code();
     void open_host_settings() { app_.stage.show(Page::HostSettings); }
 
     App& app_;
@@ -31,6 +37,7 @@ class ThisDevicePanel : public QWidget {
     Label* const password_;
     IconButton* const eye_;
     bool show_password_status_ = false;
+    bool code_wanted_ = false;  ///< since the user has allowed remote control
     AppSwitch* const unattended_;
     Label* const technical_id_;
     Label* const trust_;
