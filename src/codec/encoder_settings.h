@@ -15,8 +15,11 @@ struct EncoderSettings {
     std::uint32_t min_quantizer = 0;
     std::uint32_t max_quantizer = 0;
     std::uint32_t max_frame_bytes = 0;  ///< or little more, as far as the quantizers allow; 0: no limit
+    /// The target bitrate for encoders that keep to max_frame_bytes and leave no bandwidth unused; 0: the
+    /// same.
+    std::uint32_t full_bitrate_kbps = 0;
     DEBUG_FIELDS(EncoderSettings, quality_milli, target_bitrate_kbps, min_quantizer, max_quantizer,
-                 max_frame_bytes)
+                 max_frame_bytes, full_bitrate_kbps)
 };
 
 /// The quality ratio that a session starts with.

@@ -67,6 +67,25 @@ TEST(H26xCodecs, OnlyAStreamThatShowsNothingMayNotChangeItsParametersOften) {
     }
 }
 
+TEST(H26xCodecs, ConsecutiveH264KeyframesDifferInTheirNumber) {
+    EncoderSettings settings = encoder_settings_for(1280, 720, 0.67F);
+    settings.max_quantizer = 56;
+    settings.max_frame_bytes = 25'000;  // less than a first attempt takes
+    auto encoder =
+        create_encoder({.width = 1280, .height = 720, .settings = settings, .codec = VideoCodec::H264})
+            .value();
+    DesktopScene scene(1280, 720, Activity::Still);
+    // The bits of idr_pic_id, behind first_mb_in_slice, slice_type, pic_parameter_set_id and frame_num.
+    std::vector<int> numbers;
+    for (int i = 0; i < 4; ++i) {
+        encoder->request_keyframe();
+        const Bytes frame = encoded(*encoder, scene.next());
+        numbers.push_back(AccessUnit::parse(VideoCodec::H264, frame).slices.front()[2] >> 2 & 1);
+    }
+    EXPECT_TRUE(numbers == std::vector({1, 0, 1, 0}) || numbers == std::vector({0, 1, 0, 1}))
+        << ::testing::PrintToString(numbers);
+}
+
 /// Plays frames of the given size in blocks and bytes, 30 a second; 0 blocks for a picture at rest.
 struct Stream {
     static constexpr std::size_t kBlocks = 8160;
@@ -108,6 +127,44 @@ TEST(H26xRateControl, KeepsToTheBitrateButNeverHoldsBackALetter) {
     std::size_t sent = 0;
     for (int i = 0; i < 300; ++i) sent += stream.next(4000, 30'000) ? 30'000 : 0;
     EXPECT_NEAR(static_cast<double>(sent), 10 * 200'000, 250'000);
+}
+
+/// As on a network with 400 kbit/s.
+Stream on_a_slow_network() {
+    Stream stream;
+    stream.rate.set(
+        {.quality_milli = 670, .target_bitrate_kbps = 450, .max_quantizer = 56, .max_frame_bytes = 5000});
+    return stream;
+}
+
+TEST(H26xRateControl, OnASlowNetworkANewPageIsCoarseUntilItIsThere) {
+    Stream stream = on_a_slow_network();
+    stream.next(0, 5000, H26xRateControl::Need::Keyframe);
+    stream.now += 10'000;
+    EXPECT_EQ(stream.next(Stream::kBlocks / 10, 5000), 37) << "a paragraph";
+    stream.now += 1000;
+    EXPECT_GT(stream.next(Stream::kBlocks, 15'000), 42) << "a page";
+    stream.now += 1000;
+    EXPECT_EQ(stream.next(0, 5000), 37);
+}
+
+TEST(H26xRateControl, ANewPageIsSharpenedFromItsTop) {
+    Stream stream = on_a_slow_network();
+    const auto turn_page = [&] {
+        stream.now += 1000;
+        return stream.next(Stream::kBlocks, 15'000);
+    };
+    const auto next_band = [&] {
+        const auto plan = stream.rate.plan(stream.now += 200, 0, H26xRateControl::Need::Optional).value();
+        stream.rate.encoded(plan, 5000);
+        return plan.band;
+    };
+    stream.next(0, 5000, H26xRateControl::Need::Keyframe);
+    const auto quantizer = turn_page();
+    next_band();
+    EXPECT_GT(next_band().top, 0);
+    EXPECT_EQ(turn_page(), quantizer);
+    EXPECT_EQ(next_band().top, 0);
 }
 
 }  // namespace

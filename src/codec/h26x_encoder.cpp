@@ -20,9 +20,12 @@ using namespace codec_error;
 
 constexpr std::uint32_t kH264MostKbps = 28'000;
 
-/// H.264 needs more for the same picture.
+/// Returns the settings with the codec's own target bitrate. H.264 needs more for the same picture.
 EncoderSettings for_codec(VideoCodec codec, EncoderSettings settings) {
-    if (codec != VideoCodec::H264) return settings;
+    if (codec == VideoCodec::H265) {
+        settings.target_bitrate_kbps = std::max(settings.target_bitrate_kbps, settings.full_bitrate_kbps);
+        return settings;
+    }
     const std::uint64_t raised = std::uint64_t{settings.target_bitrate_kbps} * 160 / 100;
     settings.target_bitrate_kbps = static_cast<std::uint32_t>(std::min<std::uint64_t>(raised, kH264MostKbps));
     return settings;
@@ -79,12 +82,18 @@ Outcome<CodecError> H26xEncoder::encode(const platform::CapturedFrame& frame) {
         return {};
     }
     const auto compress = [&] {
-        return library_->compress({picture_.planes(), blocks, *plan, keyframe_wanted_});
+        return library_->compress({picture_.planes(), blocks, *plan, keyframe_wanted_, rate_.thorough()});
     };
     TRY(ByteView compressed, compress());
     if (const auto again = rate_.plan_again(*plan, compressed.size())) {
         plan = again;
         TRY(compressed, compress());
+        // The H.264 library alternates between two values of idr_pic_id, and consecutive keyframes must
+        // differ in it. That takes an odd number of attempts.
+        if (config_.codec == VideoCodec::H264) {
+            plan = rate_.plan_again(*plan, compressed.size()).value_or(*plan);
+            TRY(compressed, compress());
+        }
     }
     keyframe_wanted_ = false;
     blocks.close_all();

@@ -18,6 +18,7 @@ struct H26xPicture {
     const UnfinishedBlocks& changed;  ///< since the last one
     H26xRateControl::Plan plan;
     bool keyframe;
+    bool thorough;  ///< fewer bytes are worth more processor time
 };
 
 /// One frame out for each picture in, at once.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 namespace quillomar::codec {
 namespace {
@@ -12,10 +13,15 @@ namespace {
 constexpr double kBlockBytes = 400;
 constexpr int kSharpeningStep = 3;
 constexpr int kQuantizerRange = 10;
-/// A keyframe may get coarser than anything else, for who waits for it sees nothing at all. One full of text
-/// takes half as much for each so many steps.
-constexpr int kCoarsestKeyframe = 49;
+/// The largest quantizer of a keyframe, and of a frame that changes the whole picture. They may get coarser
+/// than others, because until they arrive the user sees nothing, or an old picture.
+constexpr int kCoarsestPicture = 49;
+/// On a slow network, a changed picture may take this many times as long as other frames.
+constexpr int kPictureTimes = 3;
+/// A keyframe full of text gets half as large with this many quantizer steps.
 constexpr int kStepsToHalve = 8;
+/// Below this limit of a frame's size (1 Mbit/s), the network is slower than a thorough encoder.
+constexpr std::uint32_t kThoroughFrameBytes = 12'500;
 constexpr double kTolerance = 1.1;
 /// The settings bound libvpx's quantizers; this much less is as coarse here.
 constexpr int kFromLibvpx = 19;
@@ -23,6 +29,8 @@ constexpr int kFromLibvpx = 19;
 /// larger than this part of a second's bytes.
 constexpr int kCoarserInNeed = 5;
 constexpr int kSmallFrame = 20;
+/// A small change is less than this part of the picture.
+constexpr std::size_t kSmallChange = 16;
 
 }  // namespace
 
@@ -34,13 +42,18 @@ void H26xRateControl::set(const EncoderSettings& settings) {
     coarsest_ = std::max(coarsest_, static_cast<int>(settings.max_quantizer) - kFromLibvpx);
     most_bytes_ =
         settings.max_frame_bytes > 0 ? settings.max_frame_bytes : std::numeric_limits<double>::infinity();
+    thorough_ = most_bytes_ <= kThoroughFrameBytes;
+}
+
+/// Returns the quantizer at which the changed blocks take this many bytes if they are full of text.
+int H26xRateControl::quantizer_for(double bytes) const {
+    const double cost = kBlockBytes * static_cast<double>(changed_);
+    return static_cast<int>(std::ceil(6 * std::log2(std::max(cost / bytes, 1.0))));
 }
 
 int H26xRateControl::affordable_quantizer() const {
-    const double room =
-        std::min(std::max(bytes_per_second_ - backlog_, bytes_per_second_ / 8) / 2, most_bytes_);
-    const double cost = kBlockBytes * static_cast<double>(changed_);
-    return static_cast<int>(std::ceil(6 * std::log2(std::max(cost / room, 1.0))));
+    const double room = std::max(bytes_per_second_ - backlog_, bytes_per_second_ / 8) / 2;
+    return quantizer_for(std::min(room, most_bytes_));
 }
 
 std::optional<H26xRateControl::Plan> H26xRateControl::plan(std::int64_t now_ms, std::size_t changed_blocks,
@@ -64,16 +77,20 @@ std::optional<H26xRateControl::Plan> H26xRateControl::plan(std::int64_t now_ms, 
         backlog_ < bytes_per_second_ || static_cast<double>(last_bytes_) < bytes_per_second_ / kSmallFrame;
     if (need == Need::Optional && (!adds_something || !affordable)) return std::nullopt;
     // Better coarse than left out: what moves on meanwhile is all the harder to find again.
-    const int coarsest_now = backlog_ < bytes_per_second_ / 2 ? coarsest_ : coarsest_ + kCoarserInNeed;
+    const int usual_coarsest = backlog_ < bytes_per_second_ / 2 ? coarsest_ : coarsest_ + kCoarserInNeed;
+    const int coarsest_now =
+        std::max(usual_coarsest, std::min(quantizer_for(kPictureTimes * most_bytes_), kCoarsestPicture));
     const int quantizer = std::max(std::min(affordable_quantizer(), coarsest_now), finest_now);
-    return Plan{quantizer, quantizer < shown_, next_band(quantizer)};
+    // Bands are for frames that get as fine as the rest of the picture will be.
+    const Band band = quantizer == finest_now ? next_band(quantizer) : Band{};
+    return Plan{quantizer, quantizer < shown_, band};
 }
 
 std::optional<H26xRateControl::Plan> H26xRateControl::plan_again(const Plan& plan, std::size_t bytes) const {
     const double too_large = static_cast<double>(bytes) / most_bytes_;
-    if (!keyframe_ || too_large < kTolerance || plan.quantizer >= kCoarsestKeyframe) return std::nullopt;
+    if (!keyframe_ || too_large < kTolerance || plan.quantizer >= kCoarsestPicture) return std::nullopt;
     const int coarser = static_cast<int>(std::ceil(kStepsToHalve * std::log2(too_large)));
-    return Plan{std::min(plan.quantizer + coarser, kCoarsestKeyframe)};
+    return Plan{std::min(plan.quantizer + coarser, kCoarsestPicture)};
 }
 
 /// As far as one can tell: the last keyframe knows better what a picture full of text takes.
@@ -96,16 +113,19 @@ H26xRateControl::Band H26xRateControl::next_band(int quantizer) const {
 void H26xRateControl::encoded(const Plan& plan, std::size_t bytes) {
     backlog_ += static_cast<double>(bytes);
     if (!keyframe_) last_bytes_ = bytes;
-    changed_ = 0;
+    const bool small_change = std::exchange(changed_, 0) * kSmallChange < blocks_;
     if (keyframe_) {
         keyframe_bytes_ = bytes;
         keyframe_quantizer_ = plan.quantizer;
     }
     sharpened_last_ = !plan.band.whole() && !plan.band.empty();
     if (plan.band.empty()) return;
-    if (!plan.band.whole()) sharpened_to_ = plan.band.bottom;
-    if (!plan.band.whole() && sharpened_to_ < 1) return;
-    if (plan.quantizer != shown_) sharpened_to_ = 0;
+    if (!plan.band.whole()) {
+        sharpened_to_ = plan.band.bottom;
+        if (sharpened_to_ < 1) return;
+    }
+    // A letter may stay coarse until the next round of bands. A new page must not.
+    if (plan.quantizer != shown_ || !small_change) sharpened_to_ = 0;
     shown_ = plan.quantizer;
 }
 

@@ -43,10 +43,13 @@ class H26xRateControl {
     std::optional<Plan> plan(std::int64_t now_ms, std::size_t changed_blocks, Need need);
     /// How to encode a keyframe again that has got so large; nothing where it may stay like that.
     std::optional<Plan> plan_again(const Plan& plan, std::size_t bytes) const;
+    /// Returns true on a slow network, where fewer bytes are worth more processor time.
+    bool thorough() const { return thorough_; }
     /// What became of the plan.
     void encoded(const Plan& plan, std::size_t bytes);
 
  private:
+    int quantizer_for(double bytes) const;
     int affordable_quantizer() const;
     double bytes_of_picture(int quantizer) const;
     Band next_band(int quantizer) const;
@@ -56,6 +59,7 @@ class H26xRateControl {
     double most_bytes_ = 0;  ///< in a frame
     int coarsest_ = 0;
     int finest_ = 0;
+    bool thorough_ = false;
 
     double backlog_ = 0;  ///< bytes that were sent ahead of the bitrate
     std::int64_t now_ms_ = 0;

@@ -106,13 +106,10 @@ EncoderSettings PictureQuality::settings_on(const RoadEstimate& road, bool still
     const std::uint64_t speed = std::min(road.bytes_per_second(), kMostForVideo);
     const std::uint64_t step = std::bit_floor(speed) / 4;
     const auto road_kbps = static_cast<std::uint32_t>((speed & ~(step - 1)) / 125);
-    const std::uint32_t for_video_kbps = road_kbps * 7 / 10;
-    if (scaled) settings.target_bitrate_kbps *= kTimesForScaled;
-    settings.target_bitrate_kbps = std::min(settings.target_bitrate_kbps, for_video_kbps);
-    if (still) {
-        settings.target_bitrate_kbps =
-            std::max(settings.target_bitrate_kbps, std::min(for_video_kbps, kMostForStill_kbps));
-    }
+    std::uint32_t wanted_kbps = settings.target_bitrate_kbps * (scaled ? kTimesForScaled : 1);
+    if (still) wanted_kbps = std::max(wanted_kbps, kMostForStill_kbps);
+    settings.target_bitrate_kbps = std::min(wanted_kbps, road_kbps * 7 / 10);
+    settings.full_bitrate_kbps = std::min(wanted_kbps, road_kbps * 11 / 10);
     if (road_kbps < kSlowRoad_kbps) settings.max_quantizer = kCoarsestQuantizer;
     settings.max_frame_bytes =
         road_kbps * static_cast<std::uint32_t>((still ? kSharpeningTime : kFrameTime) / 1ms) / 8;
