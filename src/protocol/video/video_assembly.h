@@ -49,7 +49,7 @@ class Assembly {
     explicit Assembly(const VideoChunkPacket& opened_by);
 
     bool keyframe() const { return keyframe_; }
-    /// When the last chunk came.
+    /// Returns when the last chunk was received.
     Instant heard_at() const { return heard_at_; }
     void heard(Instant now) { heard_at_ = now; }
     /// The memory that it holds, or may come to hold without another parity chunk.
@@ -60,6 +60,10 @@ class Assembly {
 
     /// Whether the chunk says the same of the frame as the one that opened it.
     bool agrees_with(const VideoChunkPacket& chunk) const;
+    /// Returns true if the chunk directly follows the last one that was received.
+    bool continues_with(const VideoChunkPacket& chunk) const {
+        return !chunks_.empty() && chunks_.back().end == chunk.header.offset && !chunk.header.is_parity();
+    }
     /// Takes a chunk and rebuilds what parity can. A chunk that is held already changes nothing.
     Outcome<VideoPayloadError> add(const VideoChunkPacket& chunk);
 

@@ -8,7 +8,10 @@ using namespace video_error;
 constexpr std::uint64_t kFramesKeptBehindNewest = 60;
 constexpr std::size_t kMostInProgress = 128;  // only a sender of nothing but torn keyframes gets there
 constexpr std::size_t kMostBytes = 64 * 1024 * 1024;  // of all unfinished frames
+/// The end of the newest frame counts as lost after this time without a chunk, and on a slow network after
+/// twice the usual time between two chunks.
 constexpr Duration kNewestQuietAfter = 30ms;
+constexpr Duration kMaxChunkInterval = 60ms;  // longer pauses don't come from the bandwidth
 
 Outcome<VideoPayloadError> check_end_of_frame(const VideoChunkPacket& chunk) {
     if (chunk.header.is_parity()) {
@@ -52,7 +55,13 @@ std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> Reassembler
     auto at = assemblies_.find(frame_id);
     if (at == assemblies_.end() && is_over(frame_id)) return std::nullopt;
     if (frame_id > newest_frame_id_) begin_newest(chunk.header);
-    if (frame_id == newest_frame_id_) newest_heard_at_ = now;
+    if (frame_id == newest_frame_id_) {
+        const Duration interval = now - newest_heard_at_;
+        if (at != assemblies_.end() && at->second.continues_with(chunk) && interval < kMaxChunkInterval) {
+            chunk_interval_ = std::max(interval, chunk_interval_ * 7 / 8);
+        }
+        newest_heard_at_ = now;
+    }
 
     if (at == assemblies_.end()) {
         bool fits = chunk.header.coded_frame_bytes <= max_chunks_per_frame_ * VideoChunkPacket::kMaxDataLen;
@@ -111,12 +120,13 @@ std::size_t Reassembler::purge_stale(Instant now) {
 
 std::vector<VideoRepairRequest> Reassembler::missing_chunks(Instant now) {
     MissingRanges ranges{now};
+    const Duration quiet_after = std::max(kNewestQuietAfter, 2 * chunk_interval_);
     for (auto& [frame_id, asked] : overtaken_) {
         if (!ranges.take(asked, VideoChunkPacket::kMaxDataLen)) continue;
         ranges.requests.push_back({frame_id, monitor_id_, 0, VideoChunkPacket::kMaxDataLen});
     }
     for (auto& [frame_id, assembly] : assemblies_) {
-        bool end_is_due = frame_id < newest_frame_id_ || now - newest_heard_at_ >= kNewestQuietAfter;
+        bool end_is_due = frame_id < newest_frame_id_ || now - newest_heard_at_ >= quiet_after;
         assembly.list_missing(end_is_due, ranges);
     }
     missed_chunks_ += ranges.new_chunks;

@@ -18,13 +18,13 @@ class Reassembler {
     std::expected<std::optional<AssembledVideoFrame>, VideoPayloadError> feed(const VideoChunkPacket& chunk,
                                                                               Instant now);
 
-    /// Gives up frames of which nothing has come for too long, and tells how many. A large one may take its
-    /// time on a slow road.
+    /// Drops frames of which no chunk was received for too long, and returns how many. On a slow network, a
+    /// large frame can take longer than that as a whole.
     std::size_t purge_stale(Instant now);
 
     /// What to ask the sender for now, 32 ranges at most: the beginning of each frame that was lost whole and
     /// the gaps of every frame in progress, each at most every 35 ms. What lies behind the last chunk of the
-    /// newest frame is a gap once nothing has come for it for 30 ms.
+    /// newest frame is a gap once nothing has come for it for 30 ms, or longer on a slow network.
     std::vector<VideoRepairRequest> missing_chunks(Instant now);
     /// All chunks that were ever asked for, each counted once.
     std::uint64_t missed_chunks() const { return missed_chunks_; }
@@ -46,6 +46,7 @@ class Reassembler {
     std::uint8_t monitor_id_ = 0;
     bool newest_is_complete_ = false;
     Instant newest_heard_at_{};
+    Duration chunk_interval_{};  ///< the usual time between two chunks of a frame, or more
     std::uint64_t missed_chunks_ = 0;
     Assemblies assemblies_;
     std::map<std::uint64_t, Asked> overtaken_;  ///< nothing has come of them, but of a newer frame

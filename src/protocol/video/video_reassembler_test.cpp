@@ -126,6 +126,22 @@ TEST_F(ReassemblerTest, AsksForGapsOfEveryFrameAndNotAgainAtOnce) {
     EXPECT_EQ(missing(), (Ranges{"2:2542+1271", "2:5084+1271"}));
 }
 
+TEST_F(ReassemblerTest, OnASlowNetworkTheEndOfAFrameIsNotTakenForLost) {
+    for (auto& chunk : pack(1, true)) receive(chunk);
+    for (int frame = 0; frame < 3; ++frame) {
+        for (auto& chunk : pack(10 * kChunk, false)) {
+            receive(chunk);
+            now += 34ms;  // 300 kbit/s
+            missing();
+        }
+    }
+    EXPECT_LE(reassembler.missed_chunks(), 9U) << "only while the bandwidth is unknown";
+    const auto chunks = pack(2 * kChunk, false);
+    receive(chunks[0]);
+    now += 70ms;
+    EXPECT_EQ(missing(), Ranges{"5:1271+1271"});
+}
+
 TEST_F(ReassemblerTest, CountsEachMissingChunkOnce) {
     for (auto& chunk : pack(1, true)) receive(chunk);
     auto chunks = pack(6 * kChunk, false);
