@@ -35,9 +35,9 @@ class VideoPacer {
     /// Queues a newly encoded frame (`fresh`), or repairs, which overtake it and have a budget of their own.
     /// A batch that is not queued is dropped.
     Submitted submit(PacketBatch batch, const base::SocketAddress& destination, bool fresh);
-    /// All that is not sent yet.
+    /// Returns how many bytes aren't sent yet, including repairs.
     std::uint64_t queued_bytes() const;
-    /// The part of it that goes out for the first time.
+    /// Returns how many bytes of new frames aren't sent yet.
     std::uint64_t queued_fresh_bytes() const;
     /// A large picture that has just left. Each wakes the waker.
     std::optional<Burst> take_burst();

@@ -158,8 +158,8 @@ Outcome<std::string> VideoSender::add_to_batch(PacketBatch& batch, const VideoCh
     return {};
 }
 
-/// A controller on a slow road asks for the rest of a frame when nothing has come for a moment, even if that
-/// is still to be sent.
+/// Returns true if the chunk belongs to the newest frame and is still queued for the first time. On a slow
+/// network, controllers request the end of a frame although it isn't lost.
 bool VideoSender::waits_for_its_turn(const VideoChunkPacket& chunk) const {
     if (chunk.header.frame_id != newest_.frame_id) return false;
     const std::uint64_t queued = pacer_->queued_fresh_bytes();
@@ -169,7 +169,7 @@ bool VideoSender::waits_for_its_turn(const VideoChunkPacket& chunk) const {
 }
 
 StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, const RoadEstimate& road, Instant now) {
-    // What was sent again may still wait here, behind other repairs.
+    // A repair can still be in the queue when the controller requests it again.
     const Duration waiting(pacer_->queued_bytes() * 1'000'000'000 / road.bytes_per_second());
     const Duration interval = kRepairAgainAfter + road.queueing(now) + waiting;
     std::uint64_t budget = pacer_->repair_budget();

@@ -80,8 +80,8 @@ class VideoSender {
     std::uint64_t newest_keyframe_id_ = 0;
     struct {
         std::uint64_t frame_id = 0;
-        std::uint64_t bytes = 0;        ///< of its packets
-        std::uint64_t spare_bytes = 0;  ///< that follow them: copies and parity
+        std::uint64_t bytes = 0;        ///< size of its packets
+        std::uint64_t spare_bytes = 0;  ///< size of the copies and parity packets after them
     } newest_;
     protocol::Frame chunk_frame_;  // its buffers serve every chunk
 

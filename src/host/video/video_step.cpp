@@ -190,8 +190,8 @@ std::expected<std::optional<codec::EncodedFrame>, SessionEnd> VideoStep::encode(
     Instant start = base::monotonic_now();
     statistics_.stages.enter(LoopStage::Submit, start);
     CapturedFrame picture = frame;
-    // An encoder tells by the pictures' times what the road has carried meanwhile: also while nothing
-    // changes.
+    // The encoder learns from the capture times how much it may spend, so they must advance even if the
+    // picture stays the same.
     if (frame.pixels == encoded_pixels_) picture.captured_at_us += base::microseconds(now - changed_at_);
     if (!fits(frame, pipeline.size)) {
         TRY(picture, scaler_.downsample_bgra(picture, pipeline.size));

@@ -39,10 +39,10 @@ class VideoStepTest : public ::testing::Test {
     VideoStep step{session.link, video, sender, statistics};
 };
 
-/// Notes when its pictures are from.
-class EncoderWithNotes : public codec::VideoEncoder {
+/// Records the capture times of its frames.
+class RecordingEncoder : public codec::VideoEncoder {
  public:
-    explicit EncoderWithNotes(std::vector<std::uint64_t>& times_us) : times_us_(times_us) {}
+    explicit RecordingEncoder(std::vector<std::uint64_t>& times_us) : times_us_(times_us) {}
     Outcome<codec::CodecError> encode(const CapturedFrame& frame) override {
         times_us_.push_back(frame.captured_at_us);
         return {};
@@ -54,7 +54,7 @@ class EncoderWithNotes : public codec::VideoEncoder {
     bool keyframe_requested() const override { return false; }
     void request_frame() override {}
     Outcome<codec::CodecError> set_rate_control(const codec::EncoderSettings&) override { return {}; }
-    std::string describe() const override { return "notes"; }
+    std::string describe() const override { return "recording"; }
 
  private:
     std::vector<std::uint64_t>& times_us_;
@@ -62,7 +62,7 @@ class EncoderWithNotes : public codec::VideoEncoder {
 
 TEST_F(VideoStepTest, TheEncoderLearnsThatTimePassesWhileNothingChanges) {
     std::vector<std::uint64_t> times_us;
-    video.pipeline.encoder = std::make_unique<EncoderWithNotes>(times_us);
+    video.pipeline.encoder = std::make_unique<RecordingEncoder>(times_us);
     for (int i = 0; i < 300; ++i) pass(10ms);
     ASSERT_GT(times_us.size(), 20U);
     EXPECT_NEAR(static_cast<double>(times_us.back() - times_us.front()), 2.9e6, 2e5);
