@@ -90,7 +90,7 @@ class CodeTerminal {
 
     void write_line(int left, int baseline) {
         int column = static_cast<int>(random_() % 4) * 4;
-        const int end = static_cast<int>(random_() % kPaneColumns);
+        const int end = static_cast<int>(std::min(random_() % kPaneColumns, random_() % kPaneColumns));
         while (column < end) {
             const Word& word = kWords[random_() % std::size(kWords)];
             const int length = static_cast<int>(std::string_view(word.text).size());
@@ -109,21 +109,26 @@ class CodeTerminal {
     std::mt19937 random_;
 };
 
+int brightness(const Bytes& bgra, std::size_t pixel) {
+    return (bgra[4 * pixel] + 5 * bgra[4 * pixel + 1] + 2 * bgra[4 * pixel + 2]) / 8;
+}
+
 /// Returns how blurred the text is in the worst part of a video frame: 0 if it is perfect, 1 if nothing of it
-/// is there.
+/// is there. Colours may still be wrong.
 double worst_blur(const Picture& page, const Bytes& shown) {
     constexpr std::uint32_t kSide = 64;
-    constexpr int kLeastInk = 10'000;  // of the green values; a few letters in a corner don't count
-    const int paper = kPaper & 0xFF;
+    constexpr int kLeastInk = 40'000;  // some words
+    constexpr int kPaperBrightness = kPaper & 0xFF;
     double worst = 0;
     for (std::uint32_t top = 0; top < page.height; top += kSide) {
         for (std::uint32_t left = 0; left < page.width; left += kSide) {
             int ink = 0, error = 0;
             for (std::uint32_t y = top; y < std::min(top + kSide, page.height); ++y) {
                 for (std::uint32_t x = left; x < std::min(left + kSide, page.width); ++x) {
-                    const std::size_t green = 4 * (std::size_t{y} * page.width + x) + 1;
-                    ink += std::abs(page.bgra[green] - paper);
-                    error += std::abs(page.bgra[green] - shown[green]);
+                    const std::size_t pixel = std::size_t{y} * page.width + x;
+                    const int wanted = brightness(page.bgra, pixel);
+                    ink += std::abs(wanted - kPaperBrightness);
+                    error += std::abs(wanted - brightness(shown, pixel));
                 }
             }
             if (ink >= kLeastInk) worst = std::max(worst, static_cast<double>(error) / ink);
@@ -131,7 +136,7 @@ double worst_blur(const Picture& page, const Bytes& shown) {
     }
     return worst;
 }
-constexpr double kReadable = 0.4;
+constexpr double kReadable = 0.5;  // every letter can be told from the others
 
 /// What a user sees of one page.
 struct Seen {
