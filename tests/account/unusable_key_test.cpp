@@ -11,7 +11,8 @@
 #include "client/bridge/calls.h"
 #include "service_answers.h"
 
-/// A computer must not be left with a controller key that nobody can use. The client library is the real one.
+/// A computer must not be left with a controller key that its user can't use. The client library is the real
+/// one.
 namespace quillomar::testing {
 namespace {
 
@@ -39,6 +40,7 @@ class UnusableKeyTest : public ::testing::Test {
     UnusableKeyTest() {
         environment_.set("HOME", home_.path());
         shell::tell_how_keys_are_held();  // as the app does; so its key store is linked, too
+        EXPECT_TRUE(library.ask<call::trust_use_account>("")) << "other tests have chosen an account";
         for (const char* const email : {kAda, kBob}) service.add_person_with_totp(email, kPassword);
         parts.emplace(library);
     }
@@ -51,6 +53,7 @@ class UnusableKeyTest : public ::testing::Test {
     }
     void start_again() {
         parts.emplace(library);
+        parts->account.service.origin = service.url();
         ASSERT_TRUE(result(parts->account.restore_account_session_once()));
         result(parts->trust.open());
     }
@@ -62,6 +65,7 @@ class UnusableKeyTest : public ::testing::Test {
         }
         result(recovered);
     }
+    std::string key() const { return parts->trust.state().controller_key.value().controller_raw_pubkey_hex; }
     std::string owner_of_key() const { return parts->trust.state().controller_key.value().account_id; }
     std::string person() const { return parts->account.profile()->id; }
 
@@ -90,20 +94,30 @@ TEST_F(UnusableKeyTest, IsNotMadeWhileNobodyKnowsForWhom) {
     EXPECT_EQ(trust.panel_grant_state(), State::Pending);
 }
 
-TEST_F(UnusableKeyTest, IsReplacedForTheNextPerson) {
+TEST_F(UnusableKeyTest, IsNeverThatOfThePreviousUser) {
     sign_in(kAda);
     result(parts->trust.generate_from_page());
+    result(parts->trust.request_grant_from_page());
+    const std::string key_of_ada = key(), device_of_ada = parts->account.controller_keys.device_key_file();
     result(parts->account.local_sign_out());
 
     sign_in(kBob);
-    EXPECT_EQ(parts->trust.panel_grant_state(), State::AnotherAccount);
+    EXPECT_FALSE(parts->trust.state().controller_key);
+    EXPECT_NE(parts->account.controller_keys.device_key_file(), device_of_ada);
     start_again();
-    EXPECT_EQ(parts->trust.panel_grant_state(), State::AnotherAccount);
-    replace_key();
-    EXPECT_EQ(parts->trust.panel_grant_state(), State::Pending);
+    EXPECT_FALSE(parts->trust.state().controller_key);
+    result(parts->trust.generate_from_page());
     EXPECT_EQ(owner_of_key(), person());
-    start_again();
+    const std::string key_of_bob = key();
+    result(parts->account.local_sign_out());
+
+    sign_in(kAda);
+    EXPECT_EQ(key(), key_of_ada);
     EXPECT_EQ(parts->trust.panel_grant_state(), State::Pending);
+    EXPECT_EQ(parts->account.controller_keys.device_key_file(), device_of_ada);
+    result(parts->account.local_sign_out());
+    sign_in(kBob);
+    EXPECT_EQ(key(), key_of_bob);
 }
 
 TEST_F(UnusableKeyTest, IsReplacedWhenItWasMadeForNobody) {

@@ -5,6 +5,7 @@
 #include "base/base64.h"
 #include "base/hex.h"
 #include "base/words.h"
+#include "client/keys/account_key_files.h"
 
 namespace quillomar::client {
 namespace {
@@ -54,7 +55,7 @@ std::expected<DeviceIdentity, transport::IdentityError> load_device_registration
     TRY(const auto host_path, DeviceIdentity::default_host_path());
     std::error_code unknown;
     if (std::filesystem::exists(host_path, unknown)) return DeviceIdentity::load(host_path);
-    TRY(const auto device_path, DeviceIdentity::default_path());
+    TRY(const auto device_path, AccountKeyFiles::current().device_key());
     return DeviceIdentity::load_or_generate(device_path);
 }
 

@@ -165,7 +165,8 @@ void quillomar_free(std::uint8_t* answer, std::size_t length);
          DevicePopSignatureResult(std::string account_id, std::string challenge,                             \
                                   std::int64_t controller_key_session))                                      \
     CALL(82, Free, trust_verify_snapshot, TrustSnapshotVerifyResult(TrustSnapshotBundle bundle))             \
-    CALL(83, Free, video_receive_stats_default, VideoReceiveStats())
+    CALL(83, Free, video_receive_stats_default, VideoReceiveStats())                                         \
+    CALL(84, Sync, trust_use_account, std::string(std::string account_id))
 
 namespace quillomar::client::bridge {
 

@@ -9,6 +9,7 @@
 #include "client/bridge/relay_status.h"
 #include "client/connect/connect.h"
 #include "client/connect/host_version_floor.h"
+#include "client/keys/account_key_files.h"
 #include "client/trust/controller_custody.h"
 #include "codec/size_fitting.h"
 #include "transport/relay_directory.h"
@@ -95,7 +96,7 @@ std::expected<Session, ConnectErrorInfo> connect_v2(const ConnectParams& params,
         return fail(std::move(error));
     }
     TRY(const client::ConnectParams core, build_core_params(params));
-    const auto custody = load_connection_controller_custody(std::nullopt, *ticket);
+    const auto custody = load_connection_controller_custody(AccountKeyFiles::current().account_id, *ticket);
     if (!custody) return fail(key_error(custody.error()));
 
     auto connected = connect_blocking_with_controller_custody(core, custody->get());

@@ -4,6 +4,7 @@
 #include "client/account/registration.h"
 #include "client/bridge/account_sessions.h"
 #include "client/keys/controller_change.h"
+#include "client/trust/account_keys.h"
 #include "client/trust/controller_custody.h"
 #include "client/trust/controller_enrollment.h"
 #include "client/trust/trust_errors.h"
@@ -86,6 +87,10 @@ TrustLatchImportResult trust_import_latch(const TrustLatchBundle& latch) {
     const auto imported = import_trust_latch(latch);
     if (!imported) return {.error = imported.error()};
     return {.accepted = true, .latch = *imported};
+}
+
+std::string trust_use_account(const std::string& account_id) {
+    return use_account_keys(account_id).value_or("").string();
 }
 
 std::int64_t trust_controller_key_session() {

@@ -13,6 +13,9 @@ std::expected<TrustLocalStatus, TrustBridgeErrorInfo> trust_local_status();
 TrustSnapshotVerifyResult trust_verify_snapshot(const TrustSnapshotBundle& bundle);
 TrustLatchImportResult trust_import_latch(const TrustLatchBundle& latch);
 
+/// Like use_account_keys(), but returns an empty string if there is no home folder.
+std::string trust_use_account(const std::string& account_id);
+
 // Key sessions
 
 /// The key session that signing calls name; -1 when there is no such number any more.

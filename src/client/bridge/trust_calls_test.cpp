@@ -4,6 +4,8 @@
 
 #include "base/base64.h"
 #include "base/hex.h"
+#include "client/bridge/connecting_calls.h"
+#include "client/keys/account_key_files.h"
 #include "client/testing/key_store.h"
 #include "crypto/suite.h"
 
@@ -33,6 +35,19 @@ TEST(TrustCalls, TellOfTheControllerKeyAndProveIt) {
     EXPECT_EQ(refusal("", "challenge"), "token_expired");
     EXPECT_EQ(refusal("account-1", "chall\nenge"), "controller_custody");
     EXPECT_EQ(trust_sign_device_pop("account-1", "challenge", -1).error().code, "auth_canceled");
+}
+
+TEST(TrustCalls, ConnectingNeverUsesTheKeyOfAnotherAccount) {
+    testing::HomeWithKeyStore home;
+    home.environment().unset("QUILLOMAR_TRUST_STATE_DIR");
+    ASSERT_TRUE(trust_generate_controller_key("account-1", "laptop"));
+    AccountKeyFiles::choose({.account_id = "account-2"});
+    ConnectParams params;
+    params.identity.secret_key.resize(32);
+    params.identity.public_key.resize(32);
+    const auto session = connect_v2(params, trust_controller_key_session());
+    EXPECT_EQ(session.error().code, "account_mismatch");
+    AccountKeyFiles::choose({});
 }
 
 TEST(TrustCalls, ExportAChangeOfTheControllersThatThisOneSigns) {

@@ -16,6 +16,7 @@
 #include "base/words.h"
 #include "canonical/public_key.h"
 #include "client/account/login_companions.h"
+#include "client/keys/account_key_files.h"
 #include "client/trust/trust_errors.h"
 
 namespace quillomar::client {
@@ -26,14 +27,7 @@ using Error = TrustBridgeErrorInfo;
 constexpr std::size_t kLongestFile = 1 << 20;
 constexpr std::size_t kCanonicalLen = std::tuple_size_v<crypto::CanonicalPublicKey>;
 
-std::filesystem::path trust_state_path() {
-    constexpr std::string_view kName = "trust-state-v1.txt";
-    if (const auto chosen = base::data_home()) return *chosen / kName;
-    if (const auto folder = base::environment("QUILLOMAR_TRUST_STATE_DIR")) {
-        return std::filesystem::path(*folder) / kName;
-    }
-    return base::application_support_folder() / kName;
-}
+std::filesystem::path current_path() { return trust_state_path(AccountKeyFiles::current().suffix); }
 
 std::unexpected<Error> persistence_error(std::string_view what, const base::IoError& error) {
     return trust_error("persistence_error", fmt::format("{}: {}", what, error.message()));
@@ -155,6 +149,7 @@ std::expected<TrustState, Error> parse(std::string_view text) {
     if (reader.has("enrollment.request_id")) entries_of("enrollment", state.enrollment.emplace(), reader);
     if (reader.has("latch.account_id")) entries_of("latch", state.latch.emplace(), reader);
     TRY_DO(reader.outcome());
+    state.account_id = reader.text("account_id");
 
     for (std::string keys = reader.text("verified_controller_pubkeys"); !keys.empty();) {
         const std::size_t comma = keys.find(',');
@@ -179,6 +174,7 @@ Outcome<Error> store(const TrustState& state, const std::filesystem::path& path)
     }
     if (state.enrollment) entries_of("enrollment", *state.enrollment, writer);
     if (state.latch) entries_of("latch", *state.latch, writer);
+    if (!state.account_id.empty()) writer("account_id", state.account_id);
     writer("verified_controller_pubkeys",
            fmt::format("{}", fmt::join(state.verified_controller_pubkeys, ",")));
 
@@ -212,14 +208,27 @@ std::expected<Loaded, Error> load(const std::filesystem::path& path) {
 
 }  // namespace
 
+std::filesystem::path trust_state_path(std::string_view suffix) {
+    const std::string name = fmt::format("trust-state-v1{}.txt", suffix);
+    if (const auto chosen = base::data_home()) return *chosen / name;
+    if (const auto folder = base::environment("QUILLOMAR_TRUST_STATE_DIR"))
+        return std::filesystem::path(*folder) / name;
+    return base::application_support_folder() / name;
+}
+
+std::expected<TrustState, Error> read_trust_state(const std::filesystem::path& path) {
+    TRY(Loaded loaded, load(path));
+    return std::move(loaded.state);
+}
+
 std::expected<TrustState, Error> trust_state() {
-    TRY(Loaded loaded, load(trust_state_path()));
+    TRY(Loaded loaded, load(current_path()));
     if (loaded.has_verification) (void)change_trust_state([](TrustState&) { return Outcome<Error>(); });
     return std::move(loaded.state);
 }
 
 Outcome<Error> change_trust_state(const TrustStateChange& change) {
-    const std::filesystem::path path = trust_state_path();
+    const std::filesystem::path path = current_path();
     if (auto made = base::create_folders(path.parent_path()); !made)
         return persistence_error("failed to create trust state directory", made.error());
     const auto lock = base::FileLock::acquire_to_change(path);
@@ -232,13 +241,13 @@ Outcome<Error> change_trust_state(const TrustStateChange& change) {
 
 std::expected<std::optional<std::string>, Error> back_up_trust_state() {
     constexpr int kMostCopies = 100;
-    const std::filesystem::path path = trust_state_path();
+    const std::filesystem::path path = current_path();
     const auto content = base::read_file(path, kLongestFile);
     if (!content) {
         if (content.error().kind() == base::IoErrorKind::NotFound) return std::nullopt;
         return persistence_error("failed to read trust state for backup", content.error());
     }
-    const std::string name = fmt::format("trust-state-v1.stale-controller-{}", base::unix_time_ms());
+    const std::string name = fmt::format("{}{}", kTrustStateBackup, base::unix_time_ms());
     for (int i = 0; i < kMostCopies; ++i) {
         const auto copy = path.parent_path() / (i == 0 ? name + ".bak" : fmt::format("{}-{}.bak", name, i));
         const auto stored = base::store_new_secret(copy, *content);
@@ -253,7 +262,7 @@ std::expected<std::optional<std::string>, Error> back_up_trust_state() {
 }
 
 std::expected<std::optional<std::string>, Error> put_damaged_trust_state_aside() {
-    const std::filesystem::path path = trust_state_path();
+    const std::filesystem::path path = current_path();
     if (load(path) || !base::read_file(path, kLongestFile)) return std::nullopt;
     TRY(auto copy, back_up_trust_state());
     if (::unlink(path.c_str()) != 0)

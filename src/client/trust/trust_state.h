@@ -7,9 +7,9 @@
 #include "base/result.h"
 #include "client/trust/kept_records.h"
 
-/// What this computer knows about its account's trust, in the file `trust-state-v1.txt`: its controller key,
-/// how the key's enrolment stands, and whom it trusts. Each call reads the file afresh. One that can't be
-/// read is an error, never an empty state.
+/// What this computer knows about its account's trust: its controller key, the state of the key's enrolment,
+/// and the controllers that the account trusts. Each account has its own file (AccountKeyFiles). Each call
+/// reads the file again. A file that can't be read is an error, never an empty state.
 namespace quillomar::client {
 
 struct TrustState {
@@ -18,6 +18,7 @@ struct TrustState {
     std::optional<ControllerEnrollmentSummary> enrollment = {};
     std::optional<TrustLatchBundle> latch = {};
     std::vector<std::string> verified_controller_pubkeys = {};
+    std::string account_id = {};  ///< the account that uses the file; empty if no account has signed in yet
 
     bool operator==(const TrustState&) const = default;
 };
@@ -28,12 +29,19 @@ std::expected<TrustState, TrustBridgeErrorInfo> trust_state();
 using TrustStateChange = std::function<Outcome<TrustBridgeErrorInfo>(TrustState&)>;
 Outcome<TrustBridgeErrorInfo> change_trust_state(const TrustStateChange& change);
 
-/// Copies the file, as it is, to a name beside it that says when its controller key was replaced. Gives the
-/// copy's path; nothing when there is no file. Call it from within a change.
+/// Returns the file of the account with this suffix.
+std::filesystem::path trust_state_path(std::string_view suffix);
+/// Like trust_state(), but reads this file, which can also be a backup.
+std::expected<TrustState, TrustBridgeErrorInfo> read_trust_state(const std::filesystem::path& path);
+
+/// How the names of backups start. The time of the backup follows.
+inline constexpr std::string_view kTrustStateBackup = "trust-state-v1.stale-controller-";
+/// Copies the file to a backup next to it, and returns the backup's path, or std::nullopt if there is no
+/// file. Call it from within a change.
 std::expected<std::optional<std::string>, TrustBridgeErrorInfo> back_up_trust_state();
 
-/// Moves a state that was read and makes no sense out of the way, so that there can be a new one. Gives its
-/// new path; nothing when the state is sound, missing or can't be read now.
+/// Moves a damaged file to a backup, so that a new one can be created. Returns the backup's path, or
+/// std::nullopt if the file is valid, missing or can't be read at the moment.
 std::expected<std::optional<std::string>, TrustBridgeErrorInfo> put_damaged_trust_state_aside();
 
 /// The bytes that exactly 2 * `length` digits spell, white space around them aside.

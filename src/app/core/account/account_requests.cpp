@@ -83,7 +83,9 @@ QFuture<ApiResult<bridge::UserProfile>> AccountSessionManager::fetch_own_profile
         log_warn("account", "profile not renewed", fetched.error().text());
         co_return fetched;
     }
-    session_->user = *fetched;
+    bridge::AccountSession session = *session_;
+    session.user = *fetched;
+    set_session(std::move(session));
     Q_EMIT changed();
     persist_session(*session_);
     co_return fetched;

@@ -32,6 +32,11 @@ const bridge::UserProfile* AccountSessionManager::profile() const {
     return session_ && session_->user ? &*session_->user : nullptr;
 }
 
+void AccountSessionManager::set_session(std::optional<bridge::AccountSession> session) {
+    session_ = std::move(session);
+    controller_keys.use_account(profile() ? profile()->id : "");
+}
+
 // Errors
 
 bool AccountSessionManager::handle_account_bridge_error(const std::optional<bridge::AccountErrorInfo>& error,
@@ -82,7 +87,7 @@ QFuture<SetSessionResult> AccountSessionManager::install_and_save(bridge::Accoun
     required_update.version_accepted();
     // The keys stay only for new tokens of the same person.
     if (!same_user(session_, session)) controller_keys.forget_unlocked("account transition");
-    session_ = session;
+    set_session(session);
     Q_EMIT changed();
     probe_active_pop();
     const auto save_error = co_await persist_session(std::move(session));

@@ -20,6 +20,15 @@ constexpr int kExitForKeySafety = 70;
 
 }  // namespace
 
+void ControllerKeys::use_account(const std::string& account_id) {
+    if (account_id_ == account_id) return;
+    const auto device_key = library_.ask<call::trust_use_account>(account_id);
+    if (!device_key)
+        log_error("trust", "the account's keys were not selected", device_key.error().toStdString());
+    account_id_ = device_key ? std::optional(account_id) : std::nullopt;
+    device_key_file_ = device_key.value_or("");
+}
+
 void ControllerKeys::forget_unlocked(std::string_view reason) {
     ++wipes_;
     std::string error;

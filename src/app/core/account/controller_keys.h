@@ -1,19 +1,28 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+#include <string>
 #include <string_view>
 
 #include "app/core/common/library.h"
 
 namespace quillomar::app {
 
-/// The unlocked controller keys. They sign for whoever is signed in, and must never outlive the session.
+/// The keys of the account that is signed in. No other account can use them, and unlocked ones never outlive
+/// the session.
 class ControllerKeys {
  public:
     explicit ControllerKeys(Library& library) : library_(library) {}
 
-    /// Wipes them. If that fails twice, nothing is signed any more in this process; and if even that can't be
-    /// had, the process ends.
+    /// Selects the account's keys in the client library. The id is empty if nobody is signed in, or if the
+    /// account isn't known yet.
+    void use_account(const std::string& account_id);
+    /// Returns the path of the account's device key, which may not exist yet.
+    const std::string& device_key_file() const { return device_key_file_; }
+
+    /// Wipes the unlocked keys. If that fails twice, nothing is signed any more in this process; and if even
+    /// that can't be had, the process ends.
     void forget_unlocked(std::string_view reason);
 
     /// What the library's calls that sign are given; -1, which signs nothing, once signing is refused.
@@ -25,6 +34,8 @@ class ControllerKeys {
     void refuse_signing_or_exit(const std::string& why);
 
     Library& library_;
+    std::optional<std::string> account_id_;
+    std::string device_key_file_;
     bool signing_refused_ = false;
     int wipes_ = 0;
 };

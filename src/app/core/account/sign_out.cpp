@@ -13,7 +13,7 @@ void AccountSessionManager::end_session(std::string_view reason) {
     const bool was_signed_in = session_.has_value();
     controller_keys.forget_unlocked(reason);
     ++generation_;
-    session_.reset();
+    set_session(std::nullopt);
     session_save_error_.reset();
     required_update.session_ended();
     Q_EMIT changed();

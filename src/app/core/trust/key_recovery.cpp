@@ -9,7 +9,7 @@
 #include "app/core/trust/trust_center.h"
 #include "client/bridge/calls.h"
 
-/// How this device gets a new controller key when the old one is good for nothing any more.
+/// How this device gets a new controller key if the old one can no longer be used.
 namespace quillomar::app {
 namespace {
 
@@ -38,7 +38,7 @@ constexpr Text kConnectSubmitted{
     u"已生成新的控制端密钥并提交授权申请。请账号所有者在管理后台「设备授权」页批准本机，批准后即可连接。",
     u"已產生新的控制端金鑰並送出授權申請。請帳號擁有者在入口網站「裝置授權」頁核准本機，核准後即可連線。"};
 
-// After the account has revoked the key, or when it is another account's
+// After the account has revoked the key, or if the key wasn't created for this account
 
 constexpr Text kNewKeyAndRequest{u"Create a new key and request again", u"生成新密钥并重新申请",
                                  u"產生新金鑰並重新申請"};
@@ -49,9 +49,9 @@ constexpr Text kWhatNewKeyDoes{
     u"将执行：\n1. 本机旧的控制端密钥作废，旧记录移到同目录的备份文件（不会删除），已撤销的密钥不会再用于申请；\n2. 生成新的控制端密钥；\n3. 为新密钥提交设备授权申请。\n账号所有者或管理员批准之前（门户 %1 的「设备授权」页，或在 Quillomar 信任中心用账号动态码批准），本机不能远控。",
     u"將執行：\n1. 本機舊的控制端金鑰作廢，舊記錄移到同目錄的備份檔（不會刪除），已撤銷的金鑰不會再用於申請；\n2. 產生新的控制端金鑰；\n3. 為新金鑰送出裝置授權申請。\n帳號擁有者或管理員核准之前（入口網站 %1 的「裝置授權」頁，或在 Quillomar 信任中心以帳號動態碼核准），本機無法遠端控制。"};
 constexpr Text kWhatNewKeyDoesToAnother{
-    u"This will:\n1. Put this device's old controller key aside: its record moves to a backup file next to it (nothing is deleted). Whoever used it on this device needs a new key, too;\n2. Create a new controller key for your account;\n3. Request device permission for the new key.\nUntil an account owner or admin approves it (Device grants page of the portal at %1, or with the account's one-time code in the Quillomar trust center), this device cannot remote-control.",
-    u"将执行：\n1. 停用本机旧的控制端密钥，旧记录移到同目录的备份文件（不会删除）。在本机使用旧密钥的人也需要生成新密钥；\n2. 为你的账号生成新的控制端密钥；\n3. 为新密钥提交设备授权申请。\n账号所有者或管理员批准之前（门户 %1 的「设备授权」页，或在 Quillomar 信任中心用账号动态码批准），本机不能远控。",
-    u"將執行：\n1. 停用本機舊的控制端金鑰，舊記錄移到同目錄的備份檔（不會刪除）。在本機使用舊金鑰的人也需要產生新金鑰；\n2. 為你的帳號產生新的控制端金鑰；\n3. 為新金鑰送出裝置授權申請。\n帳號擁有者或管理員核准之前（入口網站 %1 的「裝置授權」頁，或在 Quillomar 信任中心以帳號動態碼核准），本機無法遠端控制。"};
+    u"This will:\n1. Put this device's old controller key aside: its record moves to a backup file next to it (nothing is deleted);\n2. Create a new controller key for your account;\n3. Request device permission for the new key.\nUntil an account owner or admin approves it (Device grants page of the portal at %1, or with the account's one-time code in the Quillomar trust center), this device cannot remote-control.",
+    u"将执行：\n1. 停用本机旧的控制端密钥，旧记录移到同目录的备份文件（不会删除）；\n2. 为你的账号生成新的控制端密钥；\n3. 为新密钥提交设备授权申请。\n账号所有者或管理员批准之前（门户 %1 的「设备授权」页，或在 Quillomar 信任中心用账号动态码批准），本机不能远控。",
+    u"將執行：\n1. 停用本機舊的控制端金鑰，舊記錄移到同目錄的備份檔（不會刪除）；\n2. 為你的帳號產生新的控制端金鑰；\n3. 為新金鑰送出裝置授權申請。\n帳號擁有者或管理員核准之前（入口網站 %1 的「裝置授權」頁，或在 Quillomar 信任中心以帳號動態碼核准），本機無法遠端控制。"};
 constexpr Text kCreateNewKey{u"Create new key", u"生成新密钥", u"產生新金鑰"};
 constexpr Text kNewKeySubmitted{
     u"A new controller key was created and its permission requested; waiting for an account owner or admin to approve.",

@@ -1,0 +1,110 @@
+#include "client/trust/account_keys.h"
+
+#include <gtest/gtest.h>
+
+#include "base/hex.h"
+
+#include "client/account/registration.h"
+#include "client/keys/account_key_files.h"
+#include "client/testing/key_store.h"
+#include "client/trust/controller_custody.h"
+#include "client/trust/controller_keys.h"
+#include "client/trust/trust_state.h"
+
+namespace quillomar::client {
+namespace {
+
+class AccountKeysTest : public ::testing::Test {
+ protected:
+    AccountKeysTest() { home.environment().unset("QUILLOMAR_TRUST_STATE_DIR"); }
+    ~AccountKeysTest() override { AccountKeyFiles::choose({}); }
+
+    static std::string create_key(const std::string& account) {
+        const auto key = trust_generate_controller_key(account, "laptop");
+        return key ? key->controller_raw_pubkey_hex : key.error().code;
+    }
+    /// Returns the key with which this process would connect to a host.
+    static std::string controller_key() {
+        const auto key = load_connection_controller_custody(AccountKeyFiles::current().account_id,
+                                                            SigningSessions::of_process().ticket());
+        if (!key) return key.error().code;
+        return *key ? base::to_hex((*key)->public_key()) : "none";
+    }
+    static std::string device_id() { return load_device_registration_identity().value().device_id; }
+    static std::filesystem::path device_key(const std::string& account) {
+        return use_account_keys(account).value();
+    }
+
+    testing::HomeWithKeyStore home;
+};
+
+TEST_F(AccountKeysTest, EachAccountHasItsOwn) {
+    const auto first_file = device_key("ada");
+    EXPECT_EQ(first_file, home.folder() / ".quillomar/device.key");
+    const std::string device_of_ada = device_id(), key_of_ada = create_key("ada");
+
+    const auto second_file = device_key("bob");
+    EXPECT_NE(second_file, first_file);
+    EXPECT_EQ(controller_key(), "none");
+    const std::string device_of_bob = device_id(), key_of_bob = create_key("bob");
+    EXPECT_NE(device_of_bob, device_of_ada);
+
+    EXPECT_EQ(device_key("ada"), first_file);
+    EXPECT_EQ(device_id(), device_of_ada);
+    EXPECT_EQ(controller_key(), key_of_ada);
+    EXPECT_EQ(device_key("bob"), second_file);
+    EXPECT_EQ(device_id(), device_of_bob);
+    EXPECT_EQ(controller_key(), key_of_bob);
+
+    EXPECT_NE(device_key(""), first_file) << "nobody is signed in";
+    EXPECT_EQ(controller_key(), "none");
+}
+
+TEST_F(AccountKeysTest, TheDeviceKeyAloneBelongsToItsFirstAccount) {
+    const std::string legacy = device_id();
+    device_key("ada");
+    EXPECT_EQ(device_id(), legacy);
+    device_key("bob");
+    EXPECT_NE(device_id(), legacy);
+    device_key("ada");
+    EXPECT_EQ(device_id(), legacy);
+}
+
+TEST_F(AccountKeysTest, AKeyThatOlderVersionsReplacedIsRestored) {
+    create_key("ada");
+    ASSERT_TRUE(replace_unusable_controller_key("ada", "laptop"));
+    const std::string latest_of_ada = controller_key();
+    ASSERT_TRUE(replace_unusable_controller_key("bob", "laptop"));
+    const std::string key_of_bob = controller_key();
+
+    device_key("ada");
+    EXPECT_EQ(controller_key(), latest_of_ada);
+    device_key("bob");
+    EXPECT_EQ(controller_key(), key_of_bob);
+}
+
+TEST_F(AccountKeysTest, ADamagedStateIsReplacedAndThenBelongsToThatAccount) {
+    device_key("ada");
+    create_key("ada");
+    std::filesystem::resize_file(trust_state_path(""), 100);
+    device_key("ada");
+    EXPECT_EQ(controller_key(), "trust_state_unreadable");
+    ASSERT_TRUE(replace_unusable_controller_key("ada", "laptop"));
+    const std::string key = controller_key();
+    device_key("bob");
+    EXPECT_EQ(controller_key(), "none");
+    device_key("ada");
+    EXPECT_EQ(controller_key(), key);
+}
+
+TEST_F(AccountKeysTest, AKeyOfAnotherAccountIsNeverUsed) {
+    device_key("ada");
+    create_key("ada");
+    device_key("bob");
+    std::filesystem::copy_file(trust_state_path(""), trust_state_path(AccountKeyFiles::current().suffix),
+                               std::filesystem::copy_options::overwrite_existing);
+    EXPECT_EQ(controller_key(), "account_mismatch");
+}
+
+}  // namespace
+}  // namespace quillomar::client
