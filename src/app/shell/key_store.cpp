@@ -24,7 +24,8 @@ std::optional<std::filesystem::path> secret_file() {
     return folder ? std::optional(*folder / "key_store.secret") : std::nullopt;
 }
 
-/// A secret that no longer is one opens no key: it goes aside, and the new keys get a new one.
+/// Returns the secret that seals new keys. If the file is damaged, it can't open any key, so it is renamed
+/// and a new secret created.
 std::expected<transport::DeviceIdentity, transport::IdentityError> secret_for_new_keys() {
     const std::filesystem::path file = secret_file().value();
     auto user = transport::DeviceIdentity::load_or_generate(file);

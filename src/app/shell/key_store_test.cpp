@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 
 #include "base/bytes.h"
@@ -72,6 +73,23 @@ TEST_F(KeyStore, AKeyIsOfNoUseToAnotherUserOrWhenDamaged) {
     EXPECT_EQ(read_public(key.view()), kKeyStoreFailed) << "without a secret of its own";
     ASSERT_EQ(create(other_key, other_public_key), kKeyStoreSuccess);
     EXPECT_EQ(agree(key.view(), peer, secret), kKeyStoreFailed);
+}
+
+TEST_F(KeyStore, ReplacesADamagedSecretWhenTheNextKeyIsCreated) {
+    Buffer old_key, old_public_key, key, public_key;
+    ASSERT_EQ(create(old_key, old_public_key), kKeyStoreSuccess);
+    const auto secret_file = home / ".quillomar/key_store.secret";
+    std::filesystem::resize_file(secret_file, 5);
+    EXPECT_EQ(read_public(old_key.view()), kKeyStoreFailed);
+    EXPECT_EQ(std::filesystem::file_size(secret_file), 5) << "only a new key needs a new secret";
+
+    ASSERT_EQ(create(key, public_key), kKeyStoreSuccess);
+    EXPECT_EQ(read_public(key.view()), kKeyStoreSuccess);
+    const std::filesystem::directory_iterator files(home / ".quillomar");
+    EXPECT_TRUE(std::any_of(begin(files), end(files), [](const auto& file) {
+        return file.path().filename().string().starts_with("key_store.secret.damaged-") &&
+               file.file_size() == 5;
+    }));
 }
 
 TEST_F(KeyStore, AnswersOddCallsWithAStatus) {
