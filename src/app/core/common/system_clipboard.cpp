@@ -1,6 +1,8 @@
 #include "app/core/common/system_clipboard.h"
 
+#include <algorithm>
 #include <set>
+#include <vector>
 
 #include "app/core/common/app_logger.h"
 #include "base/immortal.h"
@@ -15,8 +17,20 @@ struct Copied {
     std::int64_t change = 0;
 } last_copied;
 
-/// Hashes of texts.
-auto& kept_here = base::immortal<std::set<std::size_t>>();
+/// Hashes of the lines of all secrets, without spaces.
+std::set<std::size_t>& secret_lines() {
+    static auto& hashes = base::immortal<std::set<std::size_t>>();
+    return hashes;
+}
+
+std::vector<std::size_t> line_hashes(const QString& text) {
+    std::vector<std::size_t> hashes;
+    for (QString line : text.split(u'\n')) {
+        line.removeIf([](QChar c) { return c.isSpace(); });
+        if (!line.isEmpty()) hashes.push_back(qHash(line));
+    }
+    return hashes;
+}
 
 /// One for all: each takes a thread and a connection to the desktop.
 platform::Clipboard* open_once() {
@@ -46,13 +60,16 @@ QString text_copied_here() {
     return system_clipboard()->change_count() == last_copied.change ? last_copied.text : QString();
 }
 
-void keep_here(const QString& secret) {
-    kept_here.insert(std::hash<std::string>()(secret.toStdString()));
-    for (const QString& line : secret.split(u'\n', Qt::SkipEmptyParts))
-        kept_here.insert(std::hash<std::string>()(line.toStdString()));
+void keep_secret_here(const QString& secret) {
+    const auto lines = line_hashes(secret);
+    secret_lines().insert(lines.begin(), lines.end());
 }
 
-bool stays_here(const std::string& text) { return kept_here.contains(std::hash<std::string>()(text)); }
+bool is_secret(const QString& text) {
+    const auto lines = line_hashes(text);
+    return !lines.empty() &&
+           std::ranges::all_of(lines, [](std::size_t line) { return secret_lines().contains(line); });
+}
 
 QString copied_text() {
     platform::Clipboard* const clipboard = system_clipboard();

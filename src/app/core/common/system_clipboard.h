@@ -16,9 +16,10 @@ void set_system_clipboard(platform::Clipboard* clipboard);
 void copy_text(const QString& text);
 /// What copy_text() was given last; empty when something else has been copied since.
 QString text_copied_here();
-/// However somebody copies this secret, or a line of it: it doesn't go to the remote computer.
-void keep_here(const QString& secret);
-bool stays_here(const std::string& text);
+/// Prevents that this secret, or some of its lines, is sent to remote computers if the user copies it.
+void keep_secret_here(const QString& secret);
+/// Returns true if the text consists only of lines that were passed to keep_secret_here().
+bool is_secret(const QString& text);
 /// What can be pasted; empty when that isn't text.
 QString copied_text();
 

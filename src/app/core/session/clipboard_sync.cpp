@@ -15,6 +15,10 @@ constexpr std::size_t kMostBytes = 262'144;
 constexpr Text kTooLarge{u"Copied text is over 256 KB and was not sent to the remote computer.",
                          u"复制的文本超过 256 KB，未发送到远程电脑。",
                          u"複製的文字超過 256 KB，未傳送到遠端電腦。"};
+constexpr Text kRemoteTooLarge{
+    u"Text copied on the remote computer is over 256 KB and was not sent to this device.",
+    u"在远程电脑上复制的文本超过 256 KB，未发送到本机。",
+    u"在遠端電腦上複製的文字超過 256 KB，未傳送到本機。"};
 constexpr Text kPeerTooOld{
     u"Copied text is too long for the remote computer. Update Quillomar there to sync long text.",
     u"复制的文本对远程电脑来说过长。请更新远程电脑上的 Quillomar，以同步长文本。",
@@ -49,12 +53,13 @@ QFuture<void> ClipboardSync::check_local_clipboard() {
     const std::string text = system_clipboard()->text().value_or("");
     if (text.empty()) co_return;
     settled_change_ = change;
-    if (text == last_notice_text_ || text == last_synced_text_ || stays_here(text)) co_return;
+    if (text == last_notice_text_ || text == last_synced_text_) co_return;
     if (text.size() > kMostBytes) {
         last_notice_text_ = text;
         stage_.tell(kTooLarge);
         co_return;
     }
+    if (is_secret(QString::fromStdString(text))) co_return;
     checking_ = true;
     const std::int64_t session = session_.session();
     const auto sent = library_.ask<call::session_send_clipboard_text>(session, text);
@@ -93,6 +98,10 @@ void ClipboardSync::apply_remote_clipboard_text(std::string text) {
     if (!system_clipboard()->set_text(text)) return;
     last_synced_text_ = std::move(text);
     came_from_there_ = true;
+}
+
+void ClipboardSync::tell_remote_text_too_large() {
+    if (session_.is_shown()) stage_.tell(kRemoteTooLarge);
 }
 
 }  // namespace quillomar::app

@@ -20,6 +20,7 @@ class ClipboardSync : public QObject {
     /// Looks at the local clipboard now and then, until it is told not to.
     void watch(bool on) { on ? timer_.start() : timer_.stop(); }
     void apply_remote_clipboard_text(std::string text);
+    void tell_remote_text_too_large();
 
  private:
     void begin_anew();

@@ -64,11 +64,12 @@ TEST_F(ClipboardSyncTest, SendsWhatIsCopiedHereOnce) {
 
 TEST_F(ClipboardSyncTest, KeepsSecretsOfTheAppHere) {
     library.answer_always<Send>({});
-    keep_here("code one\ncode two");
-    copy("code one\ncode two");
-    copy("code two");
-    copy("something else");
-    EXPECT_THAT(sent(), ElementsAre("something else"));
+    keep_secret_here("code one\ncode two\ncode three");
+    copy("code one\ncode two\ncode three");
+    copy("code two\ncode three\n");
+    copy("codethree");
+    copy("code two and a half");
+    EXPECT_THAT(sent(), ElementsAre("code two and a half"));
 }
 
 TEST_F(ClipboardSyncTest, TakesWhatIsCopiedThereAndSendsNoEcho) {
@@ -118,6 +119,14 @@ TEST_F(ClipboardSyncTest, SaysOnceWhatIsTooLarge) {
     EXPECT_EQ(stage.notices(), 1);
     EXPECT_EQ(stage.notice()->text.now(),
               "Copied text is over 256 KB and was not sent to the remote computer.");
+}
+
+TEST_F(ClipboardSyncTest, SaysThatATextOfTheRemoteComputerIsTooLarge) {
+    library.answer<call::session_receive_video_frame>(
+        {.error = bridge::ConnectErrorInfo{{}, "clipboard_too_large", ""}});
+    EXPECT_TRUE(wait_until([&] { return stage.notices() == 1; }));
+    EXPECT_EQ(stage.notice()->text.now(),
+              "Text copied on the remote computer is over 256 KB and was not sent to this device.");
 }
 
 TEST_F(ClipboardSyncTest, WhatFailsIsTriedAgainOrTold) {

@@ -160,7 +160,7 @@ void SubAccountsPage::show_accounts() {
 }
 
 QWidget* SubAccountsPage::first_password_row(const SubAccounts::FirstPassword& first) {
-    keep_here(first.password);
+    keep_secret_here(first.password);
     auto* const password = new PasswordField("sub-account-first-password");
     password->set_label(kInitialPassword);
     password->setText(first.password);

@@ -29,7 +29,7 @@ ValueBlock::ValueBlock(const char* name, const Text& label, Stage& stage)
 }
 
 void ValueBlock::set_value(const QString& value) {
-    keep_here(value);
+    keep_secret_here(value);
     value_->set_text(value);
 }
 
