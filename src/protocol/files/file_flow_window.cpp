@@ -75,6 +75,7 @@ const FileBlock* FileSendWindow::next_retransmission(Instant now) {
 }
 
 FileSendWindow::AckFate FileSendWindow::on_ack(const FileBlockAck& ack, Instant now) {
+    waiting_since_ = now;  // even without progress, the receiver is still there
     auto ignored = [this](AckFate why) {
         ++statistics_.ignored_acks;
         return why;
@@ -98,7 +99,6 @@ FileSendWindow::AckFate FileSendWindow::on_ack(const FileBlockAck& ack, Instant 
     std::erase_if(to_retransmit_, [this](std::uint64_t index) { return index < first_index_; });
     duplicates_in_a_row_ = 0;
     timeouts_in_a_row_ = 0;
-    waiting_since_ = now;
 
     if (!recovery_end_) return AckFate::Advanced;
     if (acked_bytes_ >= *recovery_end_ || in_flight_.empty()) {
@@ -123,20 +123,22 @@ void FileSendWindow::retransmit_first() {
     to_retransmit_.push_back(first_index_);
 }
 
-/// A block that was sent twice has no round trip time, because either copy may have been acknowledged.
+/// A block that was sent twice has no round trip time, because either copy may have been acknowledged. The
+/// timeout then remains as long as it is. Otherwise, if the round trip is longer than the first timeout, each
+/// block would be sent twice and the round trip could never be measured.
 void FileSendWindow::measure(std::optional<Duration> round_trip) {
     newest_round_trip_ = round_trip;
-    if (round_trip && round_trip_) {
+    if (!round_trip) return;
+    if (round_trip_) {
         round_trip_variation_ =
             (3 * round_trip_variation_ + std::chrono::abs(*round_trip_ - *round_trip)) / 4;
         round_trip_ = (7 * *round_trip_ + *round_trip) / 8;
-    } else if (round_trip) {
+    } else {
         round_trip_ = round_trip;
         round_trip_variation_ = *round_trip / 2;
     }
-    timeout_ = round_trip_ ? std::clamp(*round_trip_ + std::max(4 * round_trip_variation_, kLeastVariation),
-                                        kLeastTimeout, kMaxTimeout)
-                           : kFirstTimeout;
+    timeout_ = std::clamp(*round_trip_ + std::max(4 * round_trip_variation_, kLeastVariation), kLeastTimeout,
+                          kMaxTimeout);
 }
 
 Outcome<FileFlowError> FileSendWindow::tick(Instant now) {

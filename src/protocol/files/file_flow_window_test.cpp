@@ -86,9 +86,32 @@ TEST(FileSendWindow, AdaptsItsTimeoutToTheRoundTrip) {
     EXPECT_TRUE(fast.window.tick(kStart + 200ms));
     EXPECT_EQ(fast.resent(kStart + 200ms), (std::vector<std::uint64_t>{1, 2}));
     EXPECT_EQ(fast.window.retransmission_timeout(), 400ms);
-    // Nobody knows which copy this answers, so it is no measure.
+    // This can answer either copy, so it is no measurement.
     fast.ack(2, kStart + 3s);
-    EXPECT_EQ(fast.window.retransmission_timeout(), 200ms);
+    EXPECT_EQ(fast.window.retransmission_timeout(), 400ms);
+}
+
+TEST(FileSendWindow, FewBlocksAreSentTwiceIfTheRoundTripIsLong) {
+    constexpr Duration kRoundTrip = 1500ms;
+    Sender sender;
+    std::deque<std::pair<Instant, std::uint64_t>> acks;  // time of arrival, and number of blocks
+    std::uint64_t received = 0;
+    const auto deliver = [&](std::uint64_t index, Instant now) {
+        received = std::max(received, index + 1);
+        acks.emplace_back(now + kRoundTrip, received);
+    };
+    for (Instant now = kStart; now < kStart + 60s; now += 10ms) {
+        for (; !acks.empty() && acks.front().first <= now; acks.pop_front())
+            sender.ack(acks.front().second, now);
+        ASSERT_TRUE(sender.window.tick(now));
+        for (const std::uint64_t index : sender.resent(now)) deliver(index, now);
+        if (sender.window.is_open() && sender.window.in_flight() < 4) {
+            deliver(sender.window.next_index(), now);
+            sender.send(1, now);
+        }
+    }
+    EXPECT_GT(sender.window.statistics().sent, 140U);
+    EXPECT_LT(sender.window.statistics().resent, 20U);
 }
 
 TEST(FileSendWindow, IgnoresImpossibleAcknowledgements) {
@@ -132,6 +155,13 @@ TEST(FileSendWindow, GivesUpAfterHalfAMinuteWithoutAnAnswer) {
     EXPECT_EQ(message(outcome.error()),
               "file transfer stalled: no acknowledged progress for 30000 ms after 9 retransmission timeouts "
               "(acknowledged 0 bytes)");
+
+    Sender stuck;
+    stuck.send(1, kStart);
+    for (now = kStart; now < kStart + 60s; now += 1s) {
+        ASSERT_TRUE(stuck.window.tick(now)) << "the receiver still answers";
+        EXPECT_EQ(stuck.ack(0, now), Fate::Duplicate);
+    }
 
     Sender waiting;
     waiting.send(1, kStart);
