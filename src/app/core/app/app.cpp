@@ -21,6 +21,7 @@ App::App(Library& library_) : library(library_) {
     stage.show(Page::Start);
     connect(&account, &AccountSessionManager::signed_out, this, [this] {
         sessions.end_all();
+        sessions.dismiss_all_ended();
         stage.show(Page::SignIn);
     });
     connect(&account, &AccountSessionManager::changed, this, [this] {
@@ -30,6 +31,7 @@ App::App(Library& library_) : library(library_) {
     remote_sessions.reconnect_session_tab = [this](std::int64_t tab) {
         return connector.reconnect_session_tab(tab);
     };
+    connector.read_permission = [this] { return read_permission(); };
     connect(&account, &AccountSessionManager::session_installed, this,
             [this] { check_for_update_on_start(library, account); });
     connect(&connector, &Connector::failed, this, [this](const ConnectFailure& failure) {
@@ -49,6 +51,16 @@ App::App(Library& library_) : library(library_) {
         if (host.state == HostRegistration::State::Failed && !host.needs_totp)
             registration.run_trust_startup_once();
     });
+}
+
+QFuture<ControlPermission> App::read_permission() {
+    co_await trust_center.refresh_trust_center();
+    const TrustCenterState& state = trust_center.state();
+    const DeviceGrantState grant = trust_center.panel_grant_state();
+    if (grant == DeviceGrantState::Active) co_return ControlPermission::Active;
+    const bool is_known = state.loaded || (state.key_known && !state.controller_key);
+    co_return grant == DeviceGrantState::None&& is_known ? ControlPermission::NeverRequested
+                                                         : ControlPermission::Other;
 }
 
 void App::close_requested() {

@@ -58,6 +58,7 @@ class App : public QObject {
     void ending();
 
  private:
+    QFuture<ControlPermission> read_permission();
     QFuture<void> wipe_controller_keys_on_exit();
     QFuture<void> end_in_order();
 

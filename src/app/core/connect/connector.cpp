@@ -1,5 +1,7 @@
 #include "app/core/connect/connector.h"
 
+#include <QElapsedTimer>
+
 #include "app/core/account/account_session_manager.h"
 #include "app/core/account/controller_capability_store.h"
 #include "app/core/account/key_storage_texts.h"
@@ -19,9 +21,9 @@ namespace {
 constexpr Text kNotLoggedIn{u"Please sign in first", u"请先登录", u"請先登入"};
 constexpr Text kEmptyId{u"Enter the peer device ID", u"请输入对方设备 ID", u"請輸入對方裝置 ID"};
 constexpr Text kDirectHostAmbiguous{
-    u"Make sure the account has exactly one trusted host, or start a LAN direct connection from the device list",
-    u"请确保账号下只有一台受信任的主机，或从设备列表发起局域网直连",
-    u"請確保帳號下只有一台受信任的主機，或從裝置清單發起區域網路直連"};
+    u"An address works only while the account has one other computer. Click the computer, or enter its access ID.",
+    u"仅当账号下只有一台其他电脑时才能使用地址。请点击该电脑，或输入其访问 ID。",
+    u"只有帳號下僅有一台其他電腦時才能使用位址。請點一下該電腦，或輸入其存取 ID。"};
 constexpr Text kSeveralOfThisName{
     u"Several devices are called %1. Choose one in the device list, or enter its access ID.",
     u"有多台设备名为 %1。请在设备列表中选择，或输入其访问 ID。",
@@ -34,8 +36,24 @@ constexpr Text kAccessIdNotFound{
     u"No device with access ID %1 was found in this account's device list. Check the number, or make sure that device is signed in to the same account.",
     u"在此账号的设备列表中找不到访问 ID 为 %1 的设备。请核对号码，或确认该设备已登录同一账号。",
     u"在此帳號的裝置清單中找不到存取 ID 為 %1 的裝置。請核對號碼，或確認該裝置已登入同一帳號。"};
+constexpr Text kWaitingForPermission{u"%1 hasn't received this device's permission yet. Trying again…",
+                                     u"%1 尚未收到本机的授权，正在重试…",
+                                     u"%1 尚未收到本機的授權，正在重試…"};
+constexpr Text kPermissionNotReceived{
+    u"%1 still hasn't received this device's permission. Check that it is connected to the internet, then connect again.",
+    u"%1 仍未收到本机的授权。请确认它已连接到互联网，然后重新连接。",
+    u"%1 仍未收到本機的授權。請確認它已連線到網際網路，然後重新連線。"};
+constexpr Text kPermissionNeverRequested{
+    u"This device has no permission to connect to %1. Request permission in the Trust Center, then connect again.",
+    u"本机没有连接 %1 的权限。请在「信任中心」申请授权，然后重新连接。",
+    u"本機沒有連線到 %1 的權限。請在「信任中心」申請授權，然後重新連線。"};
 constexpr Text kAccessIdLookupFailed{u"Could not look up access ID %1: %2", u"无法查询访问 ID %1：%2",
                                      u"無法查詢存取 ID %1：%2"};
+
+constexpr Text kSessionEnded{u"The session has ended.", u"会话已结束。", u"工作階段已結束。"};
+constexpr Text kOtherSessionEnded{u"The session with %1 has ended. The home page says why.",
+                                  u"与 %1 的会话已结束。主页上会显示原因。",
+                                  u"與 %1 的工作階段已結束。首頁會顯示原因。"};
 
 Words cap_reached(const SessionRegistry& sessions) {
     const std::size_t cap = sessions.session_cap();
@@ -80,6 +98,12 @@ QFuture<ConnectOutcome> Connector::connect_to_device(bridge::DeviceListItem devi
 
 bool Connector::is_connecting_to(const bridge::DeviceListItem& device) const {
     return sessions_.is_connecting(target_of_device_item(device));
+}
+
+QFuture<ConnectOutcome> Connector::connect_again(const EndedSession& ended) {
+    if (const auto* const device = find_device_item_by_target(known.devices, ended.target))
+        return connect_to_device(*device);
+    return connect_to({.target = ended.target, .label = ended.label});
 }
 
 QFuture<ConnectOutcome> Connector::connect_to(Wish wish) {
@@ -179,9 +203,50 @@ QFuture<ConnectOutcome> Connector::connect_to_host(Wish wish, Asker asker) {
         co_return ConnectOutcome::Stop;
     }
     if (!sessions_.begin_connecting(wish.target)) co_return ConnectOutcome::Stop;
-    const Dialled dialled = co_await dial(wish, asker);
+    Dialled dialled = co_await dial(wish, asker);
+    if (!dialled && dialled.error().is_by_host)
+        dialled = co_await wait_for_permission(wish, asker, dialled.error());
     end_connecting(wish.target, asker);
-    co_return dialled ? open_tab(wish, *dialled) : dialled.error();
+    if (dialled) co_return open_tab(wish, *dialled);
+    show_refusal(dialled.error());
+    co_return dialled.error().outcome;
+}
+
+/// Right after an approval, hosts still refuse this device. Connects again until the host has received the
+/// permission.
+QFuture<Connector::Dialled> Connector::wait_for_permission(Wish wish, Asker asker, Refusal refusal) {
+    const auto permission = co_await read_permission();
+    if (!is_current(asker)) co_return fail(Refusal());
+    if (permission == ControlPermission::NeverRequested)
+        refusal.text = Words(kPermissionNeverRequested, {wish.label});
+    Dialled dialled = fail(refusal);
+    if (permission != ControlPermission::Active) co_return dialled;
+
+    stage_.tell({.text = {kWaitingForPermission, {wish.label}},
+                 .time = std::chrono::duration_cast<std::chrono::seconds>(permission_timeout)});
+    const int notice = stage_.notices();
+    QElapsedTimer time;
+    time.start();
+    while (!dialled && dialled.error().is_by_host && !time.hasExpired(permission_timeout.count())) {
+        co_await after(permission_pause);
+        if (!is_current(asker)) co_return fail(Refusal());
+        dialled = co_await dial(wish, asker);
+    }
+    if (notice == stage_.notices()) stage_.dismiss_notice();
+    if (!dialled && dialled.error().is_by_host)
+        dialled.error().text = Words(kPermissionNotReceived, {wish.label});
+    co_return dialled;
+}
+
+void Connector::show_refusal(const Refusal& refusal) {
+    if (refusal.text.empty()) return;
+    if (refusal.is_by_host) {
+        show_not_authorized_dialog(refusal.text);
+    } else if (refusal.failure) {
+        Q_EMIT failed(*refusal.failure);
+    } else {
+        stage_.tell(refusal.text);
+    }
 }
 
 ConnectOutcome Connector::open_tab(const Wish& wish, std::int64_t session) {
@@ -222,21 +287,41 @@ QFuture<bool> Connector::reconnect_session_tab(std::int64_t id) {
     });
     const auto ended = library_.ask<call::session_disconnect>(lost);
     co_await within(sessions_.detached_session_timeout, ended);
-    Dialled dialled = fail(ConnectOutcome::Failed);
-    for (const auto& pause : reconnect_pauses) {
-        co_await after(pause);
+    Dialled dialled = fail(Refusal());
+    for (std::size_t attempt = 0; attempt < reconnect_pauses.size();) {
+        co_await after(reconnect_pauses[attempt]);
         if (!is_wanted(wish)) break;
-        wish.show_failure = &pause == &reconnect_pauses.back();
         dialled = co_await dial(wish, *asker);
-        if (dialled || dialled.error() != ConnectOutcome::Failed) break;
+        if (dialled || dialled.error().outcome != ConnectOutcome::Failed) break;
+        if (dialled.error().is_offline) {
+            co_await after(offline_pause);
+        } else {
+            ++attempt;
+        }
     }
     unmark();
     if (!dialled) {
-        co_await sessions_.close_session_tab(id);
+        end_tab(id, dialled.error());
     } else if (!sessions_.renew_session(id, *dialled)) {
         sessions_.disconnect_detached_session(*dialled);
     }
     co_return true;
+}
+
+/// The home page shows why the session has ended. If the user is looking at another one, a notice does, too.
+void Connector::end_tab(std::int64_t tab, const Refusal& refusal) {
+    const SessionTab* const found = sessions_.find(tab);
+    if (!found || sessions_.is_closing(tab)) return;
+    const bool was_active = found == sessions_.active();
+    const QString label = found->label;
+    const QString details = refusal.failure ? QString::fromStdString(refusal.failure->detail) : QString();
+    sessions_.remove_ended_session(tab, refusal.text.empty() ? Words(kSessionEnded) : refusal.text, details);
+    if (stage_.pages().empty() || stage_.pages().back() != Page::Sessions) return;
+    if (was_active) {
+        stage_.show(Page::Home);
+    } else {
+        stage_.tell({.text = {kOtherSessionEnded, {label}}, .time = std::chrono::seconds(10)});
+    }
 }
 
 }  // namespace quillomar::app

@@ -6,6 +6,7 @@
 #include <array>
 #include <chrono>
 #include <expected>
+#include <functional>
 
 #include "app/core/common/library.h"
 #include "app/core/connect/connect_failure.h"
@@ -20,6 +21,7 @@ class AccountSessionManager;
 class ControllerCapabilityStore;
 class SessionRegistry;
 class Stage;
+struct EndedSession;
 
 enum class ConnectOutcome {
     Connected,  ///< a tab for the computer is open
@@ -27,7 +29,15 @@ enum class ConnectOutcome {
     Failed      ///< it may work another time
 };
 
-/// From what was typed or clicked to a session in a tab, or to the reason why not, which it tells the person.
+/// This device's permission to control the account's computers.
+enum class ControlPermission {
+    NeverRequested,
+    Active,
+    Other  ///< requested, rejected, ended or not known
+};
+
+/// Connects to the computer that the user has typed or clicked, and opens its session in a tab. Shows a
+/// message if that fails.
 class Connector : public QObject {
     Q_OBJECT
  public:
@@ -39,10 +49,13 @@ class Connector : public QObject {
     /// To a device of the account's list.
     QFuture<ConnectOutcome> connect_to_device(bridge::DeviceListItem device);
     bool is_connecting_to(const bridge::DeviceListItem& device) const;
+    /// To the computer of a session that ended on its own.
+    QFuture<ConnectOutcome> connect_again(const EndedSession& ended);
 
-    /// Ends the tab's session and connects anew, in three attempts at most, while the tab stays where it is.
-    /// If they fail, the tab closes and the person hears why. False, and nothing has changed, when the tab
-    /// has reconnected too often. True at once when it is reconnecting already.
+    /// Ends the tab's session and connects again in up to three attempts, while the tab stays where it is.
+    /// Attempts don't count while this computer has no network. If all of them fail, the tab is removed, and
+    /// the home page shows why. Returns false, without any change, if the tab has reconnected too often.
+    /// Returns true immediately if the tab is already reconnecting.
     QFuture<bool> reconnect_session_tab(std::int64_t tab);
 
     /// Whoever loads the account's lists puts them here. A sign-out empties it.
@@ -50,14 +63,24 @@ class Connector : public QObject {
     /// How large the remote picture may be, in pixels of the screen.
     QSizeF view_size;
 
-    /// What fails sooner is tried once more at once.
+    /// Returns the state of this device's permission to connect, as the account service reports it now.
+    std::function<QFuture<ControlPermission>()> read_permission = [] {
+        return QtFuture::makeReadyFuture(ControlPermission::Other);
+    };
+
+    /// An attempt that fails sooner is repeated once, immediately.
     std::chrono::milliseconds quick_failure = std::chrono::seconds(5);
-    /// Before each attempt to reconnect.
+    /// Pause before each attempt to reconnect.
     std::array<std::chrono::milliseconds, 3> reconnect_pauses{
         std::chrono::seconds(0), std::chrono::seconds(2), std::chrono::seconds(5)};
+    /// Pause after an attempt to reconnect without a network.
+    std::chrono::milliseconds offline_pause = std::chrono::seconds(2);
+    /// Hosts fetch new permissions every 30 seconds.
+    std::chrono::milliseconds permission_timeout = std::chrono::seconds(35);
+    std::chrono::milliseconds permission_pause = std::chrono::seconds(3);
 
  Q_SIGNALS:
-    /// To be told, unless the controller key can be replaced.
+    /// Emitted for a failure that the user must see, unless the controller key can be replaced.
     void failed(const ConnectFailure& failure);
 
  private:
@@ -66,7 +89,6 @@ class Connector : public QObject {
         QString label;
         std::optional<bridge::DeviceListItem> device = {};
         QString direct_address = {};
-        bool show_failure = true;
         std::optional<std::int64_t> tab = {};  ///< that reconnects
     };
     /// Who asked, and when. A sign-out in the meantime ends it all.
@@ -76,8 +98,16 @@ class Connector : public QObject {
         int detach_generation;
         int key_wipes;
     };
-    /// A session of the library, or what is to be done without one.
-    using Dialled = std::expected<std::int64_t, ConnectOutcome>;
+    /// Why there is no session.
+    struct Refusal {
+        ConnectOutcome outcome = ConnectOutcome::Stop;
+        Words text = {};                             ///< empty if the user needs no message
+        std::optional<ConnectFailure> failure = {};  ///< if experts may want its details
+        bool is_by_host = false;  ///< the computer has answered, and doesn't trust this device
+        bool is_offline = false;  ///< this device reaches no relay
+    };
+    /// The session's number in the library, or why there is none.
+    using Dialled = std::expected<std::int64_t, Refusal>;
 
     std::optional<Asker> asker() const;
     bool is_current(const Asker& asker) const;
@@ -89,19 +119,22 @@ class Connector : public QObject {
     QFuture<ConnectOutcome> resolve_access_id(QString access_id, Asker asker);
     QFuture<ConnectOutcome> connect_to_host(Wish wish, Asker asker);
     ConnectOutcome open_tab(const Wish& wish, std::int64_t session);
+    QFuture<Dialled> wait_for_permission(Wish wish, Asker asker, Refusal refusal);
+    void show_refusal(const Refusal& refusal);
+    void end_tab(std::int64_t tab, const Refusal& refusal);
     void end_connecting(const QString& target, const Asker& asker);
 
     // From a host to a session (dial.cpp)
     QFuture<Dialled> dial(Wish wish, Asker asker);
-    QFuture<std::optional<ConnectOutcome>> refused_by_account(Wish wish, Asker asker);
-    QFuture<bool> key_is_of_another_account(Asker asker);
-    QFuture<std::optional<bridge::ClientIdentity>> load_identity(QString target);
+    QFuture<std::optional<Refusal>> refused_by_account(Wish wish, Asker asker);
+    QFuture<std::expected<bridge::ClientIdentity, Refusal>> load_identity(QString target);
     QFuture<bridge::ConnectResult> connect_in_two_attempts(bridge::ConnectParams params, Asker asker);
     std::int64_t controller_key_session(const Asker& asker) const;
     QFuture<void> log_connect_attempt_failure(bridge::ConnectResult result, std::string target,
                                               std::uint64_t began, std::string attempt);
-    QFuture<ConnectOutcome> tell_failure(Wish wish, ConnectFailure failure, std::uint64_t began);
-    QFuture<void> show_not_authorized_dialog(QString label);
+    QFuture<Refusal> refusal_of(Wish wish, Asker asker, ConnectFailure failure, std::uint64_t began);
+    QFuture<bool> reaches_a_relay(Asker asker);
+    QFuture<void> show_not_authorized_dialog(Words text);
     QFuture<void> warn_host_version_once_per_day(QString target, std::uint64_t began);
 
     Library& library_;

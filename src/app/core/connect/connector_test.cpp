@@ -34,9 +34,11 @@ class ConnectorTest : public ::testing::Test {
         library.answer_always<call::connection_diagnostics_snapshot_json>("[]");
         library.answer_always<call::trust_controller_key_session>(77);
         library.answer_always<call::trust_local_status>({});
+        library.answer_always<call::quillomar_probe_active_pop>({});
         sign_in();
         connector.view_size = {1280.6, 15.4};
         connector.reconnect_pauses = {0ms, 1ms, 1ms};
+        connector.offline_pause = connector.permission_pause = 1ms;
         QObject::connect(&connector, &Connector::failed,
                          [this](const ConnectFailure& failure) { failures.push_back(failure.kind); });
     }
@@ -117,7 +119,7 @@ TEST_F(ConnectorTest, RefuseBeforeAnythingIsSent) {
 
     connector.known.hosts = {{.host_id = kOffice.toStdString()}, {.host_id = kHome.toStdString()}};
     EXPECT_EQ(connect("10.0.0.5:21230"), Stop);
-    EXPECT_TRUE(notice().starts_with("Make sure the account has exactly one trusted host")) << notice();
+    EXPECT_TRUE(notice().starts_with("An address works only while the account has one other computer"));
 
     sessions.set_session_cap(1);
     sessions.open_session_tab({.session = 1, .label = "", .target = "elsewhere"});
@@ -176,9 +178,16 @@ TEST_F(ConnectorTest, AnAccessId) {
 }
 
 TEST_F(ConnectorTest, TheAccountSaysWhoMayConnectToAName) {
+    bridge::DeviceListItem device;
+    device.hostname = "office";
+    device.host_id = "device 7";
     library.answer<call::account_can_connect>({.value = false});
-    EXPECT_EQ(connect("office"), Stop);
+    EXPECT_EQ(result(connector.connect_to_device(device)), Stop);
     EXPECT_EQ(failures, std::vector{ConnectFailureKind::HostAuthorizationDenied});
+    library.answer<call::account_can_connect>({.value = false});
+    EXPECT_EQ(connect("offcie"), Stop);
+    EXPECT_TRUE(notice().starts_with("No device named offcie was found"))
+        << "it isn't in the list: " << notice();
     library.answer<call::account_can_connect>({.error = {{{}, "network", "timed out after 30009 ms"}}});
     EXPECT_EQ(connect("office"), Failed);
     EXPECT_EQ(notice(), "The account service doesn't answer. Check your network and try again.");
@@ -187,8 +196,6 @@ TEST_F(ConnectorTest, TheAccountSaysWhoMayConnectToAName) {
     EXPECT_TRUE(notice().starts_with("No device named offcie was found")) << notice();
     EXPECT_EQ(attempts(), 0);
 
-    bridge::DeviceListItem device;
-    device.hostname = "office";
     device.host_id = kOffice.toStdString();
     connector.known.devices = {device};
     accept(5);
@@ -263,6 +270,46 @@ TEST_F(ConnectorTest, TheHostWantsAnApproval) {
     EXPECT_TRUE(failures.empty());
 }
 
+TEST_F(ConnectorTest, RightAfterAnApprovalTheHostMayNotKnowYet) {
+    ControlPermission permission = ControlPermission::NeverRequested;
+    connector.read_permission = [&] { return QtFuture::makeReadyFuture(permission); };
+    refuse("host_authorization_denied");
+    EXPECT_EQ(connect(kOffice), Stop);
+    EXPECT_EQ(stage.question()->text.now(),
+              "This device has no permission to connect to " + kOffice +
+                  ". Request permission in the Trust Center, then connect again.");
+    stage.answer(false);
+
+    permission = ControlPermission::Active;
+    refuse("host_authorization_denied", "", 3);
+    auto connected = connector.connect_to_target(kOffice);
+    ASSERT_TRUE(wait_until([&] { return attempts() == 5; }));
+    EXPECT_EQ(notice(),
+              kOffice.toStdString() + " hasn't received this device's permission yet. Trying again…");
+    accept(5);
+    EXPECT_EQ(result(connected), Connected);
+    EXPECT_FALSE(stage.notice());
+    EXPECT_FALSE(stage.question());
+
+    connector.permission_timeout = 5ms;
+    library.answer_always<call::connect_v2>(
+        {.error = {{bridge::ConnectErrorKind::Session, "host_authorization_denied", ""}}});
+    EXPECT_EQ(connect(kHome), Stop);
+    EXPECT_TRUE(stage.question()->text.now().contains("still hasn't received this device's permission"));
+}
+
+TEST_F(ConnectorTest, WithoutANetworkTheOtherComputerIsntBlamed) {
+    connector.quick_failure = 0ms;
+    refuse("rendezvous", "timed out");
+    EXPECT_EQ(connect(kOffice), Failed);
+    library.answer<call::quillomar_probe_active_pop>(
+        {.error = {{{}, "pop_selector", "no relay has answered"}}});
+    refuse("rendezvous", "timed out");
+    EXPECT_EQ(connect(kOffice), Failed);
+    EXPECT_EQ(failures,
+              (std::vector{ConnectFailureKind::HostUnreachable, ConnectFailureKind::PopUnavailable}));
+}
+
 TEST_F(ConnectorTest, AHostThatIsTooOld) {
     const auto verdict = [](const char* decision) {
         return R"([{"timestamp_us":99999999999999999,"event":"host_version_verdict","fields":[{"name":"host_id","value":")" +
@@ -322,11 +369,54 @@ TEST_F(ConnectorTest, ATabReconnectsWhereItIs) {
     refuse("session", "broken", 6);
     EXPECT_TRUE(result(connector.reconnect_session_tab(6)));
     EXPECT_EQ(sessions.tabs().size(), 1);
-    EXPECT_EQ(failures, std::vector{ConnectFailureKind::Other}) << "told once";
+    ASSERT_EQ(sessions.ended().size(), 1);
+    EXPECT_EQ(sessions.ended()[0].target, kHome);
+    EXPECT_TRUE(sessions.ended()[0].reason.now().startsWith("Connection failed (session)"));
+    EXPECT_EQ(sessions.ended()[0].details, "session/session: broken");
+    EXPECT_EQ(stage.pages().back(), Page::Sessions) << "the user looks at the other one";
+    EXPECT_TRUE(notice().ends_with("has ended. The home page says why.")) << notice();
+    EXPECT_TRUE(failures.empty());
 
     connect(kOffice);
     accept(10);
     EXPECT_TRUE(result(connector.reconnect_session_tab(5))) << "who connects by hand starts the count anew";
+}
+
+TEST_F(ConnectorTest, ASessionThatEndsOnItsOwnLeadsHome) {
+    library.answer_always<call::session_disconnect>({});
+    for (const auto& [target, session] : {std::pair(kOffice, 5), {kHome, 6}}) {
+        accept(session);
+        connect(target);
+    }
+    library.answer<call::connect_v2>(
+        {.error = {{bridge::ConnectErrorKind::Rendezvous, "rendezvous", "host refused: dismissed"}}});
+    result(connector.reconnect_session_tab(6));
+    EXPECT_EQ(stage.pages(), std::vector{Page::Home});
+    EXPECT_EQ(sessions.active(), nullptr) << "nothing may be typed into the other computer";
+    ASSERT_EQ(sessions.ended().size(), 1);
+    EXPECT_TRUE(sessions.ended()[0].reason.now().startsWith("The person at the remote computer has ended"));
+
+    accept(7);
+    const EndedSession ended = sessions.ended()[0];
+    EXPECT_EQ(result(connector.connect_again(ended)), Connected);
+    EXPECT_EQ(sessions.active()->target, kHome);
+    EXPECT_TRUE(sessions.ended().empty());
+}
+
+TEST_F(ConnectorTest, AttemptsWithoutANetworkDontCount) {
+    connector.quick_failure = 0ms;
+    library.answer_always<call::session_disconnect>({});
+    accept(5);
+    connect(kOffice);
+    library.answer_always<call::quillomar_probe_active_pop>(
+        {.error = {{{}, "pop_selector", "no relay has answered"}}});
+    refuse("rendezvous", "timed out", 7);
+    auto reconnected = connector.reconnect_session_tab(5);
+    ASSERT_TRUE(wait_until([&] { return attempts() == 9; }));
+    EXPECT_FALSE(reconnected.isFinished());
+    accept(6);
+    result(reconnected);
+    EXPECT_EQ(sessions.tabs()[0].session, 6);
 }
 
 TEST_F(ConnectorTest, ATabThatClosesDoesntReconnect) {
@@ -364,6 +454,25 @@ TEST_F(ConnectorTest, ATabThatClosesMakesRoomFirst) {
     EXPECT_EQ(result(connected), Connected);
     ASSERT_EQ(sessions.tabs().size(), 1);
     EXPECT_EQ(sessions.tabs()[0].session, 6);
+}
+
+TEST_F(ConnectorTest, NamesADeviceKeyThatCantBeRead) {
+    library.answer_always<call::trust_use_account>("/home/bob/device.key");
+    account.controller_keys.use_account("bob");
+    library.answer_always<call::client_identity_load_or_create>(
+        {.error = {{bridge::ConnectErrorKind::Identity, "identity_load_failed", "wrong length"}}});
+    EXPECT_EQ(connect(kOffice), Stop);
+    EXPECT_EQ(std::get<0>(library.asked<call::client_identity_load_or_create>().back()),
+              "/home/bob/device.key");
+    EXPECT_NE(notice().find("/home/bob/device.key (wrong length)"), std::string::npos);
+}
+
+TEST_F(ConnectorTest, NeedsToKnowWhoseKeysToUse) {
+    hosts_status = 503;
+    const bridge::AccountSession without_profile{.base_url = server.url(), .access_token = "token"};
+    result(account.set_account_session(without_profile, result(account.begin_sign_in())));
+    EXPECT_EQ(connect(kOffice), Failed);
+    EXPECT_EQ(attempts(), 0u);
 }
 
 TEST(ReconnectLimiter, ThreeStartsInFiveMinutes) {

@@ -14,7 +14,6 @@
 #include "app/core/connect/connector.h"
 #include "app/core/session/session_registry.h"
 #include "base/clock.h"
-#include "base/environment.h"
 #include "client/bridge/calls.h"
 
 namespace quillomar::app {
@@ -73,15 +72,19 @@ QFuture<Connector::Dialled> Connector::dial(Wish wish, Asker asker) {
         const auto refused = co_await refused_by_account(wish, asker);
         if (refused) co_return fail(*refused);
     }
-    if (co_await key_is_of_another_account(asker)) {
-        const bridge::ConnectErrorInfo denied{bridge::ConnectErrorKind::AuthorizationDenied,
-                                              "host_authorization_denied", "the key is another account's"};
-        co_return fail(co_await tell_failure(wish, classify_connect_failure(denied), base::unix_time_us()));
+    // Whose keys to use depends on the account.
+    const auto person = co_await account_.require_profile();
+    if (!is_current(asker)) co_return fail(Refusal());
+    if (!person) {
+        Refusal refusal;
+        refusal.outcome = ConnectOutcome::Failed;
+        refusal.text = service_error_text(person.error());
+        co_return fail(refusal);
     }
     const auto identity = co_await load_identity(wish.target);
-    if (!identity) co_return fail(ConnectOutcome::Stop);
+    if (!identity) co_return fail(identity.error());
     const auto pop_selector = co_await library_.ask<call::pop_selector_config_dto_default>();
-    if (!is_current(asker)) co_return fail(ConnectOutcome::Stop);
+    if (!is_current(asker)) co_return fail(Refusal());
 
     const std::uint64_t began = base::unix_time_us();
     bridge::ConnectParams params;
@@ -92,71 +95,68 @@ QFuture<Connector::Dialled> Connector::dial(Wish wish, Asker asker) {
     params.client_time_ms = static_cast<std::int64_t>(began / 1000);
     params.preferred_width = connect_view_size(view_size.width());
     params.preferred_height = connect_view_size(view_size.height());
-    if (asker.account.user) params.connect_rv2_required = asker.account.user->connect_rv2_required;
+    params.connect_rv2_required = person->connect_rv2_required;
 
     const auto result = co_await connect_in_two_attempts(params, asker);
     if (!result.session || result.error) {
-        if (!is_current(asker)) co_return fail(ConnectOutcome::Stop);
-        const auto told = co_await tell_failure(wish, classify_connect_failure(result.error), began);
-        co_return fail(told);
+        if (!is_current(asker)) co_return fail(Refusal());
+        const auto refusal = co_await refusal_of(wish, asker, classify_connect_failure(result.error), began);
+        co_return fail(refusal);
     }
     const std::int64_t session = result.session->id;
-    if (!sessions_.is_current_detach_generation(asker.detach_generation, session))
-        co_return fail(ConnectOutcome::Stop);
+    if (!sessions_.is_current_detach_generation(asker.detach_generation, session)) co_return fail(Refusal());
     if (!is_current(asker)) {
         sessions_.disconnect_detached_session(session);
-        co_return fail(ConnectOutcome::Stop);
+        co_return fail(Refusal());
     }
     warn_host_version_once_per_day(wish.target, began);
     co_return session;
 }
 
-/// The account service says whether somebody may connect to a device that has no id.
-QFuture<std::optional<ConnectOutcome>> Connector::refused_by_account(Wish wish, Asker asker) {
+/// Asks the account service for permission to connect to a device that has no device id. Returns std::nullopt
+/// if it is granted.
+QFuture<std::optional<Connector::Refusal>> Connector::refused_by_account(Wish wish, Asker asker) {
     const auto allowed =
         co_await library_.ask<call::account_can_connect>(asker.account, wish.target.toStdString());
-    if (!is_current(asker)) co_return ConnectOutcome::Stop;
+    Refusal refusal;
+    if (!is_current(asker)) co_return refusal;
     if (allowed.value && !allowed.error) co_return std::nullopt;
     account_.handle_account_bridge_error(allowed.error, asker.generation);
     if (account_.note_client_version_unsupported(allowed.error)) {
-        stage_.tell(kVersionNoLongerSupported);
-        co_return ConnectOutcome::Stop;
+        refusal.text = kVersionNoLongerSupported;
+        co_return refusal;
     }
     log_warn("connect", fmt::format("connect refused before dialing: account ACL code={} host={}",
                                     allowed.error ? allowed.error->code : "acl_denied",
                                     wish.target.left(kShownOfTarget).toStdString()));
-    if (allowed.error && allowed.error->code == "not_found") {
-        stage_.tell(Words(kNameNotFound, {wish.label}));
-        co_return ConnectOutcome::Stop;
+    const bool is_listed = wish.device || wish.tab;
+    if (allowed.error ? allowed.error->code == "not_found" : !is_listed) {
+        refusal.text = Words(kNameNotFound, {wish.label});
+    } else if (allowed.error) {
+        const AccountApiError error{.error = allowed.error->code};
+        refusal.outcome = ConnectOutcome::Failed;
+        refusal.text = service_error_text(error);
+        if (wish.tab) refusal.is_offline = !co_await reaches_a_relay(asker);
+    } else {
+        const bridge::ConnectErrorInfo denied{bridge::ConnectErrorKind::AuthorizationDenied, "acl_denied",
+                                              "account ACL: can_connect=false"};
+        refusal.failure = classify_connect_failure(denied);
+        refusal.text = connect_failure_text(*refusal.failure);
     }
-    if (allowed.error) {
-        if (wish.show_failure) stage_.tell(service_error_text(AccountApiError{.error = allowed.error->code}));
-        co_return ConnectOutcome::Failed;
-    }
-    Q_EMIT failed(classify_connect_failure(bridge::ConnectErrorInfo{
-        bridge::ConnectErrorKind::AuthorizationDenied, "acl_denied", "account ACL: can_connect=false"}));
-    co_return ConnectOutcome::Stop;
+    co_return refusal;
 }
 
-/// Of whoever was signed in here before: the hosts of that account still trust it.
-QFuture<bool> Connector::key_is_of_another_account(Asker asker) {
-    const auto trust = co_await library_.ask<call::trust_local_status>();
-    const auto& key = trust.status ? trust.status->controller_key : std::nullopt;
-    const auto& user = asker.account.user;
-    co_return key && user && !user->id.empty() && key->account_id != user->id;
-}
-
-/// Tells the person when there is none.
-QFuture<std::optional<bridge::ClientIdentity>> Connector::load_identity(QString target) {
-    const std::filesystem::path file = base::state_folder().value_or(".") / "device.key";
-    const auto loaded = co_await library_.ask<call::client_identity_load_or_create>(file.string());
-    if (loaded.identity && !loaded.error) co_return loaded.identity;
+QFuture<std::expected<bridge::ClientIdentity, Connector::Refusal>> Connector::load_identity(QString target) {
+    const std::string file = account_.controller_keys.device_key_file();
+    const auto loaded = co_await library_.ask<call::client_identity_load_or_create>(file);
+    if (loaded.identity && !loaded.error) co_return *loaded.identity;
     const auto error = loaded.error.value_or(bridge::ConnectErrorInfo());
     log_error("connect", fmt::format("connect failed before dialing: identity code={} message={} host={}",
                                      error.code, error.message, target.left(kShownOfTarget).toStdString()));
-    stage_.tell(Words(kIdentityLoadFailed,
-                      {QString::fromStdString(file.string()), QString::fromStdString(error.message)}));
-    co_return std::nullopt;
+    Refusal refusal;
+    refusal.text =
+        Words(kIdentityLoadFailed, {QString::fromStdString(file), QString::fromStdString(error.message)});
+    co_return fail(refusal);
 }
 
 /// What fails quickly may have been bad luck. Who has waited for a computer that is off doesn't wait twice.
@@ -198,33 +198,50 @@ QFuture<void> Connector::log_connect_attempt_failure(bridge::ConnectResult resul
                                     connect_trace(snapshot.value_or(""), began), attempt));
 }
 
-QFuture<ConnectOutcome> Connector::tell_failure(Wish wish, ConnectFailure failure, std::uint64_t began) {
-    if (!is_wanted(wish)) co_return ConnectOutcome::Stop;
+/// Finds out what the user must know about a failure, and whether another attempt may help.
+QFuture<Connector::Refusal> Connector::refusal_of(Wish wish, Asker asker, ConnectFailure failure,
+                                                  std::uint64_t began) {
+    Refusal refusal;
+    // Without a network, every computer seems to be unreachable.
+    const bool may_be_offline = failure.kind == Kind::HostUnreachable || failure.kind == Kind::Network ||
+                                failure.kind == Kind::PopUnavailable;
+    if (may_be_offline && wish.direct_address.isEmpty()) {
+        refusal.is_offline = !co_await reaches_a_relay(asker);
+        if (refusal.is_offline && failure.kind == Kind::HostUnreachable) failure.kind = Kind::PopUnavailable;
+    }
+    refusal.text = connect_failure_text(failure);
+    refusal.failure = failure;
     switch (failure.kind) {
-        case Kind::HostAuthorizationDenied: show_not_authorized_dialog(wish.label); break;
-        case Kind::HostUpgradeRequired: stage_.tell(connect_failure_text(failure)); break;
+        case Kind::HostAuthorizationDenied:
+            refusal.is_by_host = true;
+            refusal.text = Words(kNotAuthorized, {wish.label});
+            break;
+        case Kind::HostUpgradeRequired: refusal.failure.reset(); break;
         case Kind::HostBelowVersionFloor: {
             const auto snapshot = co_await library_.ask<call::connection_diagnostics_snapshot_json>();
-            stage_.tell(host_version_too_old_text(
-                parse_host_version_verdict(snapshot.value_or(""), wish.target, began)));
+            refusal.text = host_version_too_old_text(
+                parse_host_version_verdict(snapshot.value_or(""), wish.target, began));
+            refusal.failure.reset();
             break;
         }
         case Kind::ControllerKeyUnusable:
         case Kind::ControllerKeyAuthCanceled:
-        case Kind::HostDismissed: Q_EMIT failed(failure); break;
-        default:
-            if (wish.show_failure) Q_EMIT failed(failure);
-            co_return ConnectOutcome::Failed;
+        case Kind::HostDismissed: break;
+        default: refusal.outcome = ConnectOutcome::Failed;
     }
-    co_return ConnectOutcome::Stop;
+    co_return refusal;
 }
 
-QFuture<void> Connector::show_not_authorized_dialog(QString label) {
+/// Measures the relays again, which also updates the status bar.
+QFuture<bool> Connector::reaches_a_relay(Asker asker) {
+    const auto measured = co_await library_.ask<call::quillomar_probe_active_pop>(asker.account);
+    co_return !measured.error;
+}
+
+QFuture<void> Connector::show_not_authorized_dialog(Words text) {
     const std::int64_t generation = account_.session_generation();
-    const Question question{.title = kNotAuthorizedTitle,
-                            .text = {kNotAuthorized, {label}},
-                            .yes = kOpenTrustCenter,
-                            .no = kCancel};
+    const Question question{
+        .title = kNotAuthorizedTitle, .text = text, .yes = kOpenTrustCenter, .no = kCancel};
     const bool open = co_await stage_.ask(question);
     if (open && generation == account_.session_generation()) stage_.show(Page::TrustCenter);
 }

@@ -41,6 +41,7 @@ SessionOpenResult SessionRegistry::open_session_tab(SessionTab tab) {
         return SessionOpenResult::SelectedExisting;
     }
     if (is_cap_reached()) return SessionOpenResult::CapReached;
+    std::erase_if(ended_, [&](const EndedSession& ended) { return ended.target == tab.target; });
     tab.id = tab.session;
     tabs_.push_back(std::move(tab));
     active_ = static_cast<int>(tabs_.size()) - 1;
@@ -57,7 +58,7 @@ void SessionRegistry::select_session_index(int index) {
 void SessionRegistry::reorder_session_tabs(int from, int to) {
     const auto count = std::ssize(tabs_);
     if (from < 0 || from >= count || to < 0 || to >= count || from == to) return;
-    const std::int64_t active = tabs_[active_].id;
+    const std::int64_t active = this->active() ? this->active()->id : -1;
     const auto first = tabs_.begin();
     if (from < to) {
         std::rotate(first + from, first + from + 1, first + to + 1);
@@ -82,6 +83,28 @@ QFuture<void> SessionRegistry::close_session_tab(std::int64_t id) {
 void SessionRegistry::remove(int index) {
     tabs_.erase(tabs_.begin() + index);
     if (index < active_ || active_ == std::ssize(tabs_)) --active_;
+}
+
+void SessionRegistry::remove_ended_session(std::int64_t id, Words reason, QString details) {
+    const int index = index_of(id);
+    if (index < 0 || is_closing(id)) return;
+    const SessionTab& tab = tabs_[index];
+    ended_.push_back({tab.target, tab.label, std::move(reason), std::move(details)});
+    const bool was_active = index == active_;
+    remove(index);
+    if (was_active) active_ = -1;
+    Q_EMIT changed();
+    if (was_active) Q_EMIT active_session_ended();
+}
+
+void SessionRegistry::dismiss_ended(const QString& target) {
+    std::erase_if(ended_, [&](const EndedSession& ended) { return ended.target == target; });
+    Q_EMIT changed();
+}
+
+void SessionRegistry::dismiss_all_ended() {
+    ended_.clear();
+    Q_EMIT changed();
 }
 
 bool SessionRegistry::renew_session(std::int64_t id, std::int64_t session) {

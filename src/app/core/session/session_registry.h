@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "app/core/common/library.h"
+#include "app/core/common/words.h"
 
 namespace quillomar::app {
 
@@ -20,6 +21,14 @@ struct SessionTab {
     std::optional<std::int64_t> texture = {};  ///< where its newest picture is
     /// The name of the tab, for good: its first session's number, which the registry puts here.
     std::int64_t id = 0;
+};
+
+/// A session that ended on its own. The user hasn't closed its tab.
+struct EndedSession {
+    QString target;
+    QString label;
+    Words reason;
+    QString details;  ///< for experts; may be empty
 };
 
 enum class SessionOpenResult { Opened, SelectedExisting, CapReached };
@@ -37,7 +46,8 @@ class SessionRegistry : public QObject {
     int index_of_target(const QString& target) const;  ///< -1 for none
     /// Nothing when it is gone.
     const SessionTab* find(std::int64_t id) const;
-    /// The tab that is shown; nothing, and -1, when there is none.
+    /// The tab that is shown. Returns nullptr, and -1, if there is none, which is possible even if tabs are
+    /// open: see remove_ended_session().
     const SessionTab* active() const;
     int active_index() const { return active_; }
 
@@ -49,6 +59,15 @@ class SessionRegistry : public QObject {
     /// Ends the session and then removes the tab.
     QFuture<void> close_session_tab(std::int64_t id);
     bool is_closing(std::int64_t id) const { return closing_.contains(id); }
+
+    /// Removes the tab of a session that ended on its own, and adds the session to ended(). If the tab was
+    /// active, no other tab becomes active, because otherwise what the user is typing would reach another
+    /// computer.
+    void remove_ended_session(std::int64_t id, Words reason, QString details);
+    /// Sessions that ended on their own, until the user connects to them again or dismisses the message.
+    const std::vector<EndedSession>& ended() const { return ended_; }
+    void dismiss_ended(const QString& target);
+    void dismiss_all_ended();
 
     /// The tab goes on with another session. False when it is gone, or about to be.
     bool renew_session(std::int64_t id, std::int64_t session);
@@ -76,6 +95,8 @@ class SessionRegistry : public QObject {
 
  Q_SIGNALS:
     void changed();
+    /// Emitted by remove_ended_session() if the tab was active.
+    void active_session_ended();
 
  private:
     static constexpr std::size_t kMostTabs = 8;
@@ -85,6 +106,7 @@ class SessionRegistry : public QObject {
 
     Library& library_;
     std::vector<SessionTab> tabs_;
+    std::vector<EndedSession> ended_;
     int active_ = -1;
     std::size_t cap_ = kMostTabs;
     std::set<QString> connecting_;

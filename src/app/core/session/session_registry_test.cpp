@@ -12,6 +12,8 @@ using enum SessionOpenResult;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 
+constexpr Text kWhy{u"It is switched off."};
+
 struct SessionRegistryTest : ::testing::Test {
     /// Tabs for the targets "1", "2" … with these session numbers; the last one is active.
     void open(int count) {
@@ -65,6 +67,28 @@ TEST_F(SessionRegistryTest, ClosingATabShowsItsNeighbour) {
     EXPECT_EQ(active(), 3);
     close(3);
     EXPECT_EQ(sessions.active_index(), -1);
+}
+
+TEST_F(SessionRegistryTest, NoTabTakesThePlaceOfASessionThatEndedOnItsOwn) {
+    open(4);
+    int signals = 0;
+    QObject::connect(&sessions, &SessionRegistry::active_session_ended, [&] { ++signals; });
+    sessions.remove_ended_session(1, kWhy, "details");
+    EXPECT_EQ(active(), 4);
+    EXPECT_EQ(signals, 0);
+    sessions.remove_ended_session(4, kWhy, "");
+    EXPECT_EQ(sessions.active(), nullptr);
+    EXPECT_EQ(signals, 1);
+    sessions.reorder_session_tabs(0, 1);
+    EXPECT_THAT(ids(), ElementsAre(3, 2));
+    EXPECT_EQ(sessions.active(), nullptr);
+
+    EXPECT_EQ(sessions.ended().size(), 2);
+    EXPECT_EQ(open_one(4), Opened);
+    ASSERT_EQ(sessions.ended().size(), 1) << "it is there again";
+    EXPECT_EQ(sessions.ended()[0].target, "1");
+    sessions.dismiss_ended("1");
+    EXPECT_THAT(sessions.ended(), IsEmpty());
 }
 
 TEST_F(SessionRegistryTest, ATabThatIsClosingStaysUntilItsSessionHasEnded) {

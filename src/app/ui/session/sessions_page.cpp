@@ -24,6 +24,7 @@ SessionsPage::SessionsPage(App& app)
     empty_ = new PanelStateView("display", kNoSessions, {}, home);
     setLayout(column({tabs_bar_, stretched(shown_)}));
     shown_->addWidget(empty_);  // only now, or it would become a window
+    if (!app.sessions.active()) app.sessions.select_session_index(0);  // the last one ended on its own
     connect(home, &MacButton::clicked, this, &SessionsPage::leave);
     connect(tabs_bar_, &SessionTabsBar::home_pressed, this, &SessionsPage::leave);
     connect(tabs_bar_, &SessionTabsBar::close_pressed, this, &SessionsPage::close);

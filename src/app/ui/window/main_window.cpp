@@ -15,8 +15,19 @@
 
 namespace quillomar::app {
 
+namespace {
+
 constexpr std::chrono::milliseconds kPlaceSettles{500};
 constexpr std::chrono::seconds kFullScreenSettles{1};
+
+std::vector<QRect> available_screens() {
+    std::vector<QRect> screens;
+    for (const QScreen* const screen : QGuiApplication::screens())
+        screens.push_back(screen->availableGeometry());
+    return screens;
+}
+
+}  // namespace
 
 MainWindow::MainWindow(App& app) : app_(app) {
     setObjectName("main-window");
@@ -34,16 +45,16 @@ MainWindow::MainWindow(App& app) : app_(app) {
     connect(&app.remote_sessions, &RemoteSessions::full_view_changed, this, [this] {
         if (!app_.remote_sessions.full_view()) return leave_full_screen();
         full_screen_settles_.start(kFullScreenSettles);
+        screens_before_session_ = available_screens();
         setWindowState(windowState() | Qt::WindowFullScreen);
+    });
+    // Otherwise the user could press a button on the home page without knowing
+    connect(&app.sessions, &SessionRegistry::active_session_ended, this, [this] {
+        setFocus();
+        typing_guard_.start();
     });
     new UpdateDialog(this, app);
     refresh();
-}
-
-std::vector<QRect> screens() {
-    std::vector<QRect> all;
-    for (const QScreen* const screen : QGuiApplication::screens()) all.push_back(screen->availableGeometry());
-    return all;
 }
 
 void MainWindow::show_in_place() {
@@ -51,7 +62,7 @@ void MainWindow::show_in_place() {
     const WindowPlace place = place_.get();
     const auto& frame = place.frame;
     const QRect kept = frame.size() == 4 ? QRect(frame[0], frame[1], frame[2], frame[3]) : QRect();
-    if (const auto fitting = fitting_window_frame(kept, screens())) {
+    if (const auto fitting = fitting_window_frame(kept, available_screens())) {
         setGeometry(*fitting);
     } else if (const QScreen* const main = QGuiApplication::primaryScreen()) {
         setGeometry(default_large_window_frame(main->availableGeometry()));
@@ -158,11 +169,11 @@ void MainWindow::leave_full_screen() {
     setWindowState(windowState() & ~Qt::WindowFullScreen);
 }
 
-/// While a session filled the screen, that may have become smaller, and the window manager brings the window
-/// back to where it was.
+/// The window manager moves the window back to where it was before the session filled the screen. The screen
+/// may have become smaller since then.
 void MainWindow::stay_on_screen() {
-    if (isFullScreen() || isMaximized()) return;
-    const auto fitting = fitting_window_frame(geometry(), screens());
+    if (isFullScreen() || isMaximized() || available_screens() == screens_before_session_) return;
+    const auto fitting = fitting_window_frame(geometry(), available_screens());
     if (fitting != geometry())
         setGeometry(fitting.value_or(default_large_window_frame(screen()->availableGeometry())));
 }

@@ -7,6 +7,7 @@
 
 #include "app/core/app/app.h"
 #include "app/core/common/settings_file.h"
+#include "app/ui/window/typing_guard.h"
 #include "app/ui/window/window_place.h"
 
 namespace quillomar::app {
@@ -50,10 +51,12 @@ class MainWindow : public QWidget {
     App& app_;
     SettingsFile<WindowPlace> place_{"window.json"};
     QTimer place_settles_, full_screen_settles_;
+    std::vector<QRect> screens_before_session_;
     std::map<Page, QWidget*> pages_;
     const Question* question_ = nullptr;  // the one that is shown
     int notice_shown_ = 0;
     QPointer<NoticeBar> notice_bar_;
+    TypingGuard typing_guard_{this};
 };
 
 }  // namespace quillomar::app

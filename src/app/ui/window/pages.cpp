@@ -5,6 +5,7 @@
 #include "app/ui/hosting/host_identity_panel.h"
 #include "app/ui/hosting/host_settings_page.h"
 #include "app/ui/hosting/this_device_panel.h"
+#include "app/ui/session/ended_sessions_panel.h"
 #include "app/ui/session/session_status_bar.h"
 #include "app/ui/session/sessions_page.h"
 #include "app/ui/settings/settings_page.h"
@@ -20,7 +21,9 @@ QWidget* make_page(Page page, App& app) {
         case Page::Connect:
             return new ConnectPage(app, new HostIdentityPanel(app), new SessionStatusBar(app));
         case Page::SignIn: return new AccountConsolePage(app);
-        case Page::Home: return new HomePage(app, make_this_device_panel(app), new SessionStatusBar(app));
+        case Page::Home:
+            return new HomePage(app, new EndedSessionsPanel(app), make_this_device_panel(app),
+                                new SessionStatusBar(app));
         case Page::Sessions: return new SessionsPage(app);
         case Page::TrustCenter: return new TrustCenterPage(app);
         case Page::HostSettings: return new HostSettingsPage(app);

@@ -1,0 +1,80 @@
+#include "app/ui/session/ended_sessions_panel.h"
+
+#include "app/ui/controls/containers.h"
+#include "app/ui/controls/icon_button.h"
+#include "app/ui/controls/label.h"
+#include "app/ui/controls/layout.h"
+#include "app/ui/controls/mac_button.h"
+#include "app/ui/controls/small_parts.h"
+
+namespace quillomar::app {
+namespace {
+
+constexpr Text kEnded{u"The session with %1 has ended", u"与 %1 的会话已结束", u"與 %1 的工作階段已結束"};
+constexpr Text kConnectAgain{u"Connect again", u"重新连接", u"重新連線"};
+constexpr Text kDetails{u"Details", u"详情", u"詳情"};
+constexpr Text kDismiss{u"Dismiss", u"关闭提示", u"關閉提示"};
+
+constexpr int kBetween = 14;
+
+class EndedSessionCard : public Card {
+ public:
+    EndedSessionCard(App& app, const EndedSession& ended)
+        : Card(new QVBoxLayout, 16), app_(app), target_(ended.target) {
+        setObjectName("ended-session");
+        auto* const dismiss = new IconButton("ended-session-dismiss", "x-lg", kDismiss);
+        auto* const details =
+            new MacButton("ended-session-details", kDetails, MacButtonVariant::Plain, MacButtonSize::Small);
+        connect_ = new MacButton("ended-session-connect", kConnectAgain, MacButtonVariant::Accent,
+                                 MacButtonSize::Small);
+        auto* const title = new Label("ended-session-title", {kEnded, {ended.label}}, kStrong);
+        auto* const reason =
+            new Label("ended-session-reason", ended.reason, kBody, &AppPalette::label_secondary);
+        const Item icon = new IconView("exclamation-triangle", 16, &AppPalette::warning);
+        add(*static_cast<QVBoxLayout*>(layout()),
+            {row({icon.aligned(Qt::AlignTop), 10, stretched(column({title, 3, reason})), 12,
+                  Item(dismiss).aligned(Qt::AlignTop)}),
+             10, row({26, connect_, 8, details, kStretch})});
+        details->setVisible(!ended.details.isEmpty());
+
+        connect(connect_, &MacButton::clicked, this, [this, ended] { app_.connector.connect_again(ended); });
+        connect(details, &MacButton::clicked, this,
+                [this, text = ended.details] { app_.stage.ask({.details = text}); });
+        connect(dismiss, &IconButton::clicked, this, [this] { app_.sessions.dismiss_ended(target_); });
+        connect(&app.sessions, &SessionRegistry::changed, this, &EndedSessionCard::refresh);
+        refresh();
+    }
+
+ private:
+    void refresh() { connect_->set_busy(app_.sessions.is_connecting(target_)); }
+
+    App& app_;
+    const QString target_;
+    MacButton* connect_;
+};
+
+}  // namespace
+
+EndedSessionsPanel::EndedSessionsPanel(App& app) : app_(app) {
+    setLayout(column({}));
+    connect(&app.sessions, &SessionRegistry::changed, this, &EndedSessionsPanel::refresh);
+    refresh();
+}
+
+void EndedSessionsPanel::refresh() {
+    const auto& all = app_.sessions.ended();
+    std::erase_if(cards_, [&](const auto& card) {
+        if (std::ranges::find(all, card.first, &EndedSession::target) != all.end()) return false;
+        card.second->hide();
+        card.second->deleteLater();  // its own button may be the caller
+        return true;
+    });
+    for (const EndedSession& ended : all) {
+        QWidget*& card = cards_[ended.target];
+        if (card) continue;
+        card = box(column({new EndedSessionCard(app_, ended)}, {0, 0, 0, kBetween}));
+        layout()->addWidget(card);
+    }
+}
+
+}  // namespace quillomar::app

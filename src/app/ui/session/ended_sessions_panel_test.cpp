@@ -1,0 +1,68 @@
+#include "app/ui/session/ended_sessions_panel.h"
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+
+#include "app/ui/controls/label.h"
+#include "app/ui/session/testing/session_window.h"
+
+namespace quillomar::app::testing {
+namespace {
+
+constexpr Text kWhy{u"The person at the remote computer has ended the session.",
+                    u"远程电脑的使用者结束了会话。", u"遠端電腦的使用者結束了工作階段。"};
+
+class EndedSessionsPanelTest : public ::testing::Test {
+ protected:
+    EndedSessionsPanelTest() {
+        test.open(1, "Studio Mac", "macOS");
+        test.open(2, "Office PC", "Windows 11");
+    }
+    void end(std::int64_t tab) {
+        test.app.sessions.remove_ended_session(tab, kWhy, "session/rendezvous: host refused");
+        test.app.stage.show(Page::Home);
+    }
+
+    SessionWindow test;
+};
+
+TEST_F(EndedSessionsPanelTest, WhatIsTypedWhileASessionEndsReachesNothingElse) {
+    end(2);
+    for (const Qt::Key key : {Qt::Key_1, Qt::Key_Tab, Qt::Key_Space, Qt::Key_Tab, Qt::Key_Return})
+        test.press(key);
+    EXPECT_TRUE(test.library.asked<call::session_send_input_event>().empty());
+    EXPECT_EQ(QApplication::focusWidget(), &test.window);
+    EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Home});
+
+    EXPECT_TRUE(wait_until([&] {
+        QTest::qWait(1600);
+        test.press(Qt::Key_Tab);
+        return QApplication::focusWidget() != &test.window;
+    })) << "the keyboard works again after a pause";
+}
+
+TEST_F(EndedSessionsPanelTest, SaysWhichSessionHasEndedUntilItIsDismissed) {
+    end(2);
+    end(1);
+    EXPECT_EQ(test.find<Label>("ended-session-reason")->text(), kWhy.english);
+    test.save_pictures("home-ended-sessions");
+    test.click("ended-session-details");
+    EXPECT_EQ(test.app.stage.question()->details, "session/rendezvous: host refused");
+    test.app.stage.answer(false);
+    for (int left = 2; left > 0; --left) {
+        EXPECT_EQ(test.app.sessions.ended().size(), left);
+        test.click("ended-session-dismiss");
+    }
+    EXPECT_FALSE(test.shows("ended-session"));
+}
+
+TEST_F(EndedSessionsPanelTest, AnotherSessionIsShownOnlyWhenTheUserOpensIt) {
+    end(2);
+    EXPECT_EQ(test.app.sessions.active(), nullptr);
+    test.click("rail-sessions");
+    EXPECT_TRUE(test.shows("session-view-1"));
+}
+
+}  // namespace
+}  // namespace quillomar::app::testing
