@@ -43,10 +43,10 @@ void RemoteSessions::refresh() {
 void RemoteSessions::add(const SessionTab& tab) {
     auto session = std::make_unique<RemoteSession>(library_, stage_, transmit_resolution_, tab,
                                                    [this, id = tab.id] { return reconnect_session_tab(id); });
-    // Not by of(): it may still have something to tell when its tab is gone.
-    connect(session.get(), &RemoteSession::changed, this, [this, id = tab.id, told = session.get()] {
-        const bool ended = told->link.state() == SessionLinkState::Lost;
-        if (id == active_ && ended && !told->frame()) set_full_view(false);
+    // Don't use of() here: the session outlives its tab until the event loop runs again.
+    connect(session.get(), &RemoteSession::changed, this, [this, id = tab.id, changed = session.get()] {
+        const bool ended = changed->link.state() == SessionLinkState::Lost;
+        if (id == active_ && ended && !changed->frame()) set_full_view(false);
     });
     by_tab_.emplace(tab.id, std::move(session));
     if (tab.id == active_) set_full_view(true);

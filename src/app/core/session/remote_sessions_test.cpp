@@ -95,7 +95,7 @@ TEST_F(RemoteSessionsTest, ASessionThatEndsWithoutAPictureDoesntKeepTheScreen) {
     EXPECT_TRUE(remote.full_view()) << "its last picture stays";
 }
 
-TEST_F(RemoteSessionsTest, AnAnswerThatComesTogetherWithTheEndOfAllTabs) {
+TEST_F(RemoteSessionsTest, AcceptsAnAnswerThatArrivesWhileAllTabsClose) {
     open(1).display_resolution.request_display_resolution(std::nullopt);
     library.answer<call::session_set_display_resolution>({.error = {{{}, "invalid_session", ""}}});
     sessions.end_all();

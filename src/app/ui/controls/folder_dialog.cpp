@@ -36,6 +36,7 @@ QFuture<QString> select_directory(QWidget* above, const Words& purpose, const QS
         promise->addResult(result == QDialog::Accepted ? dialog->selectedFiles().value(0) : QString());
         promise->finish();
     });
+    QObject::connect(above, &QObject::destroyed, dialog, &QDialog::reject);  // nobody needs the folder then
     dialog->open();
     return promise->future();
 }

@@ -18,8 +18,8 @@ constexpr Glass kGlass{kCardRadius, kPopoverShadow, &AppPalette::surface, 0.94, 
 
 class Popover : public Layer {
  public:
-    Popover(QWidget* context, const QRect& anchor, int width, QWidget* content)
-        : Layer(context, kGlass, 120), anchor_(anchor), width_(width) {
+    Popover(QWidget* context, const QRect& anchor, int width, QWidget* content, PopoverGround ground)
+        : Layer(context, kGlass, 120), anchor_(anchor), width_(width), ground_(ground) {
         setObjectName("popover");
         setAccessibleName("popover");
         open(column({new ScrollArea(content)}));
@@ -45,14 +45,20 @@ class Popover : public Layer {
     }
 
     void paint_panel(QPainter& painter, const QRectF& panel) override {
-        Layer::paint_panel(painter, panel);
-        const AppPalette& look = app_palette();
+        const bool on_page = ground_ == PopoverGround::Page;
+        const QColor fill = on_page ? faded(app_palette().surface, kGlass.alpha) : kOverlayFill;
+        const QColor outline = on_page ? app_palette().separator : kOverlayEdge;
+        if (on_page) {
+            Layer::paint_panel(painter, panel);
+        } else {
+            draw_shadow(painter, panel, kGlass.radius, kGlass.shadow);
+            draw_box(painter, panel, kGlass.radius, fill, outline);
+        }
         const PopoverPlace place = popover_place(size(), anchor_, width_);
-        const QColor fill = faded(look.surface, kGlass.alpha);
         const QRectF arrow(panel.left() + place.arrow - kArrowWidth / 2.0,
                            place.below ? panel.top() - kArrowHeight : panel.bottom(), kArrowWidth,
                            kArrowHeight);
-        draw_popover_arrow(painter, arrow, place.below, fill, look.separator);
+        draw_popover_arrow(painter, arrow, place.below, fill, outline);
         // The panel has no edge where the arrow begins.
         const double line = hairline(painter);
         const double edge = place.below ? panel.top() : panel.bottom() - line;
@@ -62,6 +68,7 @@ class Popover : public Layer {
  private:
     const QRect anchor_;
     const int width_;
+    const PopoverGround ground_;
 };
 
 }  // namespace
@@ -79,12 +86,14 @@ PopoverPlace popover_place(QSize window, const QRect& anchor, int width) {
             .arrow = std::clamp(middle - left, kArrowEdge, std::max(kArrowEdge, width - kArrowEdge))};
 }
 
-QFuture<QVariant> show_popover(QWidget* context, const QRect& anchor, int width, QWidget* content) {
-    return (new Popover(context, anchor, width, content))->closed();
+QFuture<QVariant> show_popover(QWidget* context, const QRect& anchor, int width, QWidget* content,
+                               PopoverGround ground) {
+    return (new Popover(context, anchor, width, content, ground))->closed();
 }
 
-QFuture<QVariant> show_popover(QWidget* anchor, int width, QWidget* content) {
-    return show_popover(anchor, {anchor->mapTo(anchor->window(), QPoint()), anchor->size()}, width, content);
+QFuture<QVariant> show_popover(QWidget* anchor, int width, QWidget* content, PopoverGround ground) {
+    const QRect place(anchor->mapTo(anchor->window(), QPoint()), anchor->size());
+    return show_popover(anchor, place, width, content, ground);
 }
 
 }  // namespace quillomar::app

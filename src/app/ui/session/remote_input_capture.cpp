@@ -56,6 +56,10 @@ bool RemoteInputCapture::take_key(const QKeyEvent& event) {
     const int usage = usage_of(event);
     if (usage == 0) return false;
     const bool down = event.type() == QEvent::KeyPress;
+    if (down && event.key() == Qt::Key_Home && event.modifiers() == (Qt::ControlModifier | Qt::AltModifier)) {
+        Q_EMIT toolbar_requested();
+        return true;
+    }
     if (!down && event.isAutoRepeat()) return true;
     const int modifiers = remote_modifier_mask(event.nativeModifiers(), usage, down);
     if (down) {

@@ -10,8 +10,8 @@ class QWheelEvent;
 
 namespace quillomar::app {
 
-/// Gives what keys, mouse and wheel do in a remote picture to the remote computer. While the picture has the
-/// focus no key is left for the app.
+/// Sends the events of keyboard, mouse and wheel in a remote picture to the remote computer. While the
+/// picture has the focus, only Ctrl+Alt+Home is left for the app.
 class RemoteInputCapture : public QObject {
     Q_OBJECT
  public:
@@ -20,6 +20,9 @@ class RemoteInputCapture : public QObject {
 
     /// Takes the pointer's way over a widget that lies between the view and the screen's edge, too.
     void follow_over(QWidget* neighbour);
+
+ Q_SIGNALS:
+    void toolbar_requested();
 
  protected:
     bool eventFilter(QObject* watched, QEvent* event) override;

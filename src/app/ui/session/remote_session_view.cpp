@@ -25,7 +25,8 @@ RemoteSessionView::RemoteSessionView(App& app, std::int64_t tab)
       switcher_(new SessionSwitcher(app.sessions)) {
     setObjectName(QString("session-view-%1").arg(tab));
     auto* const strip = new SessionLinkStrip(session_);
-    (new RemoteInputCapture(video_, session_))->follow_over(strip);
+    auto* const input = new RemoteInputCapture(video_, session_);
+    input->follow_over(strip);
     setLayout(column({stretched(video_), strip}));
     settings_ = new StreamSettingsPanel(app, session_);
     controls_ = new RemoteViewControls(this, toolbar_, settings_, switcher_);
@@ -35,6 +36,7 @@ RemoteSessionView::RemoteSessionView(App& app, std::int64_t tab)
     setFocusPolicy(Qt::ClickFocus);
     setFocusProxy(video_);
 
+    connect(input, &RemoteInputCapture::toolbar_requested, controls_, &RemoteViewControls::focus_toolbar);
     connect(settings_, &StreamSettingsPanel::hide_pressed, this, [this] { toggle(Panel::StreamSettings); });
     connect(toolbar_, &SessionToolbar::settings_pressed, this, [this] { toggle(Panel::StreamSettings); });
     connect(toolbar_, &SessionToolbar::files_pressed, this, [this] { toggle(Panel::Files); });
@@ -79,7 +81,7 @@ void RemoteSessionView::refresh() {
     show_files(panel_ == Panel::Files);
     controls_->set_panels(panel_ == Panel::StreamSettings, panel_ == Panel::Files);
     diagnostics_->set_wanted(diagnostics_shown_);
-    switcher_->setVisible(full_view && app_.sessions.tabs().size() > 1);
+    controls_->set_switcher_offered(full_view && app_.sessions.tabs().size() > 1);
     toolbar_->show_state({
         .settings = panel_ == Panel::StreamSettings,
         .files = panel_ == Panel::Files,

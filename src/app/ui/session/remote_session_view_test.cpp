@@ -75,6 +75,23 @@ TEST_F(RemoteSessionViewTest, TheKeyboardKeepsTheToolbarOpenAndGoesBackToThePict
     EXPECT_TRUE(test.find("remote-video")->hasFocus());
 }
 
+TEST_F(RemoteSessionViewTest, WithoutAMouseTheToolbarIsReachedByAShortcut) {
+    constexpr quint32 kHome = 102 + 8;  // as the X server numbers it
+    const auto press_home = [&](Qt::KeyboardModifiers modifiers) {
+        QKeyEvent event(QEvent::KeyPress, Qt::Key_Home, modifiers, kHome, 0, 0);
+        QApplication::sendEvent(test.find("remote-video"), &event);
+        test.settle();
+    };
+    test.find("remote-video")->setFocus();
+    press_home(Qt::ControlModifier);
+    EXPECT_TRUE(test.find("remote-video")->hasFocus()) << "that is for the remote computer";
+    press_home(Qt::ControlModifier | Qt::AltModifier);
+    EXPECT_TRUE(test.find("toolbar-quality")->hasFocus());
+    test.press(Qt::Key_Escape);
+    EXPECT_TRUE(test.find("remote-video")->hasFocus());
+    EXPECT_FALSE(controls().is_expanded());
+}
+
 TEST_F(RemoteSessionViewTest, FiguresThatArriveDontKeepTheToolbarOpen) {
     controls().hides_after = 100ms;
     test.open_toolbar();

@@ -1,5 +1,6 @@
 #include "app/ui/session/remote_view_controls.h"
 
+#include <QAbstractButton>
 #include <QLayout>
 #include <QMouseEvent>
 #include <QPainter>
@@ -13,6 +14,8 @@ namespace quillomar::app {
 namespace {
 
 constexpr Text kShowToolbar{u"Show toolbar", u"显示工具栏", u"顯示工具列"};
+constexpr Text kShowToolbarTip{u"Show toolbar (Ctrl+Alt+Home)", u"显示工具栏（Ctrl+Alt+Home）",
+                               u"顯示工具列（Ctrl+Alt+Home）"};
 constexpr Text kHideToolbar{u"Hide toolbar", u"隐藏工具栏", u"隱藏工具列"};
 
 constexpr int kTop = 12;  // from the area's edge
@@ -111,23 +114,24 @@ class RemoteViewControls::Shade : public QWidget {
     std::vector<QRect> boxes_;
 };
 
-RemoteViewControls::RemoteViewControls(QWidget* parent, QWidget* toolbar, QWidget* panel, QWidget* always)
+RemoteViewControls::RemoteViewControls(QWidget* parent, QWidget* toolbar, QWidget* panel, QWidget* switcher)
     : QWidget(parent),
       handle_(new Pill("toolbar-show", "grip-horizontal", kShowToolbar, {76, 26})),
       grab_bar_(new GrabBar),
       toolbar_(new Surface(toolbar)),
       panel_(new Surface(panel)),
       hide_(new Pill("toolbar-hide", "chevron-up", kHideToolbar, {56, 22})),
+      switcher_(switcher),
       body_(box(column({centred(handle_), centred(grab_bar_), 4, centred(toolbar_), 8, centred(panel_), 6,
-                        centred(hide_)}))),
-      always_(always),
+                        centred(hide_), 14, centred(switcher_)}))),
       shade_(new Shade(parent)),
       x_(this, 160, QEasingCurve::OutCubic),
       y_(this, 160, QEasingCurve::OutCubic) {
     setObjectName("remote-view-controls");
     panel_->setMaximumWidth(kWidestPanel);
     panel_->hide();
-    setLayout(column({body_, 14, centred(always)}));
+    set_tip(handle_, kShowToolbarTip);
+    setLayout(column({body_}));
     body_->installEventFilter(this);
     auto_hide_.setSingleShot(true);
     connect(&auto_hide_, &QTimer::timeout, this, [this] {
@@ -154,6 +158,10 @@ void RemoteViewControls::set_panels(bool panel_shown, bool other_shown) {
     schedule_toolbar_auto_hide();
 }
 
+void RemoteViewControls::set_switcher_offered(bool offered) {
+    if (std::exchange(switcher_offered_, offered) != offered) expand(expanded_);
+}
+
 void RemoteViewControls::show_toolbar() {
     if (!expanded_) expand(true);
     schedule_toolbar_auto_hide();
@@ -164,6 +172,19 @@ void RemoteViewControls::hide_toolbar() {
     hovered_ = false;
     if (has_keyboard()) parentWidget()->setFocus();  // the picture takes the keys again
     expand(false);
+}
+
+void RemoteViewControls::focus_toolbar() {
+    show_toolbar();
+    for (QAbstractButton* const button : toolbar_->findChildren<QAbstractButton*>()) {
+        if (!button->isVisible() || !button->isEnabled()) continue;
+        return button->setFocus(Qt::TabFocusReason);
+    }
+}
+
+void RemoteViewControls::keyPressEvent(QKeyEvent* event) {
+    if (event->key() == Qt::Key_Escape) return hide_toolbar();
+    QWidget::keyPressEvent(event);
 }
 
 /// The pointer never brings the focus here.
@@ -180,6 +201,7 @@ void RemoteViewControls::expand(bool expanded) {
     grab_bar_->setVisible(expanded);
     toolbar_->setVisible(expanded);
     hide_->setVisible(expanded && !keep_visible_);
+    switcher_->setVisible(expanded && switcher_offered_);
     place();
 }
 
@@ -194,7 +216,7 @@ void RemoteViewControls::place() {
     QRegion parts;
     std::vector<QRect> surfaces;
     for (const QWidget* const part : {handle_, grab_bar_, static_cast<QWidget*>(toolbar_),
-                                      static_cast<QWidget*>(panel_), hide_, always_}) {
+                                      static_cast<QWidget*>(panel_), hide_, switcher_}) {
         if (part->isHidden()) continue;
         const QRect place(part->mapTo(this, QPoint()), part->size());
         parts += place;

@@ -8,24 +8,29 @@
 
 namespace quillomar::app {
 
-/// What floats over a remote picture: a handle that opens into the toolbar, a panel below that, and further
-/// down a widget that is always there. It closes when the pointer has left it for a while, and can be dragged
-/// out of the way. The picture gets all that the pointer does beside its parts.
+/// The controls over a remote picture: a handle that opens into the toolbar, with a panel and the session
+/// switcher below it. They close after the pointer has left them for a while, and can be dragged out of the
+/// way. Where there is no control, mouse events reach the picture.
 class RemoteViewControls : public QWidget {
     Q_OBJECT
  public:
     static constexpr int kBesideToolbar = 24;  ///< on each side, however narrow the area is
 
-    RemoteViewControls(QWidget* parent, QWidget* toolbar, QWidget* panel, QWidget* always);
+    RemoteViewControls(QWidget* parent, QWidget* toolbar, QWidget* panel, QWidget* switcher);
 
     /// The part of the parent over which it may be.
     void set_area(const QRect& area);
     /// The toolbar stays open as long as the panel, or something else that belongs to it.
     void set_panels(bool panel_shown, bool other_shown);
 
+    /// The switcher is shown together with the toolbar.
+    void set_switcher_offered(bool offered);
+
     bool is_expanded() const { return expanded_; }
     void show_toolbar();
     void hide_toolbar();
+    /// Shows the toolbar and moves the focus there, for users without a mouse. Escape moves it back.
+    void focus_toolbar();
 
     /// Tests are less patient.
     std::chrono::milliseconds hides_after{3000};
@@ -33,6 +38,7 @@ class RemoteViewControls : public QWidget {
  protected:
     bool event(QEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
@@ -49,8 +55,8 @@ class RemoteViewControls : public QWidget {
     QWidget *const handle_, *const grab_bar_;
     Surface *const toolbar_, *const panel_;
     QWidget* const hide_;
+    QWidget* const switcher_;
     QWidget* const body_;  // all that the pointer opens
-    QWidget* const always_;
     Shade* const shade_;
     QRect area_;
     Glide x_, y_;  // how far it was dragged
@@ -59,6 +65,7 @@ class RemoteViewControls : public QWidget {
     bool expanded_ = false;
     bool keep_visible_ = false;
     bool hovered_ = false;
+    bool switcher_offered_ = false;
 };
 
 }  // namespace quillomar::app

@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "app/core/common/coroutine.h"
-#include "app/ui/controls/containers.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/popover.h"
 #include "app/ui/controls/tip.h"
@@ -31,6 +30,18 @@ constexpr Text kUnconfirmedWhy{
     u"遠端主機尚未確認此次切換。這裡顯示的是它上次回報的模式；如果稍後切換成功，會自動更新。"};
 
 constexpr QColor kAmber{0xFF, 0xB3, 0x40};
+
+/// Separates rows of the menu.
+class MenuLine : public QWidget {
+ public:
+    MenuLine() { setFixedHeight(1); }
+
+ protected:
+    void paintEvent(QPaintEvent*) override {
+        QPainter painter(this);
+        painter.fillRect(QRectF(0, 0, width(), hairline(painter)), kMediaEdge);
+    }
+};
 
 }  // namespace
 
@@ -135,7 +146,7 @@ QFuture<void> ResolutionPicker::open() {
     if (can_restore_original(report)) {
         const QString original = format_resolution(report.original_width, report.original_height);
         add_row("resolution-original", {kRestore, {original}}, false, kOriginal);
-        rows.insert(rows.end(), {4, new Divider, 4});
+        rows.insert(rows.end(), {4, new MenuLine, 4});
     }
     for (int i = 0; i < std::ssize(offers); ++i) {
         const ResolutionOffer& offer = offers[static_cast<std::size_t>(i)];
@@ -147,7 +158,8 @@ QFuture<void> ResolutionPicker::open() {
                 .arg(offer.choice.variant == ResolutionVariant::Hidpi ? "hidpi" : "oneToOne");
         add_row(name, offer_label(offer), current && is_current_mode(offer, *current), i);
     }
-    const QVariant chosen = co_await show_popover(face_, kWidth, box(column(rows, QMargins(5, 5, 5, 5))));
+    QWidget* const menu = box(column(rows, QMargins(5, 5, 5, 5)));
+    const QVariant chosen = co_await show_popover(face_, kWidth, menu, PopoverGround::Media);
     if (!chosen.isValid()) co_return;
     std::optional<ResolutionChoice> choice;
     if (chosen.toInt() != kOriginal) choice = offers[static_cast<std::size_t>(chosen.toInt())].choice;

@@ -3,6 +3,7 @@
 #include <QPainter>
 
 #include "app/ui/look/drawing.h"
+#include "app/ui/session/toolbar_button.h"
 
 namespace quillomar::app {
 
@@ -14,10 +15,9 @@ SessionMenuRow::SessionMenuRow(const QString& name, const char* icon, Words word
 
 void SessionMenuRow::paintEvent(QPaintEvent*) {
     constexpr int kEdge = 12, kIcon = 16, kGap = 12;
-    const AppPalette& look = app_palette();
-    const QColor ink = active_ ? look.accent : look.label_primary;
+    const QColor ink = active_ ? kMediaAccent : kMediaInk;
     QPainter painter(this);
-    if (hovered() || hasFocus()) draw_box(painter, rect(), kInnerRadius, faded(look.accent, 0.16));
+    if (hovered() || hasFocus()) draw_box(painter, rect(), kInnerRadius, kMediaHover);
     if (icon_) draw_icon(painter, QRectF(kEdge, 0, kIcon, height()), icon_, kIcon, ink);
     const int left = kEdge + kIcon + kGap;
     draw_text(painter, QRectF(left, 0, width() - left, height()), text(), kBody, ink);

@@ -4,7 +4,8 @@
 
 namespace quillomar::app {
 
-/// A line of a menu that the toolbar opens. What is on, or chosen already, has the accent's colour.
+/// A row of a menu that the toolbar opens, in a popover over the remote picture. What is on or already chosen
+/// has the accent colour.
 class SessionMenuRow : public Pressable {
     Q_OBJECT
  public:

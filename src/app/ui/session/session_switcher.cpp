@@ -40,7 +40,8 @@ QFuture<void> SessionSwitcher::open() {
     constexpr int kWidth = 280;
     std::vector<Item> entries;
     for (QWidget* const entry : build_session_switcher_entries(sessions_)) entries.emplace_back(entry);
-    const QVariant chosen = co_await show_popover(this, kWidth, box(column(entries, QMargins(5, 5, 5, 5))));
+    QWidget* const menu = box(column(entries, QMargins(5, 5, 5, 5)));
+    const QVariant chosen = co_await show_popover(this, kWidth, menu, PopoverGround::Media);
     if (chosen.isValid()) sessions_.select_session_index(chosen.toInt());
 }
 

@@ -9,6 +9,7 @@
 #include "app/ui/controls/small_parts.h"
 #include "app/ui/look/drawing.h"
 #include "app/ui/session/session_thumbnail.h"
+#include "app/ui/session/toolbar_button.h"
 
 namespace quillomar::app {
 namespace {
@@ -22,12 +23,11 @@ class Entry : public Pressable {
         setObjectName(QString("session-entry-%1").arg(index));
         setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
         say(Words(tab.label));
-        auto* const label = new Label(Words(tab.label));
+        auto* const label = new Label(Words(tab.label), kBody, kMediaInk);
         label->set_lines(1);
         QHBoxLayout* const content = row(
             {new SessionThumbnail(sessions, tab.id, kThumbnailHeight), 10, stretched(label)}, {8, 4, 8, 4});
-        if (index == sessions.active_index())
-            add(*content, {10, new IconView("check2", 14, &AppPalette::accent)});
+        if (index == sessions.active_index()) add(*content, {10, new IconView("check2", 14, kMediaAccent)});
         setLayout(content);
         connect(this, &QAbstractButton::clicked, this, [this, index] { close_layer(this, index); });
     }
@@ -38,7 +38,7 @@ class Entry : public Pressable {
     void paintEvent(QPaintEvent*) override {
         if (!hovered() && !hasFocus()) return;
         QPainter painter(this);
-        draw_box(painter, rect(), kInnerRadius, faded(app_palette().accent, 0.16));
+        draw_box(painter, rect(), kInnerRadius, kMediaHover);
     }
 };
 

@@ -122,7 +122,8 @@ QFuture<void> SessionToolbar::open_more() {
                 [item, button] { close_layer(item, QVariant::fromValue<QObject*>(button)); });
         rows->addWidget(item);
     }
-    const QVariant chosen = co_await show_popover(more_, kWidth, box(rows, "toolbar-menu"));
+    const QVariant chosen =
+        co_await show_popover(more_, kWidth, box(rows, "toolbar-menu"), PopoverGround::Media);
     if (auto* const button = qobject_cast<ToolbarButton*>(chosen.value<QObject*>())) button->click();
 }
 

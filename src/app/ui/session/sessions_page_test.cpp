@@ -85,6 +85,8 @@ TEST(SessionsPageTest, ANewSessionFillsTheScreenAndItStaysSoFromTabToTab) {
     EXPECT_TRUE(test.window.isFullScreen());
     EXPECT_FALSE(test.shows("session-tabs-bar"));
 
+    EXPECT_FALSE(test.shows("fullscreen-session-switcher")) << "one handle is enough";
+    test.open_toolbar();
     test.click("fullscreen-session-switcher");
     test.save_pictures("sessions-switcher");
     test.click("session-entry-0");
