@@ -11,6 +11,9 @@
 #include "own_network.h"
 #include "person.h"
 #include "platform/clipboard.h"
+#include "platform/linux/x_display_modes.h"
+#include "platform/linux/x_screens.h"
+#include "platform/testing/display_mode.h"
 #include "platform/testing/test_window.h"
 #include "platform/testing/virtual_display.h"
 #include "reader.h"
@@ -24,6 +27,7 @@ using ::testing::IsEmpty;
 using ::testing::IsSupersetOf;
 
 constexpr const char* kAda = "ada@example.com";
+constexpr const char* kBob = "bob@example.com";
 constexpr const char* kPassword = "correct horse";
 
 std::vector<std::string> relay_addresses() {
@@ -62,6 +66,22 @@ class Computer {
         host_.emplace(std::vector<std::string>{HOST_PROGRAM, "run", address_, "--real"});
     }
     Program& host() { return *host_; }
+    /// As the user of that computer can do at any time.
+    void end_session() {
+        testing::ScopedEnvironment environment;
+        environment.set("HOME", home_.path());
+        Program command({HOST_PROGRAM, "end-session"});
+        EXPECT_TRUE(command.line_with("ended")) << command.transcript();
+    }
+    /// Restarts the X server, as when its user logs out and in again.
+    void restart_desktop() {
+        testing::ScopedEnvironment environment;
+        environment.set("DISPLAY", desktop_);  // end() removes the variable, which must come back
+        display_.end();
+        std::this_thread::sleep_for(3s);
+        next_display_.emplace(
+            std::vector<std::string>{"Xvfb", desktop_, "-screen", "0", "1280x800x24", "-noreset"});
+    }
     testing::TestWindow& window() { return window_; }
     const std::string& desktop() const { return desktop_; }
 
@@ -69,7 +89,8 @@ class Computer {
     std::string card;  ///< its name in the app's list
 
  private:
-    const testing::VirtualDisplay display_{"1280x800x24"};
+    testing::VirtualDisplay display_{"1280x800x24"};
+    std::optional<Program> next_display_;
     const testing::TemporaryFolder home_;
     const std::string address_, desktop_;
     std::map<std::string, std::string> environment_;
@@ -155,15 +176,26 @@ class DayTest : public ::testing::Test {
         ASSERT_TRUE(ada.see("account-pill")) << ada.everything();
         take_picture("00-connect");
         ASSERT_TRUE(ada.click("account-pill"));
-        ASSERT_TRUE(ada.fill("email-field", kAda));
-        ASSERT_TRUE(ada.fill("password-field", kPassword));
-        take_picture("01-password");
-        ada.press("Return");
-        ASSERT_TRUE(ada.see("mfa-code-field"));
-        ada.type(account_->code(kAda));
-        ada.press("Return");
+        ASSERT_NO_FATAL_FAILURE(enter_login(kAda));
         ASSERT_TRUE(ada.see("device-card-*")) << ada.everything();
         take_picture("02-home");
+    }
+    void enter_login(const std::string& email) {
+        ASSERT_TRUE(person_->fill("email-field", email));
+        ASSERT_TRUE(person_->fill("password-field", kPassword));
+        take_picture("01-password");
+        person_->press("Return");
+        ASSERT_TRUE(person_->see("mfa-code-field"));
+        person_->type(account_->code(email));
+        person_->press("Return");
+        ASSERT_TRUE(person_->see("home-target")) << person_->everything();
+    }
+    void sign_out() {
+        ASSERT_TRUE(person_->click("account-pill")) << person_->everything();
+        ASSERT_TRUE(person_->click("dialog-primary")) << person_->everything();
+        person_->wait(1s);  // a hasty second yes doesn't sign anybody out
+        ASSERT_TRUE(person_->click("dialog-primary")) << person_->everything();
+        ASSERT_TRUE(person_->see("email-field")) << person_->everything();
     }
 
     /// By a double click on the title bar, which lies so far above the first button. Where that is then.
@@ -191,18 +223,13 @@ class DayTest : public ::testing::Test {
         ASSERT_TRUE(ada.click("trust-back"));
     }
 
-    /// The host hears of the permission within ten seconds; until then it says no.
+    /// The host receives the permission within ten seconds. Until then it refuses the app, which tries again.
     void connect_to_studio() {
         Person& ada = *person_;
-        for (int tries = 0; tries < 10 && !picture_; ++tries) {
-            ASSERT_TRUE(ada.click(studio_->card)) << ada.everything();
-            const Instant end = base::monotonic_now() + 15s;
-            while (!(picture_ = ada.see("remote-video", 0s)) && base::monotonic_now() < end) {
-                if (ada.see("question-text", 0s)) break;
-            }
-            take_picture("05-try-" + std::to_string(tries));
-            if (!picture_ && ada.click("dialog-secondary", 0s)) ada.wait(2s);
-        }
+        ASSERT_TRUE(ada.click(studio_->card)) << ada.everything();
+        ada.wait(2s);
+        take_picture("05-connecting");
+        picture_ = ada.see("remote-video", 35s);
         ASSERT_TRUE(picture_) << ada.everything() << studio_->host().transcript();
         ada.wait(1s);
         take_picture("06-picture");
@@ -328,6 +355,9 @@ TEST_F(DayTest, APersonWorksOnTwoOtherComputers) {
     office_->start_host();
     EXPECT_TRUE(ada.reads("session-link-strip", "Connected", 60s)) << ada.everything();
     take_picture("10-link-found");
+    office_->restart_desktop();
+    EXPECT_TRUE(ada.reads("session-link-strip", "Connected", 30s)) << ada.everything();
+    EXPECT_TRUE(office_->host().line_with("the X server is gone", 1s));
 
     ASSERT_TRUE(press_in_toolbar("toolbar-fullscreen")) << ada.everything();
     ada.wait(1s);
@@ -336,25 +366,104 @@ TEST_F(DayTest, APersonWorksOnTwoOtherComputers) {
     ada.wait(500ms);
     EXPECT_EQ(ada.see("rail-home").value_or(Seen{}).y, maximised->y)
         << "the session has given the screen back";
-    ASSERT_TRUE(ada.click("account-pill")) << ada.everything();
-    ASSERT_TRUE(ada.click("dialog-primary")) << ada.everything();
-    ada.wait(1s);  // a hasty second yes doesn't sign anybody out
-    ASSERT_TRUE(ada.click("dialog-primary")) << ada.everything();
-    EXPECT_TRUE(ada.see("email-field")) << ada.everything();
+    ASSERT_NO_FATAL_FAILURE(sign_out());
     take_picture("12-signed-out");
+}
+
+TEST_F(DayTest, TheNextUserOfTheAppCantControlTheComputersOfTheFirst) {
+    account_->add_person_with_totp(kBob, kPassword);
+    ASSERT_NO_FATAL_FAILURE(sign_in());
+    ASSERT_NO_FATAL_FAILURE(get_permission());
+    ASSERT_NO_FATAL_FAILURE(connect_to_studio());
+    Person& person = *person_;
+    ASSERT_TRUE(press_in_toolbar("toolbar-fullscreen")) << person.everything();
+    ASSERT_TRUE(person.click("sessions-home")) << person.everything();
+    ASSERT_NO_FATAL_FAILURE(sign_out());
+
+    ASSERT_NO_FATAL_FAILURE(enter_login(kBob));
+    ASSERT_TRUE(person.fill("home-target", studio_->host_id)) << person.everything();
+    person.press("Return");
+    ASSERT_TRUE(person.see("dialog-primary", 35s)) << person.everything() << studio_->host().transcript();
+    person.wait(1s);
+    take_picture("40-refused");
+    EXPECT_FALSE(person.see("remote-video", 0s));
+    person.press("Escape");
+    ASSERT_NO_FATAL_FAILURE(sign_out());
+
+    ASSERT_NO_FATAL_FAILURE(enter_login(kAda));
+    ASSERT_TRUE(person.click(studio_->card)) << person.everything();
+    EXPECT_TRUE(person.see("remote-video", 35s)) << "Ada's permission is still valid" << person.everything();
+}
+
+TEST_F(DayTest, WhatIsTypedNeverReachesAnotherComputer) {
+    testing::add_display_mode(1024, 700);
+    ASSERT_NO_FATAL_FAILURE(sign_in());
+    ASSERT_NO_FATAL_FAILURE(get_permission());
+    ASSERT_NO_FATAL_FAILURE(connect_to_studio());
+    Person& ada = *person_;
+
+    // Without a mouse: out of full screen, and on to another computer
+    ada.press("Control+Alt+Home");
+    ASSERT_TRUE(ada.see("toolbar-fullscreen")) << ada.everything();
+    take_picture("30-toolbar");
+    for (int button = 0; button < 5; ++button) ada.press("Tab");
+    ada.press("Return");
+    ASSERT_TRUE(ada.click("sessions-home")) << ada.everything();
+    ASSERT_TRUE(ada.click(office_->card)) << ada.everything();
+    ASSERT_TRUE(ada.reads("session-link-strip", "Office", 35s)) << ada.everything();
+    ada.wait(1s);
+    ada.type("Hello, office!");
+    EXPECT_EQ(office_->window().typed(14), "Hello, office!");
+
+    // The user there ends the session while Ada is typing a password. Meanwhile, the screen has become
+    // smaller.
+    platform::XScreens screens;
+    platform::XDisplayModes modes;
+    const std::uint32_t screen = screens.displays()->front().number;
+    EXPECT_TRUE(modes.set(screen, {.width = 1024, .height = 700, .pixel_width = 1024, .pixel_height = 700}));
+    office_->end_session();
+    const auto type_on = [&] {
+        ada.type("secret1");
+        for (const char* const key : {"Tab", "space", "Tab", "Return"}) ada.press(key);
+    };
+    const Instant end = base::monotonic_now() + 30s;
+    while (!ada.see("ended-session-title", 0s) && base::monotonic_now() < end) type_on();
+    for (int more = 0; more < 3; ++more) type_on();
+    EXPECT_TRUE(ada.reads("ended-session-title", "Office")) << ada.everything();
+    EXPECT_TRUE(ada.reads("ended-session-reason", "The person at the remote computer has ended the session"));
+    take_picture("31-session-ended");
+    const auto button = ada.see("ended-session-connect");
+    ASSERT_TRUE(button) << ada.everything();
+    EXPECT_LT(button->x + button->width, 1024) << "the window is on the screen";
+
+    ada.wait(2s);
+    ASSERT_TRUE(ada.click("rail-sessions")) << ada.everything();
+    ASSERT_TRUE(ada.reads("session-link-strip", "Studio")) << ada.everything();
+    ada.type("Back!");
+    EXPECT_EQ(studio_->window().typed(19), "Hello, studio!Back!") << "and nothing in between";
 }
 
 TEST_P(FirstDayTest, APersonLetsTheirOwnComputerBeControlled) {
     ASSERT_NO_FATAL_FAILURE(sign_in());
     Person& ada = *person_;
+    // The account service fails, and says so on the home page.
+    account_->answer_instead("POST /api/me/hosts*", testing::HttpServer::Answer{.status = 503});
     ASSERT_TRUE(ada.click("home-allow-remote-control")) << ada.everything();
-    // The account takes a new host only with a code.
+    ASSERT_TRUE(ada.reads("home-notice", say("Could not add this computer", "無法新增本機"), 30s))
+        << ada.everything();
+    take_picture("20-not-added");
+    account_->answer_instead("POST /api/me/hosts*", std::nullopt);
+    ASSERT_TRUE(ada.click("home-refresh")) << ada.everything();
+    // The account accepts a new host only with a code.
     ASSERT_TRUE(ada.see("host-registration-totp", 30s)) << ada.everything();
     ada.type(account_->code(kAda));
     take_picture("20-code");
     ada.press("Return");
     EXPECT_TRUE(ada.see("home-access-id")) << ada.everything();
     take_picture("21-access-id");
+    const auto key = transport::DeviceIdentity::load_or_generate(home_ / ".quillomar/host.key").value();
+    EXPECT_TRUE(testing::comes_true("the other computers see it online",
+                                    [&] { return account_->lists_as_online(key.device_id); }));
 
     ASSERT_TRUE(ada.click("home-password-update")) << ada.everything();
     EXPECT_TRUE(ada.reads("host-service-state", say("Helper service running", "輔助服務執行中")))

@@ -11,9 +11,9 @@ namespace quillomar::e2e {
 
 Picture screenshot(Display* display) {
     const Window root = DefaultRootWindow(display);
-    const int screen = DefaultScreen(display);
-    const auto width = static_cast<unsigned>(DisplayWidth(display, screen));
-    const auto height = static_cast<unsigned>(DisplayHeight(display, screen));
+    XWindowAttributes screen;  // its size may have changed since the display was opened
+    XGetWindowAttributes(display, root, &screen);
+    const auto width = static_cast<unsigned>(screen.width), height = static_cast<unsigned>(screen.height);
     XImage* image = XGetImage(display, root, 0, 0, width, height, AllPlanes, ZPixmap);
     Picture picture{width, height, Bytes(std::size_t{4} * width * height)};
     std::copy_n(reinterpret_cast<const std::uint8_t*>(image->data), picture.bgra.size(), picture.bgra.data());
