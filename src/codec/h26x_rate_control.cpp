@@ -18,7 +18,7 @@ constexpr int kQuantizerRange = 10;
 constexpr int kCoarsestPicture = 49;
 /// On a slow network, a changed picture may take this many times as long as other frames.
 constexpr int kPictureTimes = 3;
-/// A keyframe full of text gets half as large with this many quantizer steps.
+/// A picture full of text gets half as large with this many quantizer steps.
 constexpr int kStepsToHalve = 8;
 /// Below this limit of a frame's size (1 Mbit/s), the network is slower than a thorough encoder.
 constexpr std::uint32_t kThoroughFrameBytes = 12'500;
@@ -45,15 +45,11 @@ void H26xRateControl::set(const EncoderSettings& settings) {
     thorough_ = most_bytes_ <= kThoroughFrameBytes;
 }
 
-/// Returns the quantizer at which the changed blocks take this many bytes if they are full of text.
-int H26xRateControl::quantizer_for(double bytes) const {
-    const double cost = kBlockBytes * static_cast<double>(changed_);
-    return static_cast<int>(std::ceil(6 * std::log2(std::max(cost / bytes, 1.0))));
-}
-
 int H26xRateControl::affordable_quantizer() const {
-    const double room = std::max(bytes_per_second_ - backlog_, bytes_per_second_ / 8) / 2;
-    return quantizer_for(std::min(room, most_bytes_));
+    const double room =
+        std::min(std::max(bytes_per_second_ - backlog_, bytes_per_second_ / 8) / 2, most_bytes_);
+    const double cost = kBlockBytes * static_cast<double>(changed_);
+    return static_cast<int>(std::ceil(6 * std::log2(std::max(cost / room, 1.0))));
 }
 
 std::optional<H26xRateControl::Plan> H26xRateControl::plan(std::int64_t now_ms, std::size_t changed_blocks,
@@ -77,9 +73,12 @@ std::optional<H26xRateControl::Plan> H26xRateControl::plan(std::int64_t now_ms, 
         backlog_ < bytes_per_second_ || static_cast<double>(last_bytes_) < bytes_per_second_ / kSmallFrame;
     if (need == Need::Optional && (!adds_something || !affordable)) return std::nullopt;
     // Better coarse than left out: what moves on meanwhile is all the harder to find again.
-    const int usual_coarsest = backlog_ < bytes_per_second_ / 2 ? coarsest_ : coarsest_ + kCoarserInNeed;
-    const int coarsest_now =
-        std::max(usual_coarsest, std::min(quantizer_for(kPictureTimes * most_bytes_), kCoarsestPicture));
+    int coarsest_now = backlog_ < bytes_per_second_ / 2 ? coarsest_ : coarsest_ + kCoarserInNeed;
+    const double changed_part = static_cast<double>(changed_) / static_cast<double>(blocks_);
+    while (coarsest_now < kCoarsestPicture &&
+           bytes_of_picture(coarsest_now) * changed_part > kPictureTimes * most_bytes_) {
+        ++coarsest_now;
+    }
     const int quantizer = std::max(std::min(affordable_quantizer(), coarsest_now), finest_now);
     // Bands are for frames that get as fine as the rest of the picture will be.
     const Band band = quantizer == finest_now ? next_band(quantizer) : Band{};
@@ -93,11 +92,11 @@ std::optional<H26xRateControl::Plan> H26xRateControl::plan_again(const Plan& pla
     return Plan{std::min(plan.quantizer + coarser, kCoarsestPicture)};
 }
 
-/// As far as one can tell: the last keyframe knows better what a picture full of text takes.
+/// Returns how large a picture full of text is. The last new picture tells more than the general rule.
 double H26xRateControl::bytes_of_picture(int quantizer) const {
-    const double finer = keyframe_quantizer_ - quantizer;
+    const double finer = picture_quantizer_ - quantizer;
     return std::max(kBlockBytes * static_cast<double>(blocks_) * std::exp2(-quantizer / 6.0),
-                    static_cast<double>(keyframe_bytes_) * std::exp2(finer / kStepsToHalve));
+                    static_cast<double>(picture_bytes_) * std::exp2(finer / kStepsToHalve));
 }
 
 H26xRateControl::Band H26xRateControl::next_band(int quantizer) const {
@@ -113,10 +112,11 @@ H26xRateControl::Band H26xRateControl::next_band(int quantizer) const {
 void H26xRateControl::encoded(const Plan& plan, std::size_t bytes) {
     backlog_ += static_cast<double>(bytes);
     if (!keyframe_) last_bytes_ = bytes;
-    const bool small_change = std::exchange(changed_, 0) * kSmallChange < blocks_;
-    if (keyframe_) {
-        keyframe_bytes_ = bytes;
-        keyframe_quantizer_ = plan.quantizer;
+    const std::size_t changed = std::exchange(changed_, 0);
+    const bool small_change = changed * kSmallChange < blocks_;
+    if (2 * changed > blocks_) {
+        picture_bytes_ = bytes;
+        picture_quantizer_ = plan.quantizer;
     }
     sharpened_last_ = !plan.band.whole() && !plan.band.empty();
     if (plan.band.empty()) return;

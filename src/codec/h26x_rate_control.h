@@ -49,7 +49,6 @@ class H26xRateControl {
     void encoded(const Plan& plan, std::size_t bytes);
 
  private:
-    int quantizer_for(double bytes) const;
     int affordable_quantizer() const;
     double bytes_of_picture(int quantizer) const;
     Band next_band(int quantizer) const;
@@ -63,14 +62,14 @@ class H26xRateControl {
 
     double backlog_ = 0;  ///< bytes that were sent ahead of the bitrate
     std::int64_t now_ms_ = 0;
-    std::size_t changed_ = 0;      ///< blocks, since the last encoded frame
-    bool keyframe_ = false;        ///< is planned
-    std::size_t last_bytes_ = 0;   ///< of the last frame that was no keyframe
-    int shown_ = 0;                ///< quantizer of the coarsest part of the picture
-    double sharpened_to_ = 0;      ///< above it the picture is finer already
-    bool sharpened_last_ = false;  ///< a band of it
-    std::size_t keyframe_bytes_ = 0;
-    int keyframe_quantizer_ = 0;
+    std::size_t changed_ = 0;        ///< blocks, since the last encoded frame
+    bool keyframe_ = false;          ///< is planned
+    std::size_t last_bytes_ = 0;     ///< of the last frame that was no keyframe
+    int shown_ = 0;                  ///< quantizer of the coarsest part of the picture
+    double sharpened_to_ = 0;        ///< above it the picture is finer already
+    bool sharpened_last_ = false;    ///< a band of it
+    std::size_t picture_bytes_ = 0;  ///< size of the last frame that changed most of the picture
+    int picture_quantizer_ = 0;
 };
 
 }  // namespace quillomar::codec
