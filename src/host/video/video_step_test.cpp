@@ -68,6 +68,20 @@ TEST_F(VideoStepTest, TheEncoderLearnsThatTimePassesWhileNothingChanges) {
     EXPECT_NEAR(static_cast<double>(times_us.back() - times_us.front()), 2.9e6, 2e5);
 }
 
+TEST_F(VideoStepTest, AQueueOnTheNetworkLowersTheFrameRateButDoesNotDelaySharpening) {
+    for (const Duration round_trip : {10ms, 1000ms, 1000ms}) {
+        pass(1s);
+        const auto probe = video.qos.next_probe(now).value();
+        now += round_trip;
+        ASSERT_TRUE(video.qos.on_probe_reply(probe.reply_with_loss(0), now));
+    }
+    std::vector<std::uint64_t> times_us;
+    video.pipeline.encoder = std::make_unique<RecordingEncoder>(times_us);
+    for (int i = 0; i < 300; ++i) pass(10ms);
+    EXPECT_LT(video.qos.fps(), 10U);
+    EXPECT_GT(times_us.size(), 40U);
+}
+
 TEST_F(VideoStepTest, AStillPictureIsShownAgainBeforeItIsTakenForLost) {
     for (const std::uint32_t fps : {60, 12, 2, 1}) {
         video.qos.set_client_fps_cap(fps);
