@@ -27,6 +27,7 @@ namespace {
 
 constexpr std::uint64_t kBindingLifetimeMs = 600'000;
 constexpr Duration kRefusalNotice = 600s;
+constexpr Duration kLongestRefusedWait = 10s;
 
 constexpr std::string_view kNotRegistered = "host_not_registered";
 constexpr std::string_view kNotEnrolled = "host_not_enrolled";
@@ -48,7 +49,8 @@ std::optional<std::string_view> refusal_in(const std::string& reply) {
 std::expected<base::Thread, base::IoError> TrustWorker::start(TrustWorker worker, Duration interval) {
     auto run = [worker = std::move(worker), interval](const std::stop_token& stop) mutable {
         // When the user allows remote control, the daemon starts shortly before the app registers the host.
-        const base::Backoff refused_backoff{1s, interval};
+        // If that takes a verification code, the user may also enter it minutes later.
+        const base::Backoff refused_backoff{1s, std::min(interval, kLongestRefusedWait)};
         std::uint32_t unanswered = 0, refused = 0;
         Duration wait;
         do {
