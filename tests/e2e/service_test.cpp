@@ -189,33 +189,67 @@ TEST_P(ServiceTest, NeedsNoLocksInTheHomeFolder) {
     ask_host({"uninstall"});
 }
 
-using UpdateTest = DesktopTest;
+class UpdateTest : public DesktopTest {
+ protected:
+    UpdateTest() {
+        install_program();
+        host_.emplace(std::vector<std::string>{program_, "run", "127.0.0.1:0", "--real"});
+        read_start();
+    }
+
+    void install_program() const {
+        std::filesystem::copy_file(HOST_PROGRAM, home_ / "new");
+        std::filesystem::rename(home_ / "new", program_);
+    }
+    /// Waits until the daemon, or the one that replaces it, has started.
+    void read_start() {
+        const std::string start = host_->line_with("listening=").value_or("");
+        host_id_ = word_after("host_id=", start);
+        address_ = word_after("listening=", start);
+    }
+    RemoteControl connect() const { return {host_id_, address_, key(1)}; }
+
+    const testing::MessageBus bus_;
+    std::atomic<bool> screen_locked_ = false;
+    const testing::BusProgram screen_saver_{{"org.freedesktop.ScreenSaver"}, [&](sd_bus_message* call) {
+                                                return sd_bus_reply_method_return(
+                                                    call, "b", static_cast<int>(screen_locked_));
+                                            }};
+    const std::filesystem::path program_ = home_ / "quillomar-host";
+    std::optional<Program> host_;
+    std::string host_id_, address_;
+};
 
 TEST_F(UpdateTest, TakesOverOnceNobodyIsConnected) {
-    const auto program = home_ / "quillomar-host";
-    const auto update = [&] {
-        std::filesystem::copy_file(HOST_PROGRAM, home_ / "new");
-        std::filesystem::rename(home_ / "new", program);
-    };
-    update();
-    Program host({program, "run", "127.0.0.1:0", "--real"});
-    const std::string begin = host.line_with("listening=").value_or("");
-    const std::string id = word_after("host_id=", begin);
-    RemoteControl controller(id, word_after("listening=", begin), key(1));
+    RemoteControl controller = connect();
     ASSERT_EQ(controller.greeting, "ok");
-    update();
+    install_program();
     EXPECT_EQ(controller.does("wait 5"), "ok");
-    EXPECT_THAT(host.transcript(), Not(HasSubstr("updated")));
+    EXPECT_THAT(host_->transcript(), Not(HasSubstr("updated")));
     controller.finish();
-    const std::string again = host.line_with("listening=").value_or("it ended");
-    EXPECT_THAT(again, HasSubstr(id));
+    const std::string id = host_id_;
+    read_start();
+    EXPECT_EQ(host_id_, id);
+}
 
-    RemoteControl unwanted(id, word_after("listening=", again), key(1));
+TEST_F(UpdateTest, WaitsWhileAControllerIsRefused) {
+    const RemoteControl unwanted = connect();
     ASSERT_EQ(unwanted.greeting, "ok");
     EXPECT_THAT(ask_host({"end-session"}), HasSubstr("ended the session"));
-    update();
-    EXPECT_EQ(host.line_with("updated", 15s), std::nullopt) << "it would forget whom it refuses";
-    EXPECT_NE(RemoteControl(id, word_after("listening=", again), key(1)).greeting, "ok");
+    install_program();
+    EXPECT_EQ(host_->line_with("updated", 15s), std::nullopt);
+    EXPECT_NE(connect().greeting, "ok");
+}
+
+TEST_F(UpdateTest, WaitsUntilTheUserKnowsOfAllSessions) {
+    screen_locked_ = true;
+    RemoteControl controller = connect();
+    ASSERT_EQ(controller.greeting, "ok");
+    controller.finish();
+    install_program();
+    EXPECT_EQ(host_->line_with("updated", 10s), std::nullopt);
+    screen_locked_ = false;
+    EXPECT_TRUE(host_->line_with("updated"));
 }
 
 }  // namespace
