@@ -183,7 +183,9 @@ void RemoteSession::take_news(const bridge::VideoFrameResult& news) {
     if (news.supported_resolutions) apply_supported_resolutions(*news.supported_resolutions);
     if (news.clipboard_text && shown_) clipboard_sync.apply_remote_clipboard_text(*news.clipboard_text);
     if (news.frame) take_frame(*news.frame);
-    if (news.error) link.set_fault(SessionFault::Frame, QString::fromStdString(news.error->message));
+    if (!news.error) return;
+    if (news.error->code == "clipboard_too_large") return clipboard_sync.tell_remote_text_too_large();
+    link.set_fault(SessionFault::Frame, QString::fromStdString(news.error->message));
 }
 
 void RemoteSession::lose_link(const bridge::SessionLinkLost& why) {
