@@ -14,11 +14,22 @@ DeviceOs platform_of(const DeviceListItem& device) {
     return device_os_from_platform(QString::fromStdString(device.os));
 }
 
-/// Phones and tablets matter only when they can be controlled.
-bool is_listed_device(const DeviceListItem& device) {
+using NameAndOwner = std::pair<std::string, std::optional<std::string>>;
+
+std::set<NameAndOwner> names_of_hosts(const std::vector<DeviceListItem>& devices) {
+    std::set<NameAndOwner> names;
+    for (const DeviceListItem& device : devices)
+        if (!device.hostname.empty() && !target_of_device_item(device).isEmpty())
+            names.emplace(device.hostname, device.owner_user_id);
+    return names;
+}
+
+bool is_listed_device(const DeviceListItem& device, const std::set<NameAndOwner>& hosts) {
+    if (!target_of_device_item(device).isEmpty()) return true;
     const DeviceOs platform = platform_of(device);
-    const bool handheld = platform == DeviceOs::IOS || platform == DeviceOs::Android;
-    return !handheld || !target_of_device_item(device).isEmpty();
+    if (platform == DeviceOs::IOS || platform == DeviceOs::Android) return false;
+    // A computer gets a new id when it is allowed to be controlled. The account may still list the old one.
+    return !hosts.contains({device.hostname, device.owner_user_id});
 }
 
 bool belongs_to(const DeviceListItem& device, const std::string& person) {
@@ -36,9 +47,10 @@ int count(const Devices& devices, DeviceOs platform) {
 
 FilteredDevices filter_devices(const std::vector<DeviceListItem>& devices, const DeviceFilter& filter,
                                const std::set<std::string>& favourites, const std::string& person) {
+    const auto hosts = names_of_hosts(devices);
     Devices listed;
     for (const DeviceListItem& device : devices)
-        if (is_listed_device(device)) listed.push_back(&device);
+        if (is_listed_device(device, hosts)) listed.push_back(&device);
     const auto those = [&](auto&& wanted) {
         Devices some;
         std::ranges::copy_if(listed, std::back_inserter(some), wanted);

@@ -48,6 +48,18 @@ TEST(DeviceFilterTest, ShowsAGroupAndOfItAPlatform) {
     EXPECT_EQ(names(filtered({Tab::Mine, DeviceOs::Windows})), "");
 }
 
+TEST(DeviceFilterTest, ShowsAHostOnlyUnderItsNewId) {
+    auto all = devices();
+    for (const char* const id : {"old", "host", "namesake"}) {
+        all.push_back(device(id, "linux", "ada"));
+        all.back().hostname = "studio";
+    }
+    EXPECT_EQ(names(filter_devices(all, {}, {}, "ada")), "mac server desk old host namesake ");
+    all[5].host_id = "host";
+    all[6].owner_user_id = "bob";
+    EXPECT_EQ(names(filter_devices(all, {}, {}, "ada")), "mac server desk host namesake ");
+}
+
 TEST(DeviceFilterTest, ReplacesWhatMakesNoSense) {
     auto mine = devices();
     mine.resize(2);
