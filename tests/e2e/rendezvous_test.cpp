@@ -256,6 +256,21 @@ TEST_F(RendezvousTest, AHostOfAnotherRegionIsReachedThroughBothRelays) {
     EXPECT_EQ(path_of(connect_in_time_from(other)), "relay_tcp");
 }
 
+TEST_F(RendezvousTest, AHostThatComesFromAnotherRegionIsFoundAgain) {
+    environment_.set("QUILLOMAR_CONNECT_RV2", "1");
+    const Home one(*internet_, 1), other(*internet_, 2);
+    Relay hong_kong(*internet_, "HK", 2);
+    singapore_->start({&hong_kong});
+    hong_kong.start({&*singapore_});
+    start_host_in_hong_kong(one);
+    EXPECT_EQ(path_of(connect_in_time_from(other)), "relay_tcp");
+
+    host_.reset();
+    environment_.set("QUILLOMAR_HOST_POP_PIN", "SG");
+    start_host(one);
+    EXPECT_EQ(path_of(connect_in_time_from(other)), "direct");
+}
+
 TEST_F(RendezvousTest, ABusyHostOfAnotherRegionSaysSoWhereThereIsNoTunnel) {
     const Home one(*internet_, 1), other(*internet_, 2), third(*internet_, 3);
     Relay hong_kong(*internet_, "HK", 2);
