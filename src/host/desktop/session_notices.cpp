@@ -16,7 +16,7 @@ constexpr Duration kLookAgainAfter = 1s;  ///< at the screen lock, the sound and
 SessionNotices::SessionNotices(NoticeDesktop desktop) : desktop_(std::move(desktop)) {
     changes_->wakes(waker_);
     auto thread =
-        base::Thread::start("quillomar-session-notice", [this](std::stop_token stop) { run(stop); });
+        base::Thread::start("quillomar-session-notice", [this](const std::stop_token& stop) { run(stop); });
     if (thread) {
         thread_ = *std::move(thread);
     } else {

@@ -176,7 +176,7 @@ int keep(Arguments arguments) {
     if (!files) return kUsage;
     const auto lock = base::FileLock::acquire(files->lock, 1s);  // whoever asks how it is takes it too
     if (!lock && !in_turn) {
-        fmt::print("the agent is already kept alive\n");
+        fmt::print("cannot lock {}: {}", files->lock.string(), base::debug(lock.error()));
         return kBootstrapFailed;
     }
     ::setsid();
