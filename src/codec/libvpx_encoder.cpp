@@ -2,6 +2,8 @@
 #include <vpx/vp8cx.h>
 #include <vpx/vpx_encoder.h>
 
+#include <algorithm>
+
 #include "codec/encoder_picture.h"
 #include "codec/encoder_threads.h"
 #include "codec/frame_times.h"
@@ -20,6 +22,16 @@ constexpr int kScreenContent = 1;
 /// A block of VP8 that differs by less isn't coded again. Without this, blocks beside strong edges stay
 /// blurred for good: the filter of a coarse frame has touched them, and no finer one mends it.
 constexpr int kSameAsBefore = 100;
+/// Frames are left out if the library's buffer is less full than this, in percent.
+constexpr unsigned kDropFrames = 25;
+
+/// On a network that carries less than about 1 Mbit/s, a picture that stands still is sharpened in bands of
+/// rows, each by this many quantizer steps. The library's own rate control takes small steps, which take
+/// several times as many bytes.
+constexpr std::uint32_t kSlowFrameBytes = 12'500;
+constexpr int kSharpeningStep = 10;
+constexpr std::uint32_t kFirstBandRows = 8;
+constexpr std::uint32_t kBandTimes = 3;  // the size of a band, compared to max_frame_bytes
 
 void apply(const EncoderSettings& settings, vpx_codec_enc_cfg_t& to) {
     to.rc_target_bitrate = settings.target_bitrate_kbps;
@@ -42,7 +54,7 @@ std::expected<vpx_codec_enc_cfg_t, CodecError> library_config(vpx_codec_iface_t*
     library.g_timebase = {.num = 1, .den = 1000};
     library.g_error_resilient = 0;
     library.g_lag_in_frames = 0;
-    library.rc_dropframe_thresh = 25;
+    library.rc_dropframe_thresh = kDropFrames;
     library.rc_end_usage = VPX_CBR;
     library.rc_undershoot_pct = 95;
     library.rc_overshoot_pct = 25;
@@ -96,7 +108,10 @@ class LibvpxEncoder : public VideoEncoder {
     }
 
  private:
+    void choose_band();
+    Outcome<CodecError> set_quantizers(std::uint32_t min, std::uint32_t max);
     void show_unfinished_blocks();
+    void adapt_band(std::size_t bytes);
     int last_quantizer();
     EncodedFrame compressed(std::uint64_t captured_at_us);
 
@@ -105,16 +120,62 @@ class LibvpxEncoder : public VideoEncoder {
     VpxContext context_;
     EncoderPicture picture_;
     FrameTimes times_{config_.max_frame_rate};
+    EncoderSettings settings_ = config_.settings;
+    /// The rows of blocks that the next frame encodes.
+    struct {
+        std::uint32_t top = 0;
+        std::uint32_t bottom = 0;
+        std::uint32_t height = kFirstBandRows;  ///< of the next band
+        std::optional<int> quantizer = {};      ///< std::nullopt: the library chooses it for all rows
+    } band_;
+    int shown_quantizer_ = 0;  ///< quantizer of the coarsest part of the picture
+    std::vector<std::uint8_t> active_blocks_;
     bool keyframe_wanted_ = true;  // the first frame is one
     bool frame_wanted_ = false;
     std::optional<EncodedFrame> pending_;
 };
 
+void LibvpxEncoder::choose_band() {
+    UnfinishedBlocks& blocks = picture_.unfinished();
+    const bool changed = blocks.take_changes() > 0;
+    const bool slow = settings_.max_frame_bytes > 0 && settings_.max_frame_bytes <= kSlowFrameBytes;
+    if (changed || keyframe_wanted_ || !slow) {
+        band_.top = 0;
+        band_.bottom = blocks.rows();
+        band_.height = kFirstBandRows;
+        band_.quantizer.reset();
+        return;
+    }
+    band_.top = band_.quantizer ? blocks.next_unfinished_row(band_.bottom) : blocks.rows();
+    if (band_.top == blocks.rows()) {
+        shown_quantizer_ = band_.quantizer.value_or(shown_quantizer_);
+        const int finest = static_cast<int>(settings_.min_quantizer);
+        band_.quantizer = std::max(shown_quantizer_ - kSharpeningStep, finest);
+        band_.top = blocks.next_unfinished_row(0);
+    }
+    band_.bottom = std::min(band_.top + band_.height, blocks.rows());
+}
+
+Outcome<CodecError> LibvpxEncoder::set_quantizers(std::uint32_t min, std::uint32_t max) {
+    if (library_.rc_min_quantizer == min && library_.rc_max_quantizer == max) return {};
+    library_.rc_min_quantizer = min;
+    library_.rc_max_quantizer = max;
+    if (auto status = vpx_codec_enc_config_set(context_.get(), &library_)) {
+        return fail(EncodeFailed{failed_call("vpx_codec_enc_config_set", status)});
+    }
+    return {};
+}
+
 /// The encoder copies the rest from the frame before without looking at it.
 void LibvpxEncoder::show_unfinished_blocks() {
     UnfinishedBlocks& blocks = picture_.unfinished();
+    const std::size_t begin = std::size_t{band_.top} * blocks.columns();
+    const std::size_t end = std::size_t{band_.bottom} * blocks.columns();
+    const bool all = blocks.all() && end - begin == blocks.count();
+    active_blocks_.assign(blocks.count(), 0);
+    std::copy(blocks.map() + begin, blocks.map() + end, active_blocks_.begin() + std::ptrdiff_t(begin));
     vpx_active_map_t map{
-        .active_map = blocks.all() ? nullptr : blocks.map(), .rows = blocks.rows(), .cols = blocks.columns()};
+        .active_map = all ? nullptr : active_blocks_.data(), .rows = blocks.rows(), .cols = blocks.columns()};
     vpx_codec_control(context_.get(), VP8E_SET_ACTIVEMAP, &map);
 }
 
@@ -125,6 +186,10 @@ Outcome<CodecError> LibvpxEncoder::encode(const CapturedFrame& frame) {
         pending_ = EncodedFrame{.data = {}, .captured_at_us = frame.captured_at_us};
         return {};
     }
+    choose_band();
+    const auto quantizer = static_cast<std::uint32_t>(band_.quantizer.value_or(0));
+    TRY_DO(band_.quantizer ? set_quantizers(quantizer, quantizer)
+                           : set_quantizers(settings_.min_quantizer, settings_.max_quantizer));
     show_unfinished_blocks();
 
     vpx_image_t image;
@@ -142,9 +207,24 @@ Outcome<CodecError> LibvpxEncoder::encode(const CapturedFrame& frame) {
     if (encoded.data.size() > kMaxCompressedFrame) {
         return fail(ChunkTooLarge{kMaxCompressedFrame, encoded.data.size()});
     }
-    if (!encoded.data.empty() && !encoded.keyframe) picture_.unfinished().encoded(last_quantizer());
+    if (!encoded.data.empty()) {
+        const int quantizer_used = last_quantizer();
+        if (!encoded.keyframe) picture_.unfinished().encoded(quantizer_used, band_.top, band_.bottom);
+        if (band_.quantizer) {
+            adapt_band(encoded.data.size());
+        } else {
+            shown_quantizer_ = quantizer_used;
+        }
+    }
     pending_ = std::move(encoded);
     return {};
+}
+
+/// Chooses the height of the next band by the size of the last one.
+void LibvpxEncoder::adapt_band(std::size_t bytes) {
+    const std::uint64_t wanted = std::uint64_t{kBandTimes} * settings_.max_frame_bytes;
+    const std::uint64_t height = (band_.bottom - band_.top) * wanted / bytes;
+    band_.height = static_cast<std::uint32_t>(std::clamp<std::uint64_t>(height, 1, 2 * band_.height));
 }
 
 int LibvpxEncoder::last_quantizer() {
@@ -167,6 +247,7 @@ EncodedFrame LibvpxEncoder::compressed(std::uint64_t captured_at_us) {
 
 Outcome<CodecError> LibvpxEncoder::set_rate_control(const EncoderSettings& settings) {
     TRY_DO(codec::check(settings));
+    settings_ = settings;
     apply(settings, library_);
     if (auto status = vpx_codec_enc_config_set(context_.get(), &library_)) {
         return fail(EncodeFailed{failed_call("vpx_codec_enc_config_set", status)});

@@ -36,9 +36,14 @@ void UnfinishedBlocks::close_all() {
     unfinished_ = 0;
 }
 
-void UnfinishedBlocks::encoded(int quantizer) {
-    unfinished_ = 0;
-    for (std::size_t i = 0; i < blocks_.size(); ++i) {
+std::uint32_t UnfinishedBlocks::next_unfinished_row(std::uint32_t row) const {
+    const auto found = std::find(map_.begin() + std::ptrdiff_t{row} * columns_, map_.end(), 1);
+    return static_cast<std::uint32_t>(found - map_.begin()) / columns_;
+}
+
+void UnfinishedBlocks::encoded(int quantizer, std::uint32_t first_row, std::uint32_t end_row) {
+    for (std::size_t i = std::size_t{first_row} * columns_; i < std::size_t{end_row} * columns_; ++i) {
+        unfinished_ -= map_[i];
         Progress& block = blocks_[i];
         if (map_[i] != 0 && quantizer < block.finest_quantizer) {
             block = {.finest_quantizer = quantizer, .rounds = 0};

@@ -21,10 +21,14 @@ class UnfinishedBlocks {
     /// A block, counted row by row, has changed.
     void open(std::size_t block);
 
-    /// The unfinished blocks have been encoded.
-    void encoded(int quantizer);
+    /// Records that the unfinished blocks were encoded, or only those from `first_row` to before `end_row`.
+    void encoded(int quantizer) { encoded(quantizer, 0, rows_); }
+    void encoded(int quantizer, std::uint32_t first_row, std::uint32_t end_row);
     /// For an encoder that keeps account of that itself: from here on only changes count.
     void close_all();
+
+    /// Returns the first row with an unfinished block, starting at `row`, or rows() if there is none.
+    std::uint32_t next_unfinished_row(std::uint32_t row) const;
 
     std::size_t count() const { return map_.size(); }
     /// How many blocks were opened since the last call.

@@ -323,6 +323,34 @@ TEST(H26x, OnASlowRoadALetterComesAloneAndThePictureGetsSharpAllTheSame) {
     }
 }
 
+TEST(Libvpx, OnASlowNetworkANewPageIsSharpenedInFewSteps) {
+    constexpr std::size_t kBytesPerSecond = 50'000;
+    EncoderConfig wanted{
+        .width = 1280, .height = 720, .settings = encoder_settings_for(1280, 720, kInitialQualityRatio)};
+    wanted.settings.target_bitrate_kbps = 280;
+    wanted.settings.max_quantizer = 56;
+    wanted.settings.max_frame_bytes = 3000;
+    auto encoder = create_encoder(wanted).value();
+    ASSERT_TRUE(encoder->set_rate_control(wanted.settings));
+    auto decoder = create_decoder(VideoCodec::Vp9).value();
+    DesktopScene scene(wanted.width, wanted.height, Activity::FastScrolling);
+    std::uint64_t now_us = 0;
+    const auto show_page = [&] {
+        CapturedFrame frame = scene.next();
+        for (int skipped = 0; skipped < 50; ++skipped) frame = scene.next();
+        const std::uint64_t start = now_us;
+        for (double error = 255; error > 3 && now_us < start + 20'000'000;) {
+            frame.captured_at_us = now_us;
+            const Bytes data = encoded(*encoder, frame).data;
+            if (!data.empty()) error = difference(decoder->decode(data).value().value(), frame);
+            now_us += std::max<std::uint64_t>(60'000, data.size() * 1'000'000 / kBytesPerSecond);
+        }
+        return static_cast<double>(now_us - start) / 1e6;
+    };
+    show_page();
+    EXPECT_LT(show_page(), 2.6) << "seconds";
+}
+
 TEST(Libvpx, AKeyframeIsNotBelievedAHugePicture) {
     // 65536 pixels a side.
     const Bytes huge = {0x82, 0x49, 0x83, 0x42, 0x2F, 0xFF, 0xFF, 0xFF, 0xF0, 0x00, 0x00};
