@@ -29,8 +29,8 @@ constexpr int kFromLibvpx = 19;
 /// larger than this part of a second's bytes.
 constexpr int kCoarserInNeed = 5;
 constexpr int kSmallFrame = 20;
-/// A small change is less than this part of the picture.
-constexpr std::size_t kSmallChange = 16;
+/// A small change is less than this part of the picture, and a large change is more than this.
+constexpr std::size_t kSmallChange = 16, kLargeChange = 4;
 
 }  // namespace
 
@@ -114,8 +114,8 @@ void H26xRateControl::encoded(const Plan& plan, std::size_t bytes) {
     if (!keyframe_) last_bytes_ = bytes;
     const std::size_t changed = std::exchange(changed_, 0);
     const bool small_change = changed * kSmallChange < blocks_;
-    if (2 * changed > blocks_) {
-        picture_bytes_ = bytes;
+    if (kLargeChange * changed > blocks_) {
+        picture_bytes_ = bytes * blocks_ / changed;
         picture_quantizer_ = plan.quantizer;
     }
     sharpened_last_ = !plan.band.whole() && !plan.band.empty();

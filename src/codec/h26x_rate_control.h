@@ -68,7 +68,7 @@ class H26xRateControl {
     int shown_ = 0;                  ///< quantizer of the coarsest part of the picture
     double sharpened_to_ = 0;        ///< above it the picture is finer already
     bool sharpened_last_ = false;    ///< a band of it
-    std::size_t picture_bytes_ = 0;  ///< size of the last frame that changed most of the picture
+    std::size_t picture_bytes_ = 0;  ///< size of the last large change, scaled to the whole picture
     int picture_quantizer_ = 0;
 };
 
