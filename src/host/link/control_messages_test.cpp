@@ -27,7 +27,7 @@ TEST_F(ControlMessagesTest, TheHostDescribesItselfToItsControllerOnly) {
     Frame copy = request;
     EXPECT_EQ(answer_host_info_request(session.link, request, "mid-stream"),
               HostInfoRequestBody{HostInfoRequestBody::kChunkedClipboard});
-    EXPECT_EQ(base::to_hex(session.sent_one(PayloadType::ControlHostInfo)), "010004000100240100000003");
+    EXPECT_EQ(base::to_hex(session.sent_one(PayloadType::ControlHostInfo)), "010004000100240300000003");
 
     EXPECT_EQ(answer_host_info_request(session.link, copy, "mid-stream"), std::nullopt);
     EXPECT_TRUE(session.sent().empty());
