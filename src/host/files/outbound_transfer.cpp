@@ -94,7 +94,7 @@ void OutboundTransfer::resend(Instant now, FileOutbox& outbox) {
     const std::uint64_t timeouts = window_->statistics().timeouts;
     if (std::exchange(seen_timeouts_, timeouts) != timeouts) {
         pace_.timed_out();
-        may_resend_ = pace_.blocks();
+        may_resend_ = 1;  // its acknowledgement shows which of the others have arrived
     }
     may_resend_ = std::min(may_resend_, pace_.blocks());
     while (may_resend_ > 0) {
