@@ -58,6 +58,7 @@ constexpr struct {
     {{kWidth, kHeight}, print_roads},
     {{kWidth, kHeight}, print_dense_pages},
     {{1366, 768}, print_dense_pages},
+    {{kWidth, kHeight}, print_folder_downloads},
 };
 
 double milliseconds(Duration duration) { return std::chrono::duration<double, std::milli>(duration).count(); }

@@ -50,6 +50,9 @@ std::expected<std::vector<FileListEntry>, std::string> entries_of(const client::
 
 Outcome<std::string> fetch(client::Session& session, const std::string& path,
                            const std::filesystem::path& into) {
+    // The host reports how many files it sends at the same time.
+    if (auto opened = session.file_channel_client().open_file_channel(next_transfer_id()); !opened)
+        return fail(transport::message(opened.error()));
     auto safe_name = client::sanitize_pull_basename(std::filesystem::path(path).filename().string());
     if (!safe_name) return fail(transport::message(safe_name.error()));
     const std::string name = *std::move(safe_name);
@@ -70,11 +73,12 @@ Outcome<std::string> fetch(client::Session& session, const std::string& path,
             pull(entry.path, entry.name, into / name);
         }
     }
+    Outcome<std::string> outcome;
     for (const auto& [from, one] : pulls) {
-        if (const std::string error = one->error(); !error.empty())
-            return fail(fmt::format("{}: {}", from, error));
+        const std::string error = one->error();
+        if (outcome && !error.empty()) outcome = fail(fmt::format("{}: {}", from, error));
     }
-    return {};
+    return outcome;
 }
 
 }  // namespace quillomar::e2e

@@ -18,11 +18,13 @@ namespace fs = std::filesystem;
 /// A pull that can be watched and cancelled.
 struct Pull : client::QueuedPull {
     std::atomic<bool> cancelled = false;
+    std::atomic<std::uint64_t> start_offset = 0;
     std::promise<void> begins;
     std::promise<std::string> end;
 
     void on_progress(std::uint64_t bytes, std::uint64_t) override {
-        if (bytes > 0 && !std::exchange(begun_, true)) begins.set_value();
+        if (!std::exchange(reported_, true)) start_offset = bytes;
+        if (bytes > start_offset && !std::exchange(begun_, true)) begins.set_value();
     }
     bool is_cancelled() override { return cancelled; }
     void on_end(std::expected<client::PulledFile, transport::ConnectError> outcome) override {
@@ -30,7 +32,7 @@ struct Pull : client::QueuedPull {
     }
 
  private:
-    bool begun_ = false;
+    bool reported_ = false, begun_ = false;
 };
 
 class FilesTest : public HostTest {
@@ -91,22 +93,26 @@ TEST_F(FilesTest, AFolderArrivesWithAllThatIsInIt) {
     EXPECT_LT(base::monotonic_now() - start, 5s);
 }
 
-TEST_F(FilesTest, AFileCanBeFetchedAgainAfterAnythingThatStoppedIt) {
+TEST_F(FilesTest, AnInterruptedFileContinuesInTheNextSession) {
     write("large", 50'000'000);
     auto session = connect();
     const auto cancelled = pull(*session, "large", 1);
     cancelled->begins.get_future().wait();
     cancelled->cancelled = true;
     EXPECT_EQ(cancelled->end.get_future().get(), "protocol: file transfer cancelled");
+    EXPECT_TRUE(fs::is_empty(here.path()));
 
-    // The same controller connects anew and takes the session over, in the middle of a transfer.
+    // The same controller connects again in the middle of a transfer and takes over the session.
     const auto interrupted = pull(*session, "large", 2);
     interrupted->begins.get_future().wait();
     const auto next = connect();
     session.reset();
     EXPECT_NE(interrupted->end.get_future().get(), "ok");
-    EXPECT_TRUE(fs::is_empty(here.path()));
-    EXPECT_EQ(pull(*next, "large", 2)->end.get_future().get(), "ok");
+    const std::uint64_t left = fs::file_size(here / "large.part");
+    EXPECT_GT(left, 0U);
+    const auto continued = pull(*next, "large", 2);
+    EXPECT_EQ(continued->end.get_future().get(), "ok");
+    EXPECT_EQ(continued->start_offset, left);
     EXPECT_EQ(read(here / "large"), read(shared_ / "large"));
 }
 

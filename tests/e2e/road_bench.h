@@ -30,4 +30,7 @@ RoadMeasurement print_roads;
 /// Measures how long a changed page full of small text stays blurred on very slow networks.
 RoadMeasurement print_dense_pages;
 
+/// Measures how many files of a folder arrive, and how fast, while the remote desktop scrolls.
+RoadMeasurement print_folder_downloads;
+
 }  // namespace quillomar::e2e
