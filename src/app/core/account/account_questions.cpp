@@ -8,16 +8,17 @@ namespace quillomar::app {
 namespace {
 
 constexpr Text kAccount{u"Account", u"账号", u"帳號"};
-constexpr Text kSignedInAs{u"Signed in as %1", u"当前登录:%1", u"目前登入:%1"};
+constexpr Text kSignedInAs{u"Signed in as %1", u"当前登录:%1", u"目前登入：%1"};
+constexpr Text kSignedIn{u"Signed in", u"已登录", u"已登入"};
 constexpr Text kNotSignedIn{u"Not signed in", u"未登录", u"未登入"};
 constexpr Text kSignOut{u"Sign out…", u"退出登录…", u"登出…"};
 constexpr Text kClose{u"Close", u"关闭", u"關閉"};
 
-constexpr Text kReallySignOut{u"Sign out?", u"退出登录?", u"要登出嗎?"};
+constexpr Text kReallySignOut{u"Sign out?", u"退出登录?", u"要登出嗎？"};
 constexpr Text kWhatSignOutDoes{
     u"Signing out ends this account's sign-in on every device, including your other computers, phones and tablets. Each of them will need to sign in again.",
     u"退出后,本账号在所有设备上的登录都会失效(包括你的其他电脑、手机和平板),每台设备都需要重新登录。",
-    u"登出後,本帳號在所有裝置上的登入都會失效(包括你的其他電腦、手機和平板),每台裝置都需要重新登入。"};
+    u"登出後，本帳號在所有裝置上的登入都會失效（包括你的其他電腦、手機和平板），每台裝置都需要重新登入。"};
 constexpr Text kSignOutEverywhere{u"Sign out everywhere", u"退出所有设备的登录", u"登出所有裝置"};
 constexpr Text kCancel{u"Cancel", u"取消", u"取消"};
 
@@ -25,15 +26,15 @@ constexpr Text kIncomplete{u"Sign-out not fully completed", u"退出登录未完
 constexpr Text kNotConfirmed{
     u"The server could not confirm the sign-out (are you offline?). This login stays valid until it expires; sign in and out again once you are connected to revoke it.",
     u"服务器未能确认退出登录(可能处于离线状态)。此登录在过期前仍然有效;请在联网后重新登录再退出,以便将其作废。",
-    u"伺服器未能確認登出(可能處於離線狀態)。此登入在過期前仍然有效;請在連線後重新登入再登出,以便將其作廢。"};
+    u"伺服器未能確認登出（可能處於離線狀態）。此登入在過期前仍然有效；請在連線後重新登入再登出，以便將其作廢。"};
 constexpr Text kNotRemoved{
     u"The saved login could not be removed from this device. Quit every Quillomar window, then delete this file (and the file of the same name ending in .key): %1",
     u"无法从本机删除已保存的登录。请关闭所有 Quillomar 窗口,然后删除以下文件(以及同名的 .key 文件):%1",
-    u"無法從本機刪除已儲存的登入。請關閉所有 Quillomar 視窗,然後刪除以下檔案(以及同名的 .key 檔案):%1"};
+    u"無法從本機刪除已儲存的登入。請關閉所有 Quillomar 視窗，然後刪除以下檔案（以及同名的 .key 檔案）：%1"};
 constexpr Text kResidue{
     u"Your saved login was removed from this device, but some leftover files could not be cleaned up. Quit every Quillomar window and delete them: %1",
     u"已从本机删除保存的登录,但部分残留文件未能清理。请关闭所有 Quillomar 窗口后删除这些文件:%1",
-    u"已從本機刪除儲存的登入,但部分殘留檔案未能清理。請關閉所有 Quillomar 視窗後刪除這些檔案:%1"};
+    u"已從本機刪除儲存的登入，但部分殘留檔案未能清理。請關閉所有 Quillomar 視窗後刪除這些檔案：%1"};
 
 constexpr Text kSignedOut{u"Signed out", u"已退出登录", u"已登出"};
 constexpr Text kStillSaved{
@@ -47,17 +48,17 @@ constexpr Text kReplaceKey{u"Replace your two-step verification key", u"请更�
 constexpr Text kWhyReplaceKey{
     u"An older version of Quillomar kept your two-step verification (TOTP) secret on this device. It has now been removed, but anyone who could read this device's files before may have copied it, so the secret must be replaced. If your login belongs to a team account, ask your account administrator to reset two-step verification for you. If you are the account owner, email %1 — only Quillomar can reset an owner's two-step verification. Then scan the new code with your authenticator app when you next sign in.",
     u"旧版 Quillomar 曾把你的两步验证(TOTP)密钥保存在本机。该密钥现已删除,但此前能读取本机文件的人可能已经复制了它,因此必须更换。如果你的登录属于团队账号,请让账号管理员为你重置两步验证;如果你是账号所有者,请发邮件至 %1 —— 所有者的两步验证只能由 Quillomar 重置。重置后,在下次登录时用验证器 App 扫描新的二维码重新绑定。",
-    u"舊版 Quillomar 曾把你的兩步驟驗證(TOTP)金鑰儲存在本機。該金鑰現已刪除,但此前能讀取本機檔案的人可能已經複製了它,因此必須更換。如果你的登入屬於團隊帳號,請讓帳號管理員為你重設兩步驟驗證;如果你是帳號擁有者,請寄信至 %1 —— 擁有者的兩步驟驗證只能由 Quillomar 重設。重設後,在下次登入時用驗證器 App 掃描新的 QR 碼重新綁定。"};
+    u"舊版 Quillomar 曾把你的兩步驟驗證（TOTP）金鑰儲存在本機。該金鑰現已刪除，但此前能讀取本機檔案的人可能已經複製了它，因此必須更換。如果你的登入屬於團隊帳號，請讓帳號管理員為你重設兩步驟驗證；如果你是帳號擁有者，請寄信至 %1 —— 擁有者的兩步驟驗證只能由 Quillomar 重設。重設後，在下次登入時用驗證器 App 掃描新的 QR 碼重新綁定。"};
 constexpr Text kUnderstood{u"I understand", u"我知道了", u"我知道了"};
 
-Words who(const bridge::UserProfile* profile) {
+Words who(const AccountSessionManager& account) {
     QStringList names;
-    if (profile) {
+    if (const bridge::UserProfile* const profile = account.profile()) {
         names << QString::fromStdString(profile->display_name).trimmed()
               << QString::fromStdString(profile->email);
         names.removeAll(QString());
     }
-    return names.isEmpty() ? Words(kNotSignedIn) : Words(kSignedInAs, {names.join(u" · ")});
+    return names.isEmpty() ? text_without_profile(account) : Words(kSignedInAs, {names.join(u" · ")});
 }
 
 /// Nothing when all is well.
@@ -71,9 +72,13 @@ QString what_is_left(const SignOutResult& result) {
 
 }  // namespace
 
+Words text_without_profile(const AccountSessionManager& account) {
+    return account.session() ? kSignedIn : kNotSignedIn;
+}
+
 QFuture<void> AccountQuestions::confirm_and_sign_out() {
     if (account_.signing_out()) co_return;
-    Question menu{.title = kAccount, .text = who(account_.profile()), .yes = kSignOut, .no = kClose};
+    Question menu{.title = kAccount, .text = who(account_), .yes = kSignOut, .no = kClose};
     if (!co_await stage_.ask(std::move(menu))) co_return;
     Question confirmation{.title = kReallySignOut,
                           .text = kWhatSignOutDoes,

@@ -15,6 +15,10 @@ inline constexpr Text kSigningOut{
     u"Signing out… Waiting for the server to confirm before you can sign in again.",
     u"正在退出登录……需等待服务器确认后才能重新登录。", u"正在登出……需等待伺服器確認後才能重新登入。"};
 
+/// Returns "Signed in" or "Not signed in", for places whose usual text needs a profile. A signed-in account
+/// has none while the account service doesn't send it.
+Words text_without_profile(const AccountSessionManager& account);
+
 /// What people are asked and told when they leave their account, or should change something about it.
 class AccountQuestions : public QObject {
     Q_OBJECT

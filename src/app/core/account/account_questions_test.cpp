@@ -52,6 +52,12 @@ TEST_F(AccountQuestionsTest, SignOutEverywhereOnlyOnPurpose) {
     EXPECT_TRUE(text.endsWith("delete them: /left")) << text.toStdString();
 }
 
+TEST_F(AccountQuestionsTest, AnAccountWithoutAProfileIsSignedIn) {
+    EXPECT_EQ(text_without_profile(account).now(), "Signed in");
+    account.local_sign_out();
+    EXPECT_EQ(text_without_profile(account).now(), "Not signed in");
+}
+
 TEST_F(AccountQuestionsTest, InsistOnRemovingTheSavedLogin) {
     for (int i = 0; i < 2; ++i)
         library.answer<call::account_save_session>({.error = {{{}, "local_logout_incomplete", "/login"}}});

@@ -110,8 +110,12 @@ QFuture<std::optional<QString>> AccountSessionManager::persist_session(bridge::A
     if (generation != generation_) co_return std::nullopt;
     std::optional<QString> why;
     if (error) {
-        why = QString::fromStdString(error->code + ": " + error->message);
-        log_error("account", "setAccountSession: session NOT persisted", why->toStdString());
+        log_error("account", "setAccountSession: session NOT persisted", error->code + ": " + error->message);
+        // The client library reports errors of its files as network errors
+        constexpr std::string_view kFileError = "network error: ";
+        const bool file_error = error->message.starts_with(kFileError);
+        why = QString::fromStdString(file_error ? error->message.substr(kFileError.size())
+                                                : error->code + ": " + error->message);
     }
     session_save_error_ = why;
     Q_EMIT changed();

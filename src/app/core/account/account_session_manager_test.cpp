@@ -93,6 +93,11 @@ TEST_F(AccountSessionManagerTest, KeepsALoginThatCannotBeSaved) {
     EXPECT_TRUE(account.session());
     EXPECT_EQ(account.session_save_error(), "disk_full: No space left");
 
+    library.answer<call::account_save_session>({.error = {{{}, "network", "network error: Is a directory"}}});
+    library.answer<call::account_refresh>({.session = session_of("ada")});
+    result(account.refresh_account_session());
+    EXPECT_EQ(account.session_save_error(), "Is a directory");
+
     library.answer<call::account_save_session>({});
     library.answer<call::account_refresh>({.session = session_of("ada")});
     result(account.refresh_account_session());

@@ -23,7 +23,7 @@ constexpr KeyStorageTexts kInHardware{
     .protection =
         {u"The controller key is sealed by this device's security hardware and unsealed in memory only to sign. On a device without usable security hardware, release builds do not create a controller key and never fall back to a software key.",
          u"控制端密钥由本机安全硬件加密封存,使用时在本机内存中解封签名。本机没有可用的安全硬件时,正式版不会生成控制端密钥,也不会改用软件密钥。",
-         u"控制端金鑰由本機安全硬體加密封存,使用時在本機記憶體中解封簽章。本機沒有可用的安全硬體時,正式版不會產生控制端金鑰,也不會改用軟體金鑰。"},
+         u"控制端金鑰由本機安全硬體加密封存，使用時在本機記憶體中解封簽章。本機沒有可用的安全硬體時，正式版不會產生控制端金鑰，也不會改用軟體金鑰。"},
     .after_failure = {
         u"Quillomar never falls back to an insecure software key. Turn on this device's security hardware, then try again.",
         u"系统不会回退到不安全的软密钥。请启用设备安全能力后重试。",

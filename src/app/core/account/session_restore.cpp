@@ -23,11 +23,11 @@ constexpr Text kSessionStoreInaccessible{
 constexpr Text kSessionFileLocked{
     u"Another program is using the file with your saved login, so it could not be checked and you are signed out. Wait a moment, then press Retry. If that does not help, close all Quillomar windows and try again: %1",
     u"登录文件正被另一个进程占用,暂时无法校验,已退出登录。请稍候片刻后点击重试;如仍失败,请关闭所有 Quillomar 窗口后再试: %1",
-    u"登入檔案正由另一個程式使用，暫時無法檢查，您已登出。請稍候再按「重試」；如仍失敗，請關閉所有 Quillomar 視窗後再試一次：%1"};
+    u"登入檔案正由另一個程式使用，暫時無法檢查，你已登出。請稍候再按「重試」；如仍失敗，請關閉所有 Quillomar 視窗後再試一次：%1"};
 constexpr Text kLegacySeedNotRemovable{
     u"A login file of an older version may still hold your two-step verification (TOTP) secret, and it could not be removed, so you are signed out. Quit any older Quillomar that is still running, then press Retry. If that does not help, delete this file (and the file of the same name ending in .key) and press Retry: %1. The secret may have been read already, so replace it soon: members of a team ask their account administrator for a reset, account owners email %2.",
     u"旧版登录文件可能仍保存着两步验证(TOTP)密钥,但现在无法清除,已退出登录。请先完全退出仍在运行的旧版 Quillomar,再点击重试;如仍失败,请手动删除以下文件(及同名 .key 文件)后点击重试: %1。该密钥此前可能已被读取,请尽快更换两步验证:团队成员请联系账号管理员重置,账号所有者请发邮件至 %2。",
-    u"舊版的登入檔案可能仍存有兩步驟驗證 (TOTP) 金鑰，但目前無法清除，您已登出。請先完全結束仍在執行的舊版 Quillomar，再按「重試」；如仍失敗，請手動刪除以下檔案（以及同名的 .key 檔案），再按「重試」：%1。該金鑰先前可能已遭讀取，請儘快更換兩步驟驗證：團隊成員請聯絡帳號管理員重設，帳號擁有者請寄信至 %2。"};
+    u"舊版的登入檔案可能仍存有兩步驟驗證（TOTP）金鑰，但目前無法清除，你已登出。請先完全結束仍在執行的舊版 Quillomar，再按「重試」；如仍失敗，請手動刪除以下檔案（以及同名的 .key 檔案），再按「重試」：%1。該金鑰先前可能已遭讀取，請儘快更換兩步驟驗證：團隊成員請聯絡帳號管理員重設，帳號擁有者請寄信至 %2。"};
 
 constexpr Text kAnotherService{
     u"This version of Quillomar uses another account service. Please sign in again.",

@@ -25,14 +25,14 @@ constexpr Text kKeyUnusable{
 constexpr Text kKeyAuthCanceled{
     u"Signing with this device's controller key was cancelled, so the connection was not made. Connect again.",
     u"本机控制端密钥的签名已取消，因此没有连接。请重新连接。",
-    u"本機控制端金鑰的簽署已取消，因此沒有連線。請重新連線。"};
+    u"本機控制端金鑰的簽章已取消，因此沒有連線。請重新連線。"};
 constexpr Text kKeyUnavailable{
     u"This device's controller key could not sign right now. Try again; if it keeps happening, open Details.",
     u"本机的控制端密钥暂时无法签名。请重试；如果问题持续出现，请打开「详情」。",
-    u"本機的控制端金鑰暫時無法簽署。請重試；如果問題持續發生，請開啟「詳情」。"};
+    u"本機的控制端金鑰暫時無法簽章。請重試；如果問題持續發生，請開啟「詳情」。"};
 constexpr Text kNotAuthorized{
     u"The remote device refused this device: it is not yet authorized to connect to it. Ask the account owner to approve this device on the Device grants page of the portal, then connect again.",
-    u"远程设备拒绝了本机：本机尚未获得连接授权。请账号所有者在管理门户的「设备授权」页批准本机，然后重新连接。",
+    u"远程设备拒绝了本机：本机尚未获得连接授权。请账号所有者在门户的「设备授权」页批准本机，然后重新连接。",
     u"遠端裝置拒絕了本機：本機尚未取得連線授權。請帳號擁有者在入口網站的「裝置授權」頁核准本機，然後重新連線。"};
 constexpr Text kUnreachable{
     u"The connection timed out with no answer from the remote device. It may be offline, not accepting remote control, or unreachable from this network. Check that it is online and try again.",

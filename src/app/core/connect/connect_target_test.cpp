@@ -67,7 +67,7 @@ TEST(ConnectTarget, WhatIsWrongWithATypedOne) {
         return typed_target_problem(typed, signed_in).now().toStdString();
     };
     for (const bool signed_in : {false, true}) {
-        EXPECT_EQ(problem(" ", signed_in), "Enter the peer device ID or a direct IP:port");
+        EXPECT_EQ(problem(" ", signed_in), "Enter an access ID, a name or an address");
         EXPECT_EQ(problem(" 01234567", signed_in), "An 8-digit access ID cannot start with 0");
     }
     EXPECT_EQ(problem("12345678", false), "Sign in before using an 8-digit access ID");

@@ -19,7 +19,8 @@ namespace quillomar::app {
 namespace {
 
 constexpr Text kNotLoggedIn{u"Please sign in first", u"请先登录", u"請先登入"};
-constexpr Text kEmptyId{u"Enter the peer device ID", u"请输入对方设备 ID", u"請輸入對方裝置 ID"};
+constexpr Text kEmptyId{u"Enter an access ID, a name or an address", u"请输入访问 ID、名称或地址",
+                        u"請輸入存取 ID、名稱或位址"};
 constexpr Text kDirectHostAmbiguous{
     u"An address works only while the account has one other computer. Click the computer, or enter its access ID.",
     u"仅当账号下只有一台其他电脑时才能使用地址。请点击该电脑，或输入其访问 ID。",

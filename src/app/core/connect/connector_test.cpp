@@ -115,7 +115,7 @@ TEST_F(ConnectorTest, OpenATab) {
 
 TEST_F(ConnectorTest, RefuseBeforeAnythingIsSent) {
     EXPECT_EQ(connect("  "), Stop);
-    EXPECT_EQ(notice(), "Enter the peer device ID");
+    EXPECT_EQ(notice(), "Enter an access ID, a name or an address");
 
     connector.known.hosts = {{.host_id = kOffice.toStdString()}, {.host_id = kHome.toStdString()}};
     EXPECT_EQ(connect("10.0.0.5:21230"), Stop);

@@ -26,14 +26,14 @@ constexpr Text kNameNotFound{
     u"在此账号中找不到名为 %1 的设备。请核对名称，或输入该设备的 8 位访问 ID。",
     u"在此帳號中找不到名為 %1 的裝置。請核對名稱，或輸入該裝置的 8 位數存取 ID。"};
 constexpr Text kIdentityLoadFailed{
-    u"Failed to load this machine's identity: %1 (%2). Move that file elsewhere and connect again; this computer then counts as a new device.",
+    u"Failed to load this device's identity: %1 (%2). Move that file elsewhere and connect again; this computer then counts as a new device.",
     u"无法加载本机身份：%1（%2）。请将该文件移到别处后重新连接；此后本机将视为新设备。",
     u"無法載入本機身分：%1（%2）。請將該檔案移到別處後重新連線；此後本機將視為新裝置。"};
 constexpr Text kNotAuthorizedTitle{u"This device is not authorized", u"本机尚未获得授权",
                                    u"本機尚未取得授權"};
 constexpr Text kNotAuthorized{
     u"%1 refused this device: it is not yet authorized to connect to it. Ask the account owner to approve this device on the Device grants page of the portal, then connect again. The Trust Center shows this device's request status.",
-    u"%1 拒绝了本机：本机尚未获得连接授权。请账号所有者在管理门户的「设备授权」页批准本机，然后重新连接。「信任中心」会显示本机的申请状态。",
+    u"%1 拒绝了本机：本机尚未获得连接授权。请账号所有者在门户的「设备授权」页批准本机，然后重新连接。「信任中心」会显示本机的申请状态。",
     u"%1 拒絕了本機：本機尚未取得連線授權。請帳號擁有者在入口網站的「裝置授權」頁核准本機，然後重新連線。「信任中心」會顯示本機的申請狀態。"};
 constexpr Text kOpenTrustCenter{u"Open Trust Center", u"打开信任中心", u"開啟信任中心"};
 constexpr Text kCancel{u"Cancel", u"取消", u"取消"};

@@ -5,8 +5,8 @@
 namespace quillomar::app {
 namespace {
 
-constexpr Text kNothingTyped{u"Enter the peer device ID or a direct IP:port",
-                             u"请输入对方设备 ID 或直连 IP:端口", u"請輸入對方裝置 ID 或直連 IP:連接埠"};
+constexpr Text kNothingTyped{u"Enter an access ID, a name or an address", u"请输入访问 ID、名称或地址",
+                             u"請輸入存取 ID、名稱或位址"};
 constexpr Text kLeadingZero{u"An 8-digit access ID cannot start with 0", u"8 位访问 ID 不能以 0 开头",
                             u"8 位數存取 ID 不能以 0 開頭"};
 constexpr Text kSignInForAccessId{u"Sign in before using an 8-digit access ID",

@@ -16,7 +16,7 @@
 namespace quillomar::app {
 namespace {
 
-constexpr Text kPendingApproval{u"This machine is registered and awaiting administrator approval",
+constexpr Text kPendingApproval{u"This device is registered and awaiting administrator approval",
                                 u"本机已注册，正在等待管理员批准", u"本機已註冊，正在等待管理員核准"};
 constexpr Text kOwnershipConflict{
     u"This device already belongs to another account and cannot be bound to the current one",
@@ -24,9 +24,9 @@ constexpr Text kOwnershipConflict{
 constexpr Text kQuotaExceeded{u"Device limit reached. Please contact your administrator.",
                               u"设备数量已达上限，请联系管理员。", u"裝置數量已達上限，請聯絡管理員。"};
 constexpr Text kNotRegisteredNow{
-    u"Automatic registration of this machine failed for now; the device list still comes from the account",
+    u"Automatic registration of this device failed for now; the device list still comes from the account",
     u"本机暂时未能自动注册；设备列表仍来自当前账号", u"本機暫時未能自動註冊；裝置清單仍來自目前的帳號"};
-constexpr Text kNotRegistered{u"Automatic registration of this machine failed", u"本机自动注册失败",
+constexpr Text kNotRegistered{u"Automatic registration of this device failed", u"本机自动注册失败",
                               u"本機自動註冊失敗"};
 
 Words registration_notice_text(const std::optional<DeviceRegistrationResult>& registration) {

@@ -12,16 +12,14 @@ constexpr Text kOffline{u"Offline", u"离线", u"離線"};
 constexpr Text kNotAuthorized{u"Not authorized", u"未授权", u"未授權"};
 constexpr Text kUnavailable{u"Unavailable", u"不可用", u"不可用"};
 
-constexpr Text kWhyOffline{
-    u"This device is offline, so a session cannot be started. It becomes connectable as soon as its host reports in.",
-    u"此设备处于离线状态，无法发起会话。主机重新上线后即可连接。",
-    u"此裝置處於離線狀態，無法開始工作階段。主機重新上線後即可連線。"};
+constexpr Text kWhyOffline{u"This device is offline. You can connect as soon as it is back.",
+                           u"此设备已离线。重新上线后即可连接。", u"此裝置已離線。重新上線後即可連線。"};
 constexpr Text kWhyNotAuthorized{
     u"This account has view-only access to the device. Request remote-control permission in the Trust Center.",
     u"当前账号对此设备仅有查看权限。请在信任中心申请远程控制权限。",
     u"目前的帳號對此裝置僅有檢視權限。請在信任中心申請遠端控制權限。"};
 
-constexpr Text kOnline{u"Online", u"在线", u"在線"};
+constexpr Text kOnline{u"Online", u"在线", u"線上"};
 constexpr Text kNeverSeen{u"Last seen unknown", u"上次在线时间未知", u"上次上線時間不明"};
 constexpr Text kJustNow{u"Just now", u"刚刚", u"剛剛"};
 constexpr Text kMinutesAgo{u"%1 min ago", u"%1 分钟前", u"%1 分鐘前"};

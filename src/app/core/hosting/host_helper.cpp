@@ -34,7 +34,7 @@ constexpr Text kActionFailed{u"Action failed. Please try again.", u"操作失败
                              u"操作失敗，請再試一次。"};
 constexpr Text kNoProgram{u"The helper program quillomar-host was not found (searched: %1)",
                           u"找不到 quillomar-host 守护程序 (查找路径: %1)",
-                          u"找不到 quillomar-host 守護程式（搜尋路徑：%1）"};
+                          u"找不到 quillomar-host 輔助服務（搜尋路徑：%1）"};
 constexpr Text kAccountUnknown{u"Could not set up account trust: the account has no ID or no email",
                                u"账号信任配置失败: 当前账号 id 或邮箱为空",
                                u"帳號信任設定失敗：目前帳號的 ID 或電子郵件為空"};
@@ -48,15 +48,15 @@ constexpr Text kNotDisabled{u"Could not turn off remote control: %1", u"停用�
 constexpr Text kAuthFailed{u"Could not use the authorization settings: %1", u"授权配置操作失败: %1",
                            u"授權設定操作失敗：%1"};
 constexpr Text kAnswerUnclear{u"The helper program's answer could not be read: %1", u"守护输出无法解析: %1",
-                              u"無法解讀守護程式的輸出：%1"};
+                              u"無法解讀輔助服務的輸出：%1"};
 constexpr Text kUnknownMode{u"The helper program uses an unknown authorization method: %1",
-                            u"守护返回未知授权模式: %1", u"守護程式使用不明的授權方式：%1"};
+                            u"守护返回未知授权模式: %1", u"輔助服務使用不明的授權方式：%1"};
 constexpr Text kTooShort{u"The permanent password must be at least 8 characters", u"永久密码至少 8 个字符",
                          u"永久密碼至少需要 8 個字元"};
 constexpr Text kNoPasswordNeeded{u"This authorization method takes no password", u"非密码模式不接受密码参数",
                                  u"此授權方式不使用密碼"};
-constexpr Text kCodeUnclear{u"The helper program's one-time code could not be read",
-                            u"守护返回的一次性码格式异常", u"無法解讀守護程式的一次性連線碼"};
+constexpr Text kCodeUnclear{u"The helper program's one-time connection code could not be read",
+                            u"守护返回的一次性码格式异常", u"無法解讀輔助服務的一次性連線碼"};
 
 constexpr qsizetype kShortestPassword = 8;
 const QString kListenAddress = QStringLiteral("0.0.0.0:21230");  // the port that controllers expect

@@ -151,7 +151,7 @@ TEST_F(HostHelperTest, SetsHowControllersAreLetIn) {
     EXPECT_EQ(result(helper.issue_one_time_code())->expires_at_ms, 1767225600000);
     says = {.output = R"({"code":"K7QF-9D2M"})"};
     EXPECT_EQ(message(result(helper.issue_one_time_code())),
-              "The helper program's one-time code could not be read");
+              "The helper program's one-time connection code could not be read");
 }
 
 TEST_F(HostHelperTest, TellsWhereItHasLookedForTheProgram) {

@@ -15,7 +15,7 @@ namespace {
 constexpr Text kNoKeys{
     u"Could not set up account trust: there are no keys that sign this account's trust (QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX)",
     u"账号信任配置失败: 缺少账号 v2 签名公钥 QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX (fail-closed)",
-    u"帳號信任設定失敗：缺少帳號的簽章公開金鑰 (QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX)"};
+    u"帳號信任設定失敗：缺少帳號的簽章公開金鑰（QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX）"};
 constexpr Text kWrongKeys{
     u"Could not set up account trust: the keys that sign this account's trust are malformed",
     u"账号信任配置失败: 账号 v2 签名公钥格式无效", u"帳號信任設定失敗：帳號的簽章公開金鑰格式無效"};

@@ -8,7 +8,7 @@ namespace quillomar::app {
 namespace {
 
 constexpr Text kConnecting{u"Connecting", u"正在连接", u"正在連線"};
-constexpr Text kReconnecting{u"reconnecting…", u"正在重新连接…", u"正在重新連線…"};
+constexpr Text kReconnecting{u"Reconnecting…", u"正在重新连接…", u"正在重新連線…"};
 constexpr Text kConnected{u"Connected", u"已连接", u"已連線"};
 constexpr Text kDisconnected{u"Disconnected", u"已断开", u"已中斷連線"};
 

@@ -75,7 +75,7 @@ TEST_F(RemoteSessionTest, GoesOnWithANewSessionWhenTheLinkIsLost) {
     EXPECT_TRUE(reaches(State::Connected));
     library.answer<Poll>(lost("downlink_silent"));
     EXPECT_TRUE(reaches(State::Reconnecting));
-    EXPECT_EQ(status(), "reconnecting…");
+    EXPECT_EQ(status(), "Reconnecting…");
     EXPECT_EQ(reconnects, 1);
     EXPECT_EQ(session.frame_size(), QSize(4, 2)) << "the last picture stays";
 

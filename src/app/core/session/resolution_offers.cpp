@@ -63,7 +63,8 @@ void add_offers(const Group& group, const Preset& preset, const bridge::Supporte
     });
     const bool has_hidpi = hidpi != group.modes.end(), has_one_to_one = one_to_one != group.modes.end();
     const auto offer = [&](ResolutionVariant variant, int scale) {
-        return ResolutionOffer{.name = QString::fromUtf16(preset.name),
+        const bool exact = width == preset.width && height == preset.height;
+        return ResolutionOffer{.name = exact ? QString::fromUtf16(preset.name) : QString(),
                                .choice = {.display_index = report.display_index,
                                           .width = width,
                                           .height = height,
@@ -134,7 +135,8 @@ QString variant_name(ResolutionVariant variant) {
 }
 
 Words offer_label(const ResolutionOffer& offer) {
-    QString mode = offer.name + " " + format_resolution(offer.choice.width, offer.choice.height);
+    QString mode = format_resolution(offer.choice.width, offer.choice.height);
+    if (!offer.name.isEmpty()) mode.prepend(offer.name + " ");
     if (offer.show_variant) mode += " " + variant_name(offer.choice.variant);
     return {kSends, {mode, format_resolution(offer.sent_width, offer.sent_height, offer.approximate)}};
 }

@@ -9,7 +9,7 @@
 namespace quillomar::app {
 
 struct ResolutionOffer {
-    QString name;  ///< such as "4K"
+    QString name;  ///< such as "4K"; empty if the size only comes close to one with a name
     ResolutionChoice choice;
     int sent_width = 0;  ///< the size that the host will stream
     int sent_height = 0;

@@ -27,9 +27,8 @@ TEST(ResolutionOffersTest, GiveEachNameTheSizeThatComesClosest) {
     const bridge::SupportedResolutions report{
         .modes = {mode(1440, 900), mode(5120, 2880), mode(2560, 1440), mode(2560, 1600), mode(0, 1080)},
         .current_hidpi = false};
-    EXPECT_THAT(labels(report),
-                ElementsAre("2.5K 2560×1600 · sends 2560×1600", "2K 2560×1440 · sends 2560×1440",
-                            "1080P 1440×900 · sends 1440×900"));
+    EXPECT_THAT(labels(report), ElementsAre("2.5K 2560×1600 · sends 2560×1600",
+                                            "2K 2560×1440 · sends 2560×1440", "1440×900 · sends 1440×900"));
     const bridge::SupportedResolutions two{.modes = {mode(1920, 1200), mode(1920, 1080)},
                                            .current_hidpi = false};
     EXPECT_THAT(labels(two), ElementsAre("1080P 1920×1080 · sends 1920×1080"));

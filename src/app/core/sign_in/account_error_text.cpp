@@ -6,20 +6,20 @@
 namespace quillomar::app {
 namespace sign_in_text {
 
-constexpr Text kInvalidMfa{u"The verification code is incorrect", u"动态验证码不正确", u"動態驗證碼不正確"};
+constexpr Text kInvalidMfa{u"The verification code is incorrect", u"动态验证码不正确", u"驗證碼不正確"};
 constexpr Text kNeedsRebind{
-    u"Your TOTP binding is no longer valid. Enter your password again and rescan to re-bind.",
-    u"动态验证码绑定已失效，请重新输入密码并扫码绑定。", u"動態驗證碼綁定已失效，請重新輸入密碼並掃碼綁定。"};
+    u"Your authenticator is no longer valid. Enter your password again, then scan the new code.",
+    u"验证器已失效，请重新输入密码并扫码绑定。", u"驗證器已失效，請重新輸入密碼並掃碼綁定。"};
 constexpr Text kAccountLocked{u"This account is locked or disabled", u"账号已锁定或停用",
                               u"帳號已鎖定或停用"};
 constexpr Text kRecoveryEnded{
     u"The account recovery has ended (too many wrong codes, or it expired). Ask your administrator to reset your sign-in credentials again.",
-    u"账号恢复已结束（验证码错误次数过多或已过期）。请联系管理员再次重置您的登录凭据。",
-    u"帳號恢復已結束（驗證碼錯誤次數過多或已過期）。請聯絡管理員再次重設您的登入憑證。"};
+    u"账号恢复已结束（验证码错误次数过多或已过期）。请联系管理员再次重置你的登录凭据。",
+    u"帳號恢復已結束（驗證碼錯誤次數過多或已過期）。請聯絡管理員再次重設你的登入憑證。"};
 constexpr Text kRecoveryFallbackLocked{
-    u"Too many wrong codes were entered with the temporary password, so it can no longer continue the recovery. Continue on the page or device where you first set up the dynamic code, or ask your administrator to reset your credentials again.",
-    u"使用临时密码时验证码错误次数过多，无法再用它继续恢复。请在最初设置动态验证码的页面或设备上继续，或联系管理员再次重置您的凭据。",
-    u"使用臨時密碼時驗證碼錯誤次數過多，無法再用它繼續恢復。請在最初設定動態驗證碼的頁面或裝置上繼續，或聯絡管理員再次重設您的憑證。"};
+    u"Too many wrong codes were entered with the temporary password, so it can no longer continue the recovery. Continue on the page or device where you first set up the authenticator, or ask your administrator to reset your credentials again.",
+    u"使用临时密码时验证码错误次数过多，无法再用它继续恢复。请在最初设置验证器的页面或设备上继续，或联系管理员再次重置你的凭据。",
+    u"使用臨時密碼時驗證碼錯誤次數過多，無法再用它繼續恢復。請在最初設定驗證器的頁面或裝置上繼續，或聯絡管理員再次重設你的憑證。"};
 constexpr Text kAttemptExpired{u"Your sign-in has expired. Please enter your password again.",
                                u"登录状态已过期，请重新输入密码", u"登入狀態已過期，請重新輸入密碼"};
 constexpr Text kTooManyTries{u"Too many attempts. Please wait a moment and try again.",

@@ -11,11 +11,11 @@ namespace sign_in_text {
 
 constexpr Text kCodeDoesNotMatch{u"That code does not match. Check it against the list above and try again.",
                                  u"恢复码不匹配。请对照上面的列表重新输入。",
-                                 u"恢復碼不相符。請對照上面的清單重新輸入。"};
+                                 u"復原碼不相符。請對照上面的清單重新輸入。"};
 constexpr Text kWindowExpired{
     u"The confirmation window has expired. Your passkey is enrolled and these recovery codes are valid — save them, then sign in again with your passkey.",
-    u"确认时限已过。您的通行密钥已注册，这些恢复码仍然有效，请保存它们，然后用通行密钥重新登录。",
-    u"確認時限已過。您的通行密鑰已註冊，這些恢復碼仍然有效，請保存它們，然後用通行密鑰重新登入。"};
+    u"确认时限已过。你的通行密钥已注册，这些恢复码仍然有效，请保存它们，然后用通行密钥重新登录。",
+    u"確認時限已過。你的通行密鑰已註冊，這些復原碼仍然有效，請保存它們，然後用通行密鑰重新登入。"};
 
 }  // namespace sign_in_text
 

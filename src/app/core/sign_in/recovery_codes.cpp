@@ -23,11 +23,11 @@ constexpr std::chrono::milliseconds kCleanupPause{50};
 constexpr Text kClockMoved{
     u"This device's clock has moved since these codes were saved, so the confirmation window cannot be checked. The codes themselves are still valid — save them, then sign in with your passkey.",
     u"保存这些恢复码之后，本机时钟发生了变动，无法核对确认时限。恢复码本身仍然有效，请保存它们，然后用通行密钥登录。",
-    u"保存這些恢復碼之後，本機時鐘有所變動，無法核對確認時限。恢復碼本身仍然有效，請保存它們，然後用通行密鑰登入。"};
+    u"保存這些復原碼之後，本機時鐘有所變動，無法核對確認時限。復原碼本身仍然有效，請保存它們，然後用通行密鑰登入。"};
 constexpr Text kUnreadable{
     u"A pending recovery-code record on this device could not be read, so it is not shown. Do not delete the app's data; try again, and if it persists sign in on the portal.",
     u"本机上待确认的恢复码记录无法读取，因此没有显示。请勿删除应用数据；请重试，如仍有问题，请在门户登录。",
-    u"本機上待確認的恢復碼記錄無法讀取，因此沒有顯示。請勿刪除應用程式資料；請重試，如仍有問題，請在入口網站登入。"};
+    u"本機上待確認的復原碼記錄無法讀取，因此沒有顯示。請勿刪除應用程式資料；請重試，如仍有問題，請在入口網站登入。"};
 
 std::expected<bridge::AccountSession, PasskeyError> read_acknowledged_session(
     const ApiResult<base::HttpReply>& reply) {
@@ -58,8 +58,8 @@ double uptime() {
 
 const Text kRecoveryCodesShownOnce{
     u"These codes are shown once. Finish this step — the app will bring you back here if you close it now.",
-    u"恢复码只显示一次。请完成这一步；如果现在关闭，应用下次会带您回到这里。",
-    u"恢復碼只顯示一次。請完成這一步；如果現在關閉，應用程式下次會帶您回到這裡。"};
+    u"恢复码只显示一次。请完成这一步；如果现在关闭，应用下次会带你回到这里。",
+    u"復原碼只顯示一次。請完成這一步；如果現在關閉，應用程式下次會帶你回到這裡。"};
 
 RecoveryCodes::RecoveryCodes(SignIn& sign_in, AccountSessionManager& account)
     : sign_in_(sign_in), account_(account) {

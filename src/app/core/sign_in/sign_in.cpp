@@ -20,11 +20,11 @@ constexpr int kCodeDigits = 6;
 constexpr Text kNoCredentials{u"Please enter your email and password", u"请输入邮箱和密码",
                               u"請輸入電子郵件和密碼"};
 constexpr Text kNoCode{u"Please enter the 6-digit verification code", u"请输入 6 位动态验证码",
-                       u"請輸入 6 位動態驗證碼"};
-constexpr Text kNoChallenge{u"Sign-in did not return a TOTP challenge", u"登录未返回 TOTP 挑战",
-                            u"登入未回傳 TOTP 挑戰"};
-constexpr Text kNoSecret{u"TOTP enrollment did not return a secret", u"TOTP 绑定未返回密钥",
-                         u"TOTP 綁定未回傳金鑰"};
+                       u"請輸入 6 位驗證碼"};
+constexpr Text kNoChallenge{u"The account service did not ask for a verification code. Please try again.",
+                            u"登录未返回 TOTP 挑战", u"帳號服務未要求輸入驗證碼，請重試。"};
+constexpr Text kNoSecret{u"The account service sent no key for the authenticator. Please try again.",
+                         u"TOTP 绑定未返回密钥", u"帳號服務未傳回驗證器金鑰，請重試。"};
 constexpr Text kPasswordless{u"This account uses passwordless sign-in. Please use your passkey.",
                              u"此账号已启用无密码登录，请使用通行密钥",
                              u"此帳號已啟用無密碼登入，請使用通行密鑰"};
@@ -33,16 +33,16 @@ constexpr Text kCrossedLogout{
     u"登录过程中有一次退出登录刚刚完成，本次登录已取消，请重新登录。",
     u"登入過程中有一次登出剛剛完成，本次登入已取消，請重新登入。"};
 constexpr Text kNotRemembered{u"Signed in, but not remembered", u"已登录,但未能保存登录状态",
-                              u"已登入,但未能儲存登入狀態"};
+                              u"已登入，但未能儲存登入狀態"};
 constexpr Text kNotRememberedText{
     u"You are signed in, but this login could not be saved on this device, so you will have to sign in again next time Quillomar starts. Details: %1",
-    u"您已登录，但此登录状态无法保存在本机，下次启动 Quillomar 时需要重新登录。详情：%1",
-    u"您已登入，但此登入狀態無法儲存在本機，下次啟動 Quillomar 時需要重新登入。詳情：%1"};
+    u"你已登录，但此登录状态无法保存在本机，下次启动 Quillomar 时需要重新登录。详情：%1",
+    u"你已登入，但此登入狀態無法儲存在本機，下次啟動 Quillomar 時需要重新登入。詳情：%1"};
 constexpr Text kClose{u"Close", u"关闭", u"關閉"};
 constexpr Text kPortalIsOpen{
-    u"Your browser is open at the Quillomar portal. Sign in there with your password and one-time code, create the passkey and save the recovery codes — then come back here and sign in with your new passkey.",
+    u"Your browser is open at the Quillomar portal. Sign in there with your password and verification code, create the passkey and save the recovery codes — then come back here and sign in with your new passkey.",
     u"浏览器已打开 Quillomar 门户。请在那里用密码和动态验证码登录，创建通行密钥并保存恢复码，然后回到这里用新的通行密钥登录。",
-    u"瀏覽器已開啟 Quillomar 入口網站。請在那裡用密碼和動態驗證碼登入，建立通行密鑰並保存恢復碼，然後回到這裡用新的通行密鑰登入。"};
+    u"瀏覽器已開啟 Quillomar 入口網站。請在那裡用密碼和驗證碼登入，建立通行密鑰並保存復原碼，然後回到這裡用新的通行密鑰登入。"};
 constexpr Text kPortalIsShut{
     u"Could not open your browser. Go to %1 manually, finish enrolling there, then sign in here with your new passkey.",
     u"无法打开浏览器。请手动访问 %1 完成注册，然后回到这里用新的通行密钥登录。",

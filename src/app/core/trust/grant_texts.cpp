@@ -15,14 +15,14 @@ using State = DeviceGrantState;
 
 constexpr Text kNone{u"Not requested", u"未申请", u"未申請"};
 constexpr Text kNoneText{
-    u"This device has not requested remote-control permission yet. The account owner approves the request with the account's one-time code; then this device can control the account's hosts.",
+    u"This device has not requested remote-control permission yet. The account owner approves the request with the account's verification code; then this device can control the account's hosts.",
     u"本设备尚未申请远控权限。申请后由账号所有者用账号动态码批准，签发后即可远控本账号下的主机。",
-    u"本裝置尚未申請遠端控制權限。申請後由帳號擁有者以帳號動態碼核准，簽發後即可遠端控制本帳號下的主機。"};
+    u"本裝置尚未申請遠端控制權限。申請後由帳號擁有者以帳號的驗證碼核准，簽發後即可遠端控制本帳號下的主機。"};
 constexpr Text kPending{u"Waiting for approval", u"待批准", u"待核准"};
 constexpr Text kPendingText{
-    u"The request is with the account owner. Approving it takes the one-time code of the account, not that of a signing operator.",
+    u"The request is with the account owner. Approving it takes the account's verification code.",
     u"申请已提交，等待账号所有者批准。批准使用登录账号绑定的动态码（不是密钥机操作员码）。",
-    u"申請已送出，等待帳號擁有者核准。核准時請使用登入帳號綁定的動態碼（不是簽發操作員的驗證碼）。"};
+    u"申請已送出，等待帳號擁有者核准。核准時請輸入登入帳號的驗證碼。"};
 constexpr Text kApproved{u"Waiting to be issued", u"等待签发", u"等待簽發"};
 constexpr Text kApprovedText{
     u"The account has approved, and the signing service is issuing the permission. This usually takes less than a minute.",
@@ -41,7 +41,7 @@ constexpr Text kRejectedByOwner{
 constexpr Text kRejectedBySigner{
     u"The signing service rejected this issuance; no permission was granted. Refresh and apply again, or contact your administrator.",
     u"签名机拒绝了本次签发，未授予任何权限。可刷新后重新申请，或联系管理员。",
-    u"簽名機拒絕了本次簽發，未授予任何權限。可重新整理後重新申請，或聯絡管理員。"};
+    u"簽發服務拒絕了本次簽發，未授予任何權限。可重新整理後重新申請，或聯絡管理員。"};
 constexpr Text kRejectedAsGovernance{
     u"Rejected: this device uses legacy account authorization and cannot also hold device authorization. Its host scope is managed by the account owner in the portal.",
     u"已拒绝：本设备使用旧式账号授权，不能同时持有设备授权；其可控制的主机范围由账号所有者在门户管理。",
@@ -69,20 +69,20 @@ constexpr Text kRevokedText{
     u"本设备的授权已被撤销，这把密钥不能再申请（撤销可能意味着设备丢失）。如本设备仍在你手中，可点「生成新密钥并重新申请」：旧密钥作废，本机生成新的控制端密钥并提交申请，需要账号所有者或管理员在门户 %1 的「设备授权」页批准。",
     u"本裝置的授權已被撤銷，這把金鑰不能再申請（撤銷可能代表裝置遺失）。如本裝置仍在你手上，可點「產生新金鑰並重新申請」：舊金鑰作廢，本機產生新的控制端金鑰並送出申請，需要帳號擁有者或管理員在入口網站 %1 的「裝置授權」頁核准。"};
 constexpr Text kRevokedTextForAdmins{
-    u"This device's permission was revoked, and this key cannot request again (a revocation can mean the device was lost). If the device is still in your hands, choose \"Create a new key and request again\": the old key is retired, a new controller key is created on this device and requested; then approve it on the Device grants page of the portal at %1, or on this page if your account has a one-time code set up.",
+    u"This device's permission was revoked, and this key cannot request again (a revocation can mean the device was lost). If the device is still in your hands, choose \"Create a new key and request again\": the old key is retired, a new controller key is created on this device and requested; then approve it on the Device grants page of the portal at %1, or on this page if your account has an authenticator.",
     u"本设备的授权已被撤销，这把密钥不能再申请（撤销可能意味着设备丢失）。如本设备仍在你手中，可点「生成新密钥并重新申请」：旧密钥作废，本机生成新的控制端密钥并提交申请；之后在门户 %1 的「设备授权」页批准，或在已绑定账号动态码时于本页批准。",
-    u"本裝置的授權已被撤銷，這把金鑰不能再申請（撤銷可能代表裝置遺失）。如本裝置仍在你手上，可點「產生新金鑰並重新申請」：舊金鑰作廢，本機產生新的控制端金鑰並送出申請；之後在入口網站 %1 的「裝置授權」頁核准，或在已綁定帳號動態碼時於本頁核准。"};
+    u"本裝置的授權已被撤銷，這把金鑰不能再申請（撤銷可能代表裝置遺失）。如本裝置仍在你手上，可點「產生新金鑰並重新申請」：舊金鑰作廢，本機產生新的控制端金鑰並送出申請；之後在入口網站 %1 的「裝置授權」頁核准，或在帳號已設定驗證器時於本頁核准。"};
 
 constexpr Text kExpiring{u"Expiring soon", u"即将到期", u"即將到期"};
 constexpr Text kExpiringText{
     u"This device's remote-control permission expires on %1. It cannot be renewed early: once it has expired, request it again on this page and the account owner approves it (portal %2, Device grants page).",
     u"本设备的远控权限将于 %1 到期,到期前不能提前续期。到期后可在本页「重新申请」,由账号所有者批准(门户 %2 的「设备授权」页)。",
-    u"本裝置的遠端控制權限將於 %1 到期,到期前無法提前續期。到期後可在本頁「重新申請」,由帳號擁有者核准(入口網站 %2 的「裝置授權」頁)。"};
+    u"本裝置的遠端控制權限將於 %1 到期，到期前無法提前續期。到期後可在本頁「重新申請」，由帳號擁有者核准（入口網站 %2 的「裝置授權」頁）。"};
 constexpr Text kLapsed{u"Permission expired", u"授权已到期", u"授權已到期"};
 constexpr Text kLapsedText{
     u"This device's remote-control permission expired on %1. Request it again and the account owner approves it (portal %2, Device grants page).",
     u"本设备的远控权限已于 %1 到期。可点「重新申请」,由账号所有者批准(门户 %2 的「设备授权」页)。",
-    u"本裝置的遠端控制權限已於 %1 到期。可點「重新申請」,由帳號擁有者核准(入口網站 %2 的「裝置授權」頁)。"};
+    u"本裝置的遠端控制權限已於 %1 到期。可點「重新申請」，由帳號擁有者核准（入口網站 %2 的「裝置授權」頁）。"};
 
 constexpr Text kLegacy{u"Legacy authorization", u"旧式账号授权", u"舊式帳號授權"};
 constexpr Text kLegacyUnknownScope{
@@ -104,7 +104,7 @@ constexpr Text kGovernanceError{
 constexpr Text kSigningRejected{
     u"The signing service rejected this issuance. Refresh and try again, or contact your administrator.",
     u"签名机拒绝了本次签发，请刷新后重试或联系管理员。",
-    u"簽名機拒絕了本次簽發，請重新整理後重試或聯絡管理員。"};
+    u"簽發服務拒絕了本次簽發，請重新整理後重試或聯絡管理員。"};
 constexpr Text kInvalidContext{u"This device's request no longer matches its state. Refresh and try again.",
                                u"此设备的授权请求与当前状态不一致，请刷新后重试。",
                                u"此裝置的授權請求與目前狀態不一致，請重新整理後重試。"};
@@ -117,9 +117,9 @@ constexpr Text kInBrackets{u" (%1)", u"（%1）", u"（%1）"};
 constexpr Text kReason{u" (reason: %1)", u"（原因：%1）", u"（原因：%1）"};
 
 constexpr Text kWrongCode{
-    u"That one-time code is not valid. Enter the code of the account you are signed in with, not that of a signing operator.",
+    u"That verification code is not valid. Enter the code of the account you are signed in with.",
     u"账号动态码无效。请输入登录账号绑定的动态码（不是密钥机操作员码）。",
-    u"帳號動態碼無效。請輸入登入帳號綁定的動態碼（不是簽發操作員的驗證碼）。"};
+    u"驗證碼無效。請輸入登入帳號的驗證碼。"};
 constexpr Text kAlreadyActive{u"This device is authorized already; there is no need to request it again.",
                               u"此设备已授权，无需重复申请。", u"此裝置已授權，無需重複申請。"};
 constexpr Text kSessionOver{u"Your session has expired. Please sign in again.",
@@ -137,10 +137,10 @@ constexpr Text kQuotaExceeded{
 constexpr Text kAdminNeeded{u"An account owner or admin has to approve it in the portal.",
                             u"需要账号所有者或管理员在门户批准。", u"需要帳號擁有者或管理員在入口網站核准。"};
 constexpr Text kNeedsRebind{
-    u"The account's one-time code has to be set up again. Do that in the portal first.",
-    u"账号动态码需要重新绑定，请先在门户完成绑定。", u"帳號動態碼需要重新綁定，請先在入口網站完成綁定。"};
-constexpr Text kCodesLocked{u"Too many attempts. One-time codes are locked for now.",
-                            u"尝试次数过多，动态码校验已暂时锁定。", u"嘗試次數過多，動態碼驗證已暫時鎖定。"};
+    u"The account's authenticator has to be set up again. Do that in the portal first.",
+    u"账号动态码需要重新绑定，请先在门户完成绑定。", u"帳號的驗證器需要重新綁定，請先在入口網站完成綁定。"};
+constexpr Text kCodesLocked{u"Too many attempts. Verification codes are locked for now.",
+                            u"尝试次数过多，动态码校验已暂时锁定。", u"嘗試次數過多，驗證已暫時鎖定。"};
 constexpr Text kRequestExpired{u"This request has expired. Request it again.", u"该申请已过期，请重新申请。",
                                u"該申請已過期，請重新申請。"};
 constexpr Text kRequestChanged{u"The state of the request has changed. Refresh and try again.",
@@ -153,7 +153,7 @@ constexpr Text kProofRefused{u"The proof that this device holds its key was not 
                              u"设备持有证明校验失败，请重试。", u"裝置持有證明驗證失敗，請重試。"};
 constexpr Text kWrongProofAsked{
     u"The account service asked this device to sign something unexpected, so nothing was sent.",
-    u"服务端返回的签名消息与本机不一致，已中止提交。", u"伺服器傳回的簽名訊息與本機不一致，已中止送出。"};
+    u"服务端返回的签名消息与本机不一致，已中止提交。", u"伺服器傳回的簽章訊息與本機不一致，已中止送出。"};
 constexpr Text kNoKey{u"Create a controller key first.", u"请先生成控制端密钥。", u"請先產生控制端金鑰。"};
 constexpr Text kKeyOfAnother{u"This device's controller key belongs to another account.",
                              u"本机控制端密钥属于其它账号。", u"本機控制端金鑰屬於其他帳號。"};
@@ -190,6 +190,7 @@ constexpr auto kErrors = std::to_array<std::pair<std::string_view, Text>>({
     {"unexpected", kServiceSilent},
     {"network_timeout", kServiceSilent},
     {"invalid_response", kServiceFailed},
+    {"server_error", kServiceFailed},
 });
 
 constexpr Text kSignerApplied{u"Issued: this device's permission is in force.",

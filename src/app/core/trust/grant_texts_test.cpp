@@ -26,6 +26,8 @@ TEST(GrantTextsTest, TellWhyItFailed) {
               "administrator.");
     EXPECT_EQ(said({.code = "busy", .reason = "missing_configuration"}),
               said({.code = "missing_configuration"}));
+    for (const char* const code : {"server_error", "http_500"})
+        EXPECT_EQ(said({.code = code}), "The account service couldn't do that. Please try again later.");
     EXPECT_EQ(said({.code = "odd", .message = "100%1", .reason = "r"}), "That did not work: 100%1 (r)");
 
     set_language(Language::SimplifiedChinese);

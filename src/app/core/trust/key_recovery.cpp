@@ -45,13 +45,13 @@ constexpr Text kNewKeyAndRequest{u"Create a new key and request again", u"生成
 constexpr Text kReallyNewKey{u"Create a new key and request again?", u"生成新密钥并重新申请？",
                              u"產生新金鑰並重新申請？"};
 constexpr Text kWhatNewKeyDoes{
-    u"This will:\n1. Retire this device's old controller key; its record moves to a backup file next to it (nothing is deleted), and the revoked key is never used to request again;\n2. Create a new controller key;\n3. Request device permission for the new key.\nUntil an account owner or admin approves it (Device grants page of the portal at %1, or with the account's one-time code in the Quillomar trust center), this device cannot remote-control.",
+    u"This will:\n1. Retire this device's old controller key; its record moves to a backup file next to it (nothing is deleted), and the revoked key is never used to request again;\n2. Create a new controller key;\n3. Request device permission for the new key.\nUntil an account owner or admin approves it (Device grants page of the portal at %1, or with the account's verification code in the Quillomar trust center), this device cannot remote-control.",
     u"将执行：\n1. 本机旧的控制端密钥作废，旧记录移到同目录的备份文件（不会删除），已撤销的密钥不会再用于申请；\n2. 生成新的控制端密钥；\n3. 为新密钥提交设备授权申请。\n账号所有者或管理员批准之前（门户 %1 的「设备授权」页，或在 Quillomar 信任中心用账号动态码批准），本机不能远控。",
-    u"將執行：\n1. 本機舊的控制端金鑰作廢，舊記錄移到同目錄的備份檔（不會刪除），已撤銷的金鑰不會再用於申請；\n2. 產生新的控制端金鑰；\n3. 為新金鑰送出裝置授權申請。\n帳號擁有者或管理員核准之前（入口網站 %1 的「裝置授權」頁，或在 Quillomar 信任中心以帳號動態碼核准），本機無法遠端控制。"};
+    u"將執行：\n1. 本機舊的控制端金鑰作廢，舊記錄移到同目錄的備份檔（不會刪除），已撤銷的金鑰不會再用於申請；\n2. 產生新的控制端金鑰；\n3. 為新金鑰送出裝置授權申請。\n帳號擁有者或管理員核准之前（入口網站 %1 的「裝置授權」頁，或在 Quillomar 信任中心以帳號的驗證碼核准），本機無法遠端控制。"};
 constexpr Text kWhatNewKeyDoesToAnother{
-    u"This will:\n1. Put this device's old controller key aside: its record moves to a backup file next to it (nothing is deleted);\n2. Create a new controller key for your account;\n3. Request device permission for the new key.\nUntil an account owner or admin approves it (Device grants page of the portal at %1, or with the account's one-time code in the Quillomar trust center), this device cannot remote-control.",
+    u"This will:\n1. Put this device's old controller key aside: its record moves to a backup file next to it (nothing is deleted);\n2. Create a new controller key for your account;\n3. Request device permission for the new key.\nUntil an account owner or admin approves it (Device grants page of the portal at %1, or with the account's verification code in the Quillomar trust center), this device cannot remote-control.",
     u"将执行：\n1. 停用本机旧的控制端密钥，旧记录移到同目录的备份文件（不会删除）；\n2. 为你的账号生成新的控制端密钥；\n3. 为新密钥提交设备授权申请。\n账号所有者或管理员批准之前（门户 %1 的「设备授权」页，或在 Quillomar 信任中心用账号动态码批准），本机不能远控。",
-    u"將執行：\n1. 停用本機舊的控制端金鑰，舊記錄移到同目錄的備份檔（不會刪除）；\n2. 為你的帳號產生新的控制端金鑰；\n3. 為新金鑰送出裝置授權申請。\n帳號擁有者或管理員核准之前（入口網站 %1 的「裝置授權」頁，或在 Quillomar 信任中心以帳號動態碼核准），本機無法遠端控制。"};
+    u"將執行：\n1. 停用本機舊的控制端金鑰，舊記錄移到同目錄的備份檔（不會刪除）；\n2. 為你的帳號產生新的控制端金鑰；\n3. 為新金鑰送出裝置授權申請。\n帳號擁有者或管理員核准之前（入口網站 %1 的「裝置授權」頁，或在 Quillomar 信任中心以帳號的驗證碼核准），本機無法遠端控制。"};
 constexpr Text kCreateNewKey{u"Create new key", u"生成新密钥", u"產生新金鑰"};
 constexpr Text kNewKeySubmitted{
     u"A new controller key was created and its permission requested; waiting for an account owner or admin to approve.",
