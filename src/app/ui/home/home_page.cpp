@@ -1,5 +1,6 @@
 #include "app/ui/home/home_page.h"
 
+#include <QGuiApplication>
 #include <QScreen>
 #include <QShortcut>
 
@@ -18,7 +19,7 @@ namespace {
 constexpr Text kLoginNotSaved{
     u"This login could not be saved on this device, so you would have to sign in again after a restart. Details: %1",
     u"本次登录未能保存到本机，重启后需要重新登录。详情：%1",
-    u"本次登入未能儲存到本機，重新啟動後需要再次登入。詳細資料：%1"};
+    u"本次登入未能儲存到本機，重新啟動後需要再次登入。詳情：%1"};
 
 constexpr Text kHostNotReachable{u"Other computers can't connect to this one yet. %1",
                                  u"其他电脑暂时无法连接本机。%1", u"其他電腦暫時無法連線到本機。%1"};
@@ -57,6 +58,9 @@ HomePage::HomePage(App& app, QWidget* messages, QWidget* this_device, QWidget* s
     connect(&app.transmit_resolution, &TransmitResolutionStore::changed, this, &HomePage::tell_view_size);
     reload_.setInterval(std::chrono::minutes(1));
     connect(&reload_, &QTimer::timeout, &app.device_list, &DeviceList::refresh_in_background);
+    connect(qGuiApp, &QGuiApplication::applicationStateChanged, this, [this](Qt::ApplicationState state) {
+        if (state == Qt::ApplicationActive && isVisible()) app_.device_list.refresh_in_background();
+    });
     app.controller_capability.controller_hardware_status_cached();
     reload();
     refresh();
@@ -80,8 +84,6 @@ void HomePage::hideEvent(QHideEvent*) { reload_.stop(); }
 void HomePage::changeEvent(QEvent* event) {
     QWidget::changeEvent(event);
     if (event->type() == QEvent::LanguageChange) refresh();
-    if (event->type() == QEvent::ActivationChange && isActiveWindow() && isVisible())
-        app_.device_list.refresh_in_background();
 }
 
 /// Returns the most important notice.

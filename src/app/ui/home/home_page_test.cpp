@@ -198,8 +198,10 @@ TEST_F(HomePageTest, IsUpToDateWhenItComesToTheFront) {
     EXPECT_TRUE(test->shows("device-card-Front")) << "without a sign of it";
     test->library.answer<call::account_list_devices>({.devices = {device("New Mac", "macOS 15.1", "")}});
     EXPECT_TRUE(wait_until([&] { return test->shows("device-card-New"); }));
+    Q_EMIT qGuiApp->applicationStateChanged(Qt::ApplicationActive);
+    EXPECT_TRUE(wait_until([&] { return loads() == before + 2; })) << "and when the window does";
     test->click("home-refresh");
-    EXPECT_EQ(loads(), before + 2);
+    EXPECT_EQ(loads(), before + 2) << "the same request";
     EXPECT_TRUE(test->shows("home-devices-loading"));
 }
 
