@@ -59,8 +59,8 @@ QFuture<ControlPermission> App::read_permission() {
     const DeviceGrantState grant = trust_center.panel_grant_state();
     if (grant == DeviceGrantState::Active) co_return ControlPermission::Active;
     const bool is_known = state.loaded || (state.key_known && !state.controller_key);
-    co_return grant == DeviceGrantState::None&& is_known ? ControlPermission::NeverRequested
-                                                         : ControlPermission::Other;
+    if (is_known && grant == DeviceGrantState::None) co_return ControlPermission::NeverRequested;
+    co_return ControlPermission::Other;
 }
 
 void App::close_requested() {

@@ -44,8 +44,9 @@ SessionOpenResult SessionRegistry::open_session_tab(SessionTab tab) {
     std::erase_if(ended_, [&](const EndedSession& ended) { return ended.target == tab.target; });
     tab.id = tab.session;
     tabs_.push_back(std::move(tab));
-    active_ = static_cast<int>(tabs_.size()) - 1;
+    const int before = std::exchange(active_, static_cast<int>(tabs_.size()) - 1);
     Q_EMIT changed();
+    if (before >= 0) Q_EMIT active_session_replaced();
     return SessionOpenResult::Opened;
 }
 
@@ -94,7 +95,7 @@ void SessionRegistry::remove_ended_session(std::int64_t id, Words reason, QStrin
     remove(index);
     if (was_active) active_ = -1;
     Q_EMIT changed();
-    if (was_active) Q_EMIT active_session_ended();
+    if (was_active) Q_EMIT active_session_replaced();
 }
 
 void SessionRegistry::dismiss_ended(const QString& target) {

@@ -95,8 +95,9 @@ class SessionRegistry : public QObject {
 
  Q_SIGNALS:
     void changed();
-    /// Emitted by remove_ended_session() if the tab was active.
-    void active_session_ended();
+    /// Emitted if the active tab is no longer active because its session ended on its own, or because a new
+    /// tab has opened. What the user is typing was meant for the former.
+    void active_session_replaced();
 
  private:
     static constexpr std::size_t kMostTabs = 8;

@@ -72,7 +72,7 @@ TEST_F(SessionRegistryTest, ClosingATabShowsItsNeighbour) {
 TEST_F(SessionRegistryTest, NoTabTakesThePlaceOfASessionThatEndedOnItsOwn) {
     open(4);
     int signals = 0;
-    QObject::connect(&sessions, &SessionRegistry::active_session_ended, [&] { ++signals; });
+    QObject::connect(&sessions, &SessionRegistry::active_session_replaced, [&] { ++signals; });
     sessions.remove_ended_session(1, kWhy, "details");
     EXPECT_EQ(active(), 4);
     EXPECT_EQ(signals, 0);
@@ -85,6 +85,9 @@ TEST_F(SessionRegistryTest, NoTabTakesThePlaceOfASessionThatEndedOnItsOwn) {
 
     EXPECT_EQ(sessions.ended().size(), 2);
     EXPECT_EQ(open_one(4), Opened);
+    EXPECT_EQ(signals, 1);
+    EXPECT_EQ(open_one(5), Opened);
+    EXPECT_EQ(signals, 2) << "the user may be typing into the fourth";
     ASSERT_EQ(sessions.ended().size(), 1) << "it is there again";
     EXPECT_EQ(sessions.ended()[0].target, "1");
     sessions.dismiss_ended("1");

@@ -24,14 +24,24 @@ class EndedSessionsPanelTest : public ::testing::Test {
         test.app.stage.show(Page::Home);
     }
 
+    /// As the X server reports it, so that a session sends it to its host.
+    void type_a() {
+        constexpr quint32 kA = 30 + 8;
+        QKeyEvent event(QEvent::KeyPress, Qt::Key_A, {}, kA, 0, 0, "a");
+        QApplication::sendEvent(QApplication::focusWidget(), &event);
+    }
+    std::size_t sent_keys() const { return test.library.asked<call::session_send_input_event>().size(); }
+
     SessionWindow test;
 };
 
 TEST_F(EndedSessionsPanelTest, WhatIsTypedWhileASessionEndsReachesNothingElse) {
     end(2);
+    const std::size_t before = sent_keys();
+    type_a();
     for (const Qt::Key key : {Qt::Key_1, Qt::Key_Tab, Qt::Key_Space, Qt::Key_Tab, Qt::Key_Return})
         test.press(key);
-    EXPECT_TRUE(test.library.asked<call::session_send_input_event>().empty());
+    EXPECT_EQ(sent_keys(), before);
     EXPECT_EQ(QApplication::focusWidget(), &test.window);
     EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Home});
 
@@ -40,6 +50,19 @@ TEST_F(EndedSessionsPanelTest, WhatIsTypedWhileASessionEndsReachesNothingElse) {
         test.press(Qt::Key_Tab);
         return QApplication::focusWidget() != &test.window;
     })) << "the keyboard works again after a pause";
+}
+
+TEST_F(EndedSessionsPanelTest, WhatIsTypedIntoOneSessionDoesntReachANewOne) {
+    test.click("session-tab-2");
+    test.find("remote-video")->setFocus();
+    type_a();
+    const std::size_t before = sent_keys();
+    EXPECT_GT(before, 0);
+    test.app.sessions.open_session_tab({.session = 3, .label = "Server", .target = "Server"});
+    test.settle();
+    const std::size_t released = sent_keys();
+    type_a();
+    EXPECT_EQ(sent_keys(), released);
 }
 
 TEST_F(EndedSessionsPanelTest, SaysWhichSessionHasEndedUntilItIsDismissed) {

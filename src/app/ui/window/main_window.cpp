@@ -48,10 +48,8 @@ MainWindow::MainWindow(App& app) : app_(app) {
         screens_before_session_ = available_screens();
         setWindowState(windowState() | Qt::WindowFullScreen);
     });
-    // Otherwise the user could press a button on the home page without knowing
-    connect(&app.sessions, &SessionRegistry::active_session_ended, this, [this] {
-        setFocus();
-        typing_guard_.start();
+    connect(&app.sessions, &SessionRegistry::active_session_replaced, this, [this] {
+        if (app_.stage.pages().back() == Page::Sessions) typing_guard_.start();
     });
     new UpdateDialog(this, app);
     refresh();
