@@ -350,7 +350,7 @@ TEST_F(DayTest, APersonWorksOnTwoOtherComputers) {
 
     // The link is lost, and found again in the same tab.
     office_->host().kill();
-    EXPECT_TRUE(ada.reads("session-link-strip", "reconnecting", 30s)) << ada.everything();
+    EXPECT_TRUE(ada.reads("session-link-strip", "Reconnecting", 30s)) << ada.everything();
     take_picture("09-link-lost");
     office_->start_host();
     EXPECT_TRUE(ada.reads("session-link-strip", "Connected", 60s)) << ada.everything();
@@ -415,6 +415,14 @@ TEST_F(DayTest, WhatIsTypedNeverReachesAnotherComputer) {
     ada.type("Hello, office!");
     EXPECT_EQ(office_->window().typed(14), "Hello, office!");
 
+    // A router restarts, and the session comes back
+    network_->set_connected(false);
+    EXPECT_TRUE(ada.reads("session-link-strip", "econnecting", 30s)) << ada.everything();
+    ada.wait(20s);
+    EXPECT_TRUE(ada.reads("session-link-strip", "econnecting", 0s)) << ada.everything();
+    network_->set_connected(true);
+    EXPECT_TRUE(ada.reads("session-link-strip", "Connected", 40s)) << ada.everything();
+
     // The user there ends the session while Ada is typing a password. Meanwhile, the screen has become
     // smaller.
     platform::XScreens screens;
@@ -439,6 +447,8 @@ TEST_F(DayTest, WhatIsTypedNeverReachesAnotherComputer) {
     ada.wait(2s);
     ASSERT_TRUE(ada.click("rail-sessions")) << ada.everything();
     ASSERT_TRUE(ada.reads("session-link-strip", "Studio")) << ada.everything();
+    ASSERT_TRUE(ada.reads("session-link-strip", "Connected", 30s)) << "it reconnects only now";
+    ada.wait(1s);
     ada.type("Back!");
     EXPECT_EQ(studio_->window().typed(19), "Hello, studio!Back!") << "and nothing in between";
 }

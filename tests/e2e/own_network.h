@@ -12,6 +12,11 @@ class OwnNetwork {
         for (const auto& address : addresses) network_.ip("address add " + address + "/32 dev lo");
     }
 
+    /// Cuts all connections, like a router that is switched off, or allows them again.
+    void set_connected(bool connected) const {
+        network_.ip(connected ? "link set lo up" : "link set lo down");
+    }
+
  private:
     const Network network_;
     const Network::Visit visit_{network_};
