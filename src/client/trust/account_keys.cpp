@@ -27,12 +27,12 @@ std::string owner_of(const TrustState& state) {
 TrustState replaced_state_of(const std::string& account_id) {
     std::string latest;
     TrustState found;
-    std::error_code unreadable;
-    for (const auto& entry :
-         std::filesystem::directory_iterator(trust_state_path("").parent_path(), unreadable)) {
-        const std::string name = entry.path().filename().string();
+    std::error_code failed;
+    std::filesystem::directory_iterator entry(trust_state_path("").parent_path(), failed);
+    for (; !failed && entry != std::filesystem::directory_iterator(); entry.increment(failed)) {
+        const std::string name = entry->path().filename().string();
         if (!name.starts_with(kTrustStateBackup) || name <= latest) continue;
-        const auto state = read_trust_state(entry.path());
+        const auto state = read_trust_state(entry->path());
         if (!state || !state->controller || state->controller->account_id != account_id) continue;
         latest = name;
         found = *state;
