@@ -10,8 +10,8 @@ namespace {
 
 TEST(ControllerTest, HidesSecretsFromOtherUsersOfTheComputer) {
     const base::UdpSocket host = testing::loopback_socket();
-    const Program controller({CONTROLLER_PROGRAM, std::string(32, 'a'), host.local_address()->text(),
-                              "--password=correct horse"});
+    const Program controller(
+        {CONTROLLER_PROGRAM, std::string(32, 'a'), host.local_address()->text(), "--password=correct horse"});
     std::array<std::uint8_t, 2000> first_message;
     ASSERT_TRUE(host.receive_from(first_message, base::monotonic_now() + 30s));
     const auto arguments = base::read_text_file(fmt::format("/proc/{}/cmdline", controller.id()), 4096);

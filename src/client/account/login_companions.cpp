@@ -61,7 +61,8 @@ std::string describe(const FileLock::Error& error) { return std::visit(Descripti
 AccountResult<FileLock> acquire_instance_lock(const path& folder, Duration wait) {
     if (auto made = base::create_folders(folder); !made)
         return inaccessible("cannot create session directory", folder, made.error());
-    auto lock = FileLock::acquire(folder / "client-instance.lock", wait, 0600, FileLock::IfUnsupported::Proceed);
+    auto lock =
+        FileLock::acquire(folder / "client-instance.lock", wait, 0600, FileLock::IfUnsupported::Proceed);
     if (lock) return *std::move(lock);
     if (auto* failed = std::get_if<FileLock::OpenFailed>(&lock.error()))
         return inaccessible("cannot open instance lock in", folder, failed->error);
