@@ -31,6 +31,7 @@ class FilePanelTest : public ::testing::Test {
         queue->setParent(panel);
         QWidget* const page = box(column({panel, kStretch}));
         page->setParent(&test.window);
+        test.settle();  // the window can become smaller, to fit on the screen
         page->resize(test.window.size());
         page->show();
         test.library.answer<call::session_file_open>(answer);
@@ -103,8 +104,10 @@ TEST_F(FilePanelTest, TheNewestTransfersAreShownAndWhatHasFailed) {
     test.library.answer<List>(page({entry("docs", Kind::Directory)}));
     test.settle();
     test.click("remote-file-docs");
+    bridge::FileTransferStatus failed = transfer(1, State::Failed, 100, 200);
+    failed.error = {{}, "io", "No such file or directory (os error 2)"};
     const std::pair<const char*, bridge::FileTransferStatus> files[] = {
-        {"one", transfer(1, State::Failed, 100, 200)},
+        {"one", failed},
         {"two", transfer(2, State::Completed, 100, 100)},
         {"three", transfer(3, State::Completed, 100, 100)},
         {"four", transfer(4, State::Completed, 4'300'000, 4'300'000)},
@@ -122,6 +125,7 @@ TEST_F(FilePanelTest, TheNewestTransfersAreShownAndWhatHasFailed) {
     EXPECT_EQ(text("pull-status-2"), "Done · 4.1 MB");
     EXPECT_FALSE(test.find("pull-cancel-2")->isEnabled());
     EXPECT_EQ(text("pull-name-3"), "docs/one");
+    EXPECT_EQ(text("pull-status-3"), "The file or its folder was deleted during the download");
     EXPECT_EQ(text("pull-failures"), "1 failed");
     test.save_pictures("files-queue");
 
