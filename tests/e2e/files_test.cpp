@@ -116,5 +116,25 @@ TEST_F(FilesTest, AnInterruptedFileContinuesInTheNextSession) {
     EXPECT_EQ(read(here / "large"), read(shared_ / "large"));
 }
 
+TEST_F(FilesTest, AnInterruptedFileContinuesAfterTheControllerWasKilled) {
+    write("large", 50'000'000);
+    const fs::path partial = here / "large.part";
+    const auto inode = [](const fs::path& file) {
+        struct stat status {};
+        return ::stat(file.c_str(), &status) == 0 && status.st_size > 0 ? status.st_ino : 0;
+    };
+    RemoteControl killed(host_id, address, key(1));
+    killed.tell("fetch large " + here.path().string());
+    ASSERT_TRUE(testing::comes_true("the file starts to arrive", [&] { return inode(partial) != 0; }));
+    killed.kill();
+    const ino_t left = inode(partial);
+    ASSERT_NE(left, 0U);
+
+    RemoteControl next(host_id, address, key(1));
+    EXPECT_EQ(next.does("fetch large " + here.path().string()), "ok");
+    EXPECT_EQ(inode(here / "large"), left);
+    EXPECT_EQ(read(here / "large"), read(shared_ / "large"));
+}
+
 }  // namespace
 }  // namespace quillomar::e2e
