@@ -197,7 +197,7 @@ TEST(SixDigitsTest, AreTakenAsTheyArePasted) {
     auto* const field = new MacTextField("code");
     take_six_digits(field);
     TestControls page({field});
-    for (const char* const pasted : {"123 456", "123-456", " 123456\r\n", "Code: 123456."}) {
+    for (const char* const pasted : {"123 456", "123-456", " 123456\r\n", "Code: 123456.", "１２３４５６"}) {
         copy_text(pasted);
         field->selectAll();
         QTest::keySequence(field, QKeySequence::Paste);

@@ -61,7 +61,7 @@ QLayout* choices() {
 QLayout* fields() {
     auto* const name = new MacTextField("gallery-name");
     name->setText("384 192 07");
-    auto* const wrong = new MacTextField("", Text(u"Access ID, alias, or LAN IP"));
+    auto* const wrong = new MacTextField("", Text(u"Access ID, name or address"));
     wrong->set_error(Text(u"This isn't an address."));
     return column({new FormFieldFrame(name, Text(u"Name"), 60), 8,
                    new FormFieldFrame(new PasswordField(""), Text(u"Password"), 60), 8,

@@ -221,13 +221,13 @@ void take_six_digits(QLineEdit* field) {
      public:
         using QValidator::QValidator;
         State validate(QString& text, int& cursor) const override {
-            const auto digits_of =
-                [](const QString& part) {  // also full-width ones, as Chinese is typed with
-                    QString digits;
-                    for (const QChar c : part)
-                        if (c.digitValue() >= 0) digits += QChar(u'0' + c.digitValue());
-                    return digits.left(6);
-                };
+            // Chinese input methods can produce full-width digits
+            const auto digits_of = [](const QString& part) {
+                QString digits;
+                for (const QChar c : part)
+                    if (c.digitValue() >= 0) digits += QChar(u'0' + c.digitValue());
+                return digits.left(6);
+            };
             cursor = static_cast<int>(digits_of(text.left(cursor)).size());
             text = digits_of(text);
             return Acceptable;

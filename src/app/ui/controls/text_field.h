@@ -72,8 +72,8 @@ class PasswordField : public MacTextField {
     QWidget* eye_ = nullptr;
 };
 
-/// From now on the field takes a code of six digits, however it is typed or pasted: "123 456", "123-456",
-/// with the end of its line.
+/// Makes the field accept a code of six digits only, however it is typed or pasted: "123 456", "123-456",
+/// with full-width digits, or with a line break at the end.
 void take_six_digits(QLineEdit* field);
 
 /// So that Tab goes from password to password, and to their eyes after the last. They are in one window

@@ -9,9 +9,7 @@ namespace quillomar::app {
 namespace {
 
 constexpr Text kConnectToDevice{u"Connect to a device", u"连接设备", u"連線到裝置"};
-constexpr Text kHint{u"8-digit access ID / technical ID / LAN IP:port",
-                     u"8 位访问 ID / 技术标识 / 局域网 IP:端口",
-                     u"8 位數存取 ID / 技術識別碼 / 區域網路 IP:連接埠"};
+constexpr Text kHint{u"Access ID, name or address", u"访问 ID、名称或地址", u"存取 ID、名稱或位址"};
 constexpr Text kConnect{u"Connect", u"连接", u"連線"};
 
 constexpr int kLongestTarget = 128;

@@ -11,8 +11,7 @@ namespace {
 
 constexpr Text kTitleText{u"Connect to a device", u"连接设备", u"連線到裝置"};
 constexpr Text kRefresh{u"Refresh", u"刷新", u"重新整理"};
-constexpr Text kTarget{u"Access ID, alias, or LAN IP", u"访问 ID、别名或局域网 IP",
-                       u"存取 ID、別名或區域網路 IP"};
+constexpr Text kTarget{u"Access ID, name or address", u"访问 ID、名称或地址", u"存取 ID、名稱或位址"};
 constexpr Text kConnect{u"Connect", u"连接", u"連線"};
 constexpr Text kGroups{u"Device group", u"设备分组", u"裝置分組"};
 constexpr Text kAllDevices{u"All devices", u"全部设备", u"全部裝置"};

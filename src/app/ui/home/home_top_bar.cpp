@@ -1,5 +1,6 @@
 #include "app/ui/home/home_top_bar.h"
 
+#include "app/core/account/account_questions.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/small_parts.h"
 #include "app/ui/look/drawing.h"
@@ -8,7 +9,6 @@ namespace quillomar::app {
 namespace {
 
 constexpr Text kHome{u"Home", u"主页", u"首頁"};
-constexpr Text kNotSignedIn{u"Not signed in", u"未登录", u"未登入"};
 constexpr Text kIdentity{u"%1 · %2"};
 
 }  // namespace
@@ -29,7 +29,7 @@ HomeTopBar::HomeTopBar(const AccountSessionManager& account)
 void HomeTopBar::refresh() {
     signed_in_->set_kind(account_.session() ? MacStatusKind::Ok : MacStatusKind::Off);
     const auto* const profile = account_.profile();
-    if (!profile) return identity_->say(kNotSignedIn);
+    if (!profile) return identity_->say(text_without_profile(account_));
     const QString email = QString::fromStdString(profile->email);
     const QString name = QString::fromStdString(profile->display_name);
     identity_->say({kIdentity, {name.isEmpty() ? email : name, email}});

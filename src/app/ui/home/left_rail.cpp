@@ -1,5 +1,6 @@
 #include "app/ui/home/left_rail.h"
 
+#include "app/core/account/account_questions.h"
 #include "app/ui/controls/small_parts.h"
 #include "app/ui/controls/tip.h"
 #include "app/ui/look/drawing.h"
@@ -14,7 +15,6 @@ constexpr Text kSessions{u"Sessions", u"会话", u"工作階段"};
 constexpr Text kDevices{u"Devices · Not enabled", u"设备 · 未启用", u"裝置 · 未啟用"};
 constexpr Text kTrustCenter{u"Trust Center", u"信任中心", u"信任中心"};
 constexpr Text kSettings{u"Settings", u"设置", u"設定"};
-constexpr Text kNotSignedIn{u"Not signed in", u"未登录", u"未登入"};
 
 constexpr int kGap = 6;
 
@@ -80,7 +80,7 @@ class Entry : public Pressable {
 class AccountPill : public Pressable {
  public:
     explicit AccountPill(const AccountSessionManager& account)
-        : Pressable("account-pill", kNotSignedIn, kCardRadius), account_(account) {
+        : Pressable("account-pill", {}, kCardRadius), account_(account) {
         setFixedSize(34, 34);
         set_tip(this);
         connect(&account, &AccountSessionManager::changed, this, &AccountPill::refresh);
@@ -103,7 +103,7 @@ class AccountPill : public Pressable {
  private:
     void refresh() {
         const auto* const profile = account_.profile();
-        say(profile ? Words(QString::fromStdString(profile->email)) : Words(kNotSignedIn));
+        say(profile ? Words(QString::fromStdString(profile->email)) : text_without_profile(account_));
         update();
     }
 

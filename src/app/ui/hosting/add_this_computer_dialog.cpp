@@ -46,7 +46,11 @@ AddThisComputerDialog::AddThisComputerDialog(Registration& registration)
 
 QFuture<void> AddThisComputerDialog::submit() {
     const QString code = code_->text();
-    if (busy_ || !is_six_digits(code)) co_return;
+    if (busy_) co_return;
+    if (!is_six_digits(code)) {
+        code_->set_error(kEnterSixDigits);
+        co_return;
+    }
     code_->clear();
     code_->set_error({});
     set_busy(true);

@@ -2,6 +2,7 @@
 
 #include <QSysInfo>
 
+#include "app/core/hosting/host_texts.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/status.h"
@@ -13,10 +14,10 @@ constexpr Text kThisDevice{u"This device", u"本设备", u"本裝置"};
 constexpr Text kHost{u"Host", u"主机", u"主機"};
 constexpr Text kAccessId{u"Access ID", u"访问 ID", u"存取 ID"};
 constexpr Text kNone{u"—"};
-constexpr Text kLoading{u"Loading...", u"加载中...", u"載入中..."};
-constexpr Text kAliasFailed{u"Failed to load alias", u"别名加载失败", u"別名載入失敗"};
-constexpr Text kNoAlias{u"Alias not assigned · re-register this device", u"尚未分配别名 · 请重新注册本设备",
-                        u"尚未指派別名 · 請重新註冊本裝置"};
+constexpr Text kLoading{u"Loading...", u"加载中...", u"載入中…"};
+constexpr Text kAliasFailed{u"Failed to load the access ID", u"访问 ID 加载失败", u"存取 ID 載入失敗"};
+constexpr Text kNoAlias{u"No access ID yet · register this device again", u"尚无访问 ID · 请重新注册本设备",
+                        u"尚無存取 ID · 請重新註冊本裝置"};
 constexpr Text kPassword{u"Access password", u"访问密码", u"存取密碼"};
 constexpr Text kNotEnabled{u"Not enabled", u"未启用", u"未啟用"};
 constexpr Text kAdvanced{u"Advanced", u"高级", u"進階"};
@@ -79,7 +80,7 @@ void HostIdentityPanel::refresh() {
 void HostIdentityPanel::show_access_id() {
     const ThisComputer& computer = app_.this_computer;
     const QString id = computer.hosts_loading() ? QString() : computer.access_id();
-    access_id_->say(Words(id));
+    access_id_->say(Words(group_access_id(id).join(u' ')));
     access_id_->setVisible(!id.isEmpty());
     copy_access_id_->setVisible(!id.isEmpty());
     access_state_->setVisible(id.isEmpty());

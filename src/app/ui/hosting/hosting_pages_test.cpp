@@ -97,7 +97,7 @@ TEST_F(HostingPagesTest, LetsThisComputerBeControlled) {
     test.app.stage.show(Page::Home);
     test.app.stage.show(Page::HostSettings);
     ASSERT_TRUE(wait_until([&] { return test.app.this_computer.service().has_value(); }));
-    EXPECT_EQ(text("host-no-auth"), "Configurable after you enable being controlled");
+    EXPECT_EQ(text("host-no-auth"), "Configurable after you allow this device to be controlled");
     EXPECT_FALSE(test.shows("host-error"));
     EXPECT_FALSE(test.find("host-register")->isEnabled());
     test.save_pictures("host-off");
@@ -139,7 +139,7 @@ TEST_F(HostingPagesTest, LetsThisComputerBeControlled) {
     test.settle();
     EXPECT_FALSE(test.shows("host-registration-totp"));
     EXPECT_EQ(text("host-registration-state"), "Registered ✓");
-    EXPECT_EQ(text("device-display-id-value"), "38419207");
+    EXPECT_EQ(text("device-display-id-value"), "384 192 07");
 
     test.click("host-allowed");
     wait_until_idle();
@@ -199,7 +199,7 @@ TEST_F(HostingPagesTest, SaysWhoMayComeInAndHowTheDaemonDoes) {
     }));
     test.app.this_computer.take_account_hosts({});  // as it was before the registration
     test.settle();
-    EXPECT_EQ(text("device-display-id-value"), "38419207");
+    EXPECT_EQ(text("device-display-id-value"), "384 192 07");
     EXPECT_EQ(text("host-trust"), "· epoch 12 · 3 controllers");
     EXPECT_EQ(text("host-uptime"), "uptime 1h 2m · 192.168.1.20:21230");
     test.save_pictures("host-on");
@@ -217,11 +217,11 @@ TEST_F(HostingPagesTest, SaysWhoMayComeInAndHowTheDaemonDoes) {
     test.type("host-password-again", "eight888");
     test.press(Qt::Key_Return);
     wait_until_idle();
-    EXPECT_EQ(text("host-auth-password-subtitle"), "Password set — tap to change");
+    EXPECT_EQ(text("host-auth-password-subtitle"), "Password set — click to change");
 
     test.click("host-auth-one-time");
     wait_until_idle();
-    EXPECT_EQ(text("host-auth-one-time-subtitle"), "1 active code(s) — issue below");
+    EXPECT_EQ(text("host-auth-one-time-subtitle"), "Active one-time connection codes: 1 — issue below");
     test.click("host-issue-code");
     EXPECT_EQ(test.find<QLineEdit>("host-one-time-code")->text(), "K7QF9D2M");
     test.save_pictures("host-one-time-code");
@@ -310,7 +310,7 @@ TEST_F(HostingPagesTest, ShowsThisComputersNamesToWhoeverIsntSignedIn) {
     test.library.answer_always<call::client_identity_load>(identity());
     result(test.app.this_computer.load_host_alias());
     test.settle();
-    EXPECT_EQ(text("identity-unregistered"), "Alias not assigned · re-register this device");
+    EXPECT_EQ(text("identity-unregistered"), "No access ID yet · register this device again");
     test.save_pictures("identity");
     test.click("identity-technical-host-id-copy");
     EXPECT_EQ(copied_text().toStdString(), kHostId);

@@ -17,9 +17,9 @@ namespace {
 
 constexpr Text kThisDevice{u"This device · How others connect", u"本设备 · 供他人连接",
                            u"本裝置 · 供他人連線"};
-constexpr Text kNoAccessId{u"An access ID has not been assigned. Finish host setup to create one.",
-                           u"尚未分配访问 ID。完成被控设置后即可生成。",
-                           u"尚未指派存取 ID。完成被控設定後即可產生。"};
+constexpr Text kNoAccessId{u"No access ID yet. Allow remote control to get one.",
+                           u"还没有访问 ID。允许远程控制后即可获得。",
+                           u"還沒有存取 ID。允許遠端控制後即可取得。"};
 constexpr Text kSetUp{u"Set up", u"去设置", u"前往設定"};
 
 constexpr Text kPassword{u"Access password", u"访问密码", u"存取密碼"};

@@ -15,6 +15,7 @@ namespace {
 
 constexpr Text kWhereTo{u"Folder for the problem report", u"用于保存问题报告的文件夹",
                         u"用於儲存問題報告的資料夾"};
+constexpr Text kWritten{u"The problem report is in %1", u"问题报告已保存到 %1", u"問題報告已儲存到 %1"};
 constexpr Text kNothingYet{u"Log file is not ready yet", u"日志文件尚未就绪", u"記錄檔尚未就緒"};
 constexpr Text kNotWritten{u"The report could not be written to this folder.", u"无法将报告写入此文件夹。",
                            u"無法將報告寫入此資料夾。"};
@@ -58,6 +59,7 @@ QFuture<void> ProblemReport::share_problem_report() {
         stage_.tell_failure(kNotWritten, QString::fromStdString(copied.error()));
         co_return;
     }
+    stage_.tell(Words(kWritten, {folder}));
     co_await open_external_url(QUrl::fromLocalFile(folder).toString());
 }
 

@@ -304,6 +304,8 @@ TEST_F(RemoteSessionViewTest, AReportIsWrittenIntoTheFolderThatThePersonChooses)
     static_cast<QDialog*>(dialog)->accept();
     EXPECT_TRUE(wait_until([&] { return !files.opened().empty(); }));
     EXPECT_EQ(files.opened().front(), "file://" + folder.path().string());
+    EXPECT_EQ(test.app.stage.notice()->text.now().toStdString(),
+              "The problem report is in " + folder.path().string());
     const auto written = std::filesystem::directory_iterator(folder.path());
     ASSERT_NE(written, std::filesystem::directory_iterator()) << "nothing is there";
     EXPECT_TRUE(written->path().filename().string().starts_with("quillomar-screen-"));

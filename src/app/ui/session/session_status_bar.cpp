@@ -19,15 +19,12 @@ constexpr Text kRetry{u"Retry", u"重试", u"重試"};
 constexpr Text kRelayProbing{u"Probing…", u"探测中…", u"探測中…"};
 constexpr Text kNoAnswer{u"Not connected", u"未连接", u"未連線"};
 constexpr Text kNoRelay{u"No relay available", u"无可用 POP", u"沒有可用的中繼"};
-constexpr Text kLatency{u"Entry POP latency %1ms", u"接入点延迟 %1ms", u"接入點延遲 %1ms"};
-constexpr Text kNoLatency{u"Entry POP latency not measured", u"接入点延迟未测量", u"接入點延遲尚未測量"};
+constexpr Text kLatency{u"Relay %1 ms", u"中继 %1 ms", u"中繼 %1 ms"};
+constexpr Text kNoLatency{u"Relay latency not measured", u"中继延迟未测量", u"中繼延遲尚未測量"};
 constexpr Text kDirect{u"Direct", u"直连", u"直接連線"};
 constexpr Text kRelay{u"Relay", u"中继", u"中繼"};
 constexpr Text kPathProbing{u"Path probing", u"正在探测路径", u"正在探測路徑"};
 constexpr Text kEncryption{u"Encryption %1", u"加密 %1", u"加密 %1"};
-constexpr Text kEncryptionLater{u"Encryption activates in session", u"加密将在会话中启用",
-                                u"加密將於工作階段中啟用"};
-constexpr Text kLater{u"Activates after session", u"会话建立后生效", u"工作階段建立後生效"};
 
 constexpr int kHeight = 28, kAround = 8;
 
@@ -76,7 +73,7 @@ Words relay_text(const SessionStatusState& now) {
     }
 }
 
-Words path_text(const std::optional<QString>& path) {
+Words path_text(const QString& path) {
     if (path == "direct" || path == "manual_direct") return kDirect;
     if (path == "relay" || path == "relay_tcp") return kRelay;
     return kPathProbing;
@@ -93,15 +90,13 @@ SessionStatusBar::SessionStatusBar(App& app)
       retry_(new InlineTextButton("status-retry", kRetry)),
       latency_(text("status-latency")),
       path_(text("status-path")),
-      encryption_(text("status-encryption")),
-      later_(text("status-later")) {
+      encryption_(text("status-encryption")) {
     setObjectName("session-status-bar");
     setFixedHeight(kHeight);
     auto* const version = text("status-version");
     version->say(Words("v" + app.start.app_version()));
-    later_->say(kLater);
     auto* const line = box(row({dot_, 6, state_, further(pop_), 6, retry_, further(latency_), further(path_),
-                                further(encryption_), further(later_), further(version)}));
+                                further(encryption_), further(version)}));
     constexpr int kEdge = 12 - Sideways::kRoom;
     setLayout(row({stretched(new Sideways(line))}, {kEdge, 0, kEdge, 0}));
     connect(static_cast<InlineTextButton*>(retry_), &InlineTextButton::clicked, &app.account,
@@ -122,10 +117,10 @@ void SessionStatusBar::refresh() {
     pop_->say(relay_text(now));
     retry_->setVisible(failed);
     latency_->say(now.pop_rtt_ms ? Words(kLatency, {QString::number(*now.pop_rtt_ms)}) : Words(kNoLatency));
-    path_->say(path_text(now.connection_path));
-    const auto& suite = now.crypto_suite;
-    encryption_->say(suite ? Words(kEncryption, {QString::fromStdString(*suite)}) : Words(kEncryptionLater));
-    later_->parentWidget()->setVisible(!suite);
+    if (now.connection_path) path_->say(path_text(*now.connection_path));
+    path_->parentWidget()->setVisible(now.connection_path.has_value());
+    if (now.crypto_suite) encryption_->say({kEncryption, {QString::fromStdString(*now.crypto_suite)}});
+    encryption_->parentWidget()->setVisible(now.crypto_suite.has_value());
 }
 
 void SessionStatusBar::showEvent(QShowEvent*) { status_.start_session_status_polling(); }

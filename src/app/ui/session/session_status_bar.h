@@ -29,7 +29,7 @@ class SessionStatusBar : public QWidget {
     StatusDot* const dot_;
     Label *const state_, *const pop_;
     QWidget* const retry_;
-    Label *const latency_, *const path_, *const encryption_, *const later_;
+    Label *const latency_, *const path_, *const encryption_;
 };
 
 }  // namespace quillomar::app

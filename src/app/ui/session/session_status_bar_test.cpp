@@ -24,8 +24,9 @@ TEST(SessionStatusBarTest, TellsOfTheAppAndThenOfTheSession) {
     const auto text = [&](const char* name) { return test.find<Label>(name)->text(); };
     EXPECT_TRUE(wait_until([&] { return text("status-pop") == "Not connected"; }));
     EXPECT_EQ(text("status-state"), "Probing…");
-    EXPECT_EQ(text("status-latency"), "Entry POP latency not measured");
-    EXPECT_EQ(text("status-later"), "Activates after session");
+    EXPECT_EQ(text("status-latency"), "Relay latency not measured");
+    EXPECT_FALSE(test.shows("status-path"));
+    EXPECT_FALSE(test.shows("status-encryption"));
     EXPECT_TRUE(test.shows("status-retry"));
     test.save_pictures("status-bar");
 
@@ -40,10 +41,9 @@ TEST(SessionStatusBarTest, TellsOfTheAppAndThenOfTheSession) {
     test.app.stage.leave(Page::Sessions);
     EXPECT_TRUE(wait_until([&] { return text("status-pop") == "fra1"; }));
     EXPECT_EQ(text("status-state"), "Ready");
-    EXPECT_EQ(text("status-latency"), "Entry POP latency 0ms");
+    EXPECT_EQ(text("status-latency"), "Relay 0 ms");
     EXPECT_EQ(text("status-path"), "Relay");
     EXPECT_EQ(text("status-encryption"), "Encryption AES-256-GCM");
-    EXPECT_FALSE(test.shows("status-later"));
     EXPECT_FALSE(test.shows("status-retry"));
 }
 

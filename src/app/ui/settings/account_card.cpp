@@ -10,13 +10,13 @@ namespace quillomar::app {
 namespace {
 
 constexpr Text kAccount{u"Account", u"Account", u"帳號"};
-constexpr Text kEnabled{u"enabled", u"enabled", u"已啟用"};
-constexpr Text kDisabled{u"disabled", u"disabled", u"已停用"};
+constexpr Text kTwoSteps{u"two-step verification on", u"MFA enabled", u"兩步驟驗證已開啟"};
+constexpr Text kOneStep{u"two-step verification off", u"MFA disabled", u"兩步驟驗證已關閉"};
 
-constexpr Text kRoles[] = {{u"superadmin", u"superadmin", u"系統管理員"},
-                           {u"admin", u"admin", u"管理員"},
-                           {u"operator", u"operator", u"操作員"},
-                           {u"viewer", u"viewer", u"檢視者"}};
+constexpr Text kRoles[] = {{u"Superadmin", u"superadmin", u"系統管理員"},
+                           {u"Admin", u"admin", u"管理員"},
+                           {u"Operator", u"operator", u"操作員"},
+                           {u"Viewer", u"viewer", u"檢視者"}};
 
 }  // namespace
 
@@ -37,7 +37,7 @@ void AccountCard::refresh() {
     const QStringList parts{
         profile ? QString::fromStdString(profile->email) : QString(),
         profile ? Words(kRoles[static_cast<std::size_t>(profile->role)]).now() : QString(),
-        "MFA " + Words(profile && profile->mfa_enabled ? kEnabled : kDisabled).now()};
+        Words(profile && profile->mfa_enabled ? kTwoSteps : kOneStep).now()};
     subtitle_->say(Words(parts.join(" · ")));
 }
 

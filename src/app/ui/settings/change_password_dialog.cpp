@@ -11,6 +11,7 @@ constexpr Text kCurrent{u"Current password", u"当前密码", u"目前密碼"};
 constexpr Text kNew{u"New password", u"新密码", u"新密碼"};
 constexpr Text kCancel{u"Cancel", u"取消", u"取消"};
 constexpr Text kSave{u"Save", u"保存", u"儲存"};
+constexpr Text kChanged{u"Password changed", u"密码已更改", u"密碼已變更"};
 
 }  // namespace
 
@@ -23,7 +24,8 @@ void ChangePasswordDialog::open(QWidget* context, App& app) {
 }
 
 ChangePasswordDialog::ChangePasswordDialog(App& app)
-    : change_(app.library, app.account),
+    : stage_(app.stage),
+      change_(app.library, app.account),
       current_(new PasswordField("change-password-current")),
       new_(new PasswordField("change-password-new")),
       message_(new Label("change-password-error", {}, kSmall, &AppPalette::danger)) {
@@ -38,7 +40,9 @@ ChangePasswordDialog::ChangePasswordDialog(App& app)
 
 QFuture<void> ChangePasswordDialog::save() {
     const bool done = co_await change_.save(current_->text(), new_->text());
-    if (done) close_layer(this);
+    if (!done) co_return;
+    stage_.tell(kChanged);
+    close_layer(this);
 }
 
 void ChangePasswordDialog::refresh() {

@@ -12,7 +12,7 @@ namespace quillomar::app {
 class ChangePasswordDialog : public QWidget {
     Q_OBJECT
  public:
-    static constexpr Text kTitleText{u"Change Password", u"改密码", u"更改密碼"};
+    static constexpr Text kTitleText{u"Change Password", u"改密码", u"變更密碼"};
 
     static void open(QWidget* context, App& app);
 
@@ -21,6 +21,7 @@ class ChangePasswordDialog : public QWidget {
     QFuture<void> save();
     void refresh();
 
+    Stage& stage_;
     PasswordChange change_;
     PasswordField* const current_;
     PasswordField* const new_;

@@ -10,11 +10,11 @@ namespace {
 constexpr Text kRelayNode{u"Relay Node", u"中继节点", u"中繼節點"};
 constexpr Text kLoading{u"Loading…", u"加载中...", u"載入中…"};
 constexpr Text kCurrent{u"Current: %1", u"当前: %1", u"目前：%1"};
-constexpr Text kAutomatic{
-    u"The nearest entry POP is chosen automatically; manual pinning is not available yet",
-    u"自动选择最近的入口 POP；手动指定暂不可用", u"自動選擇最近的入口 POP；手動指定暫不可用"};
+constexpr Text kAutomatic{u"The nearest relay is chosen automatically; you can't choose one yet",
+                          u"自动选择最近的入口 POP；手动指定暂不可用",
+                          u"系統會自動選擇最近的中繼節點；目前無法手動指定"};
 constexpr Text kLoadingNodes{u"Loading relay nodes…", u"加载中继节点…", u"載入中繼節點…"};
-constexpr Text kNoNodes{u"No relay nodes available", u"暂无可用中继节点", u"暫無可用中繼節點"};
+constexpr Text kNoNodes{u"No relay nodes available", u"暂无可用中继节点", u"沒有可用的中繼節點"};
 constexpr Text kDefaultPolicy{u"The system will keep using the default access policy",
                               u"系统会继续保留默认接入策略", u"系統會繼續保留預設接入策略"};
 

@@ -57,7 +57,7 @@ class SettingsPageTest : public ::testing::Test {
 TEST_F(SettingsPageTest, ShowsTheAccountAndWhatItMayDo) {
     have_hardware(true, false);
     open();
-    EXPECT_EQ(text("account-card-subtitle"), "lena@example.org · viewer · MFA enabled");
+    EXPECT_EQ(text("account-card-subtitle"), "lena@example.org · Viewer · two-step verification on");
     EXPECT_EQ(text("settings-about-subtitle"), "Quillomar vunknown");
     EXPECT_TRUE(test.shows("sub-account-create"));
     EXPECT_FALSE(test.find("sub-account-1-disable")->isEnabled());
@@ -109,6 +109,7 @@ TEST_F(SettingsPageTest, AsksForThePasswordAgainWhenItWasWrong) {
     test.library.answer<call::account_change_password>({});
     test.click("dialog-primary");
     EXPECT_FALSE(test.shows("dialog"));
+    EXPECT_EQ(test.app.stage.notice()->text.now(), "Password changed");
 }
 
 TEST_F(SettingsPageTest, OpensTheFolderOfTheLog) {
@@ -131,7 +132,7 @@ TEST_F(SettingsPageTest, OffersTheCodecsThatTheHardwareKnows) {
     have_hardware(true, false);
     test.settle();
     EXPECT_EQ(text("video-codec-subtitle"),
-              "Automatic will use H.264 on this device, if the remote machine can send it");
+              "Automatic will use H.264 on this device, if the remote computer can send it");
     test.click("video-codec");
     EXPECT_TRUE(test.shows("menu-3"));
     EXPECT_FALSE(test.shows("menu-4")) << "H.265";

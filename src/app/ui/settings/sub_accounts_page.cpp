@@ -33,17 +33,18 @@ constexpr Text kDone{u"Done", u"完成", u"完成"};
 constexpr int kRoleWidth = 120;
 const QString kAdmin = "ADMIN", kOperator = "OPERATOR", kViewer = "VIEWER";
 
-constexpr Text kServiceWords[] = {{u"ADMIN", u"ADMIN", u"管理員"},
-                                  {u"OPERATOR", u"OPERATOR", u"操作員"},
-                                  {u"VIEWER", u"VIEWER", u"檢視者"},
-                                  {u"ACTIVE", u"ACTIVE", u"使用中"},
-                                  {u"DISABLED", u"DISABLED", u"已停用"}};
+constexpr Text kRolesAndStates[] = {{u"Admin", u"ADMIN", u"管理員"},
+                                    {u"Operator", u"OPERATOR", u"操作員"},
+                                    {u"Viewer", u"VIEWER", u"檢視者"},
+                                    {u"Active", u"ACTIVE", u"使用中"},
+                                    {u"Disabled", u"DISABLED", u"已停用"}};
 
-/// A role or a state, which the service names in English.
+/// Returns the text for a role or state, which the account service sends in capital letters.
 Words words_of(const QString& name) {
-    const auto known = std::ranges::find(kServiceWords, name,
-                                         [](const Text& each) { return QString::fromUtf16(each.english); });
-    return known == std::end(kServiceWords) ? Words(name) : *known;
+    const auto known = std::ranges::find_if(kRolesAndStates, [&](const Text& each) {
+        return QString::fromUtf16(each.english).toUpper() == name;
+    });
+    return known == std::end(kRolesAndStates) ? Words(name) : *known;
 }
 
 PopoverMenuButton* role_menu(const QString& name, const QString& current) {

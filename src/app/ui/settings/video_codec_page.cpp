@@ -7,9 +7,9 @@
 namespace quillomar::app {
 namespace {
 
-constexpr Text kVideoCodec{u"Video Codec", u"视频编码", u"視訊編碼"};
+constexpr Text kVideoCodec{u"Video Codec", u"视频编码", u"視訊編解碼器"};
 constexpr Text kChecking{u"Checking hardware decode…", u"正在检测硬件解码…", u"正在偵測硬體解碼…"};
-constexpr Text kAutomaticUses{u"Automatic will use %1 on this device, if the remote machine can send it",
+constexpr Text kAutomaticUses{u"Automatic will use %1 on this device, if the remote computer can send it",
                               u"如果远程电脑支持，自动模式在本机将使用 %1",
                               u"若遠端電腦支援，自動模式在本機將使用 %1"};
 constexpr Text kNoHardware{u"No hardware decoder here — Auto uses VP9",

@@ -25,14 +25,9 @@ constexpr Text kConsole{u"Quillomar Console", u"Quillomar Console", u"Quillomar 
 constexpr Text kConsoleSubtitle{u"Account, team devices and MFA sessions", u"账号、团队设备与 MFA 会话",
                                 u"帳號、團隊裝置與 MFA 工作階段"};
 constexpr Text kIdService{u"ID service", u"身份服务", u"身分服務"};
-constexpr Text kPopRouting{u"POP routing", u"POP 路由", u"POP 路由"};
-constexpr Text kSyncs{u"Syncs after sign-in", u"账号登录后同步", u"帳號登入後同步"};
-constexpr Text kDeviceIdentity{u"Device identity", u"设备身份", u"裝置身分"};
-constexpr Text kBound{u"Bound in Settings", u"Settings 绑定", u"在「設定」中綁定"};
-constexpr Text kNote{
-    u"Account mode manages your cloud identity; the remote-connection entry stays in Connect mode.",
-    u"Account mode 管理云端身份；远程连接入口保留在 Connect mode。",
-    u"帳號模式管理雲端身分；遠端連線入口保留在連線模式。"};
+constexpr Text kNote{u"Sign in to see your computers and to connect to them.",
+                     u"Account mode 管理云端身份；远程连接入口保留在 Connect mode。",
+                     u"登入後即可查看並連線到你的電腦。"};
 
 constexpr QColor kCardTop{0x16, 0x3A, 0x42}, kCardBottom{0x0B, 0x1D, 0x24};
 constexpr QColor kLight{255, 255, 255, 235}, kFaint{255, 255, 255, 150}, kDot{0x6F, 0xCF, 0xDB};
@@ -71,9 +66,7 @@ class ConsoleCard : public QWidget {
         auto* const head = row({new Tile, 12,
                                 stretched(column({new Label(kConsole, kTitle, kLight), 2,
                                                   new Label(kConsoleSubtitle, kSmall, kFaint)}))});
-        auto* const body = column({head, compact ? 18 : 32, info(kIdService, Words(host)), 10,
-                                   info(kPopRouting, kSyncs), 10, info(kDeviceIdentity, kBound)},
-                                  {24, 24, 24, 24});
+        auto* const body = column({head, compact ? 18 : 32, info(kIdService, Words(host))}, {24, 24, 24, 24});
         if (!compact) add(*body, {kStretch});
         add(*body, {compact ? 18 : 24, new Label(kNote, kSmall, kFaint)});
         setLayout(body);

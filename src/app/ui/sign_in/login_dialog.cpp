@@ -19,21 +19,19 @@ constexpr Text kTitleText{u"Sign in", u"登录账号", u"登入帳號"};
 constexpr Text kClose{u"Close", u"关闭", u"關閉"};
 constexpr Text kEmail{u"Email", u"邮箱", u"電子郵件"};
 constexpr Text kPassword{u"Password", u"密码", u"密碼"};
-constexpr Text kCode{u"6-digit verification code", u"6 位动态验证码", u"6 位動態驗證碼"};
-constexpr Text kTrust{
-    u"Trust this device for 30 days. The address book, team devices, and MFA sessions require account sign-in.",
-    u"信任此设备 30 天。地址簿、团队设备与 MFA 会话需要登录账号后使用。",
-    u"信任此裝置 30 天。通訊錄、團隊裝置與 MFA 工作階段需要登入帳號後使用。"};
+constexpr Text kCode{u"6-digit verification code", u"6 位动态验证码", u"6 位驗證碼"};
+constexpr Text kTrust{u"This device stays trusted for 30 days.", u"此设备在 30 天内保持受信任。",
+                      u"此裝置在 30 天內維持受信任。"};
 constexpr Text kSignIn{u"Sign in to Quillomar", u"登录 Quillomar", u"登入 Quillomar"};
 constexpr Text kVerify{u"Verify & sign in", u"验证并登录", u"驗證並登入"};
 constexpr Text kActivate{u"Activate & sign in", u"激活并登录", u"啟用並登入"};
-constexpr Text kSignedInAs{u"Signed in as %1", u"已验证账号 %1", u"已驗證帳號 %1"};
+constexpr Text kSignedInAs{u"Password accepted for %1", u"已验证账号 %1", u"已接受 %1 的密碼"};
 constexpr Text kByPasskey{u"Verified with a passkey", u"已通过通行密钥验证", u"已透過通行密鑰驗證"};
 constexpr Text kBindFirst{
-    u"First-time sign-in requires binding an Authenticator. Scan the code, then enter the 6-digit code it generates; the secret is kept for manual entry as a backup.",
-    u"首次登录需要绑定身份验证器。请扫描二维码，然后输入其生成的 6 位验证码；密钥可供手动输入备用。",
-    u"首次登入需要綁定驗證器。請掃描 QR 碼，然後輸入其產生的 6 位驗證碼；金鑰可供手動輸入備用。"};
-constexpr Text kSecret{u"TOTP secret", u"TOTP 密钥", u"TOTP 金鑰"};
+    u"The first sign-in requires an authenticator app. Scan the code with it, then enter the 6-digit code that it shows. If you can't scan, type the key into the app.",
+    u"首次登录需要绑定验证器。请用验证器 App 扫描二维码，然后输入其显示的 6 位验证码。无法扫描时，请在 App 中手动输入密钥。",
+    u"首次登入需要綁定驗證器。請用驗證器 App 掃描 QR 碼，然後輸入其顯示的 6 位數驗證碼。無法掃描時，請在 App 中手動輸入金鑰。"};
+constexpr Text kSecret{u"Authenticator key", u"TOTP 密钥", u"驗證器金鑰"};
 constexpr Text kOtpauthUrl{u"otpauth URL", u"otpauth URL", u"otpauth 網址"};
 constexpr Text kPasskeyRequired{u"Passkey enrolment required", u"需要注册通行密钥", u"需要註冊通行密鑰"};
 constexpr Text kPasskeyRequiredText{
@@ -41,9 +39,9 @@ constexpr Text kPasskeyRequiredText{
     u"验证码已通过，但此账号尚无通行密钥。按照平台策略，需先注册通行密钥才能完成登录。注册后将停用密码登录，届时请使用通行密钥加验证码登录。",
     u"驗證碼已通過，但此帳號尚無通行密鑰。依平台政策，需先註冊通行密鑰才能完成登入。註冊後將停用密碼登入，屆時請使用通行密鑰加驗證碼登入。"};
 constexpr Text kEnrolOnPortal{
-    u"Enrol on the Quillomar portal: the button below opens it in your browser, where you sign in with your password and one-time code and create the passkey. Come back here afterwards and sign in with it.",
+    u"Enrol on the Quillomar portal: the button below opens it in your browser, where you sign in with your password and verification code and create the passkey. Come back here afterwards and sign in with it.",
     u"请在 Quillomar 门户注册：点击下方按钮在浏览器中打开门户，用密码和动态验证码登录并创建通行密钥，然后回到这里用它登录。",
-    u"請在 Quillomar 入口網站註冊：點選下方按鈕在瀏覽器中開啟入口網站，用密碼和動態驗證碼登入並建立通行密鑰，然後回到這裡用它登入。"};
+    u"請在 Quillomar 入口網站註冊：點選下方按鈕在瀏覽器中開啟入口網站，用密碼和驗證碼登入並建立通行密鑰，然後回到這裡用它登入。"};
 constexpr Text kOpenPortal{u"Open the portal to enrol", u"打开门户完成注册", u"開啟入口網站完成註冊"};
 constexpr Text kPasskeyInBrowser{u"Sign in with passkey (browser)", u"使用通行密钥登录（浏览器）",
                                  u"使用通行密鑰登入（瀏覽器）"};

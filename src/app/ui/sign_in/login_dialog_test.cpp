@@ -42,7 +42,7 @@ TEST_F(LoginDialogTest, AsksForThePasswordAndThenForTheCode) {
     EXPECT_EQ(email, "ada@example.com");
     EXPECT_EQ(password, " secret ");
 
-    EXPECT_EQ(test.find<Label>("login-signed-in-line")->text(), "Signed in as ada@example.com");
+    EXPECT_EQ(test.find<Label>("login-signed-in-line")->text(), "Password accepted for ada@example.com");
     test.type("mfa-code-field", "12a34x5");
     EXPECT_EQ(test.find<QLineEdit>("mfa-code-field")->text(), "12345");
     test.click("login-submit-button");

@@ -8,7 +8,7 @@ namespace {
 
 constexpr Text kKeyId{u"Key ID", u"密钥 ID", u"金鑰 ID"};
 constexpr Text kStorage{u"Stored as", u"安全存储", u"儲存方式"};
-constexpr Text kFingerprint{u"Fingerprint", u"公钥指纹", u"公鑰指紋"};
+constexpr Text kFingerprint{u"Fingerprint", u"公钥指纹", u"公開金鑰指紋"};
 constexpr Text kPublicOnly{u"SHA-256 · public part", u"SHA-256 · 仅公开材料", u"SHA-256 · 僅公開資料"};
 
 }  // namespace

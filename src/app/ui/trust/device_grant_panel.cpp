@@ -1,6 +1,7 @@
 #include "app/ui/trust/device_grant_panel.h"
 
 #include "app/core/account/user_profile.h"
+#include "app/core/common/six_digits.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/scroll_page.h"
@@ -14,9 +15,9 @@ constexpr Text kPermission{u"Remote-control permission", u"设备授权 · 远�
 constexpr Text kRefresh{u"Refresh", u"刷新状态", u"重新整理狀態"};
 constexpr Text kRefreshing{u"Refreshing", u"刷新中", u"重新整理中"};
 constexpr Text kGovernanceNote{
-    u"Governance controllers — scope and revocation — are managed by the account owner in the portal and the keymachine ceremony; they do not use the device-authorization quota.",
+    u"Governance controllers — scope and revocation — are managed by the account owner in the portal and by the signing service; they do not use the device-authorization quota.",
     u"治理控制端的授权范围与撤销由账号所有者在门户及密钥机仪式中管理，与设备授权配额无关。",
-    u"治理控制端的授權範圍與撤銷由帳號擁有者在入口網站及金鑰機儀式中管理，與裝置授權配額無關。"};
+    u"治理控制端的授權範圍與撤銷由帳號擁有者在入口網站及簽發服務中管理，與裝置授權配額無關。"};
 
 constexpr Text kDeviceLabel{u"Device name", u"设备名", u"裝置名稱"};
 constexpr Text kCreatedAt{u"Requested", u"申请时间", u"申請時間"};
@@ -38,15 +39,14 @@ constexpr Text kNewKey{u"Create a new key and request again", u"生成新密钥�
 constexpr Text kRequest{u"Request permission", u"申请远控权限", u"申請遠端控制權限"};
 constexpr Text kRequestAgain{u"Request again", u"重新申请", u"重新申請"};
 
-constexpr Text kEnterCodeToApprove{u"Enter the account's one-time code to approve this device",
-                                   u"输入账号动态码以批准本设备", u"輸入帳號動態碼以核准本裝置"};
-constexpr Text kEnterCodeToIssue{u"Enter the account's one-time code to have the permission issued",
-                                 u"输入账号动态码以重试签发", u"輸入帳號動態碼以重試簽發"};
-constexpr Text kWhichCode{
-    u"Your authenticator app shows it for the account you are signed in with. The code of a signing operator is another one.",
-    u"使用登录账号绑定的动态码（账号 TOTP），不是密钥机操作员码。",
-    u"使用登入帳號綁定的動態碼（帳號 TOTP），不是簽發操作員的驗證碼。"};
-constexpr Text kCode{u"Account one-time code (6 digits)", u"账号动态码（6 位）", u"帳號動態碼（6 位）"};
+constexpr Text kEnterCodeToApprove{u"Enter the account's verification code to approve this device",
+                                   u"输入账号动态码以批准本设备", u"輸入帳號的驗證碼以核准本裝置"};
+constexpr Text kEnterCodeToIssue{u"Enter the account's verification code to have the permission issued",
+                                 u"输入账号动态码以重试签发", u"輸入帳號的驗證碼以重試簽發"};
+constexpr Text kWhichCode{u"Your authenticator app shows it for the account you are signed in with.",
+                          u"使用登录账号绑定的动态码（账号 TOTP），不是密钥机操作员码。",
+                          u"驗證器 App 會顯示登入帳號的驗證碼。"};
+constexpr Text kCode{u"Verification code (6 digits)", u"账号动态码（6 位）", u"驗證碼（6 位數）"};
 constexpr Text kApprove{u"Approve", u"批准", u"核准"};
 constexpr Text kIssueAgain{u"Try again", u"重试签发", u"重試簽發"};
 constexpr Text kReject{u"Reject", u"拒绝", u"拒絕"};
@@ -55,9 +55,9 @@ constexpr Text kAdminApproves{
     u"需要账号所有者或管理员在门户批准。当前登录账号无权批准或拒绝设备授权。",
     u"需要帳號擁有者或管理員在入口網站核准。目前登入的帳號無權核准或拒絕裝置授權。"};
 constexpr Text kOwnerApproves{
-    u"The account owner approves this on the Device grants page of the portal, with the account's one-time code. To approve it here, set up a one-time code for the account you are signed in with.",
+    u"The account owner approves this on the Device grants page of the portal, with the account's verification code. To approve it here, set up an authenticator for the account you are signed in with.",
     u"等待账号所有者在门户「设备授权」页用账号动态码批准。如需在本机批准，请先为登录账号绑定动态码。",
-    u"等待帳號擁有者在入口網站「裝置授權」頁以帳號動態碼核准。如需在本機核准，請先為登入帳號綁定動態碼。"};
+    u"等待帳號擁有者在入口網站「裝置授權」頁以帳號的驗證碼核准。如需在本機核准，請先為登入帳號設定驗證器。"};
 constexpr Text kHowToRevoke{u"To revoke this permission, use the Device grants page of the portal.",
                             u"如需撤销本设备授权，请在门户「设备授权」页操作。",
                             u"如需撤銷本裝置授權，請在入口網站「裝置授權」頁操作。"};
@@ -140,7 +140,9 @@ void DeviceGrantPanel::resizeEvent(QResizeEvent*) {
 }
 
 void DeviceGrantPanel::decide(GrantDecision decision) {
-    if (app_.trust_center.approve_from_page(decision, code_->text()))
+    const bool complete = is_six_digits(code_->text());
+    code_->set_error(complete ? Words() : kEnterSixDigits);
+    if (complete && app_.trust_center.approve_from_page(decision, code_->text()))
         code_->clear();
     else
         code_->setFocus();

@@ -1,5 +1,7 @@
 #include <QApplication>
 
+#include "app/ui/controls/text_field.h"
+#include "app/ui/controls/text_field.h"
 #include "app/ui/testing/test_window.h"
 #include "app/ui/trust/trust_parts.h"
 #include "base/testing/http_server.h"
@@ -102,9 +104,13 @@ TEST_F(TrustCenterPageTest, ApprovesWithTheCode) {
     test.type("trust-approval-code", "12345");
     test.click("trust-approve");
     EXPECT_EQ(server.requests().back().method, "GET") << "that was no code";
+    const auto* const code = test.find<MacTextField>("trust-approval-code");
+    EXPECT_EQ(code->error().now(), "Enter the six digits");
+    test.save_pictures("trust-short-code");
     test.type("trust-approval-code", "123 456");
     test.click("trust-approve");
     ASSERT_TRUE(wait_until([&] { return !test.app.trust_center.state().approving; }));
+    EXPECT_TRUE(code->error().empty());
     EXPECT_EQ(server.requests().back().target, "/api/me/device-grants/r%201/approve");
     EXPECT_EQ(server.requests().back().body, R"({"totp_code":"123456"})");
     EXPECT_EQ(text("trust-grant-state"), "Authorized");

@@ -12,7 +12,6 @@
 namespace quillomar::app {
 namespace {
 
-constexpr Text kSixDigits{u"Enter the six digits", u"请输入六位数字", u"請輸入六位數字"};
 constexpr Text kDetails{u"Details", u"详情", u"詳情"};
 
 }  // namespace
@@ -54,7 +53,7 @@ void show_question_dialog(QWidget* window, Stage& stage) {
 
     const auto accept = [&stage, content, field, six_digits = question.field && question.field->six_digits] {
         if (stage.is_deaf()) return;
-        if (six_digits && !is_six_digits(field->text())) return field->set_error(kSixDigits);
+        if (six_digits && !is_six_digits(field->text())) return field->set_error(kEnterSixDigits);
         close_layer(content, field ? field->text() : QString());
     };
     AppDialog dialog{.title = question.title,
