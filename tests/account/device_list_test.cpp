@@ -141,7 +141,7 @@ TEST_F(DeviceListTest, EndsASessionThatHasExpired) {
 TEST_F(DeviceListTest, TellsWhyOthersDontFindThisComputer) {
     const std::pair<bridge::AccountErrorInfo, const char*> cases[] = {
         {{Kind::QuotaExceeded, "quota", "no"}, "Device limit reached. Please contact your administrator."},
-        {{Kind::ServerError, "broken", ""}, "Automatic registration of this machine failed"}};
+        {{Kind::ServerError, "broken", ""}, "Automatic registration of this device failed"}};
     result(registration.register_device_once());
     for (const auto& [error, text] : cases) {
         library.answer<call::account_register_device>({.error = error});
