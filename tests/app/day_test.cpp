@@ -451,6 +451,14 @@ TEST_F(DayTest, WhatIsTypedNeverReachesAnotherComputer) {
     ada.wait(1s);
     ada.type("Back!");
     EXPECT_EQ(studio_->window().typed(19), "Hello, studio!Back!") << "and nothing in between";
+
+    // Without a relay, the other computer isn't blamed
+    relay_.reset();
+    ASSERT_TRUE(press_in_toolbar("toolbar-disconnect")) << ada.everything();
+    ASSERT_TRUE(ada.click("ended-session-connect")) << ada.everything();
+    EXPECT_TRUE(ada.reads("notice-text", "Could not reach a Quillomar access server", 40s))
+        << ada.everything();
+    take_picture("32-no-relay");
 }
 
 TEST_P(FirstDayTest, APersonLetsTheirOwnComputerBeControlled) {
