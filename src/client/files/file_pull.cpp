@@ -32,6 +32,7 @@ constexpr Duration kAskAgainAfter = 500ms;  ///< if the host is busy
 constexpr std::size_t kBlocksPerAck = 32;   ///< few enough that the host never has to wait for one
 constexpr Duration kGather = 150us;         ///< time to wait for more blocks before an acknowledgement
 constexpr std::size_t kReadBytes = 256 * 1024;
+constexpr Duration kRequestLifetime = protocol::kFileSilence / 3;
 constexpr std::string_view kAborted = "file transfer aborted by host";
 
 class FilePull {
@@ -72,12 +73,12 @@ class FilePull {
         const protocol::FileReadRequest wanted{request_.root, request_.path, name_, request_.expected_size};
         auto body = wanted.encode_body();
         if (!body) return fail(Protocol{"file read request encode failed"});
-        const FileMessage question{PayloadType::FileReadRequest, prefix(), *std::move(body)};
+        question_ = {PayloadType::FileReadRequest, prefix(), *std::move(body)};
         while (true) {
-            TRY_DO(transfers_.send_file_message(question));
+            TRY_DO(transfers_.send_file_message(question_));
             TRY(FilePayload payload,
                 transfers_.host_takes_repeated_requests()
-                    ? registration_.receive_opening_answer(question)
+                    ? registration_.receive_opening_answer(question_)
                     : registration_.receive_file_payload_by(base::monotonic_now() + protocol::kFileSilence));
             auto* answer = std::get_if<FileMessage>(&payload);
             if (answer == nullptr) return fail(Protocol{"expected file digest"});
@@ -105,12 +106,15 @@ class FilePull {
         return {};
     }
 
-    /// Reads what an interrupted download has left of the file, because the digest covers it, too.
+    /// Reads what an interrupted download has left of the file, because the digest covers it, too. On a slow
+    /// disk, this can take so long that the request must be repeated, because the host would end the transfer
+    /// otherwise.
     Result open_partial() {
         auto opened = open_partial_file(request_.folder, name_, sha256_, progress_.size);
         if (!opened) return fail(Io{opened.error()});
         partial_.emplace(*std::move(opened));
         Bytes piece(std::min<std::uint64_t>(partial_->bytes, kReadBytes));
+        Instant repeat_at = base::monotonic_now() + kRequestLifetime;
         while (progress_.bytes < partial_->bytes) {
             const auto count = base::retry_interrupted(
                 [&] { return ::read(partial_->file.file().get(), piece.data(), piece.size()); });
@@ -119,6 +123,9 @@ class FilePull {
             hasher_.update(ByteView(piece).first(*count));
             progress_.bytes += *count;
             TRY_DO(check_cancelled());
+            if (base::monotonic_now() < repeat_at || !transfers_.host_takes_repeated_requests()) continue;
+            TRY_DO(transfers_.send_file_message(question_));
+            repeat_at = base::monotonic_now() + kRequestLifetime;
         }
         start_offset_ = progress_.bytes;
         return {};
@@ -275,6 +282,7 @@ class FilePull {
     const std::string name_;
     FilePullObserver& observer_;
 
+    FileMessage question_;   ///< the FileReadRequest
     Bytes announced_;        ///< the body of the host's FileDigest
     crypto::Hash sha256_{};  ///< of the whole file, from the host's FileDigest
     std::optional<PartialFile> partial_;

@@ -219,6 +219,7 @@ TEST_F(Pull, ContinuesInTheNextSession) {
     for (const Case& one : cases) {
         SCOPED_TRACE(one.name);
         testing::ScriptedFileHost first, next;
+        next.transfers->on_host_capabilities(HostInfoBody::kRepeatedFileRequests);
         first.file = file;
         watch.bytes = 0;
         disconnect_after(200'000, first);
