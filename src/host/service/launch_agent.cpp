@@ -82,11 +82,11 @@ constexpr Text kNotLoaded{"launchctl bootstrap failed with {} (the service's fil
                           "launchctl bootstrap 退出码 {} (plist 已写入 {})",
                           "launchctl bootstrap 失敗，結束代碼 {} (已寫入服務的檔案 {})"};
 constexpr Text kNotStarted{"The daemon could not start{} (see {})", "守护进程未能启动{} (详见 {})",
-                           "守護程式無法啟動{} (詳見 {})"};
+                           "輔助服務無法啟動{}（詳見 {}）"};
 constexpr Text kPortTaken{
     "Another program has the port of {}, perhaps the host of somebody else who uses this computer. With the address 0.0.0.0:0 the daemon takes a free port",
     "{} 的端口已被其它程序占用，可能是本机其他用户的被控服务。使用地址 0.0.0.0:0 时，守护进程会选用空闲端口",
-    "{} 的連接埠已被其他程式佔用，可能是這部電腦其他使用者的被控服務。使用位址 0.0.0.0:0 時，守護程式會選用閒置的連接埠"};
+    "{} 的連接埠已被其他程式佔用，可能是這部電腦其他使用者的被控服務。使用位址 0.0.0.0:0 時，輔助服務會選用閒置的連接埠"};
 constexpr Text kInstalled{"Installed the service {} ({})\n", "已装载 LaunchAgent {} ({})\n",
                           "已安裝服務 {} ({})\n"};
 constexpr Text kNotRemoved{"Cannot remove the service's file: {}", "删除 plist 失败: {}",

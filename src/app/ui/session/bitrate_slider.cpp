@@ -12,7 +12,7 @@ namespace {
 
 constexpr double kStep = 0.05;
 constexpr double kKnob = 14;
-constexpr double kValue = 36;  // at the right end
+constexpr double kValue = 44;  // at the right end
 
 }  // namespace
 

@@ -229,6 +229,7 @@ TEST_F(RemoteSessionViewTest, TheHostHearsOfABitrateThatTheWheelHasChosen) {
     test.settle();
     const auto asked = test.library.asked<call::session_apply_video_options>();
     EXPECT_GT(std::get<1>(asked.back()).custom_ratio, 0.67);
+    test.save_pictures("session-bitrate");
 }
 
 TEST_F(RemoteSessionViewTest, FiguresLieOverThePictureAndLeaveItThePointer) {

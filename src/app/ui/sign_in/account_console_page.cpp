@@ -22,8 +22,7 @@ constexpr int kCardWidth = 440;
 constexpr Text kBack{u"Back to Connect", u"返回连接", u"返回連線"};
 constexpr Text kCaptionText{u"Quillomar Account", u"Quillomar Account", u"Quillomar 帳號"};
 constexpr Text kConsole{u"Quillomar Console", u"Quillomar Console", u"Quillomar 主控台"};
-constexpr Text kConsoleSubtitle{u"Account, team devices and MFA sessions", u"账号、团队设备与 MFA 会话",
-                                u"帳號、團隊裝置與 MFA 工作階段"};
+constexpr Text kConsoleSubtitle{u"Account and team devices", u"账号、团队设备与 MFA 会话", u"帳號與團隊裝置"};
 constexpr Text kIdService{u"ID service", u"身份服务", u"身分服務"};
 constexpr Text kNote{u"Sign in to see your computers and to connect to them.",
                      u"Account mode 管理云端身份；远程连接入口保留在 Connect mode。",

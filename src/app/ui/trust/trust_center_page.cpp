@@ -12,7 +12,7 @@ namespace {
 constexpr Text kTrustCenter{u"Trust Center", u"信任中心", u"信任中心"};
 constexpr Text kIntroduction{
     u"The controller key is generated on this device and unsealed in memory only to sign. Once it exists you can request remote-control permission: the public key and proof of possession are submitted, and the account owner approves with the account's verification code.",
-    u"控制端密钥在本机生成,使用时在本机内存中解封签名。生成后可申请远控权限:提交公开密钥与持有证明,由账号所有者用账号动态码批准。",
+    u"控制端密钥在本机生成，使用时在本机内存中解封签名。生成后可申请远控权限：提交公开密钥与持有证明，由账号所有者用账号动态码批准。",
     u"控制端金鑰在本機產生，使用時在本機記憶體中解封簽章。產生後可申請遠端控制權限：提交公開金鑰與持有證明，由帳號擁有者以帳號的驗證碼核准。"};
 constexpr Text kFirst{u"01"};
 constexpr Text kRegister{u"Make this device a controller", u"注册本设备为控制端", u"將本裝置註冊為控制端"};
