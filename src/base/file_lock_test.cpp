@@ -4,7 +4,7 @@
 #include <fstream>
 #include <thread>
 
-#include "base/testing/no_file_locks.h"
+#include "base/testing/refused_calls.h"
 #include "base/testing/temporary_folder.h"
 #include "base/thread.h"
 

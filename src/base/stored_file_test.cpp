@@ -1,6 +1,6 @@
 #include "base/stored_file.h"
 
-#include "base/testing/exfat.h"
+#include "base/testing/refused_calls.h"
 #include "base/testing/temporary_folder.h"
 
 namespace quillomar::base {

@@ -3,7 +3,7 @@
 #include <fstream>
 #include <future>
 
-#include "base/testing/exfat.h"
+#include "base/testing/refused_calls.h"
 #include "base/testing/temporary_folder.h"
 #include "client/files/file_pull_queue.h"
 #include "client/files/pull_destination.h"

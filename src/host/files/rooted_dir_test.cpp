@@ -6,7 +6,7 @@
 #include <fstream>
 #include <set>
 
-#include "base/testing/exfat.h"
+#include "base/testing/refused_calls.h"
 #include "base/testing/temporary_folder.h"
 #include "host/files/directory_listing.h"
 #include "host/files/inbound_file.h"
