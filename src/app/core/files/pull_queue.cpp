@@ -23,7 +23,9 @@ bool is_over(State state) {
     return state == State::Completed || state == State::Failed || state == State::Cancelled;
 }
 
+/// Returns 0 if the transfer has just started, because it may continue an interrupted one.
 double bytes_per_second(const bridge::FileTransferStatus& before, const bridge::FileTransferStatus& now) {
+    if (before.state == State::Queued) return 0;
     constexpr std::int64_t kLongest = 1LL << 31;
     const std::int64_t ms = std::clamp<std::int64_t>(now.updated_at_ms - before.updated_at_ms, 1, kLongest);
     const std::int64_t bytes = std::max<std::int64_t>(now.bytes_done - before.bytes_done, 0);

@@ -154,7 +154,7 @@ TEST_F(PullQueueTest, SeveralFoldersAreReadAtATime) {
 }
 
 TEST_F(PullQueueTest, WhatWaitsBehindTheFirstOneIsNotAskedFor) {
-    for (const std::int64_t id : {1, 2, 3, 4}) start_pull(id);
+    for (const std::int64_t id : {1, 2, 3, 4}) start_pull(id, id == 2 ? State::Running : State::Queued);
     library.answer<Status>({.status = transfer(1, State::Completed, 1000, 1000, 500)});
     library.answer<Status>({.status = transfer(2, State::Running, 300, 1000, 200)});
     library.answer<Status>({.status = transfer(3, State::Queued, 0, 1000, 100)});
@@ -168,6 +168,8 @@ TEST_F(PullQueueTest, WhatWaitsBehindTheFirstOneIsNotAskedFor) {
     ASSERT_TRUE(wait_until([&] { return queue.transfers()[3].status.updated_at_ms == 200; }));
     EXPECT_THAT(asked_for(), ElementsAre(2, 3, 4)) << "a question that fails tells nothing";
     EXPECT_EQ(queue.transfers()[1].status.bytes_done, 300);
+    EXPECT_EQ(queue.transfers()[2].bytes_per_second, 0)
+        << "an earlier session may have received the 10 bytes";
 }
 
 TEST_F(PullQueueTest, TheNextSessionBringsWhatALostOneOwed) {
