@@ -8,6 +8,8 @@
 namespace quillomar::base {
 namespace {
 
+constexpr std::size_t kLongestName = 255;  // bytes
+
 bool is_control(char32_t character) { return character < 0x20 || (character >= 0x7F && character <= 0x9F); }
 
 }  // namespace
@@ -27,6 +29,13 @@ std::string plain_file_name(std::string_view name, std::string_view forbidden) {
         at += std::max<std::size_t>(length, 1);
     }
     return std::string(without_dots_around(kept));
+}
+
+std::string with_suffix(std::string_view name, std::string_view suffix) {
+    std::size_t kept = std::min(name.size(), kLongestName - suffix.size());
+    const auto is_inside_character = [&] { return kept < name.size() && (name[kept] & 0xC0) == 0x80; };
+    while (kept > 0 && is_inside_character()) --kept;
+    return std::string(name.substr(0, kept)) + std::string(suffix);
 }
 
 std::string_view without_dots_around(std::string_view name) {

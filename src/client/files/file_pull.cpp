@@ -263,9 +263,8 @@ class FilePull {
         const bool right = hasher_.finish() == sha256_ && done->digest_kind == protocol::kFileDigestSha256 &&
                            std::ranges::equal(done->digest, sha256_);
         if (!right) return fail(Protocol{"file final digest mismatch"});
-        auto published = base::flush_to_disk(partial_->file.file());
-        if (published) published = partial_->file.publish_new_anywhere();
-        return published ? Result{} : fail(Io{published.error()});
+        const auto completed = complete_partial_file(*partial_);
+        return completed ? Result{} : fail(Io{completed.error()});
     }
 
     Result report_progress() {

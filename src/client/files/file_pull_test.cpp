@@ -189,6 +189,15 @@ TEST_F(Pull, LeavesTheFilesOfOthersAlone) {
     EXPECT_EQ(pull_while_serving(), "io: File exists (os error 17)");
     EXPECT_EQ(text_of(received()), "mine");
     EXPECT_EQ(files(), (std::vector<std::string>{"report", "report.part"}));
+
+    for (const char* name : {"report", "report.part"}) fs::remove(folder / "new" / name);
+    host.loses = [](PayloadType) { return false; };
+    EXPECT_EQ(pull_while_serving(), "done");
+    fs::rename(folder / "new/report", folder / "new/report.part");
+    host.file = content(6000);
+    EXPECT_EQ(pull_while_serving(), "done");
+    EXPECT_EQ(files(), (std::vector<std::string>{"report", "report.part"}))
+        << "the user has renamed the first";
 }
 
 TEST_F(Pull, StopsWhenItsObserverSaysSo) {
@@ -339,6 +348,20 @@ TEST(PullDestination, ContinuesOnlyAbandonedPartialFiles) {
     EXPECT_TRUE(fs::exists(folder / "mine.part"));
     EXPECT_TRUE(fs::exists(folder / "new.part"));
     EXPECT_FALSE(fs::exists(folder / "b.part"));
+}
+
+TEST(PullDestination, NamesCanBeAsLongAsTheFileSystemAllows) {
+    const testing::TemporaryFolder folder;
+    std::string name = "x";
+    while (name.size() < 255) name += "é";
+    ASSERT_TRUE(prepare_destination(folder.path(), name));
+    PartialFile partial = open_partial_file(folder.path(), name, {}, 10).value();
+    const std::string partial_name = partial.file.temporary().filename();
+    EXPECT_EQ(partial_name, name.substr(0, 249) + ".part") << "no character is cut in half";
+    EXPECT_TRUE(complete_partial_file(partial));
+    EXPECT_TRUE(fs::exists(folder / name));
+    EXPECT_EQ(transport::message(prepare_destination(folder.path(), name + "x").error()),
+              "io: File name too long (os error 36)");
 }
 
 TEST(PullDestination, NamesAreMadeSafe) {

@@ -73,10 +73,10 @@ std::expected<std::string, transport::ConnectError> sanitize_pull_basename(std::
 
 Outcome<transport::ConnectError> prepare_destination(const fs::path& folder, const std::string& name) {
     if (auto created = base::create_folders(folder, 0777); !created) return fail(Io{created.error()});
-    std::error_code ignored;
-    if (fs::exists(fs::symlink_status(folder / name, ignored))) {
-        return fail(Protocol{"pull destination already exists"});
-    }
+    std::error_code error;
+    const fs::file_status status = fs::symlink_status(folder / name, error);
+    if (status.type() == fs::file_type::none) return fail(Io{base::IoError::os(error.value())});
+    if (fs::exists(status)) return fail(Protocol{"pull destination already exists"});
     return {};
 }
 
@@ -84,7 +84,7 @@ std::expected<PartialFile, base::IoError> open_partial_file(const fs::path& fold
                                                             const crypto::Hash& sha256, std::uint64_t size) {
     for (int number = 1; number <= kMostPartialFiles; ++number) {
         const fs::path partial =
-            folder / (number == 1 ? name + ".part" : fmt::format("{}.{}.part", name, number));
+            folder / base::with_suffix(name, number == 1 ? ".part" : fmt::format(".{}.part", number));
         const std::string mark = mark_of(partial, sha256);
         if (auto abandoned = open_abandoned(partial)) {
             const std::uint64_t bytes = size_of(*abandoned);
@@ -101,6 +101,13 @@ std::expected<PartialFile, base::IoError> open_partial_file(const fs::path& fold
         if (created.error().kind() != base::IoErrorKind::AlreadyExists) return fail(created.error());
     }
     return fail(base::IoError::os(EEXIST));
+}
+
+Outcome<base::IoError> complete_partial_file(PartialFile& partial) {
+    TRY_DO(base::flush_to_disk(partial.file.file()));
+    TRY_DO(partial.file.publish_new_anywhere());
+    ::fremovexattr(partial.file.file().get(), kMark);
+    return {};
 }
 
 void remove_old_partial_files(const fs::path& folder) {

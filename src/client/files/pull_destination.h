@@ -39,6 +39,10 @@ std::expected<PartialFile, base::IoError> open_partial_file(const std::filesyste
                                                             const std::string& name,
                                                             const crypto::Hash& sha256, std::uint64_t size);
 
+/// Gives the file its final name. Fails if a file with that name exists. The file then belongs to the user,
+/// even if it is renamed to the name of a partial file.
+Outcome<base::IoError> complete_partial_file(PartialFile& partial);
+
 /// Deletes the partial files in `folder` that no download has continued for a week.
 void remove_old_partial_files(const std::filesystem::path& folder);
 

@@ -11,6 +11,7 @@
 #include <climits>
 #include <limits>
 
+#include "base/file_name.h"
 #include "base/system_call.h"
 #include "host/files/file_names.h"
 
@@ -28,7 +29,9 @@ FileDispatchError already_exists() { return Io{"already_exists"}; }
 
 Outcome<FileDispatchError> check_free(const Directory& folder, const std::string& name) {
     struct stat status {};
-    if (::fstatat(folder.fd(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) return {};
+    if (::fstatat(folder.fd(), name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) {
+        return errno == ENOENT ? Outcome<FileDispatchError>() : fail(file_dispatch_error_of(IoError::last()));
+    }
     if (S_ISLNK(status.st_mode)) return fail(SymlinkDenied{});
     return fail(already_exists());
 }
@@ -57,7 +60,7 @@ std::expected<InboundFile, FileDispatchError> InboundFile::create_new(const Root
     TRY(RootedDir::Place place, root.find_place(path));
     TRY(std::string name, sanitize_file_name(place.name));
     TRY_DO(check_free(place.folder, name));
-    const std::string partial = fmt::format("{}.{}.part", name, transfer_id);
+    const std::string partial = base::with_suffix(name, fmt::format(".{}.part", transfer_id));
     const std::filesystem::path path_of_partial = path_in(place.folder, partial);
     // A previous host process has left the partial file of the same transfer.
     if (is_partial(place.folder, partial)) ::unlink(path_of_partial.c_str());

@@ -159,6 +159,9 @@ TEST_F(SharedFolder, FilesComeInWholeOrNotAtAll) {
         EXPECT_TRUE(file.commit());
     }
     EXPECT_EQ(names(), std::set<std::string>{"report"});
+    const std::string longest(255, 'n');
+    EXPECT_TRUE(InboundFile::create_new(root(), "inbox/" + longest, 0, 77).value().commit());
+    EXPECT_TRUE(fs::remove(folder / "inbox" / longest));
     const auto error = [](const auto& result) { return result ? "none" : base::debug(result.error()); };
     EXPECT_EQ(error(InboundFile::create_new(root(), "inbox/report", 5, 78)), R"(Io("already_exists"))");
     fs::create_symlink("nowhere", folder / "link");
