@@ -230,10 +230,11 @@ QFuture<Connector::Dialled> Connector::wait_for_permission(Wish wish, Asker aske
     time.start();
     while (!dialled && dialled.error().is_by_host && !time.hasExpired(permission_timeout.count())) {
         co_await after(permission_pause);
-        if (!is_current(asker)) co_return fail(Refusal());
+        if (!is_current(asker)) break;
         dialled = co_await dial(wish, asker);
     }
     if (notice == stage_.notices()) stage_.dismiss_notice();
+    if (!is_current(asker)) co_return fail(Refusal());
     if (!dialled && dialled.error().is_by_host)
         dialled.error().text = Words(kPermissionNotReceived, {wish.label});
     co_return dialled;
