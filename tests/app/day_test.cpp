@@ -334,6 +334,8 @@ TEST_F(DayTest, APersonWorksOnTwoOtherComputers) {
     EXPECT_TRUE(comes_to_hold(*there, "from Ada's desk"));
     there->set_text("from the studio");
     EXPECT_TRUE(comes_to_hold(*here, "from the studio"));
+    there->set_text(std::string(262'145, 'x'));
+    EXPECT_TRUE(ada.reads("notice-text", "copied on the remote computer is over 256 KB")) << ada.everything();
 
     // Out of full screen, and to another computer in a tab of its own
     take_picture("07-toolbar");
