@@ -80,8 +80,9 @@ std::optional<H26xRateControl::Plan> H26xRateControl::plan(std::int64_t now_ms, 
         ++coarsest_now;
     }
     const int quantizer = std::max(std::min(affordable_quantizer(), coarsest_now), finest_now);
-    // Bands are for frames that get as fine as the rest of the picture will be.
-    const Band band = quantizer == finest_now ? next_band(quantizer) : Band{};
+    Band band = next_band(quantizer);
+    // A band must get as fine as the other bands of its round. A coarser frame only encodes what has changed.
+    if (!band.whole() && quantizer > finest_now) band = {0, 0, shown_};
     return Plan{quantizer, quantizer < shown_, band};
 }
 
@@ -119,7 +120,10 @@ void H26xRateControl::encoded(const Plan& plan, std::size_t bytes) {
         picture_quantizer_ = plan.quantizer;
     }
     sharpened_last_ = !plan.band.whole() && !plan.band.empty();
-    if (plan.band.empty()) return;
+    if (plan.band.empty()) {
+        if (!small_change) sharpened_to_ = 0;
+        return;
+    }
     if (!plan.band.whole()) {
         sharpened_to_ = plan.band.bottom;
         if (sharpened_to_ < 1) return;
