@@ -19,7 +19,7 @@ constexpr Text kDisplayFps{u"to-display fps", u"上屏帧率", u"顯示幀率"};
 constexpr Text kSupersededRate{u"superseded/s", u"被取代/秒", u"被取代/秒"};
 constexpr Text kKeyWaitRate{u"key-wait drop/s", u"等关键帧丢弃/秒", u"等關鍵幀捨棄/秒"};
 constexpr Text kQueueFullRate{u"queue-full drop/s", u"队列满丢弃/秒", u"佇列滿捨棄/秒"};
-constexpr Text kLoss{u"packet loss est", u"估算丢包率", u"估計丟包率"};
+constexpr Text kLoss{u"packet loss est", u"估算丢包率", u"估計封包遺失率"};
 constexpr Text kNack{u"NACK"};
 constexpr Text kDecode{u"decode", u"解码耗时", u"解碼耗時"};
 constexpr Text kDecodeTimes{u"%1 us / %2 avg", u"%1 us / 平均 %2", u"%1 us / 平均 %2"};

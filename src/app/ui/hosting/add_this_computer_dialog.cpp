@@ -14,7 +14,7 @@ namespace {
 
 constexpr Text kTitleText{u"Verify to add this computer", u"验证以添加本机", u"驗證以新增本機"};
 constexpr Text kWhy{
-    u"This computer has a new host identity (a new machine, a reinstall, or its key was regenerated). Adding it lets the controllers authorized on your account connect to it, so it needs the 6-digit code from your authenticator app.",
+    u"This computer has a new host identity (a new computer, a reinstall, or its key was regenerated). Adding it lets the controllers authorized on your account connect to it, so it needs the 6-digit code from your authenticator app.",
     u"本机有新的被控身份（新电脑、重装系统或重新生成了密钥）。添加后，你账号中已授权的控制端即可连接本机，因此需要验证器 App 中的 6 位验证码。",
     u"本機有新的被控身分（新電腦、重新安裝系統或重新產生了金鑰）。新增後，你帳號中已授權的控制端即可連線至本機，因此需要驗證器 App 中的 6 位數驗證碼。"};
 constexpr Text kCode{u"6-digit code", u"6 位验证码", u"6 位數驗證碼"};
