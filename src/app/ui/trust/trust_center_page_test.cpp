@@ -1,7 +1,6 @@
 #include <QApplication>
 
 #include "app/ui/controls/text_field.h"
-#include "app/ui/controls/text_field.h"
 #include "app/ui/testing/test_window.h"
 #include "app/ui/trust/trust_parts.h"
 #include "base/testing/http_server.h"
