@@ -97,6 +97,30 @@ TEST_F(AccountKeysTest, ADamagedStateIsReplacedAndThenBelongsToThatAccount) {
     EXPECT_EQ(controller_key(), key);
 }
 
+TEST_F(AccountKeysTest, ADamagedStateDoesNotGiveAnotherAccountTheDeviceKey) {
+    const auto file_of_ada = device_key("ada");
+    create_key("ada");
+    std::filesystem::resize_file(trust_state_path(""), 100);
+    EXPECT_NE(device_key("bob"), file_of_ada);
+    EXPECT_EQ(controller_key(), "none");
+
+    EXPECT_EQ(device_key("ada"), file_of_ada);
+    ASSERT_TRUE(put_damaged_trust_state_aside()) << "the app ends before there is a new key";
+    EXPECT_NE(device_key("eve"), file_of_ada);
+    EXPECT_EQ(device_key("ada"), file_of_ada);
+}
+
+TEST_F(AccountKeysTest, AKeyThatIsReadyAfterTheNextSignInIsNotStored) {
+    device_key("bob");
+    EXPECT_EQ(create_key("ada"), "account_mismatch");
+    EXPECT_EQ(controller_key(), "none");
+    const std::string key_of_bob = create_key("bob");
+    const auto replaced = replace_unusable_controller_key("ada", "laptop");
+    ASSERT_FALSE(replaced);
+    EXPECT_EQ(replaced.error().code, "account_mismatch");
+    EXPECT_EQ(controller_key(), key_of_bob);
+}
+
 TEST_F(AccountKeysTest, AKeyOfAnotherAccountIsNeverUsed) {
     device_key("ada");
     create_key("ada");

@@ -1,5 +1,6 @@
 #include "client/trust/controller_keys.h"
 
+#include "client/keys/account_key_files.h"
 #include "client/trust/controller_custody.h"
 #include "client/trust/trust_errors.h"
 #include "client/trust/trust_state.h"
@@ -23,6 +24,13 @@ void install(TrustState& state, const StoredControllerKey& key) {
     state.enrollment.reset();
 }
 
+/// Fails if another account has signed in while the key was being created: the trust state is that account's.
+Outcome<Error> check_signed_in(const std::string& account_id) {
+    const auto signed_in = AccountKeyFiles::current().account_id;
+    if (!signed_in || *signed_in == account_id) return {};
+    return trust_error("account_mismatch", "the controller key's account is no longer signed in");
+}
+
 bool latch_of_another(const TrustState& state, const std::string& account_id) {
     return state.latch && state.latch->account_id != account_id;
 }
@@ -33,6 +41,7 @@ std::expected<ControllerKeySummary, Error> trust_generate_controller_key(const s
                                                                          const std::string& device_label) {
     TRY(const StoredControllerKey key, new_key(account_id, device_label));
     const auto change = [&](TrustState& state) -> Outcome<Error> {
+        TRY_DO(check_signed_in(account_id));
         if (latch_of_another(state, account_id)) {
             return trust_error("account_mismatch",
                                "controller key account does not match persisted trust state");
@@ -55,20 +64,23 @@ std::expected<ReplacedControllerKey, Error> replace_unusable_controller_key(cons
         if (!latch_of_another(state, account_id)) return {};
         return trust_error("account_mismatch", "this device's trust latch belongs to another account");
     };
+    TRY_DO(check_signed_in(account_id));
     TRY(const auto damaged, put_damaged_trust_state_aside());
     TRY(const TrustState before, trust_state());
     TRY_DO(check_latch(before));
     TRY(const StoredControllerKey key, new_key(account_id, device_label));
 
-    ReplacedControllerKey replaced{.summary = summary_of(key.record), .stale_backup_path = {}};
+    ReplacedControllerKey replaced{.summary = summary_of(key.record), .stale_backup_path = damaged};
     const auto change = [&](TrustState& state) -> Outcome<Error> {
+        TRY_DO(check_signed_in(account_id));
         TRY_DO(check_latch(state));
-        TRY(replaced.stale_backup_path, back_up_trust_state());
+        if (!damaged) {
+            TRY(replaced.stale_backup_path, back_up_trust_state());
+        }
         install(state, key);
         return {};
     };
     TRY_DO(change_trust_state(change));
-    if (!replaced.stale_backup_path) replaced.stale_backup_path = damaged;
     SigningSessions::of_process().forget_unlocked_keys();
     return replaced;
 }

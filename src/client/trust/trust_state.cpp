@@ -265,8 +265,8 @@ std::expected<std::optional<std::string>, Error> put_damaged_trust_state_aside()
     const std::filesystem::path path = current_path();
     if (load(path) || !base::read_file(path, kLongestFile)) return std::nullopt;
     TRY(auto copy, back_up_trust_state());
-    if (::unlink(path.c_str()) != 0)
-        return persistence_error("failed to remove trust state", base::IoError::last());
+    // Records the account, otherwise the next one that signs in could take over its device key.
+    TRY_DO(store({.account_id = AccountKeyFiles::current().account_id.value_or("")}, path));
     return copy;
 }
 

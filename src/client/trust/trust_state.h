@@ -40,7 +40,7 @@ inline constexpr std::string_view kTrustStateBackup = "trust-state-v1.stale-cont
 /// file. Call it from within a change.
 std::expected<std::optional<std::string>, TrustBridgeErrorInfo> back_up_trust_state();
 
-/// Moves a damaged file to a backup, so that a new one can be created. Returns the backup's path, or
+/// Copies a damaged file to a backup, and replaces it with an empty state. Returns the backup's path, or
 /// std::nullopt if the file is valid, missing or can't be read at the moment.
 std::expected<std::optional<std::string>, TrustBridgeErrorInfo> put_damaged_trust_state_aside();
 
