@@ -17,9 +17,10 @@ namespace {
 
 constexpr std::uint32_t kSpeeds_kbps[] = {300, 400, 600};
 constexpr VideoCodec kCodecs[] = {VideoCodec::H264, VideoCodec::H265, VideoCodec::Vp9};
-constexpr std::array<Duration, 3> kLooks = {5s, 10s,
-                                            20s};  ///< times after a change at which errors are reported
-constexpr int kLeafed = 6;                         ///< pages that are skipped before the second measured one
+/// The times after a change at which errors are reported.
+constexpr std::array<Duration, 3> kLooks = {5s, 10s, 20s};
+/// The second measured page follows this many others, which are shown only briefly.
+constexpr int kLeafed = 6;
 constexpr Duration kPerLeafedPage = 400ms;
 
 constexpr unsigned long kPaper = 0x1E1E1E;
