@@ -59,6 +59,7 @@ class UdpHost {
     int lost_datagram = -1;  ///< counted over both directions
     Duration password_takes{};
     Duration round_trip{};
+    bool attacked = false;  ///< an attacker denies each message before the host answers
     std::atomic<int> passwords = 0;
 
  private:
@@ -69,6 +70,7 @@ class UdpHost {
         const auto received = socket_.receive_from(buffer, base::monotonic_now() + 10ms);
         const Instant now = base::monotonic_now();
         if (received && !loses()) {
+            if (attacked) socket_.send_to(denial().encode().value(), received->source).value();
             const ByteView datagram = ByteView(buffer).first(received->size);
             on_the_road_.push_back({now + round_trip, Frame::decode(datagram).value(), received->source});
         }
@@ -93,6 +95,10 @@ class UdpHost {
             if (loses()) continue;
             EXPECT_TRUE(socket_.send_to(host.arrived.front().encode().value(), source));
         }
+    }
+
+    Frame denial() const {
+        return transport::handshake_frame(host.connection_id, PayloadType::HsCandidateFailed, 4, {});
     }
 
     struct Underway {
@@ -233,6 +239,14 @@ TEST(Connect, BelievesADenialOnlyIfNoOtherAnswerFollows) {
     const Instant start = base::monotonic_now();
     EXPECT_EQ(failure(denying.params()), "authorization denied: host_authorization_denied");
     EXPECT_LT(base::monotonic_now() - start, 3s);
+}
+
+TEST(Connect, AForgedDenialMayArriveLongBeforeTheAnswer) {
+    UdpHost host;
+    host.round_trip = 1s;
+    host.attacked = true;
+    host.start();
+    EXPECT_EQ(failure(host.params()), "");
 }
 
 TEST(Connect, RefusesWhatCannotWork) {

@@ -78,10 +78,15 @@ class Attempt : public transport::UdpFrameTransport {
         if (type == PayloadType::HsClientHello || type == PayloadType::HsClientAuth)
             return transport::Stray{};  // only controllers send these
         if (type == PayloadType::HsCandidateFailed) {
-            // Anyone on the network can forge this message, so it only counts if no other answer follows.
-            if (frame->connection_id == last_.connection_id) denial_ = *frame;
-            if (last_.payload_type == PayloadType::HsClientAuth)
-                give_up_at_ = std::min(give_up_at_, base::monotonic_now() + limits_.host_thinks);
+            // Hosts send it in reply to a ClientAuth. But anyone on the network can forge it, so it only
+            // counts if no other answer follows by the time at which the host's own answer is due.
+            if (last_.payload_type != PayloadType::HsClientAuth ||
+                frame->connection_id != last_.connection_id)
+                return transport::Stray{};
+            denial_ = *frame;
+            const Instant answer_is_due =
+                std::max(base::monotonic_now() + limits_.host_thinks, sent_at_ + answer_takes_);
+            give_up_at_ = std::min(give_up_at_, answer_is_due);
             return transport::Stray{};
         }
         if (auto refusal = refusal_in(*frame); refusal && answered_ && !password_shown()) {
