@@ -263,6 +263,16 @@ TEST_F(ControllerWorkerTest, VideoStartsWithH264IfTheVideoOptionsGetLost) {
     EXPECT_FALSE(next->keyframe) << "the stream continues";
 }
 
+TEST_F(ControllerWorkerTest, VideoOptionsCountEvenIfTheAbilitiesGetLost) {
+    connect();
+    send_hint(controller, {320, 192});
+    controller.send(PayloadType::ControlVideoOptions,
+                    protocol::VideoOptionsBody{.codec = VideoCodec::H264}.encode());
+    const auto first = controller.receive_video();
+    ASSERT_TRUE(first);
+    EXPECT_EQ(first->codec, VideoCodec::H264);
+}
+
 TEST_F(ControllerWorkerTest, ADesktopThatIsBackWithinSecondsIsShown) {
     daemon.desktop->set_gone(true);
     connect();

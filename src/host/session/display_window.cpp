@@ -17,6 +17,8 @@ using protocol::HintBody;
 using protocol::PayloadType;
 
 constexpr Duration kWindow = 500ms;
+/// If the controller's abilities got lost, its video options may still follow the hint.
+constexpr Duration kWindowAfterHint = 50ms;
 constexpr Duration kDesktopRestart = 7s;  // controllers wait for ten seconds
 constexpr Size kWithoutDisplay{256, 128};
 constexpr std::string_view kLabel = "pre-stream";
@@ -55,14 +57,15 @@ std::expected<Size, std::string> apply_hint(AdmittedSession& session, const Hint
 /// Nothing more is to come before the video.
 bool has_said_all(const AdmittedSession& session, const std::optional<HintBody>& hint) {
     if (!hint) return false;
-    const std::uint32_t abilities = session.abilities ? session.abilities->capabilities : 0;
-    return session.first_options || (abilities & protocol::HostInfoRequestBody::kOptionsAfterHint) == 0;
+    if (session.first_options) return true;
+    return session.abilities &&
+           (session.abilities->capabilities & protocol::HostInfoRequestBody::kOptionsAfterHint) == 0;
 }
 
 /// The controller's hint, if it comes in time, and the options that may follow it.
 std::expected<std::optional<HintBody>, std::string> hear_wishes(AdmittedSession& session) {
     SessionLink& link = session.link;
-    const Instant deadline = base::monotonic_now() + kWindow;
+    Instant deadline = base::monotonic_now() + kWindow;
     std::optional<HintBody> hint;
     while (!has_said_all(session, hint)) {
         auto received = link.listener.recv_frame(deadline);
@@ -96,6 +99,7 @@ std::expected<std::optional<HintBody>, std::string> hear_wishes(AdmittedSession&
             auto decoded = HintBody::decode(frame.payload);
             if (!decoded) return fail("parse hint: " + base::debug(decoded.error()));
             hint = *std::move(decoded);
+            if (!session.abilities) deadline = std::min(deadline, base::monotonic_now() + kWindowAfterHint);
         }
     }
     return hint;
