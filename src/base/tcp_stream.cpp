@@ -10,12 +10,17 @@
 namespace quillomar::base {
 namespace {
 
-/// Limits the pause between two retransmissions. It doubles each time, so without a limit a connection would
-/// stay silent for as long again after the network is back. Linux before 6.15 doesn't support this.
-void retransmit_every_second(int fd) {
+/// Makes the connection resume within a second after an interruption of the network of up to a minute. By
+/// default, the pause between two retransmissions doubles each time, so a connection can stay silent for as
+/// long again after the network is back. Linux before 6.15 doesn't support the limit.
+void resume_quickly(int fd) {
     constexpr int kRtoMaxMs = 44;  // TCP_RTO_MAX_MS in newer headers
     constexpr int kPauseMs = 1000;
     ::setsockopt(fd, IPPROTO_TCP, kRtoMaxMs, &kPauseMs, sizeof kPauseMs);
+    // The system limits the number of retransmissions, so shorter pauses alone would end the connection
+    // sooner.
+    constexpr int kTimeoutMs = 60'000;
+    ::setsockopt(fd, IPPROTO_TCP, TCP_USER_TIMEOUT, &kTimeoutMs, sizeof kTimeoutMs);
 }
 
 /// The result of a connection attempt that went on in the background.
@@ -33,7 +38,7 @@ std::expected<TcpStream, IoError> TcpStream::connect(const SocketAddress& peer,
                                                      std::optional<Duration> timeout,
                                                      const std::stop_token& stop) {
     TRY(FileDescriptor fd, open(peer, SOCK_STREAM));
-    retransmit_every_second(fd.get());
+    resume_quickly(fd.get());
     NativeAddress native(peer);
     if (::connect(fd.get(), native.get(), native.length) != 0) {
         if (errno != EINPROGRESS && errno != EINTR) return fail(IoError::last());
@@ -111,7 +116,7 @@ std::expected<TcpListener::Accepted, IoError> TcpListener::accept(std::optional<
         return ::accept4(fd(), peer.get(), &peer.length, SOCK_CLOEXEC | SOCK_NONBLOCK);
     };
     TRY(std::size_t stream, retry_when_ready(fd(), POLLIN, deadline, call));
-    retransmit_every_second(static_cast<int>(stream));
+    resume_quickly(static_cast<int>(stream));
     return Accepted{TcpStream(FileDescriptor(static_cast<int>(stream))), peer.address()};
 }
 
