@@ -141,11 +141,12 @@ QFuture<void> SessionRegistry::end_all() {
     ++detach_generation_;
     closing_.clear();
     connecting_.clear();
-    active_ = -1;
+    const bool was_active = std::exchange(active_, -1) >= 0;
     std::vector<QFuture<void>> ends;
     for (const SessionTab& tab : std::exchange(tabs_, {}))
         ends.push_back(disconnect_detached_session(tab.session));
     Q_EMIT changed();
+    if (was_active) Q_EMIT active_session_replaced();
     for (const auto& end : ends) co_await end;
 }
 

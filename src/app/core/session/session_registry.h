@@ -95,8 +95,8 @@ class SessionRegistry : public QObject {
 
  Q_SIGNALS:
     void changed();
-    /// Emitted if the active tab is no longer active because its session ended on its own, or because a new
-    /// tab has opened. What the user is typing was meant for the former.
+    /// Emitted if the active tab is no longer active because its session ended on its own, because all
+    /// sessions have ended, or because a new tab has opened. What the user is typing was meant for the former.
     void active_session_replaced();
 
  private:

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QLineEdit>
 
 #include "app/ui/controls/label.h"
 #include "app/ui/session/testing/session_window.h"
@@ -63,6 +64,33 @@ TEST_F(EndedSessionsPanelTest, WhatIsTypedIntoOneSessionDoesntReachANewOne) {
     const std::size_t released = sent_keys();
     type_a();
     EXPECT_EQ(sent_keys(), released);
+}
+
+TEST_F(EndedSessionsPanelTest, WhatIsTypedIntoASessionDoesntAnswerAQuestion) {
+    test.click("session-tab-2");
+    test.app.stage.ask({.title = kWhy, .text = kWhy, .yes = kWhy});
+    test.settle();
+    test.press(Qt::Key_Return);
+    EXPECT_NE(test.app.stage.question(), nullptr);
+}
+
+TEST_F(EndedSessionsPanelTest, WhatIsTypedIntoASessionDoesntReachTheSignInPage) {
+    test.click("session-tab-2");
+    Q_EMIT test.app.account.signed_out();
+    test.settle();
+    test.press(Qt::Key_A);
+    EXPECT_EQ(test.find<QLineEdit>("email-field")->text(), "");
+}
+
+TEST_F(EndedSessionsPanelTest, WhatIsTypedIntoTheSettingsDoesntReachASessionThatOpens) {
+    test.app.stage.show(Page::Home);
+    test.app.stage.show(Page::Settings);
+    test.app.sessions.open_session_tab({.session = 3, .label = "Server", .target = "Server"});
+    test.app.stage.show(Page::Sessions);
+    test.find("remote-video")->setFocus();
+    const std::size_t before = sent_keys();
+    type_a();
+    EXPECT_EQ(sent_keys(), before);
 }
 
 TEST_F(EndedSessionsPanelTest, SaysWhichSessionHasEndedUntilItIsDismissed) {

@@ -53,6 +53,7 @@ class MainWindow : public QWidget {
     QTimer place_settles_, full_screen_settles_;
     std::vector<QRect> screens_before_session_;
     std::map<Page, QWidget*> pages_;
+    Page page_ = Page::Start;             ///< on top of the others
     const Question* question_ = nullptr;  // the one that is shown
     int notice_shown_ = 0;
     QPointer<NoticeBar> notice_bar_;
