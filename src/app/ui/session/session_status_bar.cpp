@@ -16,7 +16,6 @@ namespace {
 constexpr Text kReady{u"Ready", u"就绪", u"就緒"};
 constexpr Text kProbing{u"Probing…", u"正在探测…", u"正在探測…"};
 constexpr Text kRetry{u"Retry", u"重试", u"重試"};
-constexpr Text kRelayProbing{u"Probing…", u"探测中…", u"探測中…"};
 constexpr Text kNoAnswer{u"Not connected", u"未连接", u"未連線"};
 constexpr Text kNoRelay{u"No relay available", u"无可用 POP", u"沒有可用的中繼"};
 constexpr Text kLatency{u"Relay %1 ms", u"中继 %1 ms", u"中繼 %1 ms"};
@@ -61,15 +60,16 @@ QWidget* further(Label* label) {
     return both;
 }
 
+/// Returns an empty text while there is nothing to say about the relay.
 Words relay_text(const SessionStatusState& now) {
     if (now.session_pop) return Words(QString::fromStdString(*now.session_pop));
-    if (!now.probe_status) return kProbing;
+    if (!now.probe_status) return {};
     switch (now.probe_status->state) {
         case bridge::PopProbeState::Ready:
             return Words(QString::fromStdString(now.probe_status->display_text));
         case bridge::PopProbeState::Failed: return kNoAnswer;
         case bridge::PopProbeState::NoAssignedPops: return kNoRelay;
-        default: return kRelayProbing;
+        default: return {};
     }
 }
 
@@ -108,13 +108,16 @@ SessionStatusBar::SessionStatusBar(App& app)
 void SessionStatusBar::refresh() {
     const SessionStatusState& now = status_.state();
     const bool failed = now.probe_status && now.probe_status->failed;
-    const bool pending = !now.session_pop && !now.probe_status;
+    const bool pending =
+        !now.session_pop && (!now.probe_status || now.probe_status->state == bridge::PopProbeState::Probing);
     const MacStatusKind kind = failed    ? MacStatusKind::Warn
                                : pending ? MacStatusKind::Pending
                                          : MacStatusKind::Ok;
     dot_->set_kind(kind);
     state_->say(kind == MacStatusKind::Ok ? kReady : kProbing);
-    pop_->say(relay_text(now));
+    const Words relay = relay_text(now);
+    pop_->say(relay);
+    pop_->parentWidget()->setVisible(!relay.empty());
     retry_->setVisible(failed);
     latency_->say(now.pop_rtt_ms ? Words(kLatency, {QString::number(*now.pop_rtt_ms)}) : Words(kNoLatency));
     if (now.connection_path) path_->say(path_text(*now.connection_path));

@@ -47,5 +47,17 @@ TEST(SessionStatusBarTest, TellsOfTheAppAndThenOfTheSession) {
     EXPECT_FALSE(test.shows("status-retry"));
 }
 
+TEST(SessionStatusBarTest, SaysOnceThatTheRelaysAreMeasured) {
+    SessionWindow test;
+    test.library.answer_always<call::quillomar_get_pop_probe_status>(
+        probe(bridge::PopProbeState::Probing, "探测中"));
+    test.library.answer_always<call::quillomar_get_pop_rtt_ms>(12);
+    test.library.answer_always<call::quillomar_get_session_crypto>({});
+    test.app.stage.show(Page::Connect);
+    EXPECT_TRUE(wait_until([&] { return test.find<Label>("status-latency")->text() == "Relay 12 ms"; }));
+    EXPECT_EQ(test.find<Label>("status-state")->text(), "Probing…");
+    EXPECT_FALSE(test.shows("status-pop"));
+}
+
 }  // namespace
 }  // namespace quillomar::app::testing
