@@ -75,6 +75,7 @@ DevicesPage::DevicesPage(App& app)
       problem_(new ProblemNote),
       target_(new MacTextField("home-target", kTarget, kMono)),
       connect_(new MacButton("home-connect-button", kConnect, MacButtonVariant::Accent)),
+      target_row_(row({stretched(target_), connect_})),
       group_(new SegmentedControl("home-group", kGroups)),
       chips_(make_chips()),
       loading_(box(column({centred(new Spinner("home-devices-loading"))}, {32, 32, 32, 32}))),
@@ -94,14 +95,14 @@ DevicesPage::DevicesPage(App& app)
             refresh();
         });
     }
+    target_row_->setSpacing(8);
     auto* const reload = new IconButton("home-refresh", "arrow-clockwise", kRefresh);
     constexpr int kRoom = Sideways::kRoom;
-    QVBoxLayout* const choices =
-        column({column({row({stretched(new Label(kTitleText, kTitle)), 8, reload}), 12, problem_, 12,
-                        row({stretched(target_), 8, connect_})},
-                       {kRoom, 0, kRoom, 0}),
-                16 - kRoom, new Sideways(group_), 12 - 2 * kRoom, new Sideways(box(chips))},
-               {20 - kRoom, 16, 20 - kRoom, 0});
+    QVBoxLayout* const choices = column(
+        {column({row({stretched(new Label(kTitleText, kTitle)), 8, reload}), 12, problem_, 12, target_row_},
+                {kRoom, 0, kRoom, 0}),
+         16 - kRoom, new Sideways(group_), 12 - 2 * kRoom, new Sideways(box(chips))},
+        {20 - kRoom, 16, 20 - kRoom, 0});
     add(*static_cast<QVBoxLayout*>(layout()), {choices, loading_, empty_, grid_});
 
     connect(reload, &IconButton::clicked, &app.device_list, &DeviceList::load_device_list);
@@ -117,6 +118,13 @@ DevicesPage::DevicesPage(App& app)
     connect(&app.controller_capability, &ControllerCapabilityStore::changed, this, &DevicesPage::refresh);
     connect(&app.sessions, &SessionRegistry::changed, this, &DevicesPage::refresh);
     refresh();
+}
+
+void DevicesPage::resizeEvent(QResizeEvent*) {
+    constexpr int kWideFrom = 340;  // leaves room for the field's placeholder
+    const bool wide = width() >= kWideFrom;
+    target_row_->setDirection(wide ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
+    connect_->setSizePolicy(wide ? QSizePolicy::Fixed : QSizePolicy::Expanding, QSizePolicy::Fixed);
 }
 
 void DevicesPage::refresh() {

@@ -17,6 +17,9 @@ class DevicesPage : public Card {
  public:
     explicit DevicesPage(App& app);
 
+ protected:
+    void resizeEvent(QResizeEvent* event) override;
+
  private:
     void refresh();
     void show_devices();
@@ -32,6 +35,7 @@ class DevicesPage : public Card {
     Label* const problem_;
     MacTextField* const target_;
     MacButton* const connect_;
+    QHBoxLayout* const target_row_;
     SegmentedControl* const group_;
     std::vector<std::pair<DeviceOs, PlatformFilterChip*>> chips_;
     QWidget* const loading_;

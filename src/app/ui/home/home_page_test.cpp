@@ -1,5 +1,6 @@
 #include "app/ui/home/home_page.h"
 
+#include <QLineEdit>
 #include <QScrollBar>
 #include <QTest>
 #include <QWheelEvent>
@@ -110,6 +111,9 @@ TEST_F(HomePageTest, ShowsTheDevices) {
         test->window.resize(size);
         test->save_pictures(QString("home-%1").arg(size.width()));
     }
+    const auto* const target = test->find<QLineEdit>("home-target");
+    constexpr int kPadding = 20;
+    EXPECT_GT(target->width(), target->fontMetrics().horizontalAdvance(target->placeholderText()) + kPadding);
 }
 
 TEST_F(HomePageTest, NarrowsTheListDown) {
