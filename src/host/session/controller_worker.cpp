@@ -28,17 +28,17 @@ void log_codecs(VideoCodec first) {
 }
 
 /// Returns the video that the controller has requested. If its video options are late, they probably request
-/// H.264, as most do: a change of the codec would delay the first video frame. Controllers that send no
-/// options get VP9.
+/// H.264, as most do: a change of the codec would delay the first video frame. Only controllers that are
+/// known to send no options get VP9. On lossy networks, the controller's first messages can all be late.
 std::expected<RebuildTarget, std::string> first_target(AdmittedSession& session, PlatformBackend& backend,
                                                        std::optional<PrimaryDisplayGeometry> display) {
     RebuildTarget target{.display = {}, .size = {}};
     TRY(target.size, negotiate_first_size(session, backend, display));
     if (display) target.display = display->id;
-    const std::uint32_t abilities = session.abilities ? session.abilities->capabilities : 0;
     if (session.first_options) {
         choose_codec(target, *session.first_options);
-    } else if ((abilities & protocol::HostInfoRequestBody::kOptionsAfterHint) != 0) {
+    } else if (!session.abilities ||
+               (session.abilities->capabilities & protocol::HostInfoRequestBody::kOptionsAfterHint) != 0) {
         target.codec = usual_first_target(display).codec;
     }
     return target;

@@ -119,7 +119,6 @@ TEST_F(ControllerWorkerTest, TheControllerTypesAndChoosesItsCodec) {
     const protocol::VideoOptionsBody wish{.codec = VideoCodec::Vp8};
     controller.send(PayloadType::ControlVideoOptions, wish.encode());
     ASSERT_TRUE(controller.receive(PayloadType::DisplaySizeChanged));
-    controller.decoder = codec::create_decoder(VideoCodec::Vp8).value();
     EXPECT_TRUE(controller.sees(100));
 }
 
@@ -261,6 +260,22 @@ TEST_F(ControllerWorkerTest, VideoStartsWithH264IfTheVideoOptionsGetLost) {
     const auto next = controller.receive_video();
     ASSERT_TRUE(next);
     EXPECT_FALSE(next->keyframe) << "the stream continues";
+}
+
+TEST_F(ControllerWorkerTest, VideoStartsWithH264IfAllMessagesGetLost) {
+    connect();
+    const auto first = controller.receive_video();
+    ASSERT_TRUE(first);
+    EXPECT_EQ(first->codec, VideoCodec::H264);
+}
+
+TEST_F(ControllerWorkerTest, ControllersThatSendNoVideoOptionsGetVp9) {
+    connect();
+    controller.send(PayloadType::ControlHostInfoRequest, protocol::HostInfoRequestBody{}.encode());
+    send_hint(controller, {320, 192});
+    const auto first = controller.receive_video();
+    ASSERT_TRUE(first);
+    EXPECT_EQ(first->codec, VideoCodec::Vp9);
 }
 
 TEST_F(ControllerWorkerTest, VideoOptionsCountEvenIfTheAbilitiesGetLost) {

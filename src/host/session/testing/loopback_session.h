@@ -274,7 +274,9 @@ class LoopbackController {
         while (base::monotonic_now() < deadline) {
             const auto video = receive_video(timeout);
             if (!video) return false;
-            const auto picture = decoder->decode(video->encoded());
+            if (std::exchange(codec_, video->codec) != video->codec)
+                decoder_ = codec::create_decoder(video->codec).value();
+            const auto picture = decoder_->decode(video->encoded());
             if (!picture || !*picture) continue;
             const Bytes& pixels = *(*picture)->bgra;
             const auto off = [&](std::size_t at) { return std::abs(pixels[at] - grey) > 3; };
@@ -287,10 +289,11 @@ class LoopbackController {
     std::shared_ptr<base::UdpSocket> socket = std::make_shared<base::UdpSocket>(loopback_socket());
     std::optional<transport::ControllerSessions> sessions;
     protocol::Reassembler reassembler{8192, 5s};
-    std::unique_ptr<codec::VideoDecoder> decoder = codec::create_decoder(VideoCodec::Vp9).value();
 
  private:
     const LoopbackDaemon& daemon_;
+    std::optional<VideoCodec> codec_;
+    std::unique_ptr<codec::VideoDecoder> decoder_;
 };
 
 }  // namespace quillomar::testing
