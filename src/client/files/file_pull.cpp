@@ -152,10 +152,7 @@ class FilePull {
                 silences = 1;
                 continue;
             }
-            const Duration silence = base::monotonic_now() - transfers_.last_heard_at();
-            if (transfers_.session_ended() || silence >= protocol::kFileSilence) {
-                return fail(Protocol{"file payload timeout"});
-            }
+            if (transfers_.host_is_lost()) return fail(Protocol{"file payload timeout"});
             TRY_DO(repeat_last_word());
             ++silences;
         }
@@ -307,9 +304,9 @@ std::expected<PulledFile, ConnectError> pull_file_to_directory_observed(FileTran
     FilePull pull(transfers, registration, request, std::move(name), observer);
     auto pulled = pull.run();
     if (pulled || pull.host_knows_the_end()) return pulled;
-    const bool connected =
-        transfers.cancel_file_transfer(request.transfer_id).has_value() && !transfers.session_ended();
-    if (!connected && !observer.is_cancelled()) pull.keep_partial();
+    const bool host_is_lost = transfers.host_is_lost();
+    const bool told = transfers.cancel_file_transfer(request.transfer_id).has_value();
+    if ((host_is_lost || !told) && !observer.is_cancelled()) pull.keep_partial();
     return pulled;
 }
 

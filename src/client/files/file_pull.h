@@ -35,8 +35,8 @@ class FilePullObserver {
 };
 
 /// Downloads a file. Blocks until it is complete and has its final name. Never replaces an existing file. If
-/// the session ends in the meantime, the partial file remains, and the next download of the file continues
-/// it. Any other failure removes it.
+/// the session ends in the meantime, or if the host sends nothing for 30 seconds, the partial file remains,
+/// and the next download of the file continues it. Any other failure removes it.
 std::expected<PulledFile, transport::ConnectError> pull_file_to_directory_observed(
     FileTransfers& transfers, const FilePullRequest& request, FilePullObserver& observer);
 

@@ -248,6 +248,20 @@ TEST_F(Pull, ContinuesInTheNextSession) {
     }
 }
 
+TEST_F(Pull, ContinuesAfterTheHostWasSilent) {
+    testing::ScriptedFileHost silent(3s), next;
+    silent.file = next.file = content(500'000);
+    silent.loses = [this](PayloadType) { return watch.bytes >= 200'000; };
+    EXPECT_EQ(pull_while_serving(silent), "protocol: file payload timeout");
+    EXPECT_FALSE(silent.transfers->session_ended());
+    ASSERT_EQ(files(), std::vector<std::string>{"report.part"});
+    const std::uint64_t bytes = fs::file_size(folder / "new/report.part");
+
+    EXPECT_EQ(pull_while_serving(next), "done");
+    EXPECT_EQ(next.start_offset, bytes);
+    EXPECT_EQ(received(), next.file);
+}
+
 TEST_F(Pull, WorksOnExfat) {
     host.file = content(500'000);
     testing::on_exfat([&] {

@@ -1,7 +1,6 @@
 #include "client/files/file_transfers.h"
 
 #include "protocol/control/host_info.h"
-#include "protocol/files/file_progress.h"
 #include "transport/connection_diagnostics.h"
 
 namespace quillomar::client {
@@ -86,6 +85,10 @@ FileTransfers::Result FileTransfers::send_file_ack(const FilePrefix& prefix,
 
 bool FileTransfers::host_takes_repeated_requests() const {
     return (host_capabilities_ & protocol::HostInfoBody::kRepeatedFileRequests) != 0;
+}
+
+bool FileTransfers::host_is_lost() const {
+    return ended_ || base::monotonic_now() - last_heard_at_.load() >= longest_silence_;
 }
 
 void FileTransfers::on_payload(PayloadType type, ByteView payload) {

@@ -14,6 +14,7 @@
 #include "base/rate_limits.h"
 #include "client/link/outbound_arbiter.h"
 #include "protocol/files/file_messages.h"
+#include "protocol/files/file_progress.h"
 
 namespace quillomar::client {
 
@@ -30,7 +31,9 @@ class FileTransfers : public std::enable_shared_from_this<FileTransfers> {
  public:
     using Result = Outcome<transport::ConnectError>;
 
-    explicit FileTransfers(OutboundArbiter outbound) : outbound_(std::move(outbound)) {}
+    /// A host that sends no message for `longest_silence` during a transfer is considered lost.
+    explicit FileTransfers(OutboundArbiter outbound, Duration longest_silence = protocol::kFileSilence)
+        : outbound_(std::move(outbound)), longest_silence_(longest_silence) {}
 
     /// Starts to collect the host's messages for this transfer.
     std::expected<FileTransferRegistration, transport::ConnectError> register_transfer(
@@ -53,8 +56,9 @@ class FileTransfers : public std::enable_shared_from_this<FileTransfers> {
 
     /// Returns true if the host supports repeated file requests.
     bool host_takes_repeated_requests() const;
-    /// Time of the last message for any transfer. On a busy network, the host sends one file after the other.
-    Instant last_heard_at() const { return last_heard_at_; }
+    /// Returns true if the session has ended, or if the host has been silent for too long. Messages of all
+    /// transfers count, because the host sends one file after the other on a busy network.
+    bool host_is_lost() const;
     std::uint64_t dropped_payloads() const { return dropped_payloads_; }
     std::uint64_t unrouted_payloads() const { return unrouted_payloads_; }
     bool session_ended() const { return ended_; }
@@ -69,6 +73,7 @@ class FileTransfers : public std::enable_shared_from_this<FileTransfers> {
     void remove(std::uint64_t transfer_id);
 
     const OutboundArbiter outbound_;
+    const Duration longest_silence_;
     std::atomic<std::uint32_t> host_capabilities_ = 0;
     std::atomic<std::size_t> files_at_a_time_ = 1;
     std::atomic<Instant> last_heard_at_ = Instant();

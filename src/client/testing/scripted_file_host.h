@@ -13,9 +13,11 @@ class ScriptedFileHost {
  public:
     using PayloadType = protocol::PayloadType;
 
+    explicit ScriptedFileHost(Duration longest_silence = protocol::kFileSilence)
+        : transfers(std::make_shared<client::FileTransfers>(host.outbound(), longest_silence)) {}
+
     LiveHost host;
-    const std::shared_ptr<client::FileTransfers> transfers =
-        std::make_shared<client::FileTransfers>(host.outbound());
+    const std::shared_ptr<client::FileTransfers> transfers;
 
     std::optional<protocol::FileMessage> hear(Duration patience = 5s) {
         const auto frame = host.hear(patience);
