@@ -4,7 +4,6 @@
 #include "app/core/account/account_session_manager.h"
 #include "app/core/account/controller_capability_store.h"
 #include "app/core/account/registration.h"
-#include "app/core/account/relay_nodes.h"
 #include "app/core/account/sub_accounts.h"
 #include "app/core/app/start.h"
 #include "app/core/common/stage.h"
@@ -16,6 +15,7 @@
 #include "app/core/session/session_registry.h"
 #include "app/core/settings/codec_preference_store.h"
 #include "app/core/settings/hardware_decode_support.h"
+#include "app/core/settings/relay_nodes.h"
 #include "app/core/settings/transmit_resolution_store.h"
 #include "app/core/trust/trust_center.h"
 

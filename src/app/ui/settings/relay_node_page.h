@@ -1,6 +1,6 @@
 #pragma once
 
-#include "app/core/account/relay_nodes.h"
+#include "app/core/settings/relay_nodes.h"
 #include "app/ui/controls/small_parts.h"
 #include "app/ui/settings/settings_row.h"
 

@@ -2,7 +2,7 @@
 
 #include <QWidget>
 
-#include "app/core/account/relay_nodes.h"
+#include "app/core/settings/relay_nodes.h"
 
 namespace quillomar::app {
 

@@ -1,4 +1,4 @@
-#include "app/core/account/relay_nodes.h"
+#include "app/core/settings/relay_nodes.h"
 
 #include "app/core/common/coroutine.h"
 #include "client/bridge/calls.h"
