@@ -18,16 +18,6 @@ void Card::paintEvent(QPaintEvent*) {
     draw_box(painter, rect(), kCardRadius, app_palette().surface, app_palette().separator);
 }
 
-PanelBox::PanelBox(QLayout* content) {
-    content->setContentsMargins(16, 16, 16, 16);
-    setLayout(content);
-}
-
-void PanelBox::paintEvent(QPaintEvent*) {
-    QPainter painter(this);
-    draw_box(painter, rect(), kCardRadius, panel_colors().panel_background);
-}
-
 class GroupedSection::Rows : public QWidget {
  public:
     Rows() { setLayout(column({})); }

@@ -20,16 +20,6 @@ class Card : public QWidget {
     void paintEvent(QPaintEvent* event) override;
 };
 
-/// The box of panels that tell a state, without an edge.
-class PanelBox : public QWidget {
-    Q_OBJECT
- public:
-    explicit PanelBox(QLayout* content);
-
- protected:
-    void paintEvent(QPaintEvent* event) override;
-};
-
 /// Rows with lines between them in one box, under a small header if there are words for it. Hidden rows take
 /// no line.
 class GroupedSection : public QWidget {

@@ -55,14 +55,6 @@ void AlertPill::paintEvent(QPaintEvent* event) {
     Label::paintEvent(event);
 }
 
-LabelValueRow::LabelValueRow(Words label, Words value) {
-    auto* const name = new Label(std::move(label), {12}, QColor(0, 0, 0, 0x60));
-    name->setFixedWidth(42);
-    auto* const text = new Label(std::move(value), {12}, QColor(0, 0, 0, 0x99));
-    text->set_lines(2);
-    setLayout(row({name, stretched(text)}, {0, 0, 0, 6}));
-}
-
 DisplayIdText::DisplayIdText(const QString& display_id)
     : Label("device-display-id-value", Words(display_id), {22, 800, true, 1.8},
             &PanelColors::panel_text_primary) {

@@ -56,13 +56,6 @@ class AlertPill : public Label {
     void paintEvent(QPaintEvent* event) override;
 };
 
-/// A label and its value, on light panels.
-class LabelValueRow : public QWidget {
-    Q_OBJECT
- public:
-    LabelValueRow(Words label, Words value);
-};
-
 /// The number that people type to reach a device.
 class DisplayIdText : public Label {
     Q_OBJECT
