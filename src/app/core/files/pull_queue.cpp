@@ -52,6 +52,13 @@ struct PullQueue::Folder {
     std::vector<bridge::FileEntryInfo> files = {};
 };
 
+/// The entries of a remote folder. If listing it failed, those that were received before.
+struct PullQueue::Listing {
+    std::vector<bridge::FileEntryInfo> entries = {};
+    bool complete = false;
+    std::optional<bridge::ConnectErrorInfo> error = {};
+};
+
 PullQueue::PullQueue(Library& library, const RemoteSession& session) : library_(library), session_(session) {
     connect(&status_timer_, &QTimer::timeout, this, &PullQueue::refresh_transfer_statuses);
     connect(&session, &RemoteSession::renewed, this, &PullQueue::refresh_transfer_statuses);
@@ -108,6 +115,26 @@ QFuture<void> PullQueue::pull_directory(bridge::FileEntryInfo directory, std::fi
     }
 }
 
+QFuture<PullQueue::Listing> PullQueue::list(std::string path, bool with_hidden) {
+    Listing listing;
+    std::int32_t offset = 0;
+    do {
+        const auto answer =
+            co_await list_remote_folder(library_, session_.session(), path, offset, with_hidden);
+        if (answer.error || !answer.page) {
+            listing.error = answer.error;
+            co_return listing;
+        }
+        for (const bridge::FileEntryInfo& entry : answer.page->entries) {
+            const bool is_in_folder = entry.path == path_in(path, entry.name);
+            if (is_in_folder) listing.entries.push_back(entry);
+        }
+        offset = next_offset(*answer.page, offset);
+    } while (offset != 0);
+    listing.complete = true;
+    co_return listing;
+}
+
 /// Lists a folder and everything below it. Parents precede their subfolders. Requests each folder separately,
 /// because hosts limit the depth of recursive listings without reporting it.
 QFuture<std::optional<std::vector<PullQueue::Folder>>> PullQueue::list_all(bridge::FileEntryInfo directory,
@@ -119,37 +146,23 @@ QFuture<std::optional<std::vector<PullQueue::Folder>>> PullQueue::list_all(bridg
         else
             add_failed(path_in(parent, name), bridge::ConnectErrorInfo{.code = kNotShared, .message = ""});
     };
-    const auto list = [&](const std::string& path, std::int32_t offset) {
-        return list_remote_folder(library_, session_.session(), path, offset, with_hidden);
-    };
     add_folder(directory.path, "", directory.name);
-    std::deque<QFuture<bridge::FileListUiResult>> asked;  // first pages of this and the next folders
+    std::deque<QFuture<Listing>> listings;  // of folders[i] and the next ones
     for (std::size_t i = 0; i < folders.size(); ++i) {
-        while (asked.size() < kFoldersAtATime && i + asked.size() < folders.size())
-            asked.push_back(list(folders[i + asked.size()].path, 0));
-        QFuture<bridge::FileListUiResult> next = asked.front();
-        asked.pop_front();
-        const std::string path = folders[i].path, name = folders[i].name;
-        std::int32_t offset = 0;
-        while (true) {
-            const auto answer = co_await next;
-            if (answer.error || !answer.page) {
-                const std::string code = answer.error ? answer.error->code : "";
-                const bool is_refused = code == kNotShared || code == kNotReadable;
-                const bool skip = i > 0 && is_refused;
-                add_failed(name, answer.error, skip ? Retry() : retry);
-                if (skip) break;
-                co_return std::nullopt;
-            }
-            for (const bridge::FileEntryInfo& entry : answer.page->entries) {
-                if (entry.path != path_in(path, entry.name)) continue;  // not in this folder
-                if (is_folder(entry)) add_folder(entry.path, name, entry.name);
-                if (entry.kind == bridge::FileEntryKindDto::File) folders[i].files.push_back(entry);
-            }
-            offset = next_offset(*answer.page, offset);
-            if (offset == 0) break;
-            next = list(path, offset);
+        while (listings.size() < kFoldersAtATime && i + listings.size() < folders.size())
+            listings.push_back(list(folders[i + listings.size()].path, with_hidden));
+        const Listing listing = co_await listings.front();
+        listings.pop_front();
+        const std::string name = folders[i].name;
+        for (const bridge::FileEntryInfo& entry : listing.entries) {
+            if (is_folder(entry)) add_folder(entry.path, name, entry.name);
+            if (entry.kind == bridge::FileEntryKindDto::File) folders[i].files.push_back(entry);
         }
+        if (listing.complete) continue;
+        const std::string code = listing.error ? listing.error->code : "";
+        const bool skip = i > 0 && (code == kNotShared || code == kNotReadable);
+        add_failed(name, listing.error, skip ? Retry() : retry);
+        if (!skip) co_return std::nullopt;
     }
     co_return folders;
 }

@@ -48,10 +48,12 @@ class PullQueue : public QObject {
 
  private:
     struct Folder;
+    struct Listing;
     QFuture<void> pull_file(std::filesystem::path folder, QString display_name, bridge::FileEntryInfo file);
     QFuture<void> pull_directory(bridge::FileEntryInfo directory, std::filesystem::path into,
                                  bool with_hidden);
     using Retry = std::function<QFuture<void>()>;
+    QFuture<Listing> list(std::string path, bool with_hidden);
     QFuture<std::optional<std::vector<Folder>>> list_all(bridge::FileEntryInfo directory, bool with_hidden,
                                                          Retry retry);
     void add(const QString& display_name, const bridge::FileTransferStatus& status, const Retry& retry);
