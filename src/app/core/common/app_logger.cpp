@@ -5,6 +5,7 @@
 
 #include <QThreadPool>
 #include <algorithm>
+#include <utility>
 
 #include "base/environment.h"
 #include "base/files.h"
@@ -53,6 +54,15 @@ void write_log_line(LogLevel level, std::string_view tag, std::string_view messa
     // Nobody who logs waits for the disk.
     const auto written = std::make_shared<base::FileDescriptor>(*std::move(file));
     QThreadPool::globalInstance()->start([written] { std::ignore = base::flush_to_disk(*written); });
+}
+
+std::string_view label_of(LogLevel level) {
+    switch (level) {
+        case LogLevel::Info: return "INFO ";
+        case LogLevel::Warn: return "WARN ";
+        case LogLevel::Error: return "ERROR";
+    }
+    std::unreachable();
 }
 
 std::string on_one_line(std::string_view text) {
@@ -120,10 +130,9 @@ std::vector<fs::path> existing_log_files() {
 
 std::string format_log_line(const QDateTime& time, LogLevel level, std::string_view tag,
                             std::string_view message, std::string_view error, std::string_view stack) {
-    constexpr std::string_view kLabels[] = {"INFO ", "WARN ", "ERROR"};
     std::string line =
         fmt::format("{} [{}] {}: {}", time.toString(Qt::ISODateWithMs).toStdString(),
-                    kLabels[static_cast<std::size_t>(level)], tag.empty() ? "-" : tag, message);
+                    label_of(level), tag.empty() ? "-" : tag, message);
     if (!error.empty()) line.append(" | error=").append(error);
     if (const auto where = first_line_with_words(stack); !where.empty()) line.append(" | at=").append(where);
     return on_one_line(line);

@@ -1,6 +1,7 @@
 #include "app/core/common/words.h"
 
 #include <atomic>
+#include <utility>
 
 #include "base/environment.h"
 #include "base/file_name.h"
@@ -43,12 +44,17 @@ void restore_language() {
     set_language(platform::spoken_language(chosen ? chosen : platform::preferred_language()));
 }
 
+const char16_t* Text::in(Language language) const {
+    switch (language) {
+        case Language::English: return english;
+        case Language::SimplifiedChinese: return simplified;
+        case Language::TraditionalChinese: return traditional;
+    }
+    std::unreachable();
+}
+
 QString Words::now() const {
-    const Language language = app::language();
-    const char16_t* const text = language == Language::English             ? text_.english
-                                 : language == Language::SimplifiedChinese ? text_.simplified
-                                                                           : text_.traditional;
-    QString said = QString::fromUtf16(text);
+    const QString said = QString::fromUtf16(text_.in(language()));
     // All at once: a value that holds a "%1" itself stays as it is.
     QString result;
     for (qsizetype i = 0; i < said.size(); ++i) {

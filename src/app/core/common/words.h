@@ -28,6 +28,8 @@ struct Text {
     /// One that reads the same in all languages.
     constexpr explicit Text(const char16_t* everywhere) : Text(everywhere, everywhere, everywhere) {}
 
+    const char16_t* in(Language language) const;
+
     const char16_t* english;
     const char16_t* simplified;
     const char16_t* traditional;

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <regex>
+#include <utility>
 
 namespace quillomar::app {
 namespace {
@@ -37,8 +38,10 @@ const Text& link_state_text(SessionLinkState state) {
         case SessionLinkState::Connecting: return kConnecting;
         case SessionLinkState::Reconnecting: return kReconnecting;
         case SessionLinkState::Lost: return kDisconnected;
-        default: return kConnected;
+        case SessionLinkState::Connected:
+        case SessionLinkState::Fault: return kConnected;
     }
+    std::unreachable();
 }
 
 Words fault_text(SessionFault fault, const QString& detail) {

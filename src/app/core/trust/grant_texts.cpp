@@ -4,6 +4,7 @@
 #include <QUrl>
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "app/core/account/service_error_text.h"
 #include "platform/deployment.h"
@@ -92,6 +93,7 @@ constexpr Text kLegacyUnknownScope{
 constexpr Text kLegacyAllHosts{u"This device uses legacy account authorization and can control all hosts.",
                                u"本设备使用旧式账号授权，可控制全部主机。",
                                u"本裝置使用舊式帳號授權，可控制全部主機。"};
+constexpr Text kListSeparator{u", ", u"、", u"、"};
 constexpr Text kLegacyHosts{
     u"This device uses legacy account authorization and can only control: %1. To reach any other host, its authorization needs to be migrated.",
     u"本设备使用旧式账号授权，只能控制：%1。若要连接其他主机，需要迁移授权。",
@@ -211,8 +213,9 @@ Words rejection_text(const std::optional<DeviceGrant>& grant) {
     switch (grant ? grant_reject_reason(*grant) : DeviceGrantRejectReason::Owner) {
         case DeviceGrantRejectReason::Signer: return kRejectedBySigner;
         case DeviceGrantRejectReason::GovernanceController: return kRejectedAsGovernance;
-        default: return kRejectedByOwner;
+        case DeviceGrantRejectReason::Owner: return kRejectedByOwner;
     }
+    std::unreachable();
 }
 
 Words legacy_scope_text(const std::optional<HostAccessScope>& scope) {
@@ -221,7 +224,7 @@ Words legacy_scope_text(const std::optional<HostAccessScope>& scope) {
     QStringList names;
     for (const auto& host : scope->hosts)
         names << QString::fromStdString(host.label.value_or(host.display_id.value_or(host.host_id)));
-    return {kLegacyHosts, {names.join(language() == Language::English ? u", " : u"、")}};
+    return {kLegacyHosts, {names.join(Words(kListSeparator).now())}};
 }
 
 }  // namespace
@@ -249,8 +252,10 @@ GrantStatusView grant_status_view(State state, const std::optional<DeviceGrant>&
             return {kRevoked,
                     {account_admin ? kRevokedTextForAdmins : kRevokedText, {portal_host_name()}},
                     Tone::Negative};
-        default: return {kUnknown, kUnknownText, Tone::Neutral};
+        case State::Governance:
+        case State::Unknown: break;
     }
+    return {kUnknown, kUnknownText, Tone::Neutral};
 }
 
 Words grant_error_text(const GrantActionError& error) {

@@ -1,5 +1,7 @@
 #include "app/ui/files/file_details_view.h"
 
+#include <utility>
+
 #include "app/core/files/file_texts.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
@@ -18,10 +20,20 @@ constexpr Text kSeveral{u"%1 items selected", u"已选择 %1 项", u"已選擇 %
 constexpr Text kUnknown{u"-"};
 constexpr Text kPull{u"Download", u"拉取到本地", u"下載"};
 constexpr Text kPullSelected{u"Download selected", u"拉取所选项目", u"下載所選項目"};
-constexpr Text kKinds[] = {{u"File", u"文件", u"檔案"},
-                           {u"Folder", u"目录", u"資料夾"},
-                           {u"Link", u"链接", u"連結"},
-                           {u"Root folder", u"根目录", u"根資料夾"}};
+constexpr Text kFile{u"File", u"文件", u"檔案"};
+constexpr Text kFolder{u"Folder", u"目录", u"資料夾"};
+constexpr Text kLink{u"Link", u"链接", u"連結"};
+constexpr Text kRootFolder{u"Root folder", u"根目录", u"根資料夾"};
+
+const Text& label_of(bridge::FileEntryKindDto kind) {
+    switch (kind) {
+        case bridge::FileEntryKindDto::File: return kFile;
+        case bridge::FileEntryKindDto::Directory: return kFolder;
+        case bridge::FileEntryKindDto::Symlink: return kLink;
+        case bridge::FileEntryKindDto::Drive: return kRootFolder;
+    }
+    std::unreachable();
+}
 
 QLayout* fact(const Text& label, Label* value) {
     constexpr int kLabelWidth = 56;
@@ -59,7 +71,7 @@ void FileDetailsView::refresh() {
     else
         title_->say(entry ? Words(QString::fromStdString(entry->name)) : kNothing);
     size_->say(entry ? Words(format_file_size(entry->size_bytes)) : kUnknown);
-    kind_->say(entry ? kKinds[static_cast<std::size_t>(entry->kind)] : kUnknown);
+    kind_->say(entry ? label_of(entry->kind) : kUnknown);
     modified_->say(entry ? Words(format_file_time(entry->modified)) : kUnknown);
     const QString folder = QString::fromStdString(files_.destination().string());
     destination_->say(folder.isEmpty() ? kNotChosen : Words(folder));

@@ -3,6 +3,7 @@
 #include <QEvent>
 #include <QPainter>
 #include <cmath>
+#include <utility>
 
 #include "app/core/session/session_figures.h"
 #include "app/ui/look/drawing.h"
@@ -22,8 +23,10 @@ MacStatusKind link_state_kind(SessionLinkState state) {
         case SessionLinkState::Connected: return MacStatusKind::Ok;
         case SessionLinkState::Fault: return MacStatusKind::Warn;
         case SessionLinkState::Lost: return MacStatusKind::Error;
-        default: return MacStatusKind::Pending;
+        case SessionLinkState::Connecting:
+        case SessionLinkState::Reconnecting: return MacStatusKind::Pending;
     }
+    std::unreachable();
 }
 
 LinkStateChip::LinkStateChip(const RemoteSession& session) : session_(session) {

@@ -1,6 +1,7 @@
 #include "app/ui/settings/account_card.h"
 
 #include <QEvent>
+#include <utility>
 
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/layout.h"
@@ -13,10 +14,20 @@ constexpr Text kAccount{u"Account", u"Account", u"帳號"};
 constexpr Text kTwoSteps{u"two-step verification on", u"MFA enabled", u"兩步驟驗證已開啟"};
 constexpr Text kOneStep{u"two-step verification off", u"MFA disabled", u"兩步驟驗證已關閉"};
 
-constexpr Text kRoles[] = {{u"Superadmin", u"superadmin", u"系統管理員"},
-                           {u"Admin", u"admin", u"管理員"},
-                           {u"Operator", u"operator", u"操作員"},
-                           {u"Viewer", u"viewer", u"檢視者"}};
+constexpr Text kSuperadmin{u"Superadmin", u"superadmin", u"系統管理員"};
+constexpr Text kAdmin{u"Admin", u"admin", u"管理員"};
+constexpr Text kOperator{u"Operator", u"operator", u"操作員"};
+constexpr Text kViewer{u"Viewer", u"viewer", u"檢視者"};
+
+const Text& label_of(bridge::Role role) {
+    switch (role) {
+        case bridge::Role::Superadmin: return kSuperadmin;
+        case bridge::Role::Admin: return kAdmin;
+        case bridge::Role::Operator: return kOperator;
+        case bridge::Role::Viewer: return kViewer;
+    }
+    std::unreachable();
+}
 
 }  // namespace
 
@@ -34,10 +45,9 @@ void AccountCard::refresh() {
     title_->say(profile && !profile->display_name.empty()
                     ? Words(QString::fromStdString(profile->display_name))
                     : Words(kAccount));
-    const QStringList parts{
-        profile ? QString::fromStdString(profile->email) : QString(),
-        profile ? Words(kRoles[static_cast<std::size_t>(profile->role)]).now() : QString(),
-        Words(profile && profile->mfa_enabled ? kTwoSteps : kOneStep).now()};
+    const QStringList parts{profile ? QString::fromStdString(profile->email) : QString(),
+                            profile ? Words(label_of(profile->role)).now() : QString(),
+                            Words(profile && profile->mfa_enabled ? kTwoSteps : kOneStep).now()};
     subtitle_->say(Words(parts.join(" · ")));
 }
 

@@ -1,5 +1,7 @@
 #include "app/ui/settings/video_codec_page.h"
 
+#include <utility>
+
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/settings/settings_row.h"
@@ -25,10 +27,15 @@ constexpr Text kVp8{u"VP8 (software, most compatible)", u"VP8（软件解码，�
                     u"VP8（軟體解碼，相容性最佳）"};
 
 const Text& label_of(std::optional<VideoCodec> codec) {
-    if (codec == VideoCodec::H265) return kH265;
-    if (codec == VideoCodec::H264) return kH264;
-    if (codec == VideoCodec::Vp9) return kVp9;
-    return codec ? kVp8 : kAutomatic;
+    if (!codec) return kAutomatic;
+    switch (*codec) {
+        case VideoCodec::H265: return kH265;
+        case VideoCodec::H264: return kH264;
+        case VideoCodec::Vp9: return kVp9;
+        case VideoCodec::Vp8: return kVp8;
+        case VideoCodec::Av1: break;  // never offered
+    }
+    std::unreachable();
 }
 
 Words subtitle_for(const std::optional<HardwareDecodeResult>& hardware) {

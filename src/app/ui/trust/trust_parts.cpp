@@ -1,6 +1,7 @@
 #include "app/ui/trust/trust_parts.h"
 
 #include <QPainter>
+#include <utility>
 
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/copy_button.h"
@@ -19,8 +20,9 @@ Ink ink_of(Tone tone) {
         case Tone::Accent: return &AppPalette::accent;
         case Tone::Positive: return &AppPalette::success;
         case Tone::Negative: return &AppPalette::danger;
-        default: return &AppPalette::neutral;
+        case Tone::Neutral: return &AppPalette::neutral;
     }
+    std::unreachable();
 }
 QColor colour_of(Tone tone) { return ink_of(tone).now(); }
 
