@@ -1,6 +1,7 @@
 #include "app/core/account/account_questions.h"
 
 #include "app/core/account/account_session_manager.h"
+#include "app/core/common/common_texts.h"
 #include "app/core/common/coroutine.h"
 #include "platform/deployment.h"
 
@@ -12,7 +13,6 @@ constexpr Text kSignedInAs{u"Signed in as %1", u"当前登录:%1", u"目前登�
 constexpr Text kSignedIn{u"Signed in", u"已登录", u"已登入"};
 constexpr Text kNotSignedIn{u"Not signed in", u"未登录", u"未登入"};
 constexpr Text kSignOut{u"Sign out…", u"退出登录…", u"登出…"};
-constexpr Text kClose{u"Close", u"关闭", u"關閉"};
 
 constexpr Text kReallySignOut{u"Sign out?", u"退出登录?", u"要登出嗎？"};
 constexpr Text kWhatSignOutDoes{
@@ -20,7 +20,6 @@ constexpr Text kWhatSignOutDoes{
     u"退出后,本账号在所有设备上的登录都会失效(包括你的其他电脑、手机和平板),每台设备都需要重新登录。",
     u"登出後，本帳號在所有裝置上的登入都會失效（包括你的其他電腦、手機和平板），每台裝置都需要重新登入。"};
 constexpr Text kSignOutEverywhere{u"Sign out everywhere", u"退出所有设备的登录", u"登出所有裝置"};
-constexpr Text kCancel{u"Cancel", u"取消", u"取消"};
 
 constexpr Text kIncomplete{u"Sign-out not fully completed", u"退出登录未完全完成", u"登出未完全完成"};
 constexpr Text kNotConfirmed{
@@ -41,7 +40,6 @@ constexpr Text kStillSaved{
     u"You are signed out in this window, but the saved login could not be removed from this device: %1\n\nQuitting Quillomar now does not finish signing out. Press Retry.",
     u"本窗口已退出登录，但未能从本机删除保存的登录信息：%1\n\n现在退出 Quillomar 并不能完成退出登录。请点「重试」。",
     u"本視窗已登出，但未能從本機刪除儲存的登入資訊：%1\n\n現在結束 Quillomar 並不能完成登出。請按「重試」。"};
-constexpr Text kRetry{u"Retry", u"重试", u"重試"};
 
 constexpr Text kReplaceKey{u"Replace your two-step verification key", u"请更换两步验证密钥",
                            u"請更換兩步驟驗證金鑰"};

@@ -3,6 +3,8 @@
 #include <QTimer>
 #include <algorithm>
 
+#include "app/core/common/common_texts.h"
+
 namespace quillomar::app {
 
 void Stage::show(Page page) {
@@ -24,18 +26,12 @@ void Stage::leave(Page page) {
     Q_EMIT changed();
 }
 
-QFuture<std::optional<QString>> Stage::ask_for_text(Question question) {
+QFuture<bool> Stage::ask(Question question) {
     Asked& asked = asked_.emplace_back(Asked{std::move(question), {}});
     asked.promise.start();
     auto answer = asked.promise.future();
     if (asked_.size() == 1) show_question();
     return answer;
-}
-
-QFuture<bool> Stage::ask(Question question) {
-    return ask_for_text(std::move(question)).then([](const std::optional<QString>& answer) {
-        return answer.has_value();
-    });
 }
 
 void Stage::show_question() {
@@ -47,12 +43,12 @@ bool Stage::is_deaf() const {
     return !asked_.empty() && asked_.front().shown.elapsed() < asked_.front().question.deaf_for.count();
 }
 
-void Stage::answer(bool yes, const QString& text) {
+void Stage::answer(bool yes) {
     if (asked_.empty() || (yes && is_deaf())) return;
     Asked answered = std::move(asked_.front());
     asked_.pop_front();
     show_question();  // before the answer, which may ask the next one
-    answered.promise.addResult(yes ? std::optional(text) : std::nullopt);
+    answered.promise.addResult(yes);
     answered.promise.finish();
 }
 
@@ -65,7 +61,6 @@ void Stage::tell(Notice notice) {
 }
 
 void Stage::tell_failure(Words text, QString details) {
-    static constexpr Text kDetails{u"Details", u"详情", u"詳情"};
     tell({.text = std::move(text),
           .time = std::chrono::seconds(10),
           .action = kDetails,

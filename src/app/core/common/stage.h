@@ -39,15 +39,6 @@ struct Question {
     bool enter_activates_primary = true;  ///< false for what can't be taken back
     /// A yes that comes so soon was meant for the question before, and doesn't count.
     std::chrono::milliseconds deaf_for{0};
-    /// With a field the person answers by a text.
-    struct Field {
-        Words label;
-        Words placeholder = {};
-        bool secret = false;
-        bool six_digits = false;  ///< takes no other text
-    };
-    std::optional<Field> field = {};
-    Words trouble = {};  ///< why the answer before this one was no good
     /// For experts, to be read and copied: behind a button "Details", or all there is when there is no text.
     QString details = {};
 };
@@ -74,10 +65,8 @@ class Stage : public QObject {
 
     /// False when the person dismisses it. Further questions wait for their turn.
     QFuture<bool> ask(Question question);
-    /// The text that the person gives; nothing when they dismiss the question.
-    QFuture<std::optional<QString>> ask_for_text(Question question);
     const Question* question() const { return asked_.empty() ? nullptr : &asked_.front().question; }
-    void answer(bool yes, const QString& text = {});
+    void answer(bool yes);
     /// While a yes wouldn't count yet.
     bool is_deaf() const;
 
@@ -97,7 +86,7 @@ class Stage : public QObject {
  private:
     struct Asked {
         Question question;
-        QPromise<std::optional<QString>> promise;
+        QPromise<bool> promise;
         QElapsedTimer shown = {};
     };
     void show_question();

@@ -6,6 +6,7 @@
 #include "app/core/account/account_session_manager.h"
 #include "app/core/account/service_error_text.h"
 #include "app/core/common/app_logger.h"
+#include "app/core/common/common_texts.h"
 #include "app/core/common/connect_diagnostics.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/common/logged_name.h"
@@ -36,7 +37,6 @@ constexpr Text kNotAuthorized{
     u"%1 拒绝了本机：本机尚未获得连接授权。请账号所有者在门户的「设备授权」页批准本机，然后重新连接。「信任中心」会显示本机的申请状态。",
     u"%1 拒絕了本機：本機尚未取得連線授權。請帳號擁有者在入口網站的「裝置授權」頁核准本機，然後重新連線。「信任中心」會顯示本機的申請狀態。"};
 constexpr Text kOpenTrustCenter{u"Open Trust Center", u"打开信任中心", u"開啟信任中心"};
-constexpr Text kCancel{u"Cancel", u"取消", u"取消"};
 
 constexpr std::size_t kShownOfTarget = 8;
 constexpr std::chrono::milliseconds kVerdictTime{4000};

@@ -2,6 +2,7 @@
 
 #include "app/core/account/account_errors.h"
 #include "app/core/account/account_session_manager.h"
+#include "app/core/common/common_texts.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/common/logged_name.h"
 #include "app/core/common/open_external_url.h"
@@ -38,7 +39,6 @@ constexpr Text kNotRememberedText{
     u"You are signed in, but this login could not be saved on this device, so you will have to sign in again next time Quillomar starts. Details: %1",
     u"你已登录，但此登录状态无法保存在本机，下次启动 Quillomar 时需要重新登录。详情：%1",
     u"你已登入，但此登入狀態無法儲存在本機，下次啟動 Quillomar 時需要重新登入。詳情：%1"};
-constexpr Text kClose{u"Close", u"关闭", u"關閉"};
 constexpr Text kPortalIsOpen{
     u"Your browser is open at the Quillomar portal. Sign in there with your password and verification code, create the passkey and save the recovery codes — then come back here and sign in with your new passkey.",
     u"浏览器已打开 Quillomar 门户。请在那里用密码和动态验证码登录，创建通行密钥并保存恢复码，然后回到这里用新的通行密钥登录。",

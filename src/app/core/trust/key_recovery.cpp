@@ -4,6 +4,7 @@
 #include "app/core/account/controller_capability_store.h"
 #include "app/core/account/service_error_text.h"
 #include "app/core/common/app_logger.h"
+#include "app/core/common/common_texts.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/trust/grant_texts.h"
 #include "app/core/trust/trust_center.h"
@@ -14,9 +15,6 @@ namespace quillomar::app {
 namespace {
 
 using Status = ControllerKeyRecoveryStatus;
-
-constexpr Text kCancel{u"Cancel", u"取消", u"取消"};
-constexpr Text kClose{u"Close", u"关闭", u"關閉"};
 
 // After a connection has failed
 

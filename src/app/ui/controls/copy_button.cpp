@@ -2,6 +2,7 @@
 
 #include <QPainter>
 
+#include "app/core/common/common_texts.h"
 #include "app/core/common/system_clipboard.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/text_field.h"
@@ -11,7 +12,6 @@
 namespace quillomar::app {
 namespace {
 
-constexpr Text kCopy{u"Copy", u"复制", u"複製"};
 constexpr Text kCopied{u"Copied", u"已复制", u"已複製"};
 
 }  // namespace

@@ -1,12 +1,12 @@
 #include "app/ui/controls/text_edits.h"
 
+#include "app/core/common/common_texts.h"
 #include "app/ui/controls/popover_menu.h"
 
 namespace quillomar::app {
 namespace {
 
 constexpr Text kCut{u"Cut", u"剪切", u"剪下"};
-constexpr Text kCopy{u"Copy", u"复制", u"複製"};
 constexpr Text kPaste{u"Paste", u"粘贴", u"貼上"};
 constexpr Text kSelectAll{u"Select all", u"全选", u"全選"};
 

@@ -2,6 +2,7 @@
 
 #include <QPainter>
 
+#include "app/core/common/common_texts.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/session/remote_session.h"
 #include "app/ui/controls/containers.h"
@@ -23,11 +24,9 @@ constexpr Text kAllRights{u"Browsing and downloads allowed", u"浏览 ON · 拉�
 constexpr Text kBrowsingOnly{u"Browsing only, no downloads", u"浏览 ON · 拉取 OFF", u"僅可瀏覽，不可下載"};
 constexpr Text kDownloadsOnly{u"Downloads only, no browsing", u"浏览 OFF · 拉取 ON", u"僅可下載，不可瀏覽"};
 constexpr Text kNoRights{u"No access to files", u"浏览 OFF · 拉取 OFF", u"無法存取檔案"};
-constexpr Text kRefresh{u"Refresh", u"刷新", u"重新整理"};
 constexpr Text kSaveTo{u"Save to", u"保存到", u"儲存到"};
 constexpr Text kWhereTo{u"Folder for files from %1", u"用于保存 %1 上文件的文件夹",
                         u"用於儲存 %1 上檔案的資料夾"};
-constexpr Text kClose{u"Close", u"关闭", u"關閉"};
 constexpr Text kNotOpen{u"The connection for files is not open", u"文件通道未打开", u"檔案通道未開啟"};
 constexpr Text kNotAllowed{u"The host does not allow browsing its files", u"远端未授权文件浏览",
                            u"遠端未授權瀏覽檔案"};

@@ -4,6 +4,7 @@
 #include <QTime>
 #include <ranges>
 
+#include "app/core/common/common_texts.h"
 #include "app/core/files/file_texts.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
@@ -17,7 +18,6 @@ namespace {
 using State = bridge::FileTransferStateDto;
 
 constexpr Text kQueue{u"Transfers", u"传输队列", u"傳輸佇列"};
-constexpr Text kCancel{u"Cancel", u"取消", u"取消"};
 constexpr Text kCancelling{u"Cancelling…", u"取消中...", u"取消中…"};
 constexpr Text kCompleted{u"Done · %1", u"完成 · %1", u"完成 · %1"};
 constexpr Text kCancelled{u"Cancelled", u"已取消", u"已取消"};
@@ -32,7 +32,8 @@ Words status_text(const FileTransferRow& transfer) {
         case State::Completed: return {kCompleted, {done}};
         case State::Failed: return file_error_text(status.error);
         case State::Cancelled: return kCancelled;
-        default: break;
+        case State::Queued:
+        case State::Running: break;
     }
     return {kProgress,
             {done, format_file_size(status.total_bytes),

@@ -1,5 +1,6 @@
 #include "app/ui/home/connect_box.h"
 
+#include "app/core/common/common_texts.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/connect/typed_target.h"
 #include "app/ui/controls/layout.h"
@@ -10,7 +11,6 @@ namespace {
 
 constexpr Text kConnectToDevice{u"Connect to a device", u"连接设备", u"連線到裝置"};
 constexpr Text kHint{u"Access ID, name or address", u"访问 ID、名称或地址", u"存取 ID、名稱或位址"};
-constexpr Text kConnect{u"Connect", u"连接", u"連線"};
 
 constexpr int kLongestTarget = 128;
 constexpr int kWideFrom = 600;

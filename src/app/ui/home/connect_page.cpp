@@ -1,5 +1,6 @@
 #include "app/ui/home/connect_page.h"
 
+#include "app/core/common/common_texts.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/icon_button.h"
 #include "app/ui/controls/label.h"
@@ -17,7 +18,6 @@ namespace {
 
 constexpr Text kName{u"Quillomar"};
 constexpr Text kSignIn{u"Sign in", u"登录", u"登入"};
-constexpr Text kSettings{u"Settings", u"设置", u"設定"};
 
 constexpr int kHeaderHeight = 54;
 constexpr int kWidest = 720;

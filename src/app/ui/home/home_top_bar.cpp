@@ -1,6 +1,7 @@
 #include "app/ui/home/home_top_bar.h"
 
 #include "app/core/account/account_questions.h"
+#include "app/core/common/common_texts.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/small_parts.h"
 #include "app/ui/look/drawing.h"
@@ -8,7 +9,6 @@
 namespace quillomar::app {
 namespace {
 
-constexpr Text kHome{u"Home", u"主页", u"首頁"};
 constexpr Text kIdentity{u"%1 · %2"};
 
 }  // namespace

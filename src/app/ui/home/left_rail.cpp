@@ -1,6 +1,7 @@
 #include "app/ui/home/left_rail.h"
 
 #include "app/core/account/account_questions.h"
+#include "app/core/common/common_texts.h"
 #include "app/ui/controls/small_parts.h"
 #include "app/ui/controls/tip.h"
 #include "app/ui/look/drawing.h"
@@ -9,12 +10,9 @@
 namespace quillomar::app {
 namespace {
 
-constexpr Text kConnect{u"Connect", u"连接", u"連線"};
-constexpr Text kHome{u"Home", u"主页", u"首頁"};
 constexpr Text kSessions{u"Sessions", u"会话", u"工作階段"};
 constexpr Text kDevices{u"Devices · Not enabled", u"设备 · 未启用", u"裝置 · 未啟用"};
 constexpr Text kTrustCenter{u"Trust Center", u"信任中心", u"信任中心"};
-constexpr Text kSettings{u"Settings", u"设置", u"設定"};
 
 constexpr int kGap = 6;
 

@@ -2,6 +2,7 @@
 
 #include <QGuiApplication>
 
+#include "app/core/common/common_texts.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/common/system_clipboard.h"
 #include "app/core/hosting/host_texts.h"
@@ -35,7 +36,6 @@ constexpr Text kTechnicalId{u"Technical ID", u"技术标识", u"技術識別碼"
 constexpr Text kAccessId{u"Access ID", u"访问 ID", u"存取 ID"};
 constexpr Text kNoId{u"Assigned after you allow this device to be controlled", u"允许本设备被控制后分配",
                      u"允許本裝置被控制後指派"};
-constexpr Text kCopy{u"Copy", u"复制", u"複製"};
 constexpr Text kIdCopied{u"Access ID copied", u"访问 ID 已复制", u"存取 ID 已複製"};
 constexpr Text kIdPending{u"No access ID yet · assigned when this device is registered to your account",
                           u"尚无访问 ID · 注册到你的账号后自动分配",
@@ -72,7 +72,6 @@ constexpr Text kCodeMeans{
     u"Valid for %1 minutes and single-use. Copy it and send it to the person who connects. It is for controllers without an account.",
     u"%1 分钟内有效，仅限使用一次。请复制后发送给对方。它供没有账号的控制端使用。",
     u"%1 分鐘內有效，僅限使用一次。請複製後傳送給對方。它供沒有帳號的控制端使用。"};
-constexpr Text kClose{u"Close", u"关闭", u"關閉"};
 
 constexpr Text kRegistration{u"Account Registration Status", u"账号注册状态", u"帳號註冊狀態"};
 constexpr Text kIdentity{u"Host identity", u"被控身份", u"被控身分"};

@@ -1,5 +1,6 @@
 #include "app/ui/hosting/permanent_password_dialog.h"
 
+#include "app/core/common/common_texts.h"
 #include "app/ui/controls/dialog.h"
 #include "app/ui/controls/layout.h"
 
@@ -14,7 +15,6 @@ constexpr Text kWhat{
 constexpr Text kPassword{u"Password (at least 8 characters)", u"密码（至少 8 个字符）",
                          u"密碼（至少 8 個字元）"};
 constexpr Text kAgain{u"Re-enter password", u"再次输入密码", u"再次輸入密碼"};
-constexpr Text kCancel{u"Cancel", u"取消", u"取消"};
 constexpr Text kOk{u"OK", u"确定", u"確定"};
 constexpr Text kTooShort{u"Password must be at least 8 characters", u"密码至少需要 8 个字符",
                          u"密碼至少需要 8 個字元"};

@@ -1,5 +1,6 @@
 #include "app/ui/session/ended_sessions_panel.h"
 
+#include "app/core/common/common_texts.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/icon_button.h"
 #include "app/ui/controls/label.h"
@@ -12,7 +13,6 @@ namespace {
 
 constexpr Text kEnded{u"The session with %1 has ended", u"与 %1 的会话已结束", u"與 %1 的工作階段已結束"};
 constexpr Text kConnectAgain{u"Connect again", u"重新连接", u"重新連線"};
-constexpr Text kDetails{u"Details", u"详情", u"詳情"};
 constexpr Text kDismiss{u"Dismiss", u"关闭提示", u"關閉提示"};
 
 constexpr int kBetween = 14;

@@ -5,6 +5,7 @@
 #include <QPainter>
 #include <cmath>
 
+#include "app/core/common/common_texts.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/icon_button.h"
 #include "app/ui/controls/layout.h"
@@ -20,7 +21,6 @@
 namespace quillomar::app {
 namespace {
 
-constexpr Text kHome{u"Home", u"主页", u"首頁"};
 constexpr Text kClose{u"Close %1", u"关闭 %1", u"關閉 %1"};
 
 constexpr int kBetween = 6;

@@ -2,6 +2,7 @@
 
 #include <QPainter>
 
+#include "app/core/common/common_texts.h"
 #include "app/core/common/coroutine.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/mac_button.h"
@@ -14,7 +15,6 @@ namespace quillomar::app {
 namespace {
 
 constexpr Text kNoSessions{u"No active sessions", u"没有正在进行的会话", u"沒有進行中的工作階段"};
-constexpr Text kHome{u"Home", u"主页", u"首頁"};
 
 }  // namespace
 

@@ -1,5 +1,6 @@
 #include "app/ui/settings/change_password_dialog.h"
 
+#include "app/core/common/common_texts.h"
 #include "app/core/common/coroutine.h"
 #include "app/ui/controls/dialog.h"
 #include "app/ui/controls/layout.h"
@@ -9,7 +10,6 @@ namespace {
 
 constexpr Text kCurrent{u"Current password", u"当前密码", u"目前密碼"};
 constexpr Text kNew{u"New password", u"新密码", u"新密碼"};
-constexpr Text kCancel{u"Cancel", u"取消", u"取消"};
 constexpr Text kSave{u"Save", u"保存", u"儲存"};
 constexpr Text kChanged{u"Password changed", u"密码已更改", u"密碼已變更"};
 

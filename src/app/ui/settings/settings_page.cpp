@@ -4,6 +4,7 @@
 
 #include "app/core/account/user_profile.h"
 #include "app/core/common/app_logger.h"
+#include "app/core/common/common_texts.h"
 #include "app/core/common/open_external_url.h"
 #include "app/core/common/system_clipboard.h"
 #include "app/ui/controls/bars.h"
@@ -19,7 +20,6 @@
 namespace quillomar::app {
 namespace {
 
-constexpr Text kSettings{u"Settings", u"设置", u"設定"};
 constexpr Text kUpdatePassword{u"Update the current account password", u"更新当前账号的密码",
                                u"更新目前帳號的密碼"};
 constexpr Text kOpenLogFolder{u"Open Log Folder", u"打开日志文件夹", u"開啟記錄檔資料夾"};

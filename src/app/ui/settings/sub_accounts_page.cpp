@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "app/core/account/initial_password.h"
+#include "app/core/common/common_texts.h"
 #include "app/core/common/coroutine.h"
 #include "app/core/common/system_clipboard.h"
 #include "app/ui/controls/containers.h"
@@ -16,7 +17,6 @@ namespace quillomar::app {
 namespace {
 
 constexpr Text kSubAccounts{u"Sub-accounts", u"子账号", u"子帳號"};
-constexpr Text kRefresh{u"Refresh", u"刷新", u"重新整理"};
 constexpr Text kEmail{u"Email", u"邮箱", u"電子郵件"};
 constexpr Text kDisplayName{u"Display name", u"显示名", u"顯示名稱"};
 constexpr Text kInitialPassword{u"Initial password", u"初始密码", u"初始密碼"};

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/core/common/common_texts.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/scroll_page.h"
@@ -16,7 +17,6 @@ namespace {
 constexpr int kWidth = 420;
 
 constexpr Text kTitleText{u"Sign in", u"登录账号", u"登入帳號"};
-constexpr Text kClose{u"Close", u"关闭", u"關閉"};
 constexpr Text kEmail{u"Email", u"邮箱", u"電子郵件"};
 constexpr Text kPassword{u"Password", u"密码", u"密碼"};
 constexpr Text kCode{u"6-digit verification code", u"6 位动态验证码", u"6 位驗證碼"};

@@ -3,6 +3,7 @@
 #include <QEvent>
 #include <QPainter>
 
+#include "app/core/common/common_texts.h"
 #include "app/core/common/system_clipboard.h"
 #include "app/ui/controls/icon_button.h"
 #include "app/ui/controls/label.h"
@@ -12,7 +13,6 @@
 namespace quillomar::app {
 namespace {
 
-constexpr Text kCopy{u"Copy", u"复制", u"複製"};
 constexpr Text kCopied{u"%1 copied", u"%1 已复制", u"%1 已複製"};
 
 }  // namespace

@@ -1,5 +1,8 @@
 #include "app/ui/start/start_page.h"
 
+#include <utility>
+
+#include "app/core/common/common_texts.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/small_parts.h"
 
@@ -14,7 +17,6 @@ constexpr Text kFailed{u"Could not start", u"启动失败", u"啟動失敗"};
 constexpr Text kUnknownError{u"Unknown error", u"未知错误", u"未知的錯誤"};
 constexpr Text kSlow{u"This is taking a while. Please check your network", u"初始化耗时较长,请检查网络",
                      u"初始化時間較長，請檢查網路"};
-constexpr Text kRetry{u"Retry", u"重试", u"重試"};
 constexpr Text kContinueSignedOut{u"Continue without the saved login", u"不使用已保存的登录，继续",
                                   u"不使用已儲存的登入，繼續"};
 
@@ -24,8 +26,10 @@ Text words_of(Start::Phase phase) {
     switch (phase) {
         case Start::Phase::InitBridge: return kInitialising;
         case Start::Phase::Error: return kFailed;
-        default: return kRestoring;
+        case Start::Phase::RestoreSession:
+        case Start::Phase::Navigating: return kRestoring;
     }
+    std::unreachable();
 }
 
 }  // namespace

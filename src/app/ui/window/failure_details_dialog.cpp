@@ -1,5 +1,6 @@
 #include "app/ui/window/failure_details_dialog.h"
 
+#include "app/core/common/common_texts.h"
 #include "app/core/common/system_clipboard.h"
 #include "app/ui/controls/dialog.h"
 #include "app/ui/controls/layout.h"
@@ -10,9 +11,7 @@ namespace quillomar::app {
 namespace {
 
 constexpr Text kTechnicalDetails{u"Technical details", u"技术详情", u"技術詳細資訊"};
-constexpr Text kCopy{u"Copy", u"复制", u"複製"};
 constexpr Text kCopied{u"Copied", u"已复制", u"已複製"};
-constexpr Text kClose{u"Close", u"关闭", u"關閉"};
 constexpr Type kDetailsType{11, 400, true};
 
 }  // namespace

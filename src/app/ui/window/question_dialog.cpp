@@ -1,29 +1,20 @@
 #include "app/ui/window/question_dialog.h"
 
-#include "app/core/common/six_digits.h"
+#include "app/core/common/common_texts.h"
 #include "app/ui/controls/dialog.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/mac_button.h"
 #include "app/ui/controls/selectable_text.h"
-#include "app/ui/controls/text_field.h"
 #include "app/ui/window/failure_details_dialog.h"
 
 namespace quillomar::app {
-namespace {
-
-constexpr Text kDetails{u"Details", u"详情", u"詳情"};
-
-}  // namespace
-
 void show_question_dialog(QWidget* window, Stage& stage) {
     const Question question = *stage.question();
-    // A yes is a text, be it an empty one.
-    const auto answer = [&stage](const QVariant& given) {
-        stage.answer(given.typeId() == QMetaType::QString, given.toString());
-    };
     if (question.text.empty() && !question.details.isEmpty()) {
-        show_failure_details_dialog(window, question.details).then(&stage, answer);
+        show_failure_details_dialog(window, question.details).then(&stage, [&stage](const QVariant&) {
+            stage.answer(false);
+        });
         return;
     }
     auto* const content = new QWidget;
@@ -33,28 +24,17 @@ void show_question_dialog(QWidget* window, Stage& stage) {
     } else {
         text = new Label("question-text", question.text);
     }
-    MacTextField* field = nullptr;
-    if (question.field) {
-        field = question.field->secret ? new PasswordField("question-field", question.field->placeholder)
-                                       : new MacTextField("question-field", question.field->placeholder);
-        if (question.field->six_digits) take_six_digits(field);
-        field->set_error(question.trouble);
-        content->setLayout(column({text, 12, new FormFieldFrame(field, question.field->label)}));
-        content->setFocusProxy(field);
-    } else {
-        content->setLayout(column({text}));
-    }
+    QVBoxLayout* const parts = column({text});
+    content->setLayout(parts);
     if (!question.details.isEmpty()) {
         auto* const details = new MacButton("question-details", kDetails);
         QObject::connect(details, &MacButton::clicked, content,
                          [window, text = question.details] { show_failure_details_dialog(window, text); });
-        add(*static_cast<QBoxLayout*>(content->layout()), {12, details});
+        add(*parts, {12, details});
     }
 
-    const auto accept = [&stage, content, field, six_digits = question.field && question.field->six_digits] {
-        if (stage.is_deaf()) return;
-        if (six_digits && !is_six_digits(field->text())) return field->set_error(kEnterSixDigits);
-        close_layer(content, field ? field->text() : QString());
+    const auto accept = [&stage, content] {
+        if (!stage.is_deaf()) close_layer(content, true);
     };
     AppDialog dialog{.title = question.title,
                      .content = content,
@@ -62,7 +42,9 @@ void show_question_dialog(QWidget* window, Stage& stage) {
                      .enter_activates_primary = question.enter_activates_primary,
                      .dismissible = question.dismissible};
     if (!question.no.empty()) dialog.secondary = DialogAction{.label = question.no};
-    show_app_dialog(window, std::move(dialog)).then(&stage, answer);
+    show_app_dialog(window, std::move(dialog)).then(&stage, [&stage](const QVariant& accepted) {
+        stage.answer(accepted.toBool());
+    });
 }
 
 }  // namespace quillomar::app

@@ -31,17 +31,11 @@ TEST(QuestionDialogTest, TellsYesFromNo) {
         test.click(yes ? "dialog-primary" : "dialog-secondary");
         EXPECT_EQ(result(answer), yes);
     }
-    question.field = Question::Field{.label = Words("Name")};
-    auto text = test.app.stage.ask_for_text(question);
-    test.click("dialog-primary");
-    EXPECT_EQ(result(text), QString()) << "an empty text is an answer";
-    text = test.app.stage.ask_for_text(question);
-    test.type("question-field", "office");
-    test.press(Qt::Key_Return);
-    EXPECT_EQ(result(text), "office");
-    text = test.app.stage.ask_for_text(question);
-    test.press(Qt::Key_Escape);
-    EXPECT_FALSE(result(text));
+    for (const bool yes : {true, false}) {
+        auto answer = test.app.stage.ask(question);
+        test.press(yes ? Qt::Key_Return : Qt::Key_Escape);
+        EXPECT_EQ(result(answer), yes);
+    }
 }
 
 }  // namespace
