@@ -24,8 +24,9 @@ constexpr Duration kRemembered = 200ms;  // how far back an answer is compared w
 /// A queue that is always full doesn't grow, it loses what comes.
 constexpr std::uint32_t kOverflow = 250;  // in thousandths
 
-/// What is sent before anything is known of the road: any road that can carry a session takes this at once.
-constexpr std::uint64_t kFirstFlight = 48'000;
+/// The bytes that are sent before the speed of the network is known. At 300 kbit/s they take 0.8 seconds,
+/// which the queues of most networks can hold.
+constexpr std::uint64_t kFirstFlight = 30'000;
 constexpr std::uint64_t kLeastFlight = 12'000;  // enough for a slow road to show
 constexpr Duration kLongestQueue = 100ms;
 constexpr Duration kSilence = 1s;

@@ -169,6 +169,8 @@ bool VideoSender::waits_for_its_turn(const VideoChunkPacket& chunk) const {
 }
 
 StreamStep VideoSender::repair(const protocol::VideoRepairNack& nack, const RoadEstimate& road, Instant now) {
+    // The controller requests the end of the first picture although it is still on its way.
+    if (!road.known() && road.room(sent_bytes(), now) == 0) return {};
     // A repair can still be in the queue when the controller requests it again.
     const Duration waiting(pacer_->queued_bytes() * 1'000'000'000 / road.bytes_per_second());
     const Duration interval = kRepairAgainAfter + road.queueing(now) + waiting;

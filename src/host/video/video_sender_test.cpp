@@ -155,5 +155,33 @@ TEST_F(VideoSenderTest, MissingChunksAreSentAgainButNotForEachRequest) {
     EXPECT_EQ(over_udp.pacer().repair_budget(), VideoPacer::kMostRepairBytes) << "its turn is still to come";
 }
 
+TEST_F(VideoSenderTest, TheFirstPictureIsOnlyRepairedAfterTheNetworkHasCarriedIt) {
+    const auto controller = testing::loopback_socket();
+    HostSocket listener(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
+                        std::make_shared<RouterInbox>());
+    SessionLink link{listener, testing::session(transport::Direction::HostToController),
+                     testing::session(transport::Direction::ControllerToHost),
+                     controller.local_address().value(), 9};
+    VideoSender over_udp(link, spawn_video_pacer(listener).value(), 100'000, now);
+    const auto receives_packets = [&] {
+        int packets = 0;
+        Bytes packet(Frame::kMaxLen);
+        while (controller.receive_from(packet, base::monotonic_now() + 200ms)) ++packets;
+        return packets > 0;
+    };
+    RoadEstimate road(now);
+    road.probe_sent(1, 0, now);
+    ASSERT_TRUE(over_udp.send(video, {Bytes(32'000, 1), 1, true}, stages, now));
+    ASSERT_TRUE(receives_packets());
+    road.probe_sent(2, 50'000, now);
+
+    const protocol::VideoRepairNack end{{{.frame_id = 1, .offset = 20'000, .length = 12'000}}};
+    ASSERT_TRUE(over_udp.repair(end, road, now + 100ms));
+    EXPECT_FALSE(receives_packets());
+    road.answered(2, 0, now + 1s);
+    ASSERT_TRUE(over_udp.repair(end, road, now + 1s));
+    EXPECT_TRUE(receives_packets());
+}
+
 }  // namespace
 }  // namespace quillomar::host
