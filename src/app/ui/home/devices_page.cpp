@@ -1,6 +1,7 @@
 #include "app/ui/home/devices_page.h"
 
 #include "app/core/account/key_storage_texts.h"
+#include "app/core/common/common_texts.h"
 #include "app/ui/controls/icon_button.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/sideways.h"
@@ -10,9 +11,7 @@ namespace quillomar::app {
 namespace {
 
 constexpr Text kTitleText{u"Connect to a device", u"连接设备", u"連線到裝置"};
-constexpr Text kRefresh{u"Refresh", u"刷新", u"重新整理"};
 constexpr Text kTarget{u"Access ID, name or address", u"访问 ID、名称或地址", u"存取 ID、名稱或位址"};
-constexpr Text kConnect{u"Connect", u"连接", u"連線"};
 constexpr Text kGroups{u"Device group", u"设备分组", u"裝置分組"};
 constexpr Text kAllDevices{u"All devices", u"全部设备", u"全部裝置"};
 constexpr Text kMyDevices{u"My devices", u"我的设备", u"我的裝置"};
@@ -25,7 +24,6 @@ struct EmptyState {
     Text text;
     Text button;
 };
-constexpr Text kRetry{u"Retry", u"重试", u"重試"};
 constexpr EmptyState kLoadFailed{.title = {u"Failed to load devices", u"设备加载失败", u"裝置載入失敗"},
                                  .text = kDevicesNotLoaded,
                                  .button = kRetry};

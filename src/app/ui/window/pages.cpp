@@ -2,11 +2,11 @@
 
 #include "app/ui/home/connect_page.h"
 #include "app/ui/home/home_page.h"
+#include "app/ui/home/session_status_bar.h"
 #include "app/ui/hosting/host_identity_panel.h"
 #include "app/ui/hosting/host_settings_page.h"
 #include "app/ui/hosting/this_device_panel.h"
 #include "app/ui/session/ended_sessions_panel.h"
-#include "app/ui/session/session_status_bar.h"
 #include "app/ui/session/sessions_page.h"
 #include "app/ui/settings/settings_page.h"
 #include "app/ui/sign_in/account_console_page.h"

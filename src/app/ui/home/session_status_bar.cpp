@@ -1,8 +1,9 @@
-#include "app/ui/session/session_status_bar.h"
+#include "app/ui/home/session_status_bar.h"
 
 #include <QPainter>
 #include <cmath>
 
+#include "app/core/common/common_texts.h"
 #include "app/ui/controls/label.h"
 #include "app/ui/controls/layout.h"
 #include "app/ui/controls/pressable.h"
@@ -15,7 +16,6 @@ namespace {
 
 constexpr Text kReady{u"Ready", u"就绪", u"就緒"};
 constexpr Text kProbing{u"Probing…", u"正在探测…", u"正在探測…"};
-constexpr Text kRetry{u"Retry", u"重试", u"重試"};
 constexpr Text kNoAnswer{u"Not connected", u"未连接", u"未連線"};
 constexpr Text kNoRelay{u"No relay available", u"无可用 POP", u"沒有可用的中繼"};
 constexpr Text kLatency{u"Relay %1 ms", u"中继 %1 ms", u"中繼 %1 ms"};

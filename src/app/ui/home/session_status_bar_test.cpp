@@ -1,4 +1,4 @@
-#include "app/ui/session/session_status_bar.h"
+#include "app/ui/home/session_status_bar.h"
 
 #include <gtest/gtest.h>
 
@@ -45,6 +45,24 @@ TEST(SessionStatusBarTest, TellsOfTheAppAndThenOfTheSession) {
     EXPECT_EQ(text("status-path"), "Relay");
     EXPECT_EQ(text("status-encryption"), "Encryption AES-256-GCM");
     EXPECT_FALSE(test.shows("status-retry"));
+}
+
+TEST(SessionStatusBarTest, ShowsAtOnceWhatAFailedConnectionHasMeasured) {
+    SessionWindow test;
+    test.library.answer_always<call::quillomar_get_pop_probe_status>(
+        probe(bridge::PopProbeState::Ready, "Frankfurt"));
+    test.library.answer_always<call::quillomar_get_pop_rtt_ms>(7);
+    test.library.answer_always<call::quillomar_get_session_crypto>({});
+    test.app.stage.show(Page::Connect);
+    EXPECT_TRUE(wait_until([&] { return test.find<Label>("status-latency")->text() == "Relay 7 ms"; }));
+    test.app.sessions.begin_connecting("office");
+    test.settle();
+    test.library.answer_always<call::quillomar_get_pop_probe_status>(
+        probe(bridge::PopProbeState::Failed, "未连接"));
+    test.library.answer_always<call::quillomar_get_pop_rtt_ms>({});
+    test.app.sessions.end_connecting("office");
+    test.settle();
+    EXPECT_EQ(test.find<Label>("status-pop")->text(), "Not connected");
 }
 
 TEST(SessionStatusBarTest, SaysOnceThatTheRelaysAreMeasured) {
