@@ -132,7 +132,6 @@ DatagramBatch::DatagramBatch(std::size_t datagrams, std::size_t bytes_each)
 }
 
 DatagramBatch::~DatagramBatch() = default;
-DatagramBatch::DatagramBatch(DatagramBatch&&) noexcept = default;
 
 std::span<std::uint8_t> DatagramBatch::bytes(std::size_t index) {
     return {room_.data() + index * bytes_each_, headers_->messages[index].msg_len};
@@ -142,7 +141,6 @@ SocketAddress DatagramBatch::source(std::size_t index) const { return headers_->
 
 OutgoingBatch::OutgoingBatch(std::size_t datagrams) : headers_(std::make_unique<Headers>(datagrams)) {}
 OutgoingBatch::~OutgoingBatch() = default;
-OutgoingBatch::OutgoingBatch(OutgoingBatch&&) noexcept = default;
 
 std::size_t OutgoingBatch::size() const { return headers_->added; }
 

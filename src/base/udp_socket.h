@@ -56,7 +56,6 @@ class DatagramBatch {
  public:
     explicit DatagramBatch(std::size_t datagrams = 32, std::size_t bytes_each = 1500);
     ~DatagramBatch();
-    DatagramBatch(DatagramBatch&&) noexcept;
 
     /// How many datagrams the last call received.
     std::size_t size() const { return received_; }
@@ -81,7 +80,6 @@ class OutgoingBatch {
  public:
     explicit OutgoingBatch(std::size_t datagrams = 64);
     ~OutgoingBatch();
-    OutgoingBatch(OutgoingBatch&&) noexcept;
 
     /// There is room for as many as the constructor was told.
     void add(ByteView datagram, const SocketAddress& target);

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 
+#include "crypto/secret_buffer.h"
+
 namespace quillomar::crypto {
 namespace {
 
@@ -15,6 +17,12 @@ std::expected<LockedSecret, MemoryLockFailed> lock_up(std::uint8_t fill, SecretA
     EXPECT_EQ(source, (std::array<std::uint8_t, 32>{})) << "the source must be wiped, with or without a slot";
     return secret;
 }
+
+template <typename T>
+concept Printable = requires(base::DebugWriter writer, const T& value) {
+    base::write_debug(writer, value);
+};
+static_assert(Printable<Bytes> && !Printable<SecretBuffer>);
 
 TEST(LockedSecret, MovesInAndIsWipedWhenReleased) {
     SecretArena arena;

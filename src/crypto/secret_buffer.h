@@ -6,6 +6,8 @@
 #include <memory>
 #include <vector>
 
+#include "base/debug_form.h"
+
 namespace quillomar::crypto {
 
 /// Wipes every block of memory before it is given back, so a vector leaves nothing behind, not even when it
@@ -31,3 +33,7 @@ struct WipingAllocator : std::allocator<T> {
 using SecretBuffer = std::vector<std::uint8_t, WipingAllocator<std::uint8_t>>;
 
 }  // namespace quillomar::crypto
+
+/// Secrets can't be printed, neither alone nor as part of another value.
+template <>
+void quillomar::base::write_debug(DebugWriter& writer, const crypto::SecretBuffer& secret) = delete;
