@@ -24,8 +24,11 @@ const AVCodec* find_library(VideoCodec codec) {
     switch (codec) {
         case VideoCodec::H264: return av().avcodec_find_decoder(AV_CODEC_ID_H264);
         case VideoCodec::H265: return av().avcodec_find_decoder(AV_CODEC_ID_HEVC);
-        default: return nullptr;
+        case VideoCodec::Vp9:
+        case VideoCodec::Vp8:
+        case VideoCodec::Av1: break;
     }
+    return nullptr;
 }
 
 class H26xDecoder : public VideoDecoder {

@@ -9,15 +9,27 @@ namespace quillomar::codec {
 
 std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_decoder(
     VideoCodec codec, std::shared_ptr<DecoderBindBudget> rebuilds) {
-    if (!decoder_available(codec)) {
-        return fail(codec_error::DecodeFailed{fmt::format("no {} decoder", debug_enum_name(codec))});
+    if (decoder_available(codec)) {
+        switch (codec) {
+            case VideoCodec::Vp9:
+            case VideoCodec::Vp8: return create_libvpx_decoder(codec);
+            case VideoCodec::H264:
+            case VideoCodec::H265: return create_h26x_decoder(codec, std::move(rebuilds));
+            case VideoCodec::Av1: break;
+        }
     }
-    if (codec == VideoCodec::Vp9 || codec == VideoCodec::Vp8) return create_libvpx_decoder(codec);
-    return create_h26x_decoder(codec, std::move(rebuilds));
+    return fail(codec_error::DecodeFailed{fmt::format("no {} decoder", debug_enum_name(codec))});
 }
 
 bool decoder_available(VideoCodec codec) {
-    return codec == VideoCodec::Vp9 || codec == VideoCodec::Vp8 || h26x_decoder_available(codec);
+    switch (codec) {
+        case VideoCodec::Vp9:
+        case VideoCodec::Vp8: return true;
+        case VideoCodec::H264:
+        case VideoCodec::H265: return h26x_decoder_available(codec);
+        case VideoCodec::Av1: return false;
+    }
+    return false;
 }
 
 }  // namespace quillomar::codec

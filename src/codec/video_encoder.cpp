@@ -12,8 +12,6 @@ namespace {
 
 using namespace codec_error;
 
-bool is_libvpx(VideoCodec codec) { return codec == VideoCodec::Vp9 || codec == VideoCodec::Vp8; }
-
 bool can_be_encoded(std::uint32_t side) {
     return side >= kSmallestSide && side <= kLargestSide && side % 2 == 0;
 }
@@ -26,14 +24,27 @@ std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_encoder(const En
     }
     TRY_DO(check(config.settings));
     if (config.max_frame_rate == 0) return fail(InvalidConfig{"max_frame_rate must be > 0"});
-    if (!encoder_available(config.codec)) {
-        return fail(EncodeFailed{fmt::format("no {} encoder", debug_enum_name(config.codec))});
+    if (encoder_available(config.codec)) {
+        switch (config.codec) {
+            case VideoCodec::Vp9:
+            case VideoCodec::Vp8: return create_libvpx_encoder(config);
+            case VideoCodec::H264:
+            case VideoCodec::H265: return create_h26x_encoder(config);
+            case VideoCodec::Av1: break;
+        }
     }
-    return is_libvpx(config.codec) ? create_libvpx_encoder(config) : create_h26x_encoder(config);
+    return fail(EncodeFailed{fmt::format("no {} encoder", debug_enum_name(config.codec))});
 }
 
 bool encoder_available(VideoCodec codec) {
-    return is_libvpx(codec) || codec == VideoCodec::H264 || (codec == VideoCodec::H265 && has_x265());
+    switch (codec) {
+        case VideoCodec::Vp9:
+        case VideoCodec::Vp8:
+        case VideoCodec::H264: return true;
+        case VideoCodec::H265: return has_x265();
+        case VideoCodec::Av1: return false;
+    }
+    return false;
 }
 
 }  // namespace quillomar::codec

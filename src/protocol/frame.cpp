@@ -41,22 +41,78 @@ Outcome<ProtocolError> decode_extensions(std::vector<Extension>& extensions, Byt
     return {};
 }
 
+bool is_known(Channel channel) {
+    switch (channel) {
+        case Channel::Control:
+        case Channel::Video:
+        case Channel::Audio:
+        case Channel::Input:
+        case Channel::File: return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 Extension Extension::session() { return {kMandatory | 2, to_bytes(bytes_of("quillomar-v2-session"))}; }
 
 std::expected<PayloadType, ProtocolError> payload_type_from_u16(std::uint16_t number) {
-    auto within = [number](PayloadType first, PayloadType last) {
-        return number >= static_cast<std::uint16_t>(first) && number <= static_cast<std::uint16_t>(last);
-    };
-    bool known = (within(PayloadType::ControlHello, PayloadType::ControlHostInfoRequest) && number != 30) ||
-                 within(PayloadType::VideoChunk, PayloadType::VideoRepair) ||
-                 within(PayloadType::AudioOpus, PayloadType::AudioComfortNoise) ||
-                 within(PayloadType::InputEvent, PayloadType::InputAck) ||
-                 within(PayloadType::ClipboardText, PayloadType::ClipboardText) ||
-                 within(PayloadType::FileOpen, PayloadType::FileDigest);
-    if (!known) return fail(UnknownPayloadType{number});
-    return static_cast<PayloadType>(number);
+    using enum PayloadType;
+    const auto type = static_cast<PayloadType>(number);
+    switch (type) {
+        case ControlHello:
+        case ControlAck:
+        case ControlPing:
+        case ControlClose:
+        case ControlStats:
+        case HsClientHello:
+        case HsHostHello:
+        case HsClientAuth:
+        case HsHostAuth:
+        case HsFinished:
+        case HsChunk:
+        case StunMsg:
+        case TurnMsg:
+        case DisplayCapabilityHint:
+        case DisplayCapabilityAck:
+        case ControlInputLease:
+        case ControlAudioRoute:
+        case AuthPassword:
+        case ControlCursorPosition:
+        case ControlCursorShape:
+        case ControlTestDelay:
+        case ControlVideoOptions:
+        case HsHelloRetryCookie:
+        case ControlCursorShapeChunk:
+        case HsCandidateFailed:
+        case DisplaySizeChanged:
+        case ControlSetDisplayResolution:
+        case ControlSupportedResolutions:
+        case TcpAttachKeepalive:
+        case ControlHostInfo:
+        case ControlHostInfoRequest:
+        case VideoChunk:
+        case VideoRepair:
+        case AudioOpus:
+        case AudioComfortNoise:
+        case InputEvent:
+        case InputAck:
+        case ClipboardText:
+        case FileOpen:
+        case FileOpenAck:
+        case FileListDir:
+        case FileListDirResult:
+        case FileReadRequest:
+        case FileWriteOffer:
+        case FileWriteDecision:
+        case FileBlock:
+        case FileBlockAck:
+        case FileDone:
+        case FileCancel:
+        case FileError:
+        case FileDigest: return type;
+    }
+    return fail(UnknownPayloadType{number});
 }
 
 std::optional<std::uint16_t> unknown_payload_type(ByteView datagram) {
@@ -81,8 +137,8 @@ std::expected<FrameHeader, ProtocolError> FrameHeader::decode(ByteView datagram)
     header.seq = reader.u64();
     header.timestamp_us = reader.u64();
     std::uint8_t channel = reader.u8();
-    if (channel > static_cast<std::uint8_t>(Channel::File)) return fail(UnknownChannel{channel});
     header.channel = static_cast<Channel>(channel);
+    if (!is_known(header.channel)) return fail(UnknownChannel{channel});
     header.stream_id = reader.u8();
     header.flags = reader.u16();
     header.payload_type = reader.u16();

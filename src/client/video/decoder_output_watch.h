@@ -1,7 +1,7 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
+#include <map>
 #include <optional>
 
 #include "base/clock.h"
@@ -33,7 +33,7 @@ class DecoderOutputWatch {
     void codec_switched(VideoCodec codec);
 
     /// Whether the codec in use has ever given a picture here.
-    bool has_output() const { return record().has_output; }
+    bool has_output() const { return records_.contains(codec_) && records_.at(codec_).has_output; }
 
  private:
     struct Window {
@@ -48,11 +48,10 @@ class DecoderOutputWatch {
     };
 
     std::optional<DecoderTrouble> look(Instant now);
-    Record& record() { return records_[static_cast<std::size_t>(codec_)]; }
-    const Record& record() const { return records_[static_cast<std::size_t>(codec_)]; }
+    Record& record() { return records_[codec_]; }
 
     VideoCodec codec_ = VideoCodec::Vp9;
-    std::array<Record, 6> records_{};  ///< by codec
+    std::map<VideoCodec, Record> records_;
     Window window_;
     std::uint32_t fed_since_output_ = 0;
     std::optional<Instant> silent_since_;  ///< the first feed after the last output

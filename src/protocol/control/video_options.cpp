@@ -61,14 +61,12 @@ std::expected<VideoOptionsBody, ProtocolError> VideoOptionsBody::decode(ByteView
     if (preset < 1 || preset > static_cast<std::uint8_t>(QualityPreset::Custom)) {
         return fail(ControlVideoOptions{fmt::format("invalid quality preset: {}", preset)});
     }
-    std::uint8_t codec = reader.u8();
-    if (codec < 1 || codec > static_cast<std::uint8_t>(VideoCodec::H265)) {
-        return fail(ControlVideoOptions{fmt::format("invalid video codec: {}", codec)});
-    }
+    const std::uint8_t codec_number = reader.u8();
+    const auto codec = codec_from_number(codec_number);
+    if (!codec) return fail(ControlVideoOptions{fmt::format("invalid video codec: {}", codec_number)});
     std::uint16_t max_long_edge = reader.u16();
     std::uint16_t ratio_milli = reader.u16();
-    TRY(VideoOptionsBody body,
-        make(static_cast<QualityPreset>(preset), ratio_milli, max_long_edge, static_cast<VideoCodec>(codec)));
+    TRY(VideoOptionsBody body, make(static_cast<QualityPreset>(preset), ratio_milli, max_long_edge, *codec));
     body.flags = flags;
     body.max_fps_milli = reader.u16();
     return body;

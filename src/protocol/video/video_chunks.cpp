@@ -28,9 +28,10 @@ std::expected<VideoChunkHeader, VideoPayloadError> VideoChunkHeader::parse(ByteV
     if (std::uint8_t version = reader.u8(); version != kSchemaVersion)
         return fail(InvalidSchemaVersion{version});
     VideoChunkHeader header;
-    std::uint8_t codec = reader.u8();
-    if (codec < 1 || codec > 5) return fail(UnknownCodec{codec});
-    header.codec = static_cast<VideoCodec>(codec);
+    const std::uint8_t codec_number = reader.u8();
+    const auto codec = codec_from_number(codec_number);
+    if (!codec) return fail(UnknownCodec{codec_number});
+    header.codec = *codec;
     header.monitor_id = reader.u8();
     header.frame_id = reader.u64();
     header.frame_stamp = reader.u64();
