@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <utility>
+
 #include "platform/languages.h"
 
 /// What a program without a window says.
@@ -16,9 +18,12 @@ struct Text {
     const char* traditional;
 
     constexpr const char* in(Language language) const {
-        return language == Language::English             ? english
-               : language == Language::SimplifiedChinese ? simplified
-                                                         : traditional;
+        switch (language) {
+            case Language::English: return english;
+            case Language::SimplifiedChinese: return simplified;
+            case Language::TraditionalChinese: return traditional;
+        }
+        std::unreachable();
     }
 };
 

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <filesystem>
+#include <utility>
 
 #include "base/files.h"
 #include "base/words.h"
@@ -34,6 +35,15 @@ Outcome<std::string> post(const std::string& title, const std::string& body) {
     TRY_DO(check_app_bundle());
     const auto posted = platform::post_notice(title, body);
     return posted ? Outcome<std::string>() : fail(reason(posted.error()));
+}
+
+std::string_view name_of(platform::Language language) {
+    switch (language) {
+        case platform::Language::SimplifiedChinese: return "ZhHans";
+        case platform::Language::TraditionalChinese: return "ZhHant";
+        case platform::Language::English: return "En";
+    }
+    std::unreachable();
 }
 
 }  // namespace
@@ -73,11 +83,10 @@ int run_notice_post(std::span<const std::string> arguments) {
 }
 
 int run_notice_test(bool audio) {
-    constexpr std::string_view kLanguages[] = {"ZhHans", "ZhHant", "En"};
     const platform::Language language = platform::spoken_language(platform::preferred_language());
     const notice_event::Started notice{.audio = audio, .account_devices = 1, .password_channel = false};
     const NoticeTexts texts = notice_texts(notice, language);
-    fmt::print("notice-test: language={} screen_locked={}\n", kLanguages[static_cast<std::size_t>(language)],
+    fmt::print("notice-test: language={} screen_locked={}\n", name_of(language),
                platform::screen_locked().value_or(false));
     fmt::print("notice-test: title={} body={}\n", base::debug(texts.title), base::debug(texts.body));
     std::fflush(stdout);

@@ -33,9 +33,13 @@ bool is_busy(const Snapshot& attach) {
 }  // namespace
 
 std::string_view AttachWorker::name_of(Reason reason) {
-    constexpr std::array<std::string_view, 4> kNames = {"NoAttach", "SessionOnCurrent", "FreshMaterial",
-                                                        "PairedOnCurrent"};
-    return kNames[static_cast<std::size_t>(reason)];
+    switch (reason) {
+        case Reason::NoAttach: return "NoAttach";
+        case Reason::SessionOnCurrent: return "SessionOnCurrent";
+        case Reason::FreshMaterial: return "FreshMaterial";
+        case Reason::PairedOnCurrent: return "PairedOnCurrent";
+    }
+    std::unreachable();
 }
 
 AttachWorker::AttachWorker(PopEntry pop, AttachContext context,

@@ -221,14 +221,18 @@ std::vector<HostStatus::Pop> RelayLink::pop_status(Instant now) const {
 }
 
 HostStatus::Registration RelayLink::registration_status() const {
-    constexpr std::array<const char*, 4> kStates = {"starting", "v4", "blocked", "diagnostic_off"};
     HostStatus::Registration status;
     if (nearest_) status.mode = "nearest_only";
     if (selected_) {
         status.selected_pop = selected_->name;
         status.reason = std::string(selected_->reason);
     }
-    status.state = kStates[static_cast<std::size_t>(gate_)];
+    switch (gate_) {
+        case Gate::Starting: status.state = "starting"; break;
+        case Gate::V4: status.state = "v4"; break;
+        case Gate::Blocked: status.state = "blocked"; break;
+        case Gate::DiagnosticOff: status.state = "diagnostic_off"; break;
+    }
     if (reason_) {
         status.state_reason = reason_->code;
         status.state_detail = reason_->detail;

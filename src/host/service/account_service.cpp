@@ -20,14 +20,18 @@ struct DocumentTexts {
     std::string_view older_domain;
     std::string_view refusal;  ///< the error code of a service that knows the older domain only
 };
-constexpr std::array<DocumentTexts, 2> kDocuments = {{
-    {"trust-snapshot", "ZQ-host-trust-fetch-v2", "ZQ-host-trust-fetch-v1",
-     "invalid_host_trust_fetch_signature"},
-    {"enrollment-binding", "ZQ-host-binding-fetch-v2", "ZQ-host-binding-fetch-v1",
-     "invalid_host_binding_fetch_signature"},
-}};
 
-const DocumentTexts& texts_of(HostDocumentKind kind) { return kDocuments[static_cast<std::size_t>(kind)]; }
+DocumentTexts texts_of(HostDocumentKind kind) {
+    switch (kind) {
+        case HostDocumentKind::TrustSnapshot:
+            return {"trust-snapshot", "ZQ-host-trust-fetch-v2", "ZQ-host-trust-fetch-v1",
+                    "invalid_host_trust_fetch_signature"};
+        case HostDocumentKind::EnrollmentBinding:
+            return {"enrollment-binding", "ZQ-host-binding-fetch-v2", "ZQ-host-binding-fetch-v1",
+                    "invalid_host_binding_fetch_signature"};
+    }
+    std::unreachable();
+}
 
 std::expected<base::HttpReply, BackendCallError> usable(
     std::expected<base::HttpReply, base::HttpError> reply) {
@@ -63,7 +67,7 @@ struct AccountService::Request {
 
 std::expected<base::HttpReply, BackendCallError> AccountService::fetch_host_document(
     HostDocumentKind kind, const std::stop_token& stop) const {
-    const DocumentTexts& texts = texts_of(kind);
+    const DocumentTexts texts = texts_of(kind);
     Request request = new_request();
     request.host_version = base::kVersion;
     request.platform = platform::kPlatformKey;

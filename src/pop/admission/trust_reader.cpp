@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include <array>
+#include <utility>
 
 #include "base/hex.h"
 #include "base/words.h"
@@ -53,9 +53,17 @@ bool is_json(const base::HttpReply& reply) {
 }  // namespace
 
 std::string_view TrustReaderError::name() const {
-    constexpr std::array<std::string_view, 8> kNames = {"config",  "dns",  "connect", "tls",
-                                                        "timeout", "http", "body",    "json"};
-    return kNames[static_cast<std::size_t>(kind)];
+    switch (kind) {
+        case Kind::Config: return "config";
+        case Kind::Dns: return "dns";
+        case Kind::Connect: return "connect";
+        case Kind::Tls: return "tls";
+        case Kind::Timeout: return "timeout";
+        case Kind::Http: return "http";
+        case Kind::Body: return "body";
+        case Kind::Json: return "json";
+    }
+    std::unreachable();
 }
 
 std::string TrustReaderError::text() const {
