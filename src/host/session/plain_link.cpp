@@ -21,6 +21,26 @@ constexpr int kMostRefusals = 3;  // the controller repeats its ClientAuth
 /// the controller while it waits for the next one, and some give up then.
 constexpr Duration kSoonestRepeat = 50ms;
 
+/// Returns true if the host stops waiting for a valid ClientAuth after this refusal. Tells the controller if
+/// it isn't allowed in. Over datagrams this takes several refusals, because anyone can forge one ClientAuth.
+bool ends_wait(const PlainLink& link, const ClientAuthRefusal& refusal, int& refusals) {
+    const bool reliable = link.listener.reliable_ordered();
+    if (!refusal.of_controller) return reliable;
+    if (!reliable && ++refusals < kMostRefusals) return false;
+    (void)link.send(PayloadType::HsCandidateFailed, 4, bytes_of("candidate rejected"));
+    return true;
+}
+
+std::string no_client_auth(std::size_t skipped, PayloadType last, bool last_from_peer) {
+    return last_from_peer
+               ? fmt::format("expected HsClientAuth, skipped {} stale/interleaved frame(s), last got {}",
+                             skipped, base::debug(last))
+               : fmt::format(
+                     "expected HsClientAuth, skipped {} claimed-peer frame(s), last got {} from "
+                     "third party",
+                     skipped, base::debug(last));
+}
+
 }  // namespace
 
 Frame control_close_frame(std::uint64_t connection_id, const protocol::ControlCloseBody& body) {
@@ -76,48 +96,40 @@ bool HostAuthAnswer::repeat_for(const ReceivedFrame& received, HostSocket& liste
 std::expected<Frame, std::string> PlainLink::await_client_auth(const transport::HostHandshake& handshake,
                                                                ByteView client_hello, ClientHelloGate& gate,
                                                                const ClientAuthCheck& check) const {
-    Instant answered_at = base::monotonic_now();
-    const Instant deadline = answered_at + client_auth_wait;
+    Instant hello_answered_at = base::monotonic_now();
+    const Instant deadline = hello_answered_at + client_auth_wait;
     std::size_t skipped = 0;
-    std::optional<std::string> refusal;
-    int refusals = 0;
+    int reported_refusals = 0;
+    std::optional<std::string> last_refusal;
+    const auto give_up = [&](std::string reason) {
+        return fail(last_refusal ? *std::move(last_refusal) : std::move(reason));
+    };
     while (true) {
         auto received = listener.recv_frame(deadline);
         if (!received) {
-            if (refusal) return fail(*std::move(refusal));
-            return fail(
+            return give_up(
                 fmt::format("recv ClientAuth after skipping {}: {}", skipped, base::debug(received.error())));
         }
-        const PayloadType type = received->frame.payload_type;
+        Frame& frame = received->frame;
         const bool from_peer = received->source == peer;
-        if (from_peer && type == PayloadType::HsClientAuth) {
-            auto checked = check(received->frame);
-            if (checked) return std::move(received->frame);
-            refusal = std::move(checked.error().text);
-            const bool told =
-                checked.error().of_controller && (listener.reliable_ordered() || ++refusals == kMostRefusals);
-            if (told) (void)send(PayloadType::HsCandidateFailed, 4, bytes_of("candidate rejected"));
-            if (told || listener.reliable_ordered()) return fail(*std::move(refusal));
-        }
-        if (from_peer) ++skipped;
         const Instant now = base::monotonic_now();
-        if (from_peer && type == PayloadType::HsClientHello) {
-            if (!std::ranges::equal(received->frame.payload, client_hello)) {
-                if (pass_gate(gate, received->frame, now)) return std::move(received->frame);
-            } else if (now - answered_at >= kSoonestRepeat) {
-                answered_at = now;
+        if (from_peer) ++skipped;
+        if (from_peer && frame.payload_type == PayloadType::HsClientAuth) {
+            auto checked = check(frame);
+            if (checked) return std::move(frame);
+            last_refusal = checked.error().text;
+            if (ends_wait(*this, checked.error(), reported_refusals)) return give_up({});
+        } else if (from_peer && frame.payload_type == PayloadType::HsClientHello) {
+            if (!std::ranges::equal(frame.payload, client_hello)) {
+                if (pass_gate(gate, frame, now)) return std::move(frame);
+            } else if (now - hello_answered_at >= kSoonestRepeat) {
+                hello_answered_at = now;
                 (void)send_host_hello(handshake);
             }
         }
-        if (skipped <= kMostSkipped && now < deadline) continue;
-        if (refusal) return fail(*std::move(refusal));
-        return fail(
-            from_peer
-                ? fmt::format("expected HsClientAuth, skipped {} stale/interleaved frame(s), last got {}",
-                              skipped, base::debug(type))
-                : fmt::format("expected HsClientAuth, skipped {} claimed-peer frame(s), last got {} from "
-                              "third party",
-                              skipped, base::debug(type)));
+        if (skipped > kMostSkipped || now >= deadline) {
+            return give_up(no_client_auth(skipped, frame.payload_type, from_peer));
+        }
     }
 }
 
