@@ -3,6 +3,7 @@
 #include <deque>
 #include <set>
 
+#include "base/build_info.h"
 #include "crypto/suite.h"
 #include "service_answers.h"
 
@@ -172,7 +173,7 @@ struct State {
     /// Of what hosts are told. They believe no lower one, also when this service has begun anew.
     std::uint64_t epoch = base::unix_time_ms() / 1000;
     std::chrono::seconds session_life = 15min;
-    std::string latest = "4.1.36";
+    std::string latest{base::kVersion};
     std::string least_supported = "4.0.0";
 
     Person* person_named(std::string_view email);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/build_info.h"
 #include "base/testing/http_server.h"
 #include "base/testing/patience.h"
 #include "host/trust/registration_material.h"
@@ -194,7 +195,7 @@ TEST_F(TrustWorkerTest, AsksInTheHostsNameAndInTheOldWayWhereItMust) {
         EXPECT_EQ(request.method, "POST");
         EXPECT_EQ(request.target, "/api/me/hosts/" + host_->device_id + "/trust-snapshot");
     };
-    check(requests.at(0), "ZQ-host-trust-fetch-v2", "\n4.1.36\nmacos");
+    check(requests.at(0), "ZQ-host-trust-fetch-v2", "\n" + std::string(base::kVersion) + "\nmacos");
     check(requests.at(1), "ZQ-host-trust-fetch-v1", "");
     EXPECT_THAT(requests.at(0).body, StartsWith("{\"host_id\":\"" + host_->device_id + "\",\"account_id\":"));
 }

@@ -1,7 +1,9 @@
 #include "host/daemon/command_line.h"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 
+#include "base/build_info.h"
 #include "host/trust/testing/account.h"
 #include "platform/testing/virtual_display.h"
 
@@ -53,7 +55,7 @@ TEST(CommandLine, SubcommandsAnswerOnTheRightStream) {
         std::string error;
     } cases[] = {
         {{}, 0, "== quillomar-host capabilities (MockBackend) ==\n  os: ", ""},
-        {{"-V"}, 0, "quillomar-host 4.1.36\n", ""},
+        {{"-V"}, 0, fmt::format("quillomar-host {}\n", base::kVersion), ""},
         {{"lockscreen-probe-helper"}, 0, "", ""},
         {{"probe", "--backend=real-windows"}, 1, "", "probe FAIL: real Windows backend is only available"},
         {{"auth-config", "bogus"}, 1, "", "auth-config FAIL: "},
@@ -66,7 +68,7 @@ TEST(CommandLine, SubcommandsAnswerOnTheRightStream) {
         {{"install", "--print", "[::]:0", "A=B"}, 1, "", "install FAIL: unknown argument 'A=B'"},
         {{"uninstall", "--dry-run"}, 1, "", "uninstall FAIL: unknown argument '--dry-run'"},
         {{"notice-post", "alone"}, 2, "usage: quillomar-host notice-post <title> <body>\n", ""},
-        {{"run", "nowhere"}, 1, "", "[host] start quillomar-host 4.1.36 source="},
+        {{"run", "nowhere"}, 1, "", fmt::format("[host] start quillomar-host {} source=", base::kVersion)},
         {{"service-run", "x"}, 2, "", "service-run needs Windows and a build with --features real-windows\n"},
         {{"restart-autostart"}, 1, "", "restart-autostart is for Windows only\n"},
         {{"serve"}, 2, "", "`serve` is a developer mode and is not included in this build"},

@@ -1,6 +1,6 @@
 #include "host/link/control_messages.h"
 
-#include "base/hex.h"
+#include "base/build_info.h"
 #include "host/session/testing/memory_session.h"
 
 namespace quillomar::host {
@@ -27,7 +27,10 @@ TEST_F(ControlMessagesTest, TheHostDescribesItselfToItsControllerOnly) {
     Frame copy = request;
     EXPECT_EQ(answer_host_info_request(session.link, request, "mid-stream"),
               HostInfoRequestBody{HostInfoRequestBody::kChunkedClipboard});
-    EXPECT_EQ(base::to_hex(session.sent_one(PayloadType::ControlHostInfo)), "010004000100240300000003");
+    EXPECT_EQ(HostInfoBody::decode(session.sent_one(PayloadType::ControlHostInfo)),
+              (HostInfoBody{.version = HostVersion::parse(base::kVersion).value(),
+                            .platform = HostPlatform::Linux,
+                            .capabilities = 3}));
 
     EXPECT_EQ(answer_host_info_request(session.link, copy, "mid-stream"), std::nullopt);
     EXPECT_TRUE(session.sent().empty());
