@@ -28,6 +28,7 @@ bool can_be_used(const QWidget& widget) {
 
 TestWindow::TestWindow(QSize size) {
     Glide::set_instant(true);
+    typing_guard.reaction = typing_guard.pause = {};
     set_language(Language::English);
     window.setFocus();  // as when the app starts
     window.resize(size);
@@ -51,6 +52,7 @@ void TestWindow::click(const char* name) {
 
 void TestWindow::type(const char* name, const QString& text) {
     auto* const field = find(name);
+    settle();
     field->setFocus();
     QTest::keySequence(field, QKeySequence::SelectAll);
     QTest::keyClick(field, Qt::Key_Delete);
@@ -59,6 +61,7 @@ void TestWindow::type(const char* name, const QString& text) {
 }
 
 void TestWindow::press(int key) {
+    settle();
     QWidget* const focused = QApplication::focusWidget();
     QTest::keyClick(focused ? focused : &window, static_cast<Qt::Key>(key));
     settle();

@@ -49,6 +49,8 @@ class TestWindow {
     FakeLibrary library;
     App app{library};
     MainWindow window{app};
+    /// Off, because tests open pages themselves and then type at once.
+    TypingGuard& typing_guard = *window.findChild<TypingGuard*>();
 
  private:
     void expect_use_without_pointer_or_sight() const;

@@ -49,7 +49,7 @@ MainWindow::MainWindow(App& app) : app_(app) {
         setWindowState(windowState() | Qt::WindowFullScreen);
     });
     connect(&app.sessions, &SessionRegistry::active_session_replaced, this, [this] {
-        if (page_ == Page::Sessions) typing_guard_.start();
+        if (page_ == Page::Sessions) typing_guard_.content_changed();
     });
     new UpdateDialog(this, app);
     refresh();
@@ -101,10 +101,7 @@ void MainWindow::refresh() {
 
 void MainWindow::show_pages() {
     const auto& wanted = app_.stage.pages();
-    const Page before = std::exchange(page_, wanted.back());
-    // The user may be typing on another page when a session that took long to connect opens. On the home
-    // page, they wait for it.
-    if (page_ == Page::Sessions && before > Page::Sessions) typing_guard_.start();
+    if (std::exchange(page_, wanted.back()) != page_) typing_guard_.content_changed();
     // The page that goes may be what has asked for it.
     std::erase_if(pages_, [&](const auto& shown) {
         const auto& [page, widget] = shown;
@@ -130,8 +127,7 @@ void MainWindow::show_question() {
     if (question == question_) return;
     question_ = question;
     if (!question) return;
-    // Questions that only show details were opened by a click.
-    if (page_ == Page::Sessions && !question->text.empty()) typing_guard_.start();
+    typing_guard_.content_changed();
     show_question_dialog(this, app_.stage);
 }
 

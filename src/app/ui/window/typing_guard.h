@@ -4,23 +4,32 @@
 
 namespace quillomar::app {
 
-/// Discards what the user is typing after the window has changed on its own, because it was meant for what
-/// was there before. Keys work again after a pause in typing or a click.
+/// Keeps typed text away from content that the user hasn't expected. If the window's content changes without
+/// a click or a key having caused it, keys are discarded until the user has had time to see the change and
+/// has paused in typing, or until the next click.
 class TypingGuard : public QObject {
     Q_OBJECT
  public:
     explicit TypingGuard(QObject* parent);
 
-    void start();
+    /// Must be called for each change of what receives the keys. Ignores changes that the user's input
+    /// causes.
+    void content_changed();
 
-    /// How long no key must have been pressed.
+    /// Time that a user needs to see a change.
+    std::chrono::milliseconds reaction{500};
+    /// Time without a key after which the user is no longer typing the same text.
     std::chrono::milliseconds pause{1500};
 
  protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
  private:
+    void note_input();
+
     QTimer typing_;
+    bool handles_input_ = false;
+    bool discards_keys_ = false;
 };
 
 }  // namespace quillomar::app
