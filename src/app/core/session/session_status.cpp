@@ -11,6 +11,10 @@ SessionStatus::SessionStatus(Library& library, const SessionRegistry& sessions,
                              const RemoteSessions& remote_sessions)
     : library_(library), sessions_(sessions), remote_sessions_(remote_sessions) {
     connect(&poll_timer_, &QTimer::timeout, this, &SessionStatus::poll_session_status);
+    // Another tab may be active, or a failed connection may have measured the relays.
+    connect(&sessions, &SessionRegistry::changed, this, [this] {
+        if (poll_timer_.isActive()) poll_session_status();
+    });
 }
 
 void SessionStatus::start_session_status_polling() {
