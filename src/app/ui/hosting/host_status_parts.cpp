@@ -26,6 +26,7 @@ constexpr Text kStaleData{u"No recent status from the helper service", u"无运�
 constexpr Text kRuntimeStatus{u"Status", u"运行状态", u"執行狀態"};
 constexpr Text kVerified{u"Verified", u"Verified", u"已驗證"};
 constexpr Text kChecking{u"Checking…", u"正在检查…", u"正在檢查…"};
+constexpr Text kRelayChecking{u"%1: Checking…", u"%1：正在检查…", u"%1：正在檢查…"};
 constexpr Text kUnverified{u"Unverified", u"Unverified", u"未驗證"};
 constexpr Text kEpoch{u"· epoch %1", u"· epoch %1", u"· 快照編號 %1"};
 constexpr Text kEpochAndControllers{u"· epoch %1 · %2 controllers", u"· epoch %1 · %2 controllers",
@@ -168,18 +169,26 @@ void RuntimeStatusCard::show_status(const std::optional<HostRuntimeStatus>& stat
     if (!usable) return;
 
     version_->say(Words("v" + QString::fromStdString(status->host_version)));
+    const std::chrono::milliseconds uptime(status->written_at_ms - status->started_at_ms);
+    // The daemon reaches its relays within seconds, and receives the list of controllers within a minute
+    // after its first registration.
+    constexpr std::chrono::minutes kLongestCheck{2};
+    const bool has_just_started = uptime < kLongestCheck;
     std::vector<StatusChip> pops;
     for (const HostPopStatus& pop : status->pops) {
-        pops.push_back({nullptr, pop.relay_live ? &AppPalette::success : &AppPalette::danger,
-                        Words(QString::fromStdString(pop.region))});
+        const QString region = QString::fromStdString(pop.region);
+        if (pop.relay_live) {
+            pops.push_back({nullptr, &AppPalette::success, Words(region)});
+        } else if (has_just_started) {
+            pops.push_back({nullptr, &AppPalette::neutral, {kRelayChecking, {region}}});
+        } else {
+            pops.push_back({nullptr, &AppPalette::danger, Words(region)});
+        }
     }
     pops_->set_chips(std::move(pops));
 
-    const std::chrono::milliseconds uptime(status->written_at_ms - status->started_at_ms);
     const auto& [verified, epoch, controllers] = status->trust;
-    // The daemon receives the list of controllers within a minute after its first registration.
-    constexpr std::chrono::minutes kLongestCheck{2};
-    const bool checking = !verified && epoch == 0 && uptime < kLongestCheck;
+    const bool checking = !verified && epoch == 0 && has_just_started;
     const Ink ink = verified   ? &AppPalette::success
                     : checking ? &AppPalette::label_secondary
                                : &AppPalette::danger;

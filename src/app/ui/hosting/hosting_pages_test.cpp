@@ -237,22 +237,25 @@ TEST_F(HostingPagesTest, SaysWhoMayComeInAndHowTheDaemonDoes) {
     test.save_pictures("host-narrow");
 }
 
-TEST_F(HostingPagesTest, GivesTheDaemonTimeToReceiveTheControllers) {
+TEST_F(HostingPagesTest, GivesTheDaemonTimeForItsRelaysAndControllers) {
     RuntimeStatusCard card;
     const struct {
         std::int64_t uptime_ms;
         HostTrustStatus trust;
         QString shown;
-    } cases[] = {{30'000, {}, "Checking…"},
-                 {150'000, {}, "Unverified"},
-                 {30'000, {.epoch = 12}, "Unverified"},
-                 {30'000, {.verified = true, .epoch = 12}, "Verified"}};
+        QString relays;
+    } cases[] = {{30'000, {}, "Checking…", "eu: Checking…, ap"},
+                 {150'000, {}, "Unverified", "eu, ap"},
+                 {30'000, {.epoch = 12}, "Unverified", "eu: Checking…, ap"},
+                 {30'000, {.verified = true, .epoch = 12}, "Verified", "eu: Checking…, ap"}};
     for (const auto& each : cases) {
         HostRuntimeStatus status;
         status.written_at_ms = each.uptime_ms;
         status.trust = each.trust;
+        status.pops = {{.region = "eu", .relay_live = false}, {.region = "ap", .relay_live = true}};
         card.show_status(status, each.uptime_ms);
         EXPECT_EQ(card.findChild<Label*>("host-verified")->text(), each.shown);
+        EXPECT_EQ(card.findChild<StatusChipRow*>("host-pops")->accessibleName(), each.relays);
     }
 }
 
