@@ -442,7 +442,8 @@ TEST_F(DayTest, WhatIsTypedNeverReachesAnotherComputer) {
     EXPECT_TRUE(ada.reads("ended-session-title", "Office")) << ada.everything();
     EXPECT_TRUE(ada.reads("ended-session-reason", "The person at the remote computer has ended the session"));
     take_picture("31-session-ended");
-    const auto button = ada.see("ended-session-connect");
+    EXPECT_FALSE(ada.see("ended-session-connect", 0s)) << "the office would refuse it";
+    const auto button = ada.see("ended-session-dismiss");
     ASSERT_TRUE(button) << ada.everything();
     EXPECT_LT(button->x + button->width, 1024) << "the window is on the screen";
 
@@ -457,9 +458,10 @@ TEST_F(DayTest, WhatIsTypedNeverReachesAnotherComputer) {
     // Without a relay, the other computer isn't blamed
     relay_.reset();
     ASSERT_TRUE(press_in_toolbar("toolbar-disconnect")) << ada.everything();
-    ASSERT_TRUE(ada.click("ended-session-connect")) << ada.everything();
+    ASSERT_TRUE(ada.click(office_->card)) << ada.everything();
     EXPECT_TRUE(ada.reads("notice-text", "Could not reach a Quillomar access server", 40s))
         << ada.everything();
+    EXPECT_TRUE(ada.reads("status-pop", "Not connected", 2s)) << ada.everything();
     take_picture("32-no-relay");
 }
 

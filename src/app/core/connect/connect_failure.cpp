@@ -62,9 +62,9 @@ constexpr Text kHostBusy{
     u"另一台设备正在控制这台电脑。请在对方结束会话后重试。",
     u"另一台裝置正在控制這台電腦。請在對方結束工作階段後重試。"};
 constexpr Text kHostDismissed{
-    u"The person at the remote computer has ended the session. You can connect again 10 minutes after that.",
-    u"远程电脑的使用者结束了会话。10 分钟后才能重新连接。",
-    u"遠端電腦的使用者結束了工作階段。10 分鐘後才能重新連線。"};
+    u"The person at the remote computer has ended the session. That computer refuses this device for 10 minutes.",
+    u"远程电脑的使用者结束了会话。该电脑会在 10 分钟内拒绝本机连接。",
+    u"遠端電腦的使用者結束了工作階段。該電腦會在 10 分鐘內拒絕本機連線。"};
 
 /// What the library's key custody says when a key will never sign again.
 constexpr auto kLostKeys = std::to_array<std::string_view>(

@@ -56,6 +56,9 @@ constexpr Text kOtherSessionEnded{u"The session with %1 has ended. The home page
                                   u"与 %1 的会话已结束。主页上会显示原因。",
                                   u"與 %1 的工作階段已結束。首頁會顯示原因。"};
 
+/// Hosts refuse a controller for this long after their user has ended its session.
+constexpr std::chrono::minutes kRefusedAfterDismissal{10};
+
 Words cap_reached(const SessionRegistry& sessions) {
     const std::size_t cap = sessions.session_cap();
     return cap == 1 ? Words(kOneSession) : Words(kTooManySessions, {QString::number(cap)});
@@ -317,7 +320,9 @@ void Connector::end_tab(std::int64_t tab, const Refusal& refusal) {
     const bool was_active = found == sessions_.active();
     const QString label = found->label;
     const QString details = refusal.failure ? QString::fromStdString(refusal.failure->detail) : QString();
-    sessions_.remove_ended_session(tab, refusal.text.empty() ? Words(kSessionEnded) : refusal.text, details);
+    const bool is_refused = refusal.failure && refusal.failure->kind == ConnectFailureKind::HostDismissed;
+    sessions_.remove_ended_session(tab, refusal.text.empty() ? Words(kSessionEnded) : refusal.text, details,
+                                   is_refused ? kRefusedAfterDismissal : std::chrono::minutes(0));
     if (stage_.pages().empty() || stage_.pages().back() != Page::Sessions) return;
     if (was_active) {
         stage_.show(Page::Home);

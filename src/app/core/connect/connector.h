@@ -8,6 +8,7 @@
 #include <expected>
 #include <functional>
 
+#include "app/core/account/api_error.h"
 #include "app/core/common/library.h"
 #include "app/core/connect/connect_failure.h"
 #include "app/core/connect/connect_target.h"
@@ -127,6 +128,7 @@ class Connector : public QObject {
     // From a host to a session (dial.cpp)
     QFuture<Dialled> dial(Wish wish, Asker asker);
     QFuture<std::optional<Refusal>> refused_by_account(Wish wish, Asker asker);
+    QFuture<Refusal> failed_request(Wish wish, Asker asker, AccountApiError error);
     QFuture<std::expected<bridge::ClientIdentity, Refusal>> load_identity(QString target);
     QFuture<bridge::ConnectResult> connect_in_two_attempts(bridge::ConnectParams params, Asker asker);
     std::int64_t controller_key_session(const Asker& asker) const;

@@ -395,6 +395,7 @@ TEST_F(ConnectorTest, ASessionThatEndsOnItsOwnLeadsHome) {
     EXPECT_EQ(sessions.active(), nullptr) << "nothing may be typed into the other computer";
     ASSERT_EQ(sessions.ended().size(), 1);
     EXPECT_TRUE(sessions.ended()[0].reason.now().startsWith("The person at the remote computer has ended"));
+    EXPECT_FALSE(sessions.ended()[0].refused_until.hasExpired());
 
     accept(7);
     const EndedSession ended = sessions.ended()[0];
@@ -414,6 +415,24 @@ TEST_F(ConnectorTest, AttemptsWithoutANetworkDontCount) {
     auto reconnected = connector.reconnect_session_tab(5);
     ASSERT_TRUE(wait_until([&] { return attempts() == 9; }));
     EXPECT_FALSE(reconnected.isFinished());
+    accept(6);
+    result(reconnected);
+    EXPECT_EQ(sessions.tabs()[0].session, 6);
+}
+
+TEST_F(ConnectorTest, AttemptsToLoadTheProfileWithoutANetworkDontCount) {
+    hosts_status = 503;
+    const bridge::AccountSession without_profile{.base_url = server.url(), .access_token = "token"};
+    result(account.set_account_session(without_profile, result(account.begin_sign_in())));
+    library.answer_always<call::session_disconnect>({});
+    library.answer_always<call::quillomar_probe_active_pop>(
+        {.error = {{{}, "pop_selector", "no relay has answered"}}});
+    sessions.open_session_tab({.session = 5, .label = kOffice, .target = kOffice});
+    const auto reconnected = connector.reconnect_session_tab(5);
+    ASSERT_TRUE(wait_until([&] { return library.asked<call::quillomar_probe_active_pop>().size() > 5; }));
+    EXPECT_FALSE(reconnected.isFinished());
+    hosts_status = 200;
+    hosts_reply = R"({"id":"ada"})";
     accept(6);
     result(reconnected);
     EXPECT_EQ(sessions.tabs()[0].session, 6);

@@ -75,12 +75,7 @@ QFuture<Connector::Dialled> Connector::dial(Wish wish, Asker asker) {
     // Whose keys to use depends on the account.
     const auto person = co_await account_.require_profile();
     if (!is_current(asker)) co_return fail(Refusal());
-    if (!person) {
-        Refusal refusal;
-        refusal.outcome = ConnectOutcome::Failed;
-        refusal.text = service_error_text(person.error());
-        co_return fail(refusal);
-    }
+    if (!person) co_return fail(co_await failed_request(wish, asker, person.error()));
     const auto identity = co_await load_identity(wish.target);
     if (!identity) co_return fail(identity.error());
     const auto pop_selector = co_await library_.ask<call::pop_selector_config_dto_default>();
@@ -134,15 +129,20 @@ QFuture<std::optional<Connector::Refusal>> Connector::refused_by_account(Wish wi
         refusal.text = Words(kNameNotFound, {wish.label});
     } else if (allowed.error) {
         const AccountApiError error{.error = allowed.error->code};
-        refusal.outcome = ConnectOutcome::Failed;
-        refusal.text = service_error_text(error);
-        if (wish.tab) refusal.is_offline = !co_await reaches_a_relay(asker);
+        refusal = co_await failed_request(wish, asker, error);
     } else {
         const bridge::ConnectErrorInfo denied{bridge::ConnectErrorKind::AuthorizationDenied, "acl_denied",
                                               "account ACL: can_connect=false"};
         refusal.failure = classify_connect_failure(denied);
         refusal.text = connect_failure_text(*refusal.failure);
     }
+    co_return refusal;
+}
+
+/// Returns the refusal for a failed request to the account service.
+QFuture<Connector::Refusal> Connector::failed_request(Wish wish, Asker asker, AccountApiError error) {
+    Refusal refusal{.outcome = ConnectOutcome::Failed, .text = service_error_text(error)};
+    if (wish.tab) refusal.is_offline = !co_await reaches_a_relay(asker);
     co_return refusal;
 }
 

@@ -86,11 +86,13 @@ void SessionRegistry::remove(int index) {
     if (index < active_ || active_ == std::ssize(tabs_)) --active_;
 }
 
-void SessionRegistry::remove_ended_session(std::int64_t id, Words reason, QString details) {
+void SessionRegistry::remove_ended_session(std::int64_t id, Words reason, QString details,
+                                           std::chrono::milliseconds refused_for) {
     const int index = index_of(id);
     if (index < 0 || is_closing(id)) return;
     const SessionTab& tab = tabs_[index];
-    ended_.push_back({tab.target, tab.label, std::move(reason), std::move(details)});
+    ended_.push_back(
+        {tab.target, tab.label, std::move(reason), std::move(details), QDeadlineTimer(refused_for)});
     const bool was_active = index == active_;
     remove(index);
     if (was_active) active_ = -1;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDeadlineTimer>
 #include <QFuture>
 #include <QObject>
 #include <chrono>
@@ -28,7 +29,8 @@ struct EndedSession {
     QString target;
     QString label;
     Words reason;
-    QString details;  ///< for experts; may be empty
+    QString details;                    ///< for experts; may be empty
+    QDeadlineTimer refused_until = {};  ///< the computer refuses this device until then
 };
 
 enum class SessionOpenResult { Opened, SelectedExisting, CapReached };
@@ -63,7 +65,8 @@ class SessionRegistry : public QObject {
     /// Removes the tab of a session that ended on its own, and adds the session to ended(). If the tab was
     /// active, no other tab becomes active, because otherwise what the user is typing would reach another
     /// computer.
-    void remove_ended_session(std::int64_t id, Words reason, QString details);
+    void remove_ended_session(std::int64_t id, Words reason, QString details,
+                              std::chrono::milliseconds refused_for = {});
     /// Sessions that ended on their own, until the user connects to them again or dismisses the message.
     const std::vector<EndedSession>& ended() const { return ended_; }
     void dismiss_ended(const QString& target);
@@ -96,7 +99,8 @@ class SessionRegistry : public QObject {
  Q_SIGNALS:
     void changed();
     /// Emitted if the active tab is no longer active because its session ended on its own, because all
-    /// sessions have ended, or because a new tab has opened. What the user is typing was meant for the former.
+    /// sessions have ended, or because a new tab has opened. What the user is typing was meant for the
+    /// former.
     void active_session_replaced();
 
  private:

@@ -1,5 +1,7 @@
 #include "app/ui/session/ended_sessions_panel.h"
 
+#include <QTimer>
+
 #include "app/core/common/common_texts.h"
 #include "app/ui/controls/containers.h"
 #include "app/ui/controls/icon_button.h"
@@ -36,6 +38,9 @@ class EndedSessionCard : public Card {
                   Item(dismiss).aligned(Qt::AlignTop)}),
              10, row({26, connect_, 8, details, kStretch})});
         details->setVisible(!ended.details.isEmpty());
+        connect_->setVisible(ended.refused_until.hasExpired());
+        const std::chrono::milliseconds refused(ended.refused_until.remainingTime());
+        QTimer::singleShot(refused, Qt::PreciseTimer, connect_, &QWidget::show);
 
         connect(connect_, &MacButton::clicked, this, [this, ended] { app_.connector.connect_again(ended); });
         connect(details, &MacButton::clicked, this,

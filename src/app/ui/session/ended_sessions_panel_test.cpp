@@ -19,6 +19,8 @@ class EndedSessionsPanelTest : public ::testing::Test {
     EndedSessionsPanelTest() {
         test.open(1, "Studio Mac", "macOS");
         test.open(2, "Office PC", "Windows 11");
+        test.typing_guard.reaction = std::chrono::milliseconds(500);
+        test.typing_guard.pause = std::chrono::milliseconds(1500);
     }
     void end(std::int64_t tab) {
         test.app.sessions.remove_ended_session(tab, kWhy, "session/rendezvous: host refused");
@@ -30,6 +32,7 @@ class EndedSessionsPanelTest : public ::testing::Test {
         constexpr quint32 kA = 30 + 8;
         QKeyEvent event(QEvent::KeyPress, Qt::Key_A, {}, kA, 0, 0, "a");
         QApplication::sendEvent(QApplication::focusWidget(), &event);
+        test.settle();
     }
     std::size_t sent_keys() const { return test.library.asked<call::session_send_input_event>().size(); }
 
@@ -82,15 +85,43 @@ TEST_F(EndedSessionsPanelTest, WhatIsTypedIntoASessionDoesntReachTheSignInPage) 
     EXPECT_EQ(test.find<QLineEdit>("email-field")->text(), "");
 }
 
-TEST_F(EndedSessionsPanelTest, WhatIsTypedIntoTheSettingsDoesntReachASessionThatOpens) {
+TEST_F(EndedSessionsPanelTest, WhatIsTypedOnAnotherPageDoesntReachASessionThatOpens) {
+    std::int64_t session = 3;
+    for (const Page page : {Page::Home, Page::Settings}) {
+        test.app.stage.show(Page::Home);
+        test.app.stage.show(page);
+        const QString name = QString::number(session);
+        test.app.sessions.open_session_tab({.session = session++, .label = name, .target = name});
+        test.app.stage.show(Page::Sessions);
+        test.find("remote-video")->setFocus();
+        const std::size_t before = sent_keys();
+        type_a();
+        EXPECT_EQ(sent_keys(), before);
+    }
+}
+
+TEST_F(EndedSessionsPanelTest, KeysWorkAtOnceInWhatTheUserHasOpened) {
     test.app.stage.show(Page::Home);
-    test.app.stage.show(Page::Settings);
-    test.app.sessions.open_session_tab({.session = 3, .label = "Server", .target = "Server"});
-    test.app.stage.show(Page::Sessions);
+    test.click("rail-sessions");
     test.find("remote-video")->setFocus();
     const std::size_t before = sent_keys();
     type_a();
-    EXPECT_EQ(sent_keys(), before);
+    EXPECT_GT(sent_keys(), before);
+
+    test.click("sessions-home");
+    test.find("rail-settings")->setFocus();
+    test.press(Qt::Key_Space);
+    EXPECT_EQ(test.app.stage.pages().back(), Page::Settings);
+    test.press(Qt::Key_Tab);
+    EXPECT_NE(QApplication::focusWidget(), &test.window);
+}
+
+TEST_F(EndedSessionsPanelTest, OffersToConnectAgainOnceTheComputerAcceptsIt) {
+    test.app.sessions.remove_ended_session(2, kWhy, "", std::chrono::milliseconds(300));
+    test.app.stage.show(Page::Home);
+    EXPECT_TRUE(test.shows("ended-session"));
+    EXPECT_FALSE(test.shows("ended-session-connect"));
+    EXPECT_TRUE(wait_until([&] { return test.shows("ended-session-connect"); }));
 }
 
 TEST_F(EndedSessionsPanelTest, SaysWhichSessionHasEndedUntilItIsDismissed) {
