@@ -33,6 +33,7 @@ TEST(QuestionDialogTest, TellsYesFromNo) {
     }
     for (const bool yes : {true, false}) {
         auto answer = test.app.stage.ask(question);
+        test.settle();
         test.press(yes ? Qt::Key_Return : Qt::Key_Escape);
         EXPECT_EQ(result(answer), yes);
     }
