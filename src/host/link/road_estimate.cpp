@@ -30,6 +30,9 @@ constexpr std::uint64_t kFirstFlight = 30'000;
 constexpr std::uint64_t kLeastFlight = 12'000;  // enough for a slow road to show
 constexpr Duration kLongestQueue = 100ms;
 constexpr Duration kSilence = 1s;
+/// If all round trips up to now were longer than this, the rest counts as a queue. Otherwise a controller
+/// that answers the first probes late would make a slow network look fast.
+constexpr Duration kLongestFirstRoundTrip = 300ms;
 /// A longer delay isn't a queue: the network was interrupted.
 constexpr Duration kInterruption = 2s;
 
@@ -54,7 +57,12 @@ void RoadEstimate::probe_sent(std::uint64_t id, std::uint64_t sent_bytes, Instan
     const Probe& last = probes_.back();
     const Duration at_pace((sent_bytes - last.sent_bytes) * 1'000'000'000 / pace());
     const Duration sending = last.sending + std::min(now - last.sent_at, at_pace);
-    probes_.push_back({id, now, sent_bytes, sending, sent_bytes - last_answered_.sent_bytes, burst});
+    // Even the slowest network has carried this much since the last probe. Sound alone is less than that.
+    const std::uint64_t carried = bytes_in(kLeastBytesPerSecond, now - last.sent_at);
+    const std::uint64_t before = last.under_way + sent_bytes - last.sent_bytes;
+    const std::uint64_t under_way =
+        std::min(before - std::min(before, carried), sent_bytes - last_answered_.sent_bytes);
+    probes_.push_back({id, now, sent_bytes, sending, under_way, burst});
     if (probes_.size() > kMostProbes) probes_.pop_front();
 }
 
@@ -105,13 +113,20 @@ void RoadEstimate::note_loss(std::uint32_t permille, std::uint64_t bytes, Instan
 
 void RoadEstimate::learn_from(const Probe& probe) {
     if (!known_ && probe.under_way < kLeastFlight) return;
-    known_ = true;
+    const bool first = !std::exchange(known_, true);
     const std::uint32_t loss = loss_permille();
     const auto rate = [loss](std::uint64_t sent_bytes, Duration time) {
         const double passed = static_cast<double>(sent_bytes) * (1000 - loss) / 1000;
         return static_cast<std::uint64_t>(passed / std::max(seconds(time), 1e-6));
     };
     std::uint64_t at_least = kLeastBytesPerSecond, at_most = UINT64_MAX;
+    if (first && least_round_trip() > kLongestFirstRoundTrip) {
+        const Duration queue = least_round_trip() + probe.queue - kLongestFirstRoundTrip;
+        bytes_per_second_ = std::clamp(rate(probe.under_way, queue), at_least, bytes_per_second_);
+        // Their late answers say nothing about the network.
+        while (&probes_.front() != &probe) probes_.pop_front();
+        return;
+    }
     for (const Probe& earlier : std::views::reverse(probes_)) {
         const bool before = earlier.answered_at && earlier.sent_at < probe.sent_at;
         if (!before || probe.sent_bytes - earlier.sent_bytes < Burst::kLarge) continue;

@@ -72,7 +72,7 @@ class RoadEstimate {
         Instant sent_at{};
         std::uint64_t sent_bytes = 0;  ///< before it
         Duration sending{};            ///< what it took to send them, without the pauses
-        std::uint64_t under_way = 0;   ///< of them, as far as was known when it left
+        std::uint64_t under_way = 0;   ///< bytes that a slow network was still carrying when it left
         Burst burst{};                 ///< right before it
         std::optional<Instant> answered_at = {};
         Duration queue{};  ///< that it had to wait in

@@ -218,6 +218,30 @@ TEST(RoadEstimate, ASlowRoadShowsWithTheFirstLargePicture) {
     EXPECT_NEAR(static_cast<double>(estimate.bytes_per_second()), 1000 * kKbps, 100 * kKbps);
 }
 
+TEST(RoadEstimate, ASlowRoadShowsAlthoughTheFirstAnswersAreLate) {
+    const Instant start(1h);
+    RoadEstimate estimate(start);
+    estimate.probe_sent(1, 0, start);
+    estimate.probe_sent(2, 38'000, start + 7ms, {38'000, start});
+    estimate.answered(1, 0, start + 717ms);
+    estimate.answered(2, 0, start + 720ms);
+    EXPECT_TRUE(estimate.known());
+    EXPECT_LT(estimate.bytes_per_second(), 1000 * kKbps);
+    estimate.probe_sent(3, 43'000, start + 721ms);
+    estimate.answered(3, 0, start + 821ms);
+    EXPECT_LT(estimate.bytes_per_second(), 1000 * kKbps);
+}
+
+TEST(RoadEstimate, SoundAloneDoesNotMakeItKnown) {
+    Instant now(1h);
+    RoadEstimate estimate(now);
+    for (std::uint64_t id = 1; id <= 20; ++id) {
+        estimate.probe_sent(id, id * 15'000, now += 1s);
+        estimate.answered(id, 0, now + 3ms);
+    }
+    EXPECT_FALSE(estimate.known());
+}
+
 /// The pacer sends the first part of it, and waits until the road is known.
 TEST(RoadEstimate, IsAskedAtOnceForTheRestOfTheFirstPicture) {
     const Instant now(1h);
