@@ -3,6 +3,7 @@
 
 #include "account_service.h"
 #include "base/files.h"
+#include "base/stored_file.h"
 #include "client/connect/entry_selection.h"
 #include "fixture.h"
 #include "pop/admission/testing/trust_reader_service.h"
@@ -198,6 +199,35 @@ TEST_F(RendezvousTest, WhereDatagramsAreBlockedTheSessionTakesTcp) {
     EXPECT_FALSE(runs(*controller));
     singapore_->start();
     EXPECT_EQ(path_of(connect_in_time_from(other)), "relay_tcp");
+}
+
+TEST_F(RendezvousTest, ADownloadContinuesAfterTheRelayWasRestarted) {
+    const Home one(*internet_, 1), other(*internet_, 2);
+    other.block("iifname lan udp length > 600");  // a session over TCP ends with the relay
+    const testing::TemporaryFolder shared, here;
+    const Bytes content(50'000'000, 7);
+    ASSERT_TRUE(base::store_file(shared / "large", content));
+    environment_.set("QUILLOMAR_FILE_CONTROLLERS", testing::KeyHolder(1).hex());
+    environment_.set("QUILLOMAR_FILE_ROOT", "shared=" + shared.path().string());
+    environment_.set("QUILLOMAR_VIDEO_INITIAL_MAX_LONG_EDGE", "320");  // leaves the processor to the file
+    singapore_->start();
+    start_host(one);
+    const auto partial_bytes = [&] {
+        std::error_code missing;
+        const std::uintmax_t bytes = std::filesystem::file_size(here / "large.part", missing);
+        return missing ? 0 : bytes;
+    };
+    const std::string fetch = "fetch large " + here.path().string();
+    const auto interrupted = connect_in_time_from(other);
+    interrupted->tell(fetch);
+    ASSERT_TRUE(testing::comes_true("a part of the file", [&] { return partial_bytes() > 1'000'000; }));
+    singapore_->stop();
+    EXPECT_THAT(interrupted->answer(), HasSubstr("failed"));
+    EXPECT_GT(partial_bytes(), 1'000'000U);
+
+    singapore_->start();
+    EXPECT_EQ(connect_in_time_from(other)->does(fetch), "ok");
+    EXPECT_EQ(base::read_file(here / "large", content.size()).value(), content);
 }
 
 TEST_F(RendezvousTest, WhoCantComeInHearsWhyThroughTheRelayToo) {
