@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <random>
+
 #include "codec/access_units.h"
 #include "codec/h26x_rate_control.h"
 #include "codec/testing/desktop_scene.h"
@@ -84,6 +86,56 @@ TEST(H26xCodecs, ConsecutiveH264KeyframesDifferInTheirNumber) {
     }
     EXPECT_TRUE(numbers == std::vector({1, 0, 1, 0}) || numbers == std::vector({0, 1, 0, 1}))
         << ::testing::PrintToString(numbers);
+}
+
+/// On a slow network, a page full of text is coarse at first. What the user types must be readable anyway.
+TEST(H26xCodecs, ALetterIsSharpOnAPageThatIsStillCoarse) {
+    constexpr std::uint32_t kWidth = 1280, kHeight = 720, kX = 700, kY = 600, kLetter = 10;
+    EncoderSettings settings = encoder_settings_for(kWidth, kHeight, 1);
+    settings.target_bitrate_kbps = settings.full_bitrate_kbps = 300;
+    settings.max_quantizer = 56;
+    settings.max_frame_bytes = 3000;
+    for (const VideoCodec codec : {VideoCodec::H264, VideoCodec::H265}) {
+        auto encoder =
+            create_encoder({.width = kWidth, .height = kHeight, .settings = settings, .codec = codec})
+                .value();
+        auto decoder = create_decoder(codec).value();
+        std::mt19937 random;
+        Bytes page(std::size_t{4} * kWidth * kHeight);
+        const auto write_letter = [&](std::uint32_t left, std::uint32_t top) {
+            for (std::uint32_t i = 0; i < kLetter * kLetter; ++i) {
+                const std::size_t at = 4 * ((top + i / kLetter) * kWidth + left + i % kLetter);
+                std::fill_n(page.begin() + std::ptrdiff_t(at), 3, random() % 2 ? 220 : 30);
+            }
+        };
+        platform::CapturedFrame frame;
+        frame.width = kWidth;
+        frame.height = kHeight;
+        Bytes shown;
+        const auto show = [&] {
+            frame.pixels = std::make_shared<const Bytes>(page);
+            frame.captured_at_us += 4'000'000;
+            encoder->request_frame();
+            shown = *decoder->decode(encoded(*encoder, frame)).value().value().bgra;
+        };
+        const auto error_of_letter = [&] {
+            int error = 0;
+            for (std::uint32_t i = 0; i < kLetter * kLetter; ++i) {
+                const std::size_t at = 4 * ((kY + i / kLetter) * kWidth + kX + i % kLetter);
+                error += std::abs(page[at] - shown[at]);
+            }
+            return error / static_cast<int>(kLetter * kLetter);
+        };
+        for (std::uint32_t y = 0; y + kLetter < kHeight; y += kLetter + 2) {
+            for (std::uint32_t x = 0; x + kLetter < kWidth; x += kLetter + 2) write_letter(x, y);
+        }
+        show();
+        EXPECT_GT(error_of_letter(), 40);
+        show();
+        write_letter(kX, kY);
+        show();
+        EXPECT_LT(error_of_letter(), 40) << debug_enum_name(codec);
+    }
 }
 
 /// Plays frames of the given size in blocks and bytes, 30 a second; 0 blocks for a picture at rest.

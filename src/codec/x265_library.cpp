@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "codec/avcodec_library.h"
 #include "codec/encoder_threads.h"
@@ -21,6 +22,8 @@ using namespace codec_error;
 /// it.
 constexpr int kMiddleQuantizer = 24;
 constexpr int kLargestQuantizer = 51;
+/// The library uses one quantizer for each square of this many pixels.
+constexpr int kQuantizerSide = 32;
 
 /// Null where there is none.
 const AVCodec* find_library() { return av() ? av().avcodec_find_encoder_by_name("libx265") : nullptr; }
@@ -62,11 +65,45 @@ class X265Library : public H26xLibrary {
 
  private:
     std::expected<AvFrame, CodecError> input(const H26xPicture& picture);
+    std::vector<AVRegionOfInterest> regions(const H26xPicture& picture) const;
 
     AvContext context_;
     std::int64_t next_number_ = 0;
     AvPacket packet_;
 };
+
+/// Returns the parts of the picture with their quantizers. Where parts overlap, the first one counts.
+std::vector<AVRegionOfInterest> X265Library::regions(const H26xPicture& picture) const {
+    const auto region = [](int left, int top, int right, int bottom, int quantizer) {
+        return AVRegionOfInterest{.self_size = sizeof(AVRegionOfInterest),
+                                  .top = top,
+                                  .bottom = bottom,
+                                  .left = left,
+                                  .right = right,
+                                  .qoffset = {.num = quantizer - kMiddleQuantizer, .den = kLargestQuantizer}};
+    };
+    const auto& [quantizer, sharpens, band] = picture.plan;
+    const int width = context_->width, height = context_->height;
+    if (band.whole()) return {region(0, 0, width, height, quantizer)};
+    // One part for each row of squares that has changed.
+    std::vector<AVRegionOfInterest> regions;
+    const UnfinishedBlocks& changed = picture.changed;
+    for (std::uint32_t block = 0; block < changed.count(); ++block) {
+        if (changed.map()[block] == 0) continue;
+        const auto square_at = [](std::uint32_t index) {
+            return static_cast<int>(index * UnfinishedBlocks::kSide) / kQuantizerSide * kQuantizerSide;
+        };
+        const int x = square_at(block % changed.columns()), y = square_at(block / changed.columns());
+        if (regions.empty() || regions.back().top != y)
+            regions.push_back(region(x, y, x, y + kQuantizerSide, quantizer));
+        regions.back().left = std::min(regions.back().left, x);
+        regions.back().right = std::max(regions.back().right, x + kQuantizerSide);
+    }
+    regions.push_back(region(0, static_cast<int>(band.top * height), width,
+                             static_cast<int>(band.bottom * height), quantizer));
+    regions.push_back(region(0, 0, width, height, band.quantizer_outside));
+    return regions;
+}
 
 /// The library reads the planes before compress() returns.
 std::expected<AvFrame, CodecError> X265Library::input(const H26xPicture& picture) {
@@ -75,9 +112,11 @@ std::expected<AvFrame, CodecError> X265Library::input(const H26xPicture& picture
     if (!frame) return fail(EncodeFailed{"av_frame_alloc returned null"});
     frame->buf[0] = av().av_buffer_create(
         picture.planes, pixels * 3 / 2, [](void*, std::uint8_t*) {}, nullptr, AV_BUFFER_FLAG_READONLY);
-    auto* regions = av().av_frame_new_side_data(frame.get(), AV_FRAME_DATA_REGIONS_OF_INTEREST,
-                                                2 * sizeof(AVRegionOfInterest));
-    if (!frame->buf[0] || !regions) return fail(EncodeFailed{"av_frame_new_side_data returned null"});
+    const std::vector<AVRegionOfInterest> regions = this->regions(picture);
+    const std::size_t bytes = regions.size() * sizeof(AVRegionOfInterest);
+    auto* side_data = av().av_frame_new_side_data(frame.get(), AV_FRAME_DATA_REGIONS_OF_INTEREST, bytes);
+    if (!frame->buf[0] || !side_data) return fail(EncodeFailed{"av_frame_new_side_data returned null"});
+    std::memcpy(side_data->data, regions.data(), bytes);
     frame->format = context_->pix_fmt;
     frame->width = context_->width;
     frame->height = context_->height;
@@ -88,19 +127,6 @@ std::expected<AvFrame, CodecError> X265Library::input(const H26xPicture& picture
     frame->data[2] = frame->data[1] + pixels / 4;
     frame->linesize[0] = context_->width;
     frame->linesize[1] = frame->linesize[2] = context_->width / 2;
-    const auto region = [&](double top, double bottom, int of_quantizer) {
-        return AVRegionOfInterest{
-            .self_size = sizeof(AVRegionOfInterest),
-            .top = static_cast<int>(top * context_->height),
-            .bottom = static_cast<int>(bottom * context_->height),
-            .left = 0,
-            .right = context_->width,
-            .qoffset = {.num = of_quantizer - kMiddleQuantizer, .den = kLargestQuantizer}};
-    };
-    const auto& [quantizer, sharpens, band] = picture.plan;
-    auto* all = reinterpret_cast<AVRegionOfInterest*>(regions->data);  // the first that fits holds
-    all[0] = region(band.top, band.bottom, quantizer);
-    all[1] = region(0, 1, band.whole() ? quantizer : band.quantizer_outside);
     return frame;
 }
 
