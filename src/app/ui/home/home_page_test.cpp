@@ -111,6 +111,7 @@ TEST_F(HomePageTest, ShowsTheDevices) {
         test->window.resize(size);
         test->save_pictures(QString("home-%1").arg(size.width()));
     }
+    test->settle();
     const auto* const target = test->find<QLineEdit>("home-target");
     constexpr int kPadding = 20;
     EXPECT_GT(target->width(), target->fontMetrics().horizontalAdvance(target->placeholderText()) + kPadding);
