@@ -45,9 +45,11 @@ void AccountCard::refresh() {
     title_->say(profile && !profile->display_name.empty()
                     ? Words(QString::fromStdString(profile->display_name))
                     : Words(kAccount));
-    const QStringList parts{profile ? QString::fromStdString(profile->email) : QString(),
-                            profile ? Words(label_of(profile->role)).now() : QString(),
-                            Words(profile && profile->mfa_enabled ? kTwoSteps : kOneStep).now()};
+    QStringList parts;
+    if (profile) {
+        parts = {QString::fromStdString(profile->email), Words(label_of(profile->role)).now(),
+                 Words(profile->mfa_enabled ? kTwoSteps : kOneStep).now()};
+    }
     subtitle_->say(Words(parts.join(" · ")));
 }
 

@@ -71,6 +71,14 @@ TEST_F(SettingsPageTest, ShowsTheAccountAndWhatItMayDo) {
     EXPECT_FALSE(test.shows("sub-account-create"));
 }
 
+TEST_F(SettingsPageTest, ClaimsNothingAboutAnAccountWithoutAProfile) {
+    open();
+    result(test.app.account.set_account_session({.base_url = server.url(), .access_token = "token"}, 0));
+    test.settle();
+    EXPECT_EQ(text("account-card-title"), "Account");
+    EXPECT_EQ(text("account-card-subtitle"), "");
+}
+
 TEST_F(SettingsPageTest, GivesAFirstPasswordToPassOn) {
     open();
     const QString password = test.find<QLineEdit>("sub-account-password")->text();
