@@ -36,7 +36,7 @@ class EndedSessionCard : public Card {
         add(*static_cast<QVBoxLayout*>(layout()),
             {row({icon.aligned(Qt::AlignTop), 10, stretched(column({title, 3, reason})), 12,
                   Item(dismiss).aligned(Qt::AlignTop)}),
-             10, row({26, connect_, 8, details, kStretch})});
+             10, row({8, connect_, 8, details, kStretch}, {18, 0, 0, 0})});
         details->setVisible(!ended.details.isEmpty());
         connect_->setVisible(ended.refused_until.hasExpired());
         const std::chrono::milliseconds refused(ended.refused_until.remainingTime());
