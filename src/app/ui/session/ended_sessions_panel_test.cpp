@@ -20,7 +20,7 @@ class EndedSessionsPanelTest : public ::testing::Test {
         test.open(1, "Studio Mac", "macOS");
         test.open(2, "Office PC", "Windows 11");
         test.typing_guard.reaction = std::chrono::milliseconds(500);
-        test.typing_guard.pause = std::chrono::milliseconds(1500);
+        test.typing_guard.pause = std::chrono::milliseconds(1000);
     }
     void end(std::int64_t tab) {
         test.app.sessions.remove_ended_session(tab, kWhy, "session/rendezvous: host refused");
@@ -50,7 +50,7 @@ TEST_F(EndedSessionsPanelTest, WhatIsTypedWhileASessionEndsReachesNothingElse) {
     EXPECT_EQ(test.app.stage.pages(), std::vector{Page::Home});
 
     EXPECT_TRUE(wait_until([&] {
-        QTest::qWait(1600);
+        QTest::qWait(1100);
         test.press(Qt::Key_Tab);
         return QApplication::focusWidget() != &test.window;
     })) << "the keyboard works again after a pause";

@@ -19,7 +19,7 @@ class TypingGuard : public QObject {
     /// Time that a user needs to see a change.
     std::chrono::milliseconds reaction{500};
     /// Time without a key after which the user is no longer typing the same text.
-    std::chrono::milliseconds pause{1500};
+    std::chrono::milliseconds pause{1000};
 
  protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
