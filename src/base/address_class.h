@@ -4,12 +4,12 @@
 
 namespace quillomar::base {
 
-// An IPv4 address that arrives mapped into IPv6 counts as the IPv4 address.
+// IPv4-mapped IPv6 addresses are treated as IPv4 addresses.
 
-/// Whether an address can be reached from the public internet.
+/// Returns true if the address can be reached from the public internet.
 bool is_public_ip(const IpAddress& ip);
 
-/// Whether an address is one that computers on the same local network can use for each other.
+/// Returns true if the address can be used between computers on the same local network.
 bool is_private_lan_ip(const IpAddress& ip);
 
 }  // namespace quillomar::base

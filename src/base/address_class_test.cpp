@@ -7,7 +7,7 @@ namespace {
 
 enum class Class { Public, Lan, Neither };
 
-TEST(AddressClass, KnowsTheEdgesOfEachRange) {
+TEST(AddressClass, ClassifiesTheBoundariesOfEachRange) {
     struct Case {
         const char* ip;
         Class expected;

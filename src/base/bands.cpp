@@ -20,7 +20,7 @@ std::size_t bands(std::size_t count, std::size_t least) {
     return std::clamp<std::size_t>(std::thread::hardware_concurrency(), 1, std::max<std::size_t>(useful, 1));
 }
 
-/// Work whose bands are done by whoever has time first.
+/// Work that is split into bands. The caller and the helper threads process them.
 class Job {
  public:
     using Work = std::function<void(std::size_t, std::size_t)>;
@@ -28,25 +28,25 @@ class Job {
     Job(std::size_t count, std::size_t bands, const Work& work)
         : count_(count), bands_(bands), work_(work), unfinished_(static_cast<std::ptrdiff_t>(bands)) {}
 
-    /// Does bands until all are begun.
+    /// Processes bands until all of them are taken.
     void help() {
         for (std::size_t band; (band = begun_++) < bands_;) {
             work_(count_ * band / bands_, count_ * (band + 1) / bands_);
             unfinished_.count_down();
         }
     }
-    /// Until those are done that others have begun.
+    /// Blocks until the other threads have finished their bands.
     void wait() { unfinished_.wait(); }
 
  private:
     const std::size_t count_;
     const std::size_t bands_;
-    const Work& work_;  ///< the caller's, who stays until all bands are done
+    const Work& work_;  ///< owned by the caller, which waits until all bands are done
     std::atomic<std::size_t> begun_ = 0;
     std::latch unfinished_;
 };
 
-/// Threads that wait for jobs: starting one for each band would take as long as the band.
+/// Threads that wait for jobs. Starting a thread per band would take as long as the band itself.
 class Helpers {
  public:
     Helpers() {

@@ -8,7 +8,7 @@
 namespace quillomar::base {
 namespace {
 
-TEST(Bands, CoverAllOnceWhoeverElseHasWork) {
+TEST(Bands, CoverEachRowOnceWithConcurrentCallers) {
     static constexpr std::size_t kRows = 1003, kLeast = 100;
     std::vector<std::jthread> callers;
     for (int caller = 0; caller < 6; ++caller) {

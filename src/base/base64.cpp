@@ -56,7 +56,7 @@ std::expected<Bytes, std::string> from_base64(std::string_view text, Base64 form
         held -= 8;
         bytes.push_back(static_cast<std::uint8_t>(bits >> held));
     }
-    // Bits that belong to no byte are zero in the one valid spelling.
+    // In the canonical encoding, unused bits are zero.
     bool leftover = (bits & ((1u << held) - 1)) != 0;
     if (leftover) return fail(fmt::format("invalid last symbol at offset {}", text.size() - 1));
     return bytes;

@@ -5,7 +5,7 @@
 namespace quillomar::base {
 namespace {
 
-TEST(Base64, ReadsWhatItWrites) {
+TEST(Base64, DecodesWhatItEncodes) {
     struct Case {
         Bytes bytes;
         Base64 form;
@@ -27,7 +27,7 @@ TEST(Base64, ReadsWhatItWrites) {
     }
 }
 
-TEST(Base64, RefusesEveryOtherSpelling) {
+TEST(Base64, RejectsNonCanonicalEncodings) {
     for (std::string_view text :
          {"Zg", "Zg=", "Zg===", "Z===", "Zh==", "Zm9=", "Z g=", "Zg==\n", "-_8=", "=Zg=", "===="}) {
         EXPECT_FALSE(from_base64(text)) << text;

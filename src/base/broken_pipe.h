@@ -4,8 +4,8 @@
 
 namespace quillomar::base {
 
-/// While it lives, writing to a closed connection is an error for this thread and no signal that ends the
-/// process. For libraries that write by themselves; our own sockets never raise it.
+/// During its lifetime, writing to a closed connection on this thread returns an error instead of raising
+/// SIGPIPE. Needed for libraries that write to sockets; our own sockets never raise the signal.
 class BrokenPipeIsNoSignal {
  public:
     BrokenPipeIsNoSignal() {

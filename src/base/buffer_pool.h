@@ -9,24 +9,25 @@
 
 namespace quillomar::base {
 
-/// Lends large objects and takes them back once nobody holds them any more, because fresh memory costs more
-/// than what is mostly done with it. The pool itself belongs to one thread; what it lends may go anywhere and
-/// outlive it.
+/// Reuses large objects as soon as nobody holds them any longer, because allocating new memory takes longer
+/// than most work with it. Not thread-safe, but the returned objects can be used on other threads and outlive
+/// the pool.
 template <typename T>
 class Pool {
  public:
-    /// One as its last user left it, or a new one.
+    /// Returns an object in the state in which its last user left it, or a new one.
     std::shared_ptr<T> take() {
         for (const auto& one : kept_) {
             if (one.use_count() > 1) continue;
-            std::atomic_thread_fence(std::memory_order_acquire);  // its last reader is done
+            // synchronizes with the last user of the object
+            std::atomic_thread_fence(std::memory_order_acquire);
             return one;
         }
         auto fresh = std::make_shared<T>();
         if (kept_.size() < kMostKept) kept_.push_back(fresh);
         return fresh;
     }
-    /// All that it will lend again, also those that are lent now.
+    /// Returns all objects that the pool reuses, including those that are in use.
     const std::vector<std::shared_ptr<T>>& kept() const { return kept_; }
     void clear() { kept_.clear(); }
 
@@ -35,10 +36,10 @@ class Pool {
     std::vector<std::shared_ptr<T>> kept_;
 };
 
-/// A pool of buffers that all have one size.
+/// A pool of buffers of the same size.
 class BufferPool {
  public:
-    /// A buffer with whatever was last written to it.
+    /// Returns a buffer with undefined contents.
     std::shared_ptr<Bytes> take(std::size_t size) {
         if (std::exchange(size_, size) != size) buffers_.clear();
         auto buffer = buffers_.take();

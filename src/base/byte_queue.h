@@ -4,12 +4,12 @@
 
 namespace quillomar::base {
 
-/// Bytes that leave in the order in which they came, a few at a time.
+/// A queue of bytes.
 class ByteQueue {
  public:
     bool empty() const { return size() == 0; }
     std::size_t size() const { return bytes_.size() - start_; }
-    /// What is in it, until the next change.
+    /// Returns the contents, which are valid until the next change.
     ByteView bytes() const { return ByteView(bytes_).subspan(start_); }
 
     void append(ByteView bytes) { bytes_.insert(bytes_.end(), bytes.begin(), bytes.end()); }

@@ -14,25 +14,25 @@ namespace quillomar {
 using Bytes = std::vector<std::uint8_t>;
 using ByteView = std::span<const std::uint8_t>;
 
-/// The bytes of a text, without a copy.
+/// Returns a view of the string's bytes.
 inline ByteView bytes_of(std::string_view text) {
     return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
 
-/// A copy of the bytes that outlives their owner.
+/// Returns a copy of the bytes.
 inline Bytes to_bytes(ByteView bytes) { return {bytes.begin(), bytes.end()}; }
 
-/// Bytes seen as text, without a copy and without a check of its encoding.
+/// Returns the bytes as a string view. Doesn't check the encoding.
 inline std::string_view text_of(ByteView bytes) {
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
 namespace base {
 
-/// Reads big-endian fields one after the other.
+/// Reads big-endian fields in order.
 ///
-/// A read past the end gives zeros (or an empty view) and clears ok() for good, so a parser reads all its
-/// fields and asks once. Where each missing field has an error of its own, remaining() tells before the read.
+/// A read past the end returns zeros (or an empty view) and clears ok() permanently, so a parser can read all
+/// fields first and check once. If each missing field has its own error, check remaining() before the read.
 class ByteReader {
  public:
     explicit ByteReader(ByteView bytes) : bytes_(bytes) {}
@@ -45,7 +45,7 @@ class ByteReader {
     std::int32_t i32() { return static_cast<std::int32_t>(u32()); }
     std::int64_t i64() { return static_cast<std::int64_t>(u64()); }
 
-    /// The next `count` bytes, still owned by the input.
+    /// Returns the next `count` bytes as a view of the input.
     ByteView take(std::size_t count) {
         if (!ok_ || count > remaining()) {
             ok_ = false;
@@ -56,7 +56,7 @@ class ByteReader {
         return taken;
     }
 
-    /// Fills a fixed-size array; zeros when the input is too short.
+    /// Returns the next N bytes, or zeros if the input is too short.
     template <std::size_t N>
     std::array<std::uint8_t, N> array() {
         std::array<std::uint8_t, N> result{};
@@ -64,13 +64,13 @@ class ByteReader {
         return result;
     }
 
-    /// Everything that is left.
+    /// Returns all remaining bytes.
     ByteView rest() { return take(remaining()); }
 
     std::size_t position() const { return position_; }
     std::size_t remaining() const { return bytes_.size() - position_; }
     bool ok() const { return ok_; }
-    /// True when every read found its bytes and nothing is left over.
+    /// Returns true if all reads have succeeded and no bytes remain.
     bool finished() const { return ok_ && remaining() == 0; }
 
  private:
@@ -87,7 +87,7 @@ class ByteReader {
     bool ok_ = true;
 };
 
-/// Appends big-endian fields to a buffer that the caller owns.
+/// Appends big-endian fields to the caller's buffer.
 class ByteWriter {
  public:
     explicit ByteWriter(Bytes& out) : out_(out) {}
@@ -118,7 +118,7 @@ class ByteWriter {
     Bytes& out_;
 };
 
-/// Writes a big-endian integer over bytes that exist already.
+/// Overwrites existing bytes with a big-endian integer.
 template <typename Integer>
 void put_big_endian(std::uint8_t* at, Integer value) {
     for (std::size_t i = 0; i < sizeof(Integer); ++i) {

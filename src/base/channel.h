@@ -14,11 +14,11 @@ namespace quillomar::base {
 
 enum class Sent { Ok, Full, Closed };
 
-/// A queue from any number of threads to one. Give it a capacity wherever a peer can fill it.
+/// A queue from any number of threads to one receiver. Set a capacity wherever a peer can fill the queue.
 ///
-/// Both sides hold the same Channel, usually in a std::shared_ptr. Whoever ends first calls close(): from
-/// then on nothing more goes in, and the receiver still gets what is in it. A stop ends a wait as a deadline
-/// does.
+/// Both sides share the channel, usually with a std::shared_ptr. Either side can call close(): afterwards, no
+/// values can be added, but the receiver still gets the remaining ones. A stop request ends a blocking call
+/// like a deadline.
 template <typename T>
 class Channel {
  public:
@@ -26,28 +26,31 @@ class Channel {
     Channel(const Channel&) = delete;
     Channel& operator=(const Channel&) = delete;
 
-    /// Waits while the channel is full; false when it is closed. `value` is moved from only when it went in.
+    /// Adds a value. Blocks while the channel is full. Returns false if it is closed; `value` is then
+    /// unchanged.
     bool send(T&& value) {
         std::unique_lock lock(queue_lock_);
         room_.wait(lock, [&] { return closed_ || queue_.size() < capacity_; });
         return put(std::move(value)) == Sent::Ok;
     }
-    /// Never waits. `value` is moved from only when it went in.
+    /// Like send(), but doesn't block. Moves `value` only on success.
     Sent try_send(T&& value) {
         std::lock_guard lock(queue_lock_);
         return put(std::move(value));
     }
 
-    /// The next value; nothing once the channel is closed and empty, or the stop comes.
+    /// Returns the next value. Blocks until there is one. Returns std::nullopt if the channel is closed and
+    /// empty, or if a stop is requested.
     std::optional<T> recv(const std::stop_token& stop = {}) {
         return take_after(stop, [&](auto& lock, auto&& over) { arrival_.wait(lock, over); });
     }
-    /// The next value; nothing when none comes until the deadline, or none will come: finished() tells which.
+    /// Like recv(), but blocks only until the deadline. If the result is std::nullopt, finished() shows
+    /// whether more values can follow.
     std::optional<T> recv_until(Instant deadline, const std::stop_token& stop = {}) {
         if (deadline <= monotonic_now()) return try_recv();  // the system takes its time even for no wait
         return take_after(stop, [&](auto& lock, auto&& over) { arrival_.wait_until(lock, deadline, over); });
     }
-    /// The next value if there is one.
+    /// Returns the next value, or std::nullopt if there is none. Doesn't block.
     std::optional<T> try_recv() {
         std::lock_guard lock(queue_lock_);
         return take();
@@ -61,7 +64,7 @@ class Channel {
         if (waker_) waker_->wake();
     }
 
-    /// True when the channel is closed and empty, so nothing will ever come out.
+    /// Returns true if the channel is closed and empty.
     bool finished() const {
         std::lock_guard lock(queue_lock_);
         return closed_ && queue_.empty();
@@ -75,7 +78,7 @@ class Channel {
         return queue_.size();
     }
 
-    /// For a receiver that waits for sockets too: each value that goes in, and the end, wakes its
+    /// Sets a waker for receivers that also wait for sockets. Each new value and close() wake their
     /// wait_for_input().
     void wakes(std::shared_ptr<const Waker> waker) {
         std::lock_guard lock(queue_lock_);

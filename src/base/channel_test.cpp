@@ -7,12 +7,12 @@
 namespace quillomar::base {
 namespace {
 
-TEST(Channel, AFullOneRefusesOrWaitsAndKeepsTheValue) {
+TEST(Channel, FullChannelRefusesOrBlocksWithoutLosingTheValue) {
     Channel<std::string> channel(1);
     std::string first = "first", second = "second";
     EXPECT_EQ(channel.try_send(std::move(first)), Sent::Ok);
     EXPECT_EQ(channel.try_send(std::move(second)), Sent::Full);
-    EXPECT_EQ(second, "second");  // NOLINT(bugprone-use-after-move): a full channel takes nothing
+    EXPECT_EQ(second, "second");  // NOLINT(bugprone-use-after-move): a full channel doesn't move the value
 
     auto sender = Thread::start("sender", [&] { EXPECT_TRUE(channel.send(std::move(second))); });
     EXPECT_EQ(channel.recv(), "first");
@@ -21,7 +21,7 @@ TEST(Channel, AFullOneRefusesOrWaitsAndKeepsTheValue) {
     EXPECT_FALSE(channel.finished());
 }
 
-TEST(Channel, ClosingEndsEveryWaitButLosesNothing) {
+TEST(Channel, ClosingWakesAllWaitersAndKeepsQueuedValues) {
     Channel<int> channel(1);
     ASSERT_TRUE(channel.send(1));
     auto sender = Thread::start("sender", [&] { EXPECT_FALSE(channel.send(2)); });
@@ -34,7 +34,7 @@ TEST(Channel, ClosingEndsEveryWaitButLosesNothing) {
     EXPECT_TRUE(channel.finished());
 }
 
-TEST(Thread, IsJoinedByItsOwner) {
+TEST(Thread, DestructorJoins) {
     bool ran = false;
     {
         auto thread = Thread::start("quillomar-a-long-thread-name", [&ran, own = std::make_unique<int>(1)] {
@@ -46,7 +46,7 @@ TEST(Thread, IsJoinedByItsOwner) {
     EXPECT_TRUE(ran);
 }
 
-TEST(Thread, AStopEndsEveryWait) {
+TEST(Thread, StopRequestEndsEveryWait) {
     Channel<int> channel;
     const Waker silent;
     const Instant never = monotonic_now() + 10min;
@@ -69,7 +69,7 @@ TEST(Thread, AStopEndsEveryWait) {
     }
 }
 
-TEST(Thread, AWaitThatAStopHasEndedLeavesTheNextOneAlone) {
+TEST(Thread, StoppedWaitDoesntShortenTheNextOne) {
     std::stop_source over;
     over.request_stop();
     EXPECT_FALSE(sleep_until(monotonic_now() + 10min, over.get_token()));
@@ -78,13 +78,13 @@ TEST(Thread, AWaitThatAStopHasEndedLeavesTheNextOneAlone) {
     EXPECT_GE(monotonic_now(), due);
 }
 
-TEST(Thread, ItsOwnersEndStopsIt) {
+TEST(Thread, DestructorRequestsStop) {
     Channel<int> channel;
     auto thread = Thread::start("first", [&](const std::stop_token& stop) { channel.recv(stop); });
     thread = Thread::start("second", [&](const std::stop_token& stop) { channel.recv(stop); });
 }
 
-TEST(ThreadDeathTest, AnExceptionThatLeavesItEndsTheProcess) {
+TEST(ThreadDeathTest, UncaughtExceptionTerminatesTheProcess) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     EXPECT_DEATH(
         Thread::start("quillomar-a-long-thread-name", [] { throw std::runtime_error("no\nway"); })->join(),

@@ -22,7 +22,7 @@ std::vector<char*> pointers_to(const std::vector<std::string>& texts) {
     return pointers;
 }
 
-/// What posix_spawn() does between the two programs.
+/// Settings for posix_spawn().
 class Preparation {
  public:
     Preparation() {

@@ -13,38 +13,39 @@
 
 namespace quillomar::base {
 
-/// How a program ended.
+/// The result of a program.
 struct ExitStatus {
-    int raw;  ///< as waitpid() gives it
+    int raw;  ///< value from waitpid()
 
     bool success() const { return raw == 0; }
-    /// None after a signal.
+    /// Returns std::nullopt if the program was ended by a signal.
     std::optional<int> code() const;
-    /// "exit status: 1" or "signal: 9".
+    /// Returns "exit status: 1" or "signal: 9".
     std::string text() const;
 };
 
-/// Files in place of this process's own streams. What the program writes is appended to them.
+/// Files that replace the standard streams. Output is appended to them.
 struct ChildStreams {
     std::optional<std::filesystem::path> input = {}, output = {}, errors = {};
-    bool pipe_output = false;  ///< into ChildProcess::output()
+    bool pipe_output = false;  ///< makes the output available in ChildProcess::output()
 };
 
-/// A program that runs beside this one. It outlives its object, unless somebody kills it; only wait() and
-/// exited() tell the system that it can be forgotten.
+/// A running program. The destructor doesn't end it. Call wait() or exited() after its end, so that the
+/// system can release its process id.
 class ChildProcess {
  public:
-    /// `command` begins with the program's name, or its path. Without `environment` ("KEY=VALUE") it gets
-    /// this process's own. Signals that are ignored or held back here reach it all the same.
+    /// `command` is the program's name or path, followed by its arguments. Without `environment`
+    /// ("KEY=VALUE"), the program inherits this process's variables. Signals that are ignored or blocked in
+    /// this process are not in the program.
     static std::expected<ChildProcess, IoError> start(
         const std::vector<std::string>& command, const ChildStreams& streams = {},
         const std::optional<std::vector<std::string>>& environment = std::nullopt);
 
     pid_t id() const { return id_; }
-    /// Has something to read once the program has ended.
+    /// Returns a descriptor that becomes readable when the program has ended.
     int descriptor() const { return ended_.get(); }
     const FileDescriptor& output() const { return output_; }
-    /// Nothing while it runs.
+    /// Returns std::nullopt while the program is still running.
     std::optional<ExitStatus> exited();
     ExitStatus wait();
     void signal(int number) const;

@@ -44,7 +44,7 @@ TEST(ChildProcess, HasTheUsualLimitOfOpenFiles) {
     ::setrlimit(RLIMIT_NOFILE, &before);
 }
 
-TEST(ChildProcess, TellsWhenItHasEnded) {
+TEST(ChildProcess, ReportsItsExit) {
     auto child = ChildProcess::start({"sleep", "60"});
     ASSERT_TRUE(child);
     EXPECT_FALSE(child->exited());

@@ -7,7 +7,7 @@ namespace quillomar {
 
 using namespace std::chrono_literals;
 
-/// A point on the monotonic clock. State machines are handed it, they never ask for it.
+/// A time on the monotonic clock. State machines get it as an argument; they never read the clock.
 using Instant = std::chrono::steady_clock::time_point;
 using Duration = std::chrono::nanoseconds;
 
@@ -15,7 +15,7 @@ namespace base {
 
 inline Instant monotonic_now() { return std::chrono::steady_clock::now(); }
 
-/// A duration that isn't negative, in whole microseconds, as records and log lines have it.
+/// Returns a non-negative duration in whole microseconds, for records and log messages.
 constexpr std::uint64_t microseconds(Duration duration) { return static_cast<std::uint64_t>(duration / 1us); }
 
 /// The wall clock since the Unix epoch; 0 when it is set before the epoch.

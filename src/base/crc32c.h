@@ -4,10 +4,11 @@
 
 namespace quillomar::base {
 
-/// CRC-32C (Castagnoli). `before` is the value over the bytes that came before these, for input in pieces.
+/// Calculates a CRC-32C checksum (Castagnoli). If the data comes in several parts, `before` is the checksum
+/// of the previous parts.
 std::uint32_t crc32c(ByteView bytes, std::uint32_t before = 0);
 
-/// The same for a processor without an instruction for it.
+/// Like crc32c(), but for processors without an instruction for it.
 std::uint32_t crc32c_by_table(ByteView bytes, std::uint32_t before = 0);
 
 }  // namespace quillomar::base

@@ -10,7 +10,7 @@ void checksum(benchmark::State& state, std::uint32_t (*crc)(ByteView, std::uint3
     for (auto _ : state) benchmark::DoNotOptimize(crc(bytes, 0));
     state.SetBytesProcessed(state.iterations() * state.range(0));
 }
-// The header of a video chunk, and a block of a file.
+// Sizes of a video chunk's header and of a file block.
 BENCHMARK_CAPTURE(checksum, crc32c, crc32c)->Arg(51)->Arg(1200);
 BENCHMARK_CAPTURE(checksum, crc32c_by_table, crc32c_by_table)->Arg(51)->Arg(1200);
 

@@ -5,7 +5,7 @@
 namespace quillomar::base {
 namespace {
 
-TEST(Crc32c, IsTheSameWithAndWithoutTheInstruction) {
+TEST(Crc32c, HardwareAndSoftwareResultsAreEqual) {
     EXPECT_EQ(crc32c(bytes_of("123456789")), 0xE3069283);
     EXPECT_EQ(crc32c({}), 0u);
     Bytes bytes;

@@ -9,7 +9,7 @@
 namespace quillomar::base {
 
 void append_to_debug_file(const std::filesystem::path& path, std::string_view text) {
-    // O_NONBLOCK: a pipe under this name must not hold us up.
+    // O_NONBLOCK prevents that a named pipe at this path blocks the caller.
     const auto file = open_file(path, O_WRONLY | O_APPEND | O_CREAT | O_NOFOLLOW | O_NONBLOCK, 0600);
     struct stat status {};
     if (!file || ::fstat(file->get(), &status) != 0) return;

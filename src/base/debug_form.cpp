@@ -9,7 +9,8 @@
 namespace quillomar::base {
 namespace {
 
-/// Control characters, and those that are invisible or change how the text around them reads.
+/// Returns false for control characters, and for characters that are invisible or change how the surrounding
+/// text is displayed.
 bool is_printable(char32_t c) {
     if (c < 0x20 || (c >= 0x7F && c < 0xA0) || c == 0xAD) return false;
     if (c >= 0x200B && c <= 0x200F) return false;
@@ -24,7 +25,7 @@ std::string escaped(std::string_view text, bool inside_quotes) {
     for (std::size_t at = 0; at < text.size();) {
         auto [value, length] = code_point_at(text, at);
         if (length == 0) {
-            out += "\xEF\xBF\xBD";  // the replacement character
+            out += "\xEF\xBF\xBD";  // U+FFFD REPLACEMENT CHARACTER
             ++at;
             continue;
         }

@@ -15,9 +15,9 @@
 #include <variant>
 #include <vector>
 
-/// The printed form of values in log lines and messages: `BadLength { expected: 16, actual: 15 }`, `Some(5)`.
+/// The debug form of values in log messages: `BadLength { expected: 16, actual: 15 }`, `Some(5)`.
 ///
-/// A type lists its fields once, in its body, and is comparable and printable from then on:
+/// A type lists its fields once, which also makes it comparable:
 ///
 ///     struct BadLength {
 ///         std::size_t expected;
@@ -35,8 +35,8 @@
 ///     enum class Axis { Vertical = 1, Horizontal = 2 };
 ///     DEBUG_ENUM(Axis, Vertical, Horizontal)
 ///
-/// A std::variant prints the alternative that it holds, so an error enumeration is a variant of such structs.
-/// A type with a form of its own has a member `std::string debug_form() const`.
+/// The debug form of a std::variant is that of its current alternative, so an error type is a variant of such
+/// structs. A type can define its own form with a member `std::string debug_form() const`.
 #define DEBUG_FIELDS(name, ...)                                         \
     static constexpr std::string_view debug_name = #name;               \
     static constexpr std::string_view debug_field_names = #__VA_ARGS__; \
@@ -58,7 +58,7 @@
 
 namespace quillomar::base {
 
-/// The `index`th name of a comma-separated list, as the preprocessor writes it.
+/// Returns the name with this index from a comma-separated list, as created by the preprocessor.
 std::string_view listed_name(std::string_view names, std::size_t index);
 
 template <typename Enum, std::size_t N>
@@ -69,19 +69,19 @@ std::string_view enum_name(const Enum (&values)[N], Enum value, std::string_view
     return "?";
 }
 
-/// A text in double quotes, its control and non-printable characters escaped.
+/// Returns the string in double quotes, with escaped control characters and non-printable characters.
 std::string debug_text(std::string_view text);
 
-/// Text that a peer supplied, for a log line that shows it without quotes: control characters escaped.
+/// Escapes control characters in a string from a peer, for log messages that show it without quotes.
 std::string printable(std::string_view text);
 
-/// Builds a debug form; knows whether it is the pretty one, with each part on a line of its own.
+/// Builds a debug form, on one line or, if `pretty` is set, with one line per part.
 class DebugWriter {
  public:
     explicit DebugWriter(bool pretty) : pretty_(pretty) {}
 
     void text(std::string_view text) { out_ += text; }
-    /// Opens a group: `{`, `(` or `[`; each part() inside it separates itself from the one before.
+    /// Opens a group with `{`, `(` or `[`. Call part() before each part in it.
     void open(std::string_view bracket);
     void part();
     void close(std::string_view bracket);
@@ -208,7 +208,7 @@ void write_debug(DebugWriter& writer, const T& value) {
     }
 }
 
-/// The debug form on one line.
+/// Returns the debug form on one line.
 template <typename T>
 std::string debug(const T& value) {
     DebugWriter writer(false);
@@ -216,7 +216,7 @@ std::string debug(const T& value) {
     return writer.take();
 }
 
-/// The debug form with each field, payload or item on a line of its own.
+/// Returns the debug form with one line per field or item.
 template <typename T>
 std::string debug_pretty(const T& value) {
     DebugWriter writer(true);

@@ -38,7 +38,7 @@ TEST(DebugForm, PrintsEveryKindOfValue) {
     EXPECT_EQ(debug(std::chrono::microseconds(33333)), "33.333ms");
 }
 
-TEST(DebugForm, EscapesWhatWouldBreakALine) {
+TEST(DebugForm, EscapesControlCharacters) {
     EXPECT_EQ(debug("say \"hi\"\\\t\r\n"), R"("say \"hi\"\\\t\r\n")");
     EXPECT_EQ(debug_text(std::string_view("\0\x1b[2J\x7f", 6)), R"("\0\u{1b}[2J\u{7f}")");
     EXPECT_EQ(debug_text("中文 é"), "\"中文 é\"");
@@ -47,13 +47,13 @@ TEST(DebugForm, EscapesWhatWouldBreakALine) {
     EXPECT_EQ(printable("a\"b\nc"), "a\"b\\nc");
 }
 
-TEST(DebugForm, PrettyPutsEachPartOnItsLine) {
+TEST(DebugForm, PrettyFormPrintsOnePartPerLine) {
     EXPECT_EQ(debug_pretty(Wrapped{BadLength{1, 2}}),
               "Wrapped(\n    BadLength {\n        expected: 1,\n        actual: 2,\n    },\n)");
     EXPECT_EQ(debug_pretty(std::vector<int>{}), "[]");
 }
 
-TEST(IoError, PrintsItsFourForms) {
+TEST(IoError, PrintsAllFourKinds) {
     EXPECT_EQ(debug(IoError::os(2)),
               "Os { code: 2, kind: NotFound, message: \"No such file or directory\" }");
     EXPECT_EQ(debug(IoError::custom(IoErrorKind::Other, "x")), "Custom { kind: Other, error: \"x\" }");

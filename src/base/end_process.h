@@ -4,7 +4,7 @@
 
 namespace quillomar::base {
 
-/// Ends the process because of a broken invariant, which the line on standard error names.
+/// Prints the reason to standard error and aborts the process. For broken invariants.
 [[noreturn]] void end_process(std::string_view line);
 
 }  // namespace quillomar::base

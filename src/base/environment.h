@@ -5,29 +5,28 @@
 #include <string>
 #include <string_view>
 
-/// Settings from the environment, as they are at the moment of the call. A value that is not UTF-8 counts as
-/// unset.
+/// Reads the environment at the time of the call. Values that aren't valid UTF-8 count as unset.
 namespace quillomar::base {
 
-/// The value as it stands, also when it is empty.
+/// Returns the value, even if it is empty.
 std::optional<std::string> environment(const char* variable);
 
-/// The value without the white space around it; a blank one counts as unset.
+/// Returns the value without surrounding whitespace, or std::nullopt if nothing remains.
 std::optional<std::string> trimmed_environment(const char* variable);
 
-/// Takes this folder for HOME from now on. Only what is here knows of it: the environment itself never
-/// changes while threads read it.
+/// Replaces HOME for all functions in this file. Doesn't change the environment itself, because other threads
+/// may be reading it.
 void set_data_home(std::optional<std::filesystem::path> folder);
 std::optional<std::filesystem::path> data_home();
 
-/// The folder in which the programs keep their state, `.quillomar` in HOME; nothing when HOME is unset or
-/// empty.
+/// Returns the folder with the programs' state: `.quillomar` in HOME. Returns std::nullopt if HOME is unset
+/// or empty.
 std::optional<std::filesystem::path> state_folder();
 
-/// The app's folder for what belongs to its user, somewhere in HOME.
+/// Returns the folder for the app's user data, which is in HOME.
 std::filesystem::path application_support_folder();
 
-/// The path that `variable` gives, else the file `name` in the state folder.
+/// Returns the path in `variable`, or the path of `name` in the state folder if the variable isn't set.
 std::optional<std::filesystem::path> state_file(const char* variable, std::string_view name);
 
 }  // namespace quillomar::base

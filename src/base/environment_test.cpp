@@ -9,7 +9,7 @@ namespace {
 
 constexpr const char* kVariable = "QUILLOMAR_TEST_SETTING";
 
-TEST(Environment, TellsUnsetFromEmpty) {
+TEST(Environment, DistinguishesUnsetFromEmpty) {
     ::unsetenv(kVariable);
     EXPECT_EQ(environment(kVariable), std::nullopt);
     ::setenv(kVariable, " \t", 1);
@@ -22,7 +22,7 @@ TEST(Environment, TellsUnsetFromEmpty) {
     ::unsetenv(kVariable);
 }
 
-TEST(Environment, AVariableOverridesThePlaceOfAStateFile) {
+TEST(Environment, VariableOverridesTheLocationOfAStateFile) {
     std::string home = environment("HOME").value_or("");
     ::setenv("HOME", "/home/ada", 1);
     EXPECT_EQ(state_file(kVariable, "host.json"), "/home/ada/.quillomar/host.json");
@@ -34,7 +34,8 @@ TEST(Environment, AVariableOverridesThePlaceOfAStateFile) {
     EXPECT_EQ(application_support_folder(), "/media/ada/Library/Application Support/Quillomar");
     set_data_home(std::nullopt);
     ::setenv("HOME", "", 1);
-    EXPECT_EQ(state_file(kVariable, "host.json"), std::nullopt) << "not the folder we happen to be in";
+    EXPECT_EQ(state_file(kVariable, "host.json"), std::nullopt)
+        << "must not fall back to the working directory";
     ::unsetenv("HOME");
     EXPECT_EQ(state_file(kVariable, "host.json"), std::nullopt);
     ::setenv("HOME", home.c_str(), 1);

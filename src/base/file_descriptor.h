@@ -6,7 +6,7 @@
 
 namespace quillomar::base {
 
-/// Owns a file descriptor and closes it; -1 means none.
+/// Owns a file descriptor and closes it. -1 means none.
 class FileDescriptor {
  public:
     FileDescriptor() = default;

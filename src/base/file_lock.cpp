@@ -27,7 +27,8 @@ std::expected<bool, FileLock::Error> lock(const FileDescriptor& file, bool wait,
     return fail(FileLock::Error(FileLock::LockFailed{locked.error()}));
 }
 
-/// Processes judge a file one after another, so that none removes the lock that another has just made.
+/// Locks the file while it checks it, so that a process can't remove a lock file that another one has just
+/// created.
 bool remove_if(const std::function<bool(const std::filesystem::path&)>& is_abandoned,
                const std::filesystem::path& path) {
     auto file = open_file(path, O_RDONLY | O_NOFOLLOW);
@@ -62,7 +63,8 @@ std::expected<FileLock, FileLock::Error> FileLock::acquire_by_creating(
     while (true) {
         auto file = open_file(path, O_RDWR | O_CREAT | O_EXCL, mode);
         if (file) {
-            TRY_DO(lock(*file, true, IfUnsupported::Proceed));  // at most until somebody has judged it
+            // blocks only while another process checks the file
+            TRY_DO(lock(*file, true, IfUnsupported::Proceed));
             if (is_at(*file, path)) return FileLock(*std::move(file), path);
         } else if (file.error().kind() != IoErrorKind::AlreadyExists) {
             return fail(Error(OpenFailed{file.error()}));

@@ -9,8 +9,8 @@
 
 namespace quillomar::base {
 
-/// Holds an exclusive lock on a file, whose content means nothing. Other processes and other locks of this
-/// process wait for it; the system releases it when the process ends, however it ends.
+/// An exclusive lock on a file. The file's contents are irrelevant. Other processes, and other locks in this
+/// process, wait until it is released. The system releases it when the process ends, even after a crash.
 class FileLock {
  public:
     struct OpenFailed {
@@ -53,7 +53,7 @@ class FileLock {
     FileLock(FileLock&&) noexcept = default;
     ~FileLock();
 
-    /// For a word about who holds it.
+    /// Allows the caller to write information about the owner into the file.
     const FileDescriptor& file() const { return file_; }
 
  private:

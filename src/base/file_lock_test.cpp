@@ -14,7 +14,7 @@ namespace {
 namespace fs = std::filesystem;
 using testing::TemporaryFolder;
 
-TEST(FileLock, IsHeldByOneAtATime) {
+TEST(FileLock, IsExclusive) {
     TemporaryFolder folder;
     fs::path path = folder / "lock";
     std::optional held = FileLock::acquire(path, 0s);
@@ -28,7 +28,7 @@ TEST(FileLock, IsHeldByOneAtATime) {
     EXPECT_TRUE(std::holds_alternative<FileLock::OpenFailed>(FileLock::acquire(path / "x", 0s).error()));
 }
 
-TEST(FileLock, ItsFileCanGoWithIt) {
+TEST(FileLock, RemovesTheFileThatItCreated) {
     TemporaryFolder folder;
     fs::path path = folder / "lock";
     {
@@ -47,7 +47,7 @@ TEST(FileLock, ItsFileCanGoWithIt) {
     EXPECT_TRUE(fs::exists(path));
 }
 
-TEST(FileLock, AFileThatNobodyLocksCountsForAWhile) {
+TEST(FileLock, AbandonedLockFileIsHonouredForAWhile) {
     TemporaryFolder folder;
     fs::path path = folder / "lock";
     std::ofstream(path).close();
@@ -57,7 +57,7 @@ TEST(FileLock, AFileThatNobodyLocksCountsForAWhile) {
     EXPECT_FALSE(fs::exists(path));
 }
 
-TEST(FileLock, FilesCanBeChangedWhereLocksAreNotSupported) {
+TEST(FileLock, FilesCanBeChangedOnFileSystemsWithoutLocks) {
     TemporaryFolder folder;
     testing::without_file_locks([&] {
         EXPECT_TRUE(FileLock::acquire_to_change(folder / "stored"));
@@ -67,7 +67,7 @@ TEST(FileLock, FilesCanBeChangedWhereLocksAreNotSupported) {
     });
 }
 
-TEST(FileLock, OneOfManyHasIt) {
+TEST(FileLock, OnlyOneOfManyThreadsHoldsIt) {
     TemporaryFolder folder;
     std::atomic<int> holders = 0;
     std::vector<std::thread> threads(4);

@@ -3,11 +3,11 @@
 #include <string>
 #include <string_view>
 
-/// Names for files that come from somebody else.
+/// Functions for file names that come from others.
 namespace quillomar::base {
 
-/// What is left of a name without what could mislead its reader, without the characters named as forbidden,
-/// and without dots and spaces around it; possibly nothing.
+/// Removes misleading characters, all characters in `forbidden`, and surrounding dots and spaces from a name.
+/// The result may be empty.
 std::string plain_file_name(std::string_view name, std::string_view forbidden);
 
 /// Returns the name followed by the suffix. Shortens the name if the result would be too long for a file
@@ -16,10 +16,11 @@ std::string with_suffix(std::string_view name, std::string_view suffix);
 
 std::string_view without_dots_around(std::string_view name);
 
-/// Has the text behind it run the other way: with one before its "gnp.sh", a script reads as a picture.
+/// Returns true for characters that reverse the text after them. With one of them before "gnp.sh", a script
+/// looks like an image file.
 bool turns_text(char32_t character);
 
-/// Some platforms open a device under such a name, whatever stands behind its first dot.
+/// Returns true if some platforms treat the name as a device, regardless of its extension.
 bool is_device_name(std::string_view name);
 
 }  // namespace quillomar::base

@@ -73,7 +73,7 @@ Outcome<IoError> flush_to_disk(const FileDescriptor& file) {
 Outcome<IoError> flush_folder(const std::filesystem::path& folder) {
     TRY(FileDescriptor opened, open_file(folder, O_RDONLY | O_DIRECTORY));
     auto flushed = flush_to_disk(opened);
-    // As some network file systems answer.
+    // Some network file systems return this error.
     bool unsupported = !flushed && flushed.error().kind() == IoErrorKind::InvalidInput;
     return unsupported ? Outcome<IoError>() : flushed;
 }

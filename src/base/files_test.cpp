@@ -13,7 +13,7 @@ namespace {
 namespace fs = std::filesystem;
 using testing::TemporaryFolder;
 
-TEST(Files, ReadingHasALimitAndCanRefuseLinks) {
+TEST(Files, ReadingEnforcesASizeLimitAndCanRefuseSymlinks) {
     TemporaryFolder folder;
     fs::path file = folder / "file", link = folder / "link";
     ASSERT_TRUE(store_file(file, Bytes(40000, 0xFF)));
@@ -33,8 +33,8 @@ TEST(Files, CreatesMissingFolders) {
     EXPECT_EQ(create_folders(folder / "file/x").error().kind(), IoErrorKind::AlreadyExists);
 }
 
-TEST(Files, WhatRootCreatesForAUserBelongsToTheUser) {
-    if (::geteuid() != 0) GTEST_SKIP() << "only root can do that";
+TEST(Files, FilesThatRootCreatesForAUserBelongToThatUser) {
+    if (::geteuid() != 0) GTEST_SKIP() << "requires root";
     TemporaryFolder folder;
     constexpr uid_t kUser = 1000;
     ASSERT_EQ(::chown(folder.path().c_str(), kUser, kUser), 0);

@@ -8,9 +8,9 @@
 
 namespace quillomar::base {
 
-/// A value that several threads use, one at a time, and that a thread can wait for.
+/// Combines a value with its mutex. Threads can also wait for changes of the value.
 ///
-/// What is called with the value holds the lock: it copies or changes a little and never waits.
+/// Functions that are passed to read() and change() hold the lock, so they must not block.
 template <typename T>
 class Guarded {
  public:
@@ -22,15 +22,15 @@ class Guarded {
         std::lock_guard lock(value_lock_);
         return read(value_);
     }
-    /// Wakes everyone who waits for a change.
+    /// Changes the value and wakes all threads in wait_until().
     template <typename Change>
     auto change(Change&& change) {
         std::lock_guard lock(value_lock_);
-        changed_.notify_all();  // they run once the lock is free
+        changed_.notify_all();  // they continue when the lock is released
         return change(value_);
     }
-    /// Asks again after each change until the answer counts as true or the deadline has passed, and gives the
-    /// last answer.
+    /// Calls `ask` now and after each change, until it returns a value that converts to true or the deadline
+    /// has passed. Returns the last result.
     template <typename Ask>
     auto wait_until(Instant deadline, Ask&& ask) {
         std::unique_lock lock(value_lock_);
@@ -45,7 +45,7 @@ class Guarded {
         return read([](const T& value) { return value; });
     }
     void set(T value) {
-        change([&](T& old) { std::swap(old, value); });  // the old one goes outside the lock
+        change([&](T& old) { std::swap(old, value); });  // destroys the old value after the lock is released
     }
 
  private:

@@ -14,10 +14,10 @@ namespace quillomar::base {
 namespace {
 
 constexpr std::size_t kPage = 4096;
-constexpr std::size_t kHugePage = 2 * 1024 * 1024;  // which the system gives twenty times as fast
-/// The allocator puts its own word between two blocks: so they lie page by page, without a gap.
+constexpr std::size_t kHugePage = 2 * 1024 * 1024;  // the system provides huge pages 20 times faster
+/// The allocator stores one word per block, so these blocks fill whole pages without gaps.
 constexpr std::size_t kBlock = kHugePage - sizeof(std::size_t);
-constexpr std::size_t kLeastBlocks = 8;  // that are worth a thread
+constexpr std::size_t kLeastBlocks = 8;  // minimum number of blocks per thread
 
 std::atomic<bool> keeps = false;
 

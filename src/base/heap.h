@@ -2,20 +2,20 @@
 
 #include <cstddef>
 
-/// How a program keeps its memory. The first two are for its start.
+/// Memory management of a program. Call the first two functions at its start.
 namespace quillomar::base {
 
-/// By itself each thread gets a place of its own for what it allocates, and much that is released there
-/// stays: a program whose threads come and go, as those of its sessions do, would grow.
+/// Makes all threads allocate from the same memory. By default, each thread gets its own arena, and released
+/// memory stays in it, so programs with short-lived threads, such as those of sessions, would grow.
 void share_memory_between_threads();
 
-/// From now on what is released stays with the process until give_back_memory(). The system gives memory page
-/// by page as it is touched for the first time: for an encoder and its first picture, that takes longer than
-/// their work.
+/// Keeps released memory in the process until give_back_memory() is called. Otherwise the system provides
+/// memory page by page when it is first used. For an encoder and its first video frame, that would take
+/// longer than the encoding.
 void keep_released_memory();
 
-/// Gets so much from the system on several threads at once, for whoever allocates next. Does nothing in a
-/// program that doesn't keep it.
+/// Allocates this much memory from the system in advance, on several threads. Does nothing unless
+/// keep_released_memory() was called.
 void fetch_memory(std::size_t bytes);
 
 void give_back_memory();

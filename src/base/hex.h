@@ -8,13 +8,13 @@
 
 namespace quillomar::base {
 
-/// Lower-case hexadecimal, two digits a byte.
+/// Returns two lower-case hexadecimal digits per byte.
 std::string to_hex(ByteView bytes);
 
-/// The bytes that an even number of hexadecimal digits spells, upper or lower case.
+/// Parses an even number of hexadecimal digits, in upper or lower case.
 std::optional<Bytes> from_hex(std::string_view text);
 
-/// The value of one hexadecimal digit, upper or lower case.
+/// Returns the value of a hexadecimal digit, in upper or lower case.
 std::optional<std::uint8_t> hex_digit(char digit);
 
 }  // namespace quillomar::base

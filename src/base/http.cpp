@@ -25,7 +25,7 @@ struct Release {
     void operator()(CURLU* url) const { curl_url_cleanup(url); }
     void operator()(curl_slist* list) const { curl_slist_free_all(list); }
 };
-struct ReleaseMulti {  // CURL and CURLM are both void
+struct ReleaseMulti {  // CURL and CURLM are both aliases of void
     void operator()(CURLM* multi) const { curl_multi_cleanup(multi); }
 };
 using Url = std::unique_ptr<CURLU, Release>;
@@ -63,7 +63,7 @@ std::expected<HeaderList, HttpError> header_list(const HttpRequest& request) {
         add(value.empty() ? name + ";" : fmt::format("{}: {}", name, value));
     }
     add(request.body.empty() ? "Content-Type:" : "Content-Type: " + request.content_type);
-    add("Expect:");  // never wait for leave to send the body
+    add("Expect:");  // sends the body without waiting for a confirmation
     return list;
 }
 
@@ -89,7 +89,7 @@ curl_blob blob_of(const std::string& text) {
 
 }  // namespace
 
-/// One request at a time, and the connections that stay open after it.
+/// Performs one request at a time, and keeps the connection open for the next one.
 class HttpClient::Connection {
  public:
     Connection() {
@@ -101,7 +101,7 @@ class HttpClient::Connection {
         if (!easy_ || !multi_) end_process("cannot set up HTTP");
     }
     ~Connection() {
-        const BrokenPipeIsNoSignal quiet;  // TLS says goodbye, perhaps to nobody
+        const BrokenPipeIsNoSignal quiet;  // TLS sends a closing message, even if the peer is gone
         easy_.reset();
         multi_.reset();
     }
@@ -128,7 +128,7 @@ class HttpClient::Connection {
     bool was_connecting() const;
     void set_trust(const Settings& settings);
     void set_body(const HttpRequest& request);
-    /// Nothing when the stop came first.
+    /// Returns std::nullopt if a stop was requested.
     std::optional<CURLcode> perform(const std::stop_token& stop);
     void doubt_open_connection();
 
@@ -158,9 +158,9 @@ std::expected<HttpReply, HttpError> HttpClient::Connection::exchange(const HttpR
     set(CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
     if (local) set(CURLOPT_PROXY, "");
     set(CURLOPT_NOSIGNAL, 1L);
-    set(CURLOPT_QUICK_EXIT, 1L);  // a time-out doesn't wait for a slow look-up
+    set(CURLOPT_QUICK_EXIT, 1L);  // a timeout doesn't wait for a slow name resolution
     const auto limit = [](Duration timeout) {
-        // 0 would mean none.
+        // 0 means no limit
         return std::max(1L, long{std::chrono::ceil<std::chrono::milliseconds>(timeout).count()});
     };
     set(CURLOPT_TIMEOUT_MS, limit(request.timeout));
@@ -193,7 +193,8 @@ std::uint16_t HttpClient::Connection::status() const {
     return static_cast<std::uint16_t>(status);
 }
 
-/// The name was known, but no connection stood, neither a new one nor one from before.
+/// Returns true if the name was resolved but no connection was established, neither a new nor an existing
+/// one.
 bool HttpClient::Connection::was_connecting() const {
     curl_off_t looked_up = 0, connected = 0, ready = 0;
     curl_easy_getinfo(easy_.get(), CURLINFO_NAMELOOKUP_TIME_T, &looked_up);
@@ -238,7 +239,7 @@ void HttpClient::Connection::set_body(const HttpRequest& request) {
 }
 
 std::optional<CURLcode> HttpClient::Connection::perform(const std::stop_token& stop) {
-    constexpr int kLongestWaitMs = 10'000;  // it has its own deadlines, and the stop wakes it
+    constexpr int kLongestWaitMs = 10'000;  // libcurl has its own timeouts, and a stop request wakes it
     const BrokenPipeIsNoSignal quiet;
     const std::stop_callback wake(stop, [this] { curl_multi_wakeup(multi_.get()); });
     curl_multi_add_handle(multi_.get(), easy_.get());
@@ -256,8 +257,8 @@ std::optional<CURLcode> HttpClient::Connection::perform(const std::stop_token& s
     return code;
 }
 
-/// When the next request comes, the network may be another, and nothing would answer on this connection. Then
-/// the request soon goes out again on a new one.
+/// By the next request, the network may have changed, so that the open connection no longer works. If there
+/// is no answer, the request is soon repeated on a new connection.
 void HttpClient::Connection::doubt_open_connection() {
     constexpr unsigned kPatienceMs = 3000;
     curl_socket_t socket = CURL_SOCKET_BAD;
@@ -307,7 +308,7 @@ std::optional<std::string> https_base_host(const std::string& url) {
 
 std::string url_escaped(std::string_view text) {
     constexpr std::string_view kPlain = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_~";
-    const bool only_dots = text.find_first_not_of('.') == std::string_view::npos;  // "..", the folder above
+    const bool only_dots = text.find_first_not_of('.') == std::string_view::npos;  // "..", the parent folder
     std::string escaped;
     for (const char c : text) {
         if (kPlain.find(c) != std::string_view::npos || (c == '.' && !only_dots)) {

@@ -13,7 +13,7 @@
 #include "base/clock.h"
 #include "base/guarded.h"
 
-/// Talking to HTTP services: over TLS, or in the clear with this machine alone.
+/// HTTP client. Uses TLS, except for services on this machine.
 namespace quillomar::base {
 
 struct HttpHeader {
@@ -26,55 +26,55 @@ struct HttpRequest {
     std::string url;
     std::vector<HttpHeader> headers = {};
     std::string body = {};
-    std::string content_type = "application/json";  ///< of the body, if there is one
+    std::string content_type = "application/json";  ///< type of the body, if there is one
 
-    Duration timeout = 30s;                     ///< from looking up the name to the last byte of the reply
-    Duration connect_timeout = 30s;             ///< the part of it after which the connection must stand
-    std::size_t reply_limit = 8 * 1024 * 1024;  ///< a longer body is an error
+    Duration timeout = 30s;                     ///< from the name resolution to the last byte of the reply
+    Duration connect_timeout = 30s;             ///< part of the timeout for establishing the connection
+    std::size_t reply_limit = 8 * 1024 * 1024;  ///< maximum size of the reply's body
 };
 
-/// Whatever the service has answered. Redirects are not followed.
+/// A reply with any status. Redirects are not followed.
 struct HttpReply {
     std::uint16_t status = 0;
     std::string body;
-    std::vector<HttpHeader> headers = {};  ///< as they came
-    bool http_1_0 = false;                 ///< from an old server
+    std::vector<HttpHeader> headers = {};  ///< names and values as received
+    bool http_1_0 = false;                 ///< true for replies of old servers
 
     bool ok() const { return status >= 200 && status <= 299; }
 };
 
 struct HttpError {
     enum class Kind {
-        Refused,  ///< by us: the URL or a header is not one to send
+        Refused,  ///< not sent, because the URL or a header is invalid
         Lookup,
         Connect,
         Tls,
         Timeout,
         Stopped,
         ReplyTooLong,
-        Broken,  ///< the connection, or what came over it
+        Broken,  ///< the connection failed, or the reply was invalid
     };
     Kind kind;
     std::string message;
-    std::uint16_t status = 0;  ///< of a reply that had begun
+    std::uint16_t status = 0;  ///< status of an incomplete reply
 };
 
-/// Sends requests, from any number of threads at once, and keeps connections open for the next ones.
+/// Sends requests and reuses connections. Thread-safe.
 class HttpClient {
  public:
-    /// Certificates and keys are PEM texts.
+    /// Certificates and keys are in PEM format.
     struct Settings {
-        std::optional<std::string> authorities;  ///< whom to trust, instead of the system's store
-        std::string certificate = {};            ///< shown to the service, with its chain
+        std::optional<std::string> authorities;  ///< trusted authorities, instead of the system's
+        std::string certificate = {};            ///< client certificate with its chain
         std::string private_key = {};
-        bool plain_http_anywhere = false;  ///< for an operator who asks for it; else with this machine only
+        bool plain_http_anywhere = false;  ///< allows HTTP without TLS for services on other machines, too
     };
 
     HttpClient() : HttpClient(Settings()) {}
     explicit HttpClient(Settings settings);
     ~HttpClient();
 
-    /// Returns as soon as the stop comes.
+    /// Sends a request and waits for the reply. Returns immediately if a stop is requested.
     std::expected<HttpReply, HttpError> send(const HttpRequest& request, const std::stop_token& stop = {});
 
  private:
@@ -85,14 +85,14 @@ class HttpClient {
     Guarded<Connections> idle_;
 };
 
-/// The host of a URL that paths can be put behind, to be asked over TLS; nothing for one that has more than a
-/// host, a port and a path, or isn't https.
+/// Returns the base URL for requests to an https service, or std::nullopt if the URL isn't https or consists
+/// of more than a host, a port and a path.
 std::optional<std::string> https_base_host(const std::string& url);
 
-/// An id or another text as one segment of a URL's path, or as a value in its query, whatever it holds.
+/// Escapes any string for use as a segment of a URL's path, or as a value in its query.
 std::string url_escaped(std::string_view text);
 
-/// "Not Found" for 404; nothing for a number without a registered phrase.
+/// Returns "Not Found" for 404, and an empty string for unregistered codes.
 std::string_view http_status_phrase(std::uint16_t status);
 
 }  // namespace quillomar::base

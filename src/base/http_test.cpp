@@ -16,7 +16,7 @@ HttpServer::Answer echo(const HttpServer::Request& request) {
     return {.status = 201, .body = request.method + " " + request.target + " " + request.body};
 }
 
-TEST(Http, CarriesRequestsAndRepliesOnOneConnection) {
+TEST(Http, ReusesTheConnectionForSeveralRequests) {
     HttpServer server(echo);
     HttpClient client;
     const auto reply = client.send({.method = "POST",
@@ -43,7 +43,7 @@ TEST(Http, CarriesRequestsAndRepliesOnOneConnection) {
     EXPECT_EQ(seen[2].headers.at("content-length"), "0");
 }
 
-TEST(Http, RefusesWhatIsUnsafeToSend) {
+TEST(Http, RefusesToSendUnsafeRequests) {
     HttpServer server(echo);
     HttpClient client;
     const std::vector<HttpRequest> unsafe = {
@@ -64,7 +64,7 @@ TEST(Http, RefusesWhatIsUnsafeToSend) {
     EXPECT_TRUE(server.requests().empty());
 }
 
-TEST(Http, TellsWhatWentWrong) {
+TEST(Http, ReportsTheKindOfEachFailure) {
     HttpServer server([](const HttpServer::Request& request) -> HttpServer::Answer {
         if (request.target == "/moved") return {.status = 302, .headers = "Location: /\r\n"};
         if (request.target == "/long") return {.body = std::string(101, 'x')};
@@ -78,24 +78,25 @@ TEST(Http, TellsWhatWentWrong) {
         return client.send({.url = server.url() + path, .timeout = timeout, .reply_limit = 100});
     };
     EXPECT_EQ(get("/moved")->status, 302);
-    EXPECT_EQ(get("/slow").error().kind, Kind::Timeout) << "on a connection that was there";
+    EXPECT_EQ(get("/slow").error().kind, Kind::Timeout) << "on a reused connection";
     EXPECT_EQ(get("/long").error().kind, Kind::ReplyTooLong);
     EXPECT_EQ(get("/cut").error().kind, Kind::Broken);
     EXPECT_EQ(get("/cut").error().status, 503);
     EXPECT_EQ(get("/slow").error().kind, Kind::Timeout);
     EXPECT_EQ(get("/").error().kind, Kind::Broken);
-    const auto nobody = testing::loopback_socket();  // its port is free for TCP, or refuses us all the same
+    // the TCP port with the same number is free, or refuses the connection, too
+    const auto nobody = testing::loopback_socket();
     EXPECT_EQ(client.send({.url = "http://" + nobody.local_address()->text()}).error().kind, Kind::Connect);
 }
 
-TEST(Http, WhoeverDoesntEvenShakeHandsIsGivenUpSooner) {
+TEST(Http, HandshakeHasAShorterTimeout) {
     const auto silent = TcpListener::bind(testing::kLoopback).value();
     const auto reply = HttpClient().send(
         {.url = "https://" + silent.local_address()->text(), .timeout = 20s, .connect_timeout = 500ms});
     EXPECT_EQ(reply.error().kind, Kind::Connect);
 }
 
-TEST(Http, AConnectionThatDiedMeanwhileIsReplaced) {
+TEST(Http, ReplacesAConnectionThatTheServerHasClosed) {
     HttpServer server([](const HttpServer::Request& request) -> HttpServer::Answer {
         return {.body = request.body, .last = request.body == "first"};
     });
@@ -109,7 +110,7 @@ TEST(Http, AConnectionThatDiedMeanwhileIsReplaced) {
     EXPECT_EQ(server.connections(), 2u);
 }
 
-TEST(Http, AStopEndsARequest) {
+TEST(Http, StopRequestCancelsARequest) {
     HttpServer server([](const HttpServer::Request&) { return HttpServer::Answer{.never = true}; });
     HttpClient client;
     auto asking = Thread::start("asking", [&](const std::stop_token& stop) {
@@ -120,7 +121,7 @@ TEST(Http, AStopEndsARequest) {
     EXPECT_TRUE(asking->join_until(monotonic_now() + 5s));
 }
 
-TEST(Http, VerifiesBothSidesOfTls) {
+TEST(Http, VerifiesServerAndClientCertificates) {
     const testing::CertificateAuthority authority, stranger;
     const auto me = authority.issue("DNS:client");
     const auto kind = [](HttpServer& server, HttpClient::Settings settings) {
@@ -134,11 +135,11 @@ TEST(Http, VerifiesBothSidesOfTls) {
     EXPECT_EQ(kind(other, {trusted, me.certificate, me.private_key}), Kind::Tls);
     EXPECT_EQ(kind(server, {std::nullopt, me.certificate, me.private_key}), Kind::Tls);
     EXPECT_EQ(kind(server, {stranger.certificate(), me.certificate, me.private_key}), Kind::Tls);
-    EXPECT_NE(kind(server, {trusted}), std::nullopt) << "a client without a certificate";
+    EXPECT_NE(kind(server, {trusted}), std::nullopt) << "client without a certificate";
     EXPECT_EQ(server.requests().size(), 1u);
 }
 
-TEST(Http, EscapesATextAsOneSegment) {
+TEST(Http, EscapesAStringAsOnePathSegment) {
     EXPECT_EQ(url_escaped("a-B_9~."), "a-B_9~.");
     EXPECT_EQ(url_escaped(".."), "%2E%2E");
     EXPECT_EQ(url_escaped("ä&=%"), "%C3%A4%26%3D%25");

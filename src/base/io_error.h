@@ -8,7 +8,7 @@
 
 namespace quillomar::base {
 
-/// The platform-neutral kinds of input/output errors.
+/// The kinds of input/output errors, independent of the platform.
 enum class IoErrorKind {
     NotFound,
     PermissionDenied,
@@ -62,28 +62,29 @@ DEBUG_ENUM(IoErrorKind, NotFound, PermissionDenied, ConnectionRefused, Connectio
            Deadlock, CrossesDevices, TooManyLinks, InvalidFilename, ArgumentListTooLong, Interrupted,
            Unsupported, UnexpectedEof, OutOfMemory, InProgress, TooManyOpenFiles, Other, Uncategorized)
 
-/// A failed call to the system, or a failure of our own that is told like one.
+/// The error of a system call, or an error of our own in the same form.
 class IoError {
  public:
-    /// The error of a system call. `code` is an errno value.
+    /// Creates an error from an errno value.
     static IoError os(int code);
-    /// The error that errno holds now.
+    /// Creates an error from the current errno.
     static IoError last();
-    /// A failure with a text made for it; printed as `Custom { kind: ..., error: "..." }`.
+    /// Creates an error with a message. Its debug form is `Custom { kind: ..., error: "..." }`.
     static IoError custom(IoErrorKind kind, std::string text);
-    /// A failure with a fixed text; printed as `Error { kind: ..., message: "..." }`.
+    /// Creates an error with a constant message. Its debug form is `Error { kind: ..., message: "..." }`.
     static IoError fixed(IoErrorKind kind, std::string_view text);
-    /// A kind alone; printed as `Kind(TimedOut)`.
+    /// Creates an error without a message. Its debug form is `Kind(TimedOut)`.
     static IoError bare(IoErrorKind kind);
 
     IoErrorKind kind() const { return kind_; }
-    /// The errno value, 0 for an error that is not the system's.
+    /// Returns the errno value, or 0 if the error isn't from the system.
     int code() const { return code_; }
-    /// Nothing is wrong, but nothing came in time either.
+    /// Returns true if no data arrived in time, but nothing failed.
     bool is_timeout() const { return kind_ == IoErrorKind::TimedOut || kind_ == IoErrorKind::WouldBlock; }
-    /// This computer has no way to the peer now. It may come back, as when a computer changes networks.
+    /// Returns true if this computer has no route to the peer at the moment, for example because it is
+    /// changing networks.
     bool is_unreachable() const;
-    /// For a reader: `No such file or directory (os error 2)`, or the text alone.
+    /// Returns a message for users, such as `No such file or directory (os error 2)`.
     std::string message() const;
     std::string debug_form() const;
     bool operator==(const IoError&) const = default;

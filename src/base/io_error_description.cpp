@@ -5,7 +5,6 @@
 namespace quillomar::base {
 namespace {
 
-/// By kind.
 constexpr std::string_view kDescriptions[] = {"entity not found",
                                               "permission denied",
                                               "connection refused",

@@ -6,7 +6,7 @@
 
 namespace quillomar::base {
 
-/// The kind in words: `entity not found`.
+/// Returns a description such as `entity not found`.
 std::string_view description(IoErrorKind kind);
 
 }  // namespace quillomar::base

@@ -4,7 +4,7 @@
 
 namespace quillomar::base {
 
-/// What read_json() gives, of a part of a document that has been read already. The error is a few words.
+/// Like read_json(), but for a part of a document that is parsed already. The error is a short message.
 template <typename Value>
 std::expected<Value, std::string> read_part(const JsonValue& part) {
     Value value{};

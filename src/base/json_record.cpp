@@ -55,7 +55,7 @@ bool Keys::include(std::string_view key) const {
 }
 
 JsonFault wrong_type(const JsonValue& found, std::string_view expected) {
-    // Of the content only numbers show, because a text may be a secret.
+    // Messages contain only numbers from the document, because a string may be a secret.
     std::string kind = std::visit(NameKind(), found.content);
     return {fmt::format("invalid type: {}, expected {}", kind, expected), found.end};
 }

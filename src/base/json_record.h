@@ -17,7 +17,7 @@
 #include "base/result.h"
 #include "base/rfc3339.h"
 
-/// Records that are kept or sent as JSON. A record lists its fields once, in its body:
+/// Records that are stored or sent as JSON. A record lists its fields once:
 ///
 ///     struct OneTimeStoreFile {
 ///         std::uint32_t version;
@@ -25,30 +25,31 @@
 ///         JSON_RECORD(OneTimeStoreFile, version, codes)
 ///     };
 ///
-/// An optional field may be missing or null; every other one is required. A field that isn't called as in the
-/// code, or has other rules, says so in the list (see json_field below):
+/// Optional fields may be missing or null. All others are required. If a field has another name in JSON, or
+/// other rules, the list says so (see json_field below):
 ///
 ///     JSON_RECORD(DeviceRecord, also(id, "deviceId"), camel(owner_user_id), or_default(camel(can_connect)))
 ///
-/// An enumeration has its texts in a function beside it; of several for one value, the first is written:
+/// For an enumeration, define the strings of its values in a function next to it. If there are several
+/// strings for a value, the first one is written:
 ///
 ///     constexpr auto json_texts(Mode) {
 ///         return std::to_array<JsonText<Mode>>({{"one_time", Mode::OneTime}});
 ///     }
 ///
-/// or, where the texts are the names of its members:
+/// If the strings are the names of the enumerators, use JSON_ENUM:
 ///
 ///     enum class Mode { OneTime, Permanent };
 ///     JSON_ENUM(Mode, OneTime, Permanent)
 ///
-/// A document that may have one of several forms is the first that fits:
+/// If a document has several possible forms, the first one that fits is used:
 ///
 ///     struct LoginResponse {
 ///         std::variant<AuthSessionResponse, TotpLoginChallenge> form;
 ///         JSON_FORMS(LoginResponse, form)
 ///     };
 ///
-/// What works on the fields is a template, so that the compiler builds it only where it is used.
+/// The functions that use the fields are templates, so they are only compiled where they are needed.
 #define JSON_RECORD(name, ...)                                               \
     [[maybe_unused]] static constexpr std::string_view json_name = #name;    \
     static constexpr std::string_view json_field_names = #__VA_ARGS__;       \
@@ -87,18 +88,17 @@ std::array<JsonText<Enum>, N> named_texts(const std::array<Enum, N>& values, std
     return texts;
 }
 
-/// Reads a document that holds one record, list or map and nothing else. Keys that name no field are skipped;
-/// a field that is repeated, missing or of the wrong type fails the whole read. The error is one line of text
-/// that ends with the place of the fault.
+/// Parses a document that contains one record, list or map. Ignores unknown keys. Returns an error if a field
+/// is repeated, missing or has the wrong type. The error is a one-line message that ends with the position.
 template <typename Value>
 std::expected<Value, std::string> read_json(std::string_view document);
 
-/// The value as a JSON text: the fields in their order, without the optional ones that are empty. With
-/// `indent` each stands on a line of its own.
+/// Returns the value as JSON, with its fields in order and without empty optional ones. With `indent`, each
+/// field is on its own line.
 template <typename Value>
 std::string write_json(const Value& value, int indent = -1);
 
-/// The text of an enumeration's value, and the value that a text means.
+/// Return the string of an enumerator, and the enumerator for a string.
 template <typename Enum>
 constexpr std::string_view json_text_of(Enum value) {
     for (auto [text, meant] : json_texts(value)) {
@@ -114,11 +114,11 @@ constexpr std::optional<Enum> json_value_of(std::string_view text) {
     return std::nullopt;
 }
 
-/// What the list of a JSON_RECORD says about a field; these can be combined.
+/// The rules for a field in the list of a JSON_RECORD. They can be combined.
 namespace json_field {
 
 struct Rules {
-    std::string_view written;  ///< instead of the field's own name
+    std::string_view written;  ///< name in JSON, if it differs
     bool camel_case = false;
     std::array<std::string_view, 2> also_read;
     bool may_be_missing = false;
@@ -139,31 +139,31 @@ Field<T> field(Field<T>&& described) {
     return described;
 }
 
-/// Written in camel case (`ownerUserId`), and read as that or as it stands in the code.
+/// The name in JSON is in camel case (`ownerUserId`). When reading, the name in the code is accepted, too.
 auto camel(auto&& plain) {
     auto described = field(std::forward<decltype(plain)>(plain));
     described.rules.camel_case = true;
     return described;
 }
-/// Written and read under another name than in the code.
+/// The field has another name in JSON.
 auto named(auto&& plain, std::string_view name) {
     auto described = field(std::forward<decltype(plain)>(plain));
     described.rules.written = name;
     return described;
 }
-/// Read under these names too.
+/// These names are accepted when reading, too.
 auto also(auto&& plain, std::string_view name, std::string_view another = "") {
     auto described = field(std::forward<decltype(plain)>(plain));
     described.rules.also_read = {name, another};
     return described;
 }
-/// May be missing, but not null: then it keeps what a new record has there.
+/// The field may be missing, but not null. If it is missing, it keeps its default value.
 auto or_default(auto&& plain) {
     auto described = field(std::forward<decltype(plain)>(plain));
     described.rules.may_be_missing = true;
     return described;
 }
-/// An optional field that is written as null when it is empty, where others are left out.
+/// An empty optional field is written as null instead of being omitted.
 auto or_null(auto&& plain) {
     auto described = field(std::forward<decltype(plain)>(plain));
     described.rules.null_when_empty = true;
@@ -188,7 +188,7 @@ auto fields_of(Fields&&... fields) {
     return std::tuple(json_field::field(std::forward<Fields>(fields))...);
 }
 
-/// The keys of the field with this number in the list that JSON_RECORD was given.
+/// The names of one field in JSON.
 struct Keys {
     Keys(std::string_view list, std::size_t index, const json_field::Rules& rules);
     bool include(std::string_view key) const;
@@ -205,7 +205,7 @@ JsonFault no_form(std::string_view name);
 template <typename T>
 Outcome<JsonFault> read(const JsonValue& json, T& value);
 
-/// Reads the field with this number.
+/// Reads the field with this index.
 template <typename Fields>
 Outcome<JsonFault> read_field(Fields fields, std::size_t index, const JsonValue& json) {
     Outcome<JsonFault> result;
@@ -252,7 +252,7 @@ Outcome<JsonFault> read_record(const JsonValue& json, T& record) {
     return {};
 }
 
-/// Takes the first form that fits. Why the others don't isn't told.
+/// Uses the first form that fits. The errors of the other forms are dropped.
 template <typename... Choices>
 Outcome<JsonFault> read_forms(const JsonValue& json, std::variant<Choices...>& value, std::string_view name) {
     if ((read(json, value.template emplace<Choices>()) || ...)) return {};
@@ -261,7 +261,7 @@ Outcome<JsonFault> read_forms(const JsonValue& json, std::variant<Choices...>& v
 
 template <typename Enum>
 Outcome<JsonFault> read_enum(const JsonValue& json, Enum& value) {
-    // Its text may also be the only key of an object, without a value.
+    // The string may also be the only key of an object, with the value null.
     auto* object = std::get_if<JsonValue::Object>(&json.content);
     bool wrapped = object != nullptr && object->size() == 1 &&
                    std::holds_alternative<std::monostate>(object->front().value.content);
@@ -276,7 +276,7 @@ Outcome<JsonFault> read_enum(const JsonValue& json, Enum& value) {
     return fail(unknown_text(json, known));
 }
 
-/// Takes the value over when it has exactly this type.
+/// Copies the value if it has exactly this type.
 template <typename T>
 Outcome<JsonFault> read_scalar(const JsonValue& json, T& value, std::string_view expected) {
     auto* found = std::get_if<T>(&json.content);
@@ -285,7 +285,7 @@ Outcome<JsonFault> read_scalar(const JsonValue& json, T& value, std::string_view
     return {};
 }
 
-/// "u32", "i64"
+/// Returns the name of the type, such as "u32" or "i64".
 template <std::integral T>
 constexpr std::string_view integer_type() {
     constexpr std::array<std::string_view, 8> names = {"u8", "u16", "u32", "u64", "i8", "i16", "i32", "i64"};
@@ -307,7 +307,7 @@ Outcome<JsonFault> read_integer(const JsonValue& json, T& value) {
 
 Outcome<JsonFault> read_float(const JsonValue& json, double& value);
 Outcome<JsonFault> read_time(const JsonValue& json, UtcTime& value);
-/// Null for what isn't a number.
+/// Returns null for values that aren't finite numbers.
 JsonValue write_float(double value);
 
 template <typename T>

@@ -42,7 +42,7 @@ struct Numbers {
     JSON_RECORD(Numbers, byte, large, real, at)
 };
 
-TEST(JsonRecord, FieldsGoByTheirOtherNamesAndDefaults) {
+TEST(JsonRecord, SupportsAlternativeNamesAndDefaults) {
     const Device plain{"1", std::nullopt, std::nullopt, false, {"new"}, Status::Active};
     const Device full{"1", "u", -1, true, {}, Status::Pending};
     struct Case {
@@ -65,7 +65,7 @@ TEST(JsonRecord, FieldsGoByTheirOtherNamesAndDefaults) {
               R"({"id":"1","ownerUserId":null,"canConnect":false,"tags":["new"],"state":"ACTIVE"})");
 }
 
-TEST(JsonRecord, FaultsNameTheWrittenKey) {
+TEST(JsonRecord, ErrorsContainTheKeyAsWritten) {
     struct Case {
         std::string_view text;
         std::string_view error;
@@ -88,7 +88,7 @@ TEST(JsonRecord, FaultsNameTheWrittenKey) {
     }
 }
 
-TEST(JsonRecord, TakesTheFirstFormThatFits) {
+TEST(JsonRecord, VariantUsesTheFirstMatchingAlternative) {
     const Device device{"1", std::nullopt, std::nullopt, false, {"new"}, Status::Active};
     EXPECT_EQ(read_json<Reply>(R"({"id":"1","state":"ACTIVE","device":{}})"), Reply{device});
     EXPECT_EQ(read_json<Reply>(R"({"device":{"id":"1","state":"ACTIVE"}})"), Reply{Wrapped{device}});
@@ -97,7 +97,7 @@ TEST(JsonRecord, TakesTheFirstFormThatFits) {
     EXPECT_EQ(read_json<Reply>("{").error().find("data did not match"), std::string::npos);
 }
 
-TEST(JsonRecord, HoldsNumbersAndMoments) {
+TEST(JsonRecord, ReadsAndWritesNumbersAndTimes) {
     using namespace std::chrono;
     const Numbers numbers{255, std::numeric_limits<std::int64_t>::min(), 5,
                           sys_days(2025y / 3 / 1) + 10h + 250ms};

@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::size_t kMostLevels = 127;
 
-/// Hands the document to the parser and tells how far it has read.
+/// Passes the document to the parser and counts the processed bytes.
 class CountingIterator {
  public:
     using iterator_category = std::forward_iterator_tag;
@@ -44,7 +44,7 @@ class CountingIterator {
     const char** reached_ = nullptr;
 };
 
-/// Builds the value from the parser's calls.
+/// Builds the value from the events of the SAX parser.
 class Builder : public nlohmann::json_sax<nlohmann::json> {
  public:
     explicit Builder(std::string_view document) : document_(document), reached_(document.data()) {}
@@ -79,7 +79,7 @@ class Builder : public nlohmann::json_sax<nlohmann::json> {
     bool parse_error(std::size_t position, const std::string&,
                      const nlohmann::json::exception& error) override {
         if (root_) return stop("trailing characters", position);
-        // The parser quotes what it read last, which may be a secret.
+        // Removes the parser's quote of the last input, which may be a secret.
         std::string_view what = error.what();
         what = what.substr(0, what.find("; last read"));
         if (std::size_t place = what.find(": "); place != std::string_view::npos)
@@ -149,12 +149,12 @@ std::string JsonFault::in(std::string_view document) const {
     if (at == kNowhere) return what;
     std::string_view before = document.substr(0, at);
     auto line = 1 + std::count(before.begin(), before.end(), '\n');
-    std::size_t column = before.size() - (before.rfind('\n') + 1);  // npos + 1 is 0: the first line
+    std::size_t column = before.size() - (before.rfind('\n') + 1);  // npos + 1 is 0 on the first line
     return fmt::format("{} at line {} column {}", what, line, column);
 }
 
 std::expected<JsonValue, JsonFault> parse_json(std::string_view document) {
-    // The library takes a zero byte for the end of the input, and skips a byte order mark.
+    // The library treats a zero byte as the end of the input, and skips a byte order mark.
     if (document.starts_with("\xEF\xBB\xBF")) return fail(JsonFault{"expected value", 1});
     if (std::size_t zero = document.find('\0'); zero != std::string_view::npos) {
         return fail(JsonFault{"control character in the document", zero + 1});

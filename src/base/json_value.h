@@ -9,20 +9,20 @@
 
 namespace quillomar::base {
 
-/// A JSON value as it stands in its document: the keys of an object keep their order, and repeated ones stay.
+/// A parsed JSON value. Objects keep the order of their keys, and repeated keys.
 struct JsonValue {
     struct Member;
-    /// A number with a fraction or an exponent, or one past 64 bits.
+    /// A number with a fraction or an exponent, or one that doesn't fit into 64 bits.
     struct OtherNumber {
         std::string text;
     };
     using List = std::vector<JsonValue>;
     using Object = std::vector<Member>;
 
-    /// std::int64_t holds negative numbers only.
+    /// std::int64_t is used only for negative numbers.
     std::variant<std::monostate, bool, std::uint64_t, std::int64_t, OtherNumber, std::string, List, Object>
         content;
-    /// How many bytes of the document had been read when the value was complete.
+    /// Position in the document after the value.
     std::size_t end = 0;
 };
 
@@ -31,22 +31,22 @@ struct JsonValue::Member {
     JsonValue value;
 };
 
-/// What is wrong with a document, and after how many of its bytes.
+/// An error in a document, and its position in bytes.
 struct JsonFault {
-    static constexpr std::size_t kNowhere = static_cast<std::size_t>(-1);  ///< the whole document is
+    /// the error concerns the whole document
+    static constexpr std::size_t kNowhere = static_cast<std::size_t>(-1);
 
     std::string what;
     std::size_t at;
 
-    /// One line of text that ends with " at line 1 column 5", unless the fault is nowhere in particular.
+    /// Returns a one-line message that ends with " at line 1 column 5", unless the position is kNowhere.
     std::string in(std::string_view document) const;
 };
 
-/// Reads a document of one value, at most 127 levels deep, with nothing but white space around it.
+/// Parses a document with a single value, up to 127 levels deep. Only whitespace may surround the value.
 std::expected<JsonValue, JsonFault> parse_json(std::string_view document);
 
-/// The value on one line, or with `indent` spaces a level. Bytes that are not UTF-8 become replacement
-/// characters.
+/// Returns the value on one line, or with `indent` spaces per level. Replaces bytes that aren't valid UTF-8.
 std::string json_text(const JsonValue& value, int indent = -1);
 
 }  // namespace quillomar::base

@@ -10,7 +10,7 @@ std::string error_of(std::string_view document) {
     return json ? "" : json.error().in(document);
 }
 
-TEST(JsonValue, RefusesWhatIsNotExactlyOneValue) {
+TEST(JsonValue, RejectsAnythingButExactlyOneValue) {
     using namespace std::string_view_literals;
     for (std::string_view document :
          {""sv, " "sv, "{"sv, "[1,]"sv, "{\"a\":1,}"sv, "1 2"sv, "{}\0{}"sv, "{}\0"sv, "\xEF\xBB\xBF{}"sv,
@@ -19,14 +19,14 @@ TEST(JsonValue, RefusesWhatIsNotExactlyOneValue) {
     }
 }
 
-TEST(JsonValue, LimitsItsDepth) {
+TEST(JsonValue, LimitsNestingDepth) {
     auto nested = [](std::size_t levels) { return std::string(levels, '[') + std::string(levels, ']'); };
     EXPECT_EQ(error_of(nested(127)), "");
     EXPECT_EQ(error_of(nested(128)), "recursion limit exceeded at line 1 column 128");
     EXPECT_NE(error_of(std::string(1 << 20, '[')), "");
 }
 
-TEST(JsonValue, ErrorsDontRepeatTheDocument) {
+TEST(JsonValue, ErrorsDontQuoteTheDocument) {
     for (std::string_view document :
          {R"({"token":"secret)", R"({"token":"secret" "x"})", R"({"token":secret})"}) {
         std::string error = error_of(document);

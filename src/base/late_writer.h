@@ -7,20 +7,20 @@
 
 namespace quillomar::base {
 
-/// Writes a file for who mustn't wait for the disk, on a thread of its own. Only the newest content counts:
-/// a write that hasn't begun when the next one comes is left out.
+/// Writes a file on a separate thread, for callers that must not wait for the disk. Only the newest contents
+/// matter: a write that hasn't started before the next one is dropped.
 class LateWriter {
  public:
     using Write = std::move_only_function<void()>;
 
-    /// Without a thread nothing is written: use it for what costs little to lose.
+    /// If no thread can be started, nothing is written. Use this class only for data whose loss is harmless.
     LateWriter() {
         auto thread = Thread::start("writer", [this] {
             while (auto write = writes_.recv()) (*write)();
         });
         if (thread) thread_ = *std::move(thread);
     }
-    /// After the last write.
+    /// Blocks until the last write is finished.
     ~LateWriter() {
         writes_.close();
         thread_.join();

@@ -7,7 +7,7 @@
 namespace quillomar::base {
 namespace {
 
-TEST(LateWriter, NobodyWaitsForASlowDiskAndTheNewestContentIsWritten) {
+TEST(LateWriter, WritesTheNewestContentWithoutBlockingTheCaller) {
     std::promise<void> begun, disk_answers;
     std::vector<int> written;
     {

@@ -16,12 +16,12 @@
 namespace quillomar::base {
 namespace {
 
-constexpr std::size_t kAtOnce = PIPE_BUF;  // for so much there is room where poll() says that there is some
+constexpr std::size_t kAtOnce = PIPE_BUF;  // if poll() reports space in a pipe, this much fits
 
 std::atomic<bool> dated = false;
 
 std::string with_times(std::string_view text) {
-    static bool begins = true;  // guarded by the stream's own lock
+    static bool begins = true;  // guarded by the stream's lock
     std::string lines;
     for (const char c : text) {
         if (std::exchange(begins, c == '\n')) lines += log_line_start();

@@ -4,15 +4,15 @@
 
 namespace quillomar::base {
 
-/// From now on, printing on standard output and standard error neither fails nor waits: whoever reads the log
-/// may be stuck or gone, and its disk may be full, but the program goes on. What can't be written at once is
-/// left out.
+/// After this call, printing to standard output and standard error never fails or blocks, even if the reader
+/// of the log hangs or is gone, or the disk is full. Output that can't be written immediately is dropped.
 void detach_from_log_readers();
 
-/// Each line that is printed on standard error from now on begins with the time. For a program whose log has
-/// no other; detach_from_log_readers() comes first.
+/// After this call, each line on standard error starts with the time. For programs whose log has no
+/// timestamps otherwise. Call detach_from_log_readers() first.
 void date_log_lines();
-/// What a line that goes past the stream begins with: the time and a blank, or nothing while lines have none.
+/// Returns the beginning of a log line that is written in another way: the time and a space, or an empty
+/// string if lines aren't dated.
 std::string log_line_start();
 
 }  // namespace quillomar::base

@@ -13,7 +13,7 @@
 namespace quillomar::base {
 namespace {
 
-/// Standard error goes to `descriptor` while a hundred long lines are printed.
+/// Prints a hundred long lines to standard error, redirected to `descriptor`.
 void print_much_to(int descriptor) {
     const FileDescriptor standard_error(::dup(STDERR_FILENO));
     ::dup2(descriptor, STDERR_FILENO);
@@ -21,7 +21,7 @@ void print_much_to(int descriptor) {
     ::dup2(standard_error.get(), STDERR_FILENO);
 }
 
-TEST(LogStreams, NoReaderHoldsTheProgramUp) {
+TEST(LogStreams, StuckReaderDoesntBlockTheProgram) {
     FILE* const streams[] = {stdout, stderr};
     detach_from_log_readers();
 

@@ -21,7 +21,7 @@ std::expected<std::vector<SocketAddress>, IoError> look_up(const std::string& ho
     }
 
     addrinfo wanted{};
-    wanted.ai_socktype = SOCK_DGRAM;  // else each address comes once for each kind of socket
+    wanted.ai_socktype = SOCK_DGRAM;  // otherwise each address is returned once per socket type
     addrinfo* first = nullptr;
     const int code = ::getaddrinfo(host_and_port.substr(0, colon).c_str(), nullptr, &wanted, &first);
     if (code == EAI_SYSTEM) return fail(IoError::last());

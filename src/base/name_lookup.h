@@ -9,11 +9,11 @@
 
 namespace quillomar::base {
 
-/// The addresses of "HOST:PORT", where HOST is a name or an address itself. A name may take the system's
-/// resolver seconds: not for a thread that others wait for.
+/// Resolves "HOST:PORT", where HOST is a name or an address. Blocks for seconds if the system's resolver is
+/// slow.
 std::expected<std::vector<SocketAddress>, IoError> look_up(const std::string& host_and_port);
 
-/// The first IPv4 address.
+/// Like look_up(), but returns only the first IPv4 address.
 std::expected<SocketAddress, IoError> look_up_ipv4(const std::string& host_and_port);
 
 }  // namespace quillomar::base

@@ -8,7 +8,7 @@
 
 namespace quillomar::base {
 
-/// A SocketAddress in the form that system calls take and fill.
+/// A SocketAddress in the format of system calls.
 struct NativeAddress {
     sockaddr_storage storage{};
     socklen_t length = sizeof(sockaddr_storage);
@@ -20,11 +20,11 @@ struct NativeAddress {
     sockaddr* get() { return reinterpret_cast<sockaddr*>(&storage); }
     const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&storage); }
 
-    /// 0.0.0.0:0 for a family that is neither IPv4 nor IPv6.
+    /// Returns 0.0.0.0:0 if the family is neither IPv4 nor IPv6.
     SocketAddress address() const;
 };
 
-/// The address in a sockaddr of the system's own lists; nothing for families other than IPv4 and IPv6.
+/// Returns the address in a sockaddr, or std::nullopt if its family is neither IPv4 nor IPv6.
 std::optional<SocketAddress> socket_address_of(const sockaddr* native);
 
 }  // namespace quillomar::base

@@ -3,7 +3,7 @@
 namespace quillomar::base {
 
 std::filesystem::path own_program() {
-    constexpr std::string_view kReplaced = " (deleted)";  // so the kernel ends the path then
+    constexpr std::string_view kReplaced = " (deleted)";  // the kernel appends this to the path in that case
     std::error_code error;
     std::string path = std::filesystem::read_symlink("/proc/self/exe", error).string();
     if (path.ends_with(kReplaced)) path.resize(path.size() - kReplaced.size());

@@ -4,8 +4,8 @@
 
 namespace quillomar::base {
 
-/// Where this program lies, also when an update has replaced its file since it was started. Empty when the
-/// system doesn't tell.
+/// Returns the path of the running program, even if an update has replaced the file in the meantime. Returns
+/// an empty path if it is unknown.
 std::filesystem::path own_program();
 
 }  // namespace quillomar::base

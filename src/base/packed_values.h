@@ -4,21 +4,22 @@
 #include "base/json_record.h"
 #include "base/utf8.h"
 
-/// Values as bytes, for two programs that know the same records. Numbers are little-endian, and nothing lies
-/// between them: a truth value is one byte; a text or list its length in 32 bits and its items; an optional
-/// value one byte, 0 or 1, and then the value; an enumeration its number in 32 bits; a record (JSON_RECORD)
-/// its fields, and a tuple its elements.
+/// A binary format for programs that share the same records. Numbers are little-endian, without padding. A
+/// bool is one byte. A string or list is its length in 32 bits, followed by its items. An optional value is a
+/// byte, 0 or 1, followed by the value if it exists. An enumerator is its number in 32 bits. Records
+/// (JSON_RECORD) and tuples are their fields in order.
 namespace quillomar::base {
 
-/// Appends the value to any vector of bytes.
+/// Appends the value to a vector of bytes.
 template <typename Buffer, typename T>
 void pack(Buffer& out, const T& value);
 
-/// False when the next bytes aren't such a value.
+/// Reads a value. Returns false if the next bytes don't encode one.
 template <typename T>
 bool unpack(ByteReader& in, T& value);
 
-/// Appends what values of this type look like: the same text only for types whose bytes mean the same.
+/// Appends a description of the type. Two types have the same description only if their encodings are
+/// compatible.
 template <typename T>
 void describe(std::string& out);
 

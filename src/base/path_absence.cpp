@@ -29,7 +29,7 @@ std::unexpected<std::string> undecided(const std::filesystem::path& path, const 
     return fail(fmt::format("cannot tell whether {} exists: {}", path.string(), error.message()));
 }
 
-/// What the path lies in, one level up; nothing above the root.
+/// Returns the parent folder, or std::nullopt for the root.
 std::optional<std::filesystem::path> level_above(const std::filesystem::path& path) {
     auto above = path.parent_path();
     if (above == path) return std::nullopt;

@@ -6,8 +6,9 @@
 
 namespace quillomar::base {
 
-/// Tells a path where nothing is (true) from one where something is (false). A dangling link, a missing
-/// volume or any other reason why nobody can know is an error, and the caller then creates nothing.
+/// Returns true if nothing exists at the path, and false if something does. Returns an error if that can't be
+/// determined, for example because of a dangling link or a missing volume. The caller must not create the
+/// file in this case.
 std::expected<bool, std::string> check_path_absent(const std::filesystem::path& path);
 
 }  // namespace quillomar::base

@@ -6,7 +6,7 @@
 namespace quillomar::base {
 namespace {
 
-TEST(PathAbsence, IsCertainOrAnError) {
+TEST(PathAbsence, UncertaintyIsAnError) {
     testing::TemporaryFolder folder;
     std::string root = folder.path().string();
     ASSERT_TRUE(store_file(folder / "file", {}));

@@ -13,7 +13,7 @@ bool PeerLog::allows_line(Instant now) {
         }
         lines.budget.take();
         if (const auto left_out = std::exchange(lines.left_out, 0)) {
-            fmt::print(stderr, "[{}] {} more lines were left out\n", who_, left_out);
+            fmt::print(stderr, "[{}] {} more lines were suppressed\n", who_, left_out);
         }
         return true;
     });

@@ -11,15 +11,16 @@
 
 namespace quillomar::base {
 
-/// Log lines that peers cause, from any thread: so many in a second, and then how many were left out. A flood
-/// of refused datagrams costs little more than a few.
+/// Log for messages that peers can cause. Limits the number of lines per second and counts the omitted ones,
+/// so that a flood of rejected datagrams costs little. Thread-safe.
 class PeerLog {
  public:
-    /// `who` logs: "daemon", "session".
+    /// `who` is the component that logs, such as "daemon" or "session".
     explicit PeerLog(std::string_view who, std::uint32_t lines_a_second = 10)
         : who_(who), lines_(std::make_unique<Guarded<Lines>>(Lines{{lines_a_second, Instant()}})) {}
 
-    /// Counts a line. For who would rather not prepare one in vain; print it with fmt then.
+    /// Returns true if a line may be printed, and counts it. For callers that want to prepare the line only
+    /// if necessary; they print it with fmt::print().
     bool allows_line(Instant now = monotonic_now());
     template <typename... Args>
     void line(fmt::format_string<Args...> form, Args&&... args) {
@@ -33,7 +34,7 @@ class PeerLog {
     };
 
     std::string_view who_;
-    std::unique_ptr<Guarded<Lines>> lines_;  // stays where it is when the log moves
+    std::unique_ptr<Guarded<Lines>> lines_;  // on the heap, so that the log can be moved
 };
 
 }  // namespace quillomar::base

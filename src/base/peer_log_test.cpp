@@ -5,7 +5,7 @@
 namespace quillomar::base {
 namespace {
 
-TEST(PeerLog, CountsWhatItLeavesOut) {
+TEST(PeerLog, CountsSuppressedLines) {
     PeerLog log("daemon");
     const Instant now = monotonic_now();
     int allowed = 0;
@@ -14,7 +14,7 @@ TEST(PeerLog, CountsWhatItLeavesOut) {
     ::testing::internal::CaptureStderr();
     EXPECT_TRUE(log.allows_line(now + 1s));
     EXPECT_TRUE(log.allows_line(now + 1s));
-    EXPECT_EQ(::testing::internal::GetCapturedStderr(), "[daemon] 990 more lines were left out\n");
+    EXPECT_EQ(::testing::internal::GetCapturedStderr(), "[daemon] 990 more lines were suppressed\n");
 }
 
 }  // namespace

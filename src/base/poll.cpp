@@ -26,7 +26,7 @@ std::expected<bool, IoError> poll_until(std::span<pollfd> entries, std::optional
     }
 }
 
-/// The same, and false soon after the stop has come.
+/// Like poll_until() without a stop token, but checks regularly whether a stop was requested.
 std::expected<bool, IoError> poll_in_steps(std::span<pollfd> entries, std::optional<Instant> deadline,
                                            const std::stop_token& stop) {
     constexpr Duration kStep = 50ms;
@@ -39,11 +39,11 @@ std::expected<bool, IoError> poll_in_steps(std::span<pollfd> entries, std::optio
     return false;
 }
 
-/// The same, and false as soon as the stop comes.
+/// Like poll_until() without a stop token, but returns false as soon as a stop is requested.
 std::expected<bool, IoError> poll_until(std::vector<pollfd> entries, std::optional<Instant> deadline,
                                         const std::stop_token& stop) {
     if (!stop.stop_possible()) return poll_until(entries, deadline);
-    thread_local std::optional<Waker> waker;  // ends the waits of this thread only
+    thread_local std::optional<Waker> waker;  // used only for the waits of this thread
     if (!waker) {
         auto made = Waker::create();
         if (!made) return poll_in_steps(entries, deadline, stop);
@@ -98,7 +98,7 @@ Waker::Waker() {
 }
 
 void Waker::wake() const noexcept {
-    int error = errno;  // a signal handler leaves it as it was
+    int error = errno;  // a signal handler must not change errno
     eventfd_write(fd(), 1);
     errno = error;
 }

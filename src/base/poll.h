@@ -9,35 +9,36 @@
 #include "base/file_descriptor.h"
 #include "base/system_call.h"
 
-/// Waiting for sockets, pipes and other threads. Without a deadline a wait has no end, unless a stop is
+/// Functions that wait for sockets, pipes and other threads. Without a deadline, they block until a stop is
 /// requested.
 namespace quillomar::base {
 
-/// A moment `timeout` from now; nothing when there is no timeout, or the clock can't hold the sum.
+/// Returns the time after `timeout`, or std::nullopt if there is no timeout or the time can't be represented.
 std::optional<Instant> deadline_after(std::optional<Duration> timeout);
 
-/// Waits until the descriptor is ready for `events` (POLLIN, POLLOUT) or has failed; false when the deadline
-/// passes or the stop comes.
+/// Blocks until the descriptor is ready for `events` (POLLIN, POLLOUT) or has failed. Returns false if the
+/// deadline has passed or a stop is requested.
 std::expected<bool, IoError> wait_until_ready(int fd, short events, std::optional<Instant> deadline,
                                               const std::stop_token& stop = {});
 
-/// Waits until one of the descriptors has something to read or has failed; false when the deadline passes or
-/// the stop comes. The caller then tries each source without waiting.
+/// Blocks until one of the descriptors is readable or has failed. Returns false if the deadline has passed or
+/// a stop is requested. The caller then tries each descriptor without blocking.
 std::expected<bool, IoError> wait_for_input(std::initializer_list<int> fds, std::optional<Instant> deadline,
                                             const std::stop_token& stop = {});
 
-/// False when the stop comes first.
+/// Returns false if a stop is requested before the deadline.
 bool sleep_until(Instant deadline, const std::stop_token& stop);
 
-/// Ends another thread's wait_for_input(). A loop that serves a socket and a channel gives its waker to the
-/// channel and waits for both descriptors; then it calls clear() and takes everything that the channel holds.
+/// Wakes a thread that is blocked in wait_for_input(). A loop that serves a socket and a channel passes its
+/// waker to the channel, and waits for both descriptors. After it wakes up, it calls clear() and processes
+/// all values in the channel.
 class Waker {
  public:
-    /// Ends the process when the system has no descriptor left.
+    /// Ends the process if the system has no file descriptors left.
     Waker();
-    /// The same for whoever can do without.
+    /// Like the constructor, but returns an error instead of ending the process.
     static std::expected<Waker, IoError> create();
-    /// Safe from any thread and from a signal handler.
+    /// Thread-safe. Can be called in a signal handler.
     void wake() const noexcept;
     void clear() const noexcept;
     int fd() const { return fd_.get(); }
@@ -48,8 +49,8 @@ class Waker {
     FileDescriptor fd_;
 };
 
-/// Does a non-blocking call again as the descriptor becomes ready for `events`, until it succeeds or fails.
-/// When the deadline passes, the error is the system's own would-block error.
+/// Repeats a non-blocking call whenever the descriptor is ready for `events`, until it succeeds or fails.
+/// Returns the system's would-block error if the deadline has passed.
 template <typename Call>
 std::expected<std::size_t, IoError> retry_when_ready(int fd, short events, std::optional<Instant> deadline,
                                                      Call&& call) {

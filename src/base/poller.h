@@ -14,26 +14,27 @@
 
 namespace quillomar::base {
 
-/// Waits for many descriptors of which few are ready at a time: its cost doesn't grow with their number.
+/// Waits for many descriptors. The cost depends only on the number of ready ones.
 class Poller {
  public:
     struct Ready {
         std::uint64_t token;
-        bool input;   ///< there is something to read, or the descriptor has failed
-        bool output;  ///< there is room to write
+        bool input;   ///< readable, or failed
+        bool output;  ///< writable
     };
 
-    /// Ends the process when the system has no descriptor left.
+    /// Ends the process if the system has no file descriptors left.
     Poller();
-    /// The same for whoever can do without.
+    /// Like the constructor, but returns an error instead of ending the process.
     static std::expected<Poller, IoError> create();
 
-    /// Says what the descriptor is waited for from now on, under which token; nothing at all is fine too.
+    /// Sets the events to wait for. Both `input` and `output` may be false.
     void watch(int fd, std::uint64_t token, bool input, bool output);
-    /// Before the descriptor is closed.
+    /// Call this before the descriptor is closed.
     void forget(int fd) { watch(fd, 0, false, false); }
 
-    /// What is ready, until the next call; nothing when the deadline passes first.
+    /// Blocks until a descriptor is ready. Returns an empty list if the deadline has passed. The result is
+    /// valid until the next call.
     std::span<const Ready> wait(Instant deadline);
 
  private:

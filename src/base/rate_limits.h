@@ -9,15 +9,15 @@
 
 #include "base/clock.h"
 
-/// Small limiters for one thread, which passes them the time.
+/// Small rate limiters. Not thread-safe. The caller passes the current time.
 namespace quillomar::base {
 
-/// How long to wait after failures in a row: `first`, then twice as long each time, `most` in the end.
+/// The pause after consecutive failures: `first`, doubled with each failure, up to `most`.
 struct Backoff {
     Duration first;
     Duration most;
 
-    /// Nothing before the first failure.
+    /// Returns zero if there was no failure.
     constexpr Duration after(std::uint32_t failures) const {
         Duration wait = failures == 0 ? Duration(0) : first;
         for (; failures > 1 && wait < most; --failures) wait *= 2;
@@ -25,18 +25,17 @@ struct Backoff {
     }
 };
 
-/// Counts something that may come in floods. Only the first, and then every so-manieth, is worth a line in
-/// the log.
+/// Counts frequent events, to log only the first one and then one of every N.
 class RareLogLine {
  public:
     explicit RareLogLine(std::uint64_t every) : every_(every) {}
 
-    /// True when a line is due.
+    /// Returns true if this event should be logged.
     bool add(std::uint64_t more = 1) {
         const std::uint64_t before = std::exchange(total_, total_ + more);
         return more > 0 && (before == 0 || before / every_ != total_ / every_);
     }
-    /// What add() will say.
+    /// Returns the result of the next add().
     bool due_next() const { return RareLogLine(*this).add(); }
     std::uint64_t total() const { return total_; }
 
@@ -45,7 +44,7 @@ class RareLogLine {
     std::uint64_t total_ = 0;
 };
 
-/// Allows an event for each key at most once in an interval, and for at most 256 keys at a time.
+/// Limits events to one per interval and key. Remembers up to 256 keys.
 class KeyedRateLimiter {
  public:
     using Key = std::pair<std::uint64_t, std::uint32_t>;
@@ -56,8 +55,8 @@ class KeyedRateLimiter {
     std::deque<std::pair<Key, Instant>> recent_;
 };
 
-/// So many events a second for each key, an address for instance: whoever sends a flood uses up only what is
-/// its own.
+/// Limits the number of events per second for each key, such as an address, so that a flood affects only its
+/// sender.
 template <typename Key>
 class ShareLimiter {
  public:
@@ -73,14 +72,14 @@ class ShareLimiter {
         if (now - share.begun >= kWindow) share = {now, 0};
         return share.taken < each_ && ++share.taken;
     }
-    /// What allow() would say, without counting.
+    /// Returns the result of allow() without counting the event.
     bool would_allow(const Key& key, Instant now) const {
         const auto share = shares_.find(key);
         return share == shares_.end() || share->second.taken < each_ || now - share->second.begun >= kWindow;
     }
 
  private:
-    static constexpr Duration kWindow = 1s;  // from the key's first event
+    static constexpr Duration kWindow = 1s;  // starts with the first event of the key
     static constexpr std::size_t kMostKeys = 100'000;
 
     struct Share {
@@ -93,7 +92,7 @@ class ShareLimiter {
     Instant swept_;
 };
 
-/// Lets a request through when the last one is long enough ago; otherwise keeps the newest, and releases it
+/// Accepts a request if the last one is long enough ago. Otherwise keeps the newest request and returns it
 /// later.
 template <typename Request>
 class RequestCoalescer {
@@ -102,7 +101,7 @@ class RequestCoalescer {
 
     explicit RequestCoalescer(Duration min_interval) : min_interval_(min_interval) {}
 
-    /// The request to apply now, if it needn't wait.
+    /// Returns the request if it can be applied now.
     std::optional<Request> request(Instant now, Request request) {
         deferred_until_.reset();
         if (cooling(now)) {
@@ -114,24 +113,24 @@ class RequestCoalescer {
         last_applied_ = now;
         return request;
     }
-    /// A held request that is now due.
+    /// Returns the pending request if it is due.
     std::optional<Request> poll(Instant now) {
         if (!pending_ || (deferred_until_ && now < *deferred_until_) || cooling(now)) return std::nullopt;
         last_applied_ = now;
         deferred_until_.reset();
         return std::exchange(pending_, std::nullopt);
     }
-    /// When poll() will have one.
+    /// Returns the time at which poll() will return a request.
     Instant due() const {
         if (!pending_) return Instant::max();
         const Instant cooled = last_applied_ ? *last_applied_ + min_interval_ : Instant::min();
         return std::max(deferred_until_.value_or(Instant::min()), cooled);
     }
-    /// A request has taken effect only now: the interval begins again.
+    /// Restarts the interval, because a request has only taken effect now.
     void applied(Instant now) { last_applied_ = now; }
-    /// Holds a request that could not be applied yet.
+    /// Keeps a request that can't be applied yet.
     void defer(Instant now, Request request) { hold(std::move(request), now + min_interval_); }
-    /// Holds a request whose value is likely to change again soon.
+    /// Keeps a request whose value will probably change again soon.
     void defer_for_settle(Instant now, Request request) { hold(std::move(request), now + kSettleTime); }
 
     std::uint64_t coalesced() const { return coalesced_; }
@@ -152,15 +151,15 @@ class RequestCoalescer {
     std::uint64_t coalesced_ = 0;
 };
 
-/// Passes once in an interval and remembers that it refused in between.
+/// Passes once per interval, and remembers whether it has refused a request in between.
 class CooldownGate {
  public:
     explicit CooldownGate(Duration min_interval) : min_interval_(min_interval) {}
 
     bool try_pass(Instant now);
-    /// True once for what was refused, when the interval is over.
+    /// Returns true once after a refused request, when the interval is over.
     bool take_pending(Instant now);
-    /// When that will be.
+    /// Returns the time at which take_pending() will return true.
     Instant due() const { return pending_ ? *last_pass_ + min_interval_ : Instant::max(); }
 
     std::uint64_t coalesced() const { return coalesced_; }
@@ -175,7 +174,7 @@ class CooldownGate {
     std::uint64_t coalesced_ = 0;
 };
 
-/// A budget that is full again at every full second.
+/// A budget that is refilled every second.
 class SecondBudget {
  public:
     SecondBudget(std::uint32_t capacity, Instant now)
@@ -183,7 +182,7 @@ class SecondBudget {
 
     void refill(Instant now);
     std::uint32_t tokens() const { return tokens_; }
-    /// Less than half is left.
+    /// Returns true if less than half of the budget remains.
     bool scarce() const { return 2 * tokens_ < capacity_; }
     void take() { --tokens_; }
 
@@ -193,12 +192,12 @@ class SecondBudget {
     Instant refilled_;
 };
 
-/// Admits frames at a target rate, with a small burst after a pause.
+/// Limits the frame rate, and allows a small burst after a pause.
 class FramePacingBucket {
  public:
-    /// `interval` is the time between two frames at the target rate.
+    /// `interval` is the time between two frames at the maximum rate.
     bool take(Instant now, Duration interval);
-    /// When take() will pass, after it refused.
+    /// Returns the time at which take() will succeed, after it has returned false.
     Instant ready_at(Duration interval) const;
 
  private:

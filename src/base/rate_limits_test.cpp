@@ -7,7 +7,7 @@ namespace {
 
 const Instant kStart{1h};
 
-TEST(Backoff, DoublesUpToItsLongestWait) {
+TEST(Backoff, DoublesUpToTheMaximumDelay) {
     constexpr Backoff kBackoff{1s, 60s};
     std::vector<Duration> waits;
     for (std::uint32_t failures = 0; failures < 9; ++failures) waits.push_back(kBackoff.after(failures));
@@ -15,7 +15,7 @@ TEST(Backoff, DoublesUpToItsLongestWait) {
     EXPECT_EQ(kBackoff.after(~0U), 60s);
 }
 
-TEST(RareLogLine, IsDueForTheFirstAndEachFullNumber) {
+TEST(RareLogLine, IsDueForTheFirstEventAndEachFullMultiple) {
     RareLogLine line(10);
     EXPECT_FALSE(line.add(0));
     EXPECT_TRUE(line.add());
@@ -42,13 +42,13 @@ TEST(KeyedRateLimiter, RefusesNewKeysWhenFull) {
     EXPECT_TRUE(limiter.allow({256, 0}, kStart + 36ms));
 }
 
-TEST(ShareLimiter, AFloodOfNewKeysEndsWithItsSecond) {
+TEST(ShareLimiter, FloodOfNewKeysBlocksOnlyNewKeysForOneSecond) {
     ShareLimiter<int> limiter(2);
     EXPECT_TRUE(limiter.allow(0, kStart));
     for (int key = 1; key < 100'000; ++key) EXPECT_TRUE(limiter.allow(key, kStart + 1ms));
     EXPECT_FALSE(limiter.allow(-1, kStart + 1ms));
     EXPECT_TRUE(limiter.would_allow(0, kStart + 1ms));
-    EXPECT_TRUE(limiter.allow(0, kStart + 1ms)) << "whoever was there has all of its share";
+    EXPECT_TRUE(limiter.allow(0, kStart + 1ms)) << "known keys keep their full share";
     EXPECT_FALSE(limiter.would_allow(0, kStart + 1ms));
     EXPECT_FALSE(limiter.allow(0, kStart + 1ms));
     EXPECT_TRUE(limiter.allow(-1, kStart + 2s));
@@ -65,7 +65,7 @@ TEST(RequestCoalescer, KeepsTheNewestRequestUntilItIsDue) {
     EXPECT_EQ(coalescer.coalesced(), 2u);
 }
 
-TEST(RequestCoalescer, HoldsASettlingRequestLonger) {
+TEST(RequestCoalescer, DelaysASettlingRequestLonger) {
     RequestCoalescer<int> coalescer(250ms);
     coalescer.defer_for_settle(kStart, 1);
     EXPECT_EQ(coalescer.poll(kStart + 699ms), std::nullopt);
@@ -74,7 +74,7 @@ TEST(RequestCoalescer, HoldsASettlingRequestLonger) {
     EXPECT_EQ(coalescer.poll(kStart + 949ms), 2);
 }
 
-TEST(CooldownGate, MakesUpForARefusal) {
+TEST(CooldownGate, RefusedRequestPassesAfterTheCooldown) {
     CooldownGate gate(250ms);
     EXPECT_TRUE(gate.try_pass(kStart));
     EXPECT_FALSE(gate.take_pending(kStart + 300ms));
@@ -84,7 +84,7 @@ TEST(CooldownGate, MakesUpForARefusal) {
     EXPECT_FALSE(gate.take_pending(kStart + 800ms));
 }
 
-TEST(FramePacingBucket, AdmitsTheTargetRateAndOneFrameMoreAfterAPause) {
+TEST(FramePacingBucket, AllowsTheTargetRateAndOneExtraFrameAfterAPause) {
     FramePacingBucket bucket;
     EXPECT_TRUE(bucket.take(kStart, 33333us));
     EXPECT_FALSE(bucket.take(kStart, 33333us));

@@ -4,8 +4,8 @@
 
 namespace quillomar::base {
 
-/// How the code calls the field with this number in the list of a JSON_RECORD: `id` for `also(camel(id),
-/// "userId")`.
+/// Returns the name of a field in the code, by its index in the list of a JSON_RECORD: `id` for
+/// `also(camel(id), "userId")`.
 constexpr std::string_view field_name(std::string_view list, std::size_t index) {
     int open = 0;
     std::size_t begin = 0, end = list.size();
@@ -16,12 +16,13 @@ constexpr std::string_view field_name(std::string_view list, std::size_t index) 
         index-- == 0 ? end = at : begin = at + 1;
     }
     const std::string_view item = list.substr(begin, end - begin);
-    const std::size_t first = item.find_first_not_of(' ', item.rfind('(') + 1);  // in the innermost brackets
+    // in the innermost parentheses
+    const std::size_t first = item.find_first_not_of(' ', item.rfind('(') + 1);
     return item.substr(first, item.find_first_of(",) ", first) - first);
 }
 
-/// Calls `visit` with the name and the value of each field that a JSON_RECORD lists, in their order. The
-/// fields are called as in the code.
+/// Calls `visit` with the name and the value of each field of a JSON_RECORD, in order. The names are those in
+/// the code.
 template <typename Record, typename Visit>
 void each_field(Record& record, Visit&& visit) {
     std::size_t i = 0;

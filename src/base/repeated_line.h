@@ -7,13 +7,14 @@
 
 namespace quillomar::base {
 
-/// Lets a log line through when its text is new for its key, or the last one is so long ago.
+/// Suppresses repeated log messages: allows a message if its text is new for its key, or if the last one is
+/// long enough ago.
 class RepeatedLine {
  public:
     static constexpr Duration kSameFailure = 60s;
 
     bool allows(const std::string& key, std::string text, Duration interval, Instant now);
-    /// What was said of it is over. False when nothing was.
+    /// Forgets the last message for this key. Returns false if there was none.
     bool forget(const std::string& key) { return said_.erase(key) > 0; }
 
  private:

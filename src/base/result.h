@@ -5,13 +5,13 @@
 
 namespace quillomar {
 
-/// The failed half of a std::expected: `return fail(TruncatedPayload{});`
+/// Returns the error of a std::expected: `return fail(TruncatedPayload{});`
 template <typename Error>
 auto fail(Error&& error) {
     return std::unexpected<std::decay_t<Error>>(std::forward<Error>(error));
 }
 
-/// An operation that gives nothing back but may fail.
+/// The result of a function that can fail but returns no value.
 template <typename Error>
 using Outcome = std::expected<void, Error>;
 
@@ -28,7 +28,7 @@ using Outcome = std::expected<void, Error>;
     if (!result) return std::unexpected(std::move(result).error()); \
     declaration = *std::move(result)
 
-/// The same for an Outcome: returns its error, if it has one.
+/// Like TRY, but for an Outcome, which has no value.
 #define TRY_DO(...)                                                 \
     do {                                                            \
         if (auto try_outcome = (__VA_ARGS__); !try_outcome) {       \

@@ -9,7 +9,7 @@ using namespace std::chrono;
 
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
-/// Takes the parts of the text one after the other; after the first that doesn't fit, ok() stays false.
+/// Reads the parts of a string in order. If one of them is invalid, ok() remains false.
 class Parts {
  public:
     explicit Parts(std::string_view text) : text_(text) {}
@@ -19,7 +19,7 @@ class Parts {
         for (std::size_t i = 0; i < digits; ++i) value = value * 10 + digit();
         return value;
     }
-    /// One character out of `choice`.
+    /// Reads one of the characters in `choice`.
     char mark(std::string_view choice) {
         if (text_.empty() || choice.find(text_.front()) == std::string_view::npos) ok_ = false;
         return take();
@@ -102,7 +102,7 @@ std::optional<UtcTime> parse_rfc3339(std::string_view text) {
         if (sign == '-') offset = -offset;
     }
     year_month_day date(year{y}, month(static_cast<unsigned>(m)), day(static_cast<unsigned>(d)));
-    bool leap_second = second == 60;  // counted as the first moment of the next minute
+    bool leap_second = second == 60;  // treated as the first moment of the next minute
     if (!parts.finished() || !date.ok() || hour > 23 || minute > 59 || (second > 59 && !leap_second)) {
         return std::nullopt;
     }

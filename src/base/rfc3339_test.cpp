@@ -7,7 +7,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(Rfc3339, ReadsAnyOffsetAndWritesUtc) {
+TEST(Rfc3339, ParsesAnyOffsetAndWritesUtc) {
     struct Case {
         std::string_view text;
         std::string_view in_utc;
@@ -28,7 +28,7 @@ TEST(Rfc3339, ReadsAnyOffsetAndWritesUtc) {
     EXPECT_EQ(parse_rfc3339("2001-09-09T01:46:40Z")->time_since_epoch(), 1'000'000'000s);
 }
 
-TEST(Rfc3339, RefusesWhatIsNoMoment) {
+TEST(Rfc3339, RejectsInvalidTimes) {
     for (std::string_view text :
          {"", "2025-03-01", "2025-03-01T08:15:30", "2025-02-29T00:00:00Z", "2025-13-01T00:00:00Z",
           "2025-03-01T24:00:00Z", "2025-03-01T08:15:30.Z", "2025-03-01T08:15:30Z ", "2025-3-01T08:15:30Z",

@@ -27,7 +27,7 @@ Outcome<IoError> restrict_to_owner(const std::filesystem::path& path) {
     return {};
 }
 
-/// True the first time that it is asked about a path.
+/// Returns true for the first call with this path.
 bool first_repair_warning_for(const std::filesystem::path& path) {
     static std::mutex warned_lock;
     static auto& warned = immortal<std::set<std::filesystem::path>>();

@@ -13,7 +13,7 @@ namespace fs = std::filesystem;
 
 constexpr fs::perms kOwnerOnly = fs::perms::owner_read | fs::perms::owner_write;
 
-TEST(SecretFile, IsNewAndBelongsToItsOwnerAlone) {
+TEST(SecretFile, IsCreatedExclusivelyWithOwnerOnlyPermissions) {
     testing::TemporaryFolder folder;
     mode_t mask = ::umask(0);
     EXPECT_TRUE(create_new_secret_file(folder / "key"));
@@ -27,7 +27,7 @@ TEST(SecretFile, IsNewAndBelongsToItsOwnerAlone) {
         error.message().starts_with("cannot create secret file " + (folder / "missing" / "key").string()));
 }
 
-TEST(SecretFile, IsTakenAwayFromOthersWhenItIsRead) {
+TEST(SecretFile, LoadingRestrictsThePermissionsToTheOwner) {
     testing::TemporaryFolder folder;
     std::ofstream(folder / "key") << "secret";
     fs::permissions(folder / "key", fs::perms(0644));

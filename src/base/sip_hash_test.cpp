@@ -7,7 +7,7 @@
 namespace quillomar::base {
 namespace {
 
-// Worked out by another implementation, over the bytes 0, 1, 2 and so on.
+// Calculated with another implementation, for the bytes 0, 1, 2 and so on.
 TEST(SipHash, MatchesReferenceValues) {
     Bytes bytes(64);
     std::iota(bytes.begin(), bytes.end(), std::uint8_t{0});

@@ -12,7 +12,7 @@
 
 namespace quillomar::base {
 
-/// An IPv4 or IPv6 address. Its printed form is the usual one: `192.0.2.1`, `2001:db8::1`.
+/// An IPv4 or IPv6 address, such as `192.0.2.1` or `2001:db8::1`.
 class IpAddress {
  public:
     static IpAddress v4(std::uint8_t a, std::uint8_t b, std::uint8_t c, std::uint8_t d) {
@@ -24,13 +24,13 @@ class IpAddress {
 
     bool is_v4() const { return v4_; }
     bool is_v6() const { return !v4_; }
-    /// 4 or 16 bytes.
+    /// Returns 4 or 16 bytes.
     ByteView octets() const { return {octets_.data(), v4_ ? 4u : 16u}; }
 
-    /// The IPv4 address that an IPv4-mapped IPv6 address stands for; any other address as it is.
+    /// Returns the IPv4 address in an IPv4-mapped IPv6 address, and any other address unchanged.
     IpAddress unmapped() const;
-    /// All that one subscriber has, where addresses are counted: the /64 of an IPv6 address, or an IPv4
-    /// address itself.
+    /// Returns the network of a single subscriber, for limits per subscriber: the /64 of an IPv6 address, or
+    /// the IPv4 address itself.
     IpAddress subscriber() const;
 
     bool is_unspecified() const;
@@ -46,11 +46,11 @@ class IpAddress {
     std::array<std::uint8_t, 16> octets_{};
 };
 
-/// An address with a port: `192.0.2.1:21230`, `[2001:db8::1]:21230`, `[fe80::1%2]:21230`.
+/// An address with a port, such as `192.0.2.1:21230`, `[2001:db8::1]:21230` or `[fe80::1%2]:21230`.
 struct SocketAddress {
     IpAddress ip = IpAddress::v4(0, 0, 0, 0);
     std::uint16_t port = 0;
-    /// The network interface of an IPv6 address that is valid on one link only; 0 for every other address.
+    /// The network interface of a link-local IPv6 address, otherwise 0.
     std::uint32_t scope = 0;
 
     static std::optional<SocketAddress> parse(std::string_view text);

@@ -7,7 +7,7 @@
 namespace quillomar::base {
 namespace {
 
-TEST(SocketAddress, IsReadWrittenAndPassedToTheSystemUnchanged) {
+TEST(SocketAddress, SurvivesConversionToTextAndSockaddr) {
     for (std::string_view text : {"192.0.2.1:21230", "[2001:db8::1]:0", "[fe80::1%3]:65535"}) {
         auto address = SocketAddress::parse(text);
         ASSERT_TRUE(address) << text;

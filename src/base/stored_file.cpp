@@ -27,7 +27,7 @@ Outcome<IoError> outcome(int result) {
 
 constexpr std::string_view kTemporary = ".tmp-";
 
-/// What the names of all temporary files for this one begin with.
+/// Returns the beginning of the names of all temporary files for this file.
 std::string temporary_prefix(const fs::path& target) {
     return "." + target.filename().string() + std::string(kTemporary);
 }

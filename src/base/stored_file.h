@@ -8,47 +8,49 @@
 #include "base/clock.h"
 #include "base/files.h"
 
-/// The files in which the programs keep their state. They are replaced whole, so a reader sees the old
-/// content or the new, also after a crash. Who reads one to change it holds a FileLock meanwhile.
+/// The files in which the programs keep their state. They are always replaced as a whole, so readers see
+/// either the old or the new contents, even after a crash. A program that changes a file must hold a FileLock
+/// while it reads and writes.
 namespace quillomar::base {
 
-/// How far storing a file came.
+/// The reason why a file couldn't be stored, and the step that failed.
 struct StoreError {
     enum class Step { MakeFolder, Create, Write, Flush, Publish };
     Step step;
-    std::filesystem::path path;  ///< the folder, the temporary file or the file itself
+    std::filesystem::path path;  ///< path of the folder, the temporary file or the file itself
     IoError error;
 
-    operator IoError() const { return error; }  ///< for whom it's all one how far it came
+    operator IoError() const { return error; }  ///< for callers that don't need the step
     std::string message() const { return error.message(); }
 };
 
-/// Replaces the file, or creates it with this mode (before the umask); missing folders are made for their
-/// owner alone. A file for its owner alone isn't written at all where the file system keeps no permissions.
+/// Replaces the file, or creates it with this mode (before the umask). Creates missing folders with
+/// permissions for their owner only. If the file should be readable only by its owner, but the file system
+/// doesn't support permissions, returns an error and writes nothing.
 Outcome<StoreError> store_file(const std::filesystem::path& path, ByteView bytes, mode_t mode = 0600);
 
-/// The same for what is written often and costs little to lose: it doesn't wait for the disk. After a power
-/// cut the file may be the one before, or empty.
+/// Like store_file(), but doesn't wait for the disk. For files that are written often and whose loss is
+/// harmless. After a power failure, the file may have its previous contents, or none.
 Outcome<StoreError> store_note(const std::filesystem::path& path, ByteView bytes, mode_t mode = 0600);
 
-/// Stores a secret where nothing is yet; what is there stays, and gives AlreadyExists. On a file system
-/// without hard links, which `tell_refusal` hears of, a reader may find the file half written.
+/// Stores a secret in a new file. Returns AlreadyExists if the file exists. On file systems without hard
+/// links, a reader may see an incomplete file; `tell_refusal` is called in this case.
 Outcome<StoreError> store_new_secret(const std::filesystem::path& path, ByteView bytes,
                                      const std::function<void(const IoError&)>& tell_refusal = nullptr);
 
-/// Removes what an interrupted store_file() left beside the file longer ago than `age`. Only who holds the
-/// file's lock may take the newest too. Gives a text for each one that stays.
+/// Removes temporary files that an interrupted store_file() has left behind more than `age` ago. Callers that
+/// hold the file's lock may pass an age of zero. Returns a message for each file that couldn't be removed.
 std::vector<std::string> remove_stale_temporaries(const std::filesystem::path& path, Duration age);
 
-/// The same for every file in the folder.
+/// Like remove_stale_temporaries(), but for all files in the folder.
 std::vector<std::string> remove_all_stale_temporaries(const std::filesystem::path& folder, Duration age);
 
-/// A file that is written under a temporary name and then takes its place, or goes without a trace.
+/// A file that is written under a temporary name. It then replaces its target, or is removed.
 class PendingFile {
  public:
-    /// Creates the temporary file next to `target`, whose folder exists.
+    /// Creates the temporary file next to `target`. The folder must exist.
     static std::expected<PendingFile, IoError> create(const std::filesystem::path& target, mode_t mode);
-    /// Takes over a file that was created at `temporary`.
+    /// Takes ownership of an existing temporary file.
     PendingFile(FileDescriptor file, std::filesystem::path temporary, std::filesystem::path target);
     PendingFile(PendingFile&&) noexcept;
     /// Removes the temporary file, unless it was published.
@@ -57,21 +59,21 @@ class PendingFile {
     const FileDescriptor& file() const { return file_; }
     const std::filesystem::path& temporary() const { return temporary_; }
 
-    /// Replaces the target by what was written and flushed.
+    /// Replaces the target, and blocks until that is on the disk. Call flush_to_disk() for the file first.
     Outcome<IoError> publish();
-    /// Replaces it by what was written, and doesn't wait for the disk.
+    /// Like publish(), but doesn't wait for the disk.
     Outcome<IoError> replace();
-    /// Takes the target's place only if nothing is there, else fails with AlreadyExists.
+    /// Like publish(), but returns AlreadyExists if the target exists.
     Outcome<IoError> publish_new();
     /// Like publish_new(), but also works on file systems without hard links, such as exFAT. On some of them,
     /// an empty file is visible at the target for a moment.
     Outcome<IoError> publish_new_anywhere();
-    /// Leaves the temporary file where it is.
+    /// Keeps the temporary file.
     void keep() { temporary_.clear(); }
 
  private:
     FileDescriptor file_;
-    std::filesystem::path temporary_;  // empty once there is nothing to remove
+    std::filesystem::path temporary_;  // empty if there is no file to remove
     std::filesystem::path target_;
 };
 

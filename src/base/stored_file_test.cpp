@@ -13,7 +13,7 @@ std::size_t files_in(const fs::path& folder) {
     return static_cast<std::size_t>(std::distance(fs::directory_iterator(folder), {}));
 }
 
-TEST(StoredFile, AReplacedFileIsWholeAndLeavesNothingBeside) {
+TEST(StoredFile, ReplacesAtomicallyAndLeavesNoTemporaryFiles) {
     TemporaryFolder folder;
     fs::path file = folder / "state.json";
     ASSERT_TRUE(store_file(file, bytes_of("first"), 0600));
@@ -30,7 +30,7 @@ TEST(StoredFile, AReplacedFileIsWholeAndLeavesNothingBeside) {
     EXPECT_EQ(files_in(folder.path()), 2u);
 }
 
-TEST(StoredFile, ANewSecretNeverReplacesAnother) {
+TEST(StoredFile, NewSecretNeverReplacesAnExistingOne) {
     TemporaryFolder folder;
     for (std::string_view content : {"first", "second"}) {
         auto stored = store_new_secret(folder / "state" / "key", bytes_of(content));
@@ -44,7 +44,7 @@ TEST(StoredFile, ANewSecretNeverReplacesAnother) {
     EXPECT_EQ(fs::status(folder / "state").permissions(), fs::perms::owner_all);
 }
 
-TEST(StoredFile, NewFilesArePublishedOnExfat) {
+TEST(StoredFile, CreatesNewFilesOnExfat) {
     const TemporaryFolder folder;
     testing::on_exfat([&] {
         for (const std::string_view content : {"first", "second"}) {
@@ -57,7 +57,7 @@ TEST(StoredFile, NewFilesArePublishedOnExfat) {
     EXPECT_EQ(files_in(folder.path()), 1u);
 }
 
-TEST(StoredFile, WhatAnInterruptedWriterLeftIsRemoved) {
+TEST(StoredFile, RemovesTemporaryFilesOfInterruptedWriters) {
     TemporaryFolder folder;
     const fs::path file = folder / "state", old = folder / ".state.tmp-0", young = folder / ".state.tmp-1";
     for (const fs::path& path : {file, old, young, folder / ".state.key.tmp-0"})

@@ -4,14 +4,15 @@
 
 #include "base/clock.h"
 
-/// The monotonic clock stands still while the computer is suspended, and the world outside goes on: others
-/// forget this computer, and what they have signed expires.
+/// The monotonic clock stops while the computer is suspended. In the meantime, peers drop their connections
+/// to this computer, and signed documents expire.
 namespace quillomar::base {
 
-/// How long the computer has been suspended since it was started.
+/// Returns for how long the computer has been suspended since it was started.
 Duration time_suspended();
 
-/// Waits for so long, the time for which the computer is suspended included. False when the stop comes first.
+/// Blocks for this time, including the time for which the computer is suspended. Returns false if a stop is
+/// requested.
 bool sleep_through(Duration time, const std::stop_token& stop = {});
 
 }  // namespace quillomar::base

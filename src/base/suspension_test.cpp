@@ -10,11 +10,11 @@
 namespace quillomar::base {
 namespace {
 
-/// A process that was stopped gets the rest of its other waits after it, like one that was suspended.
-TEST(Suspension, CountsAsTimeThatWasWaited) {
+/// A stopped process continues its other waits afterwards, like one on a suspended computer.
+TEST(Suspension, CountsTowardsTheSleepingTime) {
     const pid_t sleeper = ::fork();
     if (sleeper == 0) ::_exit(sleep_through(1s) ? 0 : 1);
-    std::this_thread::sleep_for(50ms);  // it waits by then
+    std::this_thread::sleep_for(50ms);  // the process waits by then
     ::kill(sleeper, SIGSTOP);
     std::this_thread::sleep_for(1s);
     ::kill(sleeper, SIGCONT);
@@ -25,7 +25,7 @@ TEST(Suspension, CountsAsTimeThatWasWaited) {
     EXPECT_LT(monotonic_now() - woken, 700ms);
 }
 
-TEST(Suspension, EndsWithTheStop) {
+TEST(Suspension, EndsWhenAStopIsRequested) {
     std::stop_source stop;
     EXPECT_TRUE(sleep_through(1ms, stop.get_token()));
     stop.request_stop();

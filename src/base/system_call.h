@@ -8,7 +8,7 @@
 
 namespace quillomar::base {
 
-/// Does a system call again when a signal cut it short; gives its result, or the error that errno tells.
+/// Repeats a system call if it was interrupted by a signal. Returns its result, or the error in errno.
 template <typename Call>
 std::expected<std::size_t, IoError> retry_interrupted(Call&& call) {
     while (true) {

@@ -23,7 +23,7 @@ void resume_quickly(int fd) {
     ::setsockopt(fd, IPPROTO_TCP, TCP_USER_TIMEOUT, &kTimeoutMs, sizeof kTimeoutMs);
 }
 
-/// The result of a connection attempt that went on in the background.
+/// Returns the result of a non-blocking connect().
 Outcome<IoError> pending_error(int fd) {
     int code = 0;
     socklen_t length = sizeof code;
@@ -102,7 +102,7 @@ void TcpStream::shut_down_writing() const { ::shutdown(fd(), SHUT_WR); }
 
 std::expected<TcpListener, IoError> TcpListener::bind(const SocketAddress& local) {
     TRY(FileDescriptor fd, open(local, SOCK_STREAM));
-    int on = 1;  // a restarted program takes its port again at once
+    int on = 1;  // a restarted program can use its port again immediately
     ::setsockopt(fd.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
     TRY_DO(bind_to(fd.get(), local));
     if (::listen(fd.get(), SOMAXCONN) != 0) return fail(IoError::last());

@@ -7,37 +7,37 @@
 
 namespace quillomar::base {
 
-/// A connected TCP stream. Writing to a closed one gives BrokenPipe, never a signal.
+/// A connected TCP stream. Writing to a closed stream returns BrokenPipe and doesn't raise a signal.
 class TcpStream : public Socket {
  public:
-    /// Fails with TimedOut when the peer hasn't answered by then, or the stop comes first.
+    /// Returns TimedOut if the peer doesn't answer before the timeout, or if a stop is requested.
     static std::expected<TcpStream, IoError> connect(const SocketAddress& peer,
                                                      std::optional<Duration> timeout = std::nullopt,
                                                      const std::stop_token& stop = {});
     std::expected<SocketAddress, IoError> peer_address() const;
 
-    /// Sends small writes at once.
+    /// Disables Nagle's algorithm, so that small writes are sent immediately.
     Outcome<IoError> set_no_delay(bool on);
-    /// Probes a silent peer after `idle`, then every `interval`. Whole seconds.
+    /// Sends probes to a silent peer after `idle`, then once per `interval`.
     Outcome<IoError> set_keepalive(std::chrono::seconds idle, std::chrono::seconds interval);
 
-    /// Reads what is there, at most the buffer; 0 at the end of the stream. When nothing comes until the
-    /// deadline, it fails with WouldBlock.
+    /// Reads the available data, up to the size of the buffer. Returns 0 at the end of the stream, and
+    /// WouldBlock if no data arrives before the deadline.
     std::expected<std::size_t, IoError> read(std::span<std::uint8_t> buffer,
                                              std::optional<Instant> deadline = std::nullopt) const;
     std::expected<std::size_t, IoError> try_read(std::span<std::uint8_t> buffer) const;
-    /// Fills the buffer; a stream that ends before gives UnexpectedEof.
+    /// Fills the whole buffer. Returns UnexpectedEof if the stream ends earlier.
     Outcome<IoError> read_exact(std::span<std::uint8_t> buffer,
                                 std::optional<Instant> deadline = std::nullopt) const;
 
-    /// Fails with WouldBlock when the time is up; a part of the bytes may then be on its way.
+    /// Writes all bytes. Returns WouldBlock if the deadline has passed; some of the bytes may have been sent.
     Outcome<IoError> write_all(ByteView bytes, std::optional<Instant> deadline = std::nullopt) const;
-    /// Writes what fits without waiting; fails with WouldBlock when nothing does.
+    /// Writes as much as possible. Doesn't block. Returns WouldBlock if nothing can be written.
     std::expected<std::size_t, IoError> try_write(ByteView bytes) const;
 
-    /// Ends the stream in both directions, which wakes every thread that reads or writes it.
+    /// Closes the stream in both directions. Wakes all threads that read from it or write to it.
     void shut_down() const;
-    /// Tells the peer that nothing more will come; reading goes on.
+    /// Closes the stream for writing. Reading remains possible.
     void shut_down_writing() const;
 
  private:
@@ -53,7 +53,7 @@ class TcpListener : public Socket {
     };
 
     static std::expected<TcpListener, IoError> bind(const SocketAddress& local);
-    /// When nobody connects until the deadline, it fails with WouldBlock.
+    /// Returns WouldBlock if no peer connects before the deadline.
     std::expected<Accepted, IoError> accept(std::optional<Instant> deadline = std::nullopt) const;
 
  private:

@@ -23,7 +23,7 @@ Pair connected_pair() {
     return {std::move(client), std::move(server)};
 }
 
-TEST(TcpStream, CarriesMoreThanTheSystemBuffers) {
+TEST(TcpStream, SendsMoreThanTheSocketBufferHolds) {
     auto [client, server] = connected_pair();
     Bytes sent(8 << 20);
     for (std::size_t i = 0; i < sent.size(); ++i) sent[i] = static_cast<std::uint8_t>(i * i >> 7);
@@ -37,7 +37,7 @@ TEST(TcpStream, CarriesMoreThanTheSystemBuffers) {
     EXPECT_EQ(server.read(received), 0u);
 }
 
-TEST(TcpStream, KeepsItsDeadlines) {
+TEST(TcpStream, MeetsItsDeadlines) {
     auto [client, server] = connected_pair();
     Bytes buffer(4);
     EXPECT_EQ(server.try_read(buffer).error().kind(), IoErrorKind::WouldBlock);

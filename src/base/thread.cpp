@@ -15,10 +15,10 @@ namespace {
 }
 
 void run(const std::string& name, Thread::StoppableBody body, std::stop_token stop) {
-    pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());  // the system shows no more than that
+    pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());  // the system supports only 15 characters
     try {
         body(std::move(stop));
-        body = nullptr;  // what it owns goes before the thread counts as finished
+        body = nullptr;  // destroys the captured objects before the thread counts as finished
     } catch (const std::exception& error) {
         end_because(name, error.what());
     } catch (...) {

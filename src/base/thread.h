@@ -12,33 +12,36 @@
 
 namespace quillomar::base {
 
-/// A named thread that is told to stop and joined when its owner goes. An exception that leaves its body ends
-/// the process with a line on standard error that names the thread.
+/// A named thread. Its destructor requests a stop and joins it. An exception that leaves the body ends the
+/// process and logs the name of the thread.
 ///
-/// Hand the token on to what the body waits in: Channel, wait_for_input(), sleep_until(). A stop ends them.
+/// Pass the stop token to the functions in which the body blocks, such as those of Channel, wait_for_input()
+/// and sleep_until(). A stop request ends them.
 class Thread {
  public:
     using Body = std::move_only_function<void()>;
     using StoppableBody = std::move_only_function<void(std::stop_token)>;
 
     Thread() = default;
-    /// Fails when the system has no thread left to give; `body` is then destroyed without having run.
+    /// Starts a thread. Returns an error if the system has too many threads; `body` is then destroyed without
+    /// being called.
     static std::expected<Thread, IoError> start(std::string name, StoppableBody body);
-    /// For a body that hears of its end in another way, or ends by itself.
+    /// For bodies that are stopped in another way, or end on their own.
     static std::expected<Thread, IoError> start(std::string name, Body body);
     ~Thread() { end(); }
     Thread(Thread&&) noexcept = default;
-    /// Stops the thread that this one owned before, and waits for it.
+    /// Stops and joins the thread that this object has owned before.
     Thread& operator=(Thread&& other) noexcept;
 
     void request_stop() { stop_.request_stop(); }
-    /// Waits until the thread has ended; returns at once when there is none, or it was waited for already.
+    /// Blocks until the thread has ended. Returns immediately if there is no thread, or if it was joined
+    /// already.
     void join();
-    /// The same until the deadline; false when the thread is still running then.
+    /// Like join(), but gives up at the deadline. Returns false if the thread is still running then.
     bool join_until(Instant deadline);
-    /// Lets the thread run on without an owner.
+    /// Releases the thread, which continues to run.
     void detach();
-    /// True once the body has returned, and when there is no thread: join() doesn't wait then.
+    /// Returns true if join() wouldn't block: the body has returned, or there is no thread.
     bool finished() const { return finished_ == nullptr || finished_->get(); }
 
  private:

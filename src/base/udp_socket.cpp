@@ -19,10 +19,10 @@ constexpr std::size_t kSentAtOnce = 64;
 constexpr std::size_t kMostJoined = 64;
 constexpr std::size_t kMostJoinedBytes = 65000;
 
-/// Whether every network device so far could cut joined datagrams apart.
+/// True as long as all network devices have supported segmentation offload.
 std::atomic<bool> devices_cut = true;
 
-/// One message for each datagram, with one part and one address.
+/// The headers for the system calls: one message per datagram, with one part and one address.
 struct MessageHeaders {
     explicit MessageHeaders(std::size_t datagrams)
         : messages(datagrams), parts(datagrams), addresses(datagrams) {
@@ -51,12 +51,12 @@ struct OutgoingBatch::Headers : MessageHeaders {
 
     struct Datagram {
         ByteView bytes;
-        std::size_t message;  // that it belongs to
+        std::size_t message;  // index of its message
     };
-    /// What the system gets as one.
+    /// Several datagrams that are passed to the system as one message.
     struct Joined {
         SocketAddress target;
-        std::size_t each = 0;  // the length of its datagrams; the last one may be shorter
+        std::size_t each = 0;  // size of its datagrams; the last one may be smaller
         std::size_t count = 0;
         bool complete = false;
         alignas(cmsghdr) char cut[CMSG_SPACE(sizeof(std::uint16_t))];
@@ -67,10 +67,10 @@ struct OutgoingBatch::Headers : MessageHeaders {
         }
     };
 
-    /// The message that a datagram for this target joins, or a new one.
+    /// Returns the message to which a datagram for this target can be added, or a new one.
     std::size_t message_for(const SocketAddress& target, std::size_t size) {
         std::uint32_t& last = latest[place_of(target) & (latest.size() - 1)];
-        // A later one would overtake others, so there is only this one to join.
+        // Adding to an earlier message would change the order, so only the last one is considered.
         const bool known = joins && last < messages_used && joined[last].target == target;
         if (known && joined[last].takes(size)) return last;
         last = static_cast<std::uint32_t>(messages_used);
@@ -80,13 +80,13 @@ struct OutgoingBatch::Headers : MessageHeaders {
         joined[messages_used].complete = false;
         return messages_used++;
     }
-    /// Two targets may have the same one: then less is joined.
+    /// Returns an index for `latest`. If two targets share an index, fewer datagrams are combined.
     static std::size_t place_of(const SocketAddress& target) {
         std::uint64_t mixed = target.port;
         for (const std::uint8_t octet : target.ip.octets()) mixed = mixed * 31 + octet;
         return (mixed * 0x9E3779B97F4A7C15) >> 32;
     }
-    /// Lays the datagrams of each message side by side.
+    /// Arranges the datagrams of each message in a contiguous sequence.
     void lay_out() {
         std::size_t first = 0;
         for (std::size_t i = 0; i < messages_used; ++i) {
@@ -118,7 +118,7 @@ struct OutgoingBatch::Headers : MessageHeaders {
 
     std::vector<Datagram> datagrams;
     std::vector<Joined> joined;
-    std::vector<std::uint32_t> latest;  // the last message for each target, by place_of()
+    std::vector<std::uint32_t> latest;  // last message per target, by place_of()
     std::size_t added = 0;
     std::size_t messages_used = 0;
     bool joins = devices_cut;
@@ -191,7 +191,8 @@ std::expected<std::size_t, IoError> UdpSocket::send_some_to(std::span<const Byte
     };
     const auto sent = retry_when_ready(fd(), POLLOUT, std::nullopt, call);
     if (const std::size_t joined = headers.joined.front().count; !sent && joined > 1) {
-        // The device can't cut them, or each is longer than the road takes whole: alone it goes in two.
+        // The device doesn't support segmentation, or the datagrams exceed the path's MTU. Sent separately,
+        // they can be fragmented.
         if (sent.error().code() == EIO) devices_cut = false;
         for (std::size_t i = 0; i < joined; ++i) {
             const auto alone = send_to(datagrams[i], target);

@@ -13,7 +13,7 @@ namespace quillomar::base {
 class DatagramBatch;
 class OutgoingBatch;
 
-/// An IPv4 or IPv6 datagram socket. A datagram longer than the buffer is cut to it.
+/// An IPv4 or IPv6 datagram socket. Datagrams that are longer than the buffer are truncated.
 class UdpSocket : public Socket {
  public:
     struct Received {
@@ -22,42 +22,43 @@ class UdpSocket : public Socket {
     };
 
     static std::expected<UdpSocket, IoError> bind(const SocketAddress& local);
-    /// From now on talks to this peer only: send() and receive().
+    /// Restricts send() and receive() to this peer.
     Outcome<IoError> connect(const SocketAddress& peer) const;
 
     Outcome<IoError> send(ByteView datagram) const;
     Outcome<IoError> send_to(ByteView datagram, const SocketAddress& target) const;
-    /// Sends the first datagrams with one system call: at least one, or fails because of the first. Says how
-    /// many went out.
+    /// Sends as many datagrams as possible with one system call, at least one. Returns their number, or an
+    /// error if the first one couldn't be sent.
     std::expected<std::size_t, IoError> send_some_to(std::span<const ByteView> datagrams,
                                                      const SocketAddress& target) const;
-    /// Sends one datagram after the other with as few system calls as possible.
+    /// Sends all datagrams in order, with as few system calls as possible.
     Outcome<IoError> send_all_to(std::span<const ByteView> datagrams, const SocketAddress& target) const;
 
     /// Sends all datagrams of the batch, each to its own target, with as few system calls as possible, and
-    /// empties it. One that can't be sent is told to `failed` and doesn't hold up the others.
+    /// clears the batch. Calls `failed` for datagrams that can't be sent, and continues with the others.
     void send(OutgoingBatch& batch,
               const std::function<void(const SocketAddress& target, const IoError&)>& failed) const;
 
-    /// When nothing comes until the deadline, it fails with "UDP receive timed out" (TimedOut).
+    /// Returns the error "UDP receive timed out" (TimedOut) if nothing arrives before the deadline.
     std::expected<Received, IoError> receive_from(std::span<std::uint8_t> buffer,
                                                   std::optional<Instant> deadline = std::nullopt) const;
-    /// Takes what is there; fails with WouldBlock when there is nothing.
+    /// Doesn't block. Returns WouldBlock if there is no datagram.
     std::expected<Received, IoError> try_receive_from(std::span<std::uint8_t> buffer) const;
-    /// Takes as many waiting datagrams as the batch holds, without waiting itself: none is no error.
+    /// Receives all waiting datagrams that fit into the batch. Doesn't block. Succeeds even if there are
+    /// none.
     Outcome<IoError> try_receive(DatagramBatch& batch) const;
 
  private:
     using Socket::Socket;
 };
 
-/// Room for several datagrams that UdpSocket::try_receive fills, again and again.
+/// Reusable buffers for several datagrams, filled by UdpSocket::try_receive().
 class DatagramBatch {
  public:
     explicit DatagramBatch(std::size_t datagrams = 32, std::size_t bytes_each = 1500);
     ~DatagramBatch();
 
-    /// How many datagrams the last call received.
+    /// Returns the number of datagrams from the last call.
     std::size_t size() const { return received_; }
     std::span<std::uint8_t> bytes(std::size_t index);
     SocketAddress source(std::size_t index) const;
@@ -72,16 +73,16 @@ class DatagramBatch {
     std::unique_ptr<Headers> headers_;
 };
 
-/// Datagrams that UdpSocket::send() sends to several targets. It holds no copy of their bytes.
+/// Datagrams for several targets, sent by UdpSocket::send(). Doesn't copy their bytes.
 ///
-/// Those of one size that go to one target, as the parts of a picture do, reach the system as one, which cuts
-/// them apart again at the very end.
+/// Datagrams of the same size for the same target, such as the parts of a video frame, are passed to the
+/// system as one message, which is split again just before it is sent.
 class OutgoingBatch {
  public:
     explicit OutgoingBatch(std::size_t datagrams = 64);
     ~OutgoingBatch();
 
-    /// There is room for as many as the constructor was told.
+    /// The batch has room for as many datagrams as were passed to the constructor.
     void add(ByteView datagram, const SocketAddress& target);
     std::size_t size() const;
 

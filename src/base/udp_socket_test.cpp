@@ -11,7 +11,7 @@
 namespace quillomar::base {
 namespace {
 
-TEST(UdpSocket, CarriesDatagramsWithTheirSource) {
+TEST(UdpSocket, ReportsTheSourceOfEachDatagram) {
     for (std::string_view address : {"127.0.0.1:0", "[::1]:0"}) {
         const SocketAddress local = *SocketAddress::parse(address);
         UdpSocket sender = UdpSocket::bind(local).value(), receiver = UdpSocket::bind(local).value();
@@ -24,7 +24,7 @@ TEST(UdpSocket, CarriesDatagramsWithTheirSource) {
     }
 }
 
-TEST(UdpSocket, GivesUpAtTheDeadline) {
+TEST(UdpSocket, ReceiveTimesOutAtTheDeadline) {
     UdpSocket socket = testing::loopback_socket();
     Bytes buffer(16);
     EXPECT_EQ(socket.try_receive_from(buffer).error().kind(), IoErrorKind::WouldBlock);
@@ -52,7 +52,7 @@ TEST(UdpSocket, SendsAndReceivesInBatches) {
     EXPECT_EQ(expected, 71u);
 }
 
-TEST(UdpSocket, SendsABatchToSeveralTargetsAndSkipsWhomItCannotReach) {
+TEST(UdpSocket, BatchSkipsUnreachableTargets) {
     UdpSocket sender = testing::loopback_socket(), first = testing::loopback_socket(),
               second = testing::loopback_socket();
     const SocketAddress unreachable{IpAddress::v4(127, 0, 0, 1), 0};
@@ -70,7 +70,7 @@ TEST(UdpSocket, SendsABatchToSeveralTargetsAndSkipsWhomItCannotReach) {
     EXPECT_EQ(second.receive_from(buffer)->size, 3u);
 }
 
-TEST(UdpSocket, DatagramsOfABatchStayApart) {
+TEST(UdpSocket, BatchPreservesDatagramBoundaries) {
     UdpSocket sender = testing::loopback_socket(), receiver = testing::loopback_socket(),
               other = testing::loopback_socket();
     Bytes payload(1400, 7);
@@ -90,10 +90,10 @@ TEST(UdpSocket, DatagramsOfABatchStayApart) {
     }
 }
 
-/// As on a road that takes only shorter ones in one piece, through a VPN for instance.
-TEST(UdpSocket, DatagramsThatCannotGoAsOneGoApart) {
+/// Simulates a network path with a smaller MTU, for example through a VPN.
+TEST(UdpSocket, SendsDatagramsSinglyIfSegmentationFails) {
     const UdpSocket sender = testing::loopback_socket(), receiver = testing::loopback_socket();
-    const int on = 1;  // the system cuts nothing that has no checksum
+    const int on = 1;  // the system can't segment datagrams without a checksum
     ASSERT_EQ(setsockopt(sender.fd(), SOL_SOCKET, SO_NO_CHECK, &on, sizeof on), 0);
     const Bytes payload(1400, 7);
     const std::vector<ByteView> datagrams(5, payload);
@@ -106,7 +106,7 @@ TEST(UdpSocket, DatagramsThatCannotGoAsOneGoApart) {
         ASSERT_EQ(receiver.receive_from(buffer, monotonic_now() + 5s)->size, payload.size());
 }
 
-TEST(UdpSocket, EachTargetOfABatchGetsItsDatagramsInOrder) {
+TEST(UdpSocket, BatchKeepsTheOrderForEachTarget) {
     constexpr std::size_t kTargets = 40, kEach = 5;
     const UdpSocket sender = testing::loopback_socket();
     std::vector<UdpSocket> receivers;
@@ -129,10 +129,10 @@ TEST(UdpSocket, EachTargetOfABatchGetsItsDatagramsInOrder) {
     }
 }
 
-TEST(Waker, AWaitThatCanBeStoppedNeedsNoDescriptor) {
+TEST(Waker, StoppableWaitNeedsNoFileDescriptor) {
     std::stop_source stop;
     bool slept = true;
-    std::thread waiting([&] {  // which has waited for nothing yet
+    std::thread waiting([&] {  // a thread that hasn't waited for anything yet
         const testing::NoDescriptorsLeft none;
         EXPECT_FALSE(Waker::create());
         EXPECT_TRUE(sleep_until(monotonic_now() + 10ms, stop.get_token()));
@@ -144,7 +144,7 @@ TEST(Waker, AWaitThatCanBeStoppedNeedsNoDescriptor) {
     EXPECT_FALSE(slept);
 }
 
-TEST(Waker, EndsAWaitForASocketWhenAChannelHasSomething) {
+TEST(Waker, ChannelValueWakesASocketWait) {
     UdpSocket socket = testing::loopback_socket();
     auto waker = std::make_shared<Waker>();
     Channel<int> channel;

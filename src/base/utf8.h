@@ -7,13 +7,13 @@
 
 namespace quillomar::base {
 
-/// One character of a UTF-8 text with its length in bytes; length 0 where no valid character starts.
+/// A UTF-8 character and its length in bytes. The length is 0 if the bytes aren't a valid character.
 struct CodePoint {
     char32_t value = 0;
     std::size_t length = 0;
 };
 
-/// The character that starts at byte `at`, which lies inside the text.
+/// Returns the character at the byte offset `at`, which must be inside the string.
 CodePoint code_point_at(std::string_view text, std::size_t at);
 
 bool is_utf8(std::string_view text);

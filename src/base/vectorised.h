@@ -1,7 +1,7 @@
 #pragma once
 
-/// Marks a function whose plain loops the compiler should turn into vector code, for the processor that the
-/// program runs on. Other functions are built for size and for the oldest processor.
+/// Marks a function whose loops the compiler should vectorize for the processor on which the program runs.
+/// Other functions are optimized for size and for the oldest supported processor.
 #if defined(__GNUC__) && !defined(__clang__) && defined(__x86_64__)
 #define VECTORISED __attribute__((target_clones("avx2", "default"), optimize("O3")))
 #elif defined(__GNUC__) && !defined(__clang__)

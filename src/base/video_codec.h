@@ -8,11 +8,11 @@
 
 namespace quillomar {
 
-/// The video codecs, by their numbers on the wire. Nothing here writes or reads AV1.
+/// The video codecs with their numbers in the protocol. AV1 is neither encoded nor decoded.
 enum class VideoCodec : std::uint8_t { Vp9 = 1, Vp8 = 2, Av1 = 3, H264 = 4, H265 = 5 };
 DEBUG_ENUM(VideoCodec, Vp9, Vp8, Av1, H264, H265)
 
-/// As people write it: "H.264".
+/// Returns the name for users, such as "H.264".
 constexpr std::string_view codec_name(VideoCodec codec) {
     switch (codec) {
         case VideoCodec::Vp9: return "VP9";

@@ -9,25 +9,25 @@
 
 namespace quillomar::base {
 
-/// The text without the white space (Unicode's) around it.
+/// Returns the string without surrounding Unicode whitespace.
 std::string_view trim(std::string_view text);
 
-/// Whether the text holds one of ASCII's.
+/// Returns true if the string contains ASCII control characters.
 bool has_control_characters(std::string_view text);
 
-/// The text with small letters in place of ASCII's capital ones.
+/// Converts ASCII letters to lower case.
 std::string lower_case(std::string_view text);
 
-/// The words between runs of white space (Unicode's).
+/// Splits the string at Unicode whitespace.
 std::vector<std::string_view> split_whitespace(std::string_view text);
 
-/// The parts between commas, without the white space around them; some may be empty.
+/// Splits the string at commas and removes surrounding whitespace. Parts may be empty.
 std::vector<std::string_view> split_list(std::string_view text);
 
-/// Whether the text is one of these words. Capital letters of ASCII count as small ones.
+/// Returns true if the string equals one of `words`, ignoring the case of ASCII letters.
 bool is_any_of(std::string_view text, std::initializer_list<std::string_view> words);
 
-/// A whole unsigned number: digits only, after at most one "+".
+/// Parses an unsigned integer: digits, optionally preceded by "+".
 std::optional<std::uint64_t> parse_u64(std::string_view text, int radix = 10);
 
 }  // namespace quillomar::base

@@ -7,12 +7,13 @@
 namespace quillomar::base {
 namespace {
 
-TEST(Utf8, RefusesWhatOnlyLooksLikeIt) {
+TEST(Utf8, RejectsInvalidSequences) {
     for (std::string_view good :
          {"", "plain", "\xC3\xA9", "\xE2\x82\xAC", "\xF0\x9F\x98\x80", "\xF4\x8F\xBF\xBF"}) {
         EXPECT_TRUE(is_utf8(good)) << good;
     }
-    // A lone continuation, an overlong slash, a surrogate, a value past the last one, a cut character.
+    // A lone continuation byte, an overlong slash, a surrogate, a value above the maximum, and a truncated
+    // character.
     for (std::string_view bad : {"\x80", "\xC0\xAF", "\xED\xA0\x80", "\xF4\x90\x80\x80", "a\xE2\x82"}) {
         EXPECT_FALSE(is_utf8(bad));
     }
@@ -26,12 +27,12 @@ TEST(Words, SplitsAndTrimsAtUnicodeWhitespace) {
     EXPECT_EQ(trim(" "), "");
 }
 
-TEST(Words, TakesListsApart) {
+TEST(Words, SplitsLists) {
     EXPECT_THAT(split_list(" a b,,C ,"), testing::ElementsAre("a b", "", "C", ""));
     EXPECT_THAT(split_list(""), testing::ElementsAre(""));
 }
 
-TEST(Words, AreTheSameInCapitalLetters) {
+TEST(Words, CompareIgnoringCase) {
     EXPECT_TRUE(is_any_of("Yes", {"on", "yes"}));
     EXPECT_TRUE(is_any_of("content-type", {"Content-Type"}));
     EXPECT_FALSE(is_any_of("ye", {"on", "yes"}));
@@ -39,7 +40,7 @@ TEST(Words, AreTheSameInCapitalLetters) {
     EXPECT_EQ(lower_case("Content-Type Ä"), "content-type Ä");
 }
 
-TEST(Words, ReadsWholeNumbersOnly) {
+TEST(Words, ParsesOnlyWholeStringsAsNumbers) {
     EXPECT_EQ(parse_u64("18446744073709551615"), UINT64_MAX);
     EXPECT_EQ(parse_u64("+7"), 7u);
     EXPECT_EQ(parse_u64("fF", 16), 255u);

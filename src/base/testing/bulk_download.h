@@ -6,12 +6,13 @@
 
 namespace quillomar::testing {
 
-/// Somebody else's download by TCP through the same bottleneck: it sends ever more until something is lost.
+/// Simulates another user's TCP download through the same bottleneck. It increases its rate until packets are
+/// lost.
 class BulkDownload {
  public:
     BulkDownload(Duration round_trip, Instant now) : round_trip_(round_trip), relieved_at_(now) {}
 
-    /// Sends what the acknowledgements up to now allow.
+    /// Sends all data that the acknowledgements up to now allow.
     void run(Bottleneck& road, Instant now) {
         for (; !on_the_way_.empty() && on_the_way_.top().at <= now; on_the_way_.pop()) {
             if (on_the_way_.top().arrived) {
@@ -33,9 +34,9 @@ class BulkDownload {
  private:
     static constexpr std::size_t kSegment = 1500;
     struct Segment {
-        Instant at;  ///< when the sender learns of it
+        Instant at;  ///< time at which the sender learns the result
         bool arrived;
-        bool operator<(const Segment& other) const { return at > other.at; }  // the soonest first
+        bool operator<(const Segment& other) const { return at > other.at; }  // earliest first
     };
 
     Duration round_trip_;

@@ -9,10 +9,10 @@
 
 namespace quillomar::testing {
 
-/// An authority of its own for one test, which certifies servers and clients.
+/// A certificate authority for one test. Issues certificates for servers and clients.
 class CertificateAuthority {
  public:
-    /// PEM texts.
+    /// PEM format.
     struct Identity {
         std::string certificate;
         std::string private_key;
@@ -21,9 +21,9 @@ class CertificateAuthority {
     CertificateAuthority()
         : key_(new_key()), root_(sign("CN=Test authority", "", "critical,CA:TRUE", *key_)) {}
 
-    /// Its own certificate, for those who shall trust it.
+    /// Returns the authority's certificate, for peers that must trust it.
     std::string certificate() const { return pem(*root_); }
-    /// `names` as OpenSSL writes them: "IP:127.0.0.1,DNS:localhost".
+    /// `names` has the format of OpenSSL: "IP:127.0.0.1,DNS:localhost".
     Identity issue(const std::string& names) const {
         const Key key = new_key();
         return {pem(*sign("CN=Test", names, "critical,CA:FALSE", *key)), pem(*key)};

@@ -7,7 +7,7 @@
 
 namespace quillomar::testing {
 
-/// Changes environment variables for the length of one test.
+/// Changes environment variables, and restores them when it is destroyed.
 class ScopedEnvironment {
  public:
     ScopedEnvironment() = default;

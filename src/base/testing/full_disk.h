@@ -6,7 +6,7 @@
 
 namespace quillomar::testing {
 
-/// While it lives, files can be created and removed, but nothing can be written to them.
+/// During its lifetime, files can be created and removed, but writing to them fails.
 class FullDisk {
  public:
     FullDisk() {

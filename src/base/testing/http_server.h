@@ -18,12 +18,12 @@
 
 namespace quillomar::testing {
 
-/// An HTTP service on this machine, in the clear or over TLS, that answers as the test says.
+/// An HTTP server on this machine, with or without TLS. The test provides the answers.
 class HttpServer {
  public:
     struct Request {
         std::string method;
-        std::string target;                          ///< path and query, as they came
+        std::string target;                          ///< path and query as received
         std::map<std::string, std::string> headers;  ///< names in lower case
         std::string body;
     };
@@ -31,24 +31,26 @@ class HttpServer {
         int status = 200;
         std::string body = "{}";
         std::string headers = "Content-Type: application/json\r\n";
-        std::string raw = {};  ///< sent instead of all that; then the connection ends
-        bool never = false;    ///< no answer, until the client has enough
-        bool last = false;     ///< then the network is gone: nothing gets through on the connection any more
+        std::string raw = {};  ///< sent instead of the fields above; afterwards, the connection is closed
+        bool never = false;    ///< no answer until the client gives up
+        /// after this answer, the network is interrupted: no data gets through on the connection
+        bool last = false;
     };
-    /// Runs on a thread for each connection.
+    /// Called on a separate thread per connection.
     using Handler = std::function<Answer(const Request&)>;
 
     struct Tls {
         CertificateAuthority::Identity identity;
-        std::string client_authority = {};  ///< whose clients alone are served, if any is named
+        /// if set, only clients with a certificate of this authority are served
+        std::string client_authority = {};
     };
 
-    /// On any free port, or on this one.
+    /// Listens on `port`, or on any free port if it is 0.
     explicit HttpServer(Handler handler, const std::optional<Tls>& tls = {}, std::uint16_t port = 0);
 
-    /// "http://127.0.0.1:PORT", or with https.
+    /// Returns "http://127.0.0.1:PORT", or https with TLS.
     std::string url() const;
-    /// All that have come.
+    /// Returns all received requests.
     std::vector<Request> requests() const { return requests_.get(); }
     std::size_t connections() const { return connections_; }
 
@@ -69,7 +71,7 @@ class HttpServer {
     base::Thread accepting_;
 };
 
-/// One connection. A stop cuts it, whatever is waiting on it.
+/// One connection. A stop closes it and ends all blocking calls.
 class HttpServer::Wire {
  public:
     Wire(base::FileDescriptor socket, SSL_CTX* tls) : socket_(std::move(socket)) {
@@ -79,7 +81,7 @@ class HttpServer::Wire {
         open_ = SSL_accept(ssl_.get()) == 1;
     }
 
-    /// Everything up to and including `end`; nothing when the client is gone.
+    /// Reads up to and including `end`. Returns std::nullopt if the client has closed the connection.
     std::optional<std::string> read_past(std::string_view end) {
         std::size_t found;
         while ((found = buffer_.find(end)) == std::string::npos) {
@@ -164,7 +166,7 @@ inline HttpServer::HttpServer(Handler handler, const std::optional<Tls>& tls, st
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     address.sin_port = htons(port);
     socklen_t size = sizeof address;
-    const int again = 1;  // at once after the last one
+    const int again = 1;  // the port can be reused immediately
     ::setsockopt(listener_.get(), SOL_SOCKET, SO_REUSEADDR, &again, sizeof again);
     EXPECT_EQ(::bind(listener_.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
     EXPECT_EQ(::listen(listener_.get(), 64), 0);
@@ -199,7 +201,7 @@ inline void HttpServer::serve(Wire& wire) {
     }
 }
 
-/// False when the connection has ended.
+/// Returns false if the connection has ended.
 inline bool HttpServer::serve_one(Wire& wire) {
     const auto head = wire.read_past("\r\n\r\n");
     if (!head) return false;

@@ -7,11 +7,11 @@
 
 namespace quillomar::testing {
 
-/// Before a process ends: a thread that Qt has seen off may still have to give back what OpenSSL keeps for
-/// it. Without that the leak checker would find it.
+/// Waits until all other threads have ended. After Qt has joined a thread, the thread may still have to free
+/// OpenSSL's memory, which the leak checker would report otherwise.
 inline void see_last_threads_off() {
     std::ignore = comes_true(
-        "only one thread",
+        "all other threads have ended",
         [] { return std::distance(begin(std::filesystem::directory_iterator("/proc/self/task")), {}) == 1; },
         1s);
 }

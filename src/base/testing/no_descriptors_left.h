@@ -5,7 +5,7 @@
 
 namespace quillomar::testing {
 
-/// Nothing can be opened in this process while it lives. What is open goes on.
+/// During its lifetime, this process can't open any file or socket. Open ones continue to work.
 class NoDescriptorsLeft {
  public:
     NoDescriptorsLeft() {

@@ -7,7 +7,7 @@
 
 namespace quillomar::testing {
 
-/// A folder of its own for one test, removed with all that is in it.
+/// A new folder for one test. Removed with its contents when it is destroyed.
 class TemporaryFolder {
  public:
     TemporaryFolder() {

@@ -8,7 +8,7 @@
 
 #include "base/hex.h"
 
-/// Reading the files of tests/data: lists of named cases whose byte strings are written in hexadecimal.
+/// Functions that read the files in tests/data: lists of named cases whose byte strings are hexadecimal.
 namespace quillomar::testing {
 
 using Json = nlohmann::json;
@@ -19,8 +19,8 @@ inline Json load_vectors(const std::string& file) {
     return Json::parse(stream);
 }
 
-/// Bytes given as hexadecimal text, or by their length with a text to repeat or with a rule for byte i like
-/// `(7 * i + 3) mod 256`.
+/// Returns bytes from a hexadecimal string, or from their length together with a string to repeat, or with a
+/// rule for byte i such as `(7 * i + 3) mod 256`.
 inline Bytes vector_bytes(const Json& value) {
     if (value.is_string()) {
         std::string hex = value.get<std::string>();
