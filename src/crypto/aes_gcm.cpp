@@ -16,7 +16,7 @@ void require(bool done) {
     if (!done) base::end_process("AES-256-GCM operation failed");
 }
 
-/// Takes the key, the nonce and the associated data.
+/// Returns a context with the key, the nonce and the associated data.
 Context begin(const Secret32& key, const Nonce& nonce, ByteView associated, bool sealing) {
     Context context(EVP_CIPHER_CTX_new(), &EVP_CIPHER_CTX_free);
     int done = 0;

@@ -3,8 +3,8 @@
 #include "crypto/secret_buffer.h"
 #include "crypto/suite.h"
 
-/// AES-256-GCM, the tag behind the ciphertext: what the client keeps sealed on disk. Frames are sealed by
-/// CryptoSuite.
+/// AES-256-GCM, for data that the client stores encrypted on disk. The tag follows the ciphertext. Frames are
+/// encrypted by CryptoSuite.
 namespace quillomar::crypto {
 
 Bytes aes_gcm_seal(const Secret32& key, const Nonce& nonce, ByteView associated, ByteView plaintext);

@@ -11,7 +11,7 @@ Bytes hex(std::string_view text) { return base::from_hex(text).value(); }
 
 Secret32 secret(std::string_view text) { return Secret32(std::span<const std::uint8_t, 32>(hex(text))); }
 
-TEST(AesGcm, SealsLikeThePublishedExample) {
+TEST(AesGcm, MatchesThePublishedTestVector) {
     const Secret32 key = secret("feffe9928665731c6d6a8f9467308308feffe9928665731c6d6a8f9467308308");
     const Nonce nonce{0xca, 0xfe, 0xba, 0xbe, 0xfa, 0xce, 0xdb, 0xad, 0xde, 0xca, 0xf8, 0x88};
     const Bytes associated = hex("feedfacedeadbeeffeedfacedeadbeefabaddad2");

@@ -22,7 +22,7 @@ std::expected<HostIdDigest, std::string> decode_host_id_digest16(std::string_vie
     HostIdDigest digest;
     if (host_id.size() != 2 * digest.size()) return fail("host_id must be 32 hex chars");
     auto bytes = base::from_hex(host_id);
-    // Two spellings of one id would be two hosts to whoever compares the texts.
+    // Ids are compared as strings, so each host must have only one.
     if (!bytes || base::to_hex(*bytes) != host_id) return fail("host_id must be lowercase hex");
     std::copy(bytes->begin(), bytes->end(), digest.begin());
     return digest;

@@ -65,7 +65,7 @@ void SecretArena::free(const void* address) {
 }
 
 SecretArena& process_secret_arena() {
-    static auto& arena = base::immortal<SecretArena>();  // outlives the secrets of static objects too
+    static auto& arena = base::immortal<SecretArena>();  // outlives the secrets of static objects
     return arena;
 }
 

@@ -11,15 +11,16 @@ namespace {
 constexpr int kN = 256;     // coefficients in a polynomial
 constexpr int kRank = 3;    // polynomials in a vector
 constexpr int kQ = 3329;    // the modulus of every coefficient
-constexpr int kUBits = 10;  // what a ciphertext keeps of a coefficient of u ...
-constexpr int kVBits = 4;   // ... and of v
+constexpr int kUBits = 10;  // bits per coefficient of u in a ciphertext
+constexpr int kVBits = 4;   // bits per coefficient of v in a ciphertext
 constexpr std::size_t kPackedPolySize = kN * 12 / 8;
 constexpr std::size_t kPackedVectorSize = kRank * kPackedPolySize;
 constexpr std::size_t kPackedUSize = kN * kUBits / 8;
 
 using Seed = std::span<const std::uint8_t, 32>;
 
-/// A polynomial modulo X^256 + 1, or its number-theoretic transform. Any may be secret, so all are wiped.
+/// A polynomial modulo X^256 + 1, or its number-theoretic transform. Wipes its memory, because any polynomial
+/// may be secret.
 struct Poly {
     std::array<std::int16_t, kN> at{};
 
@@ -35,7 +36,7 @@ struct Poly {
 };
 using Vector = std::array<Poly, kRank>;
 
-// --- Arithmetic modulo q. Montgomery's form, with R = 2^16, needs neither a division nor a branch.
+// --- Arithmetic modulo q, in Montgomery form with R = 2^16, which needs neither divisions nor branches.
 
 constexpr int power(int base, int exponent) {
     int result = 1;
@@ -49,7 +50,7 @@ constexpr int kR = (1 << 16) % kQ;
 constexpr std::int16_t kR2 = centered(kR * kR % kQ);
 constexpr std::int16_t kR2Over128 = centered(kR * kR % kQ * power(128, kQ - 2) % kQ);
 
-/// a * b / R, between -q and q.
+/// Returns a * b / R modulo q, between -q and q.
 std::int16_t multiply(std::int16_t a, std::int16_t b) {
     constexpr int kInverseOfQ = -3327;  // modulo R
     std::int32_t product = std::int32_t{a} * b;
@@ -57,14 +58,14 @@ std::int16_t multiply(std::int16_t a, std::int16_t b) {
     return static_cast<std::int16_t>((product - std::int32_t{multiple} * kQ) >> 16);
 }
 
-/// The same modulo q, between -q/2 and q/2.
+/// Returns `a` modulo q, between -q/2 and q/2.
 std::int16_t reduce(std::int16_t a) {
     constexpr std::int32_t kReciprocal = ((1 << 26) + kQ / 2) / kQ;
     auto quotient = static_cast<std::int16_t>((kReciprocal * a + (1 << 25)) >> 26);
     return static_cast<std::int16_t>(a - quotient * kQ);
 }
 
-/// The same modulo q, from 0 to q - 1.
+/// Returns `a` modulo q, from 0 to q - 1.
 std::uint32_t canonical(std::int16_t a) {
     std::int16_t x = reduce(a);
     return static_cast<std::uint32_t>(x + ((x >> 15) & kQ));
@@ -101,7 +102,7 @@ void transform(Poly& p) {
     reduce(p);
 }
 
-/// Takes a sum of products, which carries a factor 1/R, and removes that factor too.
+/// Transforms a sum of products back, and removes the factor 1/R that add_product() leaves.
 void transform_back(Poly& p) {
     int root = 127;
     for (int half = 2; half <= kN / 2; half *= 2) {
@@ -116,7 +117,7 @@ void transform_back(Poly& p) {
     for (auto& x : p.at) x = multiply(x, kR2Over128);
 }
 
-/// Adds a * b / R to `sum`; all three are transforms, that is 128 polynomials of degree one each.
+/// Adds a * b / R to `sum`. All three are transforms: 128 polynomials of degree one each.
 void add_product(Poly& sum, const Poly& a, const Poly& b) {
     for (int i = 0; i < kN; i += 2) {
         std::int16_t root = kRoots[64 + i / 4];
@@ -139,7 +140,7 @@ Poly inner_product(const Vector& a, const Vector& b) {
 
 enum class Sponge { Sha3_256, Sha3_512, Shake128, Shake256 };
 
-/// Fills `out` with the digest of the parts, put one behind the other.
+/// Writes the digest of the concatenated parts to `out`.
 void hash(Sponge sponge, std::initializer_list<ByteView> parts, std::span<std::uint8_t> out) {
     static const std::array<EVP_MD*, 4> algorithms = {
         EVP_MD_fetch(nullptr, "SHA3-256", nullptr), EVP_MD_fetch(nullptr, "SHA3-512", nullptr),
@@ -155,7 +156,7 @@ void hash(Sponge sponge, std::initializer_list<ByteView> parts, std::span<std::u
     if (!done) base::end_process("SHA-3 is not available");
 }
 
-/// Two 32-byte values from one SHA3-512 digest.
+/// Two secrets of 32 bytes from one SHA3-512 digest.
 struct SecretPair {
     SecretBytes<64> both;
     SecretPair(ByteView a, ByteView b) { hash(Sponge::Sha3_512, {a, b}, both.mutable_view()); }
@@ -163,12 +164,12 @@ struct SecretPair {
     Seed second() const { return both.view().last<32>(); }
 };
 
-/// An entry of the public matrix: uniform, and a transform already.
+/// Returns an entry of the public matrix, which is uniformly distributed and already a transform.
 Poly sample_uniform(Seed seed, int column, int row) {
     constexpr std::size_t kBlock = 168;
     const std::uint8_t position[] = {static_cast<std::uint8_t>(column), static_cast<std::uint8_t>(row)};
     std::array<std::uint8_t, 8 * kBlock> stream;
-    // Three blocks hold enough usable values 99 times in 100, eight always.
+    // Three blocks contain enough usable values in 99 of 100 cases, eight blocks always.
     for (std::size_t length : {3 * kBlock, stream.size()}) {
         hash(Sponge::Shake128, {seed, position}, std::span(stream).first(length));
         Poly p;
@@ -184,7 +185,7 @@ Poly sample_uniform(Seed seed, int column, int row) {
     base::end_process("SHAKE128 is broken");
 }
 
-/// A secret polynomial with coefficients from -2 to 2.
+/// Returns a secret polynomial with coefficients from -2 to 2.
 Poly sample_small(Seed seed, int number) {
     const std::uint8_t suffix = static_cast<std::uint8_t>(number);
     SecretBytes<kN / 2> bits;
@@ -207,7 +208,7 @@ Vector sample_small_vector(Seed seed, int first_number) {
 
 /// Rounds a coefficient to `bits` bits.
 constexpr std::uint32_t compress(std::uint32_t x, int bits) {
-    // A division could take a time that tells of the secret.
+    // Multiplies by the reciprocal, because the duration of a division could reveal the secret.
     constexpr std::uint64_t kReciprocal = (std::uint64_t{1} << 32) / kQ;
     return static_cast<std::uint32_t>(((std::uint64_t{x} << bits) + kQ / 2 + 1) * kReciprocal >> 32) &
            ((1U << bits) - 1);
@@ -217,7 +218,7 @@ constexpr std::int16_t decompress(std::uint32_t x, int bits) {
     return static_cast<std::int16_t>((x * kQ + (1U << (bits - 1))) >> bits);
 }
 
-/// Writes `Bits` bits of each coefficient; 12 are the whole.
+/// Writes `Bits` bits of each coefficient. 12 bits are a whole coefficient.
 template <int Bits>
 void pack(const Poly& p, std::uint8_t* out) {
     std::uint32_t pending = 0;
@@ -250,7 +251,7 @@ Vector unpack_vector(const std::uint8_t* in) {
     return v;
 }
 
-// --- The public-key encryption underneath.
+// --- The underlying public-key encryption.
 
 MlKemCiphertext encrypt(const std::uint8_t* public_key, Seed message, Seed randomness) {
     Vector t = unpack_vector(public_key);
@@ -291,7 +292,8 @@ Secret32 decrypt(const std::uint8_t* secret_key, const MlKemCiphertext& cipherte
     return message;
 }
 
-// A secret key holds the secret vector, the public key, the public key's digest and the secret for refusals.
+// A secret key contains the secret vector, the public key, its digest, and the secret that replaces the
+// result if a ciphertext is invalid.
 constexpr std::size_t kPublicKeyAt = kPackedVectorSize;
 constexpr std::size_t kDigestAt = kPublicKeyAt + kMlKemPublicKeyLen;
 constexpr std::size_t kRefusalAt = kDigestAt + 32;
@@ -345,7 +347,7 @@ Secret32 decapsulate(const MlKemSecretKey& own, const MlKemCiphertext& ciphertex
     Secret32 secret;
     hash(Sponge::Shake256, {own.view().subspan<kRefusalAt, 32>(), ciphertext}, secret.mutable_view());
 
-    // Which of the two secrets it is must not show in the time taken.
+    // Selects one of the two secrets in constant time.
     MlKemCiphertext expected = encrypt(own.data() + kPublicKeyAt, message.view(), derived.second());
     int differs = sodium_memcmp(expected.data(), ciphertext.data(), ciphertext.size());  // 0 or -1
     auto genuine = static_cast<std::uint8_t>(~differs);

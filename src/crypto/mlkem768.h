@@ -5,13 +5,14 @@
 
 #include "crypto/suite.h"
 
-/// ML-KEM-768 (FIPS 203) with the randomness handed in. In constant time where a secret decides.
+/// ML-KEM-768 (FIPS 203). The caller supplies the random numbers. Runs in constant time wherever secrets are
+/// involved.
 namespace quillomar::crypto::mlkem768 {
 
-/// A key pair from the seeds d and z.
+/// Derives a key pair from the seeds d and z.
 MlKemKeyPair keygen(std::span<const std::uint8_t, 32> d, std::span<const std::uint8_t, 32> z);
 
-/// Fails with KemFailure when the key has coefficients that are not reduced.
+/// Returns KemFailure if a coefficient of the key isn't reduced.
 std::expected<MlKemEncapsulation, CryptoError> encapsulate(const MlKemPublicKey& peer,
                                                            std::span<const std::uint8_t, 32> m);
 

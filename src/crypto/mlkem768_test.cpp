@@ -18,7 +18,7 @@ std::array<std::uint8_t, N> fixed_bytes(const testing::Json& hex) {
 
 std::string digest(ByteView bytes) { return base::to_hex(default_suite().transcript_hash(bytes)); }
 
-TEST(MlKem768, MatchesTheVectors) {
+TEST(MlKem768, MatchesTheTestVectors) {
     for (const auto& vector : testing::load_vectors("mlkem768.json")) {
         MlKemKeyPair pair =
             mlkem768::keygen(fixed_bytes<32>(vector.at("d")), fixed_bytes<32>(vector.at("z")));
@@ -37,9 +37,9 @@ TEST(MlKem768, MatchesTheVectors) {
     }
 }
 
-TEST(MlKem768, RefusesAKeyThatIsNotReduced) {
+TEST(MlKem768, RejectsAnUnreducedKey) {
     MlKemPublicKey key = default_suite().mlkem_keygen().public_key;
-    // The first coefficient becomes 3329, the smallest that is too large.
+    // Sets the first coefficient to 3329, the smallest invalid value.
     key[0] = 0x01;
     key[1] = static_cast<std::uint8_t>((key[1] & 0xf0) | 0x0d);
     EXPECT_EQ(base::debug(default_suite().mlkem_encap(key).error()), "KemFailure");

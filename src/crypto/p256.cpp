@@ -22,12 +22,12 @@ void require(bool done) {
 }
 
 const EC_GROUP* curve() {
-    static const EC_GROUP* const group = EC_GROUP_new_by_curve_name(NID_X9_62_prime256v1);  // for good
+    static const EC_GROUP* const group = EC_GROUP_new_by_curve_name(NID_X9_62_prime256v1);  // never freed
     require(group != nullptr);
     return group;
 }
 
-/// Nothing unless 0 < secret < the order of the group.
+/// Returns nullptr unless 0 < secret < the order of the group.
 Number scalar_of(const Secret32& secret) {
     Number number(BN_secure_new());
     require(number && BN_bin2bn(secret.data(), static_cast<int>(secret.size()), number.get()));

@@ -5,10 +5,10 @@
 
 #include "crypto/suite.h"
 
-/// Key agreement on the curve P-256, the one that hardware key stores know.
+/// Key agreement on the curve P-256, which hardware key stores support.
 namespace quillomar::crypto {
 
-/// Uncompressed: 0x04, then X and Y.
+/// Uncompressed format: 0x04, X, Y.
 using P256PublicKey = std::array<std::uint8_t, 65>;
 
 struct P256KeyPair {
@@ -16,11 +16,11 @@ struct P256KeyPair {
     P256PublicKey public_key{};
 };
 P256KeyPair p256_keygen();
-/// Nothing for a number that is no private key.
+/// Returns std::nullopt if `secret` isn't a valid private key.
 std::optional<P256PublicKey> p256_public_from_secret(const Secret32& secret);
 
-/// The X coordinate of the shared point; nothing when the peer's key isn't an uncompressed point of the
-/// curve.
+/// Returns the X coordinate of the shared point, or std::nullopt if the peer's key isn't an uncompressed
+/// point of the curve.
 std::optional<Secret32> p256_dh(const Secret32& own, ByteView peer);
 
 }  // namespace quillomar::crypto

@@ -11,7 +11,7 @@ Secret32 secret(std::string_view text) {
     return Secret32(std::span<const std::uint8_t, 32>(base::from_hex(text).value()));
 }
 
-TEST(P256, AgreesOnKeysLikeRfc5903) {
+TEST(P256, KeyAgreementMatchesRfc5903) {
     const Secret32 i = secret("c88f01f510d9ac3f70a292daa2316de544e9aab8afe84049c62a9c57862d1433");
     const Secret32 r = secret("c6ef9c5d78ae012a011164acb397ce2088685d8f06bf9be0b283ab46476bee53");
     const std::string shared = "d6840f6b42f6edafd13116e0e12565202fef8e9ece7dce03812464d04b9442de";
@@ -22,7 +22,7 @@ TEST(P256, AgreesOnKeysLikeRfc5903) {
     EXPECT_EQ(base::to_hex(p256_dh(r, *p256_public_from_secret(i))->view()), shared);
 }
 
-TEST(P256, RefusesWhatIsNoKey) {
+TEST(P256, RejectsInvalidKeys) {
     const P256KeyPair own = p256_keygen();
     P256PublicKey off_the_curve = own.public_key;
     off_the_curve[40] ^= 1;

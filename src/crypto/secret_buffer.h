@@ -10,8 +10,8 @@
 
 namespace quillomar::crypto {
 
-/// Wipes every block of memory before it is given back, so a vector leaves nothing behind, not even when it
-/// grows.
+/// Wipes each block of memory before freeing it, so that no secret remains in memory, even after a vector has
+/// grown.
 template <typename T>
 struct WipingAllocator : std::allocator<T> {
     template <typename U>
@@ -29,7 +29,7 @@ struct WipingAllocator : std::allocator<T> {
     }
 };
 
-/// A secret whose length isn't fixed, such as a password.
+/// A secret of variable length, such as a password.
 using SecretBuffer = std::vector<std::uint8_t, WipingAllocator<std::uint8_t>>;
 
 }  // namespace quillomar::crypto

@@ -10,7 +10,8 @@
 
 namespace quillomar::crypto {
 
-/// A secret of N bytes: a key, a seed, a shared secret. Wiped when released; has no printed form.
+/// A secret of N bytes: a key, a seed or a shared secret. Wipes its memory when it is destroyed. Has no debug
+/// form, so it can't be logged by accident.
 template <std::size_t N>
 class SecretBytes {
  public:

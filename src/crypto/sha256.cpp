@@ -7,8 +7,8 @@
 namespace quillomar::crypto {
 namespace {
 
-// OpenSSL takes its memory back when the process ends. A thread that still computes then, such as one that
-// waits for a slow disk, would crash the ending process.
+// By default, OpenSSL frees its memory when the process ends. A thread that still computes a digest then, for
+// example because it waits for a slow disk, would crash.
 const int kept_until_the_end = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
 void must(bool done) {

@@ -8,13 +8,13 @@
 
 namespace quillomar::crypto {
 
-/// The SHA-256 digest of data that comes in pieces.
+/// Computes the SHA-256 digest of data that arrives in several parts.
 class Sha256 {
  public:
     Sha256();
 
     void update(ByteView bytes);
-    /// Ends it.
+    /// Returns the digest. The object can't be used afterwards.
     Hash finish();
 
  private:

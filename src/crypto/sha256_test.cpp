@@ -5,7 +5,7 @@
 namespace quillomar::crypto {
 namespace {
 
-TEST(Sha256Digest, DoesNotDependOnThePieces) {
+TEST(Sha256Digest, DoesntDependOnChunkSizes) {
     const Bytes data(100'000, 42);
     Sha256 digest;
     for (std::size_t at = 0, length = 1; at < data.size(); at += length++) {

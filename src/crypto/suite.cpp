@@ -12,7 +12,7 @@ namespace {
 
 using namespace crypto_error;
 
-/// HMAC-SHA-256 over several pieces, with a key of any length.
+/// Computes HMAC-SHA-256 of data in several parts, with a key of any length.
 class Hmac {
  public:
     explicit Hmac(ByteView key) { crypto_auth_hmacsha256_init(&state_, key.data(), key.size()); }
@@ -51,7 +51,7 @@ void fill_random(std::span<std::uint8_t> out) {
 }
 
 const CryptoSuite& default_suite() {
-    // Never destroyed: threads that nobody joins may still seal frames while the process ends.
+    // Never destroyed, because threads that are never joined may still encrypt frames while the process ends.
     static const CryptoSuite& suite = [] -> const CryptoSuite& {
         if (sodium_init() < 0) base::end_process("the cryptographic library can't start");
         return *new CryptoSuite();
@@ -90,7 +90,7 @@ X25519KeyPair CryptoSuite::x25519_keygen() const {
 std::expected<Secret32, CryptoError> CryptoSuite::x25519_dh(const Secret32& own,
                                                             const X25519PublicKey& peer) const {
     Secret32 shared;
-    // Refuses low-order keys itself; the comparison holds for the rest.
+    // crypto_scalarmult() rejects low-order keys. The comparison catches any other all-zero result.
     if (crypto_scalarmult(shared.data(), own.data(), peer.data()) != 0) return fail(KemFailure{});
     if (sodium_is_zero(shared.data(), shared.size())) return fail(KemFailure{});
     return shared;
@@ -154,7 +154,7 @@ std::expected<void, CryptoError> CryptoSuite::aead_open_in_place(const Secret32&
                                                                  ByteView associated, Bytes& buffer) const {
     if (buffer.size() < kAeadTagLen) return fail(BadLength{kAeadTagLen, buffer.size()});
     std::size_t length = buffer.size() - kAeadTagLen;
-    // The tag is checked before a byte of the buffer changes.
+    // Checks the tag before it changes the buffer.
     if (crypto_aead_chacha20poly1305_ietf_decrypt_detached(
             buffer.data(), nullptr, buffer.data(), length, buffer.data() + length, associated.data(),
             associated.size(), nonce.data(), key.data()) != 0) {

@@ -47,7 +47,7 @@ using Hash = std::array<std::uint8_t, 32>;
 using Secret32 = SecretBytes<32>;  ///< a symmetric key, a seed, a private key or a shared secret
 using X25519PublicKey = std::array<std::uint8_t, 32>;
 using Ed25519PublicKey = std::array<std::uint8_t, 32>;
-/// How signed documents name an Ed25519 key: a prefix with the algorithm, then the raw key.
+/// Format of an Ed25519 key in signed documents: a prefix that names the algorithm, then the raw key.
 using CanonicalPublicKey = std::array<std::uint8_t, 60>;
 using Signature = std::array<std::uint8_t, 64>;
 using Nonce = std::array<std::uint8_t, 12>;
@@ -75,12 +75,12 @@ struct MlKemEncapsulation {
     Secret32 shared_secret;
 };
 
-/// Random bytes from the operating system. Without them the process ends.
+/// Fills `out` with random bytes from the operating system. Ends the process if there are none.
 void fill_random(std::span<std::uint8_t> out);
 
-/// All cryptography of the system. Any thread may call any operation at any time.
+/// All cryptographic operations of the system. Thread-safe.
 ///
-/// The operations that draw random numbers are virtual, so that a test can run a handshake with fixed keys.
+/// The operations that need random numbers are virtual, so that tests can run a handshake with fixed keys.
 class CryptoSuite {
  public:
     virtual ~CryptoSuite() = default;
@@ -89,39 +89,39 @@ class CryptoSuite {
     Secret32 hkdf_extract(std::optional<ByteView> salt, ByteView input_key_material) const;
     std::expected<Bytes, CryptoError> hkdf_expand(const Secret32& key, ByteView info,
                                                   std::size_t length) const;
-    /// The same for another key, which no heap memory ever holds.
+    /// Like hkdf_expand(), but returns a key of 32 bytes, which is never stored on the heap.
     Secret32 hkdf_expand_key(const Secret32& key, ByteView info) const;
 
     virtual X25519KeyPair x25519_keygen() const;
-    /// Fails with KemFailure when the peer's key gives an all-zero secret.
+    /// Returns KemFailure if the shared secret would be all zeros, which a malicious peer can cause.
     std::expected<Secret32, CryptoError> x25519_dh(const Secret32& own, const X25519PublicKey& peer) const;
 
     virtual MlKemKeyPair mlkem_keygen() const;
     virtual std::expected<MlKemEncapsulation, CryptoError> mlkem_encap(const MlKemPublicKey& peer) const;
-    /// A ciphertext that was tampered with gives another secret, not an error.
+    /// Returns a wrong secret, not an error, if the ciphertext was manipulated.
     Secret32 mlkem_decap(const MlKemSecretKey& own, const MlKemCiphertext& ciphertext) const;
 
     Signature ed25519_sign(const Secret32& seed, ByteView message) const;
-    /// Strict: refuses small-order points and unreduced scalars too.
+    /// Strict: also rejects small-order points and unreduced scalars.
     std::expected<void, CryptoError> ed25519_verify(const Ed25519PublicKey& key, ByteView message,
                                                     const Signature& signature) const;
     Ed25519PublicKey ed25519_public_from_secret(const Secret32& seed) const;
 
-    // ChaCha20-Poly1305, the tag behind the ciphertext.
+    // ChaCha20-Poly1305. The tag follows the ciphertext.
     Bytes aead_seal(const Secret32& key, const Nonce& nonce, ByteView associated, ByteView plaintext) const;
     std::expected<Bytes, CryptoError> aead_open(const Secret32& key, const Nonce& nonce, ByteView associated,
                                                 ByteView sealed) const;
-    /// Seals in place: `buffer` holds the plaintext and grows by the tag.
+    /// Encrypts `buffer` in place and appends the tag.
     void aead_seal_in_place(const Secret32& key, const Nonce& nonce, ByteView associated,
                             Bytes& buffer) const;
-    /// Opens in place: `buffer` shrinks to the plaintext, and is untouched on failure.
+    /// Decrypts `buffer` in place and removes the tag. Leaves `buffer` unchanged on failure.
     std::expected<void, CryptoError> aead_open_in_place(const Secret32& key, const Nonce& nonce,
                                                         ByteView associated, Bytes& buffer) const;
 
     Hash transcript_hash(ByteView bytes) const;
 };
 
-/// The suite that the programs use.
+/// The implementation that all programs use.
 const CryptoSuite& default_suite();
 
 }  // namespace quillomar::crypto

@@ -19,7 +19,7 @@ std::array<std::uint8_t, N> fixed(std::string_view text) {
 
 const CryptoSuite& suite = default_suite();
 
-TEST(CryptoSuite, DerivesKeysLikeRfc5869) {
+TEST(CryptoSuite, KeyDerivationMatchesRfc5869) {
     Bytes material(22, 0x0b);
     Secret32 key = suite.hkdf_extract(hex("000102030405060708090a0b0c"), material);
     EXPECT_EQ(base::to_hex(key.view()), "077709362c2e32df0ddc3f0dc47bba6390b6c73bb50f9c3122ec844ad7c2b3e5");
@@ -39,7 +39,7 @@ TEST(CryptoSuite, DerivesKeysLikeRfc5869) {
               "HkdfTooLong { requested: 8161, max: 8160 }");
 }
 
-TEST(CryptoSuite, AgreesOnKeysLikeRfc7748) {
+TEST(CryptoSuite, KeyAgreementMatchesRfc7748) {
     Secret32 own(fixed<32>("a546e36bf0527c9d3b16154b82465edd62144c0ac1fc5a18506a2244ba449ac4"));
     auto peer = fixed<32>("e6db6867583030db3594c1a424b15f7c726624ec26b3353b10a903a6d0ab1c4c");
     EXPECT_EQ(base::to_hex(suite.x25519_dh(own, peer).value().view()),
@@ -51,7 +51,7 @@ TEST(CryptoSuite, AgreesOnKeysLikeRfc7748) {
                 suite.x25519_dh(b.secret, a.public_key).value());
 }
 
-TEST(CryptoSuite, SignsLikeRfc8032AndVerifiesStrictly) {
+TEST(CryptoSuite, SignaturesMatchRfc8032AndAreVerifiedStrictly) {
     Secret32 seed(fixed<32>("9d61b19deffd5a60ba844af492ec2cc44449c5697b326919703bac031cae7f60"));
     Ed25519PublicKey key = suite.ed25519_public_from_secret(seed);
     EXPECT_EQ(base::to_hex(key), "d75a980182b10ab7d54bfed3c964073a0ee172f3daa62325af021a68f707511a");
@@ -63,7 +63,7 @@ TEST(CryptoSuite, SignsLikeRfc8032AndVerifiesStrictly) {
     EXPECT_TRUE(suite.ed25519_verify(key, {}, signature));
     EXPECT_EQ(base::debug(suite.ed25519_verify(key, bytes_of("x"), signature).error()), "BadSignature");
 
-    // The same scalar plus the order of the group: a lenient verifier takes it.
+    // The scalar plus the order of the group, which a lenient implementation would accept.
     Signature unreduced = signature;
     Bytes order = hex("edd3f55c1a631258d69cf7a2def9de1400000000000000000000000000000010");
     for (int i = 0, carry = 0; i < 32; ++i) {
@@ -73,12 +73,12 @@ TEST(CryptoSuite, SignsLikeRfc8032AndVerifiesStrictly) {
     }
     EXPECT_FALSE(suite.ed25519_verify(key, {}, unreduced));
 
-    // With the neutral element as key and as signature point, a zero scalar fits every message.
+    // With the neutral element as the key and as the signature's point, a zero scalar matches every message.
     Ed25519PublicKey neutral{1};
     EXPECT_FALSE(suite.ed25519_verify(neutral, bytes_of("anything"), Signature{1}));
 }
 
-TEST(CryptoSuite, SealsLikeRfc8439AndRefusesWhatChanged) {
+TEST(CryptoSuite, EncryptionMatchesRfc8439AndDetectsChanges) {
     Secret32 key(fixed<32>("808182838485868788898a8b8c8d8e8f909192939495969798999a9b9c9d9e9f"));
     Nonce nonce = fixed<12>("070000004041424344454647");
     Bytes associated = hex("50515253c0c1c2c3c4c5c6c7");
