@@ -8,14 +8,14 @@
 
 namespace quillomar::platform {
 
-/// Why the desktop could not be captured or controlled.
+/// The reason why the desktop couldn't be captured or controlled.
 namespace capture_error {
 
 struct PermissionDenied {
     CaptureResource resource;
     DEBUG_FIELDS(PermissionDenied, resource)
 };
-/// The display or device doesn't exist, or there is nothing to capture.
+/// The display or device doesn't exist, or there is no desktop to capture.
 struct DeviceUnavailable {
     std::string detail;
     DEBUG_FIELDS(DeviceUnavailable, detail)
@@ -24,14 +24,14 @@ struct CapabilityUnsupported {
     std::string what;
     DEBUG_FIELDS(CapabilityUnsupported, what)
 };
-/// No new frame, because frames were dropped.
+/// There is no new frame, because frames were dropped.
 struct Backpressure {
     std::uint32_t dropped;
     DEBUG_FIELDS(Backpressure, dropped)
 };
-/// A call to the platform failed; `code` is -1 where the platform gives none.
+/// A system call failed. `code` is -1 if the system returned no error code.
 struct OsError {
-    static constexpr std::int32_t kTimedOut = -10002;  ///< a capture had no new frame for a while
+    static constexpr std::int32_t kTimedOut = -10002;  ///< no new frame or sound arrived in time
 
     std::int32_t code;
     std::string detail;

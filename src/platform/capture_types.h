@@ -7,7 +7,7 @@
 
 namespace quillomar::platform {
 
-/// What the desktop must permit before it can be captured or controlled.
+/// The permissions that are needed to capture or control the desktop.
 enum class CaptureResource : std::uint8_t { Screen = 0, Audio = 1, InputInject = 2 };
 DEBUG_ENUM(CaptureResource, Screen, Audio, InputInject)
 
@@ -17,7 +17,7 @@ DEBUG_ENUM(PixelFormat, Bgra8, Nv12, Yuv420p)
 enum class AudioSampleFormat : std::uint8_t { F32 = 0, I16 = 1 };
 DEBUG_ENUM(AudioSampleFormat, F32, I16)
 
-/// The name by which the platform knows a display.
+/// The platform's identifier of a display.
 struct DisplayId {
     std::string text;
     DEBUG_PAYLOAD(DisplayId, text)

@@ -34,7 +34,7 @@ void join(std::vector<DirtyRect>& parts, const DirtyRect& more) {
 }
 
 void CapturedFrame::replace(const CapturedFrame& skipped) {
-    if (pixels == skipped.pixels) {  // the same picture again
+    if (pixels == skipped.pixels) {  // the display hasn't changed since the skipped frame
         dirty_rects = skipped.dirty_rects;
         changed_from = skipped.changed_from;
         return;

@@ -12,7 +12,7 @@
 
 namespace quillomar::platform {
 
-/// A changed part of a frame, in its pixels.
+/// A changed part of a frame, in pixels.
 struct DirtyRect {
     std::uint32_t x;
     std::uint32_t y;
@@ -22,29 +22,30 @@ struct DirtyRect {
 };
 
 bool contains(const DirtyRect& outer, const DirtyRect& inner);
-/// The smallest part with all of these in it.
+/// Returns the smallest rectangle that contains all parts.
 DirtyRect around(std::span<const DirtyRect> parts);
-/// Adds another changed part to the others. Of many it makes fewer and larger ones.
+/// Adds a changed part to the list. If there are too many, replaces them with one that contains all.
 void join(std::vector<DirtyRect>& parts, const DirtyRect& more);
 
-/// One picture of a display. The pixels are shared and never change, so a frame is cheap to copy and to keep.
+/// One image of a display. The pixels are shared and never change, so copying a frame is cheap.
 struct CapturedFrame {
-    std::shared_ptr<const Bytes> pixels;  ///< Bgra8: B, G, R, A; rows from top to bottom without gaps
+    /// B, G, R, A for each pixel; rows from top to bottom without padding
+    std::shared_ptr<const Bytes> pixels;
     std::uint32_t width = 0;
     std::uint32_t height = 0;
     PixelFormat format = PixelFormat::Bgra8;
     std::uint64_t captured_at_us = 0;
-    /// Absent: nothing is known about changes, the whole frame counts as changed.
+    /// The parts that differ from `changed_from`. If std::nullopt, the whole frame may have changed.
     std::optional<std::vector<DirtyRect>> dirty_rects;
     std::optional<std::pair<std::int32_t, std::int32_t>> cursor_position;
-    /// The pixels that have changed into these. Only their name: they may be gone.
+    /// Identifies the pixels of the previous frame. Don't dereference it, because they may have been freed.
     const Bytes* changed_from = nullptr;
 
-    /// What has changed since the viewer saw these pixels; nothing when that isn't known.
+    /// Returns the changes since the frame with the pixels `seen`, or nullptr if they aren't known.
     const std::vector<DirtyRect>* changes_since(const Bytes* seen) const {
         return dirty_rects && changed_from == seen ? &*dirty_rects : nullptr;
     }
-    /// Takes over the changes of the frame before, which nobody will see.
+    /// Adds the changes of the previous frame to this one. Call if the previous frame is skipped.
     void replace(const CapturedFrame& skipped);
 };
 

@@ -5,7 +5,7 @@
 namespace quillomar::platform {
 namespace {
 
-TEST(DirtyRects, StayFewAndLeaveNothingOut) {
+TEST(DirtyRects, AreMergedWithoutLosingChanges) {
     std::vector<DirtyRect> parts;
     join(parts, {10, 10, 20, 20});
     join(parts, {12, 12, 5, 5});
@@ -17,7 +17,7 @@ TEST(DirtyRects, StayFewAndLeaveNothingOut) {
     EXPECT_EQ(base::debug(around(parts)), "DirtyRect { x: 0, y: 5, width: 1999, height: 96 }");
 }
 
-TEST(CapturedFrame, TakesOverTheChangesOfOneThatWasSkipped) {
+TEST(CapturedFrame, IncludesTheChangesOfSkippedFrames) {
     const auto next = [](const CapturedFrame& before, std::uint32_t changed) {
         CapturedFrame frame;
         frame.pixels = std::make_shared<const Bytes>();
@@ -35,7 +35,7 @@ TEST(CapturedFrame, TakesOverTheChangesOfOneThatWasSkipped) {
         base::debug(*joined.dirty_rects),
         "[DirtyRect { x: 3, y: 0, width: 1, height: 1 }, DirtyRect { x: 2, y: 0, width: 1, height: 1 }]");
 
-    CapturedFrame again = third;  // as a display that stands still gives it
+    CapturedFrame again = third;  // as returned for a display that doesn't change
     again.replace(joined);
     EXPECT_EQ(base::debug(again.dirty_rects), base::debug(joined.dirty_rects));
     EXPECT_TRUE(again.changes_since(seen.pixels.get()));

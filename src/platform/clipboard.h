@@ -10,17 +10,17 @@
 
 namespace quillomar::platform {
 
-/// The text that people copy and paste on this computer. Any thread may call any operation, and none waits
-/// for the program that the text comes from.
+/// The text in this computer's clipboard. Thread-safe. Doesn't block, even if the program that owns the text
+/// doesn't respond.
 class Clipboard {
  public:
     virtual ~Clipboard() = default;
-    /// Grows whenever somebody copies something, and with set_text().
+    /// Returns a number that increases each time a program copies something, and with each set_text().
     virtual std::int64_t change_count() = 0;
-    /// None when there is nothing, or something else than text.
+    /// Returns std::nullopt if the clipboard is empty or contains no text.
     virtual std::optional<std::string> text() = 0;
-    /// The text stays until somebody copies something else, also when this object goes before. False when the
-    /// system refuses it.
+    /// Copies the text to the clipboard. It remains there until it is replaced, even after this object has
+    /// been destroyed. Returns false if the system refuses it.
     virtual bool set_text(std::string text) = 0;
 };
 

@@ -2,19 +2,19 @@
 
 #include <string_view>
 
-/// What belongs to a deployment of the system and not to its code. CMake fills it in
-/// (cmake/deployment.cmake).
+/// Settings that depend on where the system is deployed. CMake fills them in (cmake/deployment.cmake).
 namespace quillomar::platform {
 
-/// Where the account service is, and the downloads: "https://", a host name, nothing after it. Plain http is
-/// good for this machine alone.
+/// URL of the account service and the downloads: "https://" and a host name, without a path. Plain http is
+/// only allowed for this computer.
 extern const std::string_view kAccountOrigin;
-/// Where people look after their account in a browser.
+/// URL of the web page where users manage their accounts.
 extern const std::string_view kPortalOrigin;
-/// What passkeys belong to.
+/// The domain for which passkeys are valid.
 extern const std::string_view kPasskeyDomain;
 extern const std::string_view kSupportAddress;
-/// The Ed25519 keys that sign the accounts' trust snapshots: 64 hexadecimal digits each, with commas between.
+/// The Ed25519 keys that sign the accounts' trust snapshots, as comma-separated strings of 64 hexadecimal
+/// digits.
 extern const std::string_view kSnapshotVerificationKeys;
 
 }  // namespace quillomar::platform

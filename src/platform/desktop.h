@@ -10,8 +10,8 @@
 
 namespace quillomar::platform {
 
-/// The desktop of the person who runs this process. Any thread may call any operation; what needs a display
-/// or a sound server fails while there is none.
+/// The desktop of the user who runs this process. Thread-safe. Functions that need a display or a sound
+/// server fail while there is none.
 struct Desktop {
     std::shared_ptr<Screens> screens;
     std::shared_ptr<Pointer> pointer;

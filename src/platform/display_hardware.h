@@ -5,9 +5,9 @@
 
 namespace quillomar::platform {
 
-/// What is known of a connected display itself. What nobody knows is 0.
+/// Describes a connected display. Values that are unknown are 0.
 struct DisplayHardware {
-    std::uint32_t number = 0;  ///< as in Screens::displays(), while it shows something
+    std::uint32_t number = 0;  ///< as in Screens::displays(), if the display is active
     double width_mm = 0;
     double height_mm = 0;
     std::uint32_t pixel_width = 0;
@@ -15,14 +15,14 @@ struct DisplayHardware {
     std::uint32_t vendor = 0;
     std::uint32_t model = 0;
     std::uint32_t serial = 0;
-    std::uint32_t modes = 0;  ///< how many it can take
+    std::uint32_t modes = 0;  ///< number of supported modes
     bool builtin = false;
-    bool active = false;  ///< part of the desktop
+    bool active = false;  ///< true if the display shows a part of the desktop
     bool asleep = false;
     bool main = false;
 };
 
-/// None without a desktop.
+/// Returns an empty list if there is no desktop.
 std::vector<DisplayHardware> display_hardware();
 
 }  // namespace quillomar::platform

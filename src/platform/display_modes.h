@@ -13,18 +13,18 @@ struct DisplayMode {
     std::uint32_t height = 0;
     std::uint32_t pixel_width = 0;
     std::uint32_t pixel_height = 0;
-    std::uint32_t refresh_hz = 0;  ///< to the nearest whole number; 0 where there is no such thing
+    std::uint32_t refresh_hz = 0;  ///< rounded; 0 if the display has no refresh rate
     DEBUG_FIELDS(DisplayMode, width, height, pixel_width, pixel_height, refresh_hz)
 };
 
-/// What the displays can be switched to. They are named by the numbers of Screens::displays(); a display that
-/// is gone has no modes.
+/// Switches displays to other modes. Displays are identified by their numbers in Screens::displays(). A
+/// display that no longer exists has no modes.
 class DisplayModes {
  public:
     virtual ~DisplayModes() = default;
     virtual std::optional<DisplayMode> current(std::uint32_t display) = 0;
     virtual std::vector<DisplayMode> available(std::uint32_t display) = 0;
-    /// Until the person logs out. False when the display stays as it was.
+    /// Switches the display until the user logs out. Returns false if that fails.
     virtual bool set(std::uint32_t display, const DisplayMode& mode) = 0;
 };
 

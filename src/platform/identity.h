@@ -4,13 +4,13 @@
 
 namespace quillomar::platform {
 
-/// The platform in sign-in requests, update checks and signed requests. The account service knows these
-/// programs by no other name, even on Linux.
+/// The platform's name in requests to the account service. The service knows these programs only by this
+/// name, even on Linux.
 inline constexpr std::string_view kPlatformKey = "macos";
 
-/// The system that this device runs, as it reports it to the account's other devices.
+/// This device's system, as reported to the account's other devices.
 inline constexpr std::string_view kDeviceOs = "linux";
-/// The same system, as users read it.
+/// This device's system, as shown to users.
 inline constexpr std::string_view kDeviceOsName = "Linux";
 
 }  // namespace quillomar::platform

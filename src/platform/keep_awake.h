@@ -5,15 +5,15 @@
 
 namespace quillomar::platform {
 
-/// Keeps the displays from going to sleep for as long as it lives.
+/// Keeps the displays from turning off until it is destroyed.
 class KeepAwake {
  public:
     virtual ~KeepAwake() = default;
-    /// A number for the log.
+    /// Returns a number that identifies this request in the log.
     virtual std::uint32_t id() const = 0;
 };
 
-/// Wakes them first. None when the system refuses, or has no display.
+/// Turns the displays on and keeps them on. Returns nullptr if the system refuses, or if there is no display.
 std::unique_ptr<KeepAwake> keep_displays_awake();
 
 }  // namespace quillomar::platform

@@ -5,14 +5,14 @@
 
 namespace quillomar::platform {
 
-/// The language that the person likes best, such as "zh_TW" or "en"; nothing when they have named none.
+/// Returns the user's preferred language, such as "zh_TW" or "en", or std::nullopt if none is set.
 std::optional<std::string> preferred_language();
 
-/// The languages that the system speaks.
+/// The languages of the user interface.
 enum class Language { SimplifiedChinese, TraditionalChinese, English };
 
-/// The one for a person who likes this language best: English, unless that is Chinese, which is simplified
-/// unless its script or its region says otherwise.
+/// Returns the best supported language for this preference. Chinese is simplified, unless the script or
+/// region indicates traditional Chinese. All other languages result in English.
 Language spoken_language(const std::optional<std::string>& preferred);
 
 }  // namespace quillomar::platform

@@ -7,7 +7,7 @@ namespace {
 
 using enum Language;
 
-TEST(Languages, TheOneThatIsSpokenFollowsWhatThePersonLikesBest) {
+TEST(Languages, SelectsTheUsersMostPreferredSupportedLanguage) {
     const std::pair<const char*, Language> cases[] = {
         {"zh-Hant-TW", TraditionalChinese},
         {"zh_TW", TraditionalChinese},

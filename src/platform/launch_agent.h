@@ -9,7 +9,7 @@
 
 namespace quillomar::platform {
 
-/// A program that runs for as long as the person is logged in, as its property list describes it.
+/// A program that runs in the background while the user is logged in, as described by its property list.
 struct LaunchAgent {
     std::string label;
     std::vector<std::string> program_arguments;
@@ -21,7 +21,7 @@ struct LaunchAgent {
     static std::expected<LaunchAgent, std::string> read(const std::filesystem::path& property_list);
 };
 
-/// Whether a label can be a file's name too.
+/// Returns true if the text is a valid label. Labels are also used as file names.
 bool is_label(std::string_view text);
 
 }  // namespace quillomar::platform

@@ -21,7 +21,7 @@ const std::string kLabel = "<key>Label</key><string>org.example.agent-1</string>
 const std::string kProgram =
     "<key>ProgramArguments</key><array><string>/bin/a &amp; b</string><string/></array>";
 
-TEST(LaunchAgent, IsReadFromItsPropertyList) {
+TEST(LaunchAgent, IsParsedFromItsPropertyList) {
     const auto agent = read(kLabel + kProgram + R"(
         <!-- <key>ignored</key> -->
         <key>Unknown</key><array><dict><key>a</key><integer>1</integer></dict><true/></array>
@@ -38,7 +38,7 @@ TEST(LaunchAgent, IsReadFromItsPropertyList) {
     EXPECT_EQ(agent->errors, "/tmp/错误");
 }
 
-TEST(LaunchAgent, IsRefusedWhenItsPropertyListIsDamaged) {
+TEST(LaunchAgent, RejectsADamagedPropertyList) {
     for (const std::string& members :
          {kLabel, kProgram, kLabel + "<key>ProgramArguments</key><array><true/></array>",
           kProgram + "<key>Label</key><string>../escape</string>", kLabel + kProgram + "<key>a</key>",

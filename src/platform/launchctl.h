@@ -4,8 +4,8 @@
 
 namespace quillomar::platform {
 
-/// The program that starts, ends and describes the agents of the person who is logged in. The system's own,
-/// if there is one; else the one that comes with this program.
+/// Returns the path of the program that starts, stops and describes the current user's agents. This is the
+/// system's own one if it exists, or otherwise the one that is installed with this program.
 std::string launchctl_program();
 
 }  // namespace quillomar::platform

@@ -8,10 +8,10 @@
 
 namespace quillomar::platform {
 
-/// Why a notice isn't shown.
+/// The reason why a notification wasn't shown.
 namespace notice_error {
 
-/// This desktop shows no notices, or there is no desktop.
+/// There is no desktop, or it doesn't support notifications.
 struct NoCentre {
     DEBUG_NAME(NoCentre)
 };
@@ -28,8 +28,8 @@ struct Refused {
 
 using NoticeError = std::variant<notice_error::NoCentre, notice_error::NoAnswer, notice_error::Refused>;
 
-/// Shows a banner on the desktop, in place of the last one that this system has shown there. Waits until the
-/// desktop has taken it, ten seconds if need be.
+/// Shows a notification. It replaces the previous one from this program. Blocks until the desktop has
+/// accepted it, for 10 seconds or longer if the desktop doesn't respond.
 Outcome<NoticeError> post_notice(const std::string& title, const std::string& body);
 
 }  // namespace quillomar::platform

@@ -7,9 +7,10 @@
 
 namespace quillomar::platform {
 
-/// A picture. The pixels are shared and never change, so it is cheap to copy and to keep.
+/// An image. The pixels are shared and never change, so copying it is cheap.
 struct PixelBuffer {
-    std::shared_ptr<const Bytes> bgra;  ///< B, G, R, A; rows from top to bottom without gaps
+    /// B, G, R, A for each pixel; rows from top to bottom without padding
+    std::shared_ptr<const Bytes> bgra;
     std::uint32_t width = 0;
     std::uint32_t height = 0;
 };

@@ -11,9 +11,9 @@ namespace quillomar::platform {
 struct PointerPicture {
     std::uint16_t width = 0;
     std::uint16_t height = 0;
-    std::uint16_t hotspot_x = 0;  ///< inside the picture
+    std::uint16_t hotspot_x = 0;  ///< position in the image that points
     std::uint16_t hotspot_y = 0;
-    Bytes rgba;  ///< R, G, B (already multiplied by A), A
+    Bytes rgba;  ///< R, G, B, A for each pixel, with premultiplied alpha
 };
 
 struct PointerPosition {
@@ -25,7 +25,8 @@ class Pointer {
  public:
     virtual ~Pointer() = default;
     virtual std::optional<PointerPosition> position() = 0;
-    /// The same object as before while the picture doesn't change; none when there is no pointer.
+    /// Returns the pointer's current image, or nullptr if there is no pointer. Returns the same object until
+    /// the image changes.
     virtual std::shared_ptr<const PointerPicture> picture() = 0;
 };
 

@@ -24,7 +24,7 @@ class Reader {
         return fail(std::string(what) + " at byte " + std::to_string(at_));
     }
 
-    /// What stands between "<" and ">". Declarations and comments are passed over.
+    /// Returns the text between the next "<" and ">". Skips declarations and comments.
     std::expected<std::string_view, std::string> next_tag() {
         while (true) {
             const std::size_t begin = xml_.find('<', at_);
@@ -74,7 +74,7 @@ class Reader {
         }
     }
 
-    /// The rest of an element that holds nothing but text.
+    /// Reads the rest of an element that contains only text.
     std::expected<std::string, std::string> text(std::string_view tag) {
         constexpr std::pair<std::string_view, char> kEntities[] = {
             {"&quot;", '"'}, {"&amp;", '&'}, {"&apos;", '\''}, {"&lt;", '<'}, {"&gt;", '>'}};

@@ -9,22 +9,22 @@
 
 namespace quillomar::platform {
 
-/// A value of an XML property list. Numbers and dates are the texts that stand there.
+/// A value of an XML property list. Numbers and dates are stored as strings.
 struct PropertyList {
     using Array = std::vector<PropertyList>;
     using Dictionary = std::map<std::string, PropertyList>;
     std::variant<std::string, bool, Array, Dictionary> content;
 
-    /// The error names the place.
+    /// Parses a property list. The error contains the position.
     static std::expected<PropertyList, std::string> read(std::string_view xml);
 
-    /// What stands under a key of a dictionary, if it is there.
+    /// Returns the value for a key of a dictionary, or nullptr if there is none.
     const PropertyList* find(const std::string& key) const {
         const auto* dictionary = std::get_if<Dictionary>(&content);
         const auto found = dictionary ? dictionary->find(key) : Dictionary::const_iterator();
         return dictionary && found != dictionary->end() ? &found->second : nullptr;
     }
-    /// The same, if it is of this kind.
+    /// Like find(), but returns nullptr if the value has another type.
     template <typename Content>
     const Content* find(const std::string& key) const {
         const PropertyList* value = find(key);

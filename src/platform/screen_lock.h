@@ -4,7 +4,7 @@
 
 namespace quillomar::platform {
 
-/// Whether the person at this computer must unlock the screen first; nothing when nobody can tell.
+/// Returns true if the screen is locked, or std::nullopt if that is unknown.
 std::optional<bool> screen_locked();
 
 }  // namespace quillomar::platform

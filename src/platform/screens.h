@@ -14,7 +14,7 @@ namespace quillomar::platform {
 
 struct Display {
     std::uint32_t number = 0;
-    std::int32_t x = 0;  ///< its place on the whole desktop, in points
+    std::int32_t x = 0;  ///< position on the whole desktop, in points
     std::int32_t y = 0;
     std::uint32_t width = 0;
     std::uint32_t height = 0;
@@ -23,32 +23,33 @@ struct Display {
     bool operator==(const Display&) const = default;
 };
 
-/// A running capture, for one thread at a time; ends when it is released.
+/// A running capture of a display, which the destructor ends. Not thread-safe.
 class ScreenCapture {
  public:
     virtual ~ScreenCapture() = default;
-    /// The first frame at once, and then one after each change: all changes since the frame before are in it.
-    /// Nothing when there is none until the deadline. After an error nothing will come any more.
+    /// Returns the first frame immediately, and later ones as soon as the display changes. Each frame
+    /// contains all changes since the previous one. Returns std::nullopt if there is none until the deadline.
+    /// After an error, the capture can't be used any longer.
     virtual std::expected<std::optional<CapturedFrame>, CaptureError> next_frame(Instant deadline) = 0;
     virtual void set_frame_rate(std::uint32_t fps) = 0;
 };
 
-/// The displays of the desktop, and what they show.
+/// The displays of the desktop. Thread-safe.
 class Screens {
  public:
     virtual ~Screens() = default;
 
-    /// Whether this process may see them now.
+    /// Returns true if this process can currently capture the displays.
     virtual bool permitted() = 0;
-    /// The primary display comes first.
+    /// Returns all displays, starting with the primary one.
     virtual std::expected<std::vector<Display>, CaptureError> displays() = 0;
 
     struct Settings {
-        std::uint32_t frame_rate;  ///< about so many frames a second at most
+        std::uint32_t frame_rate;  ///< approximate maximum, per second
         bool include_cursor;
     };
-    /// Its frames have the display's own pixels. Video codecs need even sides: if the display has an odd one,
-    /// its last row or column is repeated.
+    /// Starts a capture with the display's full resolution. Video codecs need even sizes: if the display's
+    /// width or height is odd, the last column or row is duplicated.
     virtual std::expected<std::unique_ptr<ScreenCapture>, CaptureError> capture(std::uint32_t display,
                                                                                 const Settings& settings) = 0;
 };

@@ -18,15 +18,15 @@ struct SoundFormat {
     AudioSampleFormat samples = AudioSampleFormat::F32;
 };
 
-/// Interleaved by channel, as the format says.
+/// Samples in the requested format, interleaved by channel.
 using SoundSamples = std::variant<std::vector<float>, std::vector<std::int16_t>>;
 
-/// A running capture. Belongs to one thread at a time; ends when it is released.
+/// A running capture, which the destructor ends. Not thread-safe.
 class SoundCapture {
  public:
     virtual ~SoundCapture() = default;
-    /// What came since the last call; waits for it until the deadline, then the error is
-    /// OsError::kTimedOut. Silence comes as samples too.
+    /// Returns the samples since the last call, including silence. Blocks until there are some. After the
+    /// deadline, returns OsError::kTimedOut.
     virtual std::expected<SoundSamples, CaptureError> read(Instant deadline) = 0;
 };
 
@@ -36,13 +36,14 @@ struct SoundInput {
     bool is_default;
 };
 
-/// The sounds that can be heard on this computer.
+/// The sound sources of this computer.
 class SoundInputs {
  public:
     virtual ~SoundInputs() = default;
-    /// Its microphones, and what its outputs play.
+    /// Returns the microphones, and the outputs whose sound can be captured.
     virtual std::expected<std::vector<SoundInput>, CaptureError> list() = 0;
-    /// What the computer plays, never a microphone. Follows the person to another output.
+    /// Captures what the computer plays, never a microphone. If the user selects another output, the capture
+    /// continues with that one.
     virtual std::expected<std::unique_ptr<SoundCapture>, CaptureError> capture_played(
         const SoundFormat& format) = 0;
 };

@@ -16,20 +16,22 @@ struct SoundOutputError {
     DEBUG_FIELDS(SoundOutputError, detail)
 };
 
-/// The device that the computer plays on, as it is set now.
+/// The current default output device.
 struct SoundOutputDevice {
     std::uint32_t sample_rate;
     std::uint16_t channels;
     std::string sample_format;  ///< "F32", "I16" ...
 };
 
-/// Where sound comes from. Both functions are called on the sound system's thread and never wait.
+/// Callbacks that provide the sound. They are called on the sound system's thread and must not block.
 struct SoundSource {
-    std::move_only_function<void(std::span<float>)> render;  ///< fills the buffer, interleaved by channel
-    std::move_only_function<void(std::string)> failed;       ///< nothing will be rendered any more
+    /// fills the buffer with samples, interleaved by channel
+    std::move_only_function<void(std::span<float>)> render;
+    /// called after an error; `render` isn't called again
+    std::move_only_function<void(std::string)> failed;
 };
 
-/// A sound that is being played; falls silent when it is released.
+/// A sound that is being played, until it is destroyed.
 class PlayingSound {
  public:
     virtual ~PlayingSound() = default;
@@ -39,7 +41,7 @@ class SoundOutput {
  public:
     virtual ~SoundOutput() = default;
     virtual std::expected<SoundOutputDevice, SoundOutputError> default_device() = 0;
-    /// Plays at any rate and with any number of channels, whatever the device has.
+    /// Starts playing. The rate and the number of channels may differ from the device's.
     virtual std::expected<std::unique_ptr<PlayingSound>, SoundOutputError> play(std::uint32_t sample_rate,
                                                                                 std::uint16_t channels,
                                                                                 SoundSource source) = 0;

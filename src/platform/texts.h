@@ -6,10 +6,10 @@
 
 #include "platform/languages.h"
 
-/// What a program without a window says.
+/// Translated messages for programs without a window.
 namespace quillomar::platform {
 
-/// A text in the three languages, for tables of constants; {} stands for a value:
+/// A message in three languages, for tables of constants. Each {} is replaced by a value:
 ///
 ///     constexpr Text kNoHome{"HOME is not set", "未设置 HOME 环境变量", "未設定 HOME 環境變數"};
 struct Text {
@@ -31,7 +31,7 @@ template <typename... Values>
 std::string say_in(Language language, const Text& text, const Values&... values) {
     return fmt::format(fmt::runtime(text.in(language)), values...);
 }
-/// In the language of the program's environment.
+/// Returns the message in the language of the environment.
 template <typename... Values>
 std::string say(const Text& text, const Values&... values) {
     return say_in(spoken_language(preferred_language()), text, values...);

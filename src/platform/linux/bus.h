@@ -20,7 +20,7 @@ struct BusClosed {
 using BusMessage = std::unique_ptr<sd_bus_message, BusClosed>;
 
 struct BusError {
-    int code;  ///< as in errno
+    int code;  ///< errno value
     std::string reason;
 };
 
@@ -30,15 +30,16 @@ struct BusObject {
     const char* interface;
 };
 
-/// A connection to a message bus of D-Bus. Belongs to one thread at a time.
+/// A connection to a D-Bus message bus. Not thread-safe.
 class Bus {
  public:
-    /// The bus of the person's desktop; none when there is no desktop.
+    /// Connects to the bus of the user's desktop. Returns std::nullopt if there is no desktop.
     static std::optional<Bus> session() { return open(sd_bus_open_user); }
     static std::optional<Bus> system() { return open(sd_bus_open_system); }
 
     enum class Start { No, Yes };
-    /// Waits for the answer of the service, which is started if the bus knows how to and `start` says so.
+    /// Calls a method and blocks until the service answers, for up to `patience`. With Start::Yes, the bus
+    /// starts the service if necessary.
     template <typename... Arguments>
     std::expected<BusMessage, BusError> call(const BusObject& object, const char* method, Start start,
                                              Duration patience, const char* types, Arguments... arguments) {
@@ -50,11 +51,11 @@ class Bus {
         return send(created, start, patience);
     }
 
-    /// From now on follow() calls `started` when the service has a new process.
+    /// Registers a callback. follow() calls it each time the service has been started.
     void watch(const char* service, std::function<void()> started);
-    /// Has something to read when the bus has news for follow().
+    /// Becomes readable when follow() must be called.
     int descriptor() const { return sd_bus_get_fd(bus_.get()); }
-    /// Takes in the news; false when the bus is gone.
+    /// Processes received messages. Returns false if the connection is lost.
     bool follow();
 
  private:
@@ -63,7 +64,7 @@ class Bus {
     std::expected<BusMessage, BusError> send(sd_bus_message* message, Start start, Duration patience);
 
     std::unique_ptr<sd_bus, BusClosed> bus_;
-    std::deque<std::function<void()>> watchers_;  ///< where they are, the bus knows
+    std::deque<std::function<void()>> watchers_;  ///< a deque, because the bus keeps pointers to the elements
 };
 
 }  // namespace quillomar::platform

@@ -15,8 +15,8 @@ constexpr BusObject kCentre{"org.freedesktop.Notifications", "/org/freedesktop/N
                             "org.freedesktop.Notifications"};
 constexpr Duration kPatience = 10s;
 
-/// Banners have numbers, and each is posted by another process: so the last number is kept in a file, for as
-/// long as the same notification centre runs.
+/// Stores the id of the last notification in a file, so that the next one can replace it, although another
+/// process posts it. The id is valid until the notification service restarts.
 class LastBanner {
  public:
     explicit LastBanner(std::string centre) : centre_(std::move(centre)) {
@@ -25,7 +25,7 @@ class LastBanner {
         }
     }
 
-    /// 0 when there is none that could be replaced.
+    /// Returns 0 if there is no notification to replace.
     std::uint32_t number() const {
         std::istringstream text(base::read_text_file(file_, 256).value_or(""));
         std::string centre;
@@ -46,7 +46,7 @@ class LastBanner {
 NoticeError explained(const BusError& error) {
     switch (error.code) {
         case ETIMEDOUT: return NoAnswer{};
-        case EHOSTUNREACH:  // nobody has the service's name, and the bus can't start it
+        case EHOSTUNREACH:  // no program provides the service, and the bus can't start one
         case ENOTCONN: return NoCentre{};
         default: return Refused{error.code, error.reason};
     }

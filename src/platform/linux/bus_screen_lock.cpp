@@ -4,9 +4,9 @@
 namespace quillomar::platform {
 namespace {
 
-constexpr Duration kPatience = 5s;  ///< with a program that is there; a busy computer makes it slow
+constexpr Duration kPatience = 5s;  ///< timeout for a running program on a busy computer
 
-/// What the login manager knows, when the desktop tells it.
+/// Returns the state that the desktop has reported to the login manager, or std::nullopt if it is unknown.
 std::optional<bool> told_by_login_manager() {
     auto bus = Bus::system();
     if (!bus) return std::nullopt;
@@ -19,7 +19,7 @@ std::optional<bool> told_by_login_manager() {
     return locked != 0;
 }
 
-/// What the program that locks the screen says; each desktop has its own.
+/// Returns the state from the desktop's screen locker. Each desktop has a different one.
 std::optional<bool> told_by_desktop() {
     auto bus = Bus::session();
     if (!bus) return std::nullopt;

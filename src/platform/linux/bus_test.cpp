@@ -14,7 +14,7 @@ namespace {
 using testing::BusProgram;
 using testing::MessageBus;
 
-/// The desktop's notification centre: numbers its banners from 1.
+/// A fake notification service, which numbers the notifications from 1.
 class NoticeCentre {
  public:
     struct Banner {
@@ -23,7 +23,7 @@ class NoticeCentre {
         std::string body;
         bool operator==(const Banner&) const = default;
     };
-    std::vector<Banner> banners;  ///< complete whenever a notice has been posted
+    std::vector<Banner> banners;  ///< safe to read after a notification has been posted
 
  private:
     std::uint32_t last_ = 0;
@@ -43,7 +43,7 @@ class NoticeCentre {
                         }};
 };
 
-TEST(Notices, ABannerTakesThePlaceOfTheLast) {
+TEST(Notices, NewBannerReplacesThePreviousOne) {
     MessageBus bus;
     EXPECT_EQ(post_notice("a", "b").error(), NoticeError(notice_error::NoCentre{}));
     for (int run = 0; run < 2; ++run) {
@@ -51,14 +51,14 @@ TEST(Notices, ABannerTakesThePlaceOfTheLast) {
         EXPECT_TRUE(post_notice("正在被远程控制", "first"));
         EXPECT_TRUE(post_notice("second", ""));
         const std::vector<NoticeCentre::Banner> expected{{0, "正在被远程控制", "first"}, {1, "second", ""}};
-        EXPECT_EQ(centre.banners, expected) << "and another centre knows nothing of the first one's";
+        EXPECT_EQ(centre.banners, expected) << "a restarted notification centre starts without banners";
         EXPECT_EQ(post_notice("refuse", "").error(), NoticeError(notice_error::Refused{ENOBUFS, "too many"}));
     }
     bus.end();
     EXPECT_EQ(post_notice("a", "b").error(), NoticeError(notice_error::NoCentre{}));
 }
 
-TEST(ScreenLock, IsTheLoginManagersOrTheDesktops) {
+TEST(ScreenLock, IsReportedByTheLoginManagerOrTheDesktop) {
     MessageBus bus;
     EXPECT_EQ(screen_locked(), std::nullopt);
     const auto says = [](bool locked, const char* type) {
@@ -71,7 +71,7 @@ TEST(ScreenLock, IsTheLoginManagersOrTheDesktops) {
         const BusProgram locker({"org.gnome.ScreenSaver"}, says(locked, "b"));
         EXPECT_EQ(screen_locked(), locked);
         const BusProgram login_manager({"org.freedesktop.login1"}, says(false, "v"));
-        EXPECT_EQ(screen_locked(), locked) << "not every desktop tells the login manager";
+        EXPECT_EQ(screen_locked(), locked) << "not every desktop reports its lock to the login manager";
     }
     const BusProgram login_manager({"org.freedesktop.login1"}, says(true, "v"));
     EXPECT_EQ(screen_locked(), true);
@@ -84,7 +84,7 @@ TEST(KeepAwake, NeedsADisplay) {
     EXPECT_FALSE(keep_displays_awake());
 }
 
-TEST(KeepAwake, WakesADisplayThatSleeps) {
+TEST(KeepAwake, WakesASleepingDisplay) {
     const testing::VirtualDisplay server;
     testing::ScreenSaver screen_saver;
     screen_saver.start();
@@ -93,7 +93,7 @@ TEST(KeepAwake, WakesADisplayThatSleeps) {
     EXPECT_FALSE(screen_saver.runs());
 }
 
-TEST(KeepAwake, HoldsOffDesktopsWithTimersOfTheirOwn) {
+TEST(KeepAwake, InhibitsDesktopsWithSeparateIdleTimers) {
     MessageBus bus;
     testing::VirtualDisplay server;
     base::Guarded<int> inhibited;

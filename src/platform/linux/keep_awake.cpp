@@ -17,7 +17,7 @@ constexpr const char* kReason = "Quillomar remote host active";
 constexpr Duration kPatience = 5s;
 constexpr Duration kLookAgainAfter = 2s;
 
-/// Asks the desktop not to count the person as away. The request holds for as long as the bus stays open.
+/// Requests the desktop not to treat the user as idle. The request is valid until the bus is closed.
 void inhibit_idle_timer(Bus& bus, const BusObject& keeper) {
     if (keeper.service == std::string_view("org.gnome.SessionManager")) {
         constexpr std::uint32_t kNoWindow = 0, kIdle = 8;
@@ -28,8 +28,8 @@ void inhibit_idle_timer(Bus& bus, const BusObject& keeper) {
     }
 }
 
-/// Desktops have idle timers of their own, in programs that may start later than this one, or start again.
-/// There is no bus when there is no such desktop.
+/// Disables the idle timers of desktops. They run in separate programs, which may start later than this one
+/// or restart. `bus` remains empty if there is no such desktop.
 void hold_off_idle_timers(std::optional<Bus>& bus) {
     bus = Bus::session();
     if (!bus) return;
@@ -52,7 +52,7 @@ void wake_displays(::Display* server) {
         DPMSForceLevel(server, DPMSModeOn);
 }
 
-/// The server's own timer stands still until the connection closes.
+/// Disables the X server's own idle timer until the returned connection is closed.
 std::optional<XConnection> suspend_screen_saver() {
     auto connection = XConnection::open();
     int events = 0, errors = 0;
@@ -63,7 +63,8 @@ std::optional<XConnection> suspend_screen_saver() {
     return *std::move(connection);
 }
 
-/// Both the server and the bus may go and come back, as when the person logs out and in again.
+/// Keeps the displays on until `stop`. Reconnects to the server and the bus, for example after the user has
+/// logged out and in again.
 void stay_awake(std::optional<XConnection> server, const std::stop_token& stop) {
     std::optional<Bus> bus;
     while (!stop.stop_requested()) {

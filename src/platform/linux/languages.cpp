@@ -4,7 +4,7 @@
 
 namespace quillomar::platform {
 
-/// In the order in which programs look for the language of their messages.
+/// Checks the variables in the same order as gettext.
 std::optional<std::string> preferred_language() {
     for (const char* variable : {"LANGUAGE", "LC_ALL", "LC_MESSAGES", "LANG"}) {
         const std::string value = base::environment(variable).value_or("");

@@ -14,7 +14,8 @@ constexpr Duration kLongestAnswer = 3s;
 std::expected<PulseConnection, std::string> PulseConnection::open() {
     PulseConnection server;
     server.loop_.reset(pa_mainloop_new());
-    if (!server.loop_) return fail("no event loop for the sound server");  // no descriptor is left
+    // This fails if the process has no free file descriptors.
+    if (!server.loop_) return fail("no event loop for the sound server");
     server.context_.reset(pa_context_new(pa_mainloop_get_api(server.loop_.get()), "Quillomar"));
     if (pa_context_connect(server.context(), nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr) < 0) {
         return fail(server.last_error());

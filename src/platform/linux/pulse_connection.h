@@ -11,18 +11,18 @@
 
 namespace quillomar::platform {
 
-/// A connection to the sound server. Belongs to one thread at a time, and does its work, the callbacks of its
-/// streams too, while that thread waits.
+/// A connection to the sound server. Not thread-safe. It does its work only while one of the functions below
+/// is waiting, including the callbacks of its streams.
 class PulseConnection {
  public:
-    /// To the server that PULSE_SERVER names, else to the person's own. The error says why there is none.
+    /// Connects to the server that PULSE_SERVER specifies, or otherwise to the user's own one.
     static std::expected<PulseConnection, std::string> open();
 
     pa_context* context() const { return context_.get(); }
     bool lost() const { return !PA_CONTEXT_IS_GOOD(pa_context_get_state(context())); }
     std::string last_error() const { return pa_strerror(pa_context_errno(context())); }
 
-    /// Waits until `done` answers true; false when the deadline passes or the server goes away.
+    /// Blocks until `done` returns true. Returns false if the deadline passes or the connection is lost.
     template <typename Done>
     bool wait_until(Instant deadline, Done&& done) {
         for (bool late = false; !done(); work(deadline)) {
@@ -31,12 +31,12 @@ class PulseConnection {
         }
         return true;
     }
-    /// The same for a question to the server, which fills in its answer meanwhile.
+    /// Blocks until the server has completed the request. The request's callback stores the results.
     bool finish(pa_operation* question);
 
-    /// Waits until the server says something, and takes it in.
+    /// Blocks until there is something to process, and processes it.
     void work(std::optional<Instant> deadline);
-    /// Ends the work() of another thread.
+    /// Interrupts work() in another thread. Thread-safe.
     void wake() const { pa_mainloop_wakeup(loop_.get()); }
 
  private:
@@ -61,17 +61,17 @@ struct PulseStreamClosed {
 };
 using PulseStream = std::unique_ptr<pa_stream, PulseStreamClosed>;
 
-/// For streams that want to be quick. They begin corked, because an output that wakes up before it knows the
-/// latency stays silent for two seconds.
+/// Flags for low latency. The streams start paused, because an output that starts before it knows the latency
+/// remains silent for two seconds.
 inline constexpr auto kPulseStreamFlags =
     static_cast<pa_stream_flags_t>(PA_STREAM_ADJUST_LATENCY | PA_STREAM_START_CORKED);
-/// Waits until a stream that was connected with these flags runs; false when it doesn't.
+/// Starts a stream that was connected with these flags. Blocks until it runs. Returns false if it fails.
 bool start_pulse_stream(PulseConnection& server, pa_stream* stream);
 
-/// What the default output is.
+/// The default output device.
 struct PulseSink {
     pa_sample_spec format;
-    std::string monitor;  ///< the source that hears what it plays
+    std::string monitor;  ///< name of the source that captures what this device plays
 };
 std::expected<PulseSink, std::string> default_sink(PulseConnection& server);
 

@@ -10,8 +10,9 @@ namespace {
 
 using namespace capture_error;
 
-constexpr Duration kPiece = 10ms;            ///< what comes at once, where the output can do it
-constexpr Duration kLongestBacklog = 200ms;  ///< for a reader that is late; newer sound is dropped then
+constexpr Duration kPiece = 10ms;  ///< requested amount per delivery
+/// buffer for a slow reader; if it is full, new sound is dropped
+constexpr Duration kLongestBacklog = 200ms;
 
 template <typename Sample>
 void append(std::vector<Sample>& samples, const void* data, std::size_t bytes) {
@@ -36,7 +37,7 @@ class PulseCapture : public SoundCapture {
             pa_context_subscribe(server_.context(), PA_SUBSCRIPTION_MASK_SERVER, nullptr, nullptr));
     }
 
-    /// Listens to the default output, if it doesn't do so already.
+    /// Captures the default output, unless that is already being captured.
     Outcome<CaptureError> follow_default() {
         default_may_have_changed_ = false;
         auto sink = default_sink(server_);
@@ -52,7 +53,7 @@ class PulseCapture : public SoundCapture {
             .minreq = 0,
             .fragsize = bytes(kPiece),
         };
-        // Moved by the server, the capture could end up at a microphone.
+        // Otherwise the server could move the capture to a microphone.
         const auto flags = static_cast<pa_stream_flags_t>(kPulseStreamFlags | PA_STREAM_DONT_MOVE);
         if (pa_stream_connect_record(stream_.get(), sink->monitor.c_str(), &buffer, flags) < 0 ||
             !start_pulse_stream(server_, stream_.get())) {
@@ -86,7 +87,8 @@ class PulseCapture : public SoundCapture {
         const void* data = nullptr;
         std::size_t size = 0;
         while (pa_stream_peek(stream_.get(), &data, &size) == 0 && size > 0) {
-            std::visit([&](auto& list) { append(list, data, size); }, samples);  // no data: a hole, silent
+            // `data` is nullptr for a gap, which is filled with silence
+            std::visit([&](auto& list) { append(list, data, size); }, samples);
             pa_stream_drop(stream_.get());
         }
         return samples;

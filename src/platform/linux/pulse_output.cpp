@@ -6,9 +6,9 @@
 namespace quillomar::platform {
 namespace {
 
-constexpr Duration kQueued = 30ms;  ///< in the sound server
+constexpr Duration kQueued = 30ms;  ///< buffered in the sound server
 
-/// In the system's own words.
+/// Returns the format's name as the system's other parts use it.
 std::string name_of(pa_sample_format_t format) {
     switch (format) {
         case PA_SAMPLE_U8: return "U8";

@@ -16,7 +16,7 @@ namespace {
 
 using testing::SoundServer;
 
-/// Plays the same value on every channel.
+/// Plays a constant value on all channels.
 std::unique_ptr<PlayingSound> play_steady(float value,
                                           std::move_only_function<void(std::string)> failed = {}) {
     auto sound = own_sound_output()->play(
@@ -33,7 +33,7 @@ void make_default(const char* sink) {
     ASSERT_TRUE(server->finish(pa_context_set_default_sink(server->context(), sink, nullptr, nullptr)));
 }
 
-/// Whether the loudest sample of what is heard becomes `value` within five seconds.
+/// Returns true if the loudest captured sample reaches `value` within five seconds.
 template <typename Sample>
 bool hears(SoundCapture& capture, Sample value) {
     const Instant deadline = base::monotonic_now() + 5s;
@@ -48,7 +48,7 @@ bool hears(SoundCapture& capture, Sample value) {
     return false;
 }
 
-TEST(Sound, WhatIsPlayedCanBeCaptured) {
+TEST(Sound, CapturesWhatIsPlayed) {
     SoundServer server;
     const auto sound = play_steady(0.25f);
 
@@ -62,7 +62,7 @@ TEST(Sound, WhatIsPlayedCanBeCaptured) {
     EXPECT_TRUE(hears(**integers, std::int16_t{8192}));
 }
 
-TEST(Sound, CaptureFollowsThePersonToAnotherOutput) {
+TEST(Sound, CaptureFollowsTheDefaultOutput) {
     SoundServer server;
     const auto capture = PulseInputs().capture_played({});
     ASSERT_TRUE(capture);
@@ -71,7 +71,7 @@ TEST(Sound, CaptureFollowsThePersonToAnotherOutput) {
     EXPECT_TRUE(hears(**capture, 0.5f));
 }
 
-TEST(Sound, ListsInputsAndTheOutput) {
+TEST(Sound, ListsInputsAndTheDefaultOutput) {
     SoundServer server;
     const auto inputs = PulseInputs().list();
     ASSERT_TRUE(inputs);
@@ -88,7 +88,7 @@ TEST(Sound, ListsInputsAndTheOutput) {
     EXPECT_EQ(device->sample_format, "I16");
 }
 
-TEST(Sound, AServerThatEndsIsAnError) {
+TEST(Sound, LosingTheServerIsAnError) {
     SoundServer server;
     const auto capture = PulseInputs().capture_played({});
     ASSERT_TRUE(capture);
@@ -108,7 +108,7 @@ TEST(Sound, AServerThatEndsIsAnError) {
     EXPECT_FALSE(own_sound_output()->play(48000, 2, {}));
 }
 
-TEST(Sound, AProcessThatCanOpenNothingMoreGoesOnWithoutSound) {
+TEST(Sound, ProcessWithoutFreeDescriptorsContinuesWithoutAudio) {
     const testing::NoDescriptorsLeft none;
     EXPECT_FALSE(PulseInputs().capture_played({}));
     EXPECT_FALSE(own_sound_output()->play(48000, 2, {}));

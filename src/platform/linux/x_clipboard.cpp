@@ -12,7 +12,7 @@
 namespace quillomar::platform {
 namespace {
 
-/// The clipboard as its programs see it and as this process does. Belongs to whoever holds its lock.
+/// The state of the clipboard, shared by XClipboard and its thread. Hold `lock` while using it.
 class Desk {
  public:
     explicit Desk(XConnection opened)
@@ -39,8 +39,8 @@ class Desk {
     std::int64_t changes() const { return changes_; }
     const std::optional<std::string>& text() const { return text_; }
 
-    /// Takes in everything that the server has said. Nothing may talk to the server between this and a wait
-    /// for its next word, or Xlib may have heard that already.
+    /// Processes all events from the server. Afterwards, make no Xlib call before waiting for the
+    /// connection's descriptor: the call could read further events, which wouldn't wake up the wait.
     void follow() {
         while (XPending(connection_.get()) > 0) {
             XEvent event;
@@ -77,12 +77,14 @@ class Desk {
     int copy_events_ = 0;
     XTextOffer offer_;
     std::optional<XTextRequest> request_;
-    bool asked_for_news_ = false;  ///< else for what was there already
+    /// true if a program has copied something; false for the content at startup
+    bool asked_for_news_ = false;
     std::int64_t changes_ = 0;
     std::optional<std::string> text_;
 };
 
-/// Serves the desk until the stop, and then for as long as others may ask for the text that it offers.
+/// Processes events until `stop`, and afterwards as long as other programs may request the text that was
+/// copied here.
 void serve(Desk& desk, const std::stop_token& stop) {
     while (true) {
         const bool stopped = stop.stop_requested();
@@ -117,7 +119,7 @@ class XClipboard : public Clipboard {
     bool set_text(std::string text) override {
         std::lock_guard lock(desk_->lock);
         const bool set = desk_->set_text(std::move(text));
-        desk_->waker.wake();  // for what Xlib has heard meanwhile
+        desk_->waker.wake();  // set_text() may have read events that the thread must process
         return set;
     }
 

@@ -17,7 +17,7 @@ std::unique_ptr<Clipboard> open() {
     return clipboard ? *std::move(clipboard) : nullptr;
 }
 
-/// The text after the given number of changes, which must come within five seconds.
+/// Waits up to five seconds for this number of changes, and returns the text.
 std::optional<std::string> text_after(Clipboard& clipboard, std::int64_t changes) {
     const Instant deadline = base::monotonic_now() + 5s;
     while (clipboard.change_count() < changes && base::monotonic_now() < deadline) {
@@ -33,7 +33,7 @@ std::string long_text() {
     return text;
 }
 
-TEST(Clipboard, CarriesTextsBetweenPrograms) {
+TEST(Clipboard, TransfersTextBetweenPrograms) {
     VirtualDisplay server;
     const auto here = open();
     const auto there = open();
@@ -41,7 +41,7 @@ TEST(Clipboard, CarriesTextsBetweenPrograms) {
     for (const std::string& text : {std::string("short"), long_text(), std::string(), std::string("last")}) {
         ++changes;
         ASSERT_TRUE(here->set_text(text));
-        EXPECT_EQ(here->change_count(), changes) << "at once, and once";
+        EXPECT_EQ(here->change_count(), changes) << "counted once, and immediately";
         EXPECT_EQ(text_after(*there, changes), text);
 
         ++changes;
@@ -51,7 +51,7 @@ TEST(Clipboard, CarriesTextsBetweenPrograms) {
     EXPECT_EQ(there->change_count(), changes);
 }
 
-TEST(Clipboard, KeepsItsTextWhenItIsClosed) {
+TEST(Clipboard, TextRemainsAvailableAfterClosing) {
     VirtualDisplay server;
     const auto text = long_text();
     ASSERT_TRUE(open()->set_text(text));
@@ -60,7 +60,7 @@ TEST(Clipboard, KeepsItsTextWhenItIsClosed) {
     const Instant deadline = base::monotonic_now() + 5s;
     while (!later->text() && base::monotonic_now() < deadline) std::this_thread::sleep_for(1ms);
     EXPECT_EQ(later->text(), text);
-    EXPECT_EQ(later->change_count(), 0) << "what was there already is no change";
+    EXPECT_EQ(later->change_count(), 0) << "existing content isn't a change";
 }
 
 TEST(Clipboard, NeedsADisplay) {

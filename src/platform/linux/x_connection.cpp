@@ -9,10 +9,11 @@
 namespace quillomar::platform {
 namespace {
 
-/// The connection on which the server last refused a request of this thread.
+/// The connection on which the server last rejected a request from this thread.
 thread_local ::Display* refused_on = nullptr;
 
-/// While Xlib opens a connection, it waits for the server with a lock that its other calls need too.
+/// Held while Xlib opens a connection. Xlib waits for the server then, and blocks other calls in the
+/// meantime.
 std::mutex opening_lock;
 
 int on_refusal(::Display* display, XErrorEvent*) {
@@ -22,7 +23,8 @@ int on_refusal(::Display* display, XErrorEvent*) {
 
 int on_lost_connection(::Display*) { return 0; }
 
-/// Xlib then keeps the connection locked for this thread, because it expects the process to end here.
+/// Called by Xlib when a connection is lost. Xlib expects the process to exit here, and leaves the connection
+/// locked.
 void stay_alive(::Display* display, void* lost) {
     *static_cast<bool*>(lost) = true;
     XUnlockDisplay(display);
@@ -38,8 +40,8 @@ void prepare_xlib() {
     (void)prepared;
 }
 
-/// When the last connection that uses them closes, libXext and libXi throw away what all threads share, also
-/// while another thread opens one. So one stays open until the process ends, whatever becomes of the server.
+/// Keeps one connection open until the process ends. libXext and libXi free state that all threads share when
+/// their last connection is closed, even while another thread is opening a new one.
 void keep_one_open() {
     static ::Display* kept = nullptr;
     static bool lost = false;
@@ -48,7 +50,7 @@ void keep_one_open() {
     if (!kept) return;
     XSetIOErrorExitHandler(kept, stay_alive, &lost);
     int major = 2, minor = 0;
-    XIQueryVersion(kept, &major, &minor);  // uses both
+    XIQueryVersion(kept, &major, &minor);  // makes both libraries allocate that state
 }
 
 }  // namespace

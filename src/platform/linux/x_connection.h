@@ -10,22 +10,23 @@
 
 namespace quillomar::platform {
 
-/// A connection to the X server. What makes Xlib end the process is an ordinary failure here: a request that
-/// the server refuses, and a server that goes away.
+/// A connection to the X server. If the server rejects a request or exits, functions return an error; by
+/// default, Xlib would terminate the process.
 ///
-/// Belongs to one thread at a time.
+/// Not thread-safe.
 class XConnection {
  public:
-    /// To the server that DISPLAY names.
+    /// Connects to the server that DISPLAY specifies.
     static std::expected<XConnection, CaptureError> open();
 
     ::Display* get() const { return state_->display; }
     Window root() const { return DefaultRootWindow(get()); }
     int descriptor() const { return ConnectionNumber(get()); }
 
-    /// Waits until the server has done what it was asked for. False when it refused some of it, or is gone.
+    /// Blocks until the server has processed all requests. Returns false if it has rejected one, or if the
+    /// connection is lost.
     bool done();
-    /// The server is gone. Nothing that is called after that does anything.
+    /// Returns true if the connection to the server is lost. Further requests have no effect.
     bool lost() const { return state_->lost; }
 
  private:
@@ -39,8 +40,8 @@ class XConnection {
     std::unique_ptr<State> state_;
 };
 
-/// While it lives, the server serves this connection only. No other one of this process can be opened then:
-/// that would wait for the server, and this one for that.
+/// Makes the server ignore all other connections until it is destroyed. Opening another connection in this
+/// process would cause a deadlock, so XConnection::open() blocks in the meantime.
 class XGrabbedServer {
  public:
     explicit XGrabbedServer(const XConnection& connection);

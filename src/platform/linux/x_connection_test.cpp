@@ -8,7 +8,7 @@
 namespace quillomar::platform {
 namespace {
 
-TEST(XConnection, AnyThreadCanCloseItOnceTheServerIsGone) {
+TEST(XConnection, AnyThreadCanCloseItAfterTheServerHasEnded) {
     testing::VirtualDisplay server;
     auto connection = XConnection::open();
     ASSERT_TRUE(connection);

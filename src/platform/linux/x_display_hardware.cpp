@@ -20,7 +20,7 @@ bool displays_sleep(::Display* server) {
            level != DPMSModeOn;
 }
 
-/// The display describes itself in its first 128 bytes of EDID.
+/// Reads the first 128 bytes of the display's EDID, which describe the device.
 Bytes read_edid(::Display* server, RROutput output) {
     Atom type = 0;
     int format = 0;
@@ -75,7 +75,7 @@ std::vector<DisplayHardware> display_hardware() {
         identify(display, read_edid(server, id));
         displays.push_back(display);
     }
-    // Where nobody has chosen one, the first is the main display.
+    // If no display is configured as the main one, the first one is.
     if (main == None && !displays.empty()) displays.front().main = true;
     return displays;
 }

@@ -10,7 +10,7 @@
 namespace quillomar::platform {
 namespace {
 
-/// A part of the desktop that is shown on one or more outputs; X calls it a CRTC.
+/// A part of the desktop that is shown on one or more outputs. X calls it a CRTC.
 struct View {
     RRCrtc id;
     int x, y;
@@ -33,7 +33,7 @@ std::uint32_t refresh_of(const XRRModeInfo& mode) {
     return dots > 0 ? static_cast<std::uint32_t>(std::lround(static_cast<double>(mode.dotClock) / dots)) : 0;
 }
 
-/// All views as they are now, and the one that shows a given display.
+/// The arrangement of all views, including the one that shows the given display.
 class Layout {
  public:
     Layout(const XConnection& connection, std::uint32_t display)
@@ -123,7 +123,8 @@ class Layout {
         }
     }
 
-    /// The screen must hold all views at every moment, so those that change are dark while its size does.
+    /// Applies the new arrangement. The X screen must contain all active views at any time, so those that
+    /// change are turned off while it is resized.
     bool arrange(const std::vector<View>& from, const std::vector<View>& to) {
         int width = 0, height = 0;
         for (const View& view : to) {
@@ -184,7 +185,8 @@ bool XDisplayModes::set(std::uint32_t display, const DisplayMode& mode) {
     if (!connection) return false;
     bool set = false;
     {
-        const XGrabbedServer grabbed(*connection);  // nobody else rearranges the desktop meanwhile
+        // Prevents other programs from changing the arrangement in the meantime.
+        const XGrabbedServer grabbed(*connection);
         set = Layout(*connection, display).set(mode);
     }
     return connection->done() && set;

@@ -8,7 +8,7 @@ class XDisplayModes : public DisplayModes {
  public:
     std::optional<DisplayMode> current(std::uint32_t display) override;
     std::vector<DisplayMode> available(std::uint32_t display) override;
-    /// The displays to the right and below move along, so that none covers another.
+    /// Also moves the displays to the right and below, so that they don't overlap.
     bool set(std::uint32_t display, const DisplayMode& mode) override;
 };
 

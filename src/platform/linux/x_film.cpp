@@ -13,9 +13,9 @@ namespace {
 
 using namespace capture_error;
 
-/// A display that gets another mode is off for a moment.
+/// A display is off for a moment while its mode changes. After this time, it counts as disconnected.
 constexpr Duration kLongestAbsence = 2s;
-/// Asking the server once more takes as long as copying some ten thousand pixels.
+/// Maximum number of reads per frame. Each further one costs as much as copying about 10,000 pixels.
 constexpr std::size_t kMostReads = 4;
 
 void copy_part(const DirtyRect& part, std::size_t width, const Bytes& from, Bytes& to) {
@@ -46,7 +46,8 @@ std::expected<std::unique_ptr<ScreenCapture>, CaptureError> XFilm::start(std::ui
     }
     const Window root = film->connection_.root();
     XRRSelectInput(server, root, RRScreenChangeNotifyMask | RRCrtcChangeNotifyMask);
-    XSelectInput(server, root, StructureNotifyMask);  // tells when part of a display is made a monitor
+    // This event reports when a part of a display becomes a separate monitor.
+    XSelectInput(server, root, StructureNotifyMask);
     film->damage_ = XDamageCreate(server, root, XDamageReportNonEmpty);
     film->region_ = XFixesCreateRegion(server, nullptr, 0);
     TRY_DO(film->find_display());
@@ -61,7 +62,7 @@ std::expected<std::optional<CapturedFrame>, CaptureError> XFilm::next_frame(Inst
         if (due && now >= next_) {
             next_ = now + interval_;
             if (auto frame = shoot()) return frame;
-            continue;  // the server may have told news along with the picture
+            continue;  // taking the picture may have read further events
         }
         if (now >= deadline) return std::nullopt;
         (void)base::wait_for_input({connection_.descriptor()}, due ? std::min(next_, deadline) : deadline);
@@ -81,7 +82,7 @@ Outcome<CaptureError> XFilm::find_display() {
     display_changed_ = false;
     if (screen_ && *found == display_) return {};
     display_ = *found;
-    screen_.reset();  // before the next one takes as much again
+    screen_.reset();  // releases its memory before the new one is allocated
     TRY(screen_, XScreenImage::of(connection_, display_));
     copies_.clear();
     everything_changed_ = true;
@@ -102,7 +103,8 @@ Outcome<CaptureError> XFilm::follow() {
         }
         if (connection_.lost()) return fail(DeviceUnavailable{"the X server is gone"});
         if (display_changed_) TRY_DO(find_display());
-    } while (XEventsQueued(connection_.get(), QueuedAlready) > 0);  // what came along with the displays
+        // find_display() may have read further events.
+    } while (XEventsQueued(connection_.get(), QueuedAlready) > 0);
     return {};
 }
 
@@ -112,7 +114,8 @@ std::optional<CapturedFrame> XFilm::shoot() {
     if (include_cursor_) follow_pointer();
     if (!everything_changed_ && changes_.empty()) return std::nullopt;
 
-    if (pointer_) note_change(area_of(*pointer_));  // it is drawn on top of what is there
+    // The pointer must be drawn again, because it isn't part of the pixels that the server returns.
+    if (pointer_) note_change(area_of(*pointer_));
     if (changes_.size() > kMostReads) changes_ = {around(changes_)};
     if (everything_changed_) changes_ = {whole()};
     auto pixels = copy_screen();
@@ -133,9 +136,9 @@ std::optional<CapturedFrame> XFilm::shoot() {
     return frame;
 }
 
-/// Brings an earlier copy up to date, if nobody looks at it any more. Only the changes are read from the
-/// display: elsewhere it may show already what no viewer has been told to look for. Nothing when the display
-/// isn't the same any more.
+/// Creates the pixels of the next frame, by updating a copy that is no longer in use. Only `changes_` are
+/// read from the display: other areas may already contain newer changes, which the frame's dirty rects don't
+/// include yet. Returns nullptr if the display has changed.
 std::shared_ptr<const Bytes> XFilm::copy_screen() {
     for (const auto& copy : copies_.kept()) {
         for (const DirtyRect& change : changes_) join(copy->outdated, change);
@@ -167,8 +170,8 @@ void XFilm::collect_damage() {
     if (areas) XFree(areas);
 }
 
-/// Returns the part of a frame that shows an area of the desktop. An odd last row or column is followed by a
-/// copy.
+/// Converts an area of the desktop to a part of the frame. If the display's size is odd, the last row or
+/// column is duplicated, so the part includes the duplicate.
 std::optional<DirtyRect> XFilm::on_display(const XRectangle& area) const {
     const int left = std::max(area.x - display_.x, 0);
     const int top = std::max(area.y - display_.y, 0);

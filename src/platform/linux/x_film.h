@@ -15,7 +15,7 @@
 
 namespace quillomar::platform {
 
-/// Takes a picture of a display whenever there is something new to see.
+/// Captures a display each time its content changes.
 class XFilm : public ScreenCapture {
  public:
     static std::expected<std::unique_ptr<ScreenCapture>, CaptureError> start(
@@ -30,17 +30,18 @@ class XFilm : public ScreenCapture {
           include_cursor_(settings.include_cursor),
           interval_(least_interval(settings.frame_rate)),
           display_{.number = display} {}
-    /// A display that changes at the same rate is never quite regular: a picture that comes a little early
-    /// must not wait, nor all that follow.
+    /// Returns half of the frame interval. Programs that draw at this rate aren't perfectly regular, and a
+    /// frame that is slightly early must not delay all later ones.
     static constexpr Duration least_interval(std::uint32_t fps) { return Duration(1s) / fps / 2; }
 
-    /// Takes in what the server tells; fails when there is nothing left to film.
+    /// Processes events from the server. Returns an error if the display or the server no longer exists.
     Outcome<CaptureError> follow();
-    /// Whether it is time to shoot(). The server tells nothing of a moving pointer, so with one it always is.
+    /// Returns true if shoot() should check for changes. Always true if the pointer is captured, because the
+    /// server doesn't report its movements.
     bool may_have_changed() const {
         return include_cursor_ || display_changed_ || damaged_ || everything_changed_ || !changes_.empty();
     }
-    /// A picture, if there is anything that the last one didn't have.
+    /// Returns a frame if anything has changed since the last one.
     std::optional<CapturedFrame> shoot();
     Outcome<CaptureError> find_display();
     void collect_damage();
@@ -53,7 +54,7 @@ class XFilm : public ScreenCapture {
 
     XConnection connection_;
     const bool include_cursor_;
-    Duration interval_;  ///< between two frames, at least
+    Duration interval_;  ///< minimum time between two frames
     Instant next_{};
     int damage_events_ = 0;
     int display_events_ = 0;
@@ -61,19 +62,19 @@ class XFilm : public ScreenCapture {
     XserverRegion region_ = 0;
 
     Display display_;
-    std::optional<Instant> missed_since_;  ///< the display, while it is off
+    std::optional<Instant> missed_since_;  ///< set while the display is off
     std::unique_ptr<XScreenImage> screen_;
 
     struct Copy {
         Bytes bgra;
-        std::vector<DirtyRect> outdated;  ///< differs there from the last copy
+        std::vector<DirtyRect> outdated;  ///< parts that differ from the last frame
     };
     base::Pool<Copy> copies_;
     std::shared_ptr<const Bytes> last_copy_;
-    XCursorImage pointer_;  ///< as the last picture shows it
+    XCursorImage pointer_;  ///< pointer in the last frame
 
     bool display_changed_ = true;
-    bool damaged_ = false;  ///< the server knows where
+    bool damaged_ = false;  ///< true if the server has recorded changes that weren't collected yet
     bool everything_changed_ = true;
     std::vector<DirtyRect> changes_;
 };

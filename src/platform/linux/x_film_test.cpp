@@ -30,13 +30,13 @@ struct Filmed {
     CapturedFrame next() const { return capture->next_frame(base::monotonic_now() + 5s).value().value(); }
 };
 
-/// 0xAARRGGBB
+/// Returns the pixel as 0xAARRGGBB.
 std::uint32_t pixel(const CapturedFrame& frame, std::size_t x, std::size_t y) {
     const std::uint8_t* bgra = &frame.pixels->at(4 * (y * frame.width + x));
     return static_cast<std::uint32_t>(bgra[3]) << 24 | bgra[2] << 16 | bgra[1] << 8 | bgra[0];
 }
 
-TEST(XFilm, ShowsWhatIsDrawnAndThenOnlyChanges) {
+TEST(XFilm, CapturesTheScreenAndThenOnlyChanges) {
     VirtualDisplay server;
     TestWindow window(640, 480);
     window.fill(0, 0, 640, 480, 0x102030);
@@ -60,7 +60,7 @@ TEST(XFilm, ShowsWhatIsDrawnAndThenOnlyChanges) {
     EXPECT_EQ(pixel(first, 219, 304), 0xFF102030u) << "an earlier frame never changes";
 }
 
-TEST(XFilm, RepeatsAnOddLastRowAndColumn) {
+TEST(XFilm, DuplicatesTheLastRowAndColumnOfOddSizes) {
     VirtualDisplay server("641x481x24");
     TestWindow window(641, 481);
     window.fill(0, 0, 641, 481, 0x102030);
@@ -82,7 +82,7 @@ TEST(XFilm, RepeatsAnOddLastRowAndColumn) {
         EXPECT_EQ(pixel(second, x, y), 0xFF0000FFu);
 }
 
-TEST(XFilm, ManySmallChangesAddUpToThePicture) {
+TEST(XFilm, ManySmallChangesAddUpToTheWholeImage) {
     VirtualDisplay server;
     TestWindow window(640, 480);
     window.fill(0, 0, 640, 480, 0x102030);
@@ -97,7 +97,7 @@ TEST(XFilm, ManySmallChangesAddUpToThePicture) {
     draw(0, 0, 640, 480, 0x102030);
     Filmed film;
     std::mt19937 random(3);
-    std::deque<CapturedFrame> held;  // sometimes more than the film has copies
+    std::deque<CapturedFrame> held;  // sometimes more frames than the capture keeps copies
     for (int i = 0; i < 60; ++i) {
         for (int parts = 0; parts <= i % 3; ++parts)
             draw(random() % 500, random() % 400, 1 + random() % 140, 1 + random() % 80, random() & 0xFFFFFF);
@@ -108,7 +108,7 @@ TEST(XFilm, ManySmallChangesAddUpToThePicture) {
     }
 }
 
-TEST(XFilm, TellsOfEachChangeThatAPictureShows) {
+TEST(XFilm, DirtyRectsCoverEveryChange) {
     VirtualDisplay server;
     Filmed film;
     std::jthread painter([](const std::stop_token& stop) {
@@ -131,12 +131,12 @@ TEST(XFilm, TellsOfEachChangeThatAPictureShows) {
                 std::copy_n(&frame.pixels->at(begin), 4 * part.width, &followed[begin]);
             }
         }
-        ASSERT_EQ(followed, *frame.pixels) << "picture " << i;
+        ASSERT_EQ(followed, *frame.pixels) << "frame " << i;
         seen = std::move(frame);
     }
 }
 
-TEST(XFilm, ASlowViewerMissesNoChange) {
+TEST(XFilm, SlowReaderMissesNoChange) {
     VirtualDisplay server;
     TestWindow window(640, 480);
     const Filmed film;
@@ -151,7 +151,7 @@ TEST(XFilm, ASlowViewerMissesNoChange) {
     }
 }
 
-TEST(XFilm, ReadsOtherColourDepths) {
+TEST(XFilm, SupportsOtherColourDepths) {
     VirtualDisplay server("640x480x16");
     TestWindow window(640, 480);
     window.fill(0, 0, 640, 480, 0xFF0000);
@@ -163,11 +163,11 @@ TEST(XFilm, ReadsOtherColourDepths) {
     EXPECT_EQ(pixel(frame, 11, 10), 0xFF0000FFu);
 }
 
-TEST(XFilm, DrawsThePointerWhenAsked) {
+TEST(XFilm, DrawsThePointerOnRequest) {
     VirtualDisplay server;
     TestWindow window(640, 480);
     window.fill(0, 0, 640, 480, 0x808080);
-    // A cross of 16 pixels' size, black with a white edge.
+    // The cursor is a black cross with a white edge, 16 pixels wide.
     XDefineCursor(window.display(), window.window(), XCreateFontCursor(window.display(), 30));
     const auto drawn_at = [](const CapturedFrame& frame, std::size_t x, std::size_t y) {
         for (std::size_t row = y - 8; row < y + 8; ++row) {
@@ -203,10 +203,11 @@ TEST(XFilm, FollowsTheDisplaysSize) {
     while (frame.width == 1024) frame = film.next();
     EXPECT_EQ(std::pair(frame.width, frame.height), std::pair(640u, 480u));
     window.fill(600, 400, 10, 10, 0x123456);
-    while (pixel(frame, 609, 409) != 0xFF123456u) frame = film.next();  // the server may draw anew before
+    // The server may redraw the old content first.
+    while (pixel(frame, 609, 409) != 0xFF123456u) frame = film.next();
 }
 
-TEST(XFilm, OutlastsOneSwitchAfterTheOtherWhileTextMoves) {
+TEST(XFilm, SurvivesRepeatedModeSwitchesWhileTheScreenChanges) {
     VirtualDisplay server("1024x768x24");
     testing::add_display_mode(640, 480);
     const std::uint32_t display = XScreens().displays()->front().number;
@@ -223,23 +224,23 @@ TEST(XFilm, OutlastsOneSwitchAfterTheOtherWhileTextMoves) {
     });
     while (switches < 60) {
         film.next();
-        EXPECT_TRUE(XConnection::open()) << "as other parts of the session do";
+        EXPECT_TRUE(XConnection::open()) << "simulates other connections of the session";
     }
 }
 
-TEST(XFilm, OutlastsADarkMoment) {
+TEST(XFilm, SurvivesADisplayThatIsBrieflyOff) {
     VirtualDisplay server("1024x768x24");
     TestWindow window(1024, 768);
     Filmed film;
     film.next();
-    std::this_thread::sleep_for(2100ms);  // longer than a display may be off
+    std::this_thread::sleep_for(2100ms);  // longer than the time after which a display counts as disconnected
     testing::blink_display();
     window.fill(600, 400, 10, 10, 0x123456);
     while (pixel(film.next(), 609, 409) != 0xFF123456u) {
     }
 }
 
-TEST(XScreens, AreNotPermittedOnAWaylandDesktop) {
+TEST(XScreens, CaptureAndInputAreNotPermittedOnWayland) {
     VirtualDisplay server;
     EXPECT_TRUE(XScreens().permitted());
     EXPECT_TRUE(XInputPoster().permitted());
@@ -253,7 +254,7 @@ TEST(XScreens, AreNotPermittedOnAWaylandDesktop) {
     EXPECT_FALSE(XInputPoster().permitted());
 }
 
-TEST(XFilm, EndsWithTheServer) {
+TEST(XFilm, EndsWhenTheServerEnds) {
     VirtualDisplay server;
     Filmed film;
     film.next();

@@ -10,7 +10,7 @@ namespace quillomar::platform {
 namespace {
 
 constexpr std::int32_t kPixelsPerClick = 50;
-constexpr std::int32_t kMostPixels = 100 * kPixelsPerClick;  ///< of one event
+constexpr std::int32_t kMostPixels = 100 * kPixelsPerClick;  ///< per event
 
 }  // namespace
 
@@ -71,7 +71,7 @@ bool XInputPoster::wheel(std::int32_t vertical, std::int32_t horizontal) {
 
 void XInputPoster::turn(Wheel& wheel, std::int32_t pixels) {
     if (pixels == 0) return;
-    if ((wheel.remainder > 0) != (pixels > 0)) wheel.remainder = 0;  // turned round
+    if ((wheel.remainder > 0) != (pixels > 0)) wheel.remainder = 0;  // the direction has changed
     const std::int32_t sum = wheel.remainder + std::clamp(pixels, -kMostPixels, kMostPixels);
     wheel.remainder = sum % kPixelsPerClick;
     const unsigned button = pixels > 0 ? wheel.forward : wheel.backward;

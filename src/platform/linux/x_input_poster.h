@@ -17,9 +17,9 @@ class XInputPoster : public InputPoster {
     bool wheel(std::int32_t vertical, std::int32_t horizontal) override;
 
  private:
-    /// X knows no amounts, only clicks of the wheel.
+    /// Converts pixels to clicks of the mouse wheel, because X doesn't support smaller amounts.
     struct Wheel {
-        unsigned forward;  ///< the button that stands for a positive click
+        unsigned forward;  ///< mouse button for clicks in positive direction
         unsigned backward;
         std::int32_t remainder = 0;
     };

@@ -41,7 +41,7 @@ TEST_F(XInput, TypesTextInAnyScript) {
     EXPECT_EQ(typed.get(), text);
 }
 
-TEST_F(XInput, GivesBorrowedKeysBack) {
+TEST_F(XInput, RestoresRemappedKeys) {
     const auto meanings = [&] {
         int each = 0;
         KeySym* symbols = XGetKeyboardMapping(window.display(), 8, 248, &each);
@@ -60,21 +60,21 @@ TEST_F(XInput, GivesBorrowedKeysBack) {
     EXPECT_EQ(meanings(), before);
 }
 
-TEST_F(XInput, AKeyComesWithItsModifiers) {
+TEST_F(XInput, KeysAreTypedWithTheirModifiers) {
     tap(kA);
     tap(kA, KeyModifier::kShift);
     tap(kA, KeyModifier::kCapsLock);
     tap(kOne, KeyModifier::kCapsLock);
     ASSERT_TRUE(input.key(kLeftShift, true, 0));
     tap(kA, KeyModifier::kShift);
-    tap(kA);  // the key that is held counts
+    tap(kA);  // uses the key that is held
     ASSERT_TRUE(input.key(kLeftShift, false, 0));
     tap(kKeypadOne, KeyModifier::kNumLock);
     tap(kQ);
     EXPECT_EQ(window.typed(8), "aAA1AA1q");
 }
 
-TEST_F(XInput, HasTheKeysBesideTheLetters) {
+TEST_F(XInput, SupportsNonLetterKeys) {
     constexpr std::uint16_t kBesideShift = 10, kNumLock = 71, kPrint = 105, kScrollLock = 107, kMenu = 110,
                             kPause = 113, kInsert = 114;
     constexpr KeySym symbols[] = {XK_less, XK_Num_Lock, XK_Print, XK_Scroll_Lock,
@@ -91,18 +91,18 @@ TEST_F(XInput, HasTheKeysBesideTheLetters) {
     EXPECT_EQ(window.events(expected.size()), expected);
 }
 
-TEST_F(XInput, TheKeypadTypesDigitsOnlyWithTheControllersNumLock) {
+TEST_F(XInput, KeypadTypesDigitsOnlyIfTheControllersNumLockIsOn) {
     constexpr std::uint16_t kNumLock = 71;
     for (int i = 0; i < 2; ++i) {
         tap(kKeypadOne, KeyModifier::kNumLock);
         tap(kKeypadOne);  // End
         tap(kQ);
-        tap(kNumLock);  // the host's own makes no difference
+        tap(kNumLock);  // the host's own Num Lock has no effect
     }
     EXPECT_EQ(window.typed(4), "1q1q");
 }
 
-TEST_F(XInput, NumLockStaysOn) {
+TEST_F(XInput, NumLockCanBeToggled) {
     const auto locked = [&] {
         XkbStateRec state{};
         XkbGetState(window.display(), XkbUseCoreKbd, &state);
@@ -115,7 +115,7 @@ TEST_F(XInput, NumLockStaysOn) {
     EXPECT_EQ(locked(), 0);
 }
 
-TEST_F(XInput, KeysAreThoseOfTheLayout) {
+TEST_F(XInput, KeysFollowTheKeyboardLayout) {
     ASSERT_EQ(std::system("setxkbmap -layout de"), 0);
     tap(kZ);
     ASSERT_TRUE(input.key(kRightAlt, true, KeyModifier::kOption));
@@ -126,7 +126,7 @@ TEST_F(XInput, KeysAreThoseOfTheLayout) {
     EXPECT_EQ(window.typed(5), "y@@ß");
 }
 
-TEST_F(XInput, AHeldKeyRepeatsOnlyWhenTold) {
+TEST_F(XInput, HeldKeyRepeatsOnlyOnRequest) {
     for (int i = 0; i < 3; ++i) ASSERT_TRUE(input.key(kA, true, 0));
     std::this_thread::sleep_for(800ms);
     ASSERT_TRUE(input.key(kA, false, 0));
@@ -134,7 +134,7 @@ TEST_F(XInput, AHeldKeyRepeatsOnlyWhenTold) {
     EXPECT_EQ(window.typed(4), "aaaq");
 }
 
-TEST_F(XInput, ClicksAndDragsWhereItIsTold) {
+TEST_F(XInput, ClicksAndDragsAtTheGivenPosition) {
     ASSERT_TRUE(input.pointer(PointerEvent::LeftDown, 10, 20));
     ASSERT_TRUE(input.pointer(PointerEvent::LeftDragged, 300, 200));
     ASSERT_TRUE(input.pointer(PointerEvent::LeftUp, 301, 201));
@@ -146,7 +146,7 @@ TEST_F(XInput, ClicksAndDragsWhereItIsTold) {
     EXPECT_EQ(std::pair(window.pointer_x(), window.pointer_y()), std::pair(301, 201));
 }
 
-TEST_F(XInput, TurnsTheWheelByWholeClicks) {
+TEST_F(XInput, ScrollsByWholeWheelClicks) {
     ASSERT_TRUE(input.pointer(PointerEvent::Moved, 10, 10));
     for (const std::int32_t pixels : {-20, -20, -20, 49, 1, 0}) ASSERT_TRUE(input.wheel(pixels, 0));
     ASSERT_TRUE(input.wheel(0, 100));
@@ -154,7 +154,7 @@ TEST_F(XInput, TurnsTheWheelByWholeClicks) {
     EXPECT_THAT(window.events(10), ElementsAre("+5", "-5", "+4", "-4", "+7", "-7", "+7", "-7", "+6", "-6"));
 }
 
-TEST(XInputPoster, FindsTheServerAgain) {
+TEST(XInputPoster, ReconnectsToTheServer) {
     VirtualDisplay server;
     XInputPoster input;
     EXPECT_TRUE(input.permitted());
@@ -167,7 +167,7 @@ TEST(XInputPoster, FindsTheServerAgain) {
     EXPECT_TRUE(input.key(kA, true, 0));
 }
 
-TEST(XInputPoster, EachSessionHasItsOwn) {
+TEST(XInputPoster, CanBeCreatedConcurrently) {
     VirtualDisplay server;
     std::vector<std::future<bool>> sessions;
     for (int i = 0; i < 4; ++i) {

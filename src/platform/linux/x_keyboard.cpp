@@ -16,10 +16,10 @@
 namespace quillomar::platform {
 namespace {
 
-/// Programs read a new meaning of a key only some time after the key was pressed.
+/// Time until a key may get another meaning after it was pressed. Programs look up its meaning with a delay.
 constexpr Duration kTimeToRead = 250ms;
 
-/// The places of the virtual key codes, in XKB's names.
+/// The XKB names of the keys, by virtual key code.
 constexpr std::array<std::string_view, 127> kPlaces = [] {
     std::array<std::string_view, 127> places;
     const auto put = [&](std::size_t first, std::initializer_list<std::string_view> names) {
@@ -54,8 +54,9 @@ KeySym symbol_of(char32_t character) {
     return character <= 0xFF ? character : 0x01000000 | character;
 }
 
-/// Lets a held key repeat only when it is told to, as a late release would otherwise type on and on. The
-/// person's own keyboard is another device.
+/// Disables automatic key repeat for the simulated keyboard. The controller sends the repetitions, and a
+/// delayed release would otherwise type many extra characters. The local keyboard is a separate device and
+/// isn't affected.
 void stop_repeating(const XConnection& connection) {
     int count = 0;
     XIDeviceInfo* devices = XIQueryDevice(connection.get(), XIAllDevices, &count);
@@ -99,7 +100,7 @@ bool XKeyboard::key(std::uint16_t key_code, bool down, std::uint8_t modifiers) {
     } else if (is_modifier(key_code)) {
         press(*key, 0, 0);
     } else {
-        const bool alt_graph = state().base_mods & Mod5Mask;  // an Option key that this layout uses otherwise
+        const bool alt_graph = state().base_mods & Mod5Mask;  // the layout uses the held Option key as AltGr
         unsigned wanted = 0, affected = LockMask;
         if (modifiers & KeyModifier::kShift) wanted |= ShiftMask;
         if (modifiers & KeyModifier::kControl) wanted |= ControlMask;
@@ -193,7 +194,8 @@ void XKeyboard::give_meanings(KeyCode key) {
     for (const Borrowed& place : borrowed_) {
         if (place.stroke.key == key) symbols[place.stroke.modifiers ? 1 : 0] = place.symbol;
     }
-    if (symbols[1] == NoSymbol) symbols[1] = symbols[0];  // else the server adds the letter's other case
+    // Otherwise the server would add the letter in the other case.
+    if (symbols[1] == NoSymbol) symbols[1] = symbols[0];
     XChangeKeyboardMapping(connection_.get(), key, 2, symbols, 1);
 }
 

@@ -8,7 +8,7 @@
 
 namespace quillomar::platform {
 
-/// Types on the X server's keyboard. Must not outlive its connection.
+/// Types on the X server's keyboard. Must be destroyed before its connection. Not thread-safe.
 class XKeyboard {
  public:
     explicit XKeyboard(XConnection& connection);
@@ -16,13 +16,13 @@ class XKeyboard {
     XKeyboard(const XKeyboard&) = delete;
     XKeyboard& operator=(const XKeyboard&) = delete;
 
-    /// The key code and the modifiers are those of InputPoster::key().
+    /// Presses or releases a key. The parameters are the same as in InputPoster::key().
     bool key(std::uint16_t key_code, bool down, std::uint8_t modifiers);
     bool type(char32_t character);
 
  private:
-    /// One of the two places, with Shift and without, on a key that no layout uses. It types a character that
-    /// no other key has, for the time being.
+    /// A temporary place for a character that isn't on the keyboard. Each key that no layout uses provides
+    /// two places: with and without Shift.
     struct Borrowed {
         XStroke stroke;
         KeySym symbol = NoSymbol;
@@ -35,7 +35,8 @@ class XKeyboard {
     std::optional<XStroke> borrow(const XKeymap& keys, KeySym symbol);
     void give_meanings(KeyCode key);
 
-    /// Presses a key while, of the `affected` modifiers, only the `wanted` ones are locked.
+    /// Presses a key. During the key press, the `affected` modifiers are locked if they are in `wanted`, and
+    /// unlocked otherwise.
     void press(KeyCode key, unsigned wanted, unsigned affected);
     void release(KeyCode key);
 
@@ -44,7 +45,7 @@ class XKeyboard {
     unsigned number_lock_ = 0;
     std::optional<XKeymap> keymap_;
     std::bitset<256> down_;
-    std::vector<Borrowed> borrowed_;  ///< in the order of their last use
+    std::vector<Borrowed> borrowed_;  ///< least recently used first
 };
 
 }  // namespace quillomar::platform

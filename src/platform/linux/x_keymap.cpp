@@ -7,7 +7,7 @@
 namespace quillomar::platform {
 namespace {
 
-/// The modifiers that lead to a level of a key.
+/// Returns the modifiers that select a level of a key.
 std::optional<unsigned> modifiers_for(const XkbKeyTypeRec& type, int level) {
     if (level == 0) return 0;
     for (const XkbKTMapEntryRec& entry : std::span(type.map, type.map_count)) {
@@ -16,7 +16,8 @@ std::optional<unsigned> modifiers_for(const XkbKeyTypeRec& type, int level) {
     return std::nullopt;
 }
 
-/// Whether a key was borrowed for a character, by a process that died before it gave the key back.
+/// Returns true if the key was assigned to a character by an earlier process that crashed before it restored
+/// the key.
 bool is_left_over(KeySym lower, KeySym upper) {
     return lower == upper && ((lower >= 0xA0 && lower <= 0xFF) || lower > 0x01000000);
 }

@@ -12,22 +12,22 @@
 
 namespace quillomar::platform {
 
-/// One press of a key with certain modifiers.
+/// A key press with modifiers that types one character.
 struct XStroke {
     KeyCode key;
     unsigned modifiers = 0;
 };
 
-/// What the keys of the keyboard are and mean, as the server had it when it was read.
+/// A snapshot of the keyboard's keys and their meanings.
 class XKeymap {
  public:
     static std::optional<XKeymap> read(const XConnection& connection);
 
-    /// The key at a place that XKB names, such as "AC01" for the first of the middle row.
+    /// Returns the key with this XKB name. "AC01" is the first letter key of the middle row.
     std::optional<KeyCode> key_at(std::string_view place) const;
-    /// How to type a symbol with the layout that is chosen.
+    /// Returns how to type a symbol with the active layout.
     std::optional<XStroke> stroke_for(KeySym symbol, unsigned layout) const;
-    /// Keys that no layout uses.
+    /// Returns the keys that no layout uses.
     std::vector<KeyCode> spare_keys() const;
 
  private:

@@ -5,7 +5,7 @@
 
 namespace quillomar::platform {
 
-/// How an X server lays out a pixel: its size in bytes, and where each colour lies in it.
+/// The X server's pixel format: the number of bytes, and a bit mask for each colour.
 struct XPixelLayout {
     std::size_t bytes;
     std::uint32_t red;
@@ -13,11 +13,11 @@ struct XPixelLayout {
     std::uint32_t blue;
 };
 
-/// Writes a row of pixels as B, G, R, 255.
+/// Converts a row of pixels to B, G, R, 255.
 void write_bgra(const XPixelLayout& layout, const std::uint8_t* pixels, std::size_t count,
                 std::uint8_t* bgra);
 
-/// Lays one pixel with multiplied alpha (A, R, G, B from the highest byte on) over a B, G, R, 255 one.
+/// Draws one pixel with premultiplied alpha (0xAARRGGBB) over a B, G, R, 255 pixel.
 void blend_argb(std::uint32_t argb, std::uint8_t* bgra);
 
 }  // namespace quillomar::platform

@@ -14,7 +14,7 @@ namespace quillomar::platform {
 struct XFreed {
     void operator()(void* memory) const { XFree(memory); }
 };
-/// The pointer's picture with its place on the desktop.
+/// The pointer's image and its position on the desktop.
 using XCursorImage = std::unique_ptr<XFixesCursorImage, XFreed>;
 
 inline XCursorImage read_cursor(const XConnection& connection) {

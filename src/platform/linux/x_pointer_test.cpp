@@ -10,7 +10,7 @@ namespace {
 using testing::TestWindow;
 using testing::VirtualDisplay;
 
-/// A red picture of 3 by 2 pixels, with its last one transparent.
+/// Sets a red pointer of 3 x 2 pixels. Its last pixel is transparent.
 void set_red_pointer(const TestWindow& window, unsigned hotspot_x) {
     ::Display* display = window.display();
     const char colour_bits[] = {0b111, 0b111};
@@ -23,7 +23,7 @@ void set_red_pointer(const TestWindow& window, unsigned hotspot_x) {
     XSync(display, False);
 }
 
-TEST(XPointer, GivesThePictureAndThePlace) {
+TEST(XPointer, ReportsImageAndPosition) {
     VirtualDisplay server;
     TestWindow window(640, 480);
     set_red_pointer(window, 2);
@@ -45,7 +45,7 @@ TEST(XPointer, GivesThePictureAndThePlace) {
     expected.insert(expected.end(), {0, 0, 0, 0});
     EXPECT_EQ(picture->rgba, expected);
 
-    EXPECT_EQ(pointer.picture(), picture) << "the same object while nothing changes";
+    EXPECT_EQ(pointer.picture(), picture) << "returns the same object while nothing changes";
     set_red_pointer(window, 1);
     EXPECT_EQ(pointer.picture()->hotspot_x, 1);
 

@@ -47,10 +47,10 @@ std::expected<std::unique_ptr<XScreenImage>, CaptureError> XScreenImage::of(XCon
     segment.shmid = shmget(IPC_PRIVATE, size, IPC_CREAT | 0600);
     if (segment.shmid < 0) return fail(OsError{errno, "no shared memory for the X display"});
     segment.shmaddr = static_cast<char*>(shmat(segment.shmid, nullptr, 0));
-    connection.done();  // what was refused before, a read from a display that has shrunk, isn't meant here
+    connection.done();  // clears earlier errors, such as a read from a display that has shrunk
     const bool attached = is_attached(segment) && XShmAttach(connection.get(), &segment);
     const bool accepted = connection.done() && attached;
-    shmctl(segment.shmid, IPC_RMID, nullptr);  // it goes once both sides have let go of it
+    shmctl(segment.shmid, IPC_RMID, nullptr);  // deletes the segment once both processes have detached it
     if (!accepted) return fail(OsError{-1, "the X server can't use the shared memory"});
     screen->image_->data = segment.shmaddr;
     return screen;
@@ -65,7 +65,7 @@ XScreenImage::~XScreenImage() {
 }
 
 bool XScreenImage::read(const DirtyRect& part, std::uint8_t* bgra) {
-    constexpr std::uint32_t kWord = 4;  // each row begins with one
+    constexpr std::uint32_t kWord = 4;  // rows are aligned to this many bytes
     const std::uint32_t columns = std::min(part.width, display_width() - part.x);
     const std::uint32_t rows = std::min(part.height, display_height() - part.y);
     const std::size_t stride = (columns * layout_.bytes + kWord - 1) / kWord * kWord;

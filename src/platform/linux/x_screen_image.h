@@ -11,7 +11,8 @@
 
 namespace quillomar::platform {
 
-/// Reads a display's pixels through memory that the X server writes to. It must not outlive its connection.
+/// Reads a display's pixels through memory that is shared with the X server. Must be destroyed before its
+/// connection.
 class XScreenImage {
  public:
     static std::expected<std::unique_ptr<XScreenImage>, CaptureError> of(XConnection& connection,
@@ -20,12 +21,13 @@ class XScreenImage {
     XScreenImage(const XScreenImage&) = delete;
     XScreenImage& operator=(const XScreenImage&) = delete;
 
-    /// The size of the frames: that of the display, rounded up to even numbers.
+    /// Return the size of the frames: that of the display, rounded up to even numbers.
     std::uint32_t width() const { return (display_width() + 1) & ~1u; }
     std::uint32_t height() const { return (display_height() + 1) & ~1u; }
 
-    /// Copies a part of the display into a frame of the whole display. An odd last row or column is repeated.
-    /// Returns false if the display has changed and the server can't read that part.
+    /// Copies a part of the display to the same place in `bgra`, which has the size of a whole frame. If the
+    /// display's size is odd, duplicates its last row or column. Returns false if the server can't read that
+    /// part, because the display has changed.
     bool read(const DirtyRect& part, std::uint8_t* bgra);
 
  private:

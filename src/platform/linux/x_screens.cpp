@@ -24,7 +24,7 @@ std::uint32_t number_of(const XConnection& connection, const XRRMonitorInfo& mon
     return x_display_number(name_of(connection, monitor));
 }
 
-/// The monitors that show something, for as long as this lives.
+/// The list of active monitors.
 class Monitors {
  public:
     explicit Monitors(const XConnection& connection) {
@@ -70,7 +70,8 @@ std::optional<XID> x_output_of(const XConnection& connection, std::uint32_t disp
     return std::nullopt;
 }
 
-/// Newer servers of that kind have an extension that says so, older ones call their monitors by it.
+/// Newer Wayland servers have an X extension with this name; older ones use it in the names of their
+/// monitors.
 bool x_has_desktop(const XConnection& connection) {
     constexpr const char* kWayland = "XWAYLAND";
     int opcode = 0, events = 0, errors = 0;

@@ -8,15 +8,18 @@
 
 namespace quillomar::platform {
 
-/// X knows displays by name only. The number stays the same when the server starts again.
+/// Returns a number for the display's name, because X has no stable numbers. It stays the same when the
+/// server restarts.
 std::uint32_t x_display_number(std::string_view name);
 
-/// The displays as the server has them now; a server may have none for a moment.
+/// Returns the current displays. The list can be empty for a moment.
 std::vector<Display> x_displays(const XConnection& connection);
-/// The connector of a display; with several, as on a monitor made of two halves, the first.
+/// Returns the display's output. If it has several, such as a monitor that consists of two halves, returns
+/// the first one.
 std::optional<XID> x_output_of(const XConnection& connection, std::uint32_t display);
 
-/// False on a Wayland desktop: its X server knows nothing but the windows of old programs, and shows black.
+/// Returns false on a Wayland desktop. Its X server only contains the windows of X programs, and captures are
+/// black.
 bool x_has_desktop(const XConnection& connection);
 
 class XScreens : public Screens {

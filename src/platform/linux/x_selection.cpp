@@ -8,7 +8,8 @@ namespace quillomar::platform {
 namespace {
 
 constexpr std::size_t kPiece = 64 * 1024;
-constexpr std::size_t kMostDeliveries = 64;  ///< at once; programs that died in the middle are among them
+/// at the same time, including those to programs that have crashed
+constexpr std::size_t kMostDeliveries = 64;
 constexpr std::size_t kLongestText = 16 * 1024 * 1024;
 
 struct Property {
@@ -16,7 +17,7 @@ struct Property {
     std::string bytes;
 };
 
-/// Takes the property away, which tells its writer that it was read.
+/// Reads and deletes the property. Deleting it tells the other program that the data was read.
 Property take_property(::Display* display, Window window, Atom name) {
     Property property;
     int format = 0;
@@ -36,7 +37,7 @@ void put_property(::Display* display, Window window, Atom name, Atom type, std::
                     reinterpret_cast<const unsigned char*>(bytes.data()), static_cast<int>(bytes.size()));
 }
 
-/// Xlib takes numbers of 32 bits as longs.
+/// Xlib expects 32-bit values as longs.
 void put_numbers(::Display* display, Window window, Atom name, Atom type,
                  std::initializer_list<long> numbers) {
     XChangeProperty(display, window, name, type, 32, PropModeReplace,
@@ -100,7 +101,7 @@ bool XTextOffer::make(std::string text) {
 void XTextOffer::take(const XEvent& event) {
     if (event.type == SelectionRequest && event.xselectionrequest.owner == window_.id()) {
         const XSelectionRequestEvent& request = event.xselectionrequest;
-        // Programs older than 1990 name no property.
+        // Very old programs don't specify a property.
         const Atom property = request.property != None ? request.property : request.target;
         XEvent reply{};
         reply.xselection = {.type = SelectionNotify,
@@ -138,7 +139,7 @@ bool XTextOffer::answer(const XSelectionRequestEvent& request, Atom property) {
     return true;
 }
 
-/// The other program has read a piece and waits for the next one; an empty one is the last.
+/// Sends the next piece after the other program has read the previous one. An empty piece marks the end.
 void XTextOffer::go_on(const XPropertyEvent& taken) {
     const auto delivery = std::ranges::find_if(deliveries_, [&](const Delivery& candidate) {
         return candidate.to == taken.window && candidate.property == taken.atom;

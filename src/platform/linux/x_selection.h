@@ -7,8 +7,8 @@
 
 #include "platform/linux/x_connection.h"
 
-/// Both ends of copy and paste between X programs: the owner of the selection gives its text to whoever asks
-/// for it, a long one piece by piece.
+/// Implements copy and paste between X programs. The owner of the clipboard sends its text to each program
+/// that requests it. Long texts are sent in pieces.
 namespace quillomar::platform {
 
 struct XSelectionAtoms {
@@ -16,7 +16,7 @@ struct XSelectionAtoms {
     Atom clipboard, targets, utf8, incremental, property;
 };
 
-/// A window that is never shown; it stands for one party of an exchange.
+/// An invisible window, which X requires as the sender or receiver of clipboard data.
 class XHiddenWindow {
  public:
     explicit XHiddenWindow(const XConnection& connection);
@@ -30,15 +30,15 @@ class XHiddenWindow {
     Window id_;
 };
 
-/// Asks the owner of the clipboard for its text.
+/// Requests the clipboard's text from its owner.
 class XTextRequest {
  public:
     XTextRequest(const XConnection& connection, const XSelectionAtoms& atoms);
 
-    /// Whether the event was for this request.
+    /// Handles the event if it belongs to this request. Returns false if it doesn't.
     bool take(const XEvent& event);
     bool finished() const { return finished_; }
-    /// None when the owner has no text to give.
+    /// std::nullopt if the clipboard contains no text.
     std::optional<std::string>& text() { return text_; }
 
  private:
@@ -52,15 +52,15 @@ class XTextRequest {
     bool finished_ = false;
 };
 
-/// Gives a text to all programs that ask for it.
+/// Owns the clipboard and sends the text to all programs that request it.
 class XTextOffer {
  public:
     XTextOffer(const XConnection& connection, const XSelectionAtoms& atoms)
         : display_(connection.get()), atoms_(atoms), window_(connection) {}
 
-    /// False when the server doesn't make this the clipboard's owner.
+    /// Becomes the owner of the clipboard with this text. Returns false if the server refuses.
     bool make(std::string text);
-    /// Whether nobody else has copied anything since.
+    /// Returns true if no other program has copied anything since.
     bool stands() const { return XGetSelectionOwner(display_, atoms_.clipboard) == window_.id(); }
     void take(const XEvent& event);
 

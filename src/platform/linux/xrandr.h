@@ -12,7 +12,7 @@ struct XrandrFreed {
     void operator()(XRRCrtcInfo* crtc) const { XRRFreeCrtcInfo(crtc); }
     void operator()(XRRMonitorInfo* monitors) const { XRRFreeMonitors(monitors); }
 };
-/// What Xlib gives out of the server's displays.
+/// A pointer to data from the XRandR functions, which frees it.
 template <typename T>
 using Xrandr = std::unique_ptr<T, XrandrFreed>;
 

@@ -12,7 +12,7 @@
 
 namespace quillomar::testing {
 
-/// A program that a test needs beside itself, silent, for the length of that test.
+/// Runs a program without input and output until it is destroyed.
 class ChildProgram {
  public:
     explicit ChildProgram(std::vector<std::string> command) {

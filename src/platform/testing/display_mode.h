@@ -8,7 +8,7 @@
 
 namespace quillomar::testing {
 
-/// Gives the virtual display one more mode that it can be switched to, no larger than its first.
+/// Adds a mode to the virtual display. It must not be larger than the original one.
 inline void add_display_mode(unsigned width, unsigned height) {
     ::Display* display = XOpenDisplay(nullptr);
     const Window root = DefaultRootWindow(display);
@@ -24,7 +24,7 @@ inline void add_display_mode(unsigned width, unsigned height) {
     XCloseDisplay(display);
 }
 
-/// Makes two monitors of the virtual display, each one half of it; the main one is on the right, or on the
+/// Splits the virtual display into two monitors of the same size. The main one is on the right or on the
 /// left.
 inline void split_display(bool main_on_the_right) {
     ::Display* display = XOpenDisplay(nullptr);
@@ -51,7 +51,7 @@ inline void split_display(bool main_on_the_right) {
     XCloseDisplay(display);
 }
 
-/// Turns the virtual display off and on again, as others do when they give it another mode.
+/// Turns the virtual display off and on again, as real displays do when their mode changes.
 inline void blink_display() {
     ::Display* display = XOpenDisplay(nullptr);
     XRRScreenResources* screen = XRRGetScreenResources(display, DefaultRootWindow(display));

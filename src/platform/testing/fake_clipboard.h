@@ -4,10 +4,10 @@
 
 namespace quillomar::testing {
 
-/// A clipboard that belongs to one test.
+/// A clipboard that only one test uses.
 class FakeClipboard : public platform::Clipboard {
  public:
-    /// What another program has copied; none when it isn't text.
+    /// Simulates that another program copies text. Pass std::nullopt for other content.
     void copy(std::optional<std::string> text) {
         text_ = std::move(text);
         ++changes_;

@@ -8,14 +8,13 @@
 
 namespace quillomar::testing {
 
-/// Displays that exist only in the test; the first mode of each is the one it has at first. Any thread may
-/// use them.
+/// Simulated displays. Each starts with its first mode. Thread-safe.
 class FakeDisplayModes : public platform::DisplayModes {
  public:
     struct Display {
         std::vector<platform::DisplayMode> modes;
         std::size_t current = 0;
-        bool stuck = false;  ///< refuses every switch
+        bool stuck = false;  ///< true if mode changes fail
     };
     using Displays = std::map<std::uint32_t, Display>;
     base::Guarded<Displays> displays;

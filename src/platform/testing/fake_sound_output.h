@@ -6,11 +6,11 @@
 
 namespace quillomar::testing {
 
-/// A sound output that plays when the test says so.
+/// A sound output that plays only when the test calls hear().
 class FakeSoundOutput : public platform::SoundOutput {
  public:
     platform::SoundOutputDevice device{.sample_rate = 48000, .channels = 2, .sample_format = "F32"};
-    /// What every call answers while it is set.
+    /// If set, all functions return this error.
     std::optional<platform::SoundOutputError> error;
 
     std::expected<platform::SoundOutputDevice, platform::SoundOutputError> default_device() override {
@@ -25,7 +25,7 @@ class FakeSoundOutput : public platform::SoundOutput {
         return std::make_unique<platform::PlayingSound>();
     }
 
-    /// What is heard next, interleaved by channel.
+    /// Plays the next samples and returns them, interleaved by channel.
     std::vector<float> hear(std::size_t frames) {
         std::vector<float> buffer(frames * channels_);
         source_.render(buffer);

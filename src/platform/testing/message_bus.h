@@ -15,7 +15,8 @@
 
 namespace quillomar::testing {
 
-/// A message bus with nobody on it, for the length of one test; it is both the desktop's and the system's.
+/// Runs an empty D-Bus message bus. It serves as both the desktop's and the system's bus until it is
+/// destroyed.
 class MessageBus {
  public:
     MessageBus() {
@@ -30,7 +31,7 @@ class MessageBus {
         start();
     }
 
-    /// Takes the bus away, and brings it back.
+    /// Stops the bus. start() starts a new one at the same address.
     void end() { daemon_->end(); }
     void start() {
         daemon_.emplace(std::vector<std::string>{"dbus-daemon", "--nofork", "--nopidfile",
@@ -42,7 +43,7 @@ class MessageBus {
     }
 
  private:
-    /// The socket's file is there before that.
+    /// Checks with a connection, because the socket's file exists earlier.
     static bool accepts_programs() {
         sd_bus* bus = nullptr;
         const bool accepted = sd_bus_open_user(&bus) >= 0;
@@ -55,10 +56,10 @@ class MessageBus {
     std::optional<ChildProgram> daemon_;
 };
 
-/// A program that has names on the bus and answers every call there, in place of a desktop's own.
+/// Simulates a desktop service: registers names on the bus and answers all calls to them.
 class BusProgram {
  public:
-    /// Answers with sd_bus_reply_method_return() and its like.
+    /// Answers a call, with sd_bus_reply_method_return() or a similar function.
     using Answer = std::function<int(sd_bus_message* call)>;
 
     BusProgram(std::vector<std::string> names, Answer answer) : answer_(std::move(answer)) {
@@ -74,7 +75,7 @@ class BusProgram {
                           }
                           (void)base::wait_for_input({sd_bus_get_fd(bus)}, std::nullopt, stop);
                       }
-                      // Closing alone would leave them taken for a moment.
+                      // Closing the connection releases the names only after a delay.
                       for (const std::string& name : names) sd_bus_release_name(bus, name.c_str());
                       sd_bus_flush_close_unref(bus);
                   }).value();

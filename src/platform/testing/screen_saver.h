@@ -5,7 +5,7 @@
 
 namespace quillomar::testing {
 
-/// The screen saver of the display, as somebody else sees it.
+/// Controls and observes the display's screen saver through a separate connection.
 class ScreenSaver {
  public:
     ScreenSaver() : display_(XOpenDisplay(nullptr)) {}

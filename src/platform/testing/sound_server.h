@@ -14,7 +14,7 @@
 
 namespace quillomar::testing {
 
-/// A PulseAudio server with an output that nobody hears, for the length of one test; PULSE_SERVER names it.
+/// Runs a PulseAudio server with silent outputs until it is destroyed. Sets PULSE_SERVER to its address.
 class SoundServer {
  public:
     SoundServer() {
@@ -33,7 +33,7 @@ class SoundServer {
         }
     }
 
-    /// Takes the server away.
+    /// Stops the server.
     void end() { server_->end(); }
 
  private:

@@ -11,14 +11,15 @@
 
 namespace quillomar::testing {
 
-/// A program's window that covers a corner of the display, draws, and writes down what is typed and clicked.
+/// A window that covers a corner of the display. Tests can draw in it, and it records keyboard and mouse
+/// input.
 class TestWindow {
  public:
     TestWindow(unsigned width, unsigned height) {
         std::setlocale(LC_CTYPE, "C.UTF-8");
         XSetLocaleModifiers("@im=none");
         display_ = XOpenDisplay(nullptr);
-        // A test may take the server away.
+        // Keeps the process alive if a test stops the server.
         XSetIOErrorExitHandler(
             display_, [](::Display*, void*) {}, nullptr);
         XSetWindowAttributes attributes{};
@@ -34,7 +35,7 @@ class TestWindow {
         method_ = XOpenIM(display_, nullptr, nullptr, nullptr);
         context_ = XCreateIC(method_, XNInputStyle, XIMPreeditNothing | XIMStatusNothing, XNClientWindow,
                              window_, nullptr);
-        XKeysymToKeycode(display_, 'a');  // Xlib follows changes of the keyboard only once it has read it
+        XKeysymToKeycode(display_, 'a');  // Xlib only follows keyboard changes after a first lookup
         XSync(display_, False);
     }
     ~TestWindow() {
@@ -64,13 +65,13 @@ class TestWindow {
         XSync(display_, False);
     }
 
-    /// The text that was typed into the window, once it is as long as expected; it gives up after 30 seconds.
+    /// Waits up to 30 seconds until `expected` bytes have been typed. Returns the text.
     std::string typed(std::size_t expected) {
         receive([&] { return text_.size() >= expected; });
         return text_;
     }
-    /// What happened to the mouse and the keys, a word each: "+1" and "-1" for the left button, "k+38" and
-    /// "k-38" for a key code.
+    /// Waits for this number of mouse and key events and returns them. "+1" and "-1" stand for pressing and
+    /// releasing the left button, "k+38" and "k-38" for the key with code 38.
     std::vector<std::string> events(std::size_t expected) {
         receive([&] { return events_.size() >= expected; });
         return std::exchange(events_, {});

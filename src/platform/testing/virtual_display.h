@@ -13,7 +13,7 @@
 
 namespace quillomar::testing {
 
-/// An X server without a screen, for the length of one test; DISPLAY names it.
+/// Runs an X server with a virtual screen until it is destroyed. Sets DISPLAY to its address.
 class VirtualDisplay {
  public:
     explicit VirtualDisplay(const std::string& screen = "640x480x24") {
@@ -22,22 +22,24 @@ class VirtualDisplay {
         server_ = ::fork();
         if (server_ == 0) {
             ::prctl(PR_SET_PDEATHSIG, SIGKILL);
-            sigset_t none;  // what the test's process holds back must end the server all the same
+            // Unblock all signals. The test's process may block those that must stop the server.
+            sigset_t none;
             ::sigemptyset(&none);
             ::sigprocmask(SIG_SETMASK, &none, nullptr);
             ::close(pipe[0]);
             const int silence = ::open("/dev/null", O_WRONLY);
             ::dup2(silence, STDERR_FILENO);
-            // The lowest free number would soon be another test's, and from a network of its own a server
-            // takes over the socket of one that it can't see.
+            // Uses an explicit display number. The lowest free one could also be chosen by another test, and
+            // in a separate network namespace, the server would take over the socket of a server that it
+            // can't see.
             const std::string name = ":" + std::to_string(::getpid());
             ::execlp("Xvfb", "Xvfb", name.c_str(), "-displayfd", std::to_string(pipe[1]).c_str(), "-screen",
                      "0", screen.c_str(), "-nolisten", "tcp", "-noreset", nullptr);
             ::_exit(127);
         }
-        ::signal(SIGPIPE, SIG_IGN);  // as in the daemon, which outlives its X server
+        ::signal(SIGPIPE, SIG_IGN);  // as in the daemon, which must survive its X server
         ::close(pipe[1]);
-        std::string number;  // a line, once the server is ready
+        std::string number;  // printed as a line when the server is ready
         for (char next; ::read(pipe[0], &next, 1) == 1 && next != '\n';) number += next;
         ::close(pipe[0]);
         if (number.empty()) throw std::runtime_error("Xvfb doesn't start");
@@ -45,7 +47,7 @@ class VirtualDisplay {
     }
     ~VirtualDisplay() { end(); }
 
-    /// Takes the server away; DISPLAY is unset then.
+    /// Stops the server and unsets DISPLAY.
     void end() {
         if (server_ <= 0) return;
         environment_.unset("DISPLAY");

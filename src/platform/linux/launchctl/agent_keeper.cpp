@@ -17,12 +17,12 @@ namespace quillomar::platform {
 namespace {
 
 constexpr base::Backoff kRestartWait{.first = 1s, .most = 10s};
-constexpr Duration kLastsWell = 10s;  ///< a program that ran so long is started again at once
+constexpr Duration kLastsWell = 10s;  ///< a program that ran this long is restarted without a longer delay
 constexpr Duration kLongestEnd = 20s;
-constexpr Duration kBetweenLooks = 1s;  ///< whether another keeper has ended
+constexpr Duration kBetweenLooks = 1s;  ///< interval for checking whether another keeper has ended
 constexpr int kCannotRun = 127;
 
-/// Has something to read once this process should end.
+/// Blocks the termination signals. The returned descriptor becomes readable when one arrives.
 base::FileDescriptor hold_end_signals() {
     sigset_t signals;
     sigemptyset(&signals);
@@ -31,7 +31,7 @@ base::FileDescriptor hold_end_signals() {
     return base::FileDescriptor(::signalfd(-1, &signals, SFD_CLOEXEC));
 }
 
-/// The desktop that the person is logged in to; its X server ends with it.
+/// The desktop that the user is logged in to. It ends when its X server exits.
 class DesktopSession {
  public:
     bool exists() const { return server_.has_value(); }
@@ -46,7 +46,8 @@ class DesktopSession {
     std::expected<XConnection, CaptureError> server_ = XConnection::open();
 };
 
-/// Settings for this system come from the agent alone; everything else a program of this desktop needs.
+/// Returns the desktop's environment with the agent's variables. Variables of this project are taken only
+/// from the agent.
 std::vector<std::string> environment_of(const LaunchAgent& agent) {
     std::vector<std::string> variables;
     for (char** variable = environ; *variable; ++variable) {
@@ -87,7 +88,7 @@ class Keeper {
 
  private:
     void start() {
-        // By this name this program is found even after an update has replaced its file.
+        // This path leads to the running program even after an update has replaced its file.
         std::vector<std::string> command{"/proc/self/exe", std::string(kBoundRun),
                                          std::to_string(::getpid())};
         command.insert(command.end(), agent_.program_arguments.begin(), agent_.program_arguments.end());
@@ -137,7 +138,7 @@ class Keeper {
 
 int run_bound(pid_t keeper, std::span<const std::string> command) {
     ::prctl(PR_SET_PDEATHSIG, SIGTERM);
-    if (::getppid() != keeper) return kCannotRun;  // it is gone already
+    if (::getppid() != keeper) return kCannotRun;  // the keeper has already exited
     std::vector<char*> arguments;
     for (const std::string& argument : command) arguments.push_back(const_cast<char*>(argument.c_str()));
     arguments.push_back(nullptr);

@@ -14,27 +14,28 @@
 
 namespace quillomar::platform {
 
-/// Where it is written what an agent does now, and who keeps it alive: the process that holds the lock.
+/// The files of one agent: its current state, and a lock that its keeper holds. The keeper is the process
+/// that keeps the agent running.
 struct AgentFiles {
     std::filesystem::path state;
     std::filesystem::path lock;
 };
 
-/// The command with which a keeper has this program run an agent's: `bound KEEPER PROGRAM...`.
+/// The subcommand with which a keeper starts an agent's program: `bound KEEPER PROGRAM...`.
 inline constexpr std::string_view kBoundRun = "bound";
-/// Becomes the agent's program, which gets a SIGTERM should its keeper be killed: nobody else would know of
-/// it. Returns an exit status when it can't.
+/// Replaces this process with the agent's program. If the keeper is killed, the program receives a SIGTERM,
+/// because it would otherwise continue to run unsupervised. Returns an exit status if it fails.
 int run_bound(pid_t keeper, std::span<const std::string> command);
 
-/// What a keeper on a computer without a desktop writes into the state.
+/// Written to the state file by a keeper on a computer without a desktop.
 inline constexpr std::string_view kNoDesktop = "\tdesktop = none\n";
 
-/// Waits until the agent's keeper on another desktop has ended. Nothing when this desktop closes before that,
-/// or the agent is no longer `wanted`.
+/// Blocks until the agent's keeper on another desktop has ended, and returns the agent's lock. Returns
+/// std::nullopt if this desktop is closed first or if `wanted` returns false.
 std::optional<base::FileLock> await_turn(const AgentFiles& files, const std::function<bool()>& wanted);
 
-/// Runs the agent's program, and starts it again as the agent says, until this process gets a SIGTERM or the
-/// person logs out of the desktop. Then the program is ended too. `started` is called once the state is
+/// Runs the agent's program, and restarts it as configured. Returns after this process has received a SIGTERM
+/// or the user has logged out; it then also ends the program. Calls `started` once the state file has been
 /// written.
 void keep_agent(const LaunchAgent& agent, const AgentFiles& files, const std::function<void()>& started);
 

@@ -13,7 +13,8 @@ std::filesystem::path entry_of(const std::string& label) {
     return settings / "autostart" / (label + ".desktop");
 }
 
-/// As the desktops read it: first as a text with escapes, then as a quoted argument, then for its "%" codes.
+/// Escapes the argument for desktop entry files. They are decoded in three steps: string escapes, quotes, and
+/// "%" codes.
 std::string quoted(const std::string& argument) {
     std::string text = "\"";
     for (const char c : argument) {

@@ -7,7 +7,8 @@
 #include "base/io_error.h"
 #include "base/result.h"
 
-/// Commands that the desktop runs when the person logs in, each in a file of the person's own.
+/// Manages the commands that the desktop runs when the user logs in. Each is stored in a file in the home
+/// folder.
 namespace quillomar::platform {
 
 Outcome<base::IoError> run_at_login(const std::string& label, const std::vector<std::string>& command);

@@ -9,7 +9,7 @@
 namespace quillomar::platform {
 namespace {
 
-TEST(Autostart, QuotesACommandAsDesktopsReadIt) {
+TEST(Autostart, QuotesCommandsForDesktopEntries) {
     testing::TemporaryFolder settings;
     testing::ScopedEnvironment environment;
     environment.set("XDG_CONFIG_HOME", settings.path().string());

@@ -14,20 +14,20 @@
 #include "platform/linux/launchctl/agent_keeper.h"
 #include "platform/linux/launchctl/autostart.h"
 
-/// The service manager for agents of the person who is logged in: a program that runs for as long as the
-/// desktop does, is started again when it fails, and starts with the next login.
+/// A service manager for the current user's agents. An agent is a program that runs as long as the desktop
+/// session, is restarted if it fails, and starts again at the next login.
 namespace quillomar::platform {
 namespace {
 
-// The exit statuses that callers know.
+// Exit statuses that callers depend on.
 constexpr int kUsage = 64;
 constexpr int kNoSuchProcess = 3;
 constexpr int kBootstrapFailed = 5;
 constexpr int kNotLoaded = 113;
 
 constexpr Duration kLongestBootout = 30s;
-/// Others who ask how the agent is have its lock for less; its keeper, whose process may be signalled, for
-/// good.
+/// Timeout for checking whether an agent's lock is held by its keeper. Other processes that check the lock
+/// hold it for a shorter time. The distinction matters, because the keeper's process may receive signals.
 constexpr Duration kLongestQuestion = 100ms;
 constexpr std::string_view kReady = "ready";
 constexpr std::string_view kInTurn = "in-turn";
@@ -41,7 +41,7 @@ bool is_held(const std::filesystem::path& lock_file) {
     return !lock && std::holds_alternative<base::FileLock::Busy>(lock.error());
 }
 
-/// The domain of agents with a desktop.
+/// Returns the name of the domain for the user's agents with a desktop.
 std::string own_domain() { return "gui/" + std::to_string(::getuid()); }
 
 /// Returns the folder for files that are only valid during this login. It is local, while the home folder may
@@ -64,7 +64,7 @@ std::optional<AgentFiles> files_of(const std::string& label) {
     return AgentFiles{folder / label, folder / (label + ".lock")};
 }
 
-/// The label in "gui/501/label", if that is this person's domain.
+/// Returns the label from "gui/501/label", or std::nullopt if that is another user's domain.
 std::optional<std::string> own_label(const std::string& target) {
     const std::string domain = own_domain() + "/";
     if (!target.starts_with(domain)) return std::nullopt;
@@ -88,7 +88,7 @@ std::optional<pid_t> keeper_of(const AgentFiles& files) {
     return id ? std::optional(static_cast<pid_t>(*id)) : std::nullopt;
 }
 
-/// False when there is nothing to end, or it doesn't end.
+/// Returns false if the agent isn't running or doesn't end in time.
 bool end_agent(const AgentFiles& files) {
     const auto keeper = keeper_of(files);
     if (!keeper || ::kill(*keeper, SIGTERM) != 0) return false;
@@ -100,7 +100,7 @@ int fail_with(std::string_view what, int status, std::string_view reason) {
     return status;
 }
 
-/// Starts the process that keeps the agent alive, and waits until it does.
+/// Starts the process that keeps the agent running. Blocks until that process reports that it is ready.
 Outcome<std::string> start_keeper(const std::vector<std::string>& command) {
     auto keeper = base::ChildProcess::start(
         command, {.input = "/dev/null", .errors = "/dev/null", .pipe_output = true});
@@ -110,8 +110,8 @@ Outcome<std::string> start_keeper(const std::vector<std::string>& command) {
     return fail(said ? std::string(text_of(*said)) : said.error().message());
 }
 
-/// At a login the agent may run already, on another desktop of the same person: then it comes here when that
-/// one closes. Otherwise the agent begins anew.
+/// Starts an agent, or restarts it if it is running. At login, the agent may already be running on another
+/// desktop of the same user. In this case, it moves to this desktop when the other one is closed.
 int bootstrap(Arguments arguments) {
     const bool at_login = arguments.size() == 3 && arguments[2] == kInTurn;
     if ((arguments.size() != 2 && !at_login) || arguments[0] != own_domain()) return kUsage;
@@ -166,15 +166,16 @@ void say_ready() {
     ::dup2(silence.get(), STDOUT_FILENO);
 }
 
-/// What bootstrap starts: lives on without its terminal, and says on its output when the agent runs, or will
-/// once it is its turn.
+/// The process that bootstrap starts. It detaches from the terminal, and prints kReady when the agent is
+/// running or waiting for another desktop to close.
 int keep(Arguments arguments) {
     const bool in_turn = arguments.size() == 2 && arguments[1] == kInTurn;
     if (arguments.size() != 1 && !in_turn) return kUsage;
     auto agent = LaunchAgent::read(arguments[0]);
     const auto files = agent ? files_of(agent->label) : std::nullopt;
     if (!files) return kUsage;
-    const auto lock = base::FileLock::acquire(files->lock, 1s);  // whoever asks how it is takes it too
+    // The timeout is needed because other processes hold the lock briefly to check the state.
+    const auto lock = base::FileLock::acquire(files->lock, 1s);
     if (!lock && !in_turn) {
         fmt::print("cannot lock {}: {}", files->lock.string(), base::debug(lock.error()));
         return kBootstrapFailed;
@@ -187,7 +188,7 @@ int keep(Arguments arguments) {
     }
     say_ready();
     const auto turn = await_turn(*files, [&] { return runs_at_login(agent->label); });
-    agent = LaunchAgent::read(arguments[0]);  // it may have been installed anew
+    agent = LaunchAgent::read(arguments[0]);  // the agent may have been reinstalled in the meantime
     if (turn && agent) keep_agent(*agent, *files, [] {});
     return 0;
 }
