@@ -8,7 +8,7 @@
 
 namespace quillomar::protocol {
 
-/// What can be wrong with a frame or with the message inside it.
+/// The reasons why a frame or the message in it is invalid.
 namespace protocol_error {
 
 struct PacketTooShort {
@@ -63,7 +63,7 @@ struct E2ePopCannotDecrypt {
     DEBUG_NAME(E2ePopCannotDecrypt)
 };
 
-// The message bodies tell their failure in words.
+// Errors of message bodies are messages for the log.
 struct Cursor {
     std::string text;
     DEBUG_PAYLOAD(Cursor, text)

@@ -12,21 +12,21 @@ namespace quillomar::protocol {
 enum class Channel : std::uint8_t { Control = 0, Video = 1, Audio = 2, Input = 3, File = 4 };
 DEBUG_ENUM(Channel, Control, Video, Audio, Input, File)
 
-/// A type-length-value field between the header and the payload.
+/// A type-length-value field between header and payload.
 struct Extension {
     static constexpr std::uint16_t kMandatory = 0x8000;
 
-    std::uint16_t ext_type = 0;  ///< bit 15: mandatory; bits 0 to 14: the number
+    std::uint16_t ext_type = 0;  ///< bit 15: mandatory; bits 0 to 14: number
     Bytes value;
 
-    /// Names this protocol, in the frames of handshakes and relays.
+    /// Returns the extension that identifies this protocol in frames of handshakes and relays.
     static Extension session();
 
     std::uint16_t number() const { return ext_type & ~kMandatory; }
     DEBUG_FIELDS(Extension, ext_type, value)
 };
 
-/// The first 58 bytes of a frame, for who passes frames on without taking them apart.
+/// The first 58 bytes of a frame, for programs that forward frames without decoding them.
 struct FrameHeader {
     static constexpr std::size_t kLen = 58;
 
@@ -37,18 +37,19 @@ struct FrameHeader {
     Channel channel = Channel::Control;
     std::uint8_t stream_id = 0;
     std::uint16_t flags = 0;
-    std::uint16_t payload_type = 0;  ///< any number: newer peers know more types
+    std::uint16_t payload_type = 0;  ///< may be an unknown type of a newer peer
     std::uint16_t extensions_len = 0;
     std::uint16_t payload_len = 0;
     std::uint64_t aux_a = 0;
     std::uint64_t aux_b = 0;
 
-    /// The lengths are taken as they stand.
+    /// Doesn't check the lengths against the datagram.
     static std::expected<FrameHeader, ProtocolError> decode(ByteView datagram);
     bool is(PayloadType type) const { return payload_type == static_cast<std::uint16_t>(type); }
 };
 
-/// One packet of the system, on UDP and inside TCP streams alike: a 58-byte header, extensions and a payload.
+/// A packet of this protocol, over UDP and inside TCP streams: a header of 58 bytes, extensions and a
+/// payload.
 struct Frame {
     static constexpr std::size_t kHeaderLen = FrameHeader::kLen;
     static constexpr std::size_t kMaxLen = 1400;
@@ -59,10 +60,10 @@ struct Frame {
     static constexpr std::uint16_t kFlagEndOfFrame = 0x0010;
     static constexpr std::uint16_t kFlagVideoThird = 0x0020;
 
-    /// `session_marker` of every frame that isn't part of a controller's running session.
+    /// `session_marker` of all frames outside a controller's running session.
     static constexpr std::uint32_t kMarkerV2 = 0x5A515632;  // "ZQV2"
 
-    /// The `stream_id` of both sides' input messages, and so on. Everything else has 0.
+    /// `stream_id` of messages by type, in both directions. All other messages have 0.
     static constexpr std::uint8_t kInputStream = 1;
     static constexpr std::uint8_t kSoundStream = 1;
     static constexpr std::uint8_t kFileStream = 2;
@@ -81,21 +82,21 @@ struct Frame {
     std::vector<Extension> extensions;
     Bytes payload;
 
-    /// The frame that fills the whole input.
+    /// Decodes a frame that must fill the whole input.
     static std::expected<Frame, ProtocolError> decode(ByteView datagram);
-    /// The same into a frame that exists already, whose buffers are used again.
+    /// Like decode(), but reuses the buffers of an existing frame.
     static std::expected<void, ProtocolError> decode_into(Frame& frame, ByteView datagram);
 
     std::expected<Bytes, ProtocolError> encode() const;
-    /// The same into a buffer whose memory is used again.
+    /// Like encode(), but reuses the memory of `out`.
     std::expected<void, ProtocolError> encode_into(Bytes& out) const;
-    /// The same behind what the buffer holds already.
+    /// Like encode(), but appends to `out`.
     std::expected<void, ProtocolError> append_to(Bytes& out) const;
 
     std::expected<std::size_t, ProtocolError> encoded_len() const;
     bool fits_one_packet() const;
 
-    /// Only the header, for the given lengths behind it. The session layer authenticates it beside the
+    /// Writes only the header, with the given lengths. The session layer authenticates it together with the
     /// payload.
     void write_header(std::span<std::uint8_t, kHeaderLen> out, std::uint16_t extensions_len,
                       std::uint16_t payload_len) const;

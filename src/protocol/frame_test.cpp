@@ -9,7 +9,7 @@ using testing::frame_of;
 using testing::Json;
 using testing::vector_bytes;
 
-TEST(Frame, EncodesAndDecodesTheVectors) {
+TEST(Frame, MatchesTheTestVectors) {
     for (const Json& vector : testing::load_vectors("vectors/frame.json")) {
         SCOPED_TRACE(vector.at("name").get<std::string>());
         if (vector.contains("error")) {
@@ -29,7 +29,7 @@ TEST(Frame, EncodesAndDecodesTheVectors) {
     }
 }
 
-TEST(Frame, RefusesWhatDoesNotFitOnePacket) {
+TEST(Frame, RejectsPayloadsTooLargeForOnePacket) {
     Frame frame;
     frame.payload.resize(Frame::kMaxLen - Frame::kHeaderLen);
     EXPECT_TRUE(frame.fits_one_packet());
@@ -44,7 +44,7 @@ TEST(Frame, RefusesWhatDoesNotFitOnePacket) {
     EXPECT_EQ(base::debug(frame.encode()), "Err(ExtensionOverflow { actual: 513 })");
 }
 
-TEST(Frame, RefusesLengthsBeyondThePacket) {
+TEST(Frame, RejectsLengthsBeyondThePacket) {
     const Bytes smallest = Frame{}.encode().value();
     auto decode = [&](std::size_t size, std::uint16_t extensions_len) {
         Bytes datagram = smallest;
@@ -59,7 +59,7 @@ TEST(Frame, RefusesLengthsBeyondThePacket) {
     EXPECT_EQ(decode(61, 0), "Err(TruncatedPayload)");
 }
 
-TEST(Frame, TellsUnknownKindsBeforeDecoding) {
+TEST(Frame, ReportsUnknownTypesBeforeDecoding) {
     Bytes datagram = Frame{}.encode().value();
     EXPECT_FALSE(unknown_payload_type(datagram));
     datagram[0] = 0;
@@ -68,7 +68,7 @@ TEST(Frame, TellsUnknownKindsBeforeDecoding) {
     EXPECT_FALSE(unknown_payload_type(ByteView(datagram).first(57)));
 }
 
-TEST(Frame, BuffersOfAnEarlierFrameLeaveNothingBehind) {
+TEST(Frame, ReusedBuffersKeepNoOldData) {
     Frame reused;
     reused.extensions = {{2, {1, 2}}, {4, {3}}};
     reused.payload = {1, 2, 3};

@@ -27,7 +27,8 @@ T value_of(std::expected<T, E> result) {
     return result.value();
 }
 
-/// Encodes the fields of a vector and decodes its bytes, or expects the error that it names.
+/// Checks that the fields of a test vector are encoded to its bytes and decoded from them, or that decoding
+/// returns the vector's error.
 template <typename Message>
 void check(const Json& vector, const std::function<Message(const Json&)>& message_of) {
     Bytes bytes = vector_bytes(vector.at("bytes"));
@@ -46,7 +47,7 @@ void check(const Json& vector, const std::function<Message(const Json&)>& messag
     EXPECT_TRUE(value_of(decoded) == message);
 }
 
-/// How to check the vectors of one kind of message, which their names start with.
+/// The checks by message type. The vectors' names begin with it.
 using Checks = std::map<std::string, std::function<void(const Json&)>>;
 
 template <typename Message>
@@ -106,7 +107,7 @@ AckBody display_ack(const Json& f) {
     return ack;
 }
 
-TEST(ControlMessages, EncodeAndDecodeTheVectors) {
+TEST(ControlMessages, MatchTheTestVectors) {
     check_all(
         "vectors/control.json",
         {
@@ -181,7 +182,7 @@ decltype(InputEventPacket::body) event_body(const Json& f) {
                       f.at("eraser") == 1};
 }
 
-TEST(InputMessages, EncodeAndDecodeTheVectors) {
+TEST(InputMessages, MatchTheTestVectors) {
     check_all(
         "vectors/input.json",
         {

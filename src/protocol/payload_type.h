@@ -9,7 +9,7 @@
 
 namespace quillomar::protocol {
 
-/// The kinds of messages, by their number on the wire. Number 30 is not assigned.
+/// The types of messages, with their numbers in the protocol. Number 30 is unassigned.
 enum class PayloadType : std::uint16_t {
     ControlHello = 0x0001,
     ControlAck = 0x0002,
@@ -74,11 +74,11 @@ DEBUG_ENUM(PayloadType, ControlHello, ControlAck, ControlPing, ControlClose, Con
            FileWriteOffer, FileWriteDecision, FileBlock, FileBlockAck, FileDone, FileCancel, FileError,
            FileDigest)
 
-/// The kind with this number, or UnknownPayloadType.
+/// Returns the type with this number, or the error UnknownPayloadType.
 std::expected<PayloadType, ProtocolError> payload_type_from_u16(std::uint16_t number);
 
-/// The kind of a datagram of a frame's least size when it is not known here, whatever else is wrong with it:
-/// receivers count those against a budget of their own before they decode.
+/// Returns the number of the payload type if it is unknown and the datagram is long enough for a frame.
+/// Doesn't check anything else. Receivers limit the number of such frames before they decode them.
 std::optional<std::uint16_t> unknown_payload_type(ByteView datagram);
 
 }  // namespace quillomar::protocol

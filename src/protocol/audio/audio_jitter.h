@@ -8,7 +8,7 @@
 
 namespace quillomar::protocol {
 
-/// Puts the packets of a controller's microphone in order, drops copies and late ones, and tells of gaps.
+/// Sorts the packets from a controller's microphone, drops duplicates and late packets, and reports gaps.
 class MicJitterBuffer {
  public:
     struct Nothing {};
@@ -27,14 +27,14 @@ class MicJitterBuffer {
     };
 
     void insert(AudioOpusPacket packet);
-    /// What to play at this time, by the clock of the packets' deadlines.
+    /// Returns what to play at this time. `now_us` uses the clock of the packets' deadlines.
     Due pop_due(std::uint64_t now_us);
 
     const Counters& counters() const { return counters_; }
 
  private:
-    std::deque<std::uint64_t> seen_;       ///< the sequence numbers offered last
-    std::deque<AudioOpusPacket> packets_;  ///< waiting, by deadline
+    std::deque<std::uint64_t> seen_;       ///< last sequence numbers that were passed to insert()
+    std::deque<AudioOpusPacket> packets_;  ///< packets that wait to be played, ordered by deadline
     Counters counters_;
 };
 

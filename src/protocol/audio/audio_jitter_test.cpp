@@ -12,7 +12,7 @@ AudioOpusPacket packet(std::uint64_t sequence, std::uint64_t deadline_us) {
     return packet;
 }
 
-/// The sequence number to play, "gap", or "" for nothing.
+/// Returns the sequence number to play, "gap", or "" if there is nothing to play.
 std::string pop(MicJitterBuffer& buffer, std::uint64_t now_us) {
     auto due = buffer.pop_due(now_us);
     if (auto* ready = std::get_if<AudioOpusPacket>(&due)) return std::to_string(ready->sequence);
@@ -34,7 +34,7 @@ TEST(MicJitterBuffer, PlaysInOrderAndFillsGaps) {
     EXPECT_EQ(buffer.counters(), (MicJitterBuffer::Counters{3, 0, 1, 1, 0}));
 }
 
-TEST(MicJitterBuffer, DropsWhatIsLate) {
+TEST(MicJitterBuffer, DropsLatePackets) {
     MicJitterBuffer buffer;
     buffer.insert(packet(1, 0));
     buffer.insert(packet(2, 200'000));
@@ -42,14 +42,14 @@ TEST(MicJitterBuffer, DropsWhatIsLate) {
     EXPECT_EQ(buffer.counters().late, 1u);
 }
 
-TEST(MicJitterBuffer, HoldsAndRemembersThirtyTwoPackets) {
+TEST(MicJitterBuffer, BuffersAndRemembersThirtyTwoPackets) {
     MicJitterBuffer buffer;
     for (std::uint64_t sequence = 1; sequence <= 33; ++sequence)
         buffer.insert(packet(sequence, 1000 + sequence));
-    buffer.insert(packet(33, 0));  // refused before, and known all the same
+    buffer.insert(packet(33, 0));  // the packet was rejected before, but its number is known
     EXPECT_EQ(buffer.counters(), (MicJitterBuffer::Counters{0, 0, 1, 0, 1}));
     EXPECT_EQ(pop(buffer, 1001), "1");
-    buffer.insert(packet(1, 1001));  // forgotten by now
+    buffer.insert(packet(1, 1001));  // the number is no longer remembered
     EXPECT_EQ(pop(buffer, 1001), "1");
 }
 

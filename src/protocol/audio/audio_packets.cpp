@@ -17,7 +17,7 @@ constexpr std::uint8_t kSchemaVersion = 1;
 constexpr std::uint8_t kOpus = 1;
 constexpr std::uint8_t kSampleRateKhz = 48;
 constexpr std::uint16_t kKnownFlags = 7;
-/// The checksum covers what stands before it.
+/// The checksum covers all preceding bytes.
 constexpr std::size_t kCheckedLen = AudioOpusPacket::kHeaderLen - 4;
 constexpr std::array<std::uint32_t, 6> kDurationsUs = {2'500,  5'000,  10'000,
                                                        20'000, 40'000, 60'000};  // code 1 to 6

@@ -9,7 +9,7 @@
 
 namespace quillomar::protocol {
 
-/// What can be wrong with an audio packet.
+/// The reasons why an audio packet is invalid.
 namespace audio_error {
 
 struct BufferTooSmall {
@@ -71,7 +71,7 @@ struct UnknownNoiseProfile {
     DEBUG_PAYLOAD(UnknownNoiseProfile, profile)
 };
 struct SeedBytesTooLarge {
-    std::uint8_t length;  ///< 255 stands for anything longer too
+    std::uint8_t length;  ///< 255 also stands for any greater length
     DEBUG_PAYLOAD(SeedBytesTooLarge, length)
 };
 struct SeedBytesMismatch {
@@ -98,7 +98,8 @@ using AudioPayloadError =
                  audio_error::UnknownNoiseProfile, audio_error::SeedBytesTooLarge,
                  audio_error::SeedBytesMismatch, audio_error::ReservedNotZero, audio_error::ZeroDuration>;
 
-/// One Opus frame of 48 kHz sound: the payload of an AudioOpus frame. A new one is mono and 20 ms long.
+/// One Opus frame of 48 kHz audio: the payload of an AudioOpus frame. A new packet is mono and 20 ms long.
+/// audio_word, audio_extra and audio_flags are part of the format, but nothing reads them.
 struct AudioOpusPacket {
     static constexpr std::size_t kHeaderLen = 47;
     static constexpr std::size_t kMaxOpusLen = 1295;
@@ -106,16 +107,16 @@ struct AudioOpusPacket {
 
     std::uint8_t channels = 1;
     std::uint8_t frame_duration_code = 4;
-    std::uint64_t sequence = 0;         ///< counts from 1 in each stream
+    std::uint64_t sequence = 0;         ///< starts at 1 in each stream
     std::uint64_t capture_time_us = 0;  ///< since the Unix epoch
-    std::uint64_t deadline_us = 0;      ///< when to play it, by the same clock
+    std::uint64_t deadline_us = 0;      ///< time to play the packet, by the same clock
     std::uint32_t frame_duration_us = 20'000;
     std::uint32_t audio_word = 0;
     std::uint16_t audio_extra = 256;
     std::uint16_t audio_flags = 0;
     Bytes opus;
 
-    /// Sound that was captured at the given time, to be played kPlayoutDelayUs later.
+    /// Returns a packet for audio that was captured at this time. It is played kPlayoutDelayUs later.
     static AudioOpusPacket captured(std::uint64_t sequence, std::uint64_t capture_time_us, Bytes opus);
 
     static std::expected<AudioOpusPacket, AudioPayloadError> decode(ByteView payload);
@@ -125,7 +126,7 @@ struct AudioOpusPacket {
                  frame_duration_us, audio_word, audio_extra, audio_flags, opus)
 };
 
-/// Tells a listener to fill 20 ms of silence with noise: the payload of an AudioComfortNoise frame.
+/// Requests that the receiver fills 20 ms of silence with noise: the payload of an AudioComfortNoise frame.
 struct AudioComfortNoise {
     static constexpr std::size_t kMaxSeedLen = 32;
 

@@ -23,7 +23,7 @@ AudioOpusPacket packet_of(const Json& fields) {
     return packet;
 }
 
-TEST(AudioOpusPacket, EncodesAndDecodesTheVectors) {
+TEST(AudioOpusPacket, MatchesTheTestVectors) {
     for (const Json& vector : testing::load_vectors("vectors/audio.json")) {
         SCOPED_TRACE(vector.at("name").get<std::string>());
         if (vector.contains("error")) {

@@ -13,7 +13,7 @@ using namespace clipboard_chunk_error;
 using base::ByteReader;
 using base::ByteWriter;
 
-// The first byte of each message.
+// First byte of each message
 constexpr std::uint8_t kTextForm = 1;
 constexpr std::uint8_t kChunkForm = 2;
 constexpr std::uint8_t kAckForm = 3;
@@ -28,7 +28,8 @@ std::uint32_t text_crc(ByteView header, ByteView text) {
     return base::crc32c(text, base::crc32c(header.first(kTextCrcOffset)));
 }
 
-/// Chunks and their acknowledgements begin alike. Gives the byte between version and reserved byte.
+/// Reads the beginning that chunks and their acknowledgements share. Returns the byte between the version and
+/// the reserved byte.
 std::expected<std::uint8_t, ClipboardChunkError> read_head(ByteReader& reader, std::uint8_t form,
                                                            std::size_t len) {
     if (reader.remaining() < len) return fail(TooShort{reader.remaining()});

@@ -7,7 +7,7 @@
 
 namespace quillomar::protocol {
 
-/// What can be wrong with a text that travels in one frame.
+/// The reasons why a text in a single frame is invalid.
 namespace clipboard_payload_error {
 
 struct BufferTooSmall {
@@ -48,7 +48,7 @@ using ClipboardPayloadError =
                  clipboard_payload_error::ContentTooLarge, clipboard_payload_error::InvalidUtf8,
                  clipboard_payload_error::BadCrc>;
 
-/// What can be wrong with a text in chunks, or with the answer to it.
+/// The reasons why a chunk or an acknowledgement is invalid.
 namespace clipboard_chunk_error {
 
 struct TooShort {

@@ -35,7 +35,7 @@ ClipboardWire message_of(const std::string& type, const Json& fields) {
     return chunk;
 }
 
-TEST(Clipboard, EncodesAndDecodesTheVectors) {
+TEST(Clipboard, MatchesTheTestVectors) {
     for (const Json& vector : testing::load_vectors("vectors/clipboard.json")) {
         std::string name = vector.at("name");
         SCOPED_TRACE(name);
@@ -59,7 +59,7 @@ TEST(Clipboard, EncodesAndDecodesTheVectors) {
     }
 }
 
-TEST(Clipboard, ChecksTheEncodingOfATextOnlyWhenItIsRead) {
+TEST(Clipboard, ChecksTheTextEncodingOnlyWhenRead) {
     Bytes encoded = ClipboardPayload::new_text("\xC3\x28").value().encode().value();
     EXPECT_EQ(base::debug(ClipboardPayload::decode(encoded).value().text()), "Err(InvalidUtf8)");
     EXPECT_EQ(base::debug(ClipboardPayload::new_text(std::string(kMaxClipboardTextLen + 1, 'a'))),
@@ -67,7 +67,7 @@ TEST(Clipboard, ChecksTheEncodingOfATextOnlyWhenItIsRead) {
     EXPECT_EQ(base::debug(decode_clipboard_wire({})), "Err(Empty)");
 }
 
-TEST(Clipboard, ChunksLieWithinTheirText) {
+TEST(Clipboard, ChunkIndexMustBeBelowTheCount) {
     ClipboardChunk chunk{.total_bytes = 1, .chunk_count = 1, .data = {'a'}};
     EXPECT_TRUE(chunk.check());
     chunk.chunk_index = 1;

@@ -22,7 +22,7 @@ constexpr Duration kFinalAckInterval = 200ms;
 
 crypto::Hash sha256(std::string_view text) { return crypto::default_suite().transcript_hash(bytes_of(text)); }
 
-/// Transfer ids count on past their largest value.
+/// Compares transfer ids, which wrap around to 0.
 bool is_newer(std::uint32_t id, std::uint32_t than) { return static_cast<std::int32_t>(id - than) > 0; }
 
 bool is_due(std::optional<Instant> last, Duration interval, Instant now) {
@@ -52,7 +52,8 @@ void ClipboardChunkSender::queue_missing() {
     for (std::size_t i = 0; i < acked_.size(); ++i) {
         if (!acked_[i]) queue_.push_back(static_cast<std::uint16_t>(i));
     }
-    // With everything acknowledged, the last chunk makes the receiver answer once more.
+    // If all chunks are acknowledged but the final answer is missing, the last chunk makes the receiver send
+    // it again.
     if (queue_.empty()) queue_.push_back(static_cast<std::uint16_t>(acked_.size() - 1));
 }
 
@@ -166,7 +167,8 @@ std::optional<ChunkReceipt> ClipboardChunkReceiver::open(const ClipboardChunk& c
         }
         return receipt;
     }
-    // The clipboard hasn't answered yet; a "stale" now would make the sender give up a text that arrives.
+    // The text is still being written to the clipboard. With the answer "stale", the sender would give up a
+    // text that arrives.
     if (completed_ == id) return ChunkReceipt{.event = ReceiptEvent::AlreadyFinished};
     if (is_stale(id)) {
         ChunkReceipt receipt{.event = ReceiptEvent::Stale};

@@ -11,21 +11,22 @@ namespace quillomar::protocol {
 enum class ChunkSendOutcome { Delivered, Rejected, Stale, TimedOut };
 DEBUG_ENUM(ChunkSendOutcome, Delivered, Rejected, Stale, TimedOut)
 
-/// Sends one text in chunks, in rounds, until the receiver has all of it or 30 seconds have passed.
+/// Sends a text in chunks and repeats missing ones, until the receiver has the whole text or 30 seconds have
+/// passed.
 class ClipboardChunkSender {
  public:
     static std::expected<ClipboardChunkSender, ClipboardChunkError> create(std::uint32_t transfer_id,
                                                                            std::string text, Instant now);
 
-    /// The chunk messages to send now, often none. Call it whenever they are due.
+    /// Returns the encoded chunks to send now, often none. Call it again at due().
     std::vector<Bytes> poll(Instant now);
-    /// When there will be some, unless an answer comes before.
+    /// Returns the time of the next chunks, unless an acknowledgement arrives earlier.
     Instant due() const;
     void on_ack(const ClipboardChunkAck& ack, Instant now);
 
     std::uint32_t transfer_id() const { return transfer_id_; }
     std::size_t chunk_count() const { return acked_.size(); }
-    /// Empty while the transfer runs.
+    /// std::nullopt while the transfer is in progress.
     std::optional<ChunkSendOutcome> outcome() const { return outcome_; }
 
  private:
@@ -38,11 +39,11 @@ class ClipboardChunkSender {
     std::uint32_t transfer_id_;
     std::array<std::uint8_t, 32> sha256_;
     std::vector<bool> acked_;
-    std::deque<std::uint16_t> queue_;  ///< what this round still has to send
+    std::deque<std::uint16_t> queue_;  ///< chunks to send in this round
     int round_ = 1;
     Instant created_;
     Instant next_batch_;
-    std::optional<Instant> round_sent_;  ///< when the last chunk of this round went out
+    std::optional<Instant> round_sent_;  ///< time at which the last chunk of this round was sent
     std::optional<ChunkSendOutcome> outcome_;
 };
 
@@ -57,26 +58,26 @@ enum class ReceiptEvent {
 };
 DEBUG_ENUM(ReceiptEvent, Progress, Completed, IntegrityFailed, Mismatch, AlreadyFinished, Stale, RateLimited)
 
-/// What one chunk led to.
+/// The result of receiving a chunk.
 struct ChunkReceipt {
     ReceiptEvent event = ReceiptEvent::Progress;
-    /// With Completed: put it on the clipboard, then call finish().
+    /// Set for Completed. Write it to the clipboard, then call finish().
     std::optional<std::string> text = std::nullopt;
-    /// To be sent.
+    /// The acknowledgement to send.
     std::optional<ClipboardChunkAck> ack = std::nullopt;
 };
 
-/// Puts the chunks of incoming texts together, one text at a time, the newest.
+/// Assembles texts from chunks. Handles one text at a time, the newest one.
 class ClipboardChunkReceiver {
  public:
     ChunkReceipt on_chunk(const ClipboardChunk& chunk, Instant now);
-    /// The answer to a completed text, once the clipboard has taken or refused it. None when a newer text has
-    /// come in the meantime.
+    /// Returns the answer for a completed text after it was written to the clipboard, or couldn't be. Returns
+    /// std::nullopt if a newer text has arrived in the meantime.
     std::optional<ClipboardChunkAck> finish(std::uint32_t transfer_id, bool written, Instant now);
-    /// Drops a text that has stayed incomplete for 30 seconds; true when there was one.
+    /// Drops the current text if it has been incomplete for 30 seconds. Returns true if there was one.
     bool expire(Instant now);
 
-    /// True once this peer has sent a text in chunks.
+    /// Returns true if this peer has ever sent a text in chunks.
     bool chunked_seen() const { return chunked_seen_; }
 
  private:
@@ -85,8 +86,8 @@ class ClipboardChunkReceiver {
         std::uint16_t chunk_size;
         std::array<std::uint8_t, 32> sha256;
         Instant opened;
-        std::string text;            ///< at its full length from the start
-        std::vector<bool> received;  ///< by chunk
+        std::string text;            ///< allocated at its full length
+        std::vector<bool> received;  ///< one per chunk
         std::size_t received_count = 0;
         std::optional<Instant> last_partial_ack = std::nullopt;
 
@@ -98,7 +99,7 @@ class ClipboardChunkReceiver {
         Instant last_sent;
     };
 
-    /// Opens a text for this chunk; gives the receipt of a chunk that may not open one.
+    /// Starts a new text with this chunk. Returns a receipt if the chunk must not start one.
     std::optional<ChunkReceipt> open(const ClipboardChunk& chunk, Instant now);
     bool is_stale(std::uint32_t transfer_id) const;
     bool take_token(Instant now);
@@ -107,8 +108,8 @@ class ClipboardChunkReceiver {
     ClipboardChunkAck final_answer(std::uint32_t transfer_id, ClipboardAckStatus status, Instant now);
 
     std::optional<Assembly> assembly_;
-    std::optional<std::uint32_t> completed_;  ///< handed out, not finished yet
-    std::optional<std::uint32_t> finished_;   ///< this transfer and all before it are over
+    std::optional<std::uint32_t> completed_;  ///< text that was returned, but isn't finished yet
+    std::optional<std::uint32_t> finished_;   ///< this transfer and all earlier ones are finished
     std::optional<FinalStatus> final_status_;
     unsigned tokens_ = 4;
     std::optional<Instant> last_refill_;

@@ -37,7 +37,7 @@ std::optional<Status> status_of(const std::optional<ClipboardChunkAck>& ack) {
     return ack ? std::optional(ack->status) : std::nullopt;
 }
 
-TEST(ClipboardChunkSender, SendsInBatchesAndAsksForAnAnswerAtTheEndOfARound) {
+TEST(ClipboardChunkSender, SendsBatchesAndRequestsAReplyAfterEachRound) {
     auto sender = ClipboardChunkSender::create(1, std::string(40 * 1200, 'x'), kStart).value();
     EXPECT_EQ(indexes(sender.poll(kStart)).back(), 15);
     EXPECT_TRUE(sender.poll(kStart + 19ms).empty());
@@ -50,17 +50,17 @@ TEST(ClipboardChunkSender, SendsInBatchesAndAsksForAnAnswerAtTheEndOfARound) {
     EXPECT_EQ(sender.poll(kStart + 640ms).size(), 16U);
 }
 
-TEST(ClipboardChunkSender, SendsAgainWhatIsMissing) {
+TEST(ClipboardChunkSender, ResendsMissingChunks) {
     auto sender = ClipboardChunkSender::create(1, std::string(10 * 1200, 'x'), kStart).value();
     sender.poll(kStart);
     std::vector<bool> received(10, true);
     received[7] = false;
-    sender.on_ack(ClipboardChunkAck::partial(2, received), kStart + 25ms);  // of another transfer
+    sender.on_ack(ClipboardChunkAck::partial(2, received), kStart + 25ms);  // for another transfer
     EXPECT_TRUE(sender.poll(kStart + 25ms).empty());
     sender.on_ack(ClipboardChunkAck::partial(1, received), kStart + 30ms);
     EXPECT_THAT(indexes(sender.poll(kStart + 30ms)), ElementsAre(7));
 
-    // Everything has arrived but the final answer got lost: the last chunk brings it again.
+    // All chunks have arrived, but the final answer got lost. The last chunk requests it again.
     sender.on_ack(ClipboardChunkAck::partial(1, std::vector<bool>(10, true)), kStart + 60ms);
     EXPECT_THAT(indexes(sender.poll(kStart + 60ms)), ElementsAre(9));
     sender.on_ack({.transfer_id = 1, .status = Status::Complete}, kStart + 70ms);
@@ -85,7 +85,7 @@ TEST(ClipboardChunkSender, GivesUpAfterTwelveRoundsOrThirtySeconds) {
     EXPECT_FALSE(ClipboardChunkSender::create(1, std::string(262145, 'x'), kStart));
 }
 
-TEST(ClipboardChunkReceiver, AnswersOnceTheClipboardHasTheText) {
+TEST(ClipboardChunkReceiver, RepliesOnceTheClipboardHasTheText) {
     std::string text;
     for (int i = 0; text.size() < 5000; ++i) text += std::to_string(i) + " é ";
     auto chunks = chunks_of(9, text);
@@ -94,7 +94,7 @@ TEST(ClipboardChunkReceiver, AnswersOnceTheClipboardHasTheText) {
     for (std::size_t i = 0; i + 1 < chunks.size(); ++i) {
         EXPECT_EQ(receiver.on_chunk(chunks[i], kStart).event, Event::Progress);
         EXPECT_EQ(receiver.on_chunk(chunks[i], kStart).event,
-                  Event::Progress);  // a duplicate changes nothing
+                  Event::Progress);  // a duplicate is ignored
     }
     ChunkReceipt receipt = receiver.on_chunk(chunks.back(), kStart);
     EXPECT_EQ(receipt.event, Event::Completed);
@@ -110,7 +110,7 @@ TEST(ClipboardChunkReceiver, AnswersOnceTheClipboardHasTheText) {
     EXPECT_EQ(status_of(receipt.ack), Status::Complete);
 }
 
-TEST(ClipboardChunkReceiver, TellsTheSenderWhenTheClipboardRefuses) {
+TEST(ClipboardChunkReceiver, NotifiesTheSenderIfTheClipboardRefuses) {
     ClipboardChunkReceiver receiver;
     auto chunks = chunks_of(1, "text");
     EXPECT_EQ(receiver.on_chunk(chunks[0], kStart).event, Event::Completed);
@@ -118,7 +118,7 @@ TEST(ClipboardChunkReceiver, TellsTheSenderWhenTheClipboardRefuses) {
     EXPECT_EQ(status_of(receiver.on_chunk(chunks[0], kStart + 1s).ack), Status::Rejected);
 }
 
-TEST(ClipboardChunkReceiver, ReportsWhatHasArrivedWhenAsked) {
+TEST(ClipboardChunkReceiver, ReportsReceivedChunksOnRequest) {
     ClipboardChunkReceiver receiver;
     auto chunks = chunks_of(1, std::string(9 * 1200, 'x'));
     receiver.on_chunk(chunks[0], kStart);
@@ -129,7 +129,7 @@ TEST(ClipboardChunkReceiver, ReportsWhatHasArrivedWhenAsked) {
     EXPECT_TRUE(receiver.on_chunk(chunks[8], kStart + 50ms).ack);
 }
 
-TEST(ClipboardChunkReceiver, RefusesWhatDoesNotFitTogether) {
+TEST(ClipboardChunkReceiver, RejectsInconsistentChunks) {
     struct Case {
         const char* name;
         void (*spoil)(std::vector<ClipboardChunk>&);
@@ -155,13 +155,13 @@ TEST(ClipboardChunkReceiver, RefusesWhatDoesNotFitTogether) {
     }
 }
 
-TEST(ClipboardChunkReceiver, TakesOnlyNewerTextsAndNotTooManyAtOnce) {
+TEST(ClipboardChunkReceiver, AcceptsOnlyNewerTextsAndAFewAtATime) {
     ClipboardChunkReceiver receiver;
     auto event = [&](std::uint32_t transfer_id, Instant now) {
         return receiver.on_chunk(chunks_of(transfer_id, std::string(1300, 'x'))[0], now).event;
     };
     EXPECT_EQ(event(0xFFFFFFFF, kStart), Event::Progress);
-    EXPECT_EQ(event(1, kStart), Event::Progress);  // the numbers start again after the largest
+    EXPECT_EQ(event(1, kStart), Event::Progress);  // transfer ids wrap around
     EXPECT_EQ(event(0xFFFFFFFF, kStart), Event::Stale);
     EXPECT_EQ(event(2, kStart), Event::Progress);
     EXPECT_EQ(event(3, kStart), Event::Progress);
@@ -172,7 +172,7 @@ TEST(ClipboardChunkReceiver, TakesOnlyNewerTextsAndNotTooManyAtOnce) {
     EXPECT_EQ(event(5, kStart + 250ms), Event::RateLimited);
 }
 
-TEST(ClipboardChunkReceiver, ForgetsATextThatStaysIncomplete) {
+TEST(ClipboardChunkReceiver, DropsATextThatStaysIncomplete) {
     ClipboardChunkReceiver receiver;
     receiver.on_chunk(chunks_of(1, std::string(1300, 'x'))[0], kStart);
     EXPECT_FALSE(receiver.expire(kStart + 29s));

@@ -9,7 +9,7 @@
 
 namespace quillomar::protocol {
 
-/// Why the host has no picture to send, beside the close code kHostScreenUnavailable.
+/// The reason why the host can't capture the screen. Accompanies the close code kHostScreenUnavailable.
 enum class CaptureUnavailableKind : std::uint16_t {
     Unspecified = 0,
     SecureDesktop = 1,
@@ -18,22 +18,24 @@ enum class CaptureUnavailableKind : std::uint16_t {
 };
 DEBUG_ENUM(CaptureUnavailableKind, Unspecified, SecureDesktop, DesktopInaccessible, PermissionDenied)
 
-/// `secure_desktop` and so on: its name in log lines and messages.
+/// Returns the name for logs and messages, such as `secure_desktop`.
 std::string_view capture_unavailable_name(CaptureUnavailableKind kind);
 
-/// Ends a session, from either side.
+/// Ends a session. Both sides can send it.
 struct ControlCloseBody {
     static constexpr std::uint16_t kNormal = 0;
     static constexpr std::uint16_t kHostBelowVersionFloor = 6;
     static constexpr std::uint16_t kHostScreenUnavailable = 7;
     static constexpr std::uint16_t kHostBusy = 0xE007;
-    static constexpr std::uint16_t kEndedByHostsUser = 1;  ///< the detail of a host that isn't busy after all
+    /// Detail of kHostBusy: the host isn't busy, its user has ended the session.
+    static constexpr std::uint16_t kEndedByHostsUser = 1;
 
-    std::optional<std::uint16_t> code;  ///< missing only in a body cut short
-    /// With kHostScreenUnavailable a CaptureUnavailableKind, with kHostBusy perhaps kEndedByHostsUser.
+    std::optional<std::uint16_t> code;  ///< std::nullopt only if the body is truncated
+    /// A CaptureUnavailableKind for kHostScreenUnavailable; for kHostBusy either missing or
+    /// kEndedByHostsUser.
     std::optional<std::uint16_t> detail;
 
-    /// The kind in `detail`; Unspecified when it is missing or unknown.
+    /// Returns the kind in `detail`, or Unspecified if it is missing or unknown.
     CaptureUnavailableKind capture_unavailable_kind() const;
 
     static ControlCloseBody decode(ByteView payload);

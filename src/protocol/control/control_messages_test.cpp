@@ -11,7 +11,7 @@
 namespace quillomar::protocol {
 namespace {
 
-TEST(CodecCapabilities, NameTheCodecsByTheirNumbers) {
+TEST(CodecCapabilities, ListTheCodecsByNumber) {
     auto capabilities = CodecCapabilities::decode(CodecCapabilities{0x0036}.encode()).value();
     for (VideoCodec codec : {VideoCodec::Vp9, VideoCodec::Vp8, VideoCodec::H264, VideoCodec::H265}) {
         EXPECT_TRUE(capabilities.has(codec)) << base::debug(codec);
@@ -33,12 +33,12 @@ TEST(TestDelay, ReplyRepeatsTheProbeWithTheLoss) {
 
     Bytes encoded = reply.encode();
     encoded[21] = 0xFF;
-    EXPECT_EQ(TestDelayBody::decode(encoded), reply) << "a loss above 1000 is 1000";
+    EXPECT_EQ(TestDelayBody::decode(encoded), reply) << "the loss is limited to 1000";
     encoded.resize(21);
     EXPECT_EQ(TestDelayBody::decode(encoded).value().loss_permille, 0);
 }
 
-TEST(VideoOptions, RangesAreCheckedOnBothSides) {
+TEST(VideoOptions, RangesAreCheckedByWriterAndReader) {
     auto options = [](std::uint16_t ratio, std::uint16_t edge) {
         return VideoOptionsBody::make(QualityPreset::Best, ratio, edge, VideoCodec::Vp9);
     };
@@ -62,7 +62,7 @@ TEST(VideoOptions, RangesAreCheckedOnBothSides) {
               "Err(ControlVideoOptions(\"invalid quality preset: 5\"))");
 }
 
-TEST(ControlMessages, OtherLengthsAndVersionsAreRefused) {
+TEST(ControlMessages, OtherLengthsAndVersionsAreRejected) {
     const Bytes options = VideoOptionsBody{}.encode();
     const Bytes info = HostInfoBody{}.encode();
     auto longer = [](Bytes body) {
@@ -83,7 +83,7 @@ TEST(ControlMessages, OtherLengthsAndVersionsAreRefused) {
               "Err(ControlHostInfo(\"unsupported host-info body version: 2\"))");
 }
 
-TEST(HostInfo, UnreadableRequestsStateNoCapabilities) {
+TEST(HostInfo, UnreadableRequestsHaveNoCapabilities) {
     EXPECT_EQ(HostInfoRequestBody::decode(Bytes{1, 0, 0, 0}).capabilities, 0u);
     EXPECT_EQ(HostInfoRequestBody::decode(Bytes{2, 0, 0, 0, 1}).capabilities, 0u);
     EXPECT_EQ(HostInfoRequestBody::decode(Bytes{1, 0, 0, 0, 1, 9}).capabilities,
@@ -109,7 +109,7 @@ TEST(HostVersion, ParsesLenientlyOrStrictly) {
     EXPECT_LT((HostVersion{4, 9, 65535}), (HostVersion{4, 10, 0}));
 }
 
-TEST(ControlClose, BodiesCutShortMissTheirWords) {
+TEST(ControlClose, TruncatedBodiesHaveNoReason) {
     EXPECT_EQ(ControlCloseBody::decode(Bytes{9}), ControlCloseBody{});
     ControlCloseBody busy{ControlCloseBody::kHostBusy, {}};
     EXPECT_EQ(busy.encode(), (Bytes{0xE0, 0x07}));
@@ -123,7 +123,7 @@ TEST(ControlClose, BodiesCutShortMissTheirWords) {
     EXPECT_EQ(kind({0, 7}), "unspecified");
 }
 
-TEST(InputLease, RefusesWhatTheLayoutDoesNotAllow) {
+TEST(InputLease, RejectsInvalidFields) {
     struct Case {
         Bytes payload;
         std::string_view expected;

@@ -18,13 +18,13 @@ constexpr std::size_t kAckLenWithRect = 49;
 constexpr std::size_t kSizeChangedLen = 24;
 constexpr std::uint32_t kMaxSide = 16384;
 
-/// The names under which errors speak of a message's first bytes.
+/// Names of the first bytes of a message in errors.
 struct EnvelopeNames {
     std::string_view envelope;
     std::string_view kind;
 };
 
-/// The four bytes that open every message here; the reader is left at the body.
+/// Checks the four bytes at the beginning of every message in this file. Returns a reader for the body.
 std::expected<base::ByteReader, DisplayNegotiationError> open_envelope(ByteView payload,
                                                                        EnvelopeNames names) {
     if (payload.size() < kEnvelopeLen) return fail(Truncated{names.envelope, kEnvelopeLen, payload.size()});

@@ -8,8 +8,8 @@
 #include "base/bytes.h"
 #include "protocol/control/display_negotiation_error.h"
 
-/// How client and host agree on the size of the picture: the client hints at the display it has, the host
-/// acknowledges what it accepted and announces each later change.
+/// Messages in which client and host negotiate the size of the video: the client sends a hint about its
+/// display, and the host acknowledges the accepted size and announces each later change.
 namespace quillomar::protocol {
 
 enum class DisplayHintReason : std::uint8_t {
@@ -27,12 +27,12 @@ struct HintBody {
     std::uint32_t hint_id = 0;
     std::uint32_t logical_width = 0;
     std::uint32_t logical_height = 0;
-    std::uint32_t physical_width = 0;  ///< logical * scale, within 1
+    std::uint32_t physical_width = 0;  ///< logical * scale, with a tolerance of 1
     std::uint32_t physical_height = 0;
     std::uint16_t dpi_scale_x1000 = 1000;
     std::uint16_t refresh_hz = 60;
     std::uint8_t color_depth = 24;
-    std::string monitor_id;  ///< at most 32 bytes
+    std::string monitor_id;  ///< up to 32 bytes
     DisplayHintReason reason = DisplayHintReason::Initial;
 
     static std::expected<HintBody, DisplayNegotiationError> decode(ByteView payload);
@@ -62,15 +62,15 @@ struct DisplayRect {
 
 struct AckBody {
     std::uint32_t hint_id = 0;
-    std::uint32_t width = 0;  ///< the logical size that the host accepted
+    std::uint32_t width = 0;  ///< logical size that the host has accepted
     std::uint32_t height = 0;
     std::uint32_t physical_width = 0;
     std::uint32_t physical_height = 0;
     std::uint16_t dpi_scale_x1000 = 0;
     std::uint16_t refresh_hz = 0;
     AckResult result_code = AckResult::AcceptedExact;
-    std::uint64_t extra = 0;          ///< hosts send 0
-    std::optional<DisplayRect> rect;  ///< where the host's display lies on its desktop
+    std::uint64_t extra = 0;          ///< always 0
+    std::optional<DisplayRect> rect;  ///< position of the host's display on its desktop
 
     static std::expected<AckBody, DisplayNegotiationError> decode(ByteView payload);
     Bytes encode() const;
@@ -78,9 +78,9 @@ struct AckBody {
                  refresh_hz, result_code, extra, rect)
 };
 
-/// What an acknowledgement means for the session.
+/// The consequences of an acknowledgement for the session.
 struct DisplayNegotiation {
-    std::string result;  ///< the name of the AckResult
+    std::string result;  ///< name of the AckResult
     DisplayRect rect;
     std::uint32_t width = 0;
     std::uint32_t height = 0;
@@ -97,7 +97,7 @@ enum class DisplaySizeReason : std::uint8_t {
     OsResolutionChange = 5,
 };
 
-/// `display_hint` and so on: the name that the app sees.
+/// Returns the name for the app, such as `display_hint`.
 std::string_view display_size_reason_name(DisplaySizeReason reason);
 
 struct DisplaySizeChangedBody {
@@ -107,7 +107,7 @@ struct DisplaySizeChangedBody {
     std::uint8_t change_flags = 0;
     DisplaySizeReason reason = DisplaySizeReason::DisplayHint;
     std::uint16_t change_extra = 0;
-    std::uint64_t time_us = 0;  ///< the host's clock, since the Unix epoch
+    std::uint64_t time_us = 0;  ///< host's clock, since the Unix epoch
 
     static std::expected<DisplaySizeChangedBody, DisplayNegotiationError> decode(ByteView payload);
     std::expected<Bytes, DisplayNegotiationError> encode() const;

@@ -8,7 +8,7 @@
 
 namespace quillomar::protocol {
 
-/// What can be wrong with a message in which client and host agree on the size of the picture.
+/// The reasons why a message about the size of the video is invalid.
 namespace display_negotiation_error {
 
 struct Truncated {

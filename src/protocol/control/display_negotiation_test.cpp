@@ -17,7 +17,7 @@ HintBody full_hd_hint() {
     return hint;
 }
 
-TEST(DisplayHint, FieldsOutOfRangeAreRefused) {
+TEST(DisplayHint, RejectsFieldsOutOfRange) {
     struct Case {
         void (*change)(HintBody&);
         std::string_view expected;
@@ -51,7 +51,7 @@ TEST(DisplayHint, FieldsOutOfRangeAreRefused) {
     }
 }
 
-TEST(DisplayHint, MalformedHintsAreRefused) {
+TEST(DisplayHint, RejectsMalformedHints) {
     const Bytes valid = full_hd_hint().encode().value();
     ASSERT_EQ(valid.size(), 44u);
     auto changed = [&valid](std::size_t at, std::uint8_t value) {
@@ -72,7 +72,7 @@ TEST(DisplayHint, MalformedHintsAreRefused) {
               "Err(Truncated { field: \"hint_body\", need: 33, have: 1 })");
 }
 
-TEST(DisplayAck, TellsWhatWasNegotiated) {
+TEST(DisplayAck, ContainsTheNegotiatedValues) {
     AckBody ack;
     ack.result_code = AckResult::AcceptedClamped;
     EXPECT_EQ(display_negotiation_from_ack(ack), (DisplayNegotiation{"AcceptedClamped", {0, 0, 1, 1}, 0, 0}));

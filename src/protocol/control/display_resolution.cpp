@@ -53,7 +53,7 @@ std::expected<Pixels, ProtocolError> read_pixels(base::ByteReader reader, std::s
     return pixels;
 }
 
-/// Reads the records behind the fixed fields; those of a later kind are skipped.
+/// Reads the records after the fixed fields. Skips records of unknown types.
 std::expected<std::optional<Pixels>, ProtocolError> read_trailer(base::ByteReader& reader,
                                                                  std::size_t modes) {
     std::optional<Pixels> pixels;

@@ -11,21 +11,21 @@
 
 namespace quillomar::protocol {
 
-/// The controller's wish that a display of the host changes its mode.
+/// The controller's request to change the mode of a display of the host.
 struct SetDisplayResolutionBody {
-    static constexpr std::uint8_t kReset = 0x01;  ///< back to the display's original mode
+    static constexpr std::uint8_t kReset = 0x01;  ///< restores the display's original mode
     static constexpr std::uint8_t kPreferHidpi = 0x02;
 
     std::uint8_t display_index = 0;
     std::uint16_t width = 0;
     std::uint16_t height = 0;
     std::uint8_t flags = 0;
-    std::uint16_t display_request_seq = 0;  ///< the answer repeats it; 0: none
+    std::uint16_t display_request_seq = 0;  ///< repeated in the answer; 0: none
 
     bool reset() const { return (flags & kReset) != 0; }
     bool prefer_hidpi() const { return (flags & kPreferHidpi) != 0; }
 
-    /// Checks the size; the request's number is set later.
+    /// Checks the size. The caller sets the request's number.
     static std::expected<SetDisplayResolutionBody, ProtocolError> make(std::uint8_t display_index,
                                                                        std::uint16_t width,
                                                                        std::uint16_t height,
@@ -36,7 +36,7 @@ struct SetDisplayResolutionBody {
     DEBUG_FIELDS(SetDisplayResolutionBody, display_index, width, height, flags, display_request_seq)
 };
 
-/// The modes that a display of the host can take, and the one it has.
+/// The available modes of a display of the host, and the current one.
 struct SupportedResolutionsBody {
     struct Mode {
         std::uint16_t width = 0;
@@ -50,13 +50,13 @@ struct SupportedResolutionsBody {
         std::uint16_t height = 0;
         DEBUG_FIELDS(PixelSize, width, height)
     };
-    /// What hosts add that tell points from pixels.
+    /// An addition that distinguishes points from pixels.
     struct Pixels {
         PixelSize current;
         bool current_hidpi = false;
         bool original_hidpi = false;
-        std::uint16_t display_request_seq = 0;  ///< the request that this answers; 0: none
-        std::vector<PixelSize> modes;           ///< one for each mode
+        std::uint16_t display_request_seq = 0;  ///< number of the answered request; 0: none
+        std::vector<PixelSize> modes;           ///< one per mode
         DEBUG_FIELDS(Pixels, current, current_hidpi, original_hidpi, display_request_seq, modes)
     };
 

@@ -39,7 +39,7 @@ SupportedResolutionsBody one_mode_with_pixels() {
     return body;
 }
 
-TEST(SupportedResolutions, IncompleteListsAreNeitherSentNorTaken) {
+TEST(SupportedResolutions, IncompleteListsAreNeitherSentNorAccepted) {
     EXPECT_EQ(one_mode().encode().value().size(), 18u);
     EXPECT_EQ(one_mode_with_pixels().encode().value().size(), 33u);
 

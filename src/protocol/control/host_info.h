@@ -9,15 +9,16 @@
 
 namespace quillomar::protocol {
 
-/// Asks the host what it is, and says what the controller can do.
+/// Requests information about the host, and states the controller's capabilities.
 struct HostInfoRequestBody {
     static constexpr std::uint32_t kChunkedClipboard = 1;
-    /// Its first display hint is followed by its video options, for which the host's video can wait.
+    /// After its first display hint, the controller sends its video options, so the host's video can wait for
+    /// them.
     static constexpr std::uint32_t kOptionsAfterHint = 2;
 
     std::uint32_t capabilities = 0;
 
-    /// A body that can't be read states no capabilities.
+    /// Returns no capabilities if the body is invalid.
     static HostInfoRequestBody decode(ByteView payload);
     Bytes encode() const;
     DEBUG_FIELDS(HostInfoRequestBody, capabilities)
@@ -29,7 +30,7 @@ DEBUG_ENUM(HostPlatform, Macos, Windows, Linux)
 /// The host's answer.
 struct HostInfoBody {
     static constexpr std::uint32_t kChunkedClipboard = 1;
-    /// A file request that comes twice gets its answer twice.
+    /// The host answers a repeated file request again.
     static constexpr std::uint32_t kRepeatedFileRequests = 2;
 
     HostVersion version;

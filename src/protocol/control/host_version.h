@@ -10,15 +10,15 @@
 
 namespace quillomar::protocol {
 
-/// The version of a host program: `4.1.36`.
+/// The version of a host program, such as `4.1.36`.
 struct HostVersion {
     std::uint16_t major = 0;
     std::uint16_t minor = 0;
     std::uint16_t patch = 0;
 
-    /// Takes white space around the text and leading zeros.
+    /// Accepts surrounding whitespace and leading zeros.
     static std::optional<HostVersion> parse(std::string_view text);
-    /// Takes only what text() writes.
+    /// Accepts only the format of text().
     static std::optional<HostVersion> parse_canonical(std::string_view text);
 
     std::string text() const;

@@ -8,14 +8,14 @@
 
 namespace quillomar::protocol {
 
-/// A probe of the host that measures the road to the controller, and the controller's reply to it.
+/// The host's probe for measuring the network path to the controller, and the controller's reply.
 struct TestDelayBody {
     static constexpr std::uint8_t kReply = 0x01;
     static constexpr std::uint16_t kMaxLossPermille = 1000;
 
     std::uint8_t flags = 0;
     std::uint64_t probe_id = 0;
-    std::uint64_t probe_sent_us = 0;  ///< the host's clock, since the Unix epoch
+    std::uint64_t probe_sent_us = 0;  ///< host's clock, since the Unix epoch
     std::uint32_t bitrate_kbps = 0;
     std::uint16_t loss_permille = 0;
 

@@ -12,7 +12,7 @@ namespace quillomar::protocol {
 enum class QualityPreset : std::uint8_t { Best = 1, Balanced = 2, Low = 3, Custom = 4 };
 DEBUG_ENUM(QualityPreset, Best, Balanced, Low, Custom)
 
-/// How the controller wants the picture.
+/// The controller's settings for the video.
 struct VideoOptionsBody {
     static constexpr std::uint8_t kKeyframe = 0x01;
     static constexpr std::uint8_t kFullChroma = 0x02;
@@ -24,7 +24,7 @@ struct VideoOptionsBody {
     std::uint16_t ratio_milli = 1000;
     std::uint16_t max_fps_milli = 0;  ///< in thousandths of a frame per second; 0: no limit
 
-    /// Checks the ratio and the long edge. Flags and frame rate are set later.
+    /// Checks the ratio and the longer side. The caller sets flags and frame rate.
     static std::expected<VideoOptionsBody, ProtocolError> make(QualityPreset preset,
                                                                std::uint16_t ratio_milli,
                                                                std::uint16_t max_long_edge, VideoCodec codec);

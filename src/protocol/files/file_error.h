@@ -20,7 +20,8 @@ enum class FileTransferState : std::uint8_t {
 };
 DEBUG_ENUM(FileTransferState, Idle, Offered, Digested, Accepted, Streaming, Done, Cancelled, Error)
 
-/// What can be wrong with a message of the file channel, or with its place in a transfer.
+/// The reasons why a message of the file channel is invalid, or not allowed in the current state of a
+/// transfer.
 namespace file_payload_error {
 
 struct TooShort {
@@ -55,7 +56,7 @@ struct BlockOutOfRange {
     std::uint64_t negotiated_size;
     DEBUG_FIELDS(BlockOutOfRange, offset, len, negotiated_size)
 };
-/// The whole length that the fields of a body or block ask for, and the length that came.
+/// The length that results from the fields of a body or block, and the received length.
 struct BlockDataLengthMismatch {
     std::size_t declared;
     std::size_t actual;

@@ -126,7 +126,7 @@ TEST(FileSendWindow, IgnoresImpossibleAcknowledgements) {
     EXPECT_EQ(sender.ack(4, kStart), Fate::Advanced);
 }
 
-TEST(FileSendWindow, TimesOutWhileBlocksStillWaitToBeSentAgain) {
+TEST(FileSendWindow, TimesOutEvenWhileRetransmissionsAreQueued) {
     Sender sender;
     sender.send(8, kStart);
     EXPECT_TRUE(sender.window.tick(kStart + 500ms));
@@ -134,7 +134,8 @@ TEST(FileSendWindow, TimesOutWhileBlocksStillWaitToBeSentAgain) {
     EXPECT_TRUE(sender.window.tick(kStart + 1499ms));
     EXPECT_EQ(sender.window.statistics().timeouts, 1u);
     EXPECT_TRUE(sender.window.tick(kStart + 1500ms));
-    EXPECT_EQ(sender.window.next_retransmission(kStart + 1500ms)->block_index, 0u) << "that one was lost too";
+    EXPECT_EQ(sender.window.next_retransmission(kStart + 1500ms)->block_index, 0u)
+        << "the repeated block was lost, too";
 
     // The next block went out long ago, but its turn to go out again has only come now.
     sender.ack(1, kStart + 1600ms);
@@ -143,7 +144,7 @@ TEST(FileSendWindow, TimesOutWhileBlocksStillWaitToBeSentAgain) {
     EXPECT_EQ(sender.window.statistics().timeouts, 2u);
 }
 
-TEST(FileSendWindow, GivesUpAfterHalfAMinuteWithoutAnAnswer) {
+TEST(FileSendWindow, GivesUpAfterThirtySecondsWithoutAReply) {
     Sender silent;
     silent.send(1, kStart);
     Instant now = kStart;
@@ -166,7 +167,7 @@ TEST(FileSendWindow, GivesUpAfterHalfAMinuteWithoutAnAnswer) {
     Sender waiting;
     waiting.send(1, kStart);
     waiting.ack(1, kStart + 10ms);
-    EXPECT_TRUE(waiting.window.tick(kStart + 1h)) << "others have the road";
+    EXPECT_TRUE(waiting.window.tick(kStart + 1h)) << "other transfers use the bandwidth";
     waiting.send(1, kStart + 1h);
     EXPECT_TRUE(waiting.window.tick(kStart + 1h));
 }
@@ -178,7 +179,7 @@ TEST(FileSendWindow, NothingIsResentOverAReliableTransport) {
     EXPECT_TRUE(sender.resent(kStart + 29s).empty());
 }
 
-TEST(FileSendWindow, AResumedTransferCountsFromItsOffset) {
+TEST(FileSendWindow, ResumedTransferStartsAtItsOffset) {
     Sender sender({.file_size = kSize, .start_offset = kSize - 1024, .large_window = true});
     sender.send(1, kStart);
     EXPECT_TRUE(sender.window.all_sent());

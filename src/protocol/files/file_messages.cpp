@@ -28,7 +28,7 @@ Outcome<FilePayloadError> need(const ByteReader& reader, std::size_t count) {
     return {};
 }
 
-/// What is left of a body must have exactly this length.
+/// Checks that exactly `count` bytes remain in the body.
 Outcome<FilePayloadError> need_last(const ByteReader& reader, std::size_t count) {
     TRY_DO(need(reader, count));
     if (reader.remaining() > count) {
@@ -53,7 +53,7 @@ Outcome<FilePayloadError> write_text(ByteWriter& writer, std::string_view text) 
     return {};
 }
 
-/// The digest at the end of a body.
+/// Reads the digest at the end of a body.
 Outcome<FilePayloadError> read_digest(ByteReader& reader, std::uint8_t& kind, Bytes& digest) {
     TRY_DO(need(reader, 3));
     kind = reader.u8();
@@ -164,7 +164,7 @@ FileResult<FileBlock> FileBlock::decode(ByteView payload) {
 
 Bytes FileBlock::encode() const {
     Bytes out;
-    out.reserve(kBlockHeaderLen + data.size() + kBlockCrcLen + crypto::kAeadTagLen);  // it is sealed in place
+    out.reserve(kBlockHeaderLen + data.size() + kBlockCrcLen + crypto::kAeadTagLen);  // encrypted in place
     prefix.write(out);
     ByteWriter(out)
         .u64(block_index)
@@ -202,7 +202,7 @@ FileResult<FileListDir> FileListDir::decode_body(ByteView body) {
     list.cursor = reader.u32();
     list.page_size = reader.u16();
     list.include_hidden = reader.u8() != 0;
-    // Short forms end here or after the next byte.
+    // Older versions of the message end here or after the next byte.
     if (reader.remaining() > 0) list.recursive = reader.u8() != 0;
     if (reader.remaining() == 0) return list;
     TRY_DO(need_last(reader, 14));

@@ -8,7 +8,7 @@ namespace {
 using testing::Json;
 using testing::vector_bytes;
 
-/// Encodes the fields of a vector and reads them back; gives the bytes.
+/// Encodes the fields of a test vector and decodes the result. Returns the encoded bytes.
 Bytes round_trip(const std::string& type, const Json& fields) {
     auto body = [](const auto& message) {
         FileResult<Bytes> encoded = message.encode_body();
@@ -71,7 +71,7 @@ std::string error_of(const std::string& type, ByteView bytes) {
     return base::debug(FileDone::decode_body(bytes));
 }
 
-TEST(FileMessages, EncodeAndDecodeTheVectors) {
+TEST(FileMessages, MatchTheTestVectors) {
     for (const Json& vector : testing::load_vectors("vectors/files.json")) {
         std::string name = vector.at("name");
         std::string type = name.substr(0, name.find(':'));
@@ -86,7 +86,7 @@ TEST(FileMessages, EncodeAndDecodeTheVectors) {
     }
 }
 
-TEST(FileMessages, NothingLongerThanItsFieldsIsCut) {
+TEST(FileMessages, OversizedValuesAreRejectedNotTruncated) {
     auto create = [](PayloadType type, std::size_t len) { return FileMessage::create(type, {}, Bytes(len)); };
     EXPECT_EQ(create(PayloadType::FileError, 1312)->encode()->size(), 1326U);
     EXPECT_EQ(base::debug(create(PayloadType::FileError, 1313)),
@@ -116,7 +116,7 @@ TEST(FileMessages, NothingLongerThanItsFieldsIsCut) {
     EXPECT_FALSE(FileBlock::build({}, 0, last, last, Bytes(2)));
 }
 
-TEST(FileMessages, EveryBodyEndsWhereItsFieldsEnd) {
+TEST(FileMessages, BodiesMustHaveTheExactLength) {
     FileReadRequest request;
     Bytes body = request.encode_body().value();
     ASSERT_EQ(body.size(), 14U);
@@ -135,7 +135,7 @@ TEST(FileMessages, EveryBodyEndsWhereItsFieldsEnd) {
     EXPECT_FALSE(FileBlockAck::decode_body(Bytes(15)));
 }
 
-TEST(FileMessages, WhatIsNoFileMessageIsRefused) {
+TEST(FileMessages, OtherMessagesAreRejected) {
     auto decode = [](PayloadType type, std::size_t len) {
         Bytes payload(len);
         payload[0] = 1;
@@ -154,7 +154,7 @@ TEST(FileMessages, WhatIsNoFileMessageIsRefused) {
               "Err(UnknownEnum { value: 4 })");
 }
 
-TEST(FileMessages, OlderControllersLeaveOutTheLimitsOfAListing) {
+TEST(FileMessages, OlderControllersOmitTheListingLimits) {
     FileListDir request{"home", "docs", 64, 32, true, false, 0, 0, 0};
     Bytes body = request.encode_body().value();
     for (std::size_t left_out : {0, 14, 15}) {

@@ -15,7 +15,7 @@ FileBlock full_block(std::uint64_t index) { return block(index, 1024 * index); }
 
 class FileReorder : public ::testing::Test {
  protected:
-    /// The fate of a block and the indexes that it released, or the error.
+    /// Returns the fate of a block and the released indexes, or the error.
     std::string accept(FileBlock given) {
         auto fate = buffer.accept(progress, std::move(given), released);
         if (!fate) return base::debug(fate.error());
@@ -39,7 +39,7 @@ TEST_F(FileReorder, ReleasesBlocksInOrder) {
     EXPECT_EQ(accept(full_block(3)), "Released [3]");
 }
 
-TEST_F(FileReorder, RefusesBlocksThatContradictEachOther) {
+TEST_F(FileReorder, RejectsContradictoryBlocks) {
     for (std::uint64_t i = 0; i < 4; ++i) accept(full_block(i));
     EXPECT_EQ(accept(block(4, 3584)), "OverlappingBlock { expected: 4096, offset: 3584, len: 1024 }");
     EXPECT_EQ(accept(block(5, 4096)), "BlockIndexMismatch { expected: 4, actual: 5 }");
@@ -50,7 +50,7 @@ TEST_F(FileReorder, RefusesBlocksThatContradictEachOther) {
     of_another_file.negotiated_size = kSize + 1;
     EXPECT_THAT(accept(of_another_file), ::testing::StartsWith("BlockOutOfRange"));
 
-    // A held block whose number doesn't follow ends the transfer; what came before it isn't handed out.
+    // If the index of a held block is wrong, the transfer ends, and the blocks before it aren't returned.
     EXPECT_EQ(accept(block(9, 6144)), "Held []");
     EXPECT_EQ(accept(full_block(4)), "BlockIndexMismatch { expected: 6, actual: 9 }");
     EXPECT_TRUE(released.empty());
@@ -59,7 +59,7 @@ TEST_F(FileReorder, RefusesBlocksThatContradictEachOther) {
     EXPECT_EQ(accept(full_block(6)), "StateViolation { state: Done, payload_type: FileBlock }");
 }
 
-TEST_F(FileReorder, HoldsOnlySoMuch) {
+TEST_F(FileReorder, LimitsTheBufferedBlocks) {
     EXPECT_EQ(accept(full_block(256)), "Dropped []");
     for (std::uint64_t i = 0; i < 256; ++i) EXPECT_EQ(accept(block(i + 1, i + 1, 1)), "Held []");
     EXPECT_EQ(accept(full_block(255)), "Dropped []");
@@ -67,7 +67,7 @@ TEST_F(FileReorder, HoldsOnlySoMuch) {
     EXPECT_EQ(progress.blocks, 257U);
 }
 
-TEST(FileProgress, WithoutFlowControlBlocksComeInOrderAndTheEndMustFit) {
+TEST(FileProgress, WithoutFlowControlBlocksMustBeInOrderAndComplete) {
     FileProgress progress{.size = 2000};
     FileBlock first{{}, 0, 0, 2000, Bytes(1024)};
     FileBlock second{{}, 1, 1024, 2000, Bytes(976)};

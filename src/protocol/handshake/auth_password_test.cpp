@@ -16,7 +16,7 @@ Bytes submission(std::size_t length, std::uint8_t flags = 1) {
 
 std::string_view refusal(ByteView payload) { return parse_auth_password_submit(payload).error(); }
 
-TEST(AuthPassword, SubmissionIsReadAsWritten) {
+TEST(AuthPassword, SubmissionRoundTrips) {
     Bytes encoded = submission(1024);
     EXPECT_EQ(text_of(encoded).substr(0, 17), std::string_view("ZQ-AUTHPW-v1\x01\x04\x00xx", 17));
     auto submit = parse_auth_password_submit(encoded).value();
@@ -24,7 +24,7 @@ TEST(AuthPassword, SubmissionIsReadAsWritten) {
     EXPECT_EQ(submit.password, crypto::SecretBuffer(1024, 'x'));
 }
 
-TEST(AuthPassword, MalformedSubmissionsAreRefused) {
+TEST(AuthPassword, MalformedSubmissionsAreRejected) {
     EXPECT_EQ(refusal(ByteView(submission(1)).first(14)), "bad tag/too short");
     Bytes other_tag = submission(1);
     other_tag[0] ^= 1;
@@ -38,7 +38,7 @@ TEST(AuthPassword, MalformedSubmissionsAreRefused) {
     EXPECT_FALSE(encode_auth_password_submit({0, crypto::SecretBuffer(65536, 'x')}));
 }
 
-TEST(AuthPassword, ResultsAreReadAsWritten) {
+TEST(AuthPassword, ResultsRoundTrip) {
     for (AuthPasswordResult result : {AuthPasswordResult{Code::Accepted}, AuthPasswordResult{Code::Denied},
                                       AuthPasswordResult{Code::LockedOut, 90'000}}) {
         EXPECT_EQ(parse_auth_password_result(encode_auth_password_result(result)), result);

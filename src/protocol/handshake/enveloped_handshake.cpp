@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t kEnvelopeLen = 4;
 
-/// Reads the fields of a body one after the other. The first fault stays; what is read after it is zeros.
+/// Reads the fields of a body in order. Remembers the first error. Reads after an error return zeros.
 class Cursor {
  public:
     explicit Cursor(ByteView body) : reader_(body) {}
@@ -47,7 +47,7 @@ class Cursor {
         if (!error_) error_ = error;
     }
 
-    /// The record, unless a field was at fault or bytes are left.
+    /// Returns the record, or an error if a field was invalid or bytes are left.
     template <typename Record>
     Decoded<Record> finish(Record record) {
         if (reader_.remaining() > 0) refuse(TrailingBytes{reader_.remaining()});

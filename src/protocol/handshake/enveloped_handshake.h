@@ -11,9 +11,9 @@
 #include "base/debug_form.h"
 #include "protocol/handshake/handshake_records.h"
 
-/// The handshake messages of the earlier protocol: a body of plain fields behind a 4-byte envelope.
+/// The handshake messages of the previous protocol version: plain fields after an envelope of 4 bytes.
 ///
-/// Nobody sends them any more. They are read only so that a replayed one is noticed.
+/// No current program sends them. They are decoded only to detect replays.
 namespace quillomar::protocol::enveloped {
 
 namespace handshake_wire_error {

@@ -5,7 +5,7 @@
 namespace quillomar::protocol::enveloped {
 namespace {
 
-/// How large the fields of a ClientHello with a variable length are.
+/// Sizes of the variable-length fields of a ClientHello.
 struct Sizes {
     std::uint16_t suites = 1;
     std::uint16_t aeads = 1;
@@ -55,7 +55,7 @@ TEST(EnvelopedHandshake, ReadsAClientHello) {
     EXPECT_EQ(hello.token_binding_proof.size(), 128u);
 }
 
-TEST(EnvelopedHandshake, NamesTheFirstFault) {
+TEST(EnvelopedHandshake, ReportsTheFirstError) {
     const Bytes hello = client_hello_body({});
     const Bytes host_auth(66);
     Bytes reserved_envelope = in_envelope(6, {});

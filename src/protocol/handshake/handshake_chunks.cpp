@@ -104,7 +104,8 @@ std::expected<std::optional<HsChunkReassembler::Message>, HsChunkError> HsChunkR
     if (assembly.chunks.contains(chunk.chunk_offset)) return std::nullopt;
 
     assembly.received += chunk.data.size();
-    // Overlapping pieces can never make a message: strangers must not pile them up here.
+    // Overlapping chunks can never form a message. Without this check, an unauthenticated peer could fill the
+    // memory with them.
     if (assembly.received > assembly.total_len) {
         const MessageGap gap{assembly.total_len, assembly.received};
         assemblies_.erase(found);

@@ -12,7 +12,7 @@
 
 namespace quillomar::protocol {
 
-/// What can be wrong with a piece of a handshake message, or with the message that the pieces make.
+/// The reasons why a chunk of a handshake message, or the assembled message, is invalid.
 namespace hs_chunk_error {
 
 struct ChunkTooShort {
@@ -73,14 +73,14 @@ using HsChunkError = std::variant<
     hs_chunk_error::ChunkLengthMismatch, hs_chunk_error::ChunkEmpty, hs_chunk_error::MessageTooLarge,
     hs_chunk_error::TooManyMessages, hs_chunk_error::MessageGap, hs_chunk_error::ChunkInconsistent>;
 
-/// One piece of a handshake message that is too long for a frame: the payload of an HsChunk frame.
+/// A chunk of a handshake message that is too long for one frame: the payload of an HsChunk frame.
 struct HsChunkPacket {
     static constexpr std::size_t kHeaderLen = 28;
     static constexpr std::size_t kMaxDataLen = 1314;  ///< fills a frame without extensions
 
     std::uint8_t flags = 0;
-    std::uint32_t message_id = 0;          ///< shared by the pieces of one message
-    std::uint16_t inner_payload_type = 0;  ///< the PayloadType number of the whole message
+    std::uint32_t message_id = 0;          ///< identical in all chunks of a message
+    std::uint16_t inner_payload_type = 0;  ///< payload type of the whole message
     std::uint16_t chunk_index = 0;
     std::uint16_t chunk_count = 0;
     std::uint32_t chunk_offset = 0;
@@ -94,12 +94,12 @@ struct HsChunkPacket {
                  total_len, data)
 };
 
-/// Cuts a message into the payloads of its HsChunk frames, in the order to send them.
+/// Splits a message into the payloads of its HsChunk frames, in the order in which to send them.
 std::expected<std::vector<Bytes>, HsChunkError> fragment_handshake_message(std::uint32_t message_id,
                                                                            std::uint16_t inner_payload_type,
                                                                            ByteView message);
 
-/// Puts handshake messages together from pieces in any order. Lives for one handshake.
+/// Assembles handshake messages from chunks in any order. Use a new object for each handshake.
 class HsChunkReassembler {
  public:
     static constexpr std::size_t kMaxMessages = 16;
@@ -113,7 +113,7 @@ class HsChunkReassembler {
 
     explicit HsChunkReassembler(std::size_t max_message_len) : max_message_len_(max_message_len) {}
 
-    /// The whole message when this piece completes it; nothing while pieces are missing.
+    /// Returns the message if this chunk completes it, or std::nullopt if chunks are missing.
     std::expected<std::optional<Message>, HsChunkError> feed(HsChunkPacket chunk);
 
  private:

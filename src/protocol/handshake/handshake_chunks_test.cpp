@@ -25,7 +25,7 @@ HsChunkPacket piece(std::uint32_t message_id, std::uint16_t index, std::uint16_t
     return chunk;
 }
 
-TEST(HandshakeChunks, ReadTheVectors) {
+TEST(HandshakeChunks, MatchTheTestVectors) {
     std::size_t seen = 0;
     for (const auto& vector : testing::load_vectors("vectors/handshake.json")) {
         if (!vector.at("name").get<std::string>().starts_with("HsChunk: ")) continue;
@@ -48,7 +48,7 @@ TEST(HandshakeChunks, ReadTheVectors) {
     EXPECT_EQ(seen, 4u);
 }
 
-TEST(HandshakeChunks, AMessageTravelsInPiecesOfAnyOrder) {
+TEST(HandshakeChunks, ChunksCanArriveInAnyOrder) {
     const Bytes message = pattern(3000);
     const auto packets = fragment_handshake_message(9, 7, message).value();
     ASSERT_EQ(packets.size(), 3u);
@@ -60,12 +60,12 @@ TEST(HandshakeChunks, AMessageTravelsInPiecesOfAnyOrder) {
     };
     EXPECT_FALSE(feed(2));
     EXPECT_FALSE(feed(0));
-    EXPECT_FALSE(feed(0)) << "a piece sent twice is harmless";
+    EXPECT_FALSE(feed(0)) << "duplicate chunks are harmless";
     EXPECT_EQ(feed(1), (HsChunkReassembler::Message{9, 7, message}));
-    EXPECT_FALSE(feed(1)) << "starts anew";
+    EXPECT_FALSE(feed(1)) << "starts from scratch";
 }
 
-TEST(HandshakeChunks, RefusesPiecesThatCannotBe) {
+TEST(HandshakeChunks, RejectsInvalidChunks) {
     struct Case {
         const char* error;
         HsChunkPacket chunk;
@@ -85,7 +85,7 @@ TEST(HandshakeChunks, RefusesPiecesThatCannotBe) {
     EXPECT_EQ(base::debug(HsChunkPacket::decode(Bytes(27))), "Err(ChunkTooShort)");
 }
 
-TEST(HandshakeChunks, RefusesPiecesThatMakeNoMessage) {
+TEST(HandshakeChunks, RejectsChunksThatDontFormAMessage) {
     struct Case {
         const char* name;
         std::vector<HsChunkPacket> chunks;
@@ -107,12 +107,11 @@ TEST(HandshakeChunks, RefusesPiecesThatMakeNoMessage) {
         for (std::size_t i = 0; i + 1 < test.chunks.size(); ++i)
             EXPECT_FALSE(reassembler.feed(test.chunks[i]).value());
         EXPECT_EQ(base::debug(reassembler.feed(test.chunks.back())), test.error);
-        EXPECT_TRUE(reassembler.feed(piece(1, 0, 1, 0, 5, 5)).value())
-            << "nothing of the bad message is left";
+        EXPECT_TRUE(reassembler.feed(piece(1, 0, 1, 0, 5, 5)).value()) << "the invalid message is discarded";
     }
 }
 
-TEST(HandshakeChunks, AssemblesSixteenMessagesAtMost) {
+TEST(HandshakeChunks, AssemblesUpToSixteenMessagesAtATime) {
     HsChunkReassembler reassembler(100);
     for (std::uint32_t id = 0; id < 16; ++id)
         EXPECT_FALSE(reassembler.feed(piece(id, 0, 2, 0, 1, 2)).value());

@@ -26,7 +26,7 @@ constexpr std::size_t kHostCapabilityLen = 76;
 
 bool starts_with(ByteView payload, std::string_view tag) { return text_of(payload).starts_with(tag); }
 
-/// True when the nonce stands where every tagged message has it: right behind the tag.
+/// Returns true if the payload begins with the tag and the nonce. All tagged messages do.
 bool nonce_follows(ByteView payload, std::string_view tag, const CandidateNonce& nonce) {
     if (!starts_with(payload, tag)) return false;
     const ByteView rest = payload.subspan(tag.size());
@@ -37,7 +37,7 @@ void put_sized(Bytes& out, ByteView bytes) {
     base::ByteWriter(out).u32(static_cast<std::uint32_t>(bytes.size())).bytes(bytes);
 }
 
-/// The beginning that all signed texts of the host share.
+/// Returns the beginning of all data that the host signs.
 Bytes host_preimage(std::string_view tag, const HostSignatureBinding& binding) {
     Bytes out;
     out.reserve(2048);

@@ -11,7 +11,7 @@
 #include "base/debug_form.h"
 #include "crypto/suite.h"
 
-/// The messages by which a controller and a host meet, in the order in which they travel:
+/// The handshake messages between controller and host, in this order:
 ///
 ///     controller                                     host
 ///     ClientHello, without a cookie       ->
@@ -22,13 +22,13 @@
 ///     ClientAuth: ciphertext, signature   ->
 ///                                         <-         HostAuth, Finished
 ///
-/// Whoever signs binds the exact bytes of the ClientHello that carried the cookie.
+/// All signatures cover the exact bytes of the ClientHello with the cookie.
 namespace quillomar::protocol {
 
 enum class HandshakeMessageType : std::uint8_t { ClientHello = 1, HostHello, ClientAuth, HostAuth, Finished };
 DEBUG_ENUM(HandshakeMessageType, ClientHello, HostHello, ClientAuth, HostAuth, Finished)
 
-/// Names one connection attempt; the host repeats it in all its messages.
+/// Identifies a connection attempt. The host repeats it in all its messages.
 using CandidateNonce = std::array<std::uint8_t, 32>;
 using RetryNonce = std::array<std::uint8_t, 16>;
 
@@ -38,10 +38,11 @@ struct ClientHelloV3 {
     static constexpr std::size_t kMaxCookieLen = 128;
 
     CandidateNonce candidate_nonce;
-    crypto::X25519PublicKey x25519_public;  ///< of this attempt alone: it doesn't tell who the controller is
-    Bytes cookie;                           ///< empty in a first ClientHello
-    crypto::Signature signature;            ///< by the controller's key; parsing doesn't verify it
-    Bytes message;                          ///< the whole message as it came
+    /// Generated for this attempt, so it doesn't identify the controller.
+    crypto::X25519PublicKey x25519_public;
+    Bytes cookie;                 ///< empty in the first ClientHello
+    crypto::Signature signature;  ///< made with the controller's key; not verified by the parser
+    Bytes message;                ///< the whole message as received
 
     ByteView signature_preimage() const { return ByteView(message).first(message.size() - signature.size()); }
     bool is_signed_by(const crypto::Ed25519PublicKey& key) const;
@@ -78,29 +79,30 @@ struct HostHelloV2 {
     crypto::X25519PublicKey x25519_public;
     crypto::MlKemPublicKey mlkem_public;
     crypto::Ed25519PublicKey identity;
-    crypto::Signature signature;  ///< by the host's identity, over host_hello_signature_preimage_v2
+    /// Signature of host_hello_signature_preimage_v2() with the host's identity key.
+    crypto::Signature signature;
 };
 
 Bytes host_hello_transcript_v2(const HostHelloV2& hello);
-/// Refuses a HostHello that answers another attempt than `own_nonce`.
+/// Returns an error if the HostHello answers another attempt than `own_nonce`.
 std::expected<HostHelloV2, std::string_view> parse_host_hello_v2(ByteView payload,
                                                                  const CandidateNonce& own_nonce);
-/// True for a well-formed beginning of a HostHello that answers another attempt.
+/// Returns true if the payload begins like a HostHello for another attempt.
 bool is_host_hello_of_other_attempt(ByteView payload, const CandidateNonce& own_nonce);
 
-/// What the host says of itself in the last 76 bytes of a HostHello.
+/// The host's capabilities in the last 76 bytes of a HostHello.
 struct HostCapability {
-    /// The session key never travels in the clear.
+    /// The host never sends a session key unencrypted.
     static constexpr std::uint32_t kEncapsulationExpected = 1;
 
     std::uint32_t flags;
-    crypto::Signature signature;  ///< by the host's identity, over host_capability_preimage_v1
+    crypto::Signature signature;  ///< signature of host_capability_preimage_v1() with the host's identity key
 };
 
 void append_host_capability_v1(Bytes& host_hello, const crypto::Signature& signature);
 std::optional<HostCapability> parse_host_capability_v1(ByteView host_hello);
 
-/// What every signature of the host binds.
+/// The data that all signatures of the host cover.
 struct HostSignatureBinding {
     std::string_view host_id;
     std::uint64_t connection_id;
@@ -118,20 +120,20 @@ Bytes host_auth_signature_preimage_v2(const HostSignatureBinding& binding,
 // ClientAuth
 
 struct ClientAuthV2 {
-    static constexpr std::size_t kSignedLen = 1096;  ///< the tag and the ciphertext
+    static constexpr std::size_t kSignedLen = 1096;  ///< length of the tag and the ciphertext
     static constexpr std::size_t kLen = 1160;
 
     crypto::MlKemCiphertext ciphertext;
-    crypto::Signature signature;  ///< by the controller's key, over client_auth_signature_preimage
+    crypto::Signature signature;  ///< signature of client_auth_signature_preimage() with the controller's key
 };
 
-/// The message without its signature, which is appended once these bytes are signed.
+/// Returns the message without its signature. The caller signs it and appends the signature.
 Bytes client_auth_signed_part(const crypto::MlKemCiphertext& ciphertext);
 std::expected<ClientAuthV2, std::string> parse_client_auth_v2(ByteView payload);
 
 Bytes client_auth_signature_preimage(ByteView client_auth_signed_part, ByteView client_hello,
                                      ByteView host_hello, ByteView host_x25519_public, ByteView context);
-/// The last component of the preimage: connection id, "ZQV2", nonce.
+/// Returns the last part of the preimage: connection id, "ZQV2", nonce.
 std::array<std::uint8_t, 44> client_auth_context(std::uint64_t connection_id,
                                                  const CandidateNonce& candidate_nonce);
 
@@ -140,7 +142,8 @@ std::array<std::uint8_t, 44> client_auth_context(std::uint64_t connection_id,
 Bytes host_auth_transcript_v2(const CandidateNonce& candidate_nonce, const crypto::Hash& transcript_hash,
                               const crypto::Signature& signature);
 Bytes encode_finished_v2(const CandidateNonce& candidate_nonce);
-/// The controller takes only the nonce from a HostAuth: the rest has its effect through the transcript.
+/// Checks the tag and the nonce. The other fields are verified indirectly, because they are part of the
+/// transcript.
 bool is_host_auth_v2(ByteView payload, const CandidateNonce& own_nonce);
 bool is_finished_v2(ByteView payload, const CandidateNonce& own_nonce);
 

@@ -21,7 +21,7 @@ std::array<std::uint8_t, N> array_of(const Json& hex) {
 
 crypto::Secret32 secret_of(const Json& hex) { return crypto::Secret32(array_of<32>(hex)); }
 
-/// All messages of one handshake, built by our writers from the given keys and nonces.
+/// Builds all messages of a handshake from these keys and nonces.
 std::map<std::string, Bytes> build_handshake(const Json& given, const Json& public_keys) {
     const crypto::CryptoSuite& suite = crypto::default_suite();
     const auto nonce = array_of<32>(given.at("candidate_nonce"));
@@ -88,7 +88,7 @@ std::map<std::string, Bytes> build_handshake(const Json& given, const Json& publ
     return built;
 }
 
-TEST(HandshakeRecords, AreWrittenAsInTheVectors) {
+TEST(HandshakeRecords, EncodingMatchesTheTestVectors) {
     std::map<std::string, Json> vectors;
     for (const Json& vector : testing::load_vectors("vectors/handshake.json"))
         vectors[vector.at("name")] = vector;
@@ -111,7 +111,7 @@ TEST(HandshakeRecords, AreWrittenAsInTheVectors) {
     }
 }
 
-TEST(HandshakeRecords, RefuseWhatTheVectorsRefuse) {
+TEST(HandshakeRecords, RejectTheInvalidTestVectors) {
     std::size_t seen = 0;
     for (const Json& vector : testing::load_vectors("vectors/handshake.json")) {
         const std::string name = vector.at("name");
@@ -129,7 +129,7 @@ TEST(HandshakeRecords, RefuseWhatTheVectorsRefuse) {
 const CandidateNonce kNonce = {1, 2, 3};
 const CandidateNonce kOtherNonce = {4, 5, 6};
 
-TEST(HandshakeRecords, AClientHelloIsReadAsItWasWritten) {
+TEST(HandshakeRecords, ClientHelloRoundTrips) {
     const crypto::X25519PublicKey key = {7, 8, 9};
     for (std::size_t cookie_len : {0, 128}) {
         const Bytes cookie(cookie_len, 0xCC);
@@ -153,7 +153,7 @@ TEST(HandshakeRecords, AClientHelloIsReadAsItWasWritten) {
     EXPECT_FALSE(encode_hello_retry_v2(kNonce, {}, Bytes(129)));
 }
 
-TEST(HandshakeRecords, AHostHelloIsRefusedByItsFirstFault) {
+TEST(HandshakeRecords, HostHelloReportsTheFirstError) {
     Bytes bytes = host_hello_transcript_v2({kNonce, {}, {}, {0x1D}, {}});
     EXPECT_EQ(parse_host_hello_v2(bytes, kNonce).value().identity, crypto::Ed25519PublicKey{0x1D});
     EXPECT_EQ(parse_host_hello_v2(bytes, kOtherNonce).error(), "HostHello candidate_nonce mismatch");
@@ -174,7 +174,7 @@ TEST(HandshakeRecords, AHostHelloIsRefusedByItsFirstFault) {
     EXPECT_FALSE(parse_host_capability_v1(bytes)) << "the tag ends with a zero byte";
 }
 
-TEST(HandshakeRecords, TheLastMessagesAreKnownByTheirNonce) {
+TEST(HandshakeRecords, LastMessagesAreIdentifiedByTheirNonce) {
     Bytes host_auth = host_auth_transcript_v2(kNonce, {}, {});
     EXPECT_TRUE(is_host_auth_v2(host_auth, kNonce));
     EXPECT_TRUE(is_host_auth_v2(ByteView(host_auth).first(40), kNonce));
@@ -188,7 +188,7 @@ TEST(HandshakeRecords, TheLastMessagesAreKnownByTheirNonce) {
     EXPECT_FALSE(is_finished_v2(finished, kNonce));
 }
 
-TEST(SourceCookie, HoldsForOneKeyAndItsOwnFields) {
+TEST(SourceCookie, IsValidOnlyForItsKeyAndFields) {
     const crypto::Secret32 key(std::array<std::uint8_t, 32>{1});
     SourceCookie issued{3, 28'000'000, 77, base::IpAddress::parse("2001:db8::7").value(), kNonce, {9}};
     Bytes cookie = issued.encode(key);

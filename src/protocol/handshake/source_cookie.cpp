@@ -15,7 +15,7 @@ Bytes SourceCookie::encode(const crypto::Secret32& key) const {
     base::ByteWriter writer(out);
     writer.u8(kVersion).u8(key_id).u32(minute).u64(connection_id);
     writer.u8(address.is_v4() ? 4 : 6).bytes(address.octets()).bytes(candidate_nonce).bytes(retry_nonce);
-    // An HKDF extract is an HMAC-SHA-256 keyed with its salt.
+    // HKDF-Extract is HMAC-SHA-256 with the salt as the key.
     const crypto::Secret32 mac = crypto::default_suite().hkdf_extract(key.view(), out);
     writer.bytes(mac.view());
     return out;

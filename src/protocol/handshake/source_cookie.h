@@ -10,22 +10,22 @@
 
 namespace quillomar::protocol {
 
-/// The cookie that a host hands out before it does any work for a stranger. Only who receives at the address
-/// can send it back. The host keeps nothing of it: the cookie carries all it needs, under a key of the host's
-/// own.
+/// A cookie that the host sends before it does any expensive work for an unknown peer. Only a peer that
+/// receives data at its address can return it. The host stores nothing: the cookie contains all fields,
+/// authenticated with a key that only the host knows.
 struct SourceCookie {
     std::uint8_t key_id = 0;
-    std::uint32_t minute = 0;  ///< of issue, since the Unix epoch
+    std::uint32_t minute = 0;  ///< time of creation in minutes since the Unix epoch
     std::uint64_t connection_id = 0;
     base::IpAddress address = base::IpAddress::v4(0, 0, 0, 0);
     CandidateNonce candidate_nonce{};
     RetryNonce retry_nonce{};
 
     Bytes encode(const crypto::Secret32& key) const;
-    /// The fields alone, unless the cookie is malformed; is_encoded_as() tells whether they are the host's
-    /// own.
+    /// Returns the fields, or std::nullopt if the cookie is malformed. Doesn't authenticate it; call
+    /// is_encoded_as().
     static std::optional<SourceCookie> decode(ByteView cookie);
-    /// True when `cookie` is what this key makes of these fields. Compares in constant time.
+    /// Returns true if encode() with this key returns `cookie`. Compares in constant time.
     bool is_encoded_as(ByteView cookie, const crypto::Secret32& key) const;
 
     DEBUG_FIELDS(SourceCookie, key_id, minute, connection_id, address, candidate_nonce, retry_nonce)

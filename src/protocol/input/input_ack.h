@@ -19,7 +19,8 @@ enum class AckStatus : std::uint8_t {
 DEBUG_ENUM(AckStatus, ParsedAccepted, ParsedRejected, ServiceAccepted, ServiceDenied, OsInjectOk,
            OsInjectFail)
 
-/// The host's word on a range of input events.
+/// The host's status report for a range of input events. ack_word, ack_half and ack_tag are part of the
+/// format, but always 0.
 struct InputAck {
     AckStatus status = AckStatus::OsInjectOk;
     std::uint64_t first_event_id = 0;
@@ -29,7 +30,7 @@ struct InputAck {
     std::uint64_t ack_tag = 0;
 
     static std::expected<InputAck, InputPayloadError> decode(ByteView payload);
-    /// Fails when the last event lies before the first.
+    /// Returns an error if the last event id is less than the first one.
     std::expected<Bytes, InputPayloadError> encode() const;
     DEBUG_FIELDS(InputAck, status, first_event_id, last_event_id, ack_word, ack_half, ack_tag)
 };

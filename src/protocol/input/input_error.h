@@ -10,7 +10,7 @@ namespace quillomar::protocol {
 enum class EventKind : std::uint8_t { Keyboard = 1, Mouse = 2, Scroll = 3, Touch = 4, Pen = 5 };
 DEBUG_ENUM(EventKind, Keyboard, Mouse, Scroll, Touch, Pen)
 
-/// What can be wrong with an input event or its acknowledgement.
+/// The reasons why an input event or its acknowledgement is invalid.
 namespace input_error {
 
 struct BufferTooSmall {

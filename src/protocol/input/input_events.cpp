@@ -22,10 +22,10 @@ constexpr std::uint16_t kMaxContactFlags = 0x0F;
 constexpr std::size_t kTouchHeaderLen = 8;
 constexpr std::size_t kContactLen = 18;
 constexpr std::uint8_t kContactSchema = 1;
-/// More would not fit the 16-bit length field.
+/// A greater number doesn't fit into the 16-bit length field.
 constexpr std::size_t kMostContacts = (0xFFFF - kTouchHeaderLen) / kContactLen;
 
-/// The member of an enumeration with this number; all of them count from 1.
+/// Returns the enumerator with this number. Enumerators start at 1.
 template <typename Unknown, typename Enum>
 Decoded<Enum> named(std::uint8_t number, Enum last) {
     if (number < 1 || number > static_cast<std::uint8_t>(last)) return fail(Unknown{number});

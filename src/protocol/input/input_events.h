@@ -8,8 +8,11 @@
 #include "base/bytes.h"
 #include "protocol/input/input_error.h"
 
-/// What the person at the controller does with keyboard, pointer, wheel, touch screen and pen. Positions,
-/// scroll deltas and pressures have 16 fraction bits.
+/// Input events of the controller's keyboard, pointer, wheel, touch screen and pen. Positions, scroll
+/// distances and pressures have 16 fractional bits.
+///
+/// Fields named extra, spare, or by their size alone are part of the format. Unless a comment says more, they
+/// are transmitted, but nothing reads them.
 namespace quillomar::protocol {
 
 enum class KeyEventAction : std::uint8_t { Down = 1, Up = 2, TextCommit = 3 };
@@ -17,8 +20,9 @@ DEBUG_ENUM(KeyEventAction, Down, Up, TextCommit)
 
 struct KeyboardPayload {
     std::uint32_t hid_usage = 0;
-    std::uint32_t logical_codepoint = 0;  ///< only with TextCommit
+    std::uint32_t logical_codepoint = 0;  ///< only for TextCommit
     KeyEventAction action = KeyEventAction::Down;
+    /// `key_extra_1` is 1 if a key that is held down repeats.
     std::uint8_t key_extra_1 = 0;
     std::uint8_t key_extra_2 = 0;
     DEBUG_FIELDS(KeyboardPayload, hid_usage, logical_codepoint, action, key_extra_1, key_extra_2)
@@ -60,16 +64,16 @@ struct TouchContact {
     std::uint16_t contact_id = 0;
     std::uint32_t x = 0;
     std::uint32_t y = 0;
-    std::uint32_t contact_value = 0;  ///< the pressure, in units of 2^-32
+    std::uint32_t contact_value = 0;  ///< pressure in units of 2^-32
     std::uint8_t contact_byte_1 = 0;
     std::uint8_t contact_byte_2 = 0;
-    std::uint16_t contact_flags = 0;  ///< bits 0 to 3
+    std::uint16_t contact_flags = 0;  ///< bits 0 to 3; not read
     DEBUG_FIELDS(TouchContact, contact_id, x, y, contact_value, contact_byte_1, contact_byte_2, contact_flags)
 };
 
 struct TouchPayload {
     TouchAction action = TouchAction::Begin;
-    std::vector<TouchContact> contacts;  ///< 1 to 255
+    std::vector<TouchContact> contacts;  ///< 1 to 255 contacts
     DEBUG_FIELDS(TouchPayload, action, contacts)
 };
 
@@ -78,10 +82,11 @@ DEBUG_ENUM(PenAction, Hover, Down, Move, Up, Cancel)
 
 struct PenPayload {
     PenAction action = PenAction::Hover;
-    std::uint16_t pen_scalar_1 = 0;  ///< which pen
+    std::uint16_t pen_scalar_1 = 0;  ///< id of the pen
     std::uint32_t x = 0;
     std::uint32_t y = 0;
-    std::uint32_t pen_word = 0;  ///< the pressure
+    std::uint32_t pen_word = 0;  ///< pressure
+    /// The host passes `pen_scalar_2` to `pen_scalar_4` to the desktop, which doesn't use them.
     std::uint16_t pen_scalar_2 = 0;
     std::uint16_t pen_scalar_3 = 0;
     std::uint16_t pen_scalar_4 = 0;
@@ -91,9 +96,10 @@ struct PenPayload {
                  buttons, eraser)
 };
 
-/// One event on its way from controller to host.
+/// An event as sent from the controller to the host.
 struct InputEventPacket {
-    /// Events numbered up to here happen in their order and are acknowledged; those above may get lost.
+    /// Events with ids up to this one are processed in order and acknowledged. Events with higher ids may get
+    /// lost.
     static constexpr std::uint64_t kLastSequencedId = std::uint64_t{1} << 40;
 
     std::uint64_t event_id = 0;
@@ -101,15 +107,15 @@ struct InputEventPacket {
     std::uint32_t extra_1 = 0;
     std::uint32_t extra_2 = 0;
     std::uint16_t modifiers = 0;       ///< bits 0 to 5
-    std::uint16_t semantic_flags = 0;  ///< bits 0 to 3
+    std::uint16_t semantic_flags = 0;  ///< bits 0 to 3; not read
     /// In the order of EventKind.
     std::variant<KeyboardPayload, MousePayload, ScrollPayload, TouchPayload, PenPayload> body;
 
     EventKind kind() const { return static_cast<EventKind>(body.index() + 1); }
 
-    /// Accepts an event only when each length, range and reserved field is as the layout says.
+    /// Rejects an event if any length, range or reserved field is invalid.
     static std::expected<InputEventPacket, InputPayloadError> decode(ByteView payload);
-    /// Fails only for touch events with no contacts or too many.
+    /// Returns an error only for touch events without contacts or with too many.
     std::expected<Bytes, InputPayloadError> encode() const;
     DEBUG_FIELDS(InputEventPacket, event_id, client_time_us, extra_1, extra_2, modifiers, semantic_flags,
                  body)

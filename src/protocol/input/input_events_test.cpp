@@ -15,7 +15,7 @@ InputEventPacket event(decltype(InputEventPacket::body) body) {
     return packet;
 }
 
-/// The result of decoding an event with one byte changed and a header checksum that fits.
+/// Decodes an event after changing one byte and correcting the header's checksum.
 std::string decode_changed(const InputEventPacket& packet, std::size_t at, std::uint8_t value) {
     Bytes encoded = packet.encode().value();
     encoded[at] = value;
@@ -24,7 +24,7 @@ std::string decode_changed(const InputEventPacket& packet, std::size_t at, std::
     return decoded ? "accepted" : base::debug(decoded.error());
 }
 
-TEST(InputEvents, FieldsOutOfRangeAreRefused) {
+TEST(InputEvents, RejectFieldsOutOfRange) {
     const InputEventPacket key = event(KeyboardPayload{});
     const InputEventPacket mouse = event(MousePayload{});
     const InputEventPacket scroll = event(ScrollPayload{});
@@ -69,7 +69,7 @@ TEST(InputEvents, FieldsOutOfRangeAreRefused) {
     EXPECT_EQ(base::debug(InputEventPacket::decode(Bytes(35))), "Err(BufferTooSmall)");
 }
 
-TEST(InputEvents, ContactsMustFillTheBody) {
+TEST(InputEvents, TouchContactsMustFillTheBody) {
     Bytes encoded = event(TouchPayload{TouchAction::Move, {TouchContact{}}}).encode().value();
     auto resized = [&encoded](std::size_t size) {
         Bytes payload = encoded;
@@ -83,7 +83,7 @@ TEST(InputEvents, ContactsMustFillTheBody) {
     EXPECT_EQ(resized(43), "TouchHeaderTooShort(7)");
 }
 
-TEST(InputAck, FieldsOutOfRangeAreRefused) {
+TEST(InputAck, RejectsFieldsOutOfRange) {
     auto changed = [](std::size_t at, std::uint8_t value) {
         Bytes encoded = InputAck{}.encode().value();
         encoded[at] = value;

@@ -9,7 +9,7 @@
 
 namespace quillomar::protocol {
 
-/// What can be wrong with a message about the input lease.
+/// The reasons why a message about the input lease is invalid.
 namespace input_lease_error {
 
 struct WrongLength {
@@ -52,8 +52,8 @@ enum class LeaseAction : std::uint8_t {
 };
 DEBUG_ENUM(LeaseAction, Request, Grant, Deny, Yield, Release, Status, Preempt, Resume)
 
-/// A controller's step in sharing the host's keyboard and pointer with other controllers. Only hosts read it;
-/// no controller of this version sends it.
+/// A controller's request to share the host's keyboard and pointer with other controllers. Hosts decode it,
+/// but current controllers never send it, and nothing uses its fields.
 struct InputLeaseBody {
     LeaseAction action = LeaseAction::Request;
     std::uint8_t status = 0;

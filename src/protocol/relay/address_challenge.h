@@ -5,17 +5,17 @@
 
 #include "base/bytes.h"
 
-/// How a controller shows a relay that it receives at its address, before it asks for anything: it sends an
-/// empty ClientHello, the relay answers with a token, and the controller sends that back. The payloads of
-/// StunMsg frames, each a line of text.
+/// Proves to a relay that a controller receives data at its address, before the controller requests anything.
+/// The controller sends an empty ClientHello, the relay answers with a token, and the controller returns it.
+/// Both messages are lines of text in StunMsg frames.
 namespace quillomar::protocol {
 
-/// So many hexadecimal digits.
+/// Number of hexadecimal digits in a token.
 constexpr std::size_t kAddressTokenLen = 32;
 
 std::string build_address_challenge(std::string_view token);
 std::string build_address_echo(std::string_view token);
-/// The token; nothing when the payload is something else. The view points into it.
+/// Returns the token, which points into the payload, or std::nullopt if the payload is another message.
 std::optional<std::string_view> parse_address_challenge(ByteView payload);
 std::optional<std::string_view> parse_address_echo(ByteView payload);
 

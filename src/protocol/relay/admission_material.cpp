@@ -14,7 +14,7 @@ constexpr std::size_t kMaxBodyLen = 16384;
 constexpr std::size_t kMaxSnapshotLen = 12288;
 constexpr std::size_t kMaxBindingLen = 2048;
 
-/// The five fields in the order in which they travel and are hashed.
+/// Writes the five fields in the order in which they are sent and hashed.
 void write_material(RelayWriter& out, const AdmissionMaterial& material) {
     out.long_bytes(material.snapshot).bytes(material.snapshot_signer).bytes(material.snapshot_signature);
     out.long_bytes(material.host_binding).bytes(material.host_binding_signature);

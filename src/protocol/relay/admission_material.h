@@ -6,11 +6,12 @@
 #include "protocol/relay/relay_errors.h"
 #include "protocol/relay/relay_fields.h"
 
-/// What a host shows a relay to be admitted, and how it gets there ahead of a registration: over the host's
-/// TCP attach, as a signed header in a frame, then an envelope with the material itself.
+/// The documents that a host shows to a relay for its admission. The host sends them before it registers,
+/// over its TCP connection to the relay: first a frame with a signed header, then an envelope with the
+/// documents.
 namespace quillomar::protocol {
 
-/// The account's trust snapshot and the host's enrolment binding, both as signed by the account.
+/// The account's trust snapshot and the host's enrolment binding, both signed by the account.
 struct AdmissionMaterial {
     Bytes snapshot;
     crypto::CanonicalPublicKey snapshot_signer{};
@@ -21,7 +22,7 @@ struct AdmissionMaterial {
                  host_binding_signature)
 };
 
-/// The digest that names this material in registrations, pushes, acknowledgements and caches.
+/// Returns the digest that identifies these documents in registrations, pushes, acknowledgements and caches.
 crypto::Hash admission_material_record(const AdmissionMaterial& material);
 
 /// The signed header of a push.
@@ -30,7 +31,7 @@ struct AdmissionMaterialPush {
     crypto::Ed25519PublicKey host_public_key{};
     std::uint64_t timestamp_us = 0;
     std::uint64_t nonce = 0;
-    Nonce32 attach_challenge{};  ///< that of the TCP attach it travels on
+    Nonce32 attach_challenge{};  ///< challenge of the TCP connection on which the push is sent
     crypto::Hash material_digest{};
     crypto::Signature signature{};
     DEBUG_FIELDS(AdmissionMaterialPush, host_id, host_public_key, timestamp_us, nonce, attach_challenge,
@@ -38,10 +39,10 @@ struct AdmissionMaterialPush {
 };
 Bytes admission_material_push_preimage(const AdmissionMaterialPush& push);
 Bytes encode_admission_material_push(const AdmissionMaterialPush& push);
-/// NotV5 for a payload that is no push at all.
+/// Returns NotV5 if the payload isn't a push.
 std::expected<AdmissionMaterialPush, RegistrationV5Error> decode_admission_material_push(ByteView payload);
 
-/// What is wrong with an envelope.
+/// The reasons why an envelope is invalid.
 namespace envelope_error {
 struct UnknownDiscriminator {
     std::uint32_t value;
@@ -74,8 +75,8 @@ using EnvelopeError =
                  envelope_error::BadFieldCount, envelope_error::BodyTooLarge, envelope_error::FieldTooLarge,
                  envelope_error::CrcMismatch, envelope_error::Malformed>;
 
-/// The first 24 bytes of an envelope. The discriminator stands where a frame on the stream has its length,
-/// and is no possible length.
+/// The first 24 bytes of an envelope. The discriminator is in the place of a frame's length, and isn't a
+/// valid length.
 struct EnvelopePrelude {
     static constexpr std::size_t kLen = 24;
     static constexpr std::uint32_t kDiscriminator = 0xFA5D0001;
@@ -97,7 +98,7 @@ struct AdmissionMaterialAck {
     DEBUG_FIELDS(AdmissionMaterialAck, material_digest, cached)
 };
 Bytes encode_admission_material_ack(const AdmissionMaterialAck& ack);
-/// NotV5 for a payload that is no acknowledgement at all.
+/// Returns NotV5 if the payload isn't an acknowledgement.
 std::expected<AdmissionMaterialAck, RegistrationV5Error> parse_admission_material_ack(ByteView payload);
 
 }  // namespace quillomar::protocol

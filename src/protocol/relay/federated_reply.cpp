@@ -28,7 +28,7 @@ std::string binding_text(const Binding& binding) {
     return " rv=2 client_request_nonce=" + base::to_hex(binding->client_request_nonce);
 }
 
-/// The end of every line: the stamp and the signature.
+/// Returns the end of every line: the stamp and the signature.
 std::string signed_end(const crypto::Secret32& signing_key, ByteView preimage, const ReplyStamp& stamp) {
     return fmt::format(" nonce={} timestamp_us={} sig={}\n", stamp.nonce, stamp.timestamp_us,
                        base::to_hex(crypto::default_suite().ed25519_sign(signing_key, preimage)));
@@ -38,7 +38,8 @@ bool verifies(const SignedLineCheck& check, ByteView preimage, const crypto::Sig
     return crypto::default_suite().ed25519_verify(check.pop_key, preimage, signature).has_value();
 }
 
-/// The fields that every line has. Lines that only count when all is well with them are read without words.
+/// The fields that all lines contain. Readers that return std::nullopt on failure don't need its error
+/// messages.
 struct LineEnd {
     std::uint64_t connection_id = 0;
     ReplyStamp stamp;

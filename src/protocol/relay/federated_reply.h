@@ -3,24 +3,24 @@
 #include "base/debug_form.h"
 #include "protocol/relay/rendezvous_reply.h"
 
-/// The answers of the relay in the controller's own region when the host is registered in another one: lines
-/// of text, signed. Under rv=2 each is bound to the request. The readers check everything that the line
-/// itself can show; whether it answers this attempt (connection id, candidate nonce, TCP required) is left to
-/// the controller.
+/// The answers of the relay in the controller's region if the host is registered in another region: signed
+/// lines of text. With rv=2, each answer is bound to its request. The parsers check everything that the line
+/// itself contains. The controller checks whether the line answers its current attempt (connection id,
+/// candidate nonce, TCP required).
 namespace quillomar::protocol {
 
-/// What the reader of a signed line knows.
+/// What is needed to verify a signed line.
 struct SignedLineCheck {
     crypto::Ed25519PublicKey pop_key{};
     std::uint64_t now_us = 0;
-    std::optional<RendezvousV2Binding> binding;  ///< under rv=2
+    std::optional<RendezvousV2Binding> binding;  ///< set for rv=2
 };
 
-/// "Ask for the host by a federated request."
+/// Tells the controller to repeat its request as a federated one.
 struct FederatedHint {
     std::uint64_t connection_id = 0;
     bool tcp_required = true;
-    std::string region;  ///< where the host is registered
+    std::string region;  ///< region where the host is registered
     DEBUG_FIELDS(FederatedHint, connection_id, tcp_required, region)
 };
 Bytes pop_fed_hint_reply_preimage(const FederatedHint& hint,
@@ -29,7 +29,7 @@ std::string build_federated_hint(const FederatedHint& hint, const crypto::Secret
                                  std::uint64_t now_us, const std::optional<RendezvousV2Binding>& binding);
 std::optional<FederatedHint> parse_federated_hint(ByteView datagram, const SignedLineCheck& check);
 
-/// "Repeat the federated request with this cookie."
+/// Tells the controller to repeat its federated request with this cookie.
 struct FedCookieReply {
     std::uint64_t connection_id = 0;
     std::array<std::uint8_t, 32> cookie{};
@@ -42,7 +42,8 @@ std::string build_fed_cookie_reply(const FedCookieReply& reply, const crypto::Se
                                    std::uint64_t now_us, const std::optional<RendezvousV2Binding>& binding);
 std::optional<FedCookieReply> parse_fed_cookie_reply(ByteView datagram, const SignedLineCheck& check);
 
-/// "The home relay agreed: attach here, with a proof for its challenge."
+/// Tells the controller that the home relay has agreed, and that it can now attach with a proof for the
+/// relay's challenge.
 struct FederatedReply {
     std::uint64_t connection_id = 0;
     Nonce32 candidate_nonce{};

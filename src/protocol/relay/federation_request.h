@@ -3,9 +3,9 @@
 #include "crypto/suite.h"
 #include "protocol/relay/relay_fields.h"
 
-/// How a controller reaches a host that is registered in another region: it asks the relay of its own region,
-/// that one asks the host's home relay, and the controller then attaches with a proof for the home relay's
-/// challenge.
+/// Messages with which a controller reaches a host that is registered in another region: the controller sends
+/// a request to the relay in its own region, which forwards it to the host's home relay. The controller then
+/// attaches with a proof for the home relay's challenge.
 namespace quillomar::protocol {
 
 struct ZqRv1FedRequest {
@@ -14,7 +14,7 @@ struct ZqRv1FedRequest {
     crypto::Ed25519PublicKey controller_public_key{};
     Nonce32 candidate_nonce{};
     std::optional<base::SocketAddress> client_addr;
-    Bytes cookie;  ///< empty until the relay has asked for one
+    Bytes cookie;  ///< empty in the first request
     DEBUG_FIELDS(ZqRv1FedRequest, connection_id, host_id, controller_public_key, candidate_nonce, client_addr,
                  cookie)
 };
@@ -29,10 +29,10 @@ struct ZqRv1FedRequestV2 : ZqRv1FedRequest {
 std::expected<Bytes, std::string> encode_zq_rv1_fed_request_v2(const ZqRv1FedRequestV2& request);
 std::expected<ZqRv1FedRequestV2, std::string> decode_zq_rv1_fed_request_v2(ByteView datagram);
 
-/// True for both versions.
+/// Returns true for both versions.
 bool is_fed_request(ByteView datagram);
 
-/// What the relay of the controller's region asks the host's home relay.
+/// The request from the relay in the controller's region to the host's home relay.
 struct FedAttemptOpen {
     std::uint64_t connection_id = 0;
     std::string host_id;
@@ -57,11 +57,12 @@ struct FedHomeReply {
 std::expected<Bytes, std::string> encode_fed_home_reply_v1(const FedHomeReply& reply);
 std::optional<FedHomeReply> decode_fed_home_reply_v1(ByteView message);
 
-/// The first frame of the controller's TCP leg.
+/// The first frame on the controller's TCP connection.
 struct ZqRv1FedAttach {
     std::uint64_t connection_id = 0;
     Nonce32 candidate_nonce{};
-    crypto::Signature proof{};  ///< the controller's, over the candidate authorization for the home relay
+    /// The controller's signature of the candidate authorization for the home relay.
+    crypto::Signature proof{};
     DEBUG_FIELDS(ZqRv1FedAttach, connection_id, candidate_nonce, proof)
 };
 Bytes encode_zq_rv1_fed_attach(const ZqRv1FedAttach& attach);

@@ -33,8 +33,8 @@ Request request_of(const Json& fields) {
     return request;
 }
 
-/// The controller's proof answers the home relay's challenge, with everything that relay can't know set to
-/// zero.
+/// Returns the controller's proof for the home relay's challenge. Everything that the home relay can't know
+/// is zero.
 ZqRv1FedAttach attach_of(const Json& fields) {
     TcpAttachChallengeRequest leg{fields.at("connection_id"), fields.at("host_id"), "client",
                                   fields.at("home_region"), testing::address(fields, "home_tcp_addr")};
@@ -74,7 +74,7 @@ void expect_tunnel_frame(const TunnelFrame& frame, const Bytes& bytes) {
     EXPECT_EQ(decode_tunnel_body(ByteView(bytes).subspan(4)), frame);
 }
 
-TEST(Federation, SpeaksTheVectors) {
+TEST(Federation, MatchesTheTestVectors) {
     for (const Json& vector : testing::load_vectors("vectors/relay_federation.json")) {
         std::string name = vector.at("name");
         SCOPED_TRACE(name);
@@ -125,12 +125,12 @@ TEST(Federation, SpeaksTheVectors) {
         } else if (name.starts_with("Tunnel frame: CLOSE")) {
             expect_tunnel_frame(tunnel::Close{fields.at("stream_id"), fields.at("reason")}, bytes);
         } else {
-            ADD_FAILURE() << "no message of this name";
+            ADD_FAILURE() << "no message with this name";
         }
     }
 }
 
-TEST(Federation, RequestsAreLimitedAlikeByWriterAndReader) {
+TEST(Federation, WriterAndReaderHaveTheSameRequestLimits) {
     ZqRv1FedRequest request;
     request.host_id = std::string(128, 'h');
     request.cookie.resize(256);
@@ -158,7 +158,7 @@ TEST(Federation, HomeRepliesKeepTheScopeOfAnAddress) {
     EXPECT_EQ(decode_fed_home_reply_v1(encode_fed_home_reply_v1(reply).value()), reply);
 }
 
-TEST(Federation, DeltasAreRefusedInWords) {
+TEST(Federation, InvalidDeltasAreRejectedWithAReason) {
     const std::string good =
         encode_federation_delta({"cid:1", {}, "HK", {}, base::IpAddress::v4(8, 8, 8, 8), 7, {}});
     ASSERT_TRUE(decode_federation_delta(bytes_of(good)));
@@ -186,7 +186,7 @@ TEST(Federation, DeltasAreRefusedInWords) {
     }
 }
 
-TEST(Federation, HomeStatusesKeepTheirLengths) {
+TEST(Federation, HomeStatusFieldsHaveLengthLimits) {
     HomeStatusRecord record;
     record.host_id = std::string(128, 'h');
     record.region = std::string(16, 'r');
@@ -203,7 +203,7 @@ TEST(Federation, HomeStatusesKeepTheirLengths) {
     EXPECT_EQ(encode_home_status(record).error(), "home-status host_id length");
 }
 
-TEST(Federation, TunnelFramesOfEveryTypeComeBack) {
+TEST(Federation, TunnelFramesOfEveryTypeRoundTrip) {
     const TunnelFrame frames[] = {tunnel::Open{1, tunnel::StreamKind::Established, 2, 3},
                                   tunnel::Data{1, Bytes(16379)},
                                   tunnel::Data{1, {}},
@@ -221,8 +221,8 @@ TEST(Federation, TunnelFramesOfEveryTypeComeBack) {
     EXPECT_FALSE(encode_tunnel_frame(tunnel::Data{1, Bytes(16380)}));
     EXPECT_FALSE(encode_tunnel_frame(tunnel::Message{Bytes(1025)}));
 
-    // Nothing, an unknown type, fields of a wrong length, a kind and reasons that don't exist, a message too
-    // long.
+    // An empty message, an unknown type, fields with a wrong length, an unknown kind, unknown reasons, and a
+    // message that is too long.
     Bytes open_of_kind_0(18);
     open_of_kind_0[0] = 1;
     Bytes long_message(1026);

@@ -6,14 +6,15 @@
 
 namespace quillomar::protocol {
 
-/// A relay tells the relays of other regions that a host is registered with it, or no longer is.
+/// Notifies the relays of other regions that a host has registered with this relay, or is no longer
+/// registered.
 struct HomeStatusRecord {
     std::string host_id;
     std::string region;
     std::uint64_t cid = 0;
-    std::uint64_t generation = 0;  ///< of the host's registration
-    std::uint64_t epoch = 0;       ///< grows with each start of the relay
-    std::uint64_t seq = 0;         ///< grows with each record of an epoch
+    std::uint64_t generation = 0;  ///< generation of the host's registration
+    std::uint64_t epoch = 0;       ///< increases with each start of the relay
+    std::uint64_t seq = 0;         ///< increases with each record in an epoch
     std::uint64_t issued_at = 0;   ///< Unix time in seconds
     std::uint32_t ttl = 0;         ///< seconds
     bool federated = false;

@@ -3,8 +3,8 @@
 #include "crypto/suite.h"
 #include "protocol/relay/relay_fields.h"
 
-/// Which relay a host is registered at, in the host's own signed words. Relays pass these records on to each
-/// other.
+/// A record, signed by the host, that states at which relay it is registered. Relays forward these records to
+/// each other.
 namespace quillomar::protocol {
 
 struct PeerRecord {
@@ -14,12 +14,12 @@ struct PeerRecord {
     base::SocketAddress relay_addr;
     std::optional<base::IpAddress> public_ip;
     std::uint64_t generation = 0;
-    crypto::Signature owner_signature{};  ///< the host's, over pop_peer_record_v2()
+    crypto::Signature owner_signature{};  ///< the host's signature of pop_peer_record_v2()
     DEBUG_FIELDS(PeerRecord, peer_id, host_public_key, pop_region, relay_addr, public_ip, generation,
                  owner_signature)
 };
 
-/// The peer id of a host.
+/// Returns the peer id of a host.
 std::string peer_id_of(std::uint64_t connection_id);
 
 std::string pop_peer_record_v2(const PeerRecord& record);

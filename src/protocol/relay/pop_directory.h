@@ -11,14 +11,16 @@
 
 namespace quillomar::protocol {
 
-/// One relay, as controllers and hosts know it.
+/// The addresses and the key of a relay, as controllers and hosts know them. Fields ending in `_literal`
+/// contain an IP address instead of a host name. `extra_addr`, `level_a` and `level_b` are part of the
+/// format, but unused.
 struct PopEndpoint {
     std::string region;
-    std::string udp_addr;  ///< host name and port; the literals are the same with an IP address
+    std::string udp_addr;  ///< host name and port
     std::string udp_addr_literal;
     std::vector<std::string> capabilities;
-    std::string tcp_addr;
-    std::optional<std::string> secondary_addr_literal;
+    std::string tcp_addr;                               ///< for NAT probes
+    std::optional<std::string> secondary_addr_literal;  ///< for sessions over TCP
     std::optional<std::string> extra_addr;
     std::optional<std::string> ed25519_pubkey;  ///< 64 lower-case hexadecimal digits
     bool enabled = false;
@@ -27,20 +29,20 @@ struct PopEndpoint {
     DEBUG_FIELDS(PopEndpoint, region, udp_addr, udp_addr_literal, capabilities, tcp_addr,
                  secondary_addr_literal, extra_addr, ed25519_pubkey, enabled, level_a, level_b)
 
-    /// The key that the relay signs its replies with; nothing when it is missing or not written as above.
+    /// Returns the key with which the relay signs its replies, or std::nullopt if it is missing or malformed.
     std::optional<crypto::Ed25519PublicKey> ed25519_pubkey_bytes() const;
 };
 
-/// The relays that a program may use.
+/// The relays that a program may use. `format_number` is unused.
 struct PopDirectoryPayload {
-    std::string issued_at;  ///< RFC 3339, to the second, UTC
+    std::string issued_at;  ///< RFC 3339 in UTC, without fractions of a second
     std::string expires_at;
     std::vector<PopEndpoint> entries;
     std::uint64_t revision = 0;
     std::uint32_t format_number = 0;
     DEBUG_FIELDS(PopDirectoryPayload, issued_at, expires_at, entries, revision, format_number)
 
-    /// The first relay of exactly this region.
+    /// Returns the first relay with exactly this region, or nullptr.
     const PopEndpoint* find_region(std::string_view region) const;
 };
 

@@ -13,7 +13,7 @@ TEST(PopDirectory, FindsTheFirstRelayOfExactlyThisRegion) {
     EXPECT_EQ(directory.find_region("sg"), nullptr);
 }
 
-TEST(PopDirectory, KeysAre64LowerCaseDigits) {
+TEST(PopDirectory, KeysAre64LowerCaseHexDigits) {
     PopEndpoint relay;
     EXPECT_EQ(relay.ed25519_pubkey_bytes(), std::nullopt);
     relay.ed25519_pubkey = "ab" + std::string(62, '0');

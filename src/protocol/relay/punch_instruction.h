@@ -6,7 +6,7 @@
 
 namespace quillomar::protocol {
 
-/// A relay tells a host to open its NAT towards a controller: one line of text, signed.
+/// A relay's signed request that a host opens its NAT for a controller: one line of text.
 struct PunchInstruction {
     std::uint64_t connection_id = 0;
     base::SocketAddress client_addr;

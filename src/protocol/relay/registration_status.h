@@ -12,21 +12,21 @@ enum class RegStatusCode : std::uint8_t {
 };
 DEBUG_ENUM(RegStatusCode, RendezvousOk, MaterialRequired, AdmissionDenied, CookieRequired)
 
-/// The relay's signed answer to a version 5 registration.
+/// The relay's signed answer to a registration of version 5.
 struct RegStatus {
     std::uint64_t connection_id = 0;
     std::string region;
     RegStatusCode status = RegStatusCode::RendezvousOk;
-    /// Comes with CookieRequired; the reader leaves that to its caller.
+    /// Accompanies CookieRequired. The parser doesn't check this.
     std::optional<RegistrationCookie> cookie;
     std::uint64_t timestamp_us = 0;
-    std::uint64_t nonce = 0;  ///< that of the registration
+    std::uint64_t nonce = 0;  ///< nonce of the registration
     crypto::Signature signature{};
     DEBUG_FIELDS(RegStatus, connection_id, region, status, cookie, timestamp_us, nonce, signature)
 };
 Bytes regstatus_bound_preimage_v1(const RegStatus& status);
 Bytes encode_regstatus_v1(const RegStatus& status);
-/// NotV5 for a payload that is no status at all.
+/// Returns NotV5 if the payload isn't a registration status.
 std::expected<RegStatus, RegistrationV5Error> parse_regstatus_v1(ByteView payload);
 
 }  // namespace quillomar::protocol

@@ -21,7 +21,7 @@ void write_attach(RelayWriter& out, const TcpAttach& attach) {
     out.u64(attach.timestamp_us).u64(attach.nonce).bytes(attach.signature);
 }
 
-/// The part that both signatures of an attach begin with.
+/// Writes the beginning of the data that both signatures of an attach cover.
 void write_signed_leg(RelayWriter& out, const TcpAttachChallengeRequest& leg) {
     out.u64(leg.connection_id).long_text(leg.host_id).long_text(leg.role).long_text("tcp");
     out.long_text(leg.region).address(leg.relay_addr);

@@ -50,7 +50,7 @@ std::expected<AdmissionMaterial, std::string> decode_envelope(ByteView envelope)
     return *material;
 }
 
-TEST(RelayAttach, SpeaksTheVectors) {
+TEST(RelayAttach, MatchesTheTestVectors) {
     for (const Json& vector : testing::load_vectors("vectors/relay_attach.json")) {
         std::string name = vector.at("name");
         SCOPED_TRACE(name);
@@ -104,12 +104,12 @@ TEST(RelayAttach, SpeaksTheVectors) {
             testing::expect_message(vector, material, encode_admission_envelope(material).value(),
                                     decode_envelope(bytes));
         } else {
-            ADD_FAILURE() << "no message of this name";
+            ADD_FAILURE() << "no message with this name";
         }
     }
 }
 
-TEST(RelayAttach, TakesTheSecondVersionAndAnAttachWithoutAuthorization) {
+TEST(RelayAttach, AcceptsVersion2AndAttachesWithoutAuthorization) {
     TcpAttach attach;
     attach.role = "client";
     Bytes encoded = encode_tcp_attach_v3(attach).value();
@@ -122,7 +122,7 @@ TEST(RelayAttach, TakesTheSecondVersionAndAnAttachWithoutAuthorization) {
     EXPECT_EQ(decode_tcp_attach(encoded), attach);
 }
 
-TEST(RelayAttach, RefusesWhatItsLengthBytesCannotSay) {
+TEST(RelayAttach, RejectsFieldsTooLongForTheirLengthByte) {
     TcpAttach attach;
     attach.region = std::string(255, 'r');
     EXPECT_TRUE(encode_tcp_attach_v1(attach));
@@ -134,7 +134,7 @@ TEST(RelayAttach, RefusesWhatItsLengthBytesCannotSay) {
     EXPECT_EQ(encode_tcp_attach_v3(attach).error(), "tcp attach v3 authz missing challenge nonce");
 }
 
-TEST(AdmissionMaterial, RefusesSpoiledEnvelopes) {
+TEST(AdmissionMaterial, RejectsCorruptEnvelopes) {
     AdmissionMaterial material;
     material.snapshot = {1, 2, 3};
     const Bytes envelope = encode_admission_envelope(material).value();
@@ -157,7 +157,7 @@ TEST(AdmissionMaterial, RefusesSpoiledEnvelopes) {
     EXPECT_EQ(base::debug(encode_admission_envelope(material).error()), "FieldTooLarge");
 }
 
-TEST(AdmissionMaterial, IsAcknowledgedInOneByte) {
+TEST(AdmissionMaterial, IsAcknowledgedWithOneByte) {
     AdmissionMaterialAck ack{{7}, true};
     Bytes encoded = encode_admission_material_ack(ack);
     EXPECT_EQ(encoded.size(), 58u);

@@ -7,7 +7,7 @@
 namespace quillomar::protocol {
 namespace {
 
-/// HKDF's first step is HMAC-SHA-256 with the salt as its key.
+/// Returns the HMAC-SHA-256, which is HKDF's first step with the salt as the key.
 crypto::Secret32 hmac(const crypto::Secret32& key, ByteView message) {
     return crypto::default_suite().hkdf_extract(key.view(), message);
 }

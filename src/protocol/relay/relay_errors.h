@@ -7,10 +7,11 @@
 #include "base/debug_form.h"
 #include "protocol/error.h"
 
-/// Why a relay refuses what it was sent, in the words of its log lines.
+/// The reasons why a relay rejects a message, as they appear in its log.
 namespace quillomar::protocol {
 
-/// What is wrong with a registration, a keepalive, an attach or an echo. One sentence introduces them all.
+/// The reason why a registration, keepalive, attach or echo is invalid. text() adds the same introduction to
+/// all of them.
 struct RelayDecodeError {
     std::string words;
 
@@ -20,14 +21,14 @@ struct RelayDecodeError {
     bool operator==(const RelayDecodeError&) const = default;
 };
 
-/// The same for the messages of version 5, which don't tell their fields apart.
+/// Errors of messages of version 5, which don't distinguish between fields.
 enum class RegistrationV5Error { NotV5, Malformed };
 DEBUG_ENUM(RegistrationV5Error, NotV5, Malformed)
 
 enum class PolicyDenyReason { CrossTenant, GrantInvalid, QuotaExceeded, ResidencyDenied, Other };
 DEBUG_ENUM(PolicyDenyReason, CrossTenant, GrantInvalid, QuotaExceeded, ResidencyDenied, Other)
 
-/// Why a datagram isn't forwarded.
+/// The reasons why a datagram isn't forwarded.
 namespace relay_error {
 struct PacketTooShort {
     std::size_t actual;
@@ -55,7 +56,7 @@ using RelayError =
     std::variant<relay_error::PacketTooShort, relay_error::Protocol, relay_error::UnknownConnection,
                  relay_error::NoLiveHostEndpoint, relay_error::PolicyDenied>;
 
-/// Why the two TCP legs of a session aren't joined.
+/// The reasons why the two TCP connections of a session aren't joined.
 enum class BridgeRefusal { NotAuthorized, EpochChanged };
 DEBUG_ENUM(BridgeRefusal, NotAuthorized, EpochChanged)
 

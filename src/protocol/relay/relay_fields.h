@@ -11,20 +11,20 @@
 #include "base/result.h"
 #include "base/socket_address.h"
 
-/// The fields that all messages of hosts, controllers and relays are made of, and their writer and reader.
+/// The fields of all messages between hosts, controllers and relays, with their writer and reader.
 namespace quillomar::protocol {
 
 using Nonce32 = std::array<std::uint8_t, 32>;
 
-/// The longest host id in what relays tell each other and are asked by controllers of other regions.
+/// Maximum length of host ids in messages between relays, and in requests from controllers in other regions.
 constexpr std::size_t kMaxHostIdLen = 128;
 
 inline bool has_tag(ByteView message, std::string_view tag) { return text_of(message).starts_with(tag); }
 
-/// Appends the compact form of an address: family, address bytes, port.
+/// Appends an address in its compact form: family, address bytes, port.
 void encode_socket_addr(Bytes& out, const base::SocketAddress& address);
 
-/// Builds a message, or the bytes that one of its signatures covers, field by field.
+/// Writes a message, or the data that one of its signatures covers, field by field.
 class RelayWriter {
  public:
     explicit RelayWriter(std::string_view tag = {}) { writer_.text(tag); }
@@ -36,21 +36,21 @@ class RelayWriter {
     RelayWriter& u32(std::uint32_t value) { return writer_.u32(value), *this; }
     RelayWriter& u64(std::uint64_t value) { return writer_.u64(value), *this; }
     RelayWriter& bytes(ByteView bytes) { return writer_.bytes(bytes), *this; }
-    /// Behind a 32-bit length.
+    /// Writes a 32-bit length and the bytes.
     RelayWriter& long_bytes(ByteView bytes);
     RelayWriter& long_text(std::string_view text) { return long_bytes(bytes_of(text)); }
-    /// Behind one length byte. A longer text is refused as "<name> too long".
+    /// Writes a length byte and the text. If the text is too long, the error is "<name> too long".
     RelayWriter& short_text(std::string_view name, std::string_view text);
     RelayWriter& address(const base::SocketAddress& address);
-    /// A flag byte before the address, if there is one.
+    /// Writes a flag byte, and the address if there is one.
     RelayWriter& optional_address(const std::optional<base::SocketAddress>& address);
-    /// With the two numbers that only IPv6 sockets have: the scope, and the flow information, which is 0.
+    /// Also writes the scope and the flow information of IPv6 addresses. The flow information is always 0.
     RelayWriter& full_address(const base::SocketAddress& address);
 
-    /// Refuses the message, unless something before was refused already.
+    /// Sets the error, unless there is one already.
     RelayWriter& refuse(std::string_view error);
 
-    /// The bytes of a message that has nothing to refuse.
+    /// Returns the message. For messages without possible errors.
     Bytes take() { return std::move(out_); }
     std::expected<Bytes, std::string> finish();
 
@@ -60,16 +60,16 @@ class RelayWriter {
     std::string error_;
 };
 
-/// Reads a message field by field. The first field that is missing or wrong decides the error; every read
-/// after it gives an empty value, so a decoder reads all fields and asks once, in finish().
+/// Reads a message field by field. The first missing or invalid field determines the error. Reads after an
+/// error return empty values, so a decoder can read all fields and check once, in finish().
 class ByteCursor {
  public:
-    /// The error of messages that don't tell their fields apart.
+    /// The error for messages that don't distinguish between fields.
     static constexpr std::string_view kMalformed = "Malformed";
 
     explicit ByteCursor(ByteView message) : in_(message) {}
 
-    /// The tag that the message begins with.
+    /// Checks the tag at the beginning of the message.
     void tag(std::string_view tag, std::string_view bad, std::string_view too_short = {});
 
     std::uint8_t u8(std::string_view error = kMalformed) { return need(1, error) ? in_.u8() : 0; }
@@ -82,13 +82,14 @@ class ByteCursor {
     }
     ByteView take(std::size_t count, std::string_view error = kMalformed);
 
-    // Texts and byte strings behind their length. The errors are "missing <name> len", "short <name>" and
-    // "<name> not utf8"; a length above `max` is `too_long`, or "short <name>" where there is no such text.
+    // Strings and byte strings after their length. The errors are "missing <name> len", "short <name>" and
+    // "<name> not utf8". If the length exceeds `max`, the error is `too_long`, or "short <name>" if
+    // `too_long` is empty.
     std::string short_text(std::string_view name);
     std::string long_text(std::string_view name);
     ByteView long_bytes(std::string_view name, std::size_t max, std::string_view too_long = {});
 
-    /// A text behind a 32-bit length, with one error for everything that can be wrong with it.
+    /// Reads a string after its 32-bit length, with the same error for every failure.
     std::string read_bounded_string(std::size_t max, std::string_view error);
     std::string read_string() { return read_bounded_string(UINT32_MAX, kMalformed); }
 
@@ -96,7 +97,7 @@ class ByteCursor {
     bool failed() const { return !error_.empty(); }
     std::size_t remaining() const { return in_.remaining(); }
 
-    /// The message that was read, or the first error; `trailing` is that of bytes after the last field.
+    /// Returns the message, or the first error. `trailing` is the error for bytes after the last field.
     template <typename Error = std::string, typename Message>
     std::expected<Message, Error> finish(Message message, std::string_view trailing = kMalformed) {
         if (in_.remaining() > 0) refuse(trailing);

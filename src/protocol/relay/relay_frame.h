@@ -4,7 +4,8 @@
 
 namespace quillomar::protocol {
 
-/// The frame in which relays and their peers exchange registrations, keepalives, attaches and the like.
+/// Returns a frame for messages between relays and their peers, such as registrations, keepalives and
+/// attaches.
 inline Frame relay_frame(std::uint64_t connection_id, Bytes payload) {
     Frame frame;
     frame.connection_id = connection_id;

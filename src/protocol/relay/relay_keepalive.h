@@ -4,8 +4,8 @@
 #include "protocol/relay/relay_errors.h"
 #include "protocol/relay/relay_fields.h"
 
-/// How a host and a relay agree on where the host can be reached: the relay echoes the address that it saw,
-/// and the host's keepalives then name it as their live address.
+/// Messages with which host and relay agree on the host's current address: the relay reports the address that
+/// it sees, and the host repeats it in its keepalives.
 namespace quillomar::protocol {
 
 struct RelayKeepalive {
@@ -14,13 +14,13 @@ struct RelayKeepalive {
     std::string region;
     base::SocketAddress live_addr;
     std::string host_id;
-    std::optional<base::SocketAddress> lan_addr;  ///< version 3 only
+    std::optional<base::SocketAddress> lan_addr;  ///< only in version 3
     crypto::Signature signature{};
     DEBUG_FIELDS(RelayKeepalive, connection_id, timestamp_us, region, live_addr, host_id, lan_addr, signature)
 };
 std::expected<Bytes, std::string> encode_keepalive_v3(const RelayKeepalive& keepalive);
 std::expected<RelayKeepalive, RelayDecodeError> decode_keepalive_v3(ByteView payload);
-/// Without a LAN address. Still read, but no longer written.
+/// Decodes version 2, which has no LAN address. Current hosts no longer send it.
 std::expected<RelayKeepalive, RelayDecodeError> decode_keepalive_v2(ByteView payload);
 Bytes live_addr_preimage_v3(const RelayKeepalive& keepalive);
 Bytes live_addr_preimage_v2(const RelayKeepalive& keepalive);

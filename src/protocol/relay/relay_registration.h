@@ -6,14 +6,14 @@
 #include "protocol/relay/relay_errors.h"
 #include "protocol/relay/relay_fields.h"
 
-/// How a host makes itself reachable through a relay.
+/// Messages with which a host registers at a relay.
 ///
-/// Version 4 carries the whole admission material. Version 5 names material that was pushed before: a probe
-/// earns a cookie that proves the host's address, and the bound registration repeats the probe with it.
-/// Versions 2 and 3 are still read, but no longer written.
+/// Version 4 contains all admission documents. Version 5 only refers to documents that were sent before: the
+/// host sends a probe, receives a cookie that proves its address, and repeats the probe with the cookie.
+/// Versions 2 and 3 are still accepted, but current hosts no longer send them.
 namespace quillomar::protocol {
 
-/// What every registration says. Its two signatures are the host's.
+/// The fields of all registrations. Both signatures are made by the host.
 struct HostRegistration {
     std::string host_id;
     crypto::Ed25519PublicKey host_public_key{};
@@ -28,7 +28,7 @@ struct HostRegistration {
 
 struct RelayRegistration : HostRegistration {
     bool version_3 = false;
-    std::vector<crypto::Ed25519PublicKey> trusted_controller_keys;  ///< version 3 only
+    std::vector<crypto::Ed25519PublicKey> trusted_controller_keys;  ///< only in version 3
     DEBUG_FIELDS(RelayRegistration, host_id, host_public_key, timestamp_us, nonce, region,
                  registration_signature, peer_record_signature, version_3, trusted_controller_keys)
 };
@@ -49,8 +49,8 @@ Bytes registration_v4_preimage(const RelayRegistrationV4& registration);
 using RegistrationCookie = std::array<std::uint8_t, 16>;
 
 struct RegistrationV5 : HostRegistration {
-    crypto::Hash material_digest{};            ///< zeros while the relay has acknowledged no material
-    std::optional<RegistrationCookie> cookie;  ///< none makes it a probe
+    crypto::Hash material_digest{};            ///< all zeros if the relay hasn't acknowledged any documents
+    std::optional<RegistrationCookie> cookie;  ///< std::nullopt in a probe
     DEBUG_FIELDS(RegistrationV5, host_id, host_public_key, timestamp_us, nonce, region,
                  registration_signature, peer_record_signature, material_digest, cookie)
 };

@@ -15,7 +15,8 @@ namespace {
 using testing::Json;
 using testing::vector_bytes;
 
-/// Fills everything that the versions share; the registration's own fields come before the signature.
+/// Fills in the fields that all versions share. Call it after the version's own fields are set, because the
+/// signature covers them.
 template <typename Registration>
 Registration sign(const Json& fields, Registration registration, Bytes (*preimage)(const Registration&)) {
     registration.host_public_key = testing::public_key(fields, "host_secret_key");
@@ -49,7 +50,7 @@ void expect_error(const Json& vector, const std::string& name, ByteView bytes) {
     }
 }
 
-TEST(RelayRegistration, SpeaksTheVectors) {
+TEST(RelayRegistration, MatchesTheTestVectors) {
     for (const Json& vector : testing::load_vectors("vectors/relay_registration.json")) {
         std::string name = vector.at("name");
         SCOPED_TRACE(name);
@@ -122,12 +123,12 @@ TEST(RelayRegistration, SpeaksTheVectors) {
             testing::expect_message(vector, echo, encode_observed_addr_echo(echo).value(),
                                     parse_observed_addr_echo(bytes));
         } else {
-            ADD_FAILURE() << "no message of this name";
+            ADD_FAILURE() << "no message with this name";
         }
     }
 }
 
-TEST(RelayRegistration, ProbesCarryAndSignNoCookie) {
+TEST(RelayRegistration, ProbesNeitherCarryNorSignACookie) {
     RegistrationV5 probe;
     Bytes encoded = build_v5_registration(probe);
     EXPECT_EQ(decode_registration_v5(encoded), probe);
@@ -163,19 +164,19 @@ TEST(RelayRegistration, SnapshotsAreCompressedOnlyWhenThatHelps) {
     EXPECT_EQ(decode_snapshot_field(Bytes{2}).error(), "bad snapshot encoding flag");
 }
 
-TEST(RelayRegistration, BindingsHaveAtMost8192Bytes) {
+TEST(RelayRegistration, BindingsHaveUpTo8192Bytes) {
     RelayRegistrationV4 registration;
     registration.material.host_binding.resize(8192);
     Bytes encoded = build_v4_registration(registration).value();
     EXPECT_EQ(decode_registration_v4(encoded), registration);
-    encoded[encoded.size() - 3 * 64 - 8192 - 1] = 1;  // announces one byte more, and has it
+    encoded[encoded.size() - 3 * 64 - 8192 - 1] = 1;  // announces and contains one byte too many
     encoded.push_back(0);
     EXPECT_EQ(decode_registration_v4(encoded).error(), "short host binding");
     registration.material.host_binding.push_back(0);
     EXPECT_EQ(build_v4_registration(registration).error(), "host binding too long");
 }
 
-TEST(RelayRegistration, EveryCutIsRefusedInWords) {
+TEST(RelayRegistration, EveryTruncationIsRejectedWithAReason) {
     RelayKeepalive keepalive;
     keepalive.region = "SG";
     keepalive.lan_addr = base::SocketAddress::parse("[fd00::1]:1");
@@ -209,13 +210,13 @@ TEST(RelayRegistration, OldVersionsAreStillRead) {
     keepalive.host_id = "host";
     Bytes encoded = encode_keepalive_v3(keepalive).value();
     encoded[19] = '2';
-    encoded.erase(encoded.end() - 65);  // the flag of the LAN address
+    encoded.erase(encoded.end() - 65);  // the flag before the LAN address
     EXPECT_EQ(decode_keepalive_v2(encoded), keepalive);
     EXPECT_EQ(decode_keepalive_v3(encoded).error().words, "bad keepalive v3 tag");
     EXPECT_EQ(live_addr_preimage_v2(keepalive).size() + 1, live_addr_preimage_v3(keepalive).size());
 }
 
-TEST(RelayRegistration, StatusesHaveFourCodesAndAWholeCookieOrNone) {
+TEST(RelayRegistration, StatusesHaveFourCodesAndACompleteCookieOrNone) {
     RegStatus status;
     status.region = "region";
     Bytes encoded = encode_regstatus_v1(status);
@@ -231,7 +232,7 @@ TEST(RelayRegistration, StatusesHaveFourCodesAndAWholeCookieOrNone) {
     EXPECT_EQ(parse_regstatus_v1(encoded).error(), RegistrationV5Error::Malformed);
 }
 
-TEST(RelayErrors, PrintAsLogLinesShowThem) {
+TEST(RelayErrors, HaveNamesForTheLog) {
     EXPECT_EQ(base::debug(RelayError(relay_error::PolicyDenied{PolicyDenyReason::Other})),
               "PolicyDenied { reason: Other }");
     EXPECT_EQ(base::debug(RelayError(relay_error::Protocol{protocol_error::PacketTooShort{5}})),

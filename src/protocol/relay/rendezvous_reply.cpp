@@ -52,7 +52,7 @@ void read_capabilities(RelayOffer& offer, std::string_view list) {
     }
 }
 
-/// Takes over one field that may come once; false when there is no such field.
+/// Stores a field that may occur only once. Returns false if the key is unknown.
 std::expected<bool, std::string> read_field(ParsedRendezvousReply& reply, std::string_view key,
                                             std::string_view value) {
     RelayOffer& offer = reply.offer;

@@ -5,22 +5,22 @@
 
 namespace quillomar::protocol {
 
-/// What a controller found out about the NAT in front of it.
+/// The type of NAT that the controller has detected.
 enum class ClientNatType : std::uint8_t { Cone, Symmetric, Unknown };
 DEBUG_ENUM(ClientNatType, Cone, Symmetric, Unknown)
 
-/// A controller asks a relay how to reach a host: one line of text.
+/// A controller's request for the address of a host: one line of text.
 struct RendezvousRequest {
     std::string host_id;
-    std::string client_id;  ///< not read by relays, like the port
+    std::string client_id;  ///< ignored by relays, like udp_port
     ClientNatType nat = ClientNatType::Unknown;
     std::uint16_t udp_port = 0;
-    std::optional<std::string> source_cookie;  ///< as the relay sent it
-    std::optional<std::uint32_t> rv;           ///< 2 asks for replies that are bound to the request nonce
+    std::optional<std::string> source_cookie;  ///< cookie received from the relay
+    std::optional<std::uint32_t> rv;           ///< 2: the reply must be bound to the request nonce
     std::optional<Nonce32> request_nonce;
     DEBUG_FIELDS(RendezvousRequest, host_id, client_id, nat, udp_port, source_cookie, rv, request_nonce)
 };
-/// A request nonce makes it an rv=2 request.
+/// If `request_nonce` is set, encodes a request with rv=2.
 std::string encode_rv1_request(const RendezvousRequest& request);
 std::optional<RendezvousRequest> parse_rv1_request(ByteView datagram);
 

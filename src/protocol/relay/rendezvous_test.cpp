@@ -48,7 +48,7 @@ std::expected<void, std::string> verify_relay(ByteView datagram, const Rendezvou
     return verify_rendezvous_reply(reply, expected);
 }
 
-TEST(Rendezvous, SpeaksTheVectors) {
+TEST(Rendezvous, MatchesTheTestVectors) {
     for (const Json& vector : testing::load_vectors("vectors/relay_rendezvous.json")) {
         std::string name = vector.at("name");
         SCOPED_TRACE(name);
@@ -125,12 +125,12 @@ TEST(Rendezvous, SpeaksTheVectors) {
             EXPECT_EQ(encode_punch_instruction(punch), text);
             EXPECT_EQ(parse_punch_instruction(bytes), punch);
         } else {
-            ADD_FAILURE() << "no message of this name";
+            ADD_FAILURE() << "no message with this name";
         }
     }
 }
 
-TEST(Rendezvous, RequestsAreReadStrictlyOnlyUnderTheSecondVersion) {
+TEST(Rendezvous, OnlyVersion2RequestsAreParsedStrictly) {
     auto read = [](std::string_view tokens) {
         return parse_rv1_request(bytes_of("ZQ-RV1 REQUEST " + std::string(tokens) + "\n"));
     };
@@ -158,7 +158,7 @@ class SignedReplies : public ::testing::Test {
     SignedLineCheck check_{crypto::default_suite().ed25519_public_from_secret(key_), kNow, binding_};
 };
 
-TEST_F(SignedReplies, RelayRepliesCountForFiveMinutesAndForOneRequest) {
+TEST_F(SignedReplies, RelayRepliesAreValidForFiveMinutesAndOneRequest) {
     std::string text = build_rv1_relay_reply({}, key_, kNow, std::nullopt, binding_);
     auto error_of = [&](const std::string& reply, RendezvousExpectation expected) {
         auto result = verify_relay(bytes_of(reply), expected);
@@ -198,7 +198,7 @@ TEST_F(SignedReplies, RelayRepliesCountForFiveMinutesAndForOneRequest) {
     EXPECT_EQ(error_of(unbound, expected), "v1-only ZQ-RV1 reply refused under rv=2 version lock");
 }
 
-TEST_F(SignedReplies, RelayRepliesAreRefusedInWords) {
+TEST_F(SignedReplies, InvalidRelayRepliesAreRejectedWithAReason) {
     struct Case {
         const char* text;
         const char* error;
@@ -216,7 +216,7 @@ TEST_F(SignedReplies, RelayRepliesAreRefusedInWords) {
     }
 }
 
-TEST_F(SignedReplies, WithoutABindingOnlyRelayRepliesAge) {
+TEST_F(SignedReplies, OnlyRelayRepliesExpireWithoutABinding) {
     constexpr std::uint64_t kDay = 86'400'000'000;
     FederatedHint hint{7, true, "HK"};
     check_.now_us = kNow + kDay;
@@ -229,7 +229,7 @@ TEST_F(SignedReplies, WithoutABindingOnlyRelayRepliesAge) {
     EXPECT_EQ(parse_fed_reply(bytes_of(reply), check_).error(), "ZQ-RV1 FED-REPLY: bad signature");
 }
 
-TEST_F(SignedReplies, HomeRegionsHaveAtMost64Bytes) {
+TEST_F(SignedReplies, HomeRegionsHaveUpTo64Bytes) {
     FederatedReply reply;
     reply.home_region = std::string(64, 'r');
     EXPECT_TRUE(build_fed_reply(reply, key_, kNow, binding_));
@@ -237,7 +237,7 @@ TEST_F(SignedReplies, HomeRegionsHaveAtMost64Bytes) {
     EXPECT_EQ(build_fed_reply(reply, key_, kNow, binding_).error(), "fed reply home_region too long");
 }
 
-TEST(PunchInstruction, IsReadWholeOrNotAtAll) {
+TEST(PunchInstruction, IncompleteInstructionsAreRejected) {
     std::string text = encode_punch_instruction({0xAB, {}, "SG", 1, 2, {}});
     ASSERT_TRUE(parse_punch_instruction(bytes_of(text)));
     auto with = [&](std::string_view from, std::string_view to) {

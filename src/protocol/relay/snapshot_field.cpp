@@ -15,8 +15,8 @@ constexpr int kRawDeflate = -MAX_WBITS;
 
 enum SnapshotEncoding : std::uint8_t { Raw = 0, Deflate = 1 };
 
-/// A raw stream never begins like this: its first block would be a stored one with padding bits that aren't
-/// zero.
+/// Returns true for a zlib stream. A raw DEFLATE stream never begins like one: its first block would be a
+/// stored one with padding bits that aren't zero.
 bool is_zlib(ByteView stream) {
     if (stream.size() < 2) return false;
     bool deflate = (stream[0] & 0x0F) == Z_DEFLATED && stream[0] >> 4 <= 7;
@@ -33,7 +33,7 @@ z_stream stream_over(ByteView input, std::span<std::uint8_t> output) {
     return stream;
 }
 
-/// The raw DEFLATE stream, if it needs fewer than `limit` bytes.
+/// Returns the raw DEFLATE stream if it is shorter than `limit`, otherwise std::nullopt.
 std::optional<Bytes> deflated(ByteView snapshot, std::size_t limit) {
     Bytes out(limit);
     z_stream stream = stream_over(snapshot, out);
@@ -49,7 +49,7 @@ std::optional<Bytes> deflated(ByteView snapshot, std::size_t limit) {
 }
 
 std::optional<Bytes> inflated(ByteView compressed) {
-    Bytes out(kMaxSnapshotLen + 1);  // one byte more than allowed shows a snapshot that is too long
+    Bytes out(kMaxSnapshotLen + 1);  // one byte more than allowed, to detect snapshots that are too long
     z_stream stream = stream_over(compressed, out);
     if (inflateInit2(&stream, is_zlib(compressed) ? MAX_WBITS : kRawDeflate) != Z_OK) return std::nullopt;
     int result = inflate(&stream, Z_FINISH);

@@ -7,11 +7,11 @@
 
 namespace quillomar::protocol {
 
-/// The trust snapshot as a version 4 registration carries it: compressed when that is shorter, because the
-/// whole registration has to fit one packet.
+/// Encodes the trust snapshot for a registration of version 4. Compresses it if that is shorter, because the
+/// whole registration must fit into one packet.
 Bytes encode_snapshot_field(ByteView snapshot);
 
-/// The snapshot, of at most 16384 bytes. Compressed ones may be raw DEFLATE or zlib streams.
+/// Decodes a snapshot of up to 16384 bytes. Accepts raw DEFLATE and zlib streams.
 std::expected<Bytes, std::string> decode_snapshot_field(ByteView field);
 
 }  // namespace quillomar::protocol

@@ -14,9 +14,9 @@ constexpr std::uint32_t kMagicCookie = 0x2112A442;
 constexpr std::uint16_t kXorMappedAddress = 0x0020;
 constexpr std::uint16_t kPadding = 0x0026;
 constexpr std::size_t kPaddingLen = 32;
-constexpr std::size_t kAttributeHeaderLen = 8;  // with what stands before the address
+constexpr std::size_t kAttributeHeaderLen = 8;  // includes the bytes before the address
 
-/// The magic cookie and the transaction id, which also mask the address.
+/// The magic cookie and the transaction id. The address is XORed with them.
 using Mask = std::array<std::uint8_t, 16>;
 
 struct Message {

@@ -6,22 +6,23 @@
 #include "base/bytes.h"
 #include "base/socket_address.h"
 
-/// What a NAT makes of an address: a peer asks, and the relay answers with the address that it sees. These
-/// are the Binding messages of STUN (RFC 5389).
+/// STUN Binding messages (RFC 5389), with which a peer learns its public address: the relay answers with the
+/// address that it sees.
 namespace quillomar::protocol {
 
 using StunTransaction = std::array<std::uint8_t, 12>;
 
-/// Padded, because an answer is never longer than its question: nobody can use a relay to flood others.
+/// Builds a padded request, because an answer is never longer than its request. Otherwise relays could be
+/// used to amplify attacks.
 Bytes build_stun_binding_request(const StunTransaction& transaction);
-/// The answer to a Binding Request; nothing for any other datagram.
+/// Returns the answer to a Binding Request, or std::nullopt for any other datagram.
 std::optional<Bytes> build_stun_binding_response(ByteView datagram, const base::SocketAddress& source);
 
 struct StunBindingResponse {
     StunTransaction transaction{};
-    base::SocketAddress mapped;  ///< the peer's address, as the relay sees it
+    base::SocketAddress mapped;  ///< address of the peer as the relay sees it
 };
-/// Nothing when it is another datagram, or tells no address.
+/// Returns std::nullopt for other datagrams, and for responses without an address.
 std::optional<StunBindingResponse> parse_stun_binding_response(ByteView datagram);
 
 }  // namespace quillomar::protocol

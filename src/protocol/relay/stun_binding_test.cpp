@@ -16,11 +16,11 @@ Bytes request(std::size_t size) {
     return request;
 }
 
-// The addresses of RFC 5769, sections 2.2 and 2.3.
+// Addresses from RFC 5769, sections 2.2 and 2.3.
 const base::SocketAddress kV4{*base::IpAddress::parse("192.0.2.1"), 32853};
 const base::SocketAddress kV6{*base::IpAddress::parse("2001:db8:1234:5678:11:2233:4455:6677"), 32853};
 
-TEST(StunBinding, TellsAPeerItsAddress) {
+TEST(StunBinding, ReplyContainsThePeersAddress) {
     const auto v4 = build_stun_binding_response(request(32), kV4);
     ASSERT_TRUE(v4);
     EXPECT_EQ(base::to_hex(*v4), "0101000c" + base::to_hex(kTransaction) + "002000080001a147e112a643");
@@ -41,7 +41,7 @@ TEST(StunBinding, TellsAPeerItsAddress) {
     }
 }
 
-TEST(StunBinding, AnswersNothingThatIsShorterThanTheAnswer) {
+TEST(StunBinding, IgnoresRequestsShorterThanTheReply) {
     EXPECT_FALSE(build_stun_binding_response(request(20), kV4));
     EXPECT_FALSE(build_stun_binding_response(request(31), kV4));
     EXPECT_FALSE(build_stun_binding_response(request(43), kV6));
@@ -68,7 +68,7 @@ TEST(StunBinding, ReadsTheAddressAmongOtherAttributes) {
     EXPECT_EQ(response("80220003414243ff" + address).value().mapped, kV4) << "odd lengths are padded";
     EXPECT_FALSE(response("")) << "no address";
     EXPECT_FALSE(response("0020000c0001a147e112a64300000000")) << "IPv4 has four bytes";
-    EXPECT_FALSE(response("802200ff41424300" + address)) << "runs past the end";
+    EXPECT_FALSE(response("802200ff41424300" + address)) << "the attribute extends past the end";
 }
 
 }  // namespace

@@ -8,7 +8,7 @@ using namespace tunnel;
 constexpr std::size_t kMaxMessageLen = 1024;
 constexpr std::uint8_t kLastReason = 3;
 
-/// Writes the fields of a frame behind its type, which is its place in the variant, from 1 on.
+/// Writes the fields of a frame after its type, which is its index in the variant plus 1.
 struct BodyWriter {
     base::ByteWriter& out;
 

@@ -5,7 +5,7 @@
 #include "base/debug_form.h"
 #include "protocol/relay/relay_fields.h"
 
-/// What two relays exchange inside their tunnel: frames of a 32-bit length, a type and its fields.
+/// The frames in the tunnel between two relays: a 32-bit length, a type, and the type's fields.
 namespace quillomar::protocol {
 
 namespace tunnel {
@@ -56,9 +56,9 @@ using TunnelFrame = std::variant<tunnel::Open, tunnel::Data, tunnel::Credit, tun
 
 constexpr std::size_t kMaxTunnelBodyLen = 16384;
 
-/// The frame with its length; nothing when its payload is too long for its type.
+/// Returns the frame including its length, or std::nullopt if its payload is too long for its type.
 std::optional<Bytes> encode_tunnel_frame(const TunnelFrame& frame);
-/// The frame in a body, which is what the length counts.
+/// Decodes a frame without its length.
 std::optional<TunnelFrame> decode_tunnel_body(ByteView body);
 
 }  // namespace quillomar::protocol

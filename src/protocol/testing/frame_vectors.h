@@ -5,7 +5,7 @@
 
 namespace quillomar::testing {
 
-/// The frame that the fields of a test vector describe.
+/// Returns the frame that a test vector describes.
 inline protocol::Frame frame_of(const Json& fields) {
     protocol::Frame frame;
     frame.connection_id = fields.at("connection_id");

@@ -11,14 +11,14 @@
 
 namespace quillomar::testing {
 
-/// What a peer may say that holds the keys of a session and means no good: messages of every kind, some of
-/// them whole, some almost, some nonsense.
+/// Creates messages of a malicious peer that has the keys of a session: messages of all types, some of them
+/// valid, some slightly corrupted, some random.
 class HostileMessages {
  public:
     using PayloadType = protocol::PayloadType;
     using Channel = protocol::Channel;
 
-    static constexpr std::uint64_t kTransferId = 9;  ///< of the messages about files
+    static constexpr std::uint64_t kTransferId = 9;  ///< transfer id of all messages about files
 
     HostileMessages()
         : random_(static_cast<std::mt19937::result_type>(::testing::UnitTest::GetInstance()->random_seed())) {
@@ -40,7 +40,8 @@ class HostileMessages {
         frame.flags = one_in(4) ? static_cast<std::uint16_t>(below(64) << 1) : 0;
         frame.payload = example.payload;
         if (!one_in(3)) spoil(frame.payload);
-        // These have a checksum, and a host ends the session over one that it can't read.
+        // A host ends the session if it can't decode these messages, so most of them must have a valid
+        // checksum.
         if (frame.payload_type == PayloadType::InputEvent && !one_in(1000)) frame.payload = input_event();
         if (frame.payload_type == PayloadType::VideoRepair && !one_in(4)) frame.payload = repair_request();
         return frame;
@@ -48,7 +49,7 @@ class HostileMessages {
 
     std::uint32_t below(std::uint32_t limit) { return static_cast<std::uint32_t>(random_() % limit); }
     bool one_in(std::uint32_t number) { return below(number) == 0; }
-    /// Small numbers, huge ones, and what lies at the edge of a type.
+    /// Returns small numbers, large ones, and the limits of types.
     std::uint32_t number() {
         const std::uint32_t edges[] = {0, 1, 0x7FFF, 0xFFFF, 0x10000, 0x7FFFFFFF, 0x80000000, 0xFFFFFFFF};
         return one_in(2) ? edges[below(std::size(edges))] : below(2000) << (one_in(2) ? 16 : 0);
@@ -72,8 +73,8 @@ class HostileMessages {
         return values[below(static_cast<std::uint32_t>(values.size()))];
     }
 
-    /// The vectors' names begin with the kind of the message, which is also known by longer and shorter
-    /// names.
+    /// Adds a vector as an example. Vector names begin with the message type, but some use a longer or
+    /// shorter form of it.
     void remember(const std::string& name, const Bytes& payload) {
         constexpr std::size_t kTelling = 9;
         const std::string kind = name.substr(0, std::min(kTelling, name.find(':')));
@@ -82,7 +83,7 @@ class HostileMessages {
             if (!type || *type == PayloadType::ControlClose) continue;
             if (debug_enum_name(*type).substr(0, kTelling) != kind) continue;
             examples_.push_back({*type, {}});
-            // Of the messages of the file channel the vectors have only what follows the prefix.
+            // For the file channel, the vectors contain only the part after the prefix.
             const bool body = channel_of(*type) == Channel::File && *type != PayloadType::FileBlock;
             Bytes& whole = examples_.back().payload;
             if (body) protocol::FilePrefix{.transfer_id = kTransferId}.write(whole);

@@ -7,10 +7,10 @@
 #include "protocol/relay/relay_errors.h"
 #include "protocol/relay/relay_fields.h"
 
-/// Reading the fields of the relay messages' test vectors.
+/// Functions that read the fields of the test vectors for relay messages.
 namespace quillomar::testing {
 
-/// A byte string of a fixed size.
+/// A byte string that converts to an array of the same size.
 struct Fixed {
     Bytes bytes;
 
@@ -40,7 +40,7 @@ inline std::optional<base::SocketAddress> optional_address(const Json& fields, c
     return fields.contains(name) ? std::optional(address(fields, name)) : std::nullopt;
 }
 
-/// The host's record; the vectors name its region and its generation differently.
+/// Returns the host's record. The vectors use different names for its region and its generation.
 inline protocol::PeerRecord unsigned_peer_record(const Json& fields, const char* region,
                                                  const char* generation) {
     protocol::PeerRecord record;
@@ -57,7 +57,7 @@ inline std::string words(const std::string& error) { return error; }
 inline std::string words(const protocol::RelayDecodeError& error) { return error.words; }
 inline std::string words(protocol::RegistrationV5Error error) { return base::debug(error); }
 
-/// Checks that a message is written as the vector has it, and read back as it was.
+/// Checks that a message is encoded to the vector's bytes and decoded to the original message.
 template <typename Message, typename Decoded>
 void expect_message(const Json& vector, const Message& message, const Bytes& encoded,
                     const Decoded& decoded) {

@@ -29,7 +29,7 @@ Outcome<ProtocolError> check_geometry(const CursorShape& shape) {
     return {};
 }
 
-/// Runs of up to 255 equal pixels: a count and the pixel.
+/// Expands run-length encoded pixels: a count of up to 255, followed by the pixel.
 std::expected<Bytes, ProtocolError> expand_runs(base::ByteReader& reader, std::size_t expected_len) {
     Bytes pixels;
     pixels.reserve(expected_len);

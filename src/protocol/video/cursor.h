@@ -10,7 +10,7 @@
 
 namespace quillomar::protocol {
 
-/// Where the host's pointer is.
+/// The position of the host's pointer.
 struct CursorPosition {
     std::uint32_t x = 0;
     std::uint32_t y = 0;
@@ -22,24 +22,24 @@ struct CursorPosition {
 
 struct CursorShapeChunk;
 
-/// What the host's pointer looks like. Without pixels it names a shape that was sent before.
+/// The shape of the host's pointer. Without pixels, it refers to a shape that was sent before.
 struct CursorShape {
     std::uint64_t shape_id = 0;
     std::uint16_t hotspot_x = 0;
     std::uint16_t hotspot_y = 0;
     std::uint16_t width = 0;  ///< 1 to 256
     std::uint16_t height = 0;
-    Bytes rgba;  ///< width * height * 4 bytes, or none
+    Bytes rgba;  ///< width * height * 4 bytes, or empty
 
     static std::expected<CursorShape, ProtocolError> decode(ByteView payload);
     std::expected<Bytes, ProtocolError> encode() const;
-    /// Cuts an encoded shape, which rarely fits one packet.
+    /// Splits an encoded shape, because it rarely fits into one packet.
     static std::expected<std::vector<CursorShapeChunk>, ProtocolError> split_into_chunks(
         std::uint64_t shape_id, ByteView encoded_shape);
     DEBUG_FIELDS(CursorShape, shape_id, hotspot_x, hotspot_y, width, height, rgba)
 };
 
-/// A piece of an encoded CursorShape.
+/// A chunk of an encoded CursorShape.
 struct CursorShapeChunk {
     static constexpr std::size_t kMaxData = 1024;
     static constexpr std::size_t kMaxCount = 64;

@@ -11,7 +11,7 @@ CursorShape shape(std::uint16_t width, std::uint16_t height) {
     return {7, 0, 0, width, height, Bytes(std::size_t{4} * width * height, 0x55)};
 }
 
-TEST(CursorShape, EqualPixelsTravelAsRuns) {
+TEST(CursorShape, EqualPixelsAreSentAsRuns) {
     EXPECT_EQ(shape(1, 1).encode().value().size(), 17u + 5u);
     Bytes encoded = shape(256, 1).encode().value();
     EXPECT_EQ(Bytes(encoded.begin() + 17, encoded.end()),
@@ -21,7 +21,7 @@ TEST(CursorShape, EqualPixelsTravelAsRuns) {
     EXPECT_EQ(CursorShape::decode(largest.encode().value()), largest);
 }
 
-TEST(CursorShape, RefusesImpossibleGeometryBothWays) {
+TEST(CursorShape, WriterAndReaderRejectInvalidGeometry) {
     auto refused = [](std::uint16_t hotspot, std::uint16_t width, std::string_view text) {
         CursorShape wrong{7, hotspot, 0, width, 1, {}};
         EXPECT_EQ(base::debug(wrong.encode()), refusal(text));
@@ -53,13 +53,13 @@ TEST(CursorShape, RunsMustFillThePixelsExactly) {
     EXPECT_EQ(base::debug(CursorShape::decode(Bytes(16))), refusal("cursor shape length"));
 }
 
-TEST(CursorShapeChunk, ShapesAreCutIntoPacketsAndBack) {
+TEST(CursorShapeChunk, ShapesAreSplitAndReassembled) {
     Bytes encoded(1025);
     encoded[1024] = 9;
     auto chunks = CursorShape::split_into_chunks(7, encoded).value();
     ASSERT_EQ(chunks.size(), 2u);
     EXPECT_EQ(chunks[1], (CursorShapeChunk{7, 1, 2, 1025, {9}}));
-    // Index, count, total.
+    // index, count, total
     EXPECT_EQ(chunks[1].encode().value(), (Bytes{0, 0, 0, 0, 0, 0, 0, 7, 0, 1, 0, 2, 0, 0, 4, 1, 9}));
     EXPECT_EQ(CursorShapeChunk::decode(chunks[1].encode().value()), chunks[1]);
 
@@ -71,7 +71,7 @@ TEST(CursorShapeChunk, ShapesAreCutIntoPacketsAndBack) {
     EXPECT_EQ(base::debug(count(0)), refusal("cursor shape chunk size"));
 }
 
-TEST(CursorShapeChunk, RefusesChunksThatFitNoShape) {
+TEST(CursorShapeChunk, RejectsChunksThatFitNoShape) {
     struct Case {
         CursorShapeChunk chunk;
         std::string_view text;
@@ -86,7 +86,7 @@ TEST(CursorShapeChunk, RefusesChunksThatFitNoShape) {
     EXPECT_EQ(base::debug(CursorShapeChunk::decode(Bytes(17))), refusal("cursor chunk count"));
 }
 
-TEST(CursorPosition, HasEightBytes) {
+TEST(CursorPosition, IsEncodedInEightBytes) {
     CursorPosition position{1, 0xFFFFFFFF};
     EXPECT_EQ(CursorPosition::decode(position.encode()), position);
     EXPECT_EQ(base::debug(CursorPosition::decode(Bytes(9))), refusal("cursor position length"));

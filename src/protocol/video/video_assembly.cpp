@@ -9,14 +9,14 @@ namespace {
 
 using namespace video_error;
 
-/// Whatever the round trip: requests and repairs get lost too, and with every wait for an answer that doesn't
-/// come the picture stands still for longer.
+/// Interval between requests for the same chunk, regardless of the round trip. Requests and repairs can get
+/// lost, too, and the video freezes until the chunk arrives.
 constexpr Duration kAskAgainAfter = 35ms;
 
 }  // namespace
 
-// The buffer starts without content: a peer may announce a large frame and send little of it, and memory that
-// was never written costs nothing.
+// Doesn't initialize the buffer, so memory is used only when data arrives. A malicious peer could announce
+// large frames and send little data.
 Assembly::Assembly(const VideoChunkPacket& opened_by)
     : header_(opened_by.header),
       keyframe_(opened_by.keyframe()),
@@ -38,7 +38,7 @@ Outcome<VideoPayloadError> Assembly::add(const VideoChunkPacket& chunk) {
     return recover_missing_fec_chunks(chunk.header.offset);
 }
 
-/// The first held chunk that begins at the offset or behind it.
+/// Returns the first held chunk that begins at or after the offset.
 std::vector<Assembly::HeldChunk>::iterator Assembly::first_from(std::uint32_t offset) {
     if (chunks_.empty() || chunks_.back().begin < offset) return chunks_.end();
     return std::lower_bound(chunks_.begin(), chunks_.end(), offset,
@@ -47,7 +47,7 @@ std::vector<Assembly::HeldChunk>::iterator Assembly::first_from(std::uint32_t of
 
 void Assembly::hold(std::uint32_t begin, std::uint32_t end) {
     auto next = first_from(begin);
-    // The chunk splits a gap; both halves remember when it was asked for.
+    // The chunk splits a gap. Both parts keep the time of the last request.
     Asked asked = next == chunks_.end() ? end_asked_ : next->gap_before_asked;
     chunks_.insert(next, {begin, end, asked});
     received_bytes_ += end - begin;
@@ -91,8 +91,8 @@ Outcome<VideoPayloadError> Assembly::add_parity(const VideoChunkPacket& chunk) {
     return {};
 }
 
-/// Rebuilds what can be now that one chunk more is there. A parity chunk hears of each chunk of its group
-/// once, so that many of them cost no more than they must.
+/// Rebuilds missing chunks after a chunk has arrived. Each parity chunk is notified only once per chunk of
+/// its group, so a large number of them remains cheap to process.
 Outcome<VideoPayloadError> Assembly::recover_missing_fec_chunks(std::uint32_t arrived) {
     if (awaited_.empty()) return {};
     for (std::vector<std::uint32_t> news{arrived}; !news.empty() && !complete();) {
@@ -102,7 +102,7 @@ Outcome<VideoPayloadError> Assembly::recover_missing_fec_chunks(std::uint32_t ar
             WaitingParity& waiting = parity_[at->second];
             if (--waiting.missing != 1) continue;
             TRY(const std::vector<std::uint32_t> missing, missing_of(waiting.group));
-            if (missing.empty()) continue;  // another parity chunk was faster
+            if (missing.empty()) continue;  // another parity chunk has rebuilt it already
             rebuild(waiting.group, missing.front());
             news.push_back(missing.front());
         }
@@ -115,7 +115,7 @@ std::uint32_t Assembly::end_of_member(const FecGroup& group, std::uint64_t begin
         std::min<std::uint64_t>(begin + group.parity.size(), header_.coded_frame_bytes));
 }
 
-/// Where the group's missing chunks begin.
+/// Returns the offsets of the group's missing chunks.
 std::expected<std::vector<std::uint32_t>, VideoPayloadError> Assembly::missing_of(const FecGroup& group) {
     std::vector<std::uint32_t> missing;
     for (std::size_t i = 0; i < group.size; ++i) {
@@ -136,7 +136,7 @@ std::expected<std::vector<std::uint32_t>, VideoPayloadError> Assembly::missing_o
     return missing;
 }
 
-/// Makes the group's only missing chunk of the parity and the others.
+/// Rebuilds the only missing chunk of a group from the parity and the other chunks.
 void Assembly::rebuild(const FecGroup& group, std::uint32_t missing) {
     std::uint32_t end = end_of_member(group, missing);
     std::span<std::uint8_t> rebuilt(buffer_.get() + missing, end - missing);

@@ -8,7 +8,7 @@
 namespace quillomar::protocol {
 namespace {
 
-constexpr std::size_t kKeyframeLen = 236 * VideoChunkPacket::kMaxDataLen;  // some 300 kB
+constexpr std::size_t kKeyframeLen = 236 * VideoChunkPacket::kMaxDataLen;  // about 300 kB
 
 void keyframe_cut(benchmark::State& state) {
     Bytes encoded(kKeyframeLen, 7);
@@ -25,7 +25,7 @@ void keyframe_cut(benchmark::State& state) {
 }
 BENCHMARK(keyframe_cut);
 
-/// The argument tells which chunk of each pair gets lost: 0 none, 1 the first, 2 the second.
+/// The argument selects the lost chunk of each pair: 0 none, 1 the first, 2 the second.
 void keyframe_reassemble(benchmark::State& state) {
     Bytes encoded(kKeyframeLen, 7);
     Packer packer(VideoCodec::Vp9);
@@ -52,7 +52,7 @@ void keyframe_reassemble(benchmark::State& state) {
             benchmark::DoNotOptimize(reassembler.missing_chunks(Instant{}));
             if (result && *result) ++complete;
         }
-        if (complete != 1) state.SkipWithError("the frame did not come out once");
+        if (complete != 1) state.SkipWithError("the frame wasn't completed exactly once");
     }
     state.SetBytesProcessed(state.iterations() * static_cast<std::int64_t>(kKeyframeLen));
 }
@@ -66,7 +66,7 @@ void keyframe_remember(benchmark::State& state) {
 }
 BENCHMARK(keyframe_remember);
 
-/// What moving the bytes costs by itself.
+/// Measures the cost of copying the bytes, for comparison.
 void keyframe_copy(benchmark::State& state) {
     Bytes encoded(kKeyframeLen, 7), copy(kKeyframeLen);
     for (auto _ : state) {

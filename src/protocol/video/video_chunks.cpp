@@ -13,7 +13,7 @@ namespace {
 using namespace video_error;
 
 constexpr std::uint8_t kSchemaVersion = 1;
-constexpr std::size_t kCheckedLen = VideoChunkHeader::kLen - 4;  // the checksum covers what stands before it
+constexpr std::size_t kCheckedLen = VideoChunkHeader::kLen - 4;  // the checksum covers all preceding bytes
 constexpr std::uint8_t kParityOfTwo = 0x82;
 
 }  // namespace

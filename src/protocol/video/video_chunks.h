@@ -11,25 +11,25 @@
 
 namespace quillomar::protocol {
 
-/// What stands before the bytes of each video chunk.
+/// The header of a video chunk.
 struct VideoChunkHeader {
     static constexpr std::size_t kLen = 55;
 
     VideoCodec codec = VideoCodec::Vp9;
     std::uint8_t monitor_id = 0;
     std::uint64_t frame_id = 0;
-    std::uint64_t frame_stamp = 0;  ///< when the frame was captured, by the sender's clock
+    std::uint64_t frame_stamp = 0;  ///< capture time of the frame, by the sender's clock
     std::uint32_t encode_delta_min = 10;
     std::uint32_t encode_delta_max = 900;
     std::uint32_t frame_duration_us = 16667;
-    std::uint32_t coded_frame_bytes = 0;  ///< length of the whole encoded frame
-    std::uint32_t offset = 0;             ///< where in the encoded frame the chunk begins
+    std::uint32_t coded_frame_bytes = 0;  ///< size of the whole encoded frame
+    std::uint32_t offset = 0;             ///< position of the chunk in the encoded frame
     std::uint16_t chunk_bytes = 0;
-    std::uint64_t dependency_frame_id = 0;  ///< the keyframe that the frame builds on; 0 on a keyframe
+    std::uint64_t dependency_frame_id = 0;  ///< keyframe that this frame depends on; 0 for keyframes
     std::uint8_t fec_flags = 0;
 
     bool is_parity() const { return (fec_flags & 0x80) != 0; }
-    /// How many data chunks a parity chunk covers.
+    /// Returns the number of data chunks that a parity chunk covers.
     std::uint8_t parity_group() const { return fec_flags & 0x0F; }
 
     static std::expected<VideoChunkHeader, VideoPayloadError> parse(ByteView bytes);
@@ -40,16 +40,16 @@ struct VideoChunkHeader {
                  dependency_frame_id, fec_flags)
 };
 
-/// One chunk of an encoded frame: the payload of a VideoChunk frame. It owns no bytes, it points to those of
-/// the payload that it was decoded from, or of the encoded frame that it is cut from.
+/// A chunk of an encoded frame: the payload of a VideoChunk frame. Doesn't own its data: it points into the
+/// decoded payload, or into the encoded frame that is being split.
 struct VideoChunkPacket {
-    /// What fits a frame beside its header, the chunk header and the tag of the encrypted channel.
+    /// Fills a frame, together with its header, the chunk's header and the tag of the encrypted channel.
     static constexpr std::size_t kMaxDataLen = 1271;
 
     VideoChunkHeader header;
-    std::uint16_t frame_flags = 0;  ///< what the frame around the chunk says of it
+    std::uint16_t frame_flags = 0;  ///< flags of the protocol frame that contains the chunk
     ByteView data;
-    ByteView parity_with;  ///< on a parity chunk to be sent: the bytes to combine with `data`
+    ByteView parity_with;  ///< set on outgoing parity chunks: the bytes to combine with `data`
 
     bool keyframe() const { return (frame_flags & Frame::kFlagKeyframe) != 0; }
     bool end_of_frame() const { return (frame_flags & Frame::kFlagEndOfFrame) != 0; }
@@ -58,16 +58,16 @@ struct VideoChunkPacket {
                                                                      std::uint16_t frame_flags);
 
     std::size_t encoded_len() const { return VideoChunkHeader::kLen + data.size(); }
-    /// Writes the payload into a buffer of `encoded_len()` bytes.
+    /// Writes the payload into a buffer of encoded_len() bytes.
     void encode_into(std::span<std::uint8_t> out) const;
 };
 
-/// Combines `other` into the bytes, which must not be fewer: the arithmetic of parity chunks.
+/// Combines `other` into `bytes` with XOR, to calculate parity chunks. `other` must not be longer.
 void xor_into(std::span<std::uint8_t> bytes, ByteView other);
 
-/// An encoded frame seen as the chunks that carry it; it points to the encoded bytes.
+/// A view of an encoded frame as a sequence of chunks. Points to the encoded bytes.
 ///
-/// In a keyframe a parity chunk follows every second data chunk, so that a lost one of the two can be
+/// In keyframes, a parity chunk follows every second data chunk, so that one lost chunk of the two can be
 /// rebuilt.
 class ChunkedFrame {
  public:
@@ -79,26 +79,26 @@ class ChunkedFrame {
     const VideoChunkHeader& header() const { return header_; }
     ByteView encoded() const { return encoded_; }
 
-    /// All chunks, in the order to send them.
+    /// Returns the number of all chunks. Send them in the order of their indexes.
     std::size_t size() const;
     VideoChunkPacket operator[](std::size_t index) const;
 
-    /// Only the data chunks.
+    /// Returns the number of data chunks, without parity.
     std::size_t data_chunk_count() const;
     VideoChunkPacket data_chunk(std::size_t index) const;
 
  private:
     VideoChunkPacket parity_chunk(std::size_t first_data_chunk) const;
 
-    VideoChunkHeader header_;  ///< as on the frame's every chunk; the chunk's own fields are still empty
+    VideoChunkHeader header_;  ///< common fields of all chunks; the fields of a single chunk are empty
     bool keyframe_;
     ByteView encoded_;
 };
 
-/// Numbers the encoded frames of one video pipeline and lays them out in chunks.
+/// Assigns ids to the encoded frames of one video pipeline and splits them into chunks.
 class Packer {
  public:
-    /// A pipeline that takes over from another one goes on with its numbers.
+    /// If this pipeline replaces another one, pass that one's next_frame_id().
     explicit Packer(VideoCodec codec, std::uint64_t next_frame_id = 1);
 
     std::expected<ChunkedFrame, VideoPayloadError> packetize_frame(ByteView encoded, bool keyframe,

@@ -25,7 +25,7 @@ std::vector<Json> vectors_of(std::string_view kind) {
     return vectors;
 }
 
-TEST(VideoChunk, EncodesAndDecodesTheVectors) {
+TEST(VideoChunk, MatchesTheTestVectors) {
     for (const Json& vector : vectors_of("VideoChunk")) {
         SCOPED_TRACE(vector.at("name").get<std::string>());
         Bytes payload = vector_bytes(vector.at("bytes"));
@@ -57,7 +57,7 @@ TEST(VideoChunk, EncodesAndDecodesTheVectors) {
     }
 }
 
-TEST(VideoChunk, FieldsOutOfRangeAreRefused) {
+TEST(VideoChunk, RejectsFieldsOutOfRange) {
     const Bytes data(1);
     const VideoChunkHeader header{.frame_id = 1, .coded_frame_bytes = 10, .chunk_bytes = 1};
     struct Case {
@@ -88,7 +88,7 @@ TEST(VideoChunk, FieldsOutOfRangeAreRefused) {
     EXPECT_EQ(base::debug(VideoChunkPacket::decode(ByteView(empty).first(54), 0).error()), "BufferTooSmall");
 }
 
-TEST(Packer, CutsTheVectors) {
+TEST(Packer, MatchesTheTestVectors) {
     Packer packer(VideoCodec::Vp8);
     Bytes encoded;
     std::optional<ChunkedFrame> frame;
@@ -116,7 +116,7 @@ TEST(Packer, CutsTheVectors) {
     EXPECT_EQ(seen, frame->size());
 }
 
-TEST(Packer, PairsTheChunksOfKeyframesWithParity) {
+TEST(Packer, AddsParityToPairsOfKeyframeChunks) {
     Packer packer(VideoCodec::H264);
     Bytes encoded(VideoChunkPacket::kMaxDataLen + 1, 0x11);
     encoded.back() = 0x33;
@@ -130,13 +130,14 @@ TEST(Packer, PairsTheChunksOfKeyframesWithParity) {
     EXPECT_EQ(parity[VideoChunkHeader::kLen + 1], 0x11);
 }
 
-TEST(Packer, WantsAKeyframeFirst) {
+TEST(Packer, RequiresAKeyframeFirst) {
     Packer packer(VideoCodec::Vp9, 7);
     Bytes encoded(10);
     EXPECT_EQ(base::debug(packer.packetize_frame({}, true, 0).error()), "EncodedFrameZeroBytes");
     EXPECT_EQ(base::debug(packer.packetize_frame(encoded, false, 0).error()),
               "NonKeyframeBeforeFirstKeyframe");
-    EXPECT_EQ(packer.packetize_frame(encoded, true, 0)->frame_id(), 8u);  // the refused frame used up 7
+    // the rejected frame has used the id 7
+    EXPECT_EQ(packer.packetize_frame(encoded, true, 0)->frame_id(), 8u);
     EXPECT_EQ(packer.packetize_frame(encoded, false, 0)->header().dependency_frame_id, 8u);
 }
 

@@ -7,7 +7,7 @@
 
 namespace quillomar::protocol {
 
-/// What can be wrong with a video frame, a chunk of it or a repair request.
+/// The reasons why a video frame, a chunk or a repair request is invalid.
 namespace video_error {
 
 struct BufferTooSmall {

@@ -10,7 +10,7 @@ namespace {
 constexpr std::size_t kChunk = VideoChunkPacket::kMaxDataLen;
 constexpr Instant kStart{100s};
 
-/// A sender and a receiver with a way between them that loses what the test wants.
+/// A sender and a receiver, connected by a path that loses the chunks that the test selects.
 class ReassemblerTest : public ::testing::Test {
  protected:
     struct SentChunk {
@@ -18,7 +18,7 @@ class ReassemblerTest : public ::testing::Test {
         std::uint16_t frame_flags;
     };
 
-    /// The chunks of the next frame, in the order of sending.
+    /// Returns the chunks of the next frame in sending order.
     std::vector<SentChunk> pack(std::size_t length, bool keyframe) {
         encoded = testing::vector_bytes({{"length", length}, {"byte i", "(7 * i + 3) mod 256"}});
         ChunkedFrame frame = packer.packetize_frame(encoded, keyframe, 0).value();
@@ -41,7 +41,7 @@ class ReassemblerTest : public ::testing::Test {
     std::string receive(const SentChunk& chunk) {
         return receive(VideoChunkPacket::decode(chunk.payload, chunk.frame_flags).value());
     }
-    /// The ranges asked for, as "frame:begin+length".
+    /// Returns the requested ranges as "frame:begin+length".
     std::vector<std::string> missing() {
         std::vector<std::string> ranges;
         for (const VideoRepairRequest& request : reassembler.missing_chunks(now)) {
@@ -58,21 +58,21 @@ class ReassemblerTest : public ::testing::Test {
     Instant now = kStart;
 };
 
-TEST_F(ReassemblerTest, PutsAFrameTogetherInAnyOrder) {
+TEST_F(ReassemblerTest, AssemblesAFrameFromChunksInAnyOrder) {
     auto chunks = pack(10 * kChunk + 7, true);
     for (std::size_t i = chunks.size() - 1; i > 0; --i) {
-        // Backwards, each parity chunk rebuilds the first chunk of its pair before that one arrives.
+        // In reverse order, each parity chunk rebuilds the first chunk of its pair before that chunk arrives.
         std::string expected = i == 1 ? "frame 1" : "";
         EXPECT_EQ(receive(chunks[i]), expected) << i;
     }
     EXPECT_EQ(reassembler.in_progress_chunk_count(), 0u);
 }
 
-TEST_F(ReassemblerTest, IgnoresWhatComesAfterTheFrameIsComplete) {
+TEST_F(ReassemblerTest, IgnoresChunksOfACompleteFrame) {
     auto chunks = pack(2 * kChunk, true);
     EXPECT_EQ(receive(chunks[0]), "");
     EXPECT_EQ(receive(chunks[1]), "frame 1");
-    EXPECT_EQ(receive(chunks[2]), "");  // the parity that ends every such keyframe
+    EXPECT_EQ(receive(chunks[2]), "");  // the parity chunk at the end of every such keyframe
     EXPECT_EQ(receive(chunks[0]), "");
     EXPECT_TRUE(reassembler.in_progress_frame_ids().empty());
 }
@@ -89,7 +89,7 @@ TEST_F(ReassemblerTest, ParityRebuildsOneLostChunkOfAPair) {
     }
 }
 
-TEST_F(ReassemblerTest, ParityOfAPairLostWholeHelpsOnceOneChunkIsRepaired) {
+TEST_F(ReassemblerTest, ParityHelpsALostPairOnceOneChunkIsRepaired) {
     auto chunks = pack(3 * kChunk, true);
     EXPECT_EQ(receive(chunks[2]), "");
     EXPECT_EQ(receive(chunks[3]), "");
@@ -97,36 +97,36 @@ TEST_F(ReassemblerTest, ParityOfAPairLostWholeHelpsOnceOneChunkIsRepaired) {
     EXPECT_EQ(receive(chunks[1]), "frame 1");
 }
 
-TEST_F(ReassemblerTest, ParityAloneCanBeAWholeFrame) {
+TEST_F(ReassemblerTest, ParityAloneCanContainAWholeFrame) {
     Bytes data(40, 9);
     encoded = data;
     VideoChunkHeader header{.frame_id = 1, .coded_frame_bytes = 40, .chunk_bytes = 40, .fec_flags = 0x81};
     EXPECT_EQ(receive(VideoChunkPacket{header, Frame::kFlagKeyframe, data, {}}), "frame 1");
 }
 
-TEST_F(ReassemblerTest, AsksForGapsOfEveryFrameAndNotAgainAtOnce) {
+TEST_F(ReassemblerTest, RequestsGapsOfEveryFrameWithoutImmediateRepeats) {
     for (auto& chunk : pack(1, true)) receive(chunk);
     auto first = pack(5 * kChunk, false);
     auto second = pack(4 * kChunk, false);
     receive(first[0]);
-    EXPECT_EQ(missing(), Ranges{});  // the rest may still be on its way
+    EXPECT_EQ(missing(), Ranges{});  // the rest may still arrive
     receive(first[3]);
     EXPECT_EQ(missing(), Ranges{"2:1271+2542"});
 
     now += 34ms;
     receive(first[1]);
     receive(second[0]);
-    EXPECT_EQ(missing(), Ranges{"2:5084+1271"});  // what is left of the gap was asked for a moment ago
+    EXPECT_EQ(missing(), Ranges{"2:5084+1271"});  // the rest of the gap was requested a moment ago
 
     now += 1ms;
     EXPECT_EQ(missing(), Ranges{"2:2542+1271"});
     now += 30ms;
-    EXPECT_EQ(missing(), Ranges{"3:1271+3813"});  // nothing more comes of the newest frame
+    EXPECT_EQ(missing(), Ranges{"3:1271+3813"});  // no more data arrives for the newest frame
     now += 34ms;
     EXPECT_EQ(missing(), (Ranges{"2:2542+1271", "2:5084+1271"}));
 }
 
-TEST_F(ReassemblerTest, OnASlowNetworkTheEndOfAFrameIsNotTakenForLost) {
+TEST_F(ReassemblerTest, SlowNetworkDoesntMakeTheEndOfAFrameLost) {
     for (auto& chunk : pack(1, true)) receive(chunk);
     for (int frame = 0; frame < 3; ++frame) {
         for (auto& chunk : pack(10 * kChunk, false)) {
@@ -149,13 +149,13 @@ TEST_F(ReassemblerTest, CountsEachMissingChunkOnce) {
     receive(chunks[5]);
     for (int i = 0; i < 10; ++i) {
         EXPECT_FALSE(missing().empty());
-        if (i == 5) receive(chunks[2]);  // one of them comes, and leaves two gaps
+        if (i == 5) receive(chunks[2]);  // one chunk arrives and leaves two gaps
         now += 35ms;
     }
     EXPECT_EQ(reassembler.missed_chunks(), 4u);
 }
 
-TEST_F(ReassemblerTest, AsksForFramesThatWereLostWhole) {
+TEST_F(ReassemblerTest, RequestsCompletelyLostFrames) {
     for (auto& chunk : pack(1, true)) receive(chunk);
     pack(600, false);
     const auto overtaken = pack(600, false);
@@ -169,9 +169,9 @@ TEST_F(ReassemblerTest, AsksForFramesThatWereLostWhole) {
     EXPECT_EQ(missing(), Ranges{"2:0+1271"});
 }
 
-TEST_F(ReassemblerTest, NeedsNothingThatCameBeforeAKeyframe) {
+TEST_F(ReassemblerTest, NeedsNothingBeforeAKeyframe) {
     for (auto& chunk : pack(1, true)) receive(chunk);
-    pack(600, false);  // lost whole
+    pack(600, false);  // lost completely
     const auto torn = pack(2000, false);
     receive(torn[0]);
     const auto keyframe = pack(600, true);
@@ -179,11 +179,11 @@ TEST_F(ReassemblerTest, NeedsNothingThatCameBeforeAKeyframe) {
     EXPECT_EQ(receive(keyframe[0]), "frame 4");
     now += 35ms;
     EXPECT_EQ(missing(), Ranges{});
-    EXPECT_EQ(reassembler.purge_stale(now + 6s), 0U) << "nothing is missed";
+    EXPECT_EQ(reassembler.purge_stale(now + 6s), 0U) << "no frame is missing";
     EXPECT_EQ(receive(torn[1]), "");
 }
 
-TEST_F(ReassemblerTest, AsksForTheFirstKeyframeWhenItWasLostWhole) {
+TEST_F(ReassemblerTest, RequestsACompletelyLostFirstKeyframe) {
     const auto keyframe = pack(600, true);
     pack(600, false);
     receive(pack(600, false)[0]);
@@ -191,7 +191,7 @@ TEST_F(ReassemblerTest, AsksForTheFirstKeyframeWhenItWasLostWhole) {
     EXPECT_EQ(receive(keyframe[0]), "frame 1");
 }
 
-TEST_F(ReassemblerTest, AsksForLongGapsInPieces) {
+TEST_F(ReassemblerTest, SplitsLongGapsIntoSeveralRanges) {
     for (auto& chunk : pack(1, true)) receive(chunk);
     auto chunks = pack(200'000 + 1, false);
     receive(chunks[0]);
@@ -199,16 +199,16 @@ TEST_F(ReassemblerTest, AsksForLongGapsInPieces) {
     EXPECT_EQ(missing(), (Ranges{"2:1271+65535", "2:66806+65535", "2:132341+65535", "2:197876+2125"}));
 }
 
-TEST_F(ReassemblerTest, AsksForAtMostOneMessageFull) {
+TEST_F(ReassemblerTest, LimitsRequestsToOneMessage) {
     for (auto& chunk : pack(1, true)) receive(chunk);
     auto chunks = pack(100 * kChunk, false);
     for (std::size_t i = 1; i < chunks.size(); i += 2) receive(chunks[i]);
     EXPECT_EQ(missing().size(), 32u);
-    EXPECT_EQ(missing().size(), 18u);  // the rest follows at once
+    EXPECT_EQ(missing().size(), 18u);  // the rest follows with the next call
     EXPECT_EQ(missing().size(), 0u);
 }
 
-TEST_F(ReassemblerTest, RefusesChunksThatContradictEachOther) {
+TEST_F(ReassemblerTest, RejectsContradictoryChunks) {
     Bytes data(100, 1);
     encoded = data;
     auto chunk = [&](std::uint32_t offset, std::uint16_t length) {
@@ -252,7 +252,7 @@ TEST_F(ReassemblerTest, ParityThatFitsNoGroupDoesNoHarm) {
     auto chunks = pack(4 * kChunk, true);
     receive(chunks[0]);
     VideoChunkPacket parity = VideoChunkPacket::decode(chunks[2].payload, chunks[2].frame_flags).value();
-    parity.header.offset = 100;  // would rebuild bytes that are there already
+    parity.header.offset = 100;  // would rebuild bytes that exist already
     EXPECT_EQ(receive(parity), "FecParityInvalidGroup");
     parity.frame_flags |= Frame::kFlagEndOfFrame;
     EXPECT_EQ(receive(parity), "FecParityMarkedEndOfFrame");
@@ -261,7 +261,7 @@ TEST_F(ReassemblerTest, ParityThatFitsNoGroupDoesNoHarm) {
     EXPECT_EQ(receive(chunks[4]), "frame 1");
 }
 
-TEST_F(ReassemblerTest, ParityThatWaitsForeverCostsNextToNothing) {
+TEST_F(ReassemblerTest, UnusedParityIsCheap) {
     constexpr std::uint32_t kCount = 4000;
     const Bytes data(1);
     VideoChunkHeader header{.frame_id = 1, .coded_frame_bytes = 4 * kCount, .chunk_bytes = 1};
@@ -278,7 +278,7 @@ TEST_F(ReassemblerTest, ParityThatWaitsForeverCostsNextToNothing) {
     EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 4);
 }
 
-TEST_F(ReassemblerTest, OneRepairedChunkCanLeadToAllOthers) {
+TEST_F(ReassemblerTest, OneRepairedChunkCanRestoreAllOthers) {
     encoded = testing::vector_bytes({{"length", 200}, {"byte i", "(7 * i + 3) mod 256"}});
     VideoChunkHeader header{.frame_id = 1, .coded_frame_bytes = 200, .chunk_bytes = 1};
     std::string given;
@@ -294,7 +294,7 @@ TEST_F(ReassemblerTest, OneRepairedChunkCanLeadToAllOthers) {
               "frame 1");
 }
 
-TEST_F(ReassemblerTest, AFrameMayTakeAsLongAsMoreOfItComes) {
+TEST_F(ReassemblerTest, KeepsAFrameWhileMoreChunksArrive) {
     encoded = {1, 2, 3};
     VideoChunkHeader header{.frame_id = 1, .coded_frame_bytes = 3, .chunk_bytes = 1};
     for (; header.offset < 2; ++header.offset) {
@@ -317,7 +317,7 @@ TEST_F(ReassemblerTest, GivesUpOldFramesButKeepsKeyframesLonger) {
     open(39, false);
     open(40, false);
     open(100, false);
-    open(38, false);  // never begun in time
+    open(38, false);  // started too late
     EXPECT_EQ(reassembler.in_progress_frame_ids(), (std::vector<std::uint64_t>{1, 40, 100}));
 
     EXPECT_EQ(reassembler.purge_stale(now + 5s), 0u);
@@ -325,7 +325,7 @@ TEST_F(ReassemblerTest, GivesUpOldFramesButKeepsKeyframesLonger) {
     EXPECT_EQ(reassembler.in_progress_chunk_count(), 0u);
 }
 
-TEST_F(ReassemblerTest, TakesNoMemoryForFramesThatCannotBecomeWhole) {
+TEST_F(ReassemblerTest, AllocatesNothingForFramesThatCantComplete) {
     VideoChunkHeader header{.frame_id = 1, .coded_frame_bytes = 0xFFFFFFFF, .chunk_bytes = 1};
     Bytes data(1);
     EXPECT_EQ(receive(VideoChunkPacket{header, Frame::kFlagKeyframe, data, {}}), "AssemblyBufferFull");
@@ -347,7 +347,7 @@ TEST_F(ReassemblerTest, TakesNoMemoryForFramesThatCannotBecomeWhole) {
     EXPECT_EQ(reassembler.in_progress_frame_ids().back(), 1000u);
 }
 
-TEST_F(ReassemblerTest, HoldsAtMost64MegabytesOfUnfinishedFrames) {
+TEST_F(ReassemblerTest, HoldsUpTo64MegabytesOfIncompleteFrames) {
     const Bytes data(VideoChunkPacket::kMaxDataLen);
     VideoChunkHeader header{.coded_frame_bytes = 10'000'000, .chunk_bytes = VideoChunkPacket::kMaxDataLen};
     for (header.frame_id = 1; header.frame_id <= 9; ++header.frame_id) {
@@ -355,7 +355,7 @@ TEST_F(ReassemblerTest, HoldsAtMost64MegabytesOfUnfinishedFrames) {
     }
     EXPECT_EQ(reassembler.in_progress_frame_ids(), (std::vector<std::uint64_t>{4, 5, 6, 7, 8, 9}));
 
-    header.frame_id = 4;  // the oldest gets parity of which nothing can be rebuilt, again and again
+    header.frame_id = 4;  // the oldest frame repeatedly gets parity that can't rebuild anything
     header.offset = 2 * VideoChunkPacket::kMaxDataLen;
     header.fec_flags = 0x82;
     for (int i = 0; i < 8000; ++i) {

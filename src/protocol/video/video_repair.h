@@ -9,7 +9,7 @@
 
 namespace quillomar::protocol {
 
-/// A range of an encoded frame that did not arrive.
+/// A range of an encoded frame that hasn't arrived.
 struct VideoRepairRequest {
     std::uint64_t frame_id = 0;
     std::uint8_t monitor_id = 0;
@@ -19,7 +19,7 @@ struct VideoRepairRequest {
     DEBUG_FIELDS(VideoRepairRequest, frame_id, monitor_id, offset, length)
 };
 
-/// Asks the sender for ranges again: the payload of a VideoRepair frame.
+/// Requests lost ranges from the sender: the payload of a VideoRepair frame.
 struct VideoRepairNack {
     static constexpr std::size_t kMaxRequests = 32;
 

@@ -8,16 +8,16 @@
 
 namespace quillomar::protocol {
 
-/// The frames sent last, kept so that lost chunks can be sent again byte for byte.
+/// Stores the last frames that were sent, so that lost chunks can be sent again without changes.
 class VideoRepairHistory {
  public:
-    static constexpr std::size_t kCapacity = 8192;  ///< in data chunks; the oldest give way
+    static constexpr std::size_t kCapacity = 8192;  ///< data chunks; the oldest are removed first
 
-    /// Keeps a copy of the frame. Frames come in the order of their numbers.
+    /// Stores a copy of the frame. Call it in the order of the frames' ids.
     void insert(const ChunkedFrame& frame);
 
-    /// Every data chunk that the requested range touches, as far as it is still kept. The chunks point into
-    /// the history and hold until the next insert.
+    /// Returns all stored data chunks that overlap the requested range. They point into the history and are
+    /// valid until the next insert().
     std::vector<VideoChunkPacket> chunks_covering(const VideoRepairRequest& request) const;
 
  private:
@@ -25,7 +25,7 @@ class VideoRepairHistory {
         VideoChunkHeader header;
         bool keyframe;
         Bytes encoded;
-        std::uint64_t first_chunk;  ///< its number among all chunks ever inserted
+        std::uint64_t first_chunk;  ///< index among all chunks ever inserted
 
         ChunkedFrame chunks() const { return {header, keyframe, encoded}; }
     };

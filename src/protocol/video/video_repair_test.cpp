@@ -14,7 +14,7 @@ namespace {
 using testing::Json;
 using testing::vector_bytes;
 
-TEST(VideoRepairNack, EncodesAndDecodesTheVectors) {
+TEST(VideoRepairNack, MatchesTheTestVectors) {
     std::size_t count = 0;
     for (const Json& vector : testing::load_vectors("vectors/video.json")) {
         if (!vector.at("name").get<std::string>().starts_with("VideoRepair")) continue;
@@ -36,7 +36,7 @@ TEST(VideoRepairNack, EncodesAndDecodesTheVectors) {
     EXPECT_GT(count, 0u);
 }
 
-TEST(VideoRepairNack, RefusesWhatAPeerWouldRefuse) {
+TEST(VideoRepairNack, RejectsWhatThePeerWouldReject) {
     VideoRepairNack nack;
     EXPECT_EQ(base::debug(nack.encode()), "Err(VideoRepairEmpty)");
     nack.requests.assign(32, {1, 0, 0, 1});
@@ -69,7 +69,7 @@ class VideoRepairHistoryTest : public ::testing::Test {
     VideoRepairHistory history;
 };
 
-TEST_F(VideoRepairHistoryTest, GivesEveryChunkThatARangeTouches) {
+TEST_F(VideoRepairHistoryTest, ReturnsEveryChunkThatARangeTouches) {
     Bytes encoded = vector_bytes({{"length", 4 * kChunk - 1}, {"byte i", "(7 * i + 3) mod 256"}});
     send(encoded, true);
     send(Bytes(10), false);
@@ -82,8 +82,8 @@ TEST_F(VideoRepairHistoryTest, GivesEveryChunkThatARangeTouches) {
     EXPECT_EQ(offsets(2, 0, 10), Offsets{0});
     EXPECT_EQ(offsets(3, 0, 10), Offsets{});
 
-    // Sent again, a chunk is the same as the first time, though the encoder's buffer has long been used
-    // again.
+    // A repeated chunk equals the original one, even though the encoder has reused its buffer in the
+    // meantime.
     Bytes first(encoded.begin() + 3 * kChunk, encoded.end());
     encoded.assign(encoded.size(), 0);
     VideoChunkPacket again = history.chunks_covering({1, 0, 3 * kChunk, 1}).at(0);
@@ -92,7 +92,7 @@ TEST_F(VideoRepairHistoryTest, GivesEveryChunkThatARangeTouches) {
     EXPECT_EQ(again.header.frame_stamp, 5u);
 }
 
-TEST_F(VideoRepairHistoryTest, ForgetsTheOldestChunksFirst) {
+TEST_F(VideoRepairHistoryTest, EvictsTheOldestChunksFirst) {
     send(Bytes(2 * kChunk), true);
     for (std::size_t i = 0; i < VideoRepairHistory::kCapacity - 2; ++i) send(Bytes(1), false);
     EXPECT_EQ(offsets(1, 0, 2 * kChunk).size(), 2u);
@@ -103,13 +103,13 @@ TEST_F(VideoRepairHistoryTest, ForgetsTheOldestChunksFirst) {
     EXPECT_EQ(offsets(2, 0, 1).size(), 1u);
 }
 
-TEST(VideoRepair, EveryFrameGetsThroughABadNetwork) {
+TEST(VideoRepair, EveryFrameSurvivesABadNetwork) {
     std::mt19937 random(1);
     Packer packer(VideoCodec::Vp9);
     VideoRepairHistory history;
     Reassembler reassembler(8192, 5s);
     Instant now{100s};
-    std::map<std::uint64_t, Bytes> unseen;  // what was sent and has not come out yet
+    std::map<std::uint64_t, Bytes> unseen;  // frames that were sent but not received yet
 
     auto carry = [&](const VideoChunkPacket& chunk) {
         if (random() % 100 < 30) return;
@@ -143,7 +143,8 @@ TEST(VideoRepair, EveryFrameGetsThroughABadNetwork) {
         }
     }
     EXPECT_TRUE(reassembler.in_progress_frame_ids().empty());
-    // A keyframe makes needless what is still under way before it. A frame lost whole shows by a newer one.
+    // A keyframe makes all earlier incomplete frames obsolete. A frame that got lost completely is detected
+    // when a newer one arrives.
     for (const auto& [frame_id, encoded] : unseen) {
         EXPECT_TRUE((frame_id > 40 && frame_id <= 50) || frame_id == 100) << frame_id;
     }
