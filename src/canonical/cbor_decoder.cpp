@@ -10,7 +10,7 @@ using enum ZqCborError;
 
 struct CanonicalDecodeLimits {
     std::uint64_t max_body_len = 65536;
-    std::uint64_t max_depth = 16;  ///< the outermost item is at depth 0
+    std::uint64_t max_depth = 16;  ///< the outermost item has depth 0
     std::uint64_t max_map_entries = 64;
     std::uint64_t max_array_entries = 256;
     std::uint64_t max_string_len = 16384;

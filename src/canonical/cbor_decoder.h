@@ -8,9 +8,9 @@
 
 namespace quillomar::canonical {
 
-/// The value that fills the whole input, which must be the bytes that encode_canonical gives for it.
+/// Decodes a value. It must fill the whole input, and be encoded exactly as encode_canonical() does.
 ///
-/// Limits: 65536 bytes, 17 levels, 64 entries in a map, 256 items in an array, 16384 bytes in a string.
+/// Limits: 65536 bytes, 17 levels, 64 entries per map, 256 items per array, 16384 bytes per string.
 std::expected<ZqCborValue, ZqCborError> decode_canonical_limited(ByteView input);
 
 }  // namespace quillomar::canonical

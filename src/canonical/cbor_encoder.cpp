@@ -6,7 +6,7 @@ namespace quillomar::canonical {
 namespace {
 
 struct EncodedEntry {
-    Bytes bytes;  ///< the key and behind it the value
+    Bytes bytes;  ///< the key, followed by the value
     std::size_t key_len = 0;
 
     std::string_view key() const { return text_of(ByteView(bytes).first(key_len)); }

@@ -4,7 +4,7 @@
 
 namespace quillomar::canonical {
 
-/// What can be wrong with a signed document: with its encoding, its fields or what they say together.
+/// The reasons why a signed document is invalid: its encoding, its fields, or their combination.
 enum class ZqCborError : std::uint8_t {
     BodyTooLarge,
     DepthLimitExceeded,

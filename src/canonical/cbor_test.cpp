@@ -10,7 +10,7 @@ namespace {
 using enum ZqCborError;
 using testing::Json;
 
-/// The encoding of what a vector describes.
+/// Encodes the value that a test vector describes.
 Bytes encode(const std::string& subject, const Json& fields) {
     if (subject == "CanonicalCbor") return encode_canonical(testing::document_of(fields.at("value"))).value();
     if (subject == "SignedMessage") {
@@ -27,7 +27,7 @@ std::string refusal(const std::string& subject, ByteView bytes) {
     return base::debug(decode_canonical_limited(bytes).error());
 }
 
-TEST(Cbor, KeepsToTheVectors) {
+TEST(Cbor, MatchesTheTestVectors) {
     for (const Json& vector : testing::load_vectors("vectors/canonical_cbor.json")) {
         SCOPED_TRACE(vector.at("name").get<std::string>());
         std::string subject = testing::subject_of(vector);
@@ -43,14 +43,14 @@ TEST(Cbor, KeepsToTheVectors) {
     }
 }
 
-TEST(Cbor, EncoderRefusesEqualKeysAtAnyDepth) {
+TEST(Cbor, EncoderRejectsDuplicateKeysAtAnyDepth) {
     ZqCborValue twins = ZqCborValue::Map{{"a", 1u}, {"b", 2u}, {"a", 3u}};
     EXPECT_EQ(encode_canonical(ZqCborValue::Array{twins}).error(), DuplicateMapKey);
     ZqCborValue text_and_bytes = ZqCborValue::Map{{"a", 1u}, {Bytes{'a'}, 2u}};
     EXPECT_EQ(base::to_hex(encode_canonical(text_and_bytes).value()), "a2416102616101");
 }
 
-TEST(Cbor, DecoderTakesOnlyTheCanonicalForm) {
+TEST(Cbor, DecoderAcceptsOnlyCanonicalEncoding) {
     struct Case {
         const char* bytes;
         ZqCborError error;
@@ -74,13 +74,13 @@ TEST(Cbor, DecoderTakesOnlyTheCanonicalForm) {
              {"5bffffffffffffffff", StringLengthLimitExceeded},
              {"b841", MapEntryLimitExceeded},
              {"9bffffffffffffffff", ArrayEntryLimitExceeded},
-             {"a26161016161f6", DuplicateMapKey},  // the key is judged before its value
+             {"a26161016161f6", DuplicateMapKey},  // the key is checked before its value
          }) {
         EXPECT_EQ(decode_canonical_limited(*base::from_hex(c.bytes)), std::unexpected(c.error)) << c.bytes;
     }
 }
 
-TEST(Cbor, DecoderKeepsItsLimits) {
+TEST(Cbor, DecoderEnforcesLimits) {
     auto nested = [](std::size_t levels) {
         Bytes bytes(levels, 0x81);
         bytes.back() = 0x80;
@@ -97,7 +97,7 @@ TEST(Cbor, DecoderKeepsItsLimits) {
     EXPECT_EQ(decode_canonical_limited(encode_canonical(text).value()).error(), StringLengthLimitExceeded);
 }
 
-TEST(CanonicalPublicKey, OnlySoundPointsPass) {
+TEST(CanonicalPublicKey, AcceptsOnlyValidPoints) {
     struct Case {
         const char* key;
         ZqCborError error;

@@ -9,9 +9,9 @@
 
 namespace quillomar::canonical {
 
-/// What signed documents are made of: numbers, truth values, byte strings, texts, arrays and maps only.
+/// A value in a signed document: an unsigned number, a bool, a byte string, a string, an array or a map.
 ///
-/// Values are written as they come, maps with their entries in any order:
+/// Values convert implicitly, and maps list their entries in any order:
 ///
 ///     ZqCborValue body = ZqCborValue::Map{{"epoch", epoch}, {"controller_pubkeys", keys}};
 struct ZqCborValue {
@@ -20,16 +20,17 @@ struct ZqCborValue {
     using Map = std::vector<Entry>;
 
     template <std::unsigned_integral Number>
-    ZqCborValue(Number number);  ///< bool gives a truth value
+    ZqCborValue(Number number);  ///< bool is stored as bool
     ZqCborValue(Array items);
     ZqCborValue(Map entries);
-    /// A text that is known to be UTF-8.
+    /// The string must be valid UTF-8.
     template <typename Text>
     requires std::convertible_to<const Text&, std::string_view> ZqCborValue(const Text& text);
     template <typename ByteString>
     requires std::convertible_to<const ByteString&, ByteView> ZqCborValue(const ByteString& bytes);
 
-    /// The content when it is of this kind: std::uint64_t, bool, Bytes, std::string, Array or Map.
+    /// Returns the content if it has this type, otherwise nullptr. `Kind` is std::uint64_t, bool, Bytes,
+    /// std::string, Array or Map.
     template <typename Kind>
     const Kind* as() const {
         return std::get_if<Kind>(&content);

@@ -30,7 +30,7 @@ Outcome<ZqCborError> at_most_one_online_scope(const MapEntries& fields) {
     return {};
 }
 
-/// The keys of a freshness statement depend on what it is for.
+/// Checks the keys of a freshness statement, which depend on its purpose.
 Outcome<ZqCborError> check_freshness_keys(const MapEntries& fields) {
     struct Purpose {
         std::string_view operation_kind;
@@ -97,7 +97,7 @@ Outcome<ZqCborError> check_freshness_keys(const MapEntries& fields) {
     return keys(required)(fields);
 }
 
-/// Each key that a transition adds.
+/// Checks each key that a transition adds.
 Outcome<ZqCborError> check_positive_additions(const MapEntries& fields) {
     const auto* additions = fields.array_field("positive_additions");
     if (!additions) return {};

@@ -8,7 +8,7 @@ namespace {
 using namespace rules;
 using enum ZqCborError;
 
-/// A grant names its hosts by their hash exactly when it doesn't reach all of them.
+/// Checks that a grant lists the hashes of its hosts if, and only if, it isn't valid for all of them.
 Outcome<ZqCborError> check_acl_scope(const MapEntries& fields) {
     TRY_DO(one_of("acl_scope", {"ALL_HOSTS", "SELECTED"}, WrongType)(fields));
     if (*fields.text_field("acl_scope") == "SELECTED") {

@@ -12,7 +12,7 @@ std::expected<HostEnrollmentBinding, ZqCborError> parse_host_enrollment_binding_
     TRY_DO(validate_phase0_body(HostEnrollmentBinding::kSchema, document));
     TRY(MapEntries fields, as_map_entries(document));
 
-    // The schema has made sure that every field is there, with its kind.
+    // The schema guarantees that all fields exist and have the right types.
     HostEnrollmentBinding binding;
     binding.account_id = *fields.text_field("account_id");
     binding.account_key_id = *fields.text_field("account_key_id");

@@ -7,9 +7,9 @@
 
 namespace quillomar::canonical {
 
-/// An account's statement that a host belongs to it.
+/// An account's signed statement that a host belongs to it.
 struct HostEnrollmentBinding {
-    /// Also the domain of its signature.
+    /// Also the domain of the signature.
     static constexpr std::string_view kSchema = "ZQ-host-enrollment-binding-v1";
 
     std::string account_id;
@@ -26,7 +26,7 @@ struct HostEnrollmentBinding {
                  authorizing_decision_id, host_pubkey_sha256, issued_at_ms, not_before_ms, not_after_ms)
 };
 
-/// Reads a binding whose form is sound. The caller checks who signed it, for which host and until when.
+/// Parses a binding and checks its schema. The caller checks the signature, the host and the validity period.
 std::expected<HostEnrollmentBinding, ZqCborError> parse_host_enrollment_binding_v1(ByteView body);
 
 }  // namespace quillomar::canonical

@@ -6,13 +6,14 @@
 
 namespace quillomar::canonical {
 
-/// Names of accounts, keys and decisions: not empty, and free of the bytes that separate them elsewhere.
+/// Checks the name of an account, key or decision: it must not be empty, nor contain bytes that serve as
+/// separators elsewhere.
 Outcome<ZqCborError> validate_identifier(std::string_view text);
 
-/// True for the hexadecimal name that a host's key gives it: 32 digits in lower case.
+/// Returns true for an id derived from a host's key: 32 lower-case hexadecimal digits.
 bool is_derived_host_id(std::string_view text);
 
-/// The byte string that names an account's scope: a tag, a namespace and an identifier in it.
+/// Checks the byte string that identifies an account's scope: a tag, a namespace and an identifier in it.
 Outcome<ZqCborError> validate_scope(ByteView scope);
 
 }  // namespace quillomar::canonical

@@ -8,9 +8,9 @@
 
 namespace quillomar::canonical {
 
-/// The fields of a document: a map whose keys are all text, looked at without a copy.
+/// A view of a document's fields: a map whose keys are all strings.
 ///
-/// The readers by kind give nothing when the field is absent or of another kind.
+/// The typed getters return std::nullopt or nullptr if the field is missing or has another type.
 class MapEntries {
  public:
     const ZqCborValue* field(std::string_view name) const;
@@ -37,7 +37,7 @@ class MapEntries {
     const ZqCborValue::Map* entries_;
 };
 
-/// WrongType for a value that isn't a map, NonTextSchemaKey for a key that isn't text.
+/// Returns WrongType for a value that isn't a map, and NonTextSchemaKey for a key that isn't a string.
 std::expected<MapEntries, ZqCborError> as_map_entries(const ZqCborValue& value);
 
 }  // namespace quillomar::canonical

@@ -11,7 +11,7 @@ using namespace std::string_view_literals;
 
 constexpr std::string_view kPrefix = "ZQ-pubkey-v1\0ed25519-raw-v1\0"sv;
 
-/// False when the y coordinate, the key without its top bit, is 2^255 - 19 or more.
+/// Returns false if the y coordinate, the key without its top bit, is 2^255 - 19 or more.
 bool is_reduced(const crypto::Ed25519PublicKey& key) {
     bool ones_between =
         std::all_of(key.begin() + 1, key.end() - 1, [](std::uint8_t byte) { return byte == 0xFF; });

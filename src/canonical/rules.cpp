@@ -60,7 +60,7 @@ Outcome<ZqCborError> check_kind(std::string_view name, const ZqCborValue& value)
     static constexpr std::string_view kArrayEndings[] = {"_digests",     "_additions", "_keys",
                                                          "_credentials", "_floors",    "_accounts"};
 
-    // acl_scope is the one text whose name looks like that of a byte string.
+    // The name of acl_scope looks like that of a byte string, but it is a string.
     if (name == "acl_scope") return require(value.as<std::string>(), WrongType);
     if (contains(kTruths, name)) return require(value.as<bool>(), WrongType);
     if (contains(kNumbers, name) || ends_in(name, kNumberEndings)) {

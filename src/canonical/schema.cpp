@@ -6,14 +6,15 @@
 namespace quillomar::canonical {
 namespace {
 
-/// What every document keeps, whatever its schema.
+/// Checks the rules that apply to all documents, regardless of the schema.
 Outcome<ZqCborError> check_common_fields(const MapEntries& fields) {
     if (const std::string* account = fields.text_field("account_id")) TRY_DO(validate_identifier(*account));
     for (std::string_view name : {"current_crl_scope", "crl_scope", "decision_scope"}) {
         const Bytes* scope = fields.bytes_field(name);
         if (!scope) continue;
         TRY_DO(validate_scope(*scope));
-        break;  // a document has one scope; signers rely on the first alone being read as one
+        // a document has only one scope, and signers expect that only the first match is read as a scope
+        break;
     }
     for (std::string_view name : {"account_pubkey", "owner_pubkey", "root_pubkey", "host_pubkey",
                                   "holder_pubkey", "from_root_pubkey", "to_root_pubkey", "pubkey"}) {

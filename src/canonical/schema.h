@@ -9,26 +9,26 @@
 
 namespace quillomar::canonical {
 
-/// Checks a signed document against the schema with this name; the first thing that is wrong is the error.
+/// Checks a signed document against the schema with this name. Returns the first error.
 ///
-/// Only the document itself counts: no signature, clock or stored state. A schema that isn't known here asks
-/// for no more than all documents keep: sound identifiers, scopes and keys, and fields of the kind that their
-/// names call for.
+/// Checks only the document itself, not its signature, the clock or stored state. For unknown schemas, only
+/// the rules that apply to all documents are checked: valid identifiers, scopes and keys, and fields of the
+/// types that their names imply.
 Outcome<ZqCborError> validate_phase0_body(std::string_view schema, const ZqCborValue& body);
 
-/// One thing that the fields of a document must keep.
+/// A rule that the fields of a document must follow.
 using Rule = std::function<Outcome<ZqCborError>(const MapEntries&)>;
 using Rules = std::vector<Rule>;
 
 struct Schema {
     std::string_view name;
-    Rules rules;  ///< the first that is broken gives the error
+    Rules rules;  ///< checked in this order; the first violation is the error
 };
 using Schemas = std::vector<Schema>;
 
 const Schemas& trust_snapshot_schemas();
 const Schemas& enrollment_schemas();  ///< hosts and devices that join an account
-const Schemas& decision_schemas();    ///< what an account decided, how fresh that is and what it revoked
+const Schemas& decision_schemas();    ///< an account's decisions, their freshness, and revocations
 const Schemas& governance_schemas();  ///< who governs an account
 
 }  // namespace quillomar::canonical

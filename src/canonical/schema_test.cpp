@@ -15,7 +15,7 @@ std::string verdict(const Outcome<ZqCborError>& outcome) {
     return outcome ? "Ok" : base::debug(outcome.error());
 }
 
-TEST(Schema, KeepsToTheVectors) {
+TEST(Schema, MatchesTheTestVectors) {
     for (const Json& vector : testing::load_vectors("vectors/signed_documents.json")) {
         SCOPED_TRACE(vector.at("name").get<std::string>());
         std::string subject = testing::subject_of(vector);
@@ -41,11 +41,11 @@ const std::string kDigest2 = "hex:" + std::string(64, '2');
 
 struct Change {
     const char* schema;
-    Json patch;  ///< merged into the valid document; null takes a field away
+    Json patch;  ///< merged into the valid document; null removes a field
     const char* verdict;
 };
 
-TEST(Schema, FindsWhatIsWrongWithADocument) {
+TEST(Schema, ReportsWhatIsWrongWithADocument) {
     constexpr auto kEnrollment = "ZQ-host-enrollment-v1";
     constexpr auto kDecision = "ZQ-signed-decision-object-v1";
     constexpr auto kHighWater = "ZQ-decision-highwater-v1";
@@ -149,12 +149,12 @@ TEST(Schema, FindsWhatIsWrongWithADocument) {
     }
 }
 
-TEST(Schema, ADocumentIsAMapWithTextKeys) {
+TEST(Schema, DocumentMustBeAMapWithTextKeys) {
     EXPECT_EQ(verdict(validate_phase0_body("any", ZqCborValue::Array{})), "WrongType");
     EXPECT_EQ(verdict(validate_phase0_body("any", ZqCborValue::Map{{Bytes{'a'}, 1u}})), "NonTextSchemaKey");
 }
 
-TEST(Scope, IsReadToItsEnd) {
+TEST(Scope, RejectsMalformedEncodings) {
     const std::string prefix = "5a512d73636f70652d7631";
     struct Case {
         const char* rest;
@@ -175,7 +175,7 @@ TEST(Scope, IsReadToItsEnd) {
     }
 }
 
-TEST(HostEnrollmentBinding, IsReadOnceItsFormIsSound) {
+TEST(HostEnrollmentBinding, IsParsedOnlyIfWellFormed) {
     for (const Json& vector : testing::load_vectors("vectors/signed_documents.json")) {
         if (testing::subject_of(vector) != HostEnrollmentBinding::kSchema || vector.contains("error")) {
             continue;

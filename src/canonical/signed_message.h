@@ -6,10 +6,11 @@
 
 namespace quillomar::canonical {
 
-/// What is signed for a document: the domain (the name of its schema), a zero byte and the document.
+/// Returns the bytes that are signed for a document: the domain (the name of its schema), a zero byte, and
+/// the document.
 Bytes signed_message(std::string_view domain, ByteView body);
 
-/// The first of the keys whose signature over the document this is; null when it is nobody's.
+/// Returns the first key that has signed the document, or nullptr if none of them has.
 const crypto::Ed25519PublicKey* find_signer(std::span<const crypto::Ed25519PublicKey> keys,
                                             std::string_view domain, ByteView body,
                                             const crypto::Signature& signature);

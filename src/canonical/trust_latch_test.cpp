@@ -5,7 +5,7 @@
 namespace quillomar::canonical {
 namespace {
 
-TEST(LocalTrustLatch, RisesAsAWholeOrNotAtAll) {
+TEST(LocalTrustLatch, RejectedUpdateChangesNothing) {
     LocalTrustLatch latch{.account_id = "ann", .owner_generation = 2, .acl_version = 5, .updated_at_ms = 100};
     const LocalTrustLatch before = latch;
 

@@ -7,7 +7,7 @@
 
 namespace quillomar::canonical {
 
-/// Why a trust snapshot doesn't count.
+/// The reasons why a trust snapshot is rejected.
 enum class TrustSnapshotVerificationError {
     DigestOnlyControllerKeys,
     AccountMismatch,
@@ -22,13 +22,14 @@ enum class TrustSnapshotVerificationError {
 DEBUG_ENUM(TrustSnapshotVerificationError, DigestOnlyControllerKeys, AccountMismatch, ScopeMismatch,
            StaleSnapshot, Expired, MissingTimestamp, UntrustedSigner, SchemaRejected, BadSignature)
 
-/// The controllers of an account by their full keys, or by the digests of these alone.
+/// The controllers of an account: their full keys, or only the digests of the keys.
 using SnapshotControllerKeys =
     std::variant<std::vector<crypto::CanonicalPublicKey>, std::vector<crypto::Hash>>;
 
-/// A trust snapshot of version 2: the controller keys that an account trusts, signed by one of its keys.
+/// A trust snapshot of version 2: the controller keys that an account trusts, signed by one of the account's
+/// keys.
 struct TrustSnapshotBody {
-    static constexpr std::string_view kSchema = "ZQ-trust-snapshot-v2";  ///< also the domain of its signature
+    static constexpr std::string_view kSchema = "ZQ-trust-snapshot-v2";  ///< also the domain of the signature
 
     std::uint64_t epoch = 0;
     std::uint64_t version = 0;
@@ -41,7 +42,7 @@ struct TrustSnapshotBody {
     crypto::Signature signature{};
     crypto::CanonicalPublicKey signing_key{};
 
-    /// The document that the signature covers.
+    /// Returns the document that the signature covers.
     std::expected<Bytes, TrustSnapshotVerificationError> canonical_bytes() const;
 };
 
@@ -51,7 +52,8 @@ struct VerifiedSnapshot {
     DEBUG_FIELDS(VerifiedSnapshot, account_id, epoch)
 };
 
-/// Accepts a snapshot that a trusted key signed, that is still valid and no older than the latch allows.
+/// Accepts a snapshot if a trusted key has signed it, it hasn't expired, and it isn't older than the latch
+/// allows.
 std::expected<VerifiedSnapshot, TrustSnapshotVerificationError> verify_trust_snapshot(
     const TrustSnapshotBody& snapshot, std::span<const crypto::CanonicalPublicKey> trusted_keys,
     const LocalTrustLatch& latch, std::uint64_t now_ms);

@@ -13,7 +13,7 @@ namespace {
 using namespace rules;
 using enum ZqCborError;
 
-/// Every host, or a list of some in ascending order: one or the other.
+/// Requires either all hosts, or a list of hosts in ascending order.
 Outcome<ZqCborError> check_allowed_hosts(const MapEntries& entry) {
     auto all_hosts = entry.bool_field("acl_all_hosts");
     const auto* hosts = entry.array_field("allowed_host_ids");
@@ -28,7 +28,7 @@ Outcome<ZqCborError> check_allowed_hosts(const MapEntries& entry) {
     return {};
 }
 
-/// A list of keys, each with the hosts that it may reach, in the order of their digests.
+/// A list of keys in the order of their digests, each with the hosts that it may control.
 struct AccessList {
     std::string_view name;
     std::string_view key_field;
@@ -81,7 +81,7 @@ Outcome<ZqCborError> check_controller_pubkeys(const MapEntries& fields) {
     return {};
 }
 
-/// No key both governs the account and holds a grant.
+/// Checks that no key both governs the account and has a grant.
 Outcome<ZqCborError> check_separate_digests(const MapEntries& fields) {
     std::set<std::string_view> governing;
     auto digest_of = [](const ZqCborValue& entry) {

@@ -14,7 +14,7 @@ using testing::hex_array;
 using testing::hex_bytes;
 using testing::Json;
 
-/// What verify_trust_snapshot is given.
+/// The arguments of verify_trust_snapshot().
 struct Presented {
     TrustSnapshotBody snapshot;
     std::vector<crypto::CanonicalPublicKey> trusted_keys;
@@ -66,7 +66,7 @@ Json vector_named(const std::string& name) {
     return {};
 }
 
-TEST(TrustSnapshot, KeepsToTheVectors) {
+TEST(TrustSnapshot, MatchesTheTestVectors) {
     for (const Json& vector : testing::load_vectors("vectors/trust_snapshot.json")) {
         SCOPED_TRACE(vector.at("name").get<std::string>());
         std::string subject = testing::subject_of(vector);
@@ -88,13 +88,13 @@ TEST(TrustSnapshot, KeepsToTheVectors) {
             EXPECT_EQ(encode_canonical(testing::document_of(vector.at("fields"))), bytes);
             if (subject != "ZQ-trust-snapshot-v2") continue;
             EXPECT_EQ(snapshot_of(vector.at("fields")).canonical_bytes(), bytes);
-        } else {  // forms that only hosts read
+        } else {  // formats that only hosts read
             EXPECT_TRUE(subject == "verify_trust_snapshot_v4" || subject == "TrustedControllerSnapshot text");
         }
     }
 }
 
-TEST(TrustSnapshot, TheFirstFaultDecides) {
+TEST(TrustSnapshot, ReportsTheFirstErrorInCheckingOrder) {
     const Presented good = [] {
         Presented it =
             presented(vector_named("verify_trust_snapshot: one millisecond after its expiry").at("fields"));
@@ -121,7 +121,7 @@ TEST(TrustSnapshot, TheFirstFaultDecides) {
     EXPECT_EQ(bad.verdict(), "DigestOnlyControllerKeys");
 }
 
-TEST(TrustSnapshot, AccessListsAreSoundAndSorted) {
+TEST(TrustSnapshot, AccessListsMustBeValidAndSorted) {
     const Json version2 = vector_named("ZQ-trust-snapshot-v2: keys in the order given").at("fields");
     const Json version3 = vector_named("ZQ-trust-snapshot-v3: one controller for one host").at("fields");
     const Json version4 = vector_named("ZQ-trust-snapshot-v4: a controller and a device grant").at("fields");
@@ -158,7 +158,7 @@ TEST(TrustSnapshot, AccessListsAreSoundAndSorted) {
     }
 }
 
-TEST(TrustSnapshot, Version4TellsWhoMayReachAHost) {
+TEST(TrustSnapshot, Version4ListsControllersAllowedPerHost) {
     const std::string host = "56475aa75463474c0285df5dbf2bcab7";
     Json fields = vector_named("ZQ-trust-snapshot-v4: a controller and a device grant").at("fields");
     fields["governance_controllers"][0]["acl_all_hosts"] = false;

@@ -9,7 +9,7 @@
 namespace quillomar::canonical {
 namespace {
 
-// The schema has made sure that every field is there, with its kind.
+// Reads an entry. The schema guarantees that all fields exist and have the right types.
 TrustedControllerEntry read_controller(const MapEntries& fields, std::string_view key_field) {
     TrustedControllerEntry controller;
     controller.key = *raw_key_of(*fields.bytes_field(key_field));

@@ -10,25 +10,26 @@
 
 namespace quillomar::canonical {
 
-/// A controller that an account trusts, with the hosts that it may reach.
+/// A controller that an account trusts, and the hosts that it may control.
 struct TrustedControllerEntry {
     crypto::Ed25519PublicKey key{};
-    std::optional<std::vector<std::string>> allowed_host_ids;  ///< in ascending order; absent: every host
+    /// In ascending order; std::nullopt: all hosts.
+    std::optional<std::vector<std::string>> allowed_host_ids;
 
     bool may_reach(std::string_view host_id) const;
     DEBUG_FIELDS(TrustedControllerEntry, key, allowed_host_ids)
 };
 
-/// The same for a further device, which is trusted for a time.
+/// Like TrustedControllerEntry, but for an additional device, which is trusted for a limited time.
 struct SnapshotDeviceGrant {
     TrustedControllerEntry controller;
     std::uint64_t not_after_ms = 0;
     DEBUG_FIELDS(SnapshotDeviceGrant, controller, not_after_ms)
 };
 
-/// A trust snapshot of version 4, as hosts and relays read it.
+/// A trust snapshot of version 4, as hosts and relays use it.
 struct TrustSnapshotV4 {
-    static constexpr std::string_view kSchema = "ZQ-trust-snapshot-v4";  ///< also the domain of its signature
+    static constexpr std::string_view kSchema = "ZQ-trust-snapshot-v4";  ///< also the domain of the signature
 
     std::uint64_t epoch = 0;
     std::string account_id;
@@ -40,10 +41,12 @@ struct TrustSnapshotV4 {
     std::vector<SnapshotDeviceGrant> device_grants;
 };
 
-/// Reads a snapshot whose form is sound. The caller checks who signed it, for which account and until when.
+/// Parses a snapshot and checks its schema. The caller checks the signature, the account and the validity
+/// period.
 std::expected<TrustSnapshotV4, ZqCborError> parse_trust_snapshot_v4(ByteView body);
 
-/// Until when a snapshot counts, whatever else is in it; nothing when it can't be read.
+/// Returns the time at which a snapshot expires, regardless of its other contents, or std::nullopt if it
+/// can't be read.
 std::optional<std::uint64_t> snapshot_expires_at_ms(ByteView body);
 
 }  // namespace quillomar::canonical

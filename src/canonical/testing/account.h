@@ -5,16 +5,16 @@
 #include "canonical/signed_message.h"
 #include "canonical/testing/documents.h"
 
-/// An account and what it signs.
+/// An account and the documents that it signs.
 namespace quillomar::testing {
 
-/// How documents name a key.
+/// Returns the key in the format of signed documents.
 inline Bytes canonical_key(const crypto::Ed25519PublicKey& key) {
     auto bytes = canonical::canonical_pubkey_bytes(canonical::kEd25519Algorithm, key).value();
     return {bytes.begin(), bytes.end()};
 }
 
-/// Someone with a key that is the same in every run.
+/// The owner of a key that is the same in every test run.
 struct KeyHolder {
     explicit KeyHolder(std::uint8_t number) {
         std::fill_n(seed.data(), seed.size(), number);
@@ -34,8 +34,8 @@ struct KeyHolder {
 
 inline std::string hex_text(ByteView bytes) { return "hex:" + base::to_hex(bytes); }
 
-/// A controller, or a device with `key_field` "device_pubkey", that may reach these hosts; all when there are
-/// none.
+/// Returns an entry for a controller, or for a device if `key_field` is "device_pubkey". It may control the
+/// given hosts, or all of them if the list is empty.
 inline Json access_entry(const crypto::Ed25519PublicKey& controller,
                          const std::vector<std::string>& hosts = {},
                          const std::string& key_field = "pubkey") {
@@ -46,7 +46,7 @@ inline Json access_entry(const crypto::Ed25519PublicKey& controller,
             {"allowed_host_ids", hosts}};
 }
 
-/// A sound trust snapshot without controllers, for a minute from this time on.
+/// Returns a valid trust snapshot without controllers. It is valid for one minute.
 inline Json snapshot_body(int version, std::uint64_t now_ms) {
     Json body = {{"version", version},       {"epoch", 5},
                  {"account_id", "10000001"}, {"account_key_id", "ak-1"},
@@ -62,7 +62,7 @@ inline Json snapshot_body(int version, std::uint64_t now_ms) {
     return body;
 }
 
-/// A sound enrollment binding of this host, for a week from this time on.
+/// Returns a valid enrolment binding for this host. It is valid for one week.
 inline Json binding_body(const std::string& host_id, const crypto::Ed25519PublicKey& host_key,
                          std::uint64_t now_ms) {
     return {{"version", 1},

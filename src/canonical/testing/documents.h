@@ -3,7 +3,7 @@
 #include "base/testing/vectors.h"
 #include "canonical/cbor_value.h"
 
-/// Documents written as JSON, their byte strings as texts that begin with "hex:".
+/// Documents written as JSON. Byte strings are strings that begin with "hex:".
 namespace quillomar::testing {
 
 inline Bytes hex_bytes(const Json& text) { return base::from_hex(text.get<std::string>().substr(4)).value(); }
@@ -36,7 +36,7 @@ inline canonical::ZqCborValue document_of(const Json& json) {
     return text;
 }
 
-/// What a vector is about: its name up to the colon.
+/// Returns the type of object that a vector describes: its name up to the colon.
 inline std::string subject_of(const Json& vector) {
     auto name = vector.at("name").get<std::string>();
     return name.substr(0, name.find(':'));
