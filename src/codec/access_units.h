@@ -8,18 +8,18 @@
 #include "base/bytes.h"
 #include "base/video_codec.h"
 
-/// The parts of H.264 and H.265 frames as they are sent: NAL units, each after a start code. All views point
-/// into the frame.
+/// Splits H.264 and H.265 video frames into NAL units. Each unit follows a start code (Annex B). All returned
+/// views point into the frame.
 namespace quillomar::codec {
 
-/// Without their start codes.
+/// Returns the NAL units without their start codes.
 std::vector<ByteView> iter_nal_units(ByteView frame);
 
 struct H264AccessUnit {
     std::vector<ByteView> sps;
     std::vector<ByteView> pps;
     std::vector<ByteView> slices;
-    bool idr = false;  ///< starts afresh
+    bool idr = false;  ///< can be decoded without earlier frames
 
     static H264AccessUnit parse(ByteView frame);
 };
@@ -29,28 +29,28 @@ struct H265AccessUnit {
     std::vector<ByteView> sps;
     std::vector<ByteView> pps;
     std::vector<ByteView> slices;
-    bool irap = false;  ///< starts afresh
+    bool irap = false;  ///< can be decoded without earlier frames
 
     static H265AccessUnit parse(ByteView frame);
-    /// The first VPS, SPS and PPS, when there is one of each.
+    /// Returns the first VPS, SPS and PPS, or std::nullopt if one of them is missing.
     std::optional<std::array<ByteView, 3>> parameter_sets() const;
 };
 
-/// What both have in common.
+/// The parts of a video frame that H.264 and H.265 have in common.
 struct AccessUnit {
-    /// The first of each kind when none is missing, else nothing: a decoder can only be set up with all.
+    /// The first parameter set of each kind. Empty if one is missing, because a decoder needs all of them.
     std::vector<ByteView> parameter_sets;
     std::vector<ByteView> slices;
     bool keyframe = false;
 
-    /// `codec`: H264 or H265.
+    /// `codec` must be H264 or H265.
     static AccessUnit parse(VideoCodec codec, ByteView frame);
 };
 
-/// Puts a start code and the unit at the end of a frame.
+/// Appends a start code and the unit to a video frame.
 void append_nal_unit(Bytes& frame, ByteView unit);
 
-/// The slices with their lengths in place of start codes.
+/// Returns the slices, each preceded by its length instead of a start code (AVCC).
 Bytes slices_to_avcc(std::span<const ByteView> slices);
 
 }  // namespace quillomar::codec

@@ -35,7 +35,7 @@ TEST(AccessUnits, AreSplitAtStartCodesOfBothLengths) {
     }
 }
 
-TEST(AccessUnits, H264PartsAreToldByType) {
+TEST(AccessUnits, H264UnitsAreClassifiedByType) {
     const Bytes frame = hex("000000016711000000016822000001060100000165330000014144");
     const auto parsed = H264AccessUnit::parse(frame);
     EXPECT_THAT(hex_of(parsed.sps), ElementsAre("6711"));
@@ -45,7 +45,7 @@ TEST(AccessUnits, H264PartsAreToldByType) {
     EXPECT_FALSE(H264AccessUnit::parse(hex("0000014144")).idr);
 }
 
-TEST(AccessUnits, H265ParameterSetsComeTogetherOrNotAtAll) {
+TEST(AccessUnits, H265ParameterSetsAreReturnedOnlyIfComplete) {
     const Bytes without_vps = hex("000001420100000144010000012601");
     const auto parsed = H265AccessUnit::parse(without_vps);
     EXPECT_TRUE(parsed.irap);
@@ -58,7 +58,7 @@ TEST(AccessUnits, H265ParameterSetsComeTogetherOrNotAtAll) {
     EXPECT_THAT(hex_of({sets->begin(), sets->end()}), ElementsAre("4001", "4201", "4401"));
 }
 
-TEST(AccessUnits, SlicesGetTheirLengthsInFront) {
+TEST(AccessUnits, SlicesArePrefixedWithTheirLengths) {
     const Bytes one = {0x65};
     const Bytes many(300, 0x41);
     const std::vector<ByteView> slices = {one, many};

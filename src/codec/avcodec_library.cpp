@@ -8,7 +8,7 @@ namespace quillomar::codec {
 AvLibrary::AvLibrary()
     : loaded_(::dlopen(fmt::format("libavcodec.so.{}", LIBAVCODEC_VERSION_MAJOR).c_str(), RTLD_NOW)) {}
 
-/// Also in the libraries that this one needs.
+/// Also finds functions of libraries that libavcodec depends on, such as libavutil.
 template <typename Function>
 Function AvLibrary::find(const char* name) const {
     return loaded_ ? reinterpret_cast<Function>(::dlsym(loaded_, name)) : nullptr;

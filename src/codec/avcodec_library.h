@@ -9,11 +9,11 @@ extern "C" {
 #include <string>
 #include <string_view>
 
-/// What the encoder and the decoder share of libavcodec.
+/// The parts of libavcodec that both the encoder and the decoder use.
 namespace quillomar::codec {
 
-/// The functions of libavcodec and libavutil, by their own names. They bring a hundred libraries along, which
-/// take 20 ms to load: that waits for the first codec that needs them.
+/// The functions of libavcodec and libavutil, under their original names. The library is loaded only when the
+/// first codec needs it, because loading it and its hundred dependencies takes 20 ms.
 class AvLibrary {
     template <typename Function>
     Function find(const char* name) const;
@@ -21,7 +21,7 @@ class AvLibrary {
 
  public:
     AvLibrary();
-    /// False on a machine without it. Then nothing may be called.
+    /// Returns false if the library isn't installed. No function may be called then.
     explicit operator bool() const { return loaded_ != nullptr; }
 
 #define AV_FUNCTION(name) decltype(&::name) const name = find<decltype(&::name)>(#name)
@@ -46,10 +46,10 @@ class AvLibrary {
     AV_FUNCTION(avcodec_send_packet);
 #undef AV_FUNCTION
 };
-/// Loads the library when it is called for the first time.
+/// Loads the library on the first call.
 const AvLibrary& av();
 
-/// `avcodec_send_frame returned -12 (Cannot allocate memory)`
+/// Returns a message such as `avcodec_send_frame returned -12 (Cannot allocate memory)`.
 std::string failed_call(std::string_view call, int status);
 
 template <typename T, auto release>
@@ -61,7 +61,7 @@ using AvContext =
 using AvFrame = std::unique_ptr<AVFrame, ReleaseAv<AVFrame, &AvLibrary::av_frame_free>>;
 using AvPacket = std::unique_ptr<AVPacket, ReleaseAv<AVPacket, &AvLibrary::av_packet_free>>;
 
-/// A context that is not open yet. The library keeps its own messages to itself.
+/// Returns a context that isn't open yet. Switches off the library's own log messages.
 AvContext new_av_context(const AVCodec& codec);
 
 }  // namespace quillomar::codec

@@ -9,19 +9,19 @@
 
 namespace quillomar::codec {
 
-/// Limits how often decoders are built, so that a stream that keeps failing can't do it in a tight loop: at
-/// most six in ten seconds. Any thread may charge it.
+/// Limits how often decoders are created to 6 times per 10 seconds. Otherwise a stream that keeps failing
+/// could create them in a tight loop. Thread-safe.
 class DecoderBindBudget {
  public:
     bool has_room_at(Instant now) const;
-    /// False, and nothing charged, when there is no room.
+    /// Returns false without charging anything if the budget is used up.
     bool try_charge_at(Instant now);
 
  private:
     base::Guarded<std::deque<Instant>> charges_;  ///< oldest first
 };
 
-/// Marks the text of a DecodeFailed that only says that the budget was used up.
+/// Marks the message of a DecodeFailed error whose only cause is that the budget was used up.
 inline constexpr std::string_view kBindRefused = "[bind-refused]";
 bool is_bind_refusal(const CodecError& error);
 

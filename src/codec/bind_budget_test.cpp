@@ -5,7 +5,7 @@
 namespace quillomar::codec {
 namespace {
 
-TEST(DecoderBindBudget, HasRoomForSixInTenSeconds) {
+TEST(DecoderBindBudget, AllowsSixBindsPerTenSeconds) {
     DecoderBindBudget budget;
     const Instant start = Instant() + 1h;
     for (int second = 0; second < 6; ++second) EXPECT_TRUE(budget.try_charge_at(start + second * 1s));
@@ -17,7 +17,7 @@ TEST(DecoderBindBudget, HasRoomForSixInTenSeconds) {
     EXPECT_FALSE(budget.try_charge_at(start + 10s));
 }
 
-TEST(DecoderBindBudget, RefusalsAreToldByTheirMark) {
+TEST(DecoderBindBudget, RecognizesItsRefusalsByTheirMarker) {
     EXPECT_TRUE(is_bind_refusal(codec_error::DecodeFailed{"session: [bind-refused] more than 6"}));
     EXPECT_FALSE(is_bind_refusal(codec_error::EncodeFailed{"[bind-refused]"}));
     EXPECT_FALSE(is_bind_refusal(codec_error::DecodeFailed{"refused"}));

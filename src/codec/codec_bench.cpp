@@ -56,7 +56,7 @@ std::unique_ptr<VideoEncoder> encoder(VideoCodec codec) {
         .value();
 }
 
-/// A second of the scene first, so that the keyframe and the sharpening after it are not counted.
+/// Encodes one second of the scene before measuring, to leave out the keyframe and the sharpening after it.
 constexpr int kWarmUpFrames = 30;
 
 void encode(benchmark::State& state, VideoCodec codec, Activity activity) {

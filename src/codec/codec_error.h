@@ -8,10 +8,10 @@
 
 namespace quillomar::codec {
 
-/// The largest frame that is sent or taken.
+/// Maximum size of an encoded video frame, in both directions.
 inline constexpr std::size_t kMaxCompressedFrame = 8 * 1024 * 1024;
 
-/// Why a picture could not be encoded or decoded.
+/// Reasons why a video frame could not be encoded or decoded.
 namespace codec_error {
 
 struct InvalidDimensions {
@@ -66,7 +66,7 @@ using CodecError =
                  codec_error::DimensionsChanged, codec_error::ChunkTooLarge,
                  codec_error::DecodedDimensionsInvalid, codec_error::EncodeFailed, codec_error::DecodeFailed>;
 
-/// For a reader: `decode failed: ...`. The host's log lines show the debug form instead.
+/// Returns a message for users, such as `decode failed: ...`. The host logs the debug form instead.
 std::string message(const CodecError& error);
 
 }  // namespace quillomar::codec

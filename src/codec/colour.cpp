@@ -6,8 +6,8 @@
 #include "base/bands.h"
 #include "base/vectorised.h"
 
-// The loops are written for the compiler's vectoriser: 16-bit arithmetic wherever it is exact, pixels read
-// and written as whole words, no branches.
+// The loops are written so that the compiler can vectorize them: 16-bit arithmetic wherever it is exact,
+// whole words per pixel, no branches.
 namespace quillomar::codec {
 namespace {
 
@@ -25,7 +25,7 @@ Word load(const uint8_t* at) {
     return word;
 }
 
-/// For a value that is known to fit.
+/// Converts a value that is known to fit into 16 bits.
 template <typename Number>
 [[gnu::always_inline]] inline int16_t narrow(Number value) {
     return static_cast<int16_t>(value);
@@ -60,8 +60,8 @@ VECTORISED void chroma_row(const uint8_t* __restrict bgra, size_t width, uint8_t
     }
 }
 
-/// One sample for two pixels of each of two rows. A word holds two pixels, and sums of bytes have 16 bits of
-/// it each: blue and red in one word, green in the other.
+/// Computes one U and one V sample for each square of 2 x 2 pixels. Each word holds the sums of two 8-bit
+/// channels in 16 bits each: blue and red in one word, green in the other.
 VECTORISED void chroma_of_two_rows(const uint8_t* __restrict upper, const uint8_t* __restrict lower,
                                    size_t samples, uint8_t* __restrict u, uint8_t* __restrict v) {
     constexpr uint64_t kEvenBytes = 0x00FF00FF00FF00FF;
@@ -92,8 +92,11 @@ VECTORISED void double_samples(const uint8_t* __restrict from, size_t count, uin
     for (size_t x = 0; x < count; ++x) to[2 * x] = to[2 * x + 1] = from[x];
 }
 
-/// blue = (298 y + 516 u + 128) >> 8, green = (298 y - 100 u - 208 v + 128) >> 8, red = (298 y + 409 v + 128)
-/// >> 8, with whole multiples of 256 taken out of the shift so that the rest fits 16 bits.
+/// Computes
+/// blue = (298 y + 516 u + 128) >> 8,
+/// green = (298 y - 100 u - 208 v + 128) >> 8,
+/// red = (298 y + 409 v + 128) >> 8.
+/// Whole multiples of 256 are taken out of the shift, so that the rest fits into 16 bits.
 VECTORISED void bgra_row(const uint8_t* __restrict luma_samples, const uint8_t* __restrict u_samples,
                          const uint8_t* __restrict v_samples, size_t width, uint8_t* __restrict bgra) {
     const auto byte = [](int16_t value) -> uint16_t { return value < 0 ? 0 : value > 255 ? 255 : value; };
@@ -152,7 +155,7 @@ void i420_to_i444(const uint8_t* i420, uint32_t width, uint32_t height, uint8_t*
     std::memcpy(i444, i420, pixels);
     const uint8_t* from = i420 + pixels;
     uint8_t* to = i444 + pixels;
-    for (uint32_t row = 0; row < height; ++row) {  // both planes, each with half the height
+    for (uint32_t row = 0; row < height; ++row) {  // U and V planes, each with half the height
         double_samples(from, width / 2, to);
         std::memcpy(to + width, to, width);
         from += width / 2;

@@ -6,17 +6,17 @@
 #include "base/bytes.h"
 #include "platform/captured_frame.h"
 
-/// Between the screen's pixels (B, G, R, A) and the codecs' planes: BT.601, limited range, in whole numbers,
-/// so that the same picture gives the same bytes everywhere.
+/// Converts between screen pixels (B, G, R, A) and the planes of the codecs: BT.601, limited range. Uses
+/// integer arithmetic, so the result is identical on every machine.
 namespace quillomar::codec {
 
-/// A picture in planes, one after the other without gaps: Y, U, V. Both sides are even where the colours have
-/// half the resolution.
+/// Return the size of a video frame whose Y, U and V planes follow each other without gaps. For I420, width
+/// and height are even.
 std::size_t i420_size(std::uint32_t width, std::uint32_t height);
 std::size_t i444_size(std::uint32_t width, std::uint32_t height);
 
-/// Only a part of the picture is converted. With half the resolution its place and sides are even, and a
-/// colour sample is made from the mean of its four pixels.
+/// Convert only `part` of the frame. For I420, its position and size are even, and each colour sample is the
+/// mean of four pixels.
 void bgra_to_i420(const std::uint8_t* bgra, std::uint32_t width, std::uint32_t height,
                   const platform::DirtyRect& part, std::uint8_t* i420);
 void bgra_to_i444(const std::uint8_t* bgra, std::uint32_t width, std::uint32_t height,
@@ -25,7 +25,8 @@ void bgra_to_i444(const std::uint8_t* bgra, std::uint32_t width, std::uint32_t h
 void nv12_to_i420(const std::uint8_t* nv12, std::uint32_t width, std::uint32_t height, std::uint8_t* i420);
 void i420_to_i444(const std::uint8_t* i420, std::uint32_t width, std::uint32_t height, std::uint8_t* i444);
 
-/// A decoder's picture. The colour planes have half the sides, rounded up, or with `full_chroma` the whole.
+/// A decoder's output. With `full_chroma`, the U and V planes are as large as the Y plane. Otherwise they
+/// have half its width and height, rounded up.
 struct DecodedPlanes {
     const std::uint8_t* y;
     const std::uint8_t* u;
@@ -37,7 +38,7 @@ struct DecodedPlanes {
     std::uint32_t height;
     bool full_chroma;
 };
-/// Large pictures on several threads.
+/// Uses several threads for large frames.
 void planes_to_bgra(const DecodedPlanes& planes, std::uint8_t* bgra);
 
 }  // namespace quillomar::codec

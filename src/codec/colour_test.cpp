@@ -24,7 +24,7 @@ Yuv yuv_of(int r, int g, int b) {
             ((112 * r - 94 * g - 18 * b + 128) >> 8) + 128};
 }
 
-/// The mean colour of a square of pixels.
+/// Returns the mean colour of a square of pixels.
 Yuv yuv_at(const Bytes& bgra, std::size_t width, std::size_t x, std::size_t y, std::size_t side) {
     int sums[3] = {};
     for (std::size_t i = 0; i < side * side; ++i) {
@@ -36,7 +36,7 @@ Yuv yuv_at(const Bytes& bgra, std::size_t width, std::size_t x, std::size_t y, s
     return yuv_of(sums[2] / area, sums[1] / area, sums[0] / area);
 }
 
-TEST(Colour, ScreenPixelsBecomePlanes) {
+TEST(Colour, ConvertsBgraToPlanes) {
     for (auto [width, height] :
          {std::pair(16U, 16U), std::pair(70U, 34U), std::pair(2U, 2U), std::pair(258U, 4U)}) {
         const Bytes bgra = random_bytes(std::size_t{4} * width * height);
@@ -61,7 +61,7 @@ TEST(Colour, ScreenPixelsBecomePlanes) {
     }
 }
 
-TEST(Colour, PlanesBecomeScreenPixels) {
+TEST(Colour, ConvertsPlanesToBgra) {
     for (auto [width, height] :
          {std::pair(64U, 6U), std::pair(33U, 5U), std::pair(1U, 1U), std::pair(301U, 3U)}) {
         for (bool full_chroma : {false, true}) {
@@ -90,8 +90,8 @@ TEST(Colour, PlanesBecomeScreenPixels) {
     }
 }
 
-TEST(Colour, PlanesAreRearranged) {
-    // Two rows of four pixels, then the colours of two squares.
+TEST(Colour, ConvertsBetweenPlaneLayouts) {
+    // Two rows of four Y samples, then the colours of two squares
     const Bytes nv12 = {1, 2, 3, 4, 5, 6, 7, 8, 10, 20, 11, 21};
     Bytes i420(12);
     nv12_to_i420(nv12.data(), 4, 2, i420.data());

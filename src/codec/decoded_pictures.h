@@ -6,13 +6,14 @@
 
 namespace quillomar::codec {
 
-/// Whether a picture of this size may be decoded: no side above 16384, no more pixels than 7680 x 7680.
+/// Returns true if a video frame of this size may be decoded: up to 16384 pixels per side, and up to 7680 x
+/// 7680 pixels in total.
 bool may_decode(std::uint32_t width, std::uint32_t height);
 
-/// Turns what a decoder gives into pictures for the screen.
+/// Converts the output of a decoder to pixels for the screen.
 class DecodedPictures {
  public:
-    /// Refuses a picture without pixels, or with a side that is too long.
+    /// Returns an error if the frame is empty or too large.
     std::expected<DecodedFrame, CodecError> take(const DecodedPlanes& planes);
 
  private:

@@ -16,7 +16,7 @@ namespace {
 
 constexpr std::uint32_t kSide = UnfinishedBlocks::kSide;
 
-/// Takes over a line of samples, and notes where there was something else.
+/// Copies a line of samples. Sets `differences` where the previous samples were different.
 VECTORISED void take_line(const std::uint8_t* __restrict from, std::size_t width, std::uint8_t* __restrict to,
                           std::uint8_t* __restrict differences) {
     for (std::size_t x = 0; x < width; ++x) {
@@ -61,7 +61,8 @@ Outcome<CodecError> EncoderPicture::take(const platform::CapturedFrame& frame) {
     return {};
 }
 
-/// Takes over what the frame shows otherwise than the one before, which can only be where it has changed.
+/// Updates the planes from the captured frame. Only looks at `changes`, since the rest is the same as in the
+/// previous frame.
 void EncoderPicture::follow(const std::vector<DirtyRect>& changes) {
     const DirtyRect all = around(changes);
     const std::uint32_t first_row = all.y / kSide;
@@ -78,7 +79,7 @@ void EncoderPicture::follow(const std::vector<DirtyRect>& changes) {
     }
 }
 
-/// Converts one row of blocks, as far as it may have changed, and then finds those that have.
+/// Converts the part of a row of blocks that `changes` touch, and marks the blocks that really differ.
 void EncoderPicture::follow_row(std::uint32_t row, const std::vector<DirtyRect>& changes,
                                 std::uint8_t* converted) {
     const std::uint32_t top = row * kSide;

@@ -10,13 +10,13 @@
 
 namespace quillomar::codec {
 
-/// The picture that an encoder reads, in planes, kept up to date with the captured frames. Only what may have
-/// changed is converted, and compared with what was there.
+/// The input of an encoder: the captured frame, converted to planes. Only the parts that may have changed are
+/// converted, and then compared with the previous frame.
 class EncoderPicture {
  public:
     EncoderPicture(std::uint32_t width, std::uint32_t height, bool full_chroma);
 
-    /// Refuses a frame of another size, or whose bytes don't fit its format.
+    /// Returns an error if the frame has a different size, or if its data doesn't match its format.
     Outcome<CodecError> take(const platform::CapturedFrame& frame);
 
     std::uint8_t* planes() { return planes_.data(); }
@@ -24,7 +24,7 @@ class EncoderPicture {
 
  private:
     Outcome<CodecError> check(const platform::CapturedFrame& frame) const;
-    /// Of the planes of so many rows.
+    /// Returns the size of the planes for this many rows.
     std::size_t size(std::uint32_t rows) const {
         return full_chroma_ ? i444_size(width_, rows) : i420_size(width_, rows);
     }
@@ -38,8 +38,8 @@ class EncoderPicture {
     const bool full_chroma_;
     Bytes planes_;
     UnfinishedBlocks unfinished_;
-    std::vector<std::uint8_t> changed_;    ///< for each block, in the last frame: not 0 when it has
-    std::shared_ptr<const Bytes> pixels_;  ///< of the last frame
+    std::vector<std::uint8_t> changed_;    ///< per block: not 0 if it changed in the last frame
+    std::shared_ptr<const Bytes> pixels_;  ///< pixels of the last frame
 };
 
 }  // namespace quillomar::codec

@@ -7,7 +7,7 @@
 namespace quillomar::codec {
 namespace {
 
-// Two blocks and a bit across, one block and a bit down.
+// Slightly more than two blocks wide and one block high
 constexpr std::uint32_t kWidth = 34;
 constexpr std::uint32_t kHeight = 18;
 
@@ -23,7 +23,7 @@ std::vector<int> map(UnfinishedBlocks& blocks) {
     return {blocks.map(), blocks.map() + blocks.rows() * blocks.columns()};
 }
 
-TEST(EncoderPicture, FollowsChangesAndKnowsWhereTheyAre) {
+TEST(EncoderPicture, TracksChangedBlocks) {
     for (bool full_chroma : {false, true}) {
         EncoderPicture picture(kWidth, kHeight, full_chroma);
         Bytes pixels(std::size_t{4} * kWidth * kHeight, 50);
@@ -31,8 +31,8 @@ TEST(EncoderPicture, FollowsChangesAndKnowsWhereTheyAre) {
         EXPECT_TRUE(picture.unfinished().all());
         while (!picture.unfinished().none()) picture.unfinished().encoded(20);
 
-        pixels[4 * (17 * kWidth + 33)] = 200;  // the last pixel
-        pixels[4 * (3 * kWidth + 16)] = 200;   // the first of the second block
+        pixels[4 * (17 * kWidth + 33)] = 200;  // last pixel
+        pixels[4 * (3 * kWidth + 16)] = 200;   // first pixel of the second block
         picture.take(frame(pixels)).value();
         EXPECT_THAT(map(picture.unfinished()), ::testing::ElementsAre(0, 1, 0, 0, 0, 1));
 
@@ -43,7 +43,7 @@ TEST(EncoderPicture, FollowsChangesAndKnowsWhereTheyAre) {
     }
 }
 
-TEST(EncoderPicture, LooksOnlyWhereTheCaptureSawAChange) {
+TEST(EncoderPicture, ComparesOnlyTheDirtyRectsOfTheCapture) {
     EncoderPicture picture(kWidth, kHeight, false);
     const Bytes grey(std::size_t{4} * kWidth * kHeight, 50);
     const auto first = frame(grey);
@@ -61,7 +61,7 @@ TEST(EncoderPicture, LooksOnlyWhereTheCaptureSawAChange) {
 
     pixels = grey;
     pixels[0] = 200;
-    auto third = frame(pixels);  // the frame between was lost: what is told of this one isn't all
+    auto third = frame(pixels);  // a frame in between was lost, so the list of changes is incomplete
     third.dirty_rects.emplace();
     picture.take(third).value();
     EXPECT_THAT(map(picture.unfinished()), ::testing::ElementsAre(1, 1, 0, 0, 0, 1));
@@ -70,7 +70,7 @@ TEST(EncoderPicture, LooksOnlyWhereTheCaptureSawAChange) {
     EXPECT_EQ(Bytes(picture.planes(), picture.planes() + whole.size()), whole);
 }
 
-TEST(UnfinishedBlocks, AreFinishedOnceTheyWereSharpenedAsFarAsItGoes) {
+TEST(UnfinishedBlocks, AreFinishedAfterEnoughRoundsAtTheFinestQuantizer) {
     UnfinishedBlocks blocks(16, 16);
     auto rounds_until_finished = [&](int quantizer) {
         int rounds = 0;
@@ -81,13 +81,13 @@ TEST(UnfinishedBlocks, AreFinishedOnceTheyWereSharpenedAsFarAsItGoes) {
     EXPECT_EQ(rounds_until_finished(30), 4);
     blocks.encoded(32);
     EXPECT_TRUE(blocks.none());
-    blocks.encoded(20);  // now there is room for a finer one
+    blocks.encoded(20);  // finer quantizer: the block needs more rounds
     EXPECT_FALSE(blocks.none());
     EXPECT_EQ(rounds_until_finished(20), 4);
 
     blocks.open_all();
     blocks.encoded(20);
-    for (int i = 0; i < 100; ++i) blocks.encoded(40);  // coarse rounds add nothing
+    for (int i = 0; i < 100; ++i) blocks.encoded(40);  // coarser rounds don't count
     EXPECT_FALSE(blocks.none());
 }
 

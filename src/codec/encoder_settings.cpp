@@ -11,14 +11,15 @@ struct BaseRate {
     std::uint64_t pixels;
     std::uint32_t kbps;
 };
-/// What a picture of that many pixels gets at quality ratio 1.
+/// Target bitrates at quality ratio 1, by number of pixels. Values in between are interpolated.
 constexpr BaseRate kBaseRates[] = {
     {640 * 480, 400},    {800 * 600, 500},    {1024 * 768, 800},    {1280 * 720, 1000},  {1366 * 768, 1100},
     {1440 * 900, 1300},  {1600 * 900, 1500},  {1920 * 1080, 2073},  {2048 * 1080, 2200}, {2560 * 1440, 5000},
     {2880 * 1720, 6500}, {3840 * 2160, 7500}, {7680 * 4320, 12000},
 };
 
-/// Below this many pixels there is no least bitrate; from it on it grows with the picture up to a bound.
+/// From this number of pixels, there is a minimum bitrate. It grows with the frame size, up to
+/// kHighestFloorKbps.
 constexpr std::uint64_t kFloorPixels = 1280 * 720;
 constexpr std::uint64_t kFloorKbps = 400;
 constexpr std::uint64_t kHighestFloorKbps = 1600;

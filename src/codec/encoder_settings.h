@@ -8,27 +8,27 @@
 
 namespace quillomar::codec {
 
-/// How much an encoder may spend on a picture. A higher quantizer means a smaller and coarser one.
+/// Bitrate and quality limits of an encoder. A higher quantizer makes video frames smaller and coarser.
 struct EncoderSettings {
     std::uint32_t quality_milli = 0;
     std::uint32_t target_bitrate_kbps = 0;
     std::uint32_t min_quantizer = 0;
     std::uint32_t max_quantizer = 0;
-    std::uint32_t max_frame_bytes = 0;  ///< or little more, as far as the quantizers allow; 0: no limit
-    /// The target bitrate for encoders that keep to max_frame_bytes and leave no bandwidth unused; 0: the
-    /// same.
+    std::uint32_t max_frame_bytes = 0;  ///< exceeded slightly if the quantizers require it; 0: no limit
+    /// Target bitrate for encoders that respect max_frame_bytes and use all of the bandwidth. If it is 0,
+    /// they use target_bitrate_kbps.
     std::uint32_t full_bitrate_kbps = 0;
     DEBUG_FIELDS(EncoderSettings, quality_milli, target_bitrate_kbps, min_quantizer, max_quantizer,
                  max_frame_bytes, full_bitrate_kbps)
 };
 
-/// The quality ratio that a session starts with.
+/// Quality ratio at the start of a session.
 inline constexpr float kInitialQualityRatio = 0.67F;
 
-/// The settings for a picture size at a quality ratio of 0.1 to 2.0; others are held within that.
+/// Returns the settings for a frame size. The quality ratio is clamped to 0.1 to 2.0.
 EncoderSettings encoder_settings_for(std::uint32_t width, std::uint32_t height, float quality_ratio);
 
-/// Whether an encoder can work with them.
+/// Returns an error if an encoder can't use the settings.
 Outcome<CodecError> check(const EncoderSettings& settings);
 
 }  // namespace quillomar::codec

@@ -9,7 +9,7 @@ namespace {
 
 constexpr float kNan = std::numeric_limits<float>::quiet_NaN();
 
-TEST(EncoderSettings, FollowFromSizeAndQuality) {
+TEST(EncoderSettings, DependOnSizeAndQuality) {
     struct Case {
         std::uint32_t width, height;
         float ratio;

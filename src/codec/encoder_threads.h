@@ -6,9 +6,10 @@
 
 namespace quillomar::codec {
 
-/// How many threads an encoder works with: QUILLOMAR_VP9_ENCODER_THREADS, else half the processors.
+/// Returns the number of threads per encoder: QUILLOMAR_VP9_ENCODER_THREADS, or half the number of
+/// processors.
 std::uint32_t encoder_threads();
-/// The same rule for a given setting and count of processors, 0 when that is unknown.
+/// Like encoder_threads(), but for the given setting and number of processors (0 if unknown).
 std::uint32_t encoder_threads(std::optional<std::string_view> setting, std::uint32_t processors);
 
 }  // namespace quillomar::codec

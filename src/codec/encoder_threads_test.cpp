@@ -5,7 +5,7 @@
 namespace quillomar::codec {
 namespace {
 
-TEST(EncoderThreads, FollowTheSettingElseTheProcessors) {
+TEST(EncoderThreads, FollowTheSettingOrTheNumberOfProcessors) {
     struct Case {
         std::optional<std::string_view> setting;
         std::uint32_t processors, expected;

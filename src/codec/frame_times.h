@@ -7,9 +7,9 @@
 
 namespace quillomar::codec {
 
-/// The times of an encoder's frames, in milliseconds, at least one frame's time apart: the encoder takes what
-/// lies between two for the frame rate, and gives a frame that follows too soon next to no bits. A picture
-/// that doesn't change, but is encoded again, gets a later time too.
+/// Generates timestamps for the encoder, in milliseconds. They are at least one frame interval apart, because
+/// the encoder derives the frame rate from them and assigns hardly any bits to a frame that follows too soon.
+/// A frame that is encoded again gets a new timestamp.
 class FrameTimes {
  public:
     explicit FrameTimes(std::uint32_t max_frame_rate) : period_(std::max(1000 / max_frame_rate, 1U)) {}
@@ -21,13 +21,13 @@ class FrameTimes {
         last_ = std::max(captured + set_back_, last_ + period_);
         return last_;
     }
-    /// How long one frame is shown.
+    /// Returns the frame interval in milliseconds.
     std::int64_t period() const { return period_; }
 
  private:
     std::int64_t period_;
     std::int64_t last_captured_ = 0;
-    std::int64_t set_back_ = 0;  ///< by how much the wall clock was, during the session
+    std::int64_t set_back_ = 0;  ///< total time by which the wall clock was set back during the session
     std::int64_t last_ = 0;
 };
 

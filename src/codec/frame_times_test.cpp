@@ -5,7 +5,7 @@
 namespace quillomar::codec {
 namespace {
 
-TEST(FrameTimes, LieAFrameApartHoweverCloseTheFramesAre) {
+TEST(FrameTimes, AreAtLeastOneFrameIntervalApart) {
     FrameTimes times(60);
     const auto at = [&](std::uint64_t captured_ms) {
         platform::CapturedFrame frame;
@@ -13,7 +13,7 @@ TEST(FrameTimes, LieAFrameApartHoweverCloseTheFramesAre) {
         return times.next(frame);
     };
     EXPECT_EQ(at(1000), 1000);
-    EXPECT_EQ(at(1000), 1016) << "the same picture again";
+    EXPECT_EQ(at(1000), 1016) << "the same frame again";
     EXPECT_EQ(at(1017), 1032) << "a change right after it";
     EXPECT_EQ(at(1034), 1048);
     EXPECT_EQ(at(1100), 1100);

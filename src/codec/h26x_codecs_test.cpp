@@ -42,9 +42,9 @@ TEST(H26xCodecs, EveryFrameStartsWithTheParameterSets) {
     }
 }
 
-TEST(H26xCodecs, OnlyAStreamThatShowsNothingMayNotChangeItsParametersOften) {
+TEST(H26xCodecs, LimitsParameterChangesOnlyInStreamsWithoutVideoFrames) {
     for (VideoCodec codec : {VideoCodec::H264, VideoCodec::H265}) {
-        std::vector<Bytes> frames;  // all at once, since encoding may take its time
+        std::vector<Bytes> frames;  // encoded in advance, because encoding may be slow
         const auto width = [](std::size_t i) { return 320 + 16 * static_cast<std::uint32_t>(i); };
         while (frames.size() < 16) {
             DesktopScene scene(width(frames.size()), 240, Activity::Video);
@@ -69,15 +69,15 @@ TEST(H26xCodecs, OnlyAStreamThatShowsNothingMayNotChangeItsParametersOften) {
     }
 }
 
-TEST(H26xCodecs, ConsecutiveH264KeyframesDifferInTheirNumber) {
+TEST(H26xCodecs, ConsecutiveH264KeyframesHaveDifferentIds) {
     EncoderSettings settings = encoder_settings_for(1280, 720, 0.67F);
     settings.max_quantizer = 56;
-    settings.max_frame_bytes = 25'000;  // less than a first attempt takes
+    settings.max_frame_bytes = 25'000;  // less than the first attempt produces
     auto encoder =
         create_encoder({.width = 1280, .height = 720, .settings = settings, .codec = VideoCodec::H264})
             .value();
     DesktopScene scene(1280, 720, Activity::Still);
-    // The bits of idr_pic_id, behind first_mb_in_slice, slice_type, pic_parameter_set_id and frame_num.
+    // The bits of idr_pic_id, which follows first_mb_in_slice, slice_type, pic_parameter_set_id and frame_num
     std::vector<int> numbers;
     for (int i = 0; i < 4; ++i) {
         encoder->request_keyframe();
@@ -153,7 +153,7 @@ struct Stream {
     }
 };
 
-TEST(H26xRateControl, SharpensAPictureAtRestAndThenLeavesItAlone) {
+TEST(H26xRateControl, SharpensAStillImageAndThenStopsEncoding) {
     Stream stream;
     EXPECT_EQ(stream.next(0, 80'000, H26xRateControl::Need::Keyframe), 29);
     std::vector<int> quantizers;
@@ -161,27 +161,27 @@ TEST(H26xRateControl, SharpensAPictureAtRestAndThenLeavesItAlone) {
         if (const auto quantizer = stream.next(0, 30'000)) quantizers.push_back(*quantizer);
     }
     EXPECT_THAT(quantizers, ::testing::ElementsAre(26, 23, 20, 19));
-    EXPECT_EQ(stream.next(2, 300), 19) << "a letter";
-    EXPECT_EQ(stream.next(Stream::kBlocks, 60'000), 29) << "another window";
+    EXPECT_EQ(stream.next(2, 300), 19) << "one typed letter";
+    EXPECT_EQ(stream.next(Stream::kBlocks, 60'000), 29) << "switch to another window";
 }
 
-TEST(H26xRateControl, GetsCoarserBeforeItLeavesPicturesOut) {
+TEST(H26xRateControl, ReducesQualityBeforeDroppingFrames) {
     Stream stream;
     stream.next(0, 80'000, H26xRateControl::Need::Keyframe);
     EXPECT_EQ(stream.next(Stream::kBlocks, 60'000), 29);
-    EXPECT_EQ(stream.next(Stream::kBlocks, 60'000), 34) << "half a second's bytes are ahead";
+    EXPECT_EQ(stream.next(Stream::kBlocks, 60'000), 34) << "half a second's worth of data is queued";
 }
 
-TEST(H26xRateControl, KeepsToTheBitrateButNeverHoldsBackALetter) {
+TEST(H26xRateControl, KeepsTheBitrateButNeverDelaysSmallChanges) {
     Stream stream;
     stream.next(0, 400'000, H26xRateControl::Need::Keyframe);
-    EXPECT_TRUE(stream.next(2, 300)) << "two seconds behind";
+    EXPECT_TRUE(stream.next(2, 300)) << "two seconds' worth of data is queued";
     std::size_t sent = 0;
     for (int i = 0; i < 300; ++i) sent += stream.next(4000, 30'000) ? 30'000 : 0;
     EXPECT_NEAR(static_cast<double>(sent), 10 * 200'000, 250'000);
 }
 
-/// As on a network with 400 kbit/s.
+/// Returns a stream for a network with 400 kbit/s.
 Stream on_a_slow_network() {
     Stream stream;
     stream.rate.set(
@@ -189,18 +189,18 @@ Stream on_a_slow_network() {
     return stream;
 }
 
-TEST(H26xRateControl, OnASlowNetworkANewPageIsCoarseUntilItIsThere) {
+TEST(H26xRateControl, SlowNetworkGetsACoarseImageOfANewPageFirst) {
     Stream stream = on_a_slow_network();
     stream.next(0, 5000, H26xRateControl::Need::Keyframe);
     stream.now += 10'000;
-    EXPECT_EQ(stream.next(Stream::kBlocks / 10, 5000), 37) << "a paragraph";
+    EXPECT_EQ(stream.next(Stream::kBlocks / 10, 5000), 37) << "one paragraph";
     stream.now += 1000;
-    EXPECT_GT(stream.next(Stream::kBlocks, 15'000), 42) << "a page";
+    EXPECT_GT(stream.next(Stream::kBlocks, 15'000), 42) << "full page";
     stream.now += 1000;
     EXPECT_EQ(stream.next(0, 5000), 37);
 }
 
-TEST(H26xRateControl, ANewPageIsSharpenedFromItsTop) {
+TEST(H26xRateControl, SharpensANewPageFromTheTop) {
     Stream stream = on_a_slow_network();
     const auto turn_page = [&] {
         stream.now += 1000;

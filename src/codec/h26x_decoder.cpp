@@ -18,7 +18,7 @@ using namespace codec_error;
 
 constexpr std::string_view kTooManyRebuilds = " more than 6 VideoToolbox session builds within 10s; refused";
 
-/// Null where there is none.
+/// Returns nullptr if there is no decoder for the codec.
 const AVCodec* find_library(VideoCodec codec) {
     if (!av()) return nullptr;
     switch (codec) {
@@ -45,16 +45,17 @@ class H26xDecoder : public VideoDecoder {
     VideoCodec codec_;
     std::shared_ptr<DecoderBindBudget> rebuilds_;
     H26xDiagnostics diagnostics_;
-    AvContext context_;   ///< absent until the stream's parameters are known
-    bool works_ = false;  ///< it has given a picture
+    AvContext context_;   ///< nullptr until the stream's parameters are known
+    bool works_ = false;  ///< has decoded at least one frame since it was created
     std::vector<Bytes> parameter_sets_;
     DecodedPictures pictures_;
 };
 
-/// Other parameters begin another stream, with a new decoder.
+/// Creates a new decoder if the stream's parameters have changed.
 Outcome<CodecError> H26xDecoder::set_up_for(std::span<const ByteView> parameter_sets) {
     if (context_ && std::ranges::equal(parameter_sets, parameter_sets_, std::ranges::equal)) return {};
-    // A stream that can be seen may change as often as it likes: each time somebody looks at another window.
+    // A working stream may change its parameters any number of times, for example whenever the user selects
+    // another window.
     if (!std::exchange(works_, false) && !rebuilds_->try_charge_at(base::monotonic_now())) {
         return fail(DecodeFailed{fmt::format("{}{}", kBindRefused, kTooManyRebuilds)});
     }
@@ -62,7 +63,7 @@ Outcome<CodecError> H26xDecoder::set_up_for(std::span<const ByteView> parameter_
     context_ = new_av_context(*library);
     if (!context_) return fail(DecodeFailed{"avcodec_alloc_context3 returned null"});
     context_->flags |= AV_CODEC_FLAG_LOW_DELAY;
-    context_->thread_type = FF_THREAD_SLICE;  // threads for whole frames would each hold one back
+    context_->thread_type = FF_THREAD_SLICE;  // threads for whole frames would add a delay of one frame each
     context_->thread_count = static_cast<int>(encoder_threads());
     context_->max_pixels = std::int64_t{kLargestSide} * kLargestSide;
     if (int status = av().avcodec_open2(context_.get(), library, nullptr)) {
@@ -104,7 +105,7 @@ std::expected<std::optional<DecodedFrame>, CodecError> H26xDecoder::decode(ByteV
 
 std::expected<std::optional<DecodedFrame>, CodecError> H26xDecoder::picture(const AVFrame& frame) {
     if (frame.decode_error_flags != 0 || (frame.flags & AV_FRAME_FLAG_CORRUPT) != 0) {
-        return fail(DecodeFailed{"the picture is damaged"});
+        return fail(DecodeFailed{"the video frame is damaged"});
     }
     const bool full_chroma = frame.format == AV_PIX_FMT_YUV444P || frame.format == AV_PIX_FMT_YUVJ444P;
     if (!full_chroma && frame.format != AV_PIX_FMT_YUV420P && frame.format != AV_PIX_FMT_YUVJ420P) {

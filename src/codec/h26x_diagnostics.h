@@ -4,8 +4,8 @@
 
 namespace quillomar::codec {
 
-/// The debug log of the H.264 and H.265 codecs. It is on when QUILLOMAR_VT_DEBUG is set or
-/// /tmp/quillomar-vt-debug exists at the time when the encoder or decoder is created.
+/// The debug log of the H.264 and H.265 codecs. It is enabled if QUILLOMAR_VT_DEBUG is set or
+/// /tmp/quillomar-vt-debug exists when the encoder or decoder is created.
 class H26xDiagnostics {
  public:
     H26xDiagnostics();

@@ -64,8 +64,8 @@ class H26xEncoder : public VideoEncoder {
     EncoderPicture picture_;
     H26xRateControl rate_;
     FrameTimes times_{config_.max_frame_rate};
-    Bytes parameter_sets_;         ///< with their start codes
-    bool keyframe_wanted_ = true;  // the first frame is one
+    Bytes parameter_sets_;         ///< including start codes
+    bool keyframe_wanted_ = true;  // the first frame must be a keyframe
     bool frame_wanted_ = false;
     std::optional<EncodedFrame> pending_;
 };
@@ -106,7 +106,7 @@ Outcome<CodecError> H26xEncoder::encode(const platform::CapturedFrame& frame) {
     return {};
 }
 
-/// Every frame starts with the stream's parameter sets, so that a decoder can be set up at any of them.
+/// Adds the stream's parameter sets to every frame, so that a decoder can be set up at any of them.
 EncodedFrame H26xEncoder::framed(ByteView compressed, std::uint64_t captured_at_us) {
     const AccessUnit unit = AccessUnit::parse(config_.codec, compressed);
     if (!unit.parameter_sets.empty()) {

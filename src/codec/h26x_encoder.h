@@ -4,7 +4,7 @@
 
 namespace quillomar::codec {
 
-/// For H.264 and H.265. The configuration has been checked.
+/// Creates an encoder for H.264 or H.265. The configuration must be valid.
 std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_h26x_encoder(const EncoderConfig& config);
 
 }  // namespace quillomar::codec

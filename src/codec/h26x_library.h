@@ -9,26 +9,27 @@
 #include "codec/unfinished_blocks.h"
 #include "codec/video_encoder.h"
 
-/// The libraries behind the H.264 and H.265 encoder.
+/// The common interface of the libraries that encode H.264 and H.265.
 namespace quillomar::codec {
 
-/// A picture that is to be compressed.
+/// A video frame to encode.
 struct H26xPicture {
     std::uint8_t* planes;             ///< 4:2:0
-    const UnfinishedBlocks& changed;  ///< since the last one
+    const UnfinishedBlocks& changed;  ///< blocks that changed since the last frame
     H26xRateControl::Plan plan;
     bool keyframe;
-    bool thorough;  ///< fewer bytes are worth more processor time
+    bool thorough;  ///< spend more processor time to save bytes
 };
 
-/// One frame out for each picture in, at once.
+/// Encodes video frames without delay: each input frame immediately results in one output frame.
 class H26xLibrary {
  public:
-    /// Each thread gets a slice of the picture, and slices know nothing of each other.
+    /// Maximum number of slices per frame. Each slice is encoded by its own thread, independently of the
+    /// others.
     static constexpr std::uint32_t kMostSlices = 4;
 
     virtual ~H26xLibrary() = default;
-    /// The frame holds until the next call.
+    /// Returns the encoded frame, which remains valid until the next call.
     virtual std::expected<ByteView, CodecError> compress(const H26xPicture& picture) = 0;
 };
 using OpenedH26xLibrary = std::expected<std::unique_ptr<H26xLibrary>, CodecError>;

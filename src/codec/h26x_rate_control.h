@@ -8,26 +8,28 @@
 
 namespace quillomar::codec {
 
-/// Chooses how coarse each frame of an H.264 or H.265 stream is. Small changes are sharp at once. Large ones
-/// come as coarse as a second's worth of the bitrate asks for, and are sharpened as soon as there is room:
-/// band by band where frames must stay small, and between the bands there is room for what is typed.
+/// Chooses the quantizer for each frame of an H.264 or H.265 stream.
 ///
-/// With each 6 that a quantizer grows, a frame keeps half of its detail.
+/// Small changes are sharp immediately. Large changes are first encoded as coarsely as the bitrate requires,
+/// and sharpened in later frames when there is bandwidth left. If frames must stay small, the picture is
+/// sharpened in horizontal bands. Between two bands, new changes such as typed text are sent first.
+///
+/// Increasing the quantizer by 6 halves the detail that a frame keeps.
 class H26xRateControl {
  public:
-    /// `blocks`: how many a whole picture has.
+    /// `blocks`: number of blocks in a whole video frame.
     H26xRateControl(std::size_t blocks, const EncoderSettings& settings) : blocks_(blocks) { set(settings); }
 
     void set(const EncoderSettings& settings);
 
     enum class Need : std::uint8_t {
-        Optional,  ///< the frame may be left out
+        Optional,  ///< the frame may be skipped
         Frame,
         Keyframe,
     };
-    /// The part of the picture that is to be sharpened. What hasn't changed outside it stays as it is.
+    /// The part of the picture that is sharpened next. Outside of it, only changes are encoded.
     struct Band {
-        double top = 0;  ///< in parts of the picture's height
+        double top = 0;  ///< fraction of the picture's height
         double bottom = 1;
         int quantizer_outside = 0;
         bool whole() const { return top <= 0 && bottom >= 1; }
@@ -35,17 +37,18 @@ class H26xRateControl {
     };
     struct Plan {
         int quantizer;
-        bool sharpens = false;  ///< what hasn't changed
+        bool sharpens = false;  ///< also improves the parts that haven't changed
         Band band = {};
     };
-    /// How to encode the next frame, in which so many blocks differ from the frame before it; nothing when it
-    /// is better left out: the bitrate is used up, or it would add nothing.
+    /// Returns how to encode the next frame. `changed_blocks` is the number of blocks that differ from the
+    /// previous frame. Returns std::nullopt if the frame should be skipped, because the bitrate is used up or
+    /// the frame wouldn't improve the picture.
     std::optional<Plan> plan(std::int64_t now_ms, std::size_t changed_blocks, Need need);
-    /// How to encode a keyframe again that has got so large; nothing where it may stay like that.
+    /// Returns how to encode a keyframe again that was too large, or std::nullopt if its size is acceptable.
     std::optional<Plan> plan_again(const Plan& plan, std::size_t bytes) const;
-    /// Returns true on a slow network, where fewer bytes are worth more processor time.
+    /// Returns true on a slow network, where it pays to spend more processor time in order to save bytes.
     bool thorough() const { return thorough_; }
-    /// What became of the plan.
+    /// Records the size of the frame that was encoded with this plan.
     void encoded(const Plan& plan, std::size_t bytes);
 
  private:
@@ -55,19 +58,19 @@ class H26xRateControl {
 
     std::size_t blocks_;
     double bytes_per_second_ = 0;
-    double most_bytes_ = 0;  ///< in a frame
+    double most_bytes_ = 0;  ///< maximum size of a frame
     int coarsest_ = 0;
     int finest_ = 0;
     bool thorough_ = false;
 
     double backlog_ = 0;  ///< bytes that were sent ahead of the bitrate
     std::int64_t now_ms_ = 0;
-    std::size_t changed_ = 0;        ///< blocks, since the last encoded frame
-    bool keyframe_ = false;          ///< is planned
-    std::size_t last_bytes_ = 0;     ///< of the last frame that was no keyframe
+    std::size_t changed_ = 0;        ///< blocks changed since the last encoded frame
+    bool keyframe_ = false;          ///< the planned frame is a keyframe
+    std::size_t last_bytes_ = 0;     ///< size of the last frame that was not a keyframe
     int shown_ = 0;                  ///< quantizer of the coarsest part of the picture
-    double sharpened_to_ = 0;        ///< above it the picture is finer already
-    bool sharpened_last_ = false;    ///< a band of it
+    double sharpened_to_ = 0;        ///< bottom of the last sharpened band, as a fraction of the height
+    bool sharpened_last_ = false;    ///< the last frame sharpened a band
     std::size_t picture_bytes_ = 0;  ///< size of the last large change, scaled to the whole picture
     int picture_quantizer_ = 0;
 };

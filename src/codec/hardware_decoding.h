@@ -3,18 +3,19 @@
 #include <string>
 #include <string_view>
 
-/// Which codecs the machine's own decoders and encoders take, and what does the rest: for the options that
-/// are asked of a host, and for reports.
+/// Reports which H.264 and H.265 decoders are available, for the choice of a codec and for diagnostics. They
+/// run in software. The names and strings say "hardware" only for compatibility.
 namespace quillomar::codec {
 
 bool hardware_h264_decode_supported();
 bool hardware_h265_decode_supported();
 
+/// Returns a line such as `VideoToolbox · H.265 ok · H.264 ok`.
 std::string hardware_decode_status_line();
-/// The status line and the software decoder's build.
+/// Returns the status line, followed by the version of libvpx.
 std::string hardware_decode_probe_report();
 
-/// What reports say of hardware encoders on Windows, the same of H.264 and of H.265.
+/// Always returns the message that this check exists only on Windows.
 std::string_view media_foundation_encode_probe();
 
 }  // namespace quillomar::codec

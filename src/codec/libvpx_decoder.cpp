@@ -20,11 +20,11 @@ vpx_codec_iface_t* interface_of(VideoCodec codec) {
     return codec == VideoCodec::Vp9 ? vpx_codec_vp9_dx() : vpx_codec_vp8_dx();
 }
 
-/// What a VP9 decoder keeps its pictures in. One that is too large gets nothing, wherever in the data it
-/// hides: several frames may come as one.
+/// Provides the memory for the decoded frames of a VP9 decoder. Refuses frames that are too large. This also
+/// covers frames whose size can't be checked in advance, because one packet may contain several.
 class PictureMemory {
  public:
-    /// Before the context decodes anything. It must go first.
+    /// Must be called before the context decodes anything.
     void serve(vpx_codec_ctx_t* context) {
         vpx_codec_set_frame_buffer_functions(context, lend, take_back, this);
     }
@@ -65,7 +65,8 @@ class LibvpxDecoder : public VideoDecoder {
     std::expected<std::optional<DecodedFrame>, CodecError> decode(ByteView frame) override;
 
  private:
-    /// Refuses a keyframe that declares a huge picture before the library takes memory for it.
+    /// Returns an error if the frame declares a size that is too large, before the library allocates memory
+    /// for it.
     Outcome<CodecError> check_declared_size(ByteView frame) const;
 
     VideoCodec codec_;
@@ -112,7 +113,7 @@ std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_libvpx_decoder(V
     if (auto status = vpx_codec_dec_init(context.get(), interface_of(codec), &config, 0)) {
         return fail(DecodeFailed{failed_call("vpx_codec_dec_init_ver", status)});
     }
-    // Each row's filter runs as soon as the row is there, not when the whole picture is.
+    // Filters each row as soon as it is decoded, instead of the whole frame at the end.
     if (codec == VideoCodec::Vp9) vpx_codec_control(context.get(), VP9D_SET_LOOP_FILTER_OPT, 1);
     return std::make_unique<LibvpxDecoder>(codec, std::move(context));
 }

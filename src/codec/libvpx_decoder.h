@@ -4,7 +4,7 @@
 
 namespace quillomar::codec {
 
-/// For VP9 and VP8.
+/// Creates a decoder for VP9 or VP8.
 std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_libvpx_decoder(VideoCodec codec);
 
 }  // namespace quillomar::codec

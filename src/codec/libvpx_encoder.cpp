@@ -16,22 +16,22 @@ namespace {
 using namespace codec_error;
 using platform::CapturedFrame;
 
-/// With 2^4 columns each thread has one of its own.
+/// 2^4 tile columns are enough for each thread to have its own.
 constexpr int kTileColumnsLog2 = 4;
 constexpr int kScreenContent = 1;
-/// A block of VP8 that differs by less isn't coded again. Without this, blocks beside strong edges stay
-/// blurred for good: the filter of a coarse frame has touched them, and no finer one mends it.
+/// VP8 skips blocks that differ by less than this. Without this setting, blocks next to strong edges stay
+/// blurred: the filter of an earlier, coarse frame has changed them, and finer frames don't correct it.
 constexpr int kSameAsBefore = 100;
-/// Frames are left out if the library's buffer is less full than this, in percent.
+/// Frames are skipped if the library's buffer is filled to less than this percentage.
 constexpr unsigned kDropFrames = 25;
 
-/// On a network that carries less than about 1 Mbit/s, a picture that stands still is sharpened in bands of
-/// rows, each by this many quantizer steps. The library's own rate control takes small steps, which take
+/// If the network carries less than about 1 Mbit/s, a still picture is sharpened in bands of rows, and by
+/// this many quantizer steps at a time. The library's own rate control takes smaller steps, which need
 /// several times as many bytes.
 constexpr std::uint32_t kSlowFrameBytes = 12'500;
 constexpr int kSharpeningStep = 10;
 constexpr std::uint32_t kFirstBandRows = 8;
-constexpr std::uint32_t kBandTimes = 3;  // the size of a band, compared to max_frame_bytes
+constexpr std::uint32_t kBandTimes = 3;  // size of a band, as a multiple of max_frame_bytes
 
 void apply(const EncoderSettings& settings, vpx_codec_enc_cfg_t& to) {
     to.rc_target_bitrate = settings.target_bitrate_kbps;
@@ -45,8 +45,8 @@ std::expected<vpx_codec_enc_cfg_t, CodecError> library_config(vpx_codec_iface_t*
     if (auto status = vpx_codec_enc_config_default(interface, &library, 0)) {
         return fail(EncodeFailed{failed_call("vpx_codec_enc_config_default", status)});
     }
-    // The threads of VP8 wait for each other in busy loops: with every processor in use, four of them take
-    // ten times as long as one.
+    // VP8 threads wait for each other in busy loops. If all processors are in use, four threads take ten
+    // times as long as one.
     library.g_threads = config.codec == VideoCodec::Vp8 ? 1 : encoder_threads();
     library.g_profile = config.full_chroma ? 1 : 0;
     library.g_w = config.width;
@@ -58,14 +58,14 @@ std::expected<vpx_codec_enc_cfg_t, CodecError> library_config(vpx_codec_iface_t*
     library.rc_end_usage = VPX_CBR;
     library.rc_undershoot_pct = 95;
     library.rc_overshoot_pct = 25;
-    library.kf_mode = VPX_KF_DISABLED;  // keyframes come only when they are asked for
+    library.kf_mode = VPX_KF_DISABLED;  // keyframes are created only on request
     library.kf_min_dist = 0;
     library.kf_max_dist = 0;
     apply(config.settings, library);
     return library;
 }
 
-/// The library wants it in percent of what it takes for a usual frame.
+/// Limits the frame size. The library expects a percentage of the average frame size.
 void limit_frames(vpx_codec_ctx_t* context, const EncoderSettings& settings, std::uint32_t frame_rate) {
     const double usual_bytes = settings.target_bitrate_kbps * 125.0 / frame_rate;
     const auto percent = static_cast<unsigned>(settings.max_frame_bytes * 100 / usual_bytes);
@@ -73,7 +73,8 @@ void limit_frames(vpx_codec_ctx_t* context, const EncoderSettings& settings, std
     vpx_codec_control(context, VP9E_SET_MAX_INTER_BITRATE_PCT, percent);
 }
 
-/// Tunes a new encoder for the screen and for speed. A control that a build doesn't know is no loss.
+/// Optimizes a new encoder for screen content and speed. Ignores controls that the installed library doesn't
+/// support.
 void tune(vpx_codec_ctx_t* context, VideoCodec codec) {
     vpx_codec_control(context, VP8E_SET_CPUUSED, codec == VideoCodec::Vp8 ? 12 : 9);
     if (codec == VideoCodec::Vp9) {
@@ -121,16 +122,16 @@ class LibvpxEncoder : public VideoEncoder {
     EncoderPicture picture_;
     FrameTimes times_{config_.max_frame_rate};
     EncoderSettings settings_ = config_.settings;
-    /// The rows of blocks that the next frame encodes.
+    /// The rows of blocks that the next frame encodes
     struct {
         std::uint32_t top = 0;
         std::uint32_t bottom = 0;
-        std::uint32_t height = kFirstBandRows;  ///< of the next band
+        std::uint32_t height = kFirstBandRows;  ///< height of the next band
         std::optional<int> quantizer = {};      ///< std::nullopt: the library chooses it for all rows
     } band_;
     int shown_quantizer_ = 0;  ///< quantizer of the coarsest part of the picture
     std::vector<std::uint8_t> active_blocks_;
-    bool keyframe_wanted_ = true;  // the first frame is one
+    bool keyframe_wanted_ = true;  // the first frame must be a keyframe
     bool frame_wanted_ = false;
     std::optional<EncodedFrame> pending_;
 };
@@ -166,7 +167,7 @@ Outcome<CodecError> LibvpxEncoder::set_quantizers(std::uint32_t min, std::uint32
     return {};
 }
 
-/// The encoder copies the rest from the frame before without looking at it.
+/// Tells the library which blocks to encode. It copies all others from the previous frame.
 void LibvpxEncoder::show_unfinished_blocks() {
     UnfinishedBlocks& blocks = picture_.unfinished();
     const std::size_t begin = std::size_t{band_.top} * blocks.columns();
@@ -220,7 +221,7 @@ Outcome<CodecError> LibvpxEncoder::encode(const CapturedFrame& frame) {
     return {};
 }
 
-/// Chooses the height of the next band by the size of the last one.
+/// Adapts the height of the next band to the size of the last one.
 void LibvpxEncoder::adapt_band(std::size_t bytes) {
     const std::uint64_t wanted = std::uint64_t{kBandTimes} * settings_.max_frame_bytes;
     const std::uint64_t height = (band_.bottom - band_.top) * wanted / bytes;

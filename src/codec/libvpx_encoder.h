@@ -4,7 +4,7 @@
 
 namespace quillomar::codec {
 
-/// For VP9 and VP8. The configuration has been checked.
+/// Creates an encoder for VP9 or VP8. The configuration must be valid.
 std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_libvpx_encoder(const EncoderConfig& config);
 
 }  // namespace quillomar::codec

@@ -8,14 +8,14 @@
 
 #include "base/debug_form.h"
 
-/// What the encoder and the decoder share of libvpx.
+/// The parts of libvpx that both the encoder and the decoder use.
 namespace quillomar::codec {
 
 DEBUG_ENUM(vpx_codec_err_t, VPX_CODEC_OK, VPX_CODEC_ERROR, VPX_CODEC_MEM_ERROR, VPX_CODEC_ABI_MISMATCH,
            VPX_CODEC_INCAPABLE, VPX_CODEC_UNSUP_BITSTREAM, VPX_CODEC_UNSUP_FEATURE, VPX_CODEC_CORRUPT_FRAME,
            VPX_CODEC_INVALID_PARAM, VPX_CODEC_LIST_END)
 
-/// `vpx_codec_encode returned VPX_CODEC_MEM_ERROR`
+/// Returns a message such as `vpx_codec_encode returned VPX_CODEC_MEM_ERROR`.
 std::string failed_call(std::string_view call, vpx_codec_err_t status);
 
 struct DestroyContext {
@@ -26,7 +26,7 @@ struct DestroyContext {
 };
 using VpxContext = std::unique_ptr<vpx_codec_ctx_t, DestroyContext>;
 
-/// Version and build, one line.
+/// Returns the library's version and build in one line.
 std::string libvpx_summary();
 std::string libvpx_summary(std::string_view version, std::string_view build);
 

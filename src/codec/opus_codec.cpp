@@ -65,7 +65,7 @@ std::expected<std::vector<float>, OpusCodecError> OpusDecoder::decode(ByteView p
 }
 
 std::expected<std::vector<float>, OpusCodecError> OpusDecoder::conceal(ByteView next_packet) {
-    constexpr std::size_t kInLongest = 6;  // 20 ms of 120
+    constexpr std::size_t kInLongest = 6;  // 20 ms of up to 120 ms
     return run(next_packet, most_samples_ / kInLongest, !next_packet.empty());
 }
 

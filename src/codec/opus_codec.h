@@ -13,13 +13,13 @@
 #include "base/bytes.h"
 #include "base/debug_form.h"
 
-/// Sound as it crosses the network: 48 kHz, mono, in packets of 20 ms.
+/// Encodes and decodes audio: 48 kHz, mono, in packets of 20 ms.
 namespace quillomar::codec {
 
 inline constexpr std::uint32_t kAudioRate = 48'000;
 inline constexpr std::size_t kAudioFrameSamples = kAudioRate / 50;
 
-/// What libopus answered.
+/// An error code of libopus, with its message.
 struct OpusError {
     std::int32_t code;
     std::string message;
@@ -28,7 +28,7 @@ struct OpusError {
     static OpusError from_code(int code);
 };
 
-/// Why sound could not be encoded or decoded.
+/// Reasons why audio could not be encoded or decoded.
 namespace opus_codec_error {
 
 struct UnsupportedSampleRate {
@@ -64,12 +64,12 @@ using OpusCodecError =
                  opus_codec_error::InvalidSampleCount, opus_codec_error::FrameTooLarge,
                  opus_codec_error::EmptyFrame, opus_codec_error::Opus>;
 
-/// Compresses one stream of sound.
+/// Encodes one audio stream.
 class OpusEncoder {
  public:
     static std::expected<OpusEncoder, OpusError> create(std::int32_t bits_per_second);
 
-    /// One packet from kAudioFrameSamples samples.
+    /// Encodes kAudioFrameSamples samples into one packet.
     std::expected<Bytes, OpusCodecError> encode(std::span<const float> samples);
 
  private:
@@ -82,16 +82,17 @@ class OpusEncoder {
     State state_;
 };
 
-/// Decompresses one stream of sound.
+/// Decodes one audio stream.
 class OpusDecoder {
  public:
     static std::expected<OpusDecoder, OpusCodecError> create(std::uint32_t rate = kAudioRate,
                                                              std::uint8_t channels = 1);
 
-    /// The packet's samples, those of several channels in turn. They may lie outside of -1 to 1.
+    /// Returns the samples of a packet, interleaved if there are several channels. They can exceed the range
+    /// of -1 to 1.
     std::expected<std::vector<float>, OpusCodecError> decode(ByteView packet);
-    /// What may have been in a lost packet of 20 ms: by what the next one tells of it, or if that is lost
-    /// too, by what came before.
+    /// Returns a replacement for a lost packet of 20 ms. It is based on the redundant data in the next
+    /// packet, or, if `next_packet` is empty, on the previous audio.
     std::expected<std::vector<float>, OpusCodecError> conceal(ByteView next_packet);
 
  private:
@@ -105,7 +106,7 @@ class OpusDecoder {
         : state_(std::move(state)), most_samples_(rate * 12 / 100), channels_(channels) {}
 
     State state_;
-    std::size_t most_samples_;  ///< of a packet, for each channel: it lasts 120 ms at most
+    std::size_t most_samples_;  ///< samples per channel in the longest possible packet (120 ms)
     std::uint8_t channels_;
 };
 

@@ -21,7 +21,7 @@ std::vector<float> tone(std::size_t from, double hertz) {
     return samples;
 }
 
-/// How much of a frequency there is in the samples: the amplitude of its sine.
+/// Returns the amplitude of a frequency in the samples.
 double amplitude(std::span<const float> samples, double hertz) {
     double sine = 0;
     double cosine = 0;
@@ -33,13 +33,13 @@ double amplitude(std::span<const float> samples, double hertz) {
     return 2 * std::hypot(sine, cosine) / static_cast<double>(samples.size());
 }
 
-TEST(Opus, AToneArrivesAsItWas) {
+TEST(Opus, PreservesATone) {
     auto encoder = OpusEncoder::create(kBitrate).value();
     auto decoder = OpusDecoder::create().value();
     std::vector<float> heard;
     for (std::size_t frame = 0; frame < 50; ++frame) {
         const Bytes packet = encoder.encode(tone(frame * kAudioFrameSamples, 440)).value();
-        EXPECT_LE(packet.size(), 1295);  // what a packet of the network takes
+        EXPECT_LE(packet.size(), 1295);  // fits into a network packet
         const auto samples = decoder.decode(packet).value();
         ASSERT_EQ(samples.size(), kAudioFrameSamples);
         heard.insert(heard.end(), samples.begin(), samples.end());
@@ -50,7 +50,7 @@ TEST(Opus, AToneArrivesAsItWas) {
     EXPECT_FALSE(encoder.encode(std::vector<float>(kAudioFrameSamples)).value().empty()) << "silence";
 }
 
-TEST(Opus, LostPacketsLeaveNoSilence) {
+TEST(Opus, ConcealsLostPackets) {
     for (const std::size_t lost : {1, 2}) {
         auto encoder = OpusEncoder::create(kBitrate).value();
         auto decoder = OpusDecoder::create().value();
@@ -68,7 +68,7 @@ TEST(Opus, LostPacketsLeaveNoSilence) {
     }
 }
 
-TEST(Opus, EncodersTakeWholeFramesOnly) {
+TEST(Opus, EncoderAcceptsOnlyWholeFrames) {
     auto encoder = OpusEncoder::create(kBitrate).value();
     EXPECT_EQ(base::debug(encoder.encode(std::vector<float>(959)).error()),
               "InvalidSampleCount { expected: 960, actual: 959 }");
@@ -80,7 +80,7 @@ TEST(Opus, EncodersTakeWholeFramesOnly) {
     EXPECT_EQ(OpusError::from_code(-99).message, "unknown libopus error");
 }
 
-TEST(Opus, DecodersSurviveWhatIsNoSound) {
+TEST(Opus, DecoderSurvivesInvalidPackets) {
     auto decoder = OpusDecoder::create().value();
     EXPECT_EQ(base::debug(decoder.decode({}).error()), "EmptyFrame");
     EXPECT_EQ(base::debug(decoder.decode(Bytes(1501)).error()), "FrameTooLarge { max: 1500, actual: 1501 }");

@@ -16,12 +16,11 @@ namespace {
 
 using platform::CapturedFrame;
 
-/// Below this a second thread costs more than it saves.
+/// Minimum number of rows per thread. With fewer rows, a thread costs more than it saves.
 constexpr std::size_t kLeastRowsOfBand = 64;
 
-/// Where the pixels of a smaller row (or column) lie in the larger one. Positions are counted in the finest
-/// units that both lengths have in common, so a whole source pixel has `target` of them and a whole new pixel
-/// `source`.
+/// Maps the pixels of a scaled row (or column) to those of the source. Positions use the smallest unit that
+/// both lengths have in common: a source pixel is `target` units long, and a scaled pixel `source` units.
 struct Axis {
     std::uint64_t source;
     std::uint64_t target;
@@ -32,26 +31,26 @@ struct Axis {
         target = to / common;
     }
 
-    /// The source pixels that a new pixel covers, if only a part of them: from first() up to end().
+    /// The source pixels that a scaled pixel covers at least partly: from first() to before end().
     std::uint64_t first(std::uint64_t pixel) const { return pixel * source / target; }
     std::uint64_t end(std::uint64_t pixel) const { return ((pixel + 1) * source + target - 1) / target; }
-    /// How much of a source pixel lies in a new one.
+    /// Returns how much of a source pixel lies within a scaled one.
     std::uint64_t weight(std::uint64_t index, std::uint64_t pixel) const {
         return std::min((pixel + 1) * source, (index + 1) * target) -
                std::max(pixel * source, index * target);
     }
 };
 
-/// A source pixel's part in a new one.
+/// The contribution of a source pixel to a scaled one.
 struct Share {
     std::uint32_t index;
     double weight;
 };
 
-/// The shares of a whole row of new pixels, one after the other.
+/// The shares of all scaled pixels in a row.
 struct Shares {
     std::vector<Share> all;
-    std::vector<std::uint32_t> ends;  ///< of each pixel's shares
+    std::vector<std::uint32_t> ends;  ///< per scaled pixel: end of its shares in `all`
 };
 
 Shares shares(const Axis& axis, std::uint32_t pixels) {
@@ -75,8 +74,8 @@ using Channels = std::int32_t __attribute__((vector_size(16)));
 using ChannelSums = double __attribute__((vector_size(32)));
 using ChannelBytes = std::uint8_t __attribute__((vector_size(4)));
 
-/// The sums are whole numbers below 2^53, so they are exact; the half keeps the product with the reciprocal
-/// on the right side of each whole number.
+/// Computes a row of scaled pixels. The sums are integers below 2^53, so they are exact. The additional 0.5
+/// ensures that multiplying by the reciprocal never yields a result below the exact quotient.
 VECTORISED void add_across(const std::int32_t* __restrict sums, const Shares& shares, double area,
                            std::uint8_t* __restrict row) {
     const double reciprocal = 1 / area;
@@ -95,11 +94,11 @@ VECTORISED void add_across(const std::int32_t* __restrict sums, const Shares& sh
     }
 }
 
-/// An earlier picture, and what it became.
+/// The previous frame and its scaled version.
 struct Earlier {
     const Bytes* from;
     const Bytes* to;
-    const std::vector<platform::DirtyRect>* changes;  ///< since then, if they are known
+    const std::vector<platform::DirtyRect>* changes;  ///< changes since then, or nullptr if unknown
 
     bool has_rows(const Bytes& now, std::size_t stride, std::uint64_t first, std::uint64_t end) const {
         if (!from) return false;
@@ -112,8 +111,8 @@ struct Earlier {
     }
 };
 
-/// Scales `from`, a picture of `size`, into `to`. Where it doesn't differ from an earlier picture, the rows
-/// are copied from what that one gave.
+/// Scales `from` into `to`. Rows that haven't changed since the earlier frame are copied from its scaled
+/// version.
 void scale(const Bytes& from, Size size, Bytes& to, Size target, const Earlier& earlier) {
     const Axis across(size.width, target.width);
     const Axis down(size.height, target.height);

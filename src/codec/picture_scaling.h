@@ -10,8 +10,9 @@
 
 namespace quillomar::codec {
 
-/// Makes frames smaller: each new pixel is the exact mean of the area that it covers. Only what differs from
-/// the frame before costs much; a frame with the same pixels gives the same pixels again.
+/// Scales video frames down: each new pixel is the exact mean of the area that it covers. Only the rows that
+/// differ from the previous frame are computed. If the frame has the same pixel buffer as the previous one,
+/// so does the result.
 class FrameScaler {
  public:
     std::expected<platform::CapturedFrame, std::string> downsample_bgra(const platform::CapturedFrame& frame,
@@ -19,9 +20,9 @@ class FrameScaler {
 
  private:
     base::BufferPool buffers_;
-    std::shared_ptr<const Bytes> source_;  ///< of the last frame
+    std::shared_ptr<const Bytes> source_;  ///< pixels of the last frame
     Size source_size_;
-    std::shared_ptr<const Bytes> scaled_;  ///< what it became
+    std::shared_ptr<const Bytes> scaled_;  ///< scaled pixels of the last frame
     Size scaled_size_;
 };
 

@@ -24,7 +24,7 @@ auto downsample_bgra(const platform::CapturedFrame& frame, Size target) {
     return FrameScaler().downsample_bgra(frame, target);
 }
 
-/// The overlap of a source pixel with a new one, in units of 1/target of a source pixel.
+/// Returns the overlap of a source pixel and a scaled one, in units of 1/target of a source pixel.
 std::uint64_t overlap(std::uint64_t source, std::uint64_t target, std::uint64_t from, std::uint64_t to) {
     const std::uint64_t begin = std::max(source * to, target * from);
     const std::uint64_t end = std::min(source * (to + 1), target * (from + 1));
@@ -51,7 +51,7 @@ Bytes plainly_scaled(const platform::CapturedFrame& frame, Size target) {
     return scaled;
 }
 
-TEST(PictureScaling, EachPixelIsTheExactMeanOfItsArea) {
+TEST(PictureScaling, EachPixelIsTheExactMeanOfItsSourceArea) {
     const std::pair<Size, Size> cases[] = {
         {{12, 8}, {8, 4}},    {{37, 23}, {16, 22}}, {{9, 9}, {1, 1}},   {{5, 4}, {5, 3}},
         {{3, 300}, {2, 259}}, {{1, 1}, {1, 1}},     {{64, 2}, {64, 1}},
@@ -61,14 +61,14 @@ TEST(PictureScaling, EachPixelIsTheExactMeanOfItsArea) {
         const auto scaled = downsample_bgra(frame, target).value();
         EXPECT_EQ(*scaled.pixels, plainly_scaled(frame, target)) << base::debug(size) << base::debug(target);
     }
-    // A white picture stays white, whatever the rounding.
+    // A white frame stays white, regardless of rounding.
     auto white = random_frame({1921, 1081});
     white.pixels = std::make_shared<const Bytes>(white.pixels->size(), 255);
     const auto scaled = downsample_bgra(white, {1278, 720}).value();
     EXPECT_EQ(std::ranges::count(*scaled.pixels, 255), 1278 * 720 * 4);
 }
 
-TEST(PictureScaling, WhatComesWithAFrameIsScaledToo) {
+TEST(PictureScaling, ScalesTheMetadataOfTheFrame) {
     const auto scaled = downsample_bgra(random_frame({100, 50}), {50, 20}).value();
     EXPECT_EQ((Size{scaled.width, scaled.height}), (Size{50, 20}));
     EXPECT_EQ(scaled.captured_at_us, 77U);
@@ -76,7 +76,7 @@ TEST(PictureScaling, WhatComesWithAFrameIsScaledToo) {
     EXPECT_EQ(scaled.cursor_position, std::pair(49, -2));
 }
 
-TEST(PictureScaling, FramesInARowGiveWhatEachOneGivesAlone) {
+TEST(PictureScaling, ReusedScalerGivesTheSameResultsAsANewOne) {
     FrameScaler scaler;
     auto frame = random_frame({40, 300});
     const auto first = scaler.downsample_bgra(frame, {20, 200}).value();
@@ -95,7 +95,7 @@ TEST(PictureScaling, FramesInARowGiveWhatEachOneGivesAlone) {
               *downsample_bgra(other, {40, 239}).value().pixels);
 }
 
-TEST(PictureScaling, SaysWhatItCannotDo) {
+TEST(PictureScaling, ReportsUnsupportedSizes) {
     auto frame = random_frame({1920, 16});
     const std::string prefix = "per-controller downsample: ";
     EXPECT_EQ(downsample_bgra(frame, {0, 16}).error(), prefix + "downsample dimensions must be non-zero");

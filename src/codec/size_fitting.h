@@ -4,8 +4,8 @@
 
 #include "base/debug_form.h"
 
-/// From the size of a display or a request to one that can be encoded: both sides even and within the
-/// encoders' bounds.
+/// Converts the size of a display or of a request to one that can be encoded: both sides are even and within
+/// the limits of the encoders.
 namespace quillomar::codec {
 
 inline constexpr std::uint32_t kSmallestSide = 16;
@@ -17,9 +17,9 @@ struct Size {
     DEBUG_FIELDS(Size, width, height)
 };
 
-/// Shrinks a size into a limit and keeps its proportions. One with a zero side stays as it is.
+/// Shrinks `size` to fit into `limit`, and keeps its proportions. Returns sizes with a zero side unchanged.
 Size fit_size_within(Size size, Size limit);
-/// The same, unless the native size is wanted: that stays as it is.
+/// Like fit_size_within(), but returns the size unchanged if `native` is true.
 Size fit_capture_size(Size size, Size limit, bool native);
 
 struct LimitedSize {
@@ -27,8 +27,8 @@ struct LimitedSize {
     bool scaled;
     DEBUG_FIELDS(LimitedSize, size, scaled)
 };
-/// Shrinks a size if its longer side exceeds the cap. An odd cap is rounded up, as the video of an odd
-/// display is.
+/// Shrinks a size if its longer side exceeds `cap`. An odd cap is rounded up, because the video of a display
+/// with an odd size is rounded up, too.
 LimitedSize limit_long_edge(Size size, std::uint32_t cap);
 
 }  // namespace quillomar::codec

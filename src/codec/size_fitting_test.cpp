@@ -5,7 +5,7 @@
 namespace quillomar::codec {
 namespace {
 
-TEST(SizeFitting, KeepsProportionsAndGivesSidesThatCanBeEncoded) {
+TEST(SizeFitting, KeepsTheAspectRatioAndReturnsEncodableSizes) {
     struct Case {
         Size size, limit, expected;
     };

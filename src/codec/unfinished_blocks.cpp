@@ -7,7 +7,7 @@ namespace quillomar::codec {
 namespace {
 
 constexpr int kRoundsToFinish = 3;
-/// The quantizer wavers a little from frame to frame.
+/// Tolerance for the quantizer, which varies slightly from frame to frame.
 constexpr int kAsFine = 2;
 
 }  // namespace

@@ -26,7 +26,7 @@ EncoderConfig config(VideoCodec codec = VideoCodec::Vp9) {
             .codec = codec};
 }
 
-/// What holds for every codec.
+/// Tests that apply to all codecs.
 class EveryCodec : public ::testing::TestWithParam<VideoCodec> {};
 INSTANTIATE_TEST_SUITE_P(VideoCodecs, EveryCodec,
                          ::testing::Values(VideoCodec::Vp9, VideoCodec::Vp8, VideoCodec::H264,
@@ -38,8 +38,8 @@ EncodedFrame encoded(VideoEncoder& encoder, const CapturedFrame& frame) {
     return encoder.collect().value().value();
 }
 
-/// How far two pictures' colour values are apart, on average in the worst square of 16 by 16 pixels: one
-/// letter that is missing shows.
+/// Returns the mean colour difference in the worst square of 16 x 16 pixels, so that even a single missing
+/// letter is noticed.
 double difference(const DecodedFrame& shown, const CapturedFrame& frame) {
     EXPECT_EQ(std::pair(shown.width, shown.height), std::pair(frame.width, frame.height));
     std::vector<double> sums(std::size_t{frame.width / 16} * (frame.height / 16));
@@ -50,7 +50,7 @@ double difference(const DecodedFrame& shown, const CapturedFrame& frame) {
     return std::ranges::max(sums);
 }
 
-TEST_P(EveryCodec, PicturesArriveAsTheyWere) {
+TEST_P(EveryCodec, PreservesTheImage) {
     EncoderConfig full_chroma = config(GetParam());
     full_chroma.full_chroma = true;
     for (const EncoderConfig& wanted : {config(GetParam()), full_chroma}) {
@@ -61,7 +61,7 @@ TEST_P(EveryCodec, PicturesArriveAsTheyWere) {
         CapturedFrame frame;
         std::optional<DecodedFrame> shown;
         for (int i = 0; i < 120; ++i) {
-            if (i % 40 < 10) frame = scene.next();  // ten frames of typing, then a rest
+            if (i % 40 < 10) frame = scene.next();  // ten frames of typing, then a pause
             const EncodedFrame sent = encoded(*encoder, frame);
             EXPECT_EQ(sent.captured_at_us, frame.captured_at_us);
             EXPECT_EQ(sent.keyframe, i == 0);
@@ -73,8 +73,8 @@ TEST_P(EveryCodec, PicturesArriveAsTheyWere) {
     }
 }
 
-TEST_P(EveryCodec, PlanarFramesAreTakenInBothArrangements) {
-    // All grey but for the colours: one value for U, one for V.
+TEST_P(EveryCodec, AcceptsPlanarFramesInBothLayouts) {
+    // All Y samples are grey. U and V have one value each.
     const std::size_t pixels = std::size_t{kWidth} * kHeight;
     Bytes planar(pixels, 120);
     planar.resize(pixels + pixels / 4, 90);
@@ -106,7 +106,7 @@ TEST_P(EveryCodec, PlanarFramesAreTakenInBothArrangements) {
     }
 }
 
-TEST_P(EveryCodec, KeyframesComeWhenAskedFor) {
+TEST_P(EveryCodec, ProducesKeyframesOnRequest) {
     auto encoder = create_encoder(config(GetParam())).value();
     DesktopScene scene(kWidth, kHeight, Activity::Still);
     std::vector<int> keyframes;
@@ -117,7 +117,7 @@ TEST_P(EveryCodec, KeyframesComeWhenAskedFor) {
     EXPECT_THAT(keyframes, ::testing::ElementsAre(0, 3, 45));
 }
 
-TEST_P(EveryCodec, AStillPictureCostsNothingOnceItIsSharp) {
+TEST_P(EveryCodec, SendsNothingOnceAStillImageIsSharp) {
     auto encoder = create_encoder(config(GetParam())).value();
     auto decoder = create_decoder(GetParam()).value();
     DesktopScene scene(kWidth, kHeight, Activity::Still);
@@ -136,7 +136,7 @@ TEST_P(EveryCodec, AStillPictureCostsNothingOnceItIsSharp) {
     EXPECT_TRUE(decoder->decode(encoded(*encoder, still).data).value());
     EXPECT_TRUE(encoded(*encoder, still).data.empty());
 
-    // The first change is sent at once.
+    // The first change is sent immediately.
     DesktopScene moving(kWidth, kHeight, Activity::Video);
     moving.next();
     const CapturedFrame changed = moving.next();
@@ -145,8 +145,8 @@ TEST_P(EveryCodec, AStillPictureCostsNothingOnceItIsSharp) {
     EXPECT_LT(difference(decoder->decode(data).value().value(), changed), 40);
 }
 
-/// Its small frames sharpen one part after the other. None may be taken for sharp because others are.
-TEST_P(EveryCodec, AStillPictureGetsSharpOnASlowRoadToo) {
+/// Small frames sharpen the picture part by part. No part may count as sharp only because others are.
+TEST_P(EveryCodec, StillImageGetsSharpAtALowBitrate) {
     EncoderConfig wanted = config(GetParam());
     wanted.settings.max_quantizer = 56;
     wanted.settings.max_frame_bytes = 1000;
@@ -161,7 +161,7 @@ TEST_P(EveryCodec, AStillPictureGetsSharpOnASlowRoadToo) {
     EXPECT_LT(difference(*shown, still), 3);
 }
 
-TEST_P(EveryCodec, IsRefusedWhatItCannotDo) {
+TEST_P(EveryCodec, RefusesUnsupportedConfigurations) {
     using namespace codec_error;
     auto error = [](auto change) {
         EncoderConfig changed = config(GetParam());
@@ -181,7 +181,7 @@ TEST_P(EveryCodec, IsRefusedWhatItCannotDo) {
               R"(InvalidConfig { what: "max_frame_rate must be > 0" })");
 }
 
-TEST_P(EveryCodec, ChangesItsRateWhileRunningWithinBounds) {
+TEST_P(EveryCodec, ChangesTheBitrateWhileRunningWithinLimits) {
     auto encoder = create_encoder(config(GetParam())).value();
     EncoderSettings settings = encoder_settings_for(kWidth, kHeight, 0.5F);
     settings.max_quantizer = 56;
@@ -195,7 +195,7 @@ TEST_P(EveryCodec, ChangesItsRateWhileRunningWithinBounds) {
     EXPECT_FALSE(encoded(*encoder, DesktopScene(kWidth, kHeight, Activity::Still).next()).data.empty());
 }
 
-TEST_P(EveryCodec, RefusesAFrameOfAnotherSizeAndTakesTheNextOne) {
+TEST_P(EveryCodec, RefusesAFrameOfAnotherSizeAndAcceptsTheNextOne) {
     auto encoder = create_encoder(config(GetParam())).value();
     EXPECT_EQ(base::debug(encoder->encode(DesktopScene(336, 240, Activity::Still).next()).error()),
               "DimensionsChanged { configured_width: 320, configured_height: 240, actual_width: 336, "
@@ -209,7 +209,7 @@ TEST_P(EveryCodec, RefusesAFrameOfAnotherSizeAndTakesTheNextOne) {
     EXPECT_TRUE(encoded(*encoder, frame).keyframe);
 }
 
-TEST_P(EveryCodec, SurvivesWhatIsNoFrame) {
+TEST_P(EveryCodec, SurvivesInvalidFrames) {
     auto encoder = create_encoder(config(GetParam())).value();
     auto decoder = create_decoder(GetParam()).value();
     EXPECT_EQ(decoder->decode({}).value(), std::nullopt);
@@ -233,7 +233,7 @@ TEST_P(EveryCodec, SurvivesWhatIsNoFrame) {
     EXPECT_LT(difference(decoder->decode(encoded(*encoder, frame).data).value().value(), frame), 40);
 }
 
-/// Creates a dark page full of coloured words, up to all edges.
+/// Creates a dark page that is full of coloured words up to its edges.
 CapturedFrame coloured_page(std::uint32_t width, std::uint32_t height) {
     constexpr std::uint8_t kPaper = 30, kWords[][3] = {{214, 156, 86}, {120, 145, 206}, {85, 153, 106}};
     auto pixels = std::make_shared<Bytes>(std::size_t{4} * width * height, 255);
@@ -247,7 +247,7 @@ CapturedFrame coloured_page(std::uint32_t width, std::uint32_t height) {
     return {.pixels = pixels, .width = width, .height = height, .dirty_rects = {}, .cursor_position = {}};
 }
 
-TEST(H26x, BlocksThatReachBeyondTheFrameKeepTheirColours) {
+TEST(H26x, BlocksAcrossTheFrameEdgeKeepTheirColours) {
     for (const VideoCodec codec : {VideoCodec::H264, VideoCodec::H265}) {
         EncoderConfig wanted{
             .width = 322, .height = 240, .settings = encoder_settings_for(322, 240, 1.0F), .codec = codec};
@@ -262,7 +262,7 @@ TEST(H26x, BlocksThatReachBeyondTheFrameKeepTheirColours) {
             const Bytes data = encoded(*encoder, page).data;
             if (!data.empty()) shown = decoder->decode(data).value();
         }
-        std::array<double, 15> differences{};  // per block, in the last two columns
+        std::array<double, 15> differences{};  // per block, in the last two columns of pixels
         for (std::size_t row = 0; row < wanted.height; ++row) {
             for (std::size_t at = 4 * (row + 1) * wanted.width - 8; at < 4 * (row + 1) * wanted.width; ++at)
                 differences[row / 16] += std::abs((*shown->bgra)[at] - (*page.pixels)[at]) / (16.0 * 8);
@@ -271,7 +271,7 @@ TEST(H26x, BlocksThatReachBeyondTheFrameKeepTheirColours) {
     }
 }
 
-TEST(H26x, TextThatAWheelScrollsComesWithEveryPicture) {
+TEST(H26x, DropsNoFramesWhileTextIsScrolled) {
     for (const VideoCodec codec : {VideoCodec::H264, VideoCodec::H265}) {
         const EncoderConfig wanted{
             .width = 1280, .height = 720, .settings = encoder_settings_for(1280, 720, 2.0F), .codec = codec};
@@ -280,13 +280,13 @@ TEST(H26x, TextThatAWheelScrollsComesWithEveryPicture) {
         int left_out = 0;
         for (int i = 0; i < 45; ++i) {
             const bool came = !encoded(*encoder, scene.next()).data.empty();
-            left_out += i >= 30 && !came ? 1 : 0;  // the first second pays for the keyframe
+            left_out += i >= 30 && !came ? 1 : 0;  // the first second is affected by the large keyframe
         }
         EXPECT_EQ(left_out, 0) << debug_enum_name(codec);
     }
 }
 
-TEST(H26x, AFirstPictureFullOfTextFitsTheRoad) {
+TEST(H26x, FirstKeyframeFullOfTextStaysNearTheSizeLimit) {
     for (const VideoCodec codec : {VideoCodec::H264, VideoCodec::H265}) {
         EncoderConfig wanted{
             .width = 1280, .height = 720, .settings = encoder_settings_for(1280, 720, 0.67F), .codec = codec};
@@ -301,7 +301,7 @@ TEST(H26x, AFirstPictureFullOfTextFitsTheRoad) {
     }
 }
 
-TEST(H26x, OnASlowRoadALetterComesAloneAndThePictureGetsSharpAllTheSame) {
+TEST(H26x, TypingOnASlowNetworkNeedsOnlySmallFramesAndEndsSharp) {
     for (const VideoCodec codec : {VideoCodec::H264, VideoCodec::H265}) {
         EncoderConfig wanted{
             .width = 640, .height = 480, .settings = encoder_settings_for(640, 480, 1.0F), .codec = codec};
@@ -323,7 +323,7 @@ TEST(H26x, OnASlowRoadALetterComesAloneAndThePictureGetsSharpAllTheSame) {
     }
 }
 
-TEST(Libvpx, OnASlowNetworkANewPageIsSharpenedInFewSteps) {
+TEST(Libvpx, SharpensANewPageInFewStepsOnASlowNetwork) {
     constexpr std::size_t kBytesPerSecond = 50'000;
     EncoderConfig wanted{
         .width = 1280, .height = 720, .settings = encoder_settings_for(1280, 720, kInitialQualityRatio)};
@@ -351,15 +351,16 @@ TEST(Libvpx, OnASlowNetworkANewPageIsSharpenedInFewSteps) {
     EXPECT_LT(show_page(), 2.6) << "seconds";
 }
 
-TEST(Libvpx, AKeyframeIsNotBelievedAHugePicture) {
-    // 65536 pixels a side.
+TEST(Libvpx, RejectsAKeyframeWithHugeDimensions) {
+    // 65536 pixels per side
     const Bytes huge = {0x82, 0x49, 0x83, 0x42, 0x2F, 0xFF, 0xFF, 0xFF, 0xF0, 0x00, 0x00};
     EXPECT_EQ(message(create_decoder(VideoCodec::Vp9).value()->decode(huge).error()),
               "decoded picture has invalid dimensions: 65536x65536");
 }
 
-TEST(Libvpx, AHugePictureGetsNoMemoryBehindASmallOne) {
-    const Bytes huge = {0x82, 0x49, 0x83, 0x42, 0x23, 0xE7, 0xF3, 0xE7, 0xF0, 0x00, 0x00};  // 16000 a side
+TEST(Libvpx, HugeFrameAfterASmallOneGetsNoMemory) {
+    // 16000 pixels per side
+    const Bytes huge = {0x82, 0x49, 0x83, 0x42, 0x23, 0xE7, 0xF3, 0xE7, 0xF0, 0x00, 0x00};
     auto encoder = create_encoder(config()).value();
     Bytes frames = encoded(*encoder, DesktopScene(kWidth, kHeight, Activity::Still).next()).data;
     frames.insert(frames.end(), huge.begin(), huge.end());

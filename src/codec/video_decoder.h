@@ -16,20 +16,20 @@ namespace quillomar::codec {
 
 using DecodedFrame = platform::PixelBuffer;
 
-/// Decompresses the frames of one stream in their order.
+/// Decodes the frames of one stream, in order.
 class VideoDecoder {
  public:
     virtual ~VideoDecoder() = default;
 
-    /// The picture; nothing when the frame shows none.
+    /// Returns the decoded picture, or std::nullopt if the frame doesn't show one.
     virtual std::expected<std::optional<DecodedFrame>, CodecError> decode(ByteView frame) = 0;
 };
 
-/// Decodes on the caller's thread. `rebuilds`: H.264 and H.265 charge it whenever the stream changes its
-/// parameters; all decoders of a stream share one.
+/// Creates a decoder that works on the caller's thread. H.264 and H.265 decoders charge `rebuilds` when the
+/// stream changes its parameters. All decoders of a stream should share one budget.
 std::expected<std::unique_ptr<VideoDecoder>, CodecError> create_decoder(
     VideoCodec codec, std::shared_ptr<DecoderBindBudget> rebuilds = std::make_shared<DecoderBindBudget>());
-/// Whether this machine has a decoder for the codec.
+/// Returns true if this machine has a decoder for the codec.
 bool decoder_available(VideoCodec codec);
 
 }  // namespace quillomar::codec

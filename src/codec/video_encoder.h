@@ -15,45 +15,45 @@
 
 namespace quillomar::codec {
 
-/// One compressed frame.
+/// An encoded video frame.
 struct EncodedFrame {
-    Bytes data;  ///< empty when the encoder left the frame out: to keep its bitrate, or it adds nothing
-    std::uint64_t captured_at_us = 0;  ///< of the frame that it was made from
-    bool keyframe = false;             ///< can be decoded without the frames before it
+    Bytes data;  ///< empty if the frame was skipped, to keep the bitrate or because it adds nothing
+    std::uint64_t captured_at_us = 0;  ///< capture time of the original frame
+    bool keyframe = false;             ///< can be decoded without earlier frames
 };
 
-/// Compresses the frames of one session, which all have the same size: encode(), then collect(), frame after
-/// frame. An error leaves the encoder usable.
+/// Encodes the frames of one session, which all have the same size. Call encode() and then collect() for each
+/// frame. The encoder remains usable after an error.
 class VideoEncoder {
  public:
     virtual ~VideoEncoder() = default;
 
     virtual Outcome<CodecError> encode(const platform::CapturedFrame& frame) = 0;
-    /// The result for the oldest frame that was not collected yet; nothing when there is none.
+    /// Returns the oldest encoded frame that wasn't collected yet, or std::nullopt if there is none.
     virtual std::expected<std::optional<EncodedFrame>, CodecError> collect() = 0;
 
     /// Makes the next frame a keyframe.
     virtual void request_keyframe() = 0;
     virtual bool keyframe_requested() const = 0;
-    /// Has the next frame encoded even if it adds nothing.
+    /// Encodes the next frame even if it adds nothing.
     virtual void request_frame() = 0;
     virtual Outcome<CodecError> set_rate_control(const EncoderSettings& settings) = 0;
 
-    /// One line for logs: `libvpx Vp9 (software) i444=false`.
+    /// Returns a line for the log, such as `libvpx Vp9 (software) i444=false`.
     virtual std::string describe() const = 0;
 };
 
 struct EncoderConfig {
     std::uint32_t width;   ///< 16 to 7680, even
-    std::uint32_t height;  ///< likewise
+    std::uint32_t height;  ///< 16 to 7680, even
     EncoderSettings settings;
     std::uint32_t max_frame_rate = 60;
     VideoCodec codec = VideoCodec::Vp9;
-    bool full_chroma = false;  ///< colours at full resolution, VP9 only
+    bool full_chroma = false;  ///< colours at full resolution; VP9 only
 };
 
 std::expected<std::unique_ptr<VideoEncoder>, CodecError> create_encoder(const EncoderConfig& config);
-/// Whether this machine has an encoder for the codec.
+/// Returns true if this machine has an encoder for the codec.
 bool encoder_available(VideoCodec codec);
 
 }  // namespace quillomar::codec

@@ -15,8 +15,8 @@ namespace {
 using namespace codec_error;
 
 constexpr std::uint32_t kSide = UnfinishedBlocks::kSide;
-/// How far to search for a block in the previous frame, in pixels. Text that a wheel scrolls moves by dozens
-/// of pixels from frame to frame.
+/// How far to search for a block in the previous frame, in pixels. Scrolling with a wheel moves text by
+/// dozens of pixels per frame.
 constexpr int kSearchRange = 96;
 constexpr int kThoroughSearchRange = 200;
 
@@ -25,7 +25,7 @@ struct CloseX264 {
 };
 using X264 = std::unique_ptr<x264_t, CloseX264>;
 
-/// Keyframes come only when asked for, and no frame looks ahead.
+/// Creates keyframes only on request, and encodes each frame without waiting for later ones.
 x264_param_t parameters(const EncoderConfig& config) {
     x264_param_t to;
     x264_param_default_preset(&to, "superfast", "zerolatency");
@@ -42,8 +42,9 @@ x264_param_t parameters(const EncoderConfig& config) {
     to.i_log_level = X264_LOG_NONE;
     to.i_keyint_max = X264_KEYINT_MAX_INFINITE;
     to.i_scenecut_threshold = 0;
-    // Each picture brings its own quantizer: any other rate control looks at all of them twice. It must lie
-    // between those of the library's I and B frames: 9 and 49, with the largest factors that there are.
+    // The quantizer is set per frame, because any other rate control analyses each frame twice. The quantizer
+    // here must lie between those of I and B frames, which are 9 and 49 with the largest factors that the
+    // library accepts.
     to.rc.i_rc_method = X264_RC_CQP;
     to.rc.i_qp_constant = 29;
     to.rc.f_ip_factor = to.rc.f_pb_factor = 10;
@@ -51,7 +52,7 @@ x264_param_t parameters(const EncoderConfig& config) {
     to.analyse.b_mb_info = 1;
     to.analyse.i_me_method = X264_ME_UMH;
     to.analyse.i_me_range = kSearchRange;
-    // The filter blurs window borders for good. Up to quantizer 19 there is none with these.
+    // The deblocking filter permanently blurs window borders. These values disable it up to quantizer 19.
     to.i_deblocking_filter_alphac0 = to.i_deblocking_filter_beta = -2;
     return to;
 }
@@ -73,13 +74,13 @@ class X264Library : public H26xLibrary {
     const std::uint32_t height_;
     X264 library_;
     std::int64_t next_number_ = 0;
-    std::vector<std::uint8_t> constant_;  ///< what the library is told of each block
-    x264_image_t shown_{};  ///< what a decoder shows after the last frame, in the library's memory
+    std::vector<std::uint8_t> constant_;  ///< per block: flags for the library
+    x264_image_t shown_{};                ///< decoded result of the last frame, in the library's memory
     Bytes band_;
     bool thorough_ = false;
 };
 
-/// A thorough encoder finds letters of a new page somewhere on the old one. That saves up to half of the
+/// Enables a larger search, which finds the letters of a new page on the old one. It saves up to half of the
 /// bytes, but takes several times as long.
 void X264Library::set_thorough(bool thorough) {
     if (thorough == thorough_) return;
@@ -101,10 +102,10 @@ x264_image_t X264Library::image(std::uint8_t* planes) const {
             .plane = {planes, planes + pixels, planes + pixels * 5 / 4}};
 }
 
-/// Returns the video frame with the band that is to be sharpened and everything that has changed. The rest is
-/// what the decoder shows already, so that there is nothing to encode. Blocks that reach beyond the frame are
-/// always sharpened: the library pads them with pixels that differ from those in the decoder, and would
-/// change the colours of the whole block with each frame.
+/// Returns the video frame with the band that is sharpened and everything that has changed. The rest is
+/// copied from the decoder's current picture, so that there is nothing to encode. Blocks that extend beyond
+/// the frame are always sharpened: the library pads them with pixels that differ from those in the decoder,
+/// which would change the colours of the whole block with each frame.
 std::uint8_t* X264Library::band_of(const H26xPicture& picture) {
     band_.assign(picture.planes, picture.planes + std::size_t{width_} * height_ * 3 / 2);
     const x264_image_t band = image(band_.data());
@@ -120,7 +121,7 @@ std::uint8_t* X264Library::band_of(const H26xPicture& picture) {
     return band_.data();
 }
 
-/// One block. The library keeps both colours of a pixel side by side.
+/// Copies one block from the decoder's current picture. The library stores U and V samples alternately.
 void X264Library::show_again(const x264_image_t& to, std::uint32_t x, std::uint32_t y) const {
     const auto at = [](const x264_image_t& image, int plane, std::size_t column, std::size_t row) {
         return image.plane[plane] + image.i_stride[plane] * row + column;
@@ -147,9 +148,9 @@ std::expected<ByteView, CodecError> X264Library::compress(const H26xPicture& pic
     input.i_qpplus1 = picture.plan.quantizer + 1;
     input.i_pts = next_number_++;
     input.img = image(picture.plan.band.whole() ? picture.planes : band_of(picture));
-    // The library doesn't look at what it is told to be constant, if an earlier frame was as fine as this
-    // one: even where that frame left the picture as coarse as it was. So it isn't told while there is
-    // something to sharpen.
+    // The library skips blocks that are marked as constant if any earlier frame had an equally fine
+    // quantizer, even if that frame left them coarse. So they aren't marked while there is something to
+    // sharpen.
     if (!picture.keyframe && !picture.plan.sharpens) {
         const std::uint8_t* changed = picture.changed.map();
         constant_.resize(picture.changed.count());
@@ -163,7 +164,7 @@ std::expected<ByteView, CodecError> X264Library::compress(const H26xPicture& pic
     const int size = x264_encoder_encode(library_.get(), &units, &count, &input, &output);
     if (size <= 0) return fail(EncodeFailed{fmt::format("x264_encoder_encode returned {}", size)});
     shown_ = output.img;
-    return ByteView(units->p_payload, static_cast<std::size_t>(size));  // they lie behind each other
+    return ByteView(units->p_payload, static_cast<std::size_t>(size));  // the units are contiguous in memory
 }
 
 }  // namespace

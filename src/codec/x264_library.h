@@ -4,7 +4,7 @@
 
 namespace quillomar::codec {
 
-/// For H.264.
+/// Creates an H.264 encoder.
 OpenedH26xLibrary open_x264(const EncoderConfig& config);
 
 }  // namespace quillomar::codec

@@ -9,7 +9,7 @@
 #include "codec/encoder_threads.h"
 
 #ifdef __SANITIZE_ADDRESS__
-// libx265 never frees the texts of its parameters.
+// libx265 never frees its parameter strings.
 extern "C" const char* __lsan_default_suppressions() { return "leak:libx265"; }
 #endif
 
@@ -18,17 +18,16 @@ namespace {
 
 using namespace codec_error;
 
-/// The library's own rate control stands still at this quantizer; each frame says how far it is to go from
-/// it.
+/// The library's own rate control always uses this quantizer. Each frame specifies its difference from it.
 constexpr int kMiddleQuantizer = 24;
 constexpr int kLargestQuantizer = 51;
 /// The library uses one quantizer for each square of this many pixels.
 constexpr int kQuantizerSide = 32;
 
-/// Null where there is none.
+/// Returns nullptr if the encoder isn't available.
 const AVCodec* find_library() { return av() ? av().avcodec_find_encoder_by_name("libx265") : nullptr; }
 
-/// Keyframes come only when asked for, and no frame looks ahead.
+/// Creates keyframes only on request, and encodes each frame without waiting for later ones.
 void set_options(AVCodecContext& context, const EncoderConfig& config) {
     context.width = static_cast<int>(config.width);
     context.height = static_cast<int>(config.height);
@@ -40,7 +39,7 @@ void set_options(AVCodecContext& context, const EncoderConfig& config) {
     context.time_base = {.num = 1, .den = 1000};
     context.framerate = {.num = static_cast<int>(config.max_frame_rate), .den = 1};
     context.max_b_frames = 0;
-    context.thread_count = 1;  // more would work on several frames at a time
+    context.thread_count = 1;  // with more threads, the library would work on several frames at a time
     auto option = [&](const char* name, const std::string& value) {
         av().av_opt_set(context.priv_data, name, value.c_str(), 0);
     };
@@ -48,9 +47,10 @@ void set_options(AVCodecContext& context, const EncoderConfig& config) {
     option("tune", "zerolatency");
     option("crf", std::to_string(kMiddleQuantizer));
     option("forced-idr", "1");
-    // Text that a wheel scrolls moves by dozens of pixels from picture to picture: what isn't found again
-    // takes as much as in a keyframe. Letters are to be no coarser than the empty paper around them. And
-    // without SAO each encoder would leave some 200 KB behind.
+    // - Scrolling with a wheel moves text by dozens of pixels per frame. Without a large search range, it
+    //   would take as many bytes as in a keyframe.
+    // - The adaptive quantization is weak, so that letters aren't coarser than the empty paper around them.
+    // - SAO is on, because each encoder would leak about 200 KB without it.
     option("x265-params",
            fmt::format("keyint=-1:scenecut=0:qcomp=1:me=umh:merange=96:aq-mode=1:aq-strength=0.2:"
                        "sao=1:limit-sao=1:info=0:log-level=none:pools={}",

@@ -4,9 +4,9 @@
 
 namespace quillomar::codec {
 
-/// For H.265, by way of libavcodec.
+/// Returns true if libavcodec can encode H.265.
 bool has_x265();
-/// Only where there is one.
+/// Creates an H.265 encoder. has_x265() must be true.
 OpenedH26xLibrary open_x265(const EncoderConfig& config);
 
 }  // namespace quillomar::codec

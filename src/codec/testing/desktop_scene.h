@@ -9,10 +9,10 @@
 
 namespace quillomar::testing {
 
-/// What happens on the screen between two frames.
+/// What changes on the screen between two frames.
 enum class Activity { Still, Typing, Scrolling, FastScrolling, Video, Pages };
 
-/// Pictures of a made-up desktop: a coloured background with two windows full of small text.
+/// Generates frames of an artificial desktop: a coloured background with two windows full of small text.
 class DesktopScene {
  public:
     DesktopScene(std::uint32_t width, std::uint32_t height, Activity activity,
@@ -29,7 +29,7 @@ class DesktopScene {
         write(right_window(), 0);
     }
 
-    /// The next frame. A still desktop shows the same pixels again.
+    /// Returns the next frame. If the desktop is still, all frames share the same pixels.
     platform::CapturedFrame next() {
         const std::uint32_t frame = count_++;
         if (frame > 0 && activity_ != Activity::Still) {
@@ -56,18 +56,19 @@ class DesktopScene {
     void change(std::uint32_t frame) {
         const Window window = right_window();
         if (activity_ == Activity::Scrolling) return write(window, frame * 3);
-        if (activity_ == Activity::FastScrolling) return write(window, frame * 60);  // as with a wheel
+        // like scrolling with a wheel
+        if (activity_ == Activity::FastScrolling) return write(window, frame * 60);
         if (activity_ == Activity::Video) return play(window, frame);
         if (activity_ == Activity::Pages) {
-            if (frame % 120 == 0) write(window, frame * 1000);  // another text every four seconds
+            if (frame % 120 == 0) write(window, frame * 1000);  // a new page every four seconds
             return;
         }
-        if (frame % 4 != 0) return;  // some eight keys a second
+        if (frame % 4 != 0) return;  // about eight keys per second
         const std::uint32_t column = frame / 4 % (window.width / kGlyphWidth);
         glyph(window.x + column * kGlyphWidth, window.y + window.height - kLineHeight, frame);
     }
 
-    /// Fills a window with text, `scrolled` rows of pixels down.
+    /// Fills a window with text that is scrolled down by `scrolled` rows of pixels.
     void write(Window window, std::uint32_t scrolled) {
         for (std::uint32_t y = 0; y < window.height; ++y) {
             for (std::uint32_t x = 0; x < window.width; ++x) {
@@ -88,14 +89,14 @@ class DesktopScene {
         }
     }
 
-    /// Strokes between the columns and rows that stay free between letters and lines.
+    /// Draws the strokes of a letter, and leaves space between letters and between lines.
     static std::uint32_t text_pixel(std::uint32_t letter, std::uint32_t x, std::uint32_t y) {
         const bool inside = x < 6 && y >= 3 && y < 12;
         const bool stroke = inside && (letter >> (x / 2 + y / 3 * 3) & 1) != 0;
         return stroke ? 0xFF202020 : 0xFFFCFCFC;
     }
 
-    /// Soft shapes that move, with a little noise as cameras have it.
+    /// Draws soft moving shapes, with slight noise like that of a camera.
     void play(Window window, std::uint32_t frame) {
         for (std::uint32_t y = 0; y < window.height; ++y) {
             for (std::uint32_t x = 0; x < window.width; ++x) {
