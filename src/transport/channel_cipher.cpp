@@ -11,7 +11,7 @@ using protocol::Frame;
 constexpr std::string_view kChannelLabels[] = {"channel/control", "channel/video", "channel/audio",
                                                "channel/input", "channel/file"};
 
-// Peers mix these two into what is authenticated; they never change.
+// Both values are part of the authenticated data, so peers must use the same ones. They never change.
 constexpr std::uint8_t kNonceByte = 0;
 constexpr std::uint16_t kAssociatedWord = 1;
 
@@ -22,7 +22,7 @@ crypto::Nonce nonce_of(Direction direction, const Frame& frame) {
     return nonce;
 }
 
-/// The frame's header as it is before anything stands behind it. Expects the encrypted flag.
+/// Returns the frame's header as authenticated data. The frame must have the encrypted flag.
 std::array<std::uint8_t, Frame::kHeaderLen + 3> associated_data(const Frame& frame) {
     std::array<std::uint8_t, Frame::kHeaderLen + 3> data;
     frame.write_header(std::span(data).first<Frame::kHeaderLen>(), 0, 0);
@@ -111,7 +111,7 @@ Outcome<SessionError> ChannelCipher::decrypt_frame(Frame& frame) {
                                                     frame.payload)) {
         return fail(AeadOpenFailed{});
     }
-    // Only a genuine frame may move the window.
+    // Only authentic frames may move the window, otherwise forged ones could shift it.
     TRY_DO(windows_[{frame.channel, frame.stream_id}].accept(frame.seq));
     frame.flags &= static_cast<std::uint16_t>(~Frame::kFlagEncrypted);
     ++accepted_frames_;

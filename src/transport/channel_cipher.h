@@ -48,23 +48,24 @@ using SessionError = std::variant<session_error::AeadOpenFailed, session_error::
                                   session_error::EncryptedFlagSetAlready, session_error::UnknownChannel,
                                   session_error::DeriveFailed, session_error::DegenerateKexInput>;
 
-/// Which of the last 64 sequence numbers have come.
+/// Detects repeated frames by their sequence numbers. Remembers the last 64 numbers.
 class ReplayWindow {
  public:
-    /// Takes each number from 1 on once, unless it is 64 or more behind the highest.
+    /// Accepts each number from 1 once. Rejects numbers that are 64 or more below the highest one.
     Outcome<SessionError> accept(std::uint64_t seq);
 
  private:
     std::uint64_t highest_ = 0;
-    std::uint64_t seen_ = 0;  // bit d: highest_ - d has come
+    std::uint64_t seen_ = 0;  // bit d is set if highest_ - d was accepted
 };
 
 enum class Direction : std::uint8_t { ControllerToHost = 0, HostToController = 1 };
 
-/// The encryption of one direction of a controller's session: one side seals with it, the other opens.
+/// Encrypts and decrypts one direction of a controller's session. The sender encrypts with it, the receiver
+/// decrypts.
 ///
-/// Each channel has a key of its own. The whole header is authenticated, extensions are not. Not copied,
-/// because two senders with the same keys would use the same nonces. Used by one thread at a time.
+/// Each channel has its own key. The whole header is authenticated; extensions are not. Move-only, because
+/// two senders with the same keys would use the same nonces. Not thread-safe.
 class ChannelCipher {
  public:
     static std::expected<ChannelCipher, SessionError> derive(const crypto::Hash& transcript,
@@ -74,19 +75,20 @@ class ChannelCipher {
     ChannelCipher(ChannelCipher&&) = default;
     ChannelCipher& operator=(ChannelCipher&&) = default;
 
-    /// Gives one channel to another thread: from now on only the result seals and opens its frames.
+    /// Moves one channel into a new cipher, for another thread. Afterwards, only the new cipher can process
+    /// frames of this channel.
     ChannelCipher split_off(protocol::Channel channel);
 
-    /// The number for the next frame on a channel, from 1 on. The caller writes it into the frame before
-    /// sealing.
+    /// Returns the sequence number for the next frame on a channel, starting at 1. The caller writes it into
+    /// the frame before it encrypts the frame.
     std::uint64_t next_send_seq(protocol::Channel channel);
 
-    /// Seals in place: the payload grows by the tag, within its buffer's memory when that has room.
+    /// Encrypts the payload in place and appends the tag. Doesn't allocate if the buffer has enough capacity.
     Outcome<SessionError> encrypt_frame(protocol::Frame& frame);
-    /// Opens in place. A frame that is refused is of no use any more.
+    /// Decrypts the payload in place. After an error, the frame's contents are undefined.
     Outcome<SessionError> decrypt_frame(protocol::Frame& frame);
 
-    /// How many frames decrypt_frame has accepted.
+    /// Returns the number of frames that decrypt_frame() has accepted.
     std::uint64_t accepted_frames() const { return accepted_frames_; }
 
  private:
@@ -96,7 +98,7 @@ class ChannelCipher {
     std::expected<const crypto::Secret32*, SessionError> key_of(const protocol::Frame& frame) const;
 
     Direction direction_;
-    std::array<std::optional<crypto::Secret32>, kChannels> keys_;  ///< none for a channel that was split off
+    std::array<std::optional<crypto::Secret32>, kChannels> keys_;  ///< empty for a channel that was split off
     std::array<std::uint64_t, kChannels> sent_{};
     std::map<std::pair<protocol::Channel, std::uint8_t>, ReplayWindow> windows_;  // by channel and stream id
     std::uint64_t accepted_frames_ = 0;

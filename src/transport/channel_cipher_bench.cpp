@@ -3,7 +3,7 @@
 
 #include "transport/channel_cipher.h"
 
-/// What the session layer adds to the cipher, on full video packets.
+/// Measures the overhead of the session layer over the bare cipher, with full video packets.
 namespace quillomar::transport {
 namespace {
 
@@ -25,7 +25,8 @@ protocol::Frame video_frame() {
 }
 
 void bare_seal(benchmark::State& state) {
-    if (sodium_init() < 0) return state.SkipWithError("no libsodium");  // it chooses its fastest code
+    // selects libsodium's fastest implementation
+    if (sodium_init() < 0) return state.SkipWithError("can't initialize libsodium");
     std::uint8_t key[32] = {1}, nonce[12] = {}, associated[61] = {},
                  buffer[kPayload + crypto::kAeadTagLen] = {};
     for (auto _ : state) {
@@ -51,8 +52,8 @@ void seal_frame(benchmark::State& state) {
 }
 BENCHMARK(seal_frame);
 
-// Opening needs fresh frames: a batch is sealed beforehand, its copy into the working buffer is timed on both
-// sides.
+// Decryption needs fresh frames, so a batch is encrypted in advance. Both benchmarks include the time for
+// copying a frame into the working buffer.
 constexpr std::size_t kBatch = 1024;
 
 std::vector<protocol::Frame> sealed_frames(ChannelCipher& sender) {
@@ -65,7 +66,7 @@ std::vector<protocol::Frame> sealed_frames(ChannelCipher& sender) {
 }
 
 void bare_open(benchmark::State& state) {
-    if (sodium_init() < 0) return state.SkipWithError("no libsodium");
+    if (sodium_init() < 0) return state.SkipWithError("can't initialize libsodium");
     std::uint8_t key[32] = {1}, nonce[12] = {}, associated[61] = {};
     std::vector<Bytes> sealed(kBatch, Bytes(kPayload + crypto::kAeadTagLen));
     for (Bytes& one : sealed) {
@@ -79,7 +80,7 @@ void bare_open(benchmark::State& state) {
         int outcome = crypto_aead_chacha20poly1305_ietf_decrypt(buffer.data(), nullptr, nullptr,
                                                                 buffer.data(), buffer.size(), associated,
                                                                 sizeof associated, nonce, key);
-        if (outcome != 0) state.SkipWithError("not opened");
+        if (outcome != 0) state.SkipWithError("decryption failed");
     }
     state.SetBytesProcessed(state.iterations() * kPayload);
 }
@@ -99,7 +100,7 @@ void open_frame(benchmark::State& state) {
             state.ResumeTiming();
         }
         frame = sealed[next++];
-        if (!receiver.decrypt_frame(frame)) state.SkipWithError("not opened");
+        if (!receiver.decrypt_frame(frame)) state.SkipWithError("decryption failed");
     }
     state.SetBytesProcessed(state.iterations() * kPayload);
 }

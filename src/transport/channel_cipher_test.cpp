@@ -36,7 +36,7 @@ Frame sealed(Frame frame, Direction direction = Direction::ControllerToHost) {
 
 /// The vectors come in groups: the keys of a direction, then nonce, associated data and datagram of one
 /// frame.
-TEST(SessionEncryption, SealsLikeTheVectors) {
+TEST(SessionEncryption, MatchesTheTestVectors) {
     Bytes keys, nonce, associated;
     int datagrams = 0;
     for (const Json& vector : testing::load_vectors("vectors/session_encryption.json")) {
@@ -62,7 +62,7 @@ TEST(SessionEncryption, SealsLikeTheVectors) {
         ASSERT_TRUE(session(direction).decrypt_frame(received));
         EXPECT_EQ(received, plain);
 
-        // The parts by themselves, for every channel.
+        // The cipher's steps one by one, for every channel.
         ASSERT_EQ(keys.size(), 5 * 32u);
         for (std::uint8_t channel = 0; channel < 5; ++channel) {
             plain.channel = static_cast<Channel>(channel);
@@ -77,7 +77,7 @@ TEST(SessionEncryption, SealsLikeTheVectors) {
     EXPECT_EQ(datagrams, 2);
 }
 
-TEST(SessionEncryption, RefusesRepeatedNumbersLikeTheVectors) {
+TEST(SessionEncryption, ReplayWindowMatchesTheTestVectors) {
     for (const Json& vector : testing::load_vectors("vectors/session_encryption.json")) {
         const Json& fields = vector.at("fields");
         if (!fields.contains("accepted_before")) continue;
@@ -93,7 +93,7 @@ TEST(SessionEncryption, RefusesRepeatedNumbersLikeTheVectors) {
     }
 }
 
-TEST(SessionEncryption, RemembersTheLast64Numbers) {
+TEST(SessionEncryption, RemembersTheLast64SequenceNumbers) {
     ReplayWindow window;
     EXPECT_TRUE(window.accept(100));
     EXPECT_TRUE(window.accept(37));
@@ -101,12 +101,12 @@ TEST(SessionEncryption, RemembersTheLast64Numbers) {
     EXPECT_EQ(base::debug(window.accept(37).error()), "DuplicateSequence { got: 37 }");
     EXPECT_TRUE(window.accept(163));
     EXPECT_EQ(base::debug(window.accept(100).error()), "DuplicateSequence { got: 100 }");
-    EXPECT_TRUE(window.accept(227));  // 64 further: nothing of the old window is left
+    EXPECT_TRUE(window.accept(227));  // moves the window by 64, so it contains no old numbers
     EXPECT_TRUE(window.accept(164));
     EXPECT_TRUE(window.accept(~std::uint64_t{0}));
 }
 
-TEST(SessionEncryption, KeepsAWindowForEachChannelAndStream) {
+TEST(SessionEncryption, HasAReplayWindowPerChannelAndStream) {
     ChannelCipher receiver = session(Direction::ControllerToHost);
     for (auto [channel, stream] :
          {std::pair{Channel::Control, 0}, {Channel::Input, 1}, {Channel::Input, 2}}) {
@@ -136,14 +136,14 @@ TEST(SessionEncryption, AuthenticatesTheHeaderButNotTheExtensions) {
     EXPECT_EQ(changed([](Frame& f) { f.payload_type = PayloadType::ControlClose; }), "AeadOpenFailed");
     EXPECT_EQ(changed([](Frame& f) { f.aux_b ^= 1; }), "AeadOpenFailed");
     EXPECT_EQ(changed([](Frame& f) { f.payload.resize(15); }), "AeadOpenFailed");
-    // No forgery has used up the number.
+    // Rejected forgeries don't use up the sequence number.
     EXPECT_EQ(changed([](Frame& f) { f.extensions = {{4, {1}}}; }), "accepted");
 
     Frame to_controller = sealed(small_frame(1), Direction::HostToController);
     EXPECT_EQ(base::debug(receiver.decrypt_frame(to_controller).error()), "AeadOpenFailed");
 }
 
-TEST(SessionEncryption, RefusesWhatItCannotSealOrOpen) {
+TEST(SessionEncryption, RejectsFramesItCantEncryptOrDecrypt) {
     ChannelCipher own = session(Direction::ControllerToHost);
     Frame frame = small_frame(1);
     EXPECT_EQ(base::debug(own.decrypt_frame(frame).error()), "EncryptedFlagMissing");
@@ -160,7 +160,8 @@ TEST(SessionEncryption, RefusesWhatItCannotSealOrOpen) {
     }
 }
 
-/// The stream id is not part of the nonce, so two streams of a channel must never share a number.
+/// The stream id isn't part of the nonce, so two streams of a channel must never use the same sequence
+/// number.
 TEST(SessionEncryption, NumbersTheFramesOfEachChannelFromOne) {
     ChannelCipher sender = session(Direction::ControllerToHost);
     EXPECT_EQ(sender.next_send_seq(Channel::Input), 1u);

@@ -12,7 +12,7 @@
 
 namespace quillomar::transport {
 
-/// Why a controller could not connect, or lost its session.
+/// The reasons why a controller couldn't connect, or lost its session.
 namespace connect_error {
 
 struct Io {
@@ -54,7 +54,7 @@ struct HostAuthorizationDenied {
     DEBUG_NAME(HostAuthorizationDenied)
 };
 struct CustodySignFailed {
-    std::string_view context;  ///< the message that was to be signed
+    std::string_view context;  ///< name of the message that couldn't be signed
     ControllerKeyCustodyError error;
     DEBUG_FIELDS(CustodySignFailed, context, error)
 };
@@ -73,10 +73,10 @@ using ConnectError = std::variant<connect_error::Io, connect_error::PopSelector,
                                   connect_error::ProtocolDetail, connect_error::HostAuthorizationDenied,
                                   connect_error::CustodySignFailed, connect_error::HostBelowVersionFloor>;
 
-/// What the user and the diagnostics read.
+/// Returns the message for the user and for diagnostics.
 std::string message(const ConnectError& error);
 
-/// True when a receive failed only because nothing came in time.
+/// Returns true if nothing was received before the timeout.
 bool is_timeout(const ConnectError& error);
 
 }  // namespace quillomar::transport

@@ -5,7 +5,7 @@
 namespace quillomar::transport {
 namespace {
 
-TEST(ConnectError, TellsTheUserWhatHappened) {
+TEST(ConnectError, HasAMessageForTheUser) {
     const std::pair<ConnectError, const char*> cases[] = {
         {connect_error::Io{base::IoError::fixed(base::IoErrorKind::TimedOut, "UDP receive timed out")},
          "io: UDP receive timed out"},

@@ -22,7 +22,7 @@ constexpr std::size_t kMaxStepLen = 16;
 constexpr std::size_t kMaxNameLen = 64;
 constexpr std::size_t kMaxValueLen = 256;
 
-using Events = std::deque<std::string>;  // as JSON objects, oldest first
+using Events = std::deque<std::string>;  // JSON objects, oldest first
 
 base::Guarded<Events>& recorded() {
     static auto& events = base::immortal<base::Guarded<Events>>();
@@ -35,7 +35,8 @@ bool is_kept(char32_t c) {
                                                std::string_view::npos);
 }
 
-/// At most `limit` characters, the unusual ones replaced: what is left needs no escaping in JSON.
+/// Truncates the string to `limit` characters and replaces unusual ones, so that the result needs no escaping
+/// in JSON.
 std::string sanitised(std::string_view text, std::size_t limit) {
     std::string out;
     for (std::size_t at = 0; at < text.size() && out.size() < limit;) {

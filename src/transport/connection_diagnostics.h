@@ -6,11 +6,10 @@
 
 namespace quillomar::transport {
 
-/// The last 256 steps of all connections and sessions of this process, for the user interface and, when the
-/// operator asks for it, for a file. Values are cut short and reduced to harmless characters; secrets never
-/// get here.
+/// Records the last 256 steps of all connections and sessions of this process, for the user interface and, if
+/// enabled, for a file. Values are truncated and reduced to harmless characters. Never pass secrets.
 ///
-/// Recording can't fail. Any thread may call any of these.
+/// These functions are thread-safe and can't fail.
 
 struct ConnectionDiagnosticField {
     std::string_view name;
@@ -18,17 +17,18 @@ struct ConnectionDiagnosticField {
 };
 using ConnectionDiagnosticFields = std::vector<ConnectionDiagnosticField>;
 
-/// `step` is the stage of the connection, such as "[04]".
+/// Records an event. `step` is the stage of the connection, such as "[04]".
 void diagnostic_event(std::string_view step, std::string_view event,
                       const ConnectionDiagnosticFields& fields = {});
 
-/// What the user interface knows about the connection.
+/// Records what the user interface knows about the connection.
 void record_connection_diagnostic_context(const ConnectionDiagnosticFields& fields);
 
-/// All events in a JSON array, oldest first.
+/// Returns all events as a JSON array, oldest first.
 std::string connection_diagnostics_snapshot_json();
 
-/// Appends all events to quillomar-connect-diag.jsonl, when a quillomar-connect-debug lies beside it.
+/// Appends all events to quillomar-connect-diag.jsonl, if the file quillomar-connect-debug exists in the same
+/// folder.
 void maybe_dump_connect_diagnostics(std::string_view outcome);
 
 }  // namespace quillomar::transport

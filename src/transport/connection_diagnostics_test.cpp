@@ -13,7 +13,7 @@ namespace {
 
 using Json = nlohmann::ordered_json;
 
-TEST(ConnectionDiagnostics, KeepsTheLast256EventsInHarmlessCharacters) {
+TEST(ConnectionDiagnostics, KeepsTheLast256EventsAndSanitizesThem) {
     for (int i = 0; i < 300; ++i) diagnostic_event("[09]", "event_" + std::to_string(i));
     diagnostic_event("[99] and a long tail", "a,b\"c\\d",
                      {{"näme", std::string(300, 'x')}, {"path", "a+b\n[x]=1%"}});
@@ -31,7 +31,7 @@ TEST(ConnectionDiagnostics, KeepsTheLast256EventsInHarmlessCharacters) {
     EXPECT_EQ(last.dump(), expected.dump());
 }
 
-TEST(ConnectionDiagnostics, WritesAFileOnlyWhenAskedAndNeverThroughALink) {
+TEST(ConnectionDiagnostics, WritesAFileOnlyIfEnabledAndNeverThroughALink) {
     std::string name = (std::filesystem::temp_directory_path() / "diagnostics-XXXXXX").string();
     ASSERT_TRUE(::mkdtemp(name.data()));
     const std::filesystem::path folder = name;
@@ -44,7 +44,7 @@ TEST(ConnectionDiagnostics, WritesAFileOnlyWhenAskedAndNeverThroughALink) {
     std::ofstream(folder / "quillomar-connect-debug").close();
     maybe_dump_connect_diagnostics("success");
     maybe_dump_connect_diagnostics("failed");
-    // Whoever may write to the folder can ask for the file, but not read it.
+    // Any user who can write to the folder can request this file, but must not be able to read it.
     EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms(0600));
     std::ifstream lines(file);
     for (const char* outcome : {"success", "failed"}) {

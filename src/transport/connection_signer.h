@@ -8,8 +8,7 @@
 
 namespace quillomar::transport {
 
-/// Why the custody of a controller key didn't sign. The names are shown to the user and mapped to stable
-/// codes.
+/// The reasons why a controller key can't sign. The names are shown to the user and mapped to stable codes.
 enum class ControllerKeyCustodyError {
     BackendUnavailable,
     AuthCanceled,
@@ -32,13 +31,13 @@ DEBUG_ENUM(ControllerKeyCustodyError, BackendUnavailable, AuthCanceled, BlobMiss
            DigestMismatch, InvalidCanonicalPubkey, InsecureBackendDisabled, ProductionFallbackDisabled,
            MemoryLockFailed, SignFailed, SigningDomainRejected)
 
-/// Makes the controller's Ed25519 signatures while it connects: with the device's own key, or by way of a
-/// custody that keeps the controller key sealed and may ask the user.
+/// Creates the controller's Ed25519 signatures while it connects, either with the device's own key or with
+/// the controller key, which is stored encrypted and may need the user's consent.
 class ConnectionSigner {
  public:
     virtual ~ConnectionSigner() = default;
     virtual std::expected<crypto::Signature, ControllerKeyCustodyError> sign(ByteView preimage) const = 0;
-    /// The key that verifies those signatures.
+    /// Returns the key that verifies the signatures.
     virtual crypto::Ed25519PublicKey public_key() const = 0;
 };
 

@@ -25,7 +25,7 @@ CandidateNonce random_nonce() {
     return nonce;
 }
 
-/// One attempt, from the first ClientHello to the keys.
+/// One handshake, from the first ClientHello to the session's keys.
 class Attempt {
  public:
     Attempt(FrameTransport& transport, const ConnectionSigner& signer,
@@ -125,7 +125,7 @@ class Attempt {
         return *host;
     }
 
-    /// Refuses hosts of the versions that sent a session key in the clear.
+    /// Rejects hosts of old versions, which sent a session key unencrypted.
     Outcome<ConnectError> verify_capability(const HostHelloV2& host) const {
         const auto capability = protocol::parse_host_capability_v1(host_hello_);
         if (capability && (capability->flags & HostCapability::kEncapsulationExpected) != 0) {
@@ -200,7 +200,7 @@ class Attempt {
     crypto::X25519KeyPair x25519_;
     CandidateNonce nonce_;
 
-    Bytes client_hello_;  ///< as sent last: first without, then with the cookie
+    Bytes client_hello_;  ///< last sent version: without the cookie at first, then with it
     Bytes host_hello_;
     Bytes client_auth_;
     Bytes host_auth_;

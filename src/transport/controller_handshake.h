@@ -17,10 +17,10 @@ namespace quillomar::transport {
 
 struct ControllerHandshakeRequest {
     std::uint64_t connection_id = 0;
-    std::string host_id;  ///< who must answer
+    std::string host_id;  ///< the host that must answer
     std::optional<protocol::AuthPasswordSubmit> password;
-    std::optional<protocol::CandidateNonce> candidate_nonce;  ///< when a relay knows this attempt already
-    Duration patience = 5s;                                   ///< for each answer of the host
+    std::optional<protocol::CandidateNonce> candidate_nonce;  ///< set if a relay already knows this attempt
+    Duration patience = 5s;                                   ///< maximum wait for each answer of the host
 };
 
 struct ControllerSessions {
@@ -28,9 +28,8 @@ struct ControllerSessions {
     ChannelCipher to_controller;
 };
 
-/// Proves the host's identity to the controller and the controller's to the host, and agrees on the session's
-/// keys. Blocks for as long as the host takes to answer, within the limits of
-/// recv_expect_draining_stale_with_nonce.
+/// Authenticates the host and the controller to each other, and derives the session's keys. Blocks until the
+/// handshake is complete, within the limits of recv_expect_draining_stale_with_nonce().
 std::expected<ControllerSessions, ConnectError> run_controller_handshake(
     FrameTransport& transport, const ConnectionSigner& signer, const ControllerHandshakeRequest& request,
     const crypto::CryptoSuite& suite = crypto::default_suite());

@@ -26,7 +26,7 @@ ControllerHandshakeRequest with_password(const LoopbackHost& host, std::string_v
     return request;
 }
 
-/// True when a frame that one side seals opens on the other.
+/// Returns true if the receiver can decrypt a frame that the sender has encrypted.
 bool passes(ChannelCipher& sender, ChannelCipher& receiver) {
     Frame frame;
     frame.seq = sender.next_send_seq(protocol::Channel::Control);
@@ -34,7 +34,7 @@ bool passes(ChannelCipher& sender, ChannelCipher& receiver) {
     return sender.encrypt_frame(frame) && receiver.decrypt_frame(frame) && frame.payload == Bytes{1, 2, 3};
 }
 
-TEST(ControllerHandshake, BothSidesEndWithTheSameKeys) {
+TEST(ControllerHandshake, BothSidesDeriveTheSameKeys) {
     LoopbackHost host;
     host.trusted = {kStranger.public_key(), kController.public_key()};
     auto sessions = run_controller_handshake(host, kController, request_to(host));
@@ -49,7 +49,7 @@ crypto::Secret32 secret_of(const testing::Json& hex) {
     return crypto::Secret32(ByteView(testing::vector_bytes(hex)).first<32>());
 }
 
-/// Draws the keys of the test vectors.
+/// Returns the keys of the test vectors instead of random ones.
 class GivenKeys : public crypto::CryptoSuite {
  public:
     GivenKeys(const testing::Json& given, const char* x25519) : given_(given), x25519_(x25519) {}
@@ -74,7 +74,7 @@ class GivenKeys : public crypto::CryptoSuite {
     const char* x25519_;
 };
 
-TEST(ControllerHandshake, SpeaksAsInTheVectors) {
+TEST(ControllerHandshake, MatchesTheTestVectors) {
     std::map<std::string, testing::Json> vectors;
     for (const auto& vector : testing::load_vectors("vectors/handshake.json"))
         vectors[vector.at("name")] = vector;
@@ -106,7 +106,7 @@ TEST(ControllerHandshake, SpeaksAsInTheVectors) {
     auto sessions = run_controller_handshake(host, signer, request, controller_suite);
     ASSERT_TRUE(sessions) << message(sessions.error());
 
-    // The HostAuth holds the hash of all messages before it.
+    // The HostAuth contains the hash of all previous messages.
     EXPECT_EQ(base::to_hex(seen[PayloadType::HsHostAuth]),
               vectors.at("HostAuth").at("bytes").get<std::string>());
     EXPECT_EQ(seen[PayloadType::HsFinished], bytes_of_vector("Finished"));
@@ -122,7 +122,7 @@ TEST(ControllerHandshake, SpeaksAsInTheVectors) {
     EXPECT_TRUE(passes(sessions->to_host, to_host));
 }
 
-TEST(ControllerHandshake, GoesPastRepeatedStaleAndReorderedFrames) {
+TEST(ControllerHandshake, ToleratesRepeatedStaleAndReorderedFrames) {
     LoopbackHost earlier;
     earlier.trusted = {kController.public_key()};
     std::vector<Frame> old_frames;
@@ -134,7 +134,7 @@ TEST(ControllerHandshake, GoesPastRepeatedStaleAndReorderedFrames) {
 
     LoopbackHost host;
     host.password = "correct horse";
-    std::optional<Frame> held_back;  // the first chunk of the HostHello comes after the second
+    std::optional<Frame> held_back;  // the first chunk of the HostHello arrives after the second one
     host.network = [&](Frame frame) {
         std::vector<Frame> arriving;
         if (frame.payload_type == PayloadType::HsHelloRetryCookie) arriving = {old_frames[0]};
@@ -153,7 +153,7 @@ TEST(ControllerHandshake, GoesPastRepeatedStaleAndReorderedFrames) {
     EXPECT_TRUE(passes(sessions->to_host, host.sessions->receive));
 }
 
-/// Changes one byte of the host's message of this type; a HostHello is put together first.
+/// Changes one byte of the host's message of this type. Reassembles a HostHello first.
 void spoil(LoopbackHost& host, PayloadType type, std::size_t at) {
     auto chunks = std::make_shared<protocol::HsChunkReassembler>(65536);
     host.network = [=](Frame frame) {
@@ -168,7 +168,7 @@ void spoil(LoopbackHost& host, PayloadType type, std::size_t at) {
     };
 }
 
-TEST(ControllerHandshake, RefusesAHostThatDoesNotProveItself) {
+TEST(ControllerHandshake, RejectsAHostThatDoesntProveItsIdentity) {
     const char* kExposure = "host_key_exposure_upgrade_required: ";
     const char* kSignature = "protocol: HostHello signature not from host identity";
     struct Case {
@@ -202,7 +202,7 @@ TEST(ControllerHandshake, RefusesAHostThatDoesNotProveItself) {
     }
 }
 
-TEST(ControllerHandshake, ASilentHostCostsNoMorePatienceThanGiven) {
+TEST(ControllerHandshake, TimesOutOnASilentHost) {
     const auto silent = testing::loopback_socket();
     UdpFrameTransport road(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
                            silent.local_address().value());
@@ -215,7 +215,7 @@ TEST(ControllerHandshake, ASilentHostCostsNoMorePatienceThanGiven) {
               "rendezvous: expected HsHelloRetryCookie, skipped 0 stale frame(s), timed out");
 }
 
-TEST(ControllerHandshake, AnotherHostCannotAnswer) {
+TEST(ControllerHandshake, AnotherHostCantAnswer) {
     LoopbackHost host;
     host.trusted = {kController.public_key()};
     ControllerHandshakeRequest request = request_to(host);
@@ -224,29 +224,29 @@ TEST(ControllerHandshake, AnotherHostCannotAnswer) {
               "protocol: host identity pubkey does not match requested host_id");
 }
 
-TEST(ControllerHandshake, AMessageChangedUnseenLeavesDifferentKeys) {
+TEST(ControllerHandshake, UndetectedChangeLeadsToDifferentKeys) {
     LoopbackHost host;
     host.trusted = {kController.public_key()};
-    spoil(host, PayloadType::HsHostAuth, 100);  // the controller doesn't read this far
+    spoil(host, PayloadType::HsHostAuth, 100);  // the controller doesn't read this byte
     auto sessions = run_controller_handshake(host, kController, request_to(host)).value();
     EXPECT_FALSE(passes(sessions.to_host, host.sessions->receive));
     EXPECT_FALSE(passes(host.sessions->send, sessions.to_controller));
 }
 
-TEST(ControllerHandshake, TheHostTurnsAwayWhoIsNotTrusted) {
+TEST(ControllerHandshake, HostRejectsUntrustedControllers) {
     const char* kDenied = "authorization denied: host_authorization_denied";
     LoopbackHost host;
     host.trusted = {kController.public_key()};
     EXPECT_EQ(message(run_controller_handshake(host, kStranger, request_to(host)).error()), kDenied);
 
-    for (std::size_t at : {8, 1096}) {  // the ciphertext, the signature
+    for (std::size_t at : {8, 1096}) {  // offsets in the ciphertext and in the signature
         host.from_controller = [at](Frame& frame) {
             if (frame.payload_type == PayloadType::HsClientAuth) frame.payload.at(at) ^= 1;
         };
         EXPECT_EQ(message(run_controller_handshake(host, kController, request_to(host)).error()), kDenied);
     }
 
-    // A ClientAuth of an earlier handshake doesn't fit a new one.
+    // A ClientAuth from a previous handshake is invalid in a new one.
     std::optional<Bytes> recorded;
     host.from_controller = [&](Frame& frame) {
         if (frame.payload_type != PayloadType::HsClientAuth) return;
@@ -257,7 +257,7 @@ TEST(ControllerHandshake, TheHostTurnsAwayWhoIsNotTrusted) {
     EXPECT_EQ(message(run_controller_handshake(host, kStranger, request_to(host)).error()), kDenied);
 }
 
-TEST(ControllerHandshake, APasswordOpensTheDoorToAStranger) {
+TEST(ControllerHandshake, PasswordAdmitsAnUnknownController) {
     LoopbackHost host;
     host.password = "correct horse";
     auto sessions = run_controller_handshake(host, kStranger, with_password(host, "correct horse"));
@@ -279,7 +279,7 @@ TEST(ControllerHandshake, APasswordOpensTheDoorToAStranger) {
               "protocol: authorization password result malformed");
 }
 
-TEST(ControllerHandshake, OnlyTheHostItselfAnswersAPassword) {
+TEST(ControllerHandshake, OnlyTheHostCanAnswerAPassword) {
     LoopbackHost host;
     host.password = "correct horse";
     std::size_t plain_answers = 255;

@@ -16,15 +16,15 @@ constexpr std::uint8_t kAnswer = 0xF2;
 struct Sample {
     enum class State { Pending, Sent, Replied, Lost, NotSent };
     State state = State::Pending;
-    Instant due;  ///< when it is to be sent; after that, when it counts as lost
+    Instant due;  ///< time to send it; once it is sent, time at which it counts as lost
     Duration rtt{};
 
     bool open() const { return state == State::Pending || state == State::Sent; }
 };
 
-/// What is known of one relay so far.
+/// The results for one relay so far.
 struct Probed {
-    std::vector<Sample> samples;  ///< empty until the sampling has begun
+    std::vector<Sample> samples;  ///< empty until sampling has started
     std::optional<std::string> error;
     std::optional<Duration> resolve_time;
     bool resolved = false;
@@ -35,7 +35,8 @@ struct Probed {
     }
 };
 
-/// Shared with the threads, which may outlive the round by the time that the system's resolver takes.
+/// State that is shared with the threads. They can outlive the round, because the system's resolver can't be
+/// interrupted.
 struct Round {
     const Instant deadline;
     const Duration interval;
@@ -45,7 +46,8 @@ struct Round {
     base::Guarded<std::vector<Probed>> relays;
 };
 
-/// Sends the samples to one relay, each from a socket of its own: the answers don't say which they answer.
+/// Sends the samples to one relay, each from a separate socket, because the answers don't contain which
+/// sample they belong to.
 class Sampling {
  public:
     Sampling(Round& round, std::size_t relay, const base::SocketAddress& address, Instant start,
@@ -104,7 +106,7 @@ class Sampling {
         sample.rtt = base::monotonic_now() - (sample.due - round_.sample_timeout);
     }
 
-    /// True when nothing is left to do.
+    /// Publishes the results. Returns true if nothing remains to be done.
     bool publish() {
         return round_.relays.change([&](std::vector<Probed>& relays) {
             relays[relay_].samples = samples_;
@@ -147,7 +149,7 @@ EntryProbeOutcome entry_outcome_at_close(const std::string& region, const Probed
     std::vector<Duration> replies;
     std::size_t counted = 0;
     for (const Sample& sample : probed.samples) {
-        // One that the window had no time for is as good as lost; one that couldn't be sent says nothing.
+        // A sample for which there was no time counts as lost. A sample that couldn't be sent is ignored.
         const bool too_late = sample.state == Sample::State::Pending && sample.due >= deadline;
         const bool sent = sample.state != Sample::State::Pending && sample.state != Sample::State::NotSent;
         if (sent || too_late) ++counted;

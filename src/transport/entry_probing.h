@@ -7,7 +7,7 @@
 
 namespace quillomar::transport {
 
-/// What a round of probes has found out about a relay. With an error there is no RTT.
+/// The result of probing one relay. If `error` is set, there is no RTT.
 struct EntryProbeOutcome : PopMeasurement {
     std::optional<std::string> error;
     std::optional<Duration> resolve_time;
@@ -15,14 +15,14 @@ struct EntryProbeOutcome : PopMeasurement {
 };
 
 struct ProbeTiming {
-    Duration interval = 20ms;  ///< between two samples of one relay
-    Duration window = 1500ms;  ///< for everything, looking up the names included
+    Duration interval = 20ms;  ///< between two samples for the same relay
+    Duration window = 1500ms;  ///< for the whole round, including the resolution of names
 };
 
 using ProbeResolver = std::function<std::expected<base::SocketAddress, base::IoError>(const std::string&)>;
 
-/// Measures all relays at once, each with several datagrams of one byte, and gives the outcomes in the same
-/// order. Returns as soon as all are known, and never later than the window.
+/// Measures the round trip to all relays at the same time, with several datagrams of one byte each. Returns
+/// the results in the order of `entries`. Blocks until all are known, but no longer than `timing.window`.
 std::vector<EntryProbeOutcome> probe_entry_round(const std::vector<protocol::PopEndpoint>& entries,
                                                  const PopSelectorConfig& config,
                                                  const ProbeTiming& timing = {},

@@ -12,7 +12,7 @@
 namespace quillomar::transport {
 namespace {
 
-/// A relay that answers some of the probes, each after another wrong byte.
+/// A relay that answers some of the probes, each after an invalid byte.
 class Answering {
  public:
     explicit Answering(std::uint32_t answers) {
@@ -40,7 +40,7 @@ class Answering {
     base::Thread thread_;
 };
 
-TEST(EntryProbing, MeasuresAllRelaysAtOnce) {
+TEST(EntryProbing, MeasuresAllRelaysInParallel) {
     const Answering good(5), bad(2), silent(0);
     protocol::PopEndpoint unknown = silent.entry("unknown");
     unknown.tcp_addr = "[::1]:9";
@@ -58,7 +58,7 @@ TEST(EntryProbing, MeasuresAllRelaysAtOnce) {
     EXPECT_EQ(outcomes[3].error, "resolve: no IPv4 address resolved for [::1]:9");
 }
 
-TEST(EntryProbing, SaysThatNoDescriptorIsLeft) {
+TEST(EntryProbing, ReportsThatNoDescriptorIsFree) {
     const Answering relay(100);
     const std::vector<protocol::PopEndpoint> entries = {relay.entry("near")};
     ASSERT_FALSE(probe_entry_round(entries, {})[0].error);
@@ -73,7 +73,7 @@ TEST(EntryProbing, SaysThatNoDescriptorIsLeft) {
     EXPECT_EQ(outcomes[0].error, why);
 }
 
-TEST(EntryProbing, DoesNotWaitForNames) {
+TEST(EntryProbing, DoesntWaitForSlowNameLookups) {
     const Answering good(5);
     std::vector<protocol::PopEndpoint> entries = {good.entry("good"), good.entry("slow")};
     entries[1].tcp_addr = "slow.example:1";

@@ -11,7 +11,7 @@ using connect_error::Io;
 using connect_error::Protocol;
 using protocol::Frame;
 
-/// So many frames of no use end one receive, so that a flood of them can't hold its caller.
+/// Maximum number of irrelevant frames per receive call, so that a flood of them can't block the caller.
 constexpr int kMostFramesAtOnce = 256;
 
 DrainedFrame drained(ByteView bytes) {
@@ -47,7 +47,7 @@ std::expected<bool, ConnectError> UdpFrameTransport::recv_frame_with_timeout(Fra
     if (timeout <= Duration::zero()) return false;
     const auto deadline = base::deadline_after(timeout);
     if (!arrived_) arrived_.emplace();
-    // Goes on to the end of a batch: nobody would be told of what stays in it.
+    // Processes the whole batch, because input_fd() doesn't report frames that are already in it.
     for (int i = 0; i < kMostFramesAtOnce || next_arrived_ < arrived_->size(); ++i) {
         while (next_arrived_ == arrived_->size()) {
             next_arrived_ = 0;
@@ -58,7 +58,7 @@ std::expected<bool, ConnectError> UdpFrameTransport::recv_frame_with_timeout(Fra
             if (!*ready) return false;
         }
         const std::size_t index = next_arrived_++;
-        // Anyone can send the rest, even under the peer's address, so it must not end a session.
+        // Anyone can send other datagrams, even with the peer's address, so they must not end the session.
         if (arrived_->source(index) == peer_ && Frame::decode_into(frame, arrived_->bytes(index)))
             return true;
     }

@@ -14,49 +14,51 @@
 
 namespace quillomar::transport {
 
-/// A frame of a kind that is not known here.
+/// A frame with an unknown payload type.
 struct UnknownType {
     std::uint16_t code;
     DEBUG_PAYLOAD(UnknownType, code)
 };
-/// A datagram that anyone may have sent: from another address, or not a frame.
+/// A datagram from another address, or one that isn't a frame. Anyone can send these.
 struct Stray {
     DEBUG_NAME(Stray)
 };
 using DrainedFrame = std::variant<protocol::Frame, UnknownType, Stray>;
 
-/// Sends a controller's frames to its host. Only one thread at a time sends on a connection.
+/// Sends a controller's frames to its host. Not thread-safe.
 class FrameSender {
  public:
     virtual ~FrameSender() = default;
     virtual Outcome<ConnectError> send_frame(const protocol::Frame& frame) = 0;
 };
 
-/// A controller's connection to its host, directly or by way of a relay. One thread at a time uses it; a
-/// cloned sender may be on another.
+/// A controller's connection to its host, directly or through a relay. Not thread-safe, but another thread
+/// may use a cloned sender.
 class FrameTransport : public FrameSender {
  public:
-    /// For a running session: a frame that finds no network is lost like any other. Keeps the connection open
-    /// as long as it lives.
+    /// Returns a sender for a running session, which treats a frame as lost if there is no network. Keeps the
+    /// connection open as long as it exists.
     virtual std::unique_ptr<FrameSender> clone_sender() const = 0;
 
-    /// Receives into a frame whose buffers are used again; false when nothing of use came in time.
+    /// Receives into `frame` and reuses its buffers. Returns false if no relevant frame arrives before the
+    /// timeout.
     virtual std::expected<bool, ConnectError> recv_frame_with_timeout(protocol::Frame& frame,
                                                                       Duration timeout) = 0;
 
-    /// Readable when a frame may have come, for a loop that waits for other things too. Wait only after
-    /// recv_frame_with_timeout() gave false; -1 when there is nothing to wait for.
+    /// Returns a descriptor that becomes readable when a frame may have arrived, or -1 if there is none. Wait
+    /// for it only after recv_frame_with_timeout() has returned false.
     virtual int input_fd() const { return -1; }
 
-    /// Ends a stream, so that nobody goes on waiting for it in a call. Datagrams never make anyone wait.
+    /// Closes a stream, so that blocked calls return. Does nothing for datagrams, which never block for long.
     virtual void shut_down() {}
 
-    /// For the handshake, which counts what it can't use. Fails with a time-out when nothing comes until
-    /// then.
+    /// Receives for the handshake, which counts irrelevant datagrams. Returns a timeout error if nothing
+    /// arrives before the deadline.
     virtual std::expected<DrainedFrame, ConnectError> recv_frame_for_handshake_drain(Instant deadline) = 0;
 };
 
-/// Datagrams to and from one address, on a socket that others may use too. Cheap to make for a single frame.
+/// Sends and receives datagrams to and from one address, on a socket that can be shared. Cheap to create for
+/// a single frame.
 class UdpFrameTransport : public FrameTransport {
  public:
     UdpFrameTransport(std::shared_ptr<base::UdpSocket> socket, const base::SocketAddress& peer)
@@ -73,17 +75,19 @@ class UdpFrameTransport : public FrameTransport {
     std::shared_ptr<base::UdpSocket> socket_;
     base::SocketAddress peer_;
     Bytes encoded_;
-    std::optional<base::DatagramBatch> arrived_;  ///< made for the first frame of a running session
+    std::optional<base::DatagramBatch> arrived_;  ///< created when a running session receives its first frame
     std::size_t next_arrived_ = 0;
 };
 
-/// A frame as it stands on a TCP stream: its length in four bytes, then the frame. `out` is used again.
+/// Writes a frame as it is sent over TCP: its length in four bytes, followed by the frame. Reuses the memory
+/// of `out`.
 Outcome<protocol::ProtocolError> encode_for_stream(const protocol::Frame& frame, Bytes& out);
 
-/// The stream to a relay. A frame that has come in part when the time is up is completed by later calls.
+/// Sends and receives frames over a TCP connection to a relay. If only part of a frame has arrived before the
+/// timeout, later calls complete it.
 class TcpFrameTransport : public FrameTransport {
  public:
-    /// `send_timeout`: how long sending a frame may take; nothing means for ever.
+    /// `send_timeout` limits how long sending a frame may take. std::nullopt means no limit.
     explicit TcpFrameTransport(std::shared_ptr<base::TcpStream> stream,
                                std::optional<Duration> send_timeout = std::nullopt)
         : stream_(std::move(stream)), send_timeout_(send_timeout) {}
@@ -99,7 +103,7 @@ class TcpFrameTransport : public FrameTransport {
  private:
     static constexpr std::size_t kPrefix = 4;
 
-    /// The next frame's bytes, which stay until the next call.
+    /// Returns the next frame's bytes, which are valid until the next call.
     std::expected<ByteView, ConnectError> read_next_frame_bytes(std::optional<Instant> deadline);
 
     std::shared_ptr<base::TcpStream> stream_;

@@ -23,7 +23,7 @@ Frame ping(std::uint64_t seq) {
     return frame;
 }
 
-/// A frame of a kind that nobody has assigned.
+/// Returns a frame with an unassigned payload type.
 Bytes unknown_frame() {
     Bytes bytes = ping(1).encode().value();
     bytes[36] = 0x77;
@@ -65,7 +65,7 @@ TEST_F(UdpTransport, CarriesFramesBothWays) {
     EXPECT_EQ(message(transport.send_frame(too_long).error()), "protocol: frame encode failed");
 }
 
-TEST_F(UdpTransport, PassesOverWhatAnyoneCanSend) {
+TEST_F(UdpTransport, SkipsNoiseAndFramesOfUnknownSenders) {
     for (int i = 0; i < 85; ++i) {
         send(stranger, ping(1).encode().value());
         send(peer, unknown_frame());
@@ -76,7 +76,7 @@ TEST_F(UdpTransport, PassesOverWhatAnyoneCanSend) {
     EXPECT_EQ(received.seq, 2u);
 }
 
-TEST_F(UdpTransport, LeavesNothingBehindThatTheSocketNoLongerTellsOf) {
+TEST_F(UdpTransport, ReturnsBufferedFramesWithoutSocketReadiness) {
     ASSERT_TRUE(own->set_receive_buffer(1 << 20));
     send(peer, ping(1).encode().value());
     for (int i = 0; i < 256; ++i) send(stranger, bytes_of("noise"));
@@ -86,7 +86,7 @@ TEST_F(UdpTransport, LeavesNothingBehindThatTheSocketNoLongerTellsOf) {
     EXPECT_EQ(received.seq, 2u);
 }
 
-TEST_F(UdpTransport, IsNotHeldUpByAFlood) {
+TEST_F(UdpTransport, IsntBlockedByAFlood) {
     std::atomic<bool> over = false;
     auto flood = base::Thread::start("flood", [&] {
         while (!over) send(stranger, ping(1).encode().value());
@@ -97,7 +97,7 @@ TEST_F(UdpTransport, IsNotHeldUpByAFlood) {
     over = true;
 }
 
-TEST_F(UdpTransport, TellsTheHandshakeWhatItReceived) {
+TEST_F(UdpTransport, ReportsUnusableDatagramsToTheHandshake) {
     send(stranger, ping(1).encode().value());
     send(peer, bytes_of("noise"));
     send(peer, unknown_frame());
@@ -146,7 +146,7 @@ TEST_F(TcpTransport, CarriesFramesBothWays) {
     EXPECT_EQ(receive(1ms), "nothing");
 }
 
-TEST_F(TcpTransport, CompletesAFrameThatCameInPieces) {
+TEST_F(TcpTransport, CompletesAFrameThatArrivesInPieces) {
     Frame longest = ping(9);
     longest.payload.resize(Frame::kMaxLen - Frame::kHeaderLen, 4);
     const Bytes record = behind_length(longest.encode().value());
@@ -161,7 +161,7 @@ TEST_F(TcpTransport, CompletesAFrameThatCameInPieces) {
     EXPECT_EQ(received, longest);
 }
 
-TEST_F(TcpTransport, SkipsUnknownKindsWithinLimits) {
+TEST_F(TcpTransport, SkipsUnknownTypesWithinLimits) {
     for (int i = 0; i < 255; ++i) ASSERT_TRUE(peer.write_all(behind_length(unknown_frame())));
     ASSERT_TRUE(peer.write_all(behind_length(ping(1).encode().value())));
     EXPECT_EQ(receive(), "frame");
@@ -171,7 +171,7 @@ TEST_F(TcpTransport, SkipsUnknownKindsWithinLimits) {
     EXPECT_EQ(receive(), "protocol: too many unknown-payload frames from peer");
 }
 
-TEST_F(TcpTransport, RefusesWhatIsNoStreamOfFrames) {
+TEST_F(TcpTransport, RejectsInvalidStreams) {
     ASSERT_TRUE(peer.write_all(behind_length({})));
     EXPECT_EQ(receive(), "protocol: frame decode failed");
     ASSERT_TRUE(peer.write_all(behind_length(bytes_of("noise"))));
@@ -181,7 +181,7 @@ TEST_F(TcpTransport, RefusesWhatIsNoStreamOfFrames) {
     EXPECT_EQ(receive(), "protocol: tcp frame too large");
 }
 
-TEST_F(TcpTransport, TellsAnEndBetweenFramesFromOneWithin) {
+TEST_F(TcpTransport, DistinguishesAnEndBetweenFramesFromATruncatedFrame) {
     peer.shut_down_writing();
     EXPECT_EQ(receive(), "io: tcp stream closed");
     auto again = std::make_shared<TcpStream>(TcpStream::connect(listener.local_address().value()).value());

@@ -11,12 +11,12 @@ using namespace host_fsm_error;
 namespace {
 
 struct Step {
-    MessageDirection controller;  ///< on the controller's side; the host's is the other one
+    MessageDirection controller;  ///< on the controller's side; the host's direction is the opposite
     HostFsmState controller_state;
     HostFsmState host_state;
 };
 
-/// The states after each of the five messages, whose types are 1 to 5 in this order.
+/// The states after each of the five messages, which have the types 1 to 5 in this order.
 constexpr Step kSteps[] = {
     {MessageDirection::Send, HostFsmState::ClientHelloSent, HostFsmState::HostHelloSent},
     {MessageDirection::Recv, HostFsmState::ClientAuthenticated, HostFsmState::HostHelloSent},

@@ -36,13 +36,13 @@ enum class HostFsmState : std::uint8_t {
 DEBUG_ENUM(HostFsmState, Idle, ClientHelloSent, HostHelloSent, ClientAuthenticated, HostAuthenticated,
            FinishedVerified, Active, EncryptedChannelPendingPassword, Closing, Closed)
 
-/// What the receiver of a message thinks of its sender.
+/// The receiver's verdict on the sender of a message.
 enum class ClientAuthVerdict : std::uint8_t {
     Ok,
     VerificationFailed,
     AuthExpired,
     Downgrade,
-    /// Not known by its key; may show a password once the channel is encrypted.
+    /// The key is unknown. The controller may send a password once the channel is encrypted.
     EncryptedChannelPendingPassword,
     Move,
 };
@@ -99,10 +99,11 @@ using HostFsmError = std::variant<host_fsm_error::UnexpectedMessage, host_fsm_er
                                   host_fsm_error::DowngradeDetected, host_fsm_error::ReplayDetected,
                                   host_fsm_error::InvalidPasswordPendingTransition>;
 
-/// The order of the handshake's messages and their transcript, the same for both roles.
+/// Checks the order of the handshake's messages and records their transcript, for both roles.
 ///
-/// Both sides feed it every message, sent or received, in its exact bytes. What they derive their keys from
-/// is the hash of the transcript, so a message changed on its way leaves them with different keys.
+/// Both sides pass every message that they send or receive to feed(), byte by byte as on the network. The
+/// session's keys are derived from the hash of the transcript, so if a message is changed in transit, both
+/// sides get different keys.
 class Handshake {
  public:
     static constexpr std::size_t kMaxMessageLen = 8192;
@@ -110,12 +111,12 @@ class Handshake {
     static Handshake new_controller() { return Handshake(HandshakeRole::Controller); }
     static Handshake new_host() { return Handshake(HandshakeRole::Host); }
 
-    /// Takes the next message. After a refusal the handshake is over.
+    /// Processes the next message. After an error, the handshake has failed.
     std::expected<HostFsmState, HostFsmError> feed(MessageDirection direction, HandshakeMessageType type,
                                                    ByteView message,
                                                    ClientAuthVerdict verdict = ClientAuthVerdict::Ok);
 
-    /// A password candidate has shown a right password: its session is as good as any from now on.
+    /// Activates the session of a controller that has sent a correct password.
     void accept_password() {
         if (state_ == HostFsmState::EncryptedChannelPendingPassword) state_ = HostFsmState::Active;
     }
@@ -143,15 +144,16 @@ struct ReplayKey {
     auto operator<=>(const ReplayKey&) const = default;
 };
 
-/// What a message of the earlier protocol is known by; the tagged messages of today have none.
+/// Returns the key that identifies a message of the earlier protocol version. Messages of the current version
+/// have none.
 std::optional<ReplayKey> replay_key(HandshakeMessageType type, ByteView message);
 
-/// The last keys seen. Any thread may call it.
+/// Remembers the last keys. Thread-safe.
 class ReplayWindow {
  public:
     static constexpr std::size_t kCapacity = 1024;
 
-    /// False when the key is there already.
+    /// Returns false if the key is already known.
     bool remember(const ReplayKey& key);
 
  private:

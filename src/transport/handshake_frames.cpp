@@ -41,7 +41,7 @@ Outcome<std::string> send_handshake_chunked(const FrameSend& send, PayloadType t
         if (!sent) return error("send", sent.error());
         return {};
     }
-    // Its own for each message: pieces of an earlier attempt may still be on their way.
+    // Each message has a different id, because chunks of an earlier attempt may still arrive.
     const std::uint32_t message_id = base::crc32c(message);
     auto chunks = protocol::fragment_handshake_message(message_id, static_cast<std::uint16_t>(type), message);
     if (!chunks) return error("fragment", base::debug(chunks.error()));

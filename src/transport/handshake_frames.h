@@ -9,15 +9,14 @@
 
 namespace quillomar::transport {
 
-/// A message of the handshake in a frame of its own, which isn't encrypted.
+/// Returns an unencrypted frame with a message of the handshake.
 protocol::Frame handshake_frame(std::uint64_t connection_id, protocol::PayloadType type, std::uint64_t seq,
                                 Bytes payload);
 
-/// Sends one frame to the peer, or says why not.
+/// Sends one frame to the peer. The error is a message for the log.
 using FrameSend = std::function<Outcome<std::string>(const protocol::Frame&)>;
 
-/// Sends a message of the host; a HostHello that doesn't fit one frame goes out in chunks. Nothing is
-/// repeated.
+/// Sends a message of the host once. Splits a HostHello into chunks if it doesn't fit into one frame.
 Outcome<std::string> send_handshake_chunked(const FrameSend& send, protocol::PayloadType type,
                                             std::uint64_t seq, ByteView message, std::uint64_t connection_id);
 

@@ -20,7 +20,7 @@ std::vector<Frame> sent(PayloadType type, std::size_t length) {
     return frames;
 }
 
-TEST(HandshakeFrames, OnlyALongHostHelloIsCut) {
+TEST(HandshakeFrames, OnlyALongHostHelloIsSplit) {
     const auto whole = sent(PayloadType::HsHostHello, 1342);
     ASSERT_EQ(whole.size(), 1u);
     EXPECT_EQ(whole[0].payload_type, PayloadType::HsHostHello);

@@ -15,7 +15,7 @@ std::string error_of(const std::expected<HostFsmState, HostFsmError>& result) {
     return result ? "" : base::debug(result.error());
 }
 
-/// A handshake that has taken the first `count` messages.
+/// Returns a handshake that has processed the first `count` messages.
 Handshake after(HandshakeRole role, int count, ClientAuthVerdict client_auth = ClientAuthVerdict::Ok) {
     const bool host = role == HandshakeRole::Host;
     Handshake handshake = host ? Handshake::new_host() : Handshake::new_controller();
@@ -28,7 +28,7 @@ Handshake after(HandshakeRole role, int count, ClientAuthVerdict client_auth = C
     return handshake;
 }
 
-TEST(Handshake, BothRolesTakeTheSameMessagesToTheSameTranscript) {
+TEST(Handshake, BothRolesReachTheSameTranscript) {
     const State controller[] = {State::Idle,
                                 State::ClientHelloSent,
                                 State::ClientAuthenticated,
@@ -50,7 +50,7 @@ TEST(Handshake, BothRolesTakeTheSameMessagesToTheSameTranscript) {
     }
 }
 
-TEST(Handshake, AnyFaultEndsIt) {
+TEST(Handshake, AnyErrorEndsIt) {
     Handshake twice = after(HandshakeRole::Host, 1);
     EXPECT_EQ(error_of(twice.feed(Recv, ClientHello, kMessage)),
               "UnexpectedMessage { got: ClientHello, direction: Recv, in_state: HostHelloSent }");
@@ -91,7 +91,7 @@ TEST(Handshake, AnyFaultEndsIt) {
     }
 }
 
-TEST(Handshake, APasswordCandidateIsActiveOnceItsPasswordIs) {
+TEST(Handshake, BecomesActiveOnceThePasswordIsAccepted) {
     Handshake handshake = after(HandshakeRole::Host, 5, ClientAuthVerdict::EncryptedChannelPendingPassword);
     EXPECT_EQ(handshake.state(), State::EncryptedChannelPendingPassword);
     handshake.accept_password();
@@ -102,8 +102,8 @@ TEST(Handshake, APasswordCandidateIsActiveOnceItsPasswordIs) {
     EXPECT_EQ(unfinished.state(), State::HostAuthenticated);
 }
 
-TEST(Handshake, RefusesAReplayedHelloOfTheEarlierProtocol) {
-    Bytes body(6 + 32);  // a HostHello, as the controller receives it
+TEST(Handshake, RejectsAReplayedHelloOfTheEarlierProtocol) {
+    Bytes body(6 + 32);  // a HostHello as the controller receives it
     body[6] = 0x77;
     body.resize(6 + 32 + 32 + 1184 + 32);
     base::ByteWriter(body).u16(0).bytes(Bytes(32));
@@ -115,7 +115,7 @@ TEST(Handshake, RefusesAReplayedHelloOfTheEarlierProtocol) {
               "ReplayDetected { kind: HostHello }");
 }
 
-TEST(HandshakeReplayWindow, ForgetsTheOldestOf1024) {
+TEST(HandshakeReplayWindow, EvictsTheOldestOf1024) {
     handshake::ReplayWindow window;
     auto key = [](std::size_t i) {
         return handshake::ReplayKey{ClientHello,

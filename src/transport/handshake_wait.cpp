@@ -21,7 +21,7 @@ constexpr std::size_t kMaxSkipped = 256;
 constexpr std::size_t kMaxMessageLen = 65536;
 constexpr const char* kStray = "stray/undecodable frame(s), timed out";
 
-/// A frame that the wait goes past; `reason` ends the message, should it be one too many.
+/// A frame that is skipped. `reason` is part of the error message if too many frames are skipped.
 struct Skipped {
     std::string reason;
 };
@@ -43,7 +43,7 @@ bool answers_other_attempt(const Frame& frame, const CandidateNonce& nonce) {
            protocol::is_host_hello_of_other_attempt(frame.payload, nonce);
 }
 
-/// One wait for one message.
+/// Waits for one message.
 class Wait {
  public:
     Wait(const HandshakeLink& link, PayloadType expected, const CandidateNonce* nonce)
@@ -123,7 +123,7 @@ std::expected<Frame, ConnectError> recv_expect_draining_stale_with_nonce(Handsha
                 fmt::format("waiting for {} after skipping {} stale frame(s): {}", base::debug(expected),
                             skipped + strays, io->error.message())});
         }
-        if (std::holds_alternative<Stray>(*received)) {  // anyone can send them, and as many as he likes
+        if (std::holds_alternative<Stray>(*received)) {  // anyone can send any number of them
             ++strays;
             continue;
         }

@@ -10,16 +10,16 @@
 
 namespace quillomar::transport {
 
-/// What the steps of one controller's handshake share.
+/// State that all steps of a controller's handshake share.
 struct HandshakeLink {
     FrameTransport& transport;
     std::uint64_t connection_id;
-    Duration patience;         ///< with a host that says nothing at all
-    std::vector<Bytes> taken;  ///< the host's messages so far: the network may deliver them again
+    Duration patience;         ///< timeout for a host that doesn't answer at all
+    std::vector<Bytes> taken;  ///< the host's messages so far, because the network may deliver them again
 };
 
-/// Waits for a message of the host, for up to 5 seconds past frames that have nothing to do with it. With a
-/// nonce, answers to other attempts are among those, and the host's refusal ends the wait.
+/// Waits for a message of the host, for up to 5 seconds, and skips unrelated frames. If `nonce` is set,
+/// answers to other attempts are skipped, too, and a refusal by the host ends the wait.
 std::expected<protocol::Frame, ConnectError> recv_expect_draining_stale_with_nonce(
     HandshakeLink& link, protocol::PayloadType expected, const protocol::CandidateNonce* nonce);
 

@@ -16,7 +16,7 @@ using protocol::PayloadType;
 constexpr std::uint64_t kConnection = 7;
 const protocol::CandidateNonce kNonce = {1};
 
-/// Gives what it was told to, then the error.
+/// Returns the scripted frames, then the error.
 class Script : public FrameTransport {
  public:
     std::deque<DrainedFrame> frames;
@@ -37,14 +37,14 @@ Frame frame_of(PayloadType type, Bytes payload = {}, std::uint64_t connection_id
     return handshake_frame(connection_id, type, 1, std::move(payload));
 }
 
-/// The payload type that a wait for the HostHello ends with, or its error.
+/// Returns the payload type that a wait for the HostHello ends with, or its error.
 std::string wait_for_hello(Script& script) {
     HandshakeLink link{script, kConnection, 5s, {}};
     const auto frame = recv_expect_draining_stale_with_nonce(link, PayloadType::HsHostHello, &kNonce);
     return frame ? base::debug(frame->payload_type) : message(frame.error());
 }
 
-TEST(HandshakeWait, SkipsAtMost255Frames) {
+TEST(HandshakeWait, SkipsUpTo255Frames) {
     const Frame ping = frame_of(PayloadType::ControlPing);
     const std::pair<DrainedFrame, const char*> cases[] = {
         {ping, "stale frame(s), last got ControlPing"},
@@ -66,14 +66,14 @@ TEST(HandshakeWait, SkipsAtMost255Frames) {
     }
 }
 
-TEST(HandshakeWait, StrangersCannotEndIt) {
+TEST(HandshakeWait, FramesOfUnknownSendersDontEndIt) {
     Script script;
     script.frames.assign(1000, Stray{});
     script.frames.push_back(frame_of(PayloadType::HsHostHello));
     EXPECT_EQ(wait_for_hello(script), "HsHostHello");
 }
 
-TEST(HandshakeWait, EndsAtOnceForWhatCannotBeWaitedPast) {
+TEST(HandshakeWait, UnexpectedMessagesEndItImmediately) {
     const std::pair<Frame, const char*> cases[] = {
         {frame_of(PayloadType::HsClientAuth), "rendezvous: expected HsHostHello, got HsClientAuth"},
         {frame_of(PayloadType::HsCandidateFailed), "authorization denied: host_authorization_denied"},
@@ -85,7 +85,7 @@ TEST(HandshakeWait, EndsAtOnceForWhatCannotBeWaitedPast) {
     }
 }
 
-TEST(HandshakeWait, TellsHowTheTransportFailed) {
+TEST(HandshakeWait, ReportsHowTheTransportFailed) {
     Script script;
     script.frames = {Stray{}};
     EXPECT_EQ(wait_for_hello(script),

@@ -12,7 +12,7 @@
 
 namespace quillomar::transport {
 
-/// The host's side of one handshake, whether a controller comes anew or moves a session to another address.
+/// The host's side of one handshake, both for new sessions and for sessions that move to another address.
 ///
 ///     TRY(auto handshake, HostHandshake::answer(hello, connection_id, identity));   // send host_hello()
 ///     TRY(auto judgement, handshake.judge(client_auth, keys_admitted_here, allow_password));
@@ -21,43 +21,44 @@ namespace quillomar::transport {
 ///     TRY(Bytes finished, handshake.finished());
 ///     TRY(auto sessions, handshake.derive_sessions());
 ///
-/// Errors are texts such as `fsm CA: ...`, ready for the session's outcome.
+/// Errors are messages for the log, such as `fsm CA: ...`.
 class HostHandshake {
  public:
     struct Judgement {
         ClientAuthVerdict verdict;
-        std::optional<crypto::Ed25519PublicKey> controller_key;  ///< who the controller is; only for Ok
+        std::optional<crypto::Ed25519PublicKey> controller_key;  ///< set only for the verdict Ok
     };
     struct Sessions {
         ChannelCipher send;
         ChannelCipher receive;
     };
 
-    /// Draws this handshake's own keys and signs the HostHello with the host's identity.
+    /// Generates the keys of this handshake and signs the HostHello with the host's identity.
     static std::expected<HostHandshake, std::string> answer(
         const protocol::ClientHelloV3& client_hello, std::uint64_t connection_id,
         const DeviceIdentity& identity, const crypto::CryptoSuite& suite = crypto::default_suite());
 
     const Bytes& host_hello() const { return host_hello_; }
 
-    /// Ok with the first of the given keys that signed the ClientAuth. The caller gives only keys that may
-    /// control this very host.
+    /// Returns the verdict Ok and the first of `keys` that has signed the ClientAuth. Pass only keys that may
+    /// control this host.
     std::expected<Judgement, std::string> judge(ByteView client_auth,
                                                 std::span<const crypto::Ed25519PublicKey> keys,
                                                 bool allow_password) const;
 
-    /// Goes on with this verdict. An unfavourable one ends the handshake and is returned as its error.
+    /// Continues the handshake with this verdict. An unfavourable verdict ends it and is returned as an
+    /// error.
     Outcome<std::string> accept(ByteView client_auth, ClientAuthVerdict verdict);
 
     std::expected<Bytes, std::string> host_auth();
     std::expected<Bytes, std::string> finished();
 
-    /// Active for a trusted key, EncryptedChannelPendingPassword for a password candidate, once Finished is
-    /// made.
+    /// Once Finished is created, returns Active for a trusted key, or EncryptedChannelPendingPassword for a
+    /// controller that must still send a password.
     HostFsmState state() const { return fsm_.state(); }
     void accept_password() { fsm_.accept_password(); }
 
-    /// Once only: the secrets of the handshake are wiped.
+    /// Call this only once, because it wipes the secrets of the handshake.
     std::expected<Sessions, std::string> derive_sessions();
 
  private:

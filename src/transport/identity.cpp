@@ -25,7 +25,7 @@ using namespace identity_error;
 
 constexpr int kLoadAttempts = 50;
 constexpr Duration kLoadPause = 2ms;
-constexpr std::size_t kReadLimit = 65536;  // far more than any key file has
+constexpr std::size_t kReadLimit = 65536;  // far more than any key file contains
 
 struct Message {
     std::string operator()(const Io& e) const { return "identity io error: " + e.error.message(); }
@@ -48,7 +48,7 @@ DeviceIdentity identity_of(const Secret32& secret, const std::filesystem::path& 
     return {crypto::derive_device_id_hex(public_key), path, secret, public_key};
 }
 
-/// Reads into memory that is wiped.
+/// Reads a file into memory that is wiped after use.
 std::expected<crypto::SecretBuffer, IoError> read_secret(const std::filesystem::path& path) {
     TRY(base::FileDescriptor file, base::open_file(path, O_RDONLY));
     crypto::SecretBuffer content(kReadLimit);
@@ -71,7 +71,8 @@ Secret32 random_secret() {
     return secret;
 }
 
-/// The file is there but not written yet, or its creator failed and has just removed it.
+/// Returns true if the file may still be incomplete: another program has created it but not written it yet,
+/// or has just removed it after an error.
 bool may_settle(const IdentityError& error) {
     if (std::holds_alternative<WrongLength>(error)) return true;
     const Io* io = std::get_if<Io>(&error);
@@ -93,7 +94,7 @@ std::expected<std::filesystem::path, IdentityError> DeviceIdentity::default_host
 std::expected<DeviceIdentity, IdentityError> DeviceIdentity::load(const std::filesystem::path& path) {
     auto content = read_secret(path);
     if (!content) return fail(Io{content.error()});
-    // One newline may follow the key. A bare key may itself end in that byte.
+    // A newline may follow the key. But a binary key may also end with this byte.
     if (content->size() > Secret32::size() && content->back() == '\n') content->pop_back();
     if (content->size() != Secret32::size()) return fail(WrongLength{content->size()});
     base::repair_secret_file_on_load(path, "identity key");

@@ -31,8 +31,8 @@ using IdentityError =
 
 std::string message(const IdentityError& error);
 
-/// Who a program is: an Ed25519 key, kept in a small file, and the id that derives from it. The app has its
-/// own in `device.key`, the daemon in `host.key`; another key is another device to everybody.
+/// The identity of a program: an Ed25519 key, stored in a small file, and the device id derived from it. The
+/// app's key is in `device.key`, the daemon's in `host.key`. A different key means a different device.
 struct DeviceIdentity {
     std::string device_id;
     std::filesystem::path key_path;
@@ -40,13 +40,14 @@ struct DeviceIdentity {
     crypto::Ed25519PublicKey public_key{};
 
     static std::expected<std::filesystem::path, IdentityError> default_path();
-    /// The daemon's. The app only reads it, to know the host id of its own computer.
+    /// Returns the path of the daemon's key. The app only reads this file, to learn the host id of its own
+    /// computer.
     static std::expected<std::filesystem::path, IdentityError> default_host_path();
 
     static std::expected<DeviceIdentity, IdentityError> load(const std::filesystem::path& path);
-    /// The same for a file that another process may just be writing: gives it a moment to finish.
+    /// Like load(), but waits a moment if another process may still be writing the file.
     static std::expected<DeviceIdentity, IdentityError> load_settled(const std::filesystem::path& path);
-    /// Makes a key only where no file is. A file that can't be loaded is never replaced.
+    /// Generates a key only if the file doesn't exist. Never replaces a file that can't be loaded.
     static std::expected<DeviceIdentity, IdentityError> load_or_generate(const std::filesystem::path& path);
 };
 

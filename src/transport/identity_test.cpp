@@ -34,7 +34,7 @@ TEST(DeviceIdentity, LoadsAKeyWithAndWithoutItsNewline) {
     }
 }
 
-TEST(DeviceIdentity, SaysWhyAKeyCannotBeLoadedAndLeavesItAlone) {
+TEST(DeviceIdentity, ReportsWhyAKeyCantBeLoadedAndKeepsTheFile) {
     testing::TemporaryFolder folder;
     struct Case {
         std::string content;
@@ -54,7 +54,7 @@ TEST(DeviceIdentity, SaysWhyAKeyCannotBeLoadedAndLeavesItAlone) {
                     .starts_with("identity io error: "));
 }
 
-TEST(DeviceIdentity, OneKeyIsMadeHoweverManyAskForIt) {
+TEST(DeviceIdentity, ConcurrentCallsCreateOnlyOneKey) {
     testing::TemporaryFolder folder;
     fs::path path = folder / "new" / "folders" / "device.key";
     std::vector<std::string> ids(8);

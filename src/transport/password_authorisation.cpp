@@ -16,7 +16,7 @@ using protocol::PayloadType;
 namespace {
 
 constexpr std::size_t kMaxPlaintextFrames = 255;
-constexpr Duration kWholeExchange = 30s;  ///< holds even when forged answers keep coming
+constexpr Duration kWholeExchange = 30s;  ///< limits the exchange even if forged answers keep arriving
 
 std::expected<Frame, ConnectError> sealed_submission(std::uint64_t connection_id, ChannelCipher& to_host,
                                                      const protocol::AuthPasswordSubmit& password) {
@@ -27,7 +27,8 @@ std::expected<Frame, ConnectError> sealed_submission(std::uint64_t connection_id
     frame.session_marker = Frame::kMarkerV2;
     frame.seq = to_host.next_send_seq(Channel::Control);
     frame.payload_type = PayloadType::AuthPassword;
-    frame.payload.reserve(submission->size() + crypto::kAeadTagLen);  // sealed in place: no copy stays behind
+    // encrypted in place, so that no copy remains in memory
+    frame.payload.reserve(submission->size() + crypto::kAeadTagLen);
     frame.payload.assign(submission->begin(), submission->end());
     if (const auto sealed = to_host.encrypt_frame(frame); !sealed) {
         sodium_memzero(frame.payload.data(), frame.payload.size());
@@ -36,7 +37,7 @@ std::expected<Frame, ConnectError> sealed_submission(std::uint64_t connection_id
     return frame;
 }
 
-/// Forged and repeated frames don't end the exchange.
+/// Returns true for the errors that forged and repeated frames cause, which don't end the exchange.
 bool is_harmless(const SessionError& error) {
     return std::holds_alternative<session_error::AeadOpenFailed>(error) ||
            std::holds_alternative<session_error::SequenceBelowFloor>(error) ||

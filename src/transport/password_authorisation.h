@@ -7,7 +7,7 @@
 
 namespace quillomar::transport {
 
-/// Shows the host a password or a one-time code, encrypted, and waits for its answer.
+/// Sends a password or a one-time code to the host, encrypted, and waits for the answer.
 Outcome<ConnectError> authorize_with_password(HandshakeLink& link, ChannelCipher& to_host,
                                               ChannelCipher& to_controller,
                                               const protocol::AuthPasswordSubmit& password);

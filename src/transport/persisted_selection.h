@@ -7,10 +7,10 @@
 
 namespace quillomar::transport {
 
-/// The relay of the last run, as a small file of two lines keeps it.
+/// The relay of the last run, stored in a small file with two lines.
 struct PersistedPopSelection {
     std::string selected_pop;
-    std::uint64_t selected_at = 0;  ///< in seconds since the Unix epoch
+    std::uint64_t selected_at = 0;  ///< seconds since the Unix epoch
     DEBUG_FIELDS(PersistedPopSelection, selected_pop, selected_at)
 
     static std::expected<PersistedPopSelection, PopSelectorError> decode(std::string_view text);

@@ -73,7 +73,8 @@ PopSelector::Selection PopSelector::after_good_round(Duration rtt, const Reachab
         reset_candidate();
         return stay(rtt, "current_best");
     }
-    const Duration gain = rtt - *best.rtt;  // this relay has answered, so the best one has too
+    // Both values exist: this relay has answered, so the best one has, too.
+    const Duration gain = rtt - *best.rtt;
     const bool improved = gain >= Duration(0) && gain >= config_.min_rtt_improvement &&
                           !(ratio(gain, rtt) < config_.min_relative_improvement);
     const bool degraded =
@@ -100,7 +101,8 @@ PopSelector::Selection PopSelector::after_failed_round(const PopMeasurement* mea
         return stay(rtt, !measured || is_lossy(*measured) ? "current_loss_sticky" : "current_failed_sticky");
     }
     if (best.region == *current_) return stay(rtt, "no_alternative");
-    if (rtt && budget_spent(now)) return stay({}, "switch_budget");  // one that is gone is left in any case
+    // the budget doesn't prevent a switch away from a relay that no longer answers
+    if (rtt && budget_spent(now)) return stay({}, "switch_budget");
     return commit_switch(best, now, "failover");
 }
 

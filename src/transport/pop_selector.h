@@ -7,47 +7,47 @@
 #include "base/io_error.h"
 #include "protocol/relay/pop_directory.h"
 
-/// Which relay to use, given how far away each one is. The choice is sticky: another relay must be clearly
-/// and repeatedly better, or the current one fail, and switches are limited.
+/// Selects a relay by its round-trip time. Avoids frequent changes: another relay must be clearly better
+/// several times in a row, or the current one must fail, and the number of switches is limited.
 namespace quillomar::transport {
 
 struct PopSelectorConfig {
-    std::optional<std::string> pinned_region = {};  ///< the only one to use
+    std::optional<std::string> pinned_region = {};  ///< use only this region
 
     // Probing
     std::uint32_t samples_per_pop = 3;
-    Duration sample_timeout = 800ms;  ///< how long a reply may take
-    Duration reprobe_interval = 90s;  ///< for those who keep a relay for long
+    Duration sample_timeout = 800ms;  ///< maximum wait for an answer
+    Duration reprobe_interval = 90s;  ///< for programs that use a relay for a long time
 
-    // What is good enough
+    // Acceptable quality
     double max_loss = 0.2;
-    Duration loss_penalty_unit = 1s;  ///< what losing everything counts as
+    Duration loss_penalty_unit = 1s;  ///< penalty for a loss of 100 %
     Duration strong_sticky_rtt = 200ms;
-    double degraded_rtt_ratio = 3.0;  ///< to the best that the current relay has been
+    double degraded_rtt_ratio = 3.0;  ///< ratio to the lowest RTT of the current relay
 
-    // When to switch
+    // Conditions for a switch
     Duration min_rtt_improvement = 30ms;
     double min_relative_improvement = 0.25;
     std::uint32_t confirm_rounds = 3;
     std::uint32_t degraded_rounds = 3;
     std::uint32_t failure_rounds = 2;
     Duration switch_cooldown = 300s;
-    std::uint32_t switch_budget = 3;  ///< in an hour
+    std::uint32_t switch_budget = 3;  ///< per hour
     DEBUG_FIELDS(PopSelectorConfig, pinned_region, samples_per_pop, sample_timeout, reprobe_interval,
                  max_loss, loss_penalty_unit, strong_sticky_rtt, degraded_rtt_ratio, min_rtt_improvement,
                  min_relative_improvement, confirm_rounds, degraded_rounds, failure_rounds, switch_cooldown,
                  switch_budget)
 };
 
-/// How far away a relay is.
+/// The measured distance to a relay.
 struct PopMeasurement {
     std::string region;
-    std::optional<Duration> rtt;  ///< nothing: it hasn't answered
+    std::optional<Duration> rtt;  ///< std::nullopt if the relay hasn't answered
     double loss = 1.0;
     DEBUG_FIELDS(PopMeasurement, region, rtt, loss)
 };
 
-/// The figure by which relays that have answered are compared: the lower the better.
+/// Returns a score for comparing relays that have answered. Lower is better.
 Duration measurement_score(const PopMeasurement& measurement, const PopSelectorConfig& config);
 
 struct SelectedPop {
@@ -79,15 +79,15 @@ using PopSelectorError = std::variant<pop_selector_error::NoEnabledPops, pop_sel
 
 class PopSelector {
  public:
-    /// Begins with the relay of a former run, if there is one.
+    /// Starts with the relay of the previous run, if there is one.
     static std::expected<PopSelector, PopSelectorError> create(protocol::PopDirectoryPayload directory,
                                                                PopSelectorConfig config,
                                                                std::optional<std::string> persisted_region);
 
-    /// The last choice; before the first one, that of a former run.
+    /// Returns the last selected relay, or the one of the previous run if there was no selection yet.
     const std::optional<std::string>& current() const { return current_; }
 
-    /// The choice after one more round of probes.
+    /// Selects a relay after another round of probes.
     std::expected<SelectedPop, PopSelectorError> select(std::span<const PopMeasurement> measurements,
                                                         Instant now);
 
@@ -106,7 +106,7 @@ class PopSelector {
     std::optional<Reachable> best_reachable(std::span<const PopMeasurement> measurements) const;
 
     Selection after_good_round(Duration rtt, const Reachable& best, Instant now);
-    /// `measured` is nothing when the current relay wasn't probed at all.
+    /// `measured` is nullptr if the current relay wasn't probed at all.
     Selection after_failed_round(const PopMeasurement* measured, const Reachable& best, Instant now);
 
     Selection selected(const std::string& region, std::optional<Duration> rtt, std::string_view reason,
@@ -124,7 +124,7 @@ class PopSelector {
     protocol::PopDirectoryPayload directory_;
     PopSelectorConfig config_;
     std::optional<std::string> current_;
-    std::optional<Duration> baseline_;  // the least that the current relay has measured
+    std::optional<Duration> baseline_;  // lowest RTT of the current relay
     std::optional<std::string> candidate_;
     std::uint32_t candidate_rounds_ = 0;
     std::optional<Instant> last_switch_;

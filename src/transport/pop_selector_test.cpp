@@ -17,12 +17,12 @@ protocol::PopDirectoryPayload directory_of(const std::vector<std::string>& regio
     return directory;
 }
 
-/// One round: how far A and B are, in milliseconds (0: no answer), and what the selector makes of it.
+/// One round: the RTT of A and B in milliseconds (0: no answer), and the expected selection.
 struct Round {
     int a, b;
     std::string_view reason;
     std::string_view region;
-    Duration later = 400s;  ///< than the round before
+    Duration later = 400s;  ///< time since the previous round
     double a_loss = 0;
 };
 
@@ -35,7 +35,7 @@ struct Story {
 
 class PopSelectorTest : public ::testing::TestWithParam<Story> {};
 
-TEST_P(PopSelectorTest, SwitchesForGoodReasonsOnly) {
+TEST_P(PopSelectorTest, SwitchesOnlyForGoodReasons) {
     const Story& story = GetParam();
     auto selector = PopSelector::create(directory_of({"A", "B"}), story.config, story.persisted).value();
     Instant now = Instant() + 24h;
@@ -83,7 +83,7 @@ const Story kStories[] = {
      {{50, 60, "failover", "B", 400s, 0.5},
       {50, 0, "failover", "A"},
       {50, 60, "failover", "B", 400s, 0.5},
-      {50, 0, "failover", "A"},  // it is gone: the budget doesn't count
+      {50, 0, "failover", "A"},  // the relay is gone, so the budget doesn't apply
       {50, 60, "switch_budget", "A", 400s, 0.5},
       {50, 60, "failover", "B", 3600s, 0.5}},
      "A",
@@ -93,7 +93,7 @@ const Story kStories[] = {
 INSTANTIATE_TEST_SUITE_P(, PopSelectorTest, ::testing::ValuesIn(kStories),
                          [](const auto& test) { return std::string(test.param.name); });
 
-TEST(PopSelector, NeedsRelaysToChooseFrom) {
+TEST(PopSelector, NeedsAtLeastOneRelay) {
     auto directory = directory_of({"A"});
     const auto pinned = PopSelector::create(directory, kPinned, {});
     EXPECT_EQ(base::debug(pinned.error()), "InvalidPin(\"B\")");
@@ -101,14 +101,14 @@ TEST(PopSelector, NeedsRelaysToChooseFrom) {
     EXPECT_EQ(base::debug(PopSelector::create(directory, {}, {}).error()), "NoEnabledPops");
 }
 
-TEST(PopSelector, LossCountsAsDistance) {
+TEST(PopSelector, LossIsAddedToTheScore) {
     EXPECT_EQ(measurement_score({"A", 50ms, 0.4}, {}), 250ms);
     EXPECT_EQ(measurement_score({"A", 50ms, 0.2}, {}), 50ms);
     EXPECT_EQ(measurement_score({"A", 50ms, 1.5}, {}), 850ms);
     EXPECT_EQ(measurement_score({"A", 50ms, -1}, {}), 50ms);
 }
 
-TEST(PersistedPopSelection, IsReadAsItIsWritten) {
+TEST(PersistedPopSelection, RoundTrips) {
     const PersistedPopSelection selection{"HK", 1'700'000'000};
     EXPECT_EQ(selection.encode(), "selected_pop=HK\nselected_at=1700000000\n");
     EXPECT_EQ(PersistedPopSelection::decode(selection.encode()), selection);

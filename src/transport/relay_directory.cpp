@@ -16,7 +16,7 @@ constexpr Relay kRelays[] = {
 #include RELAY_ENTRIES
 };
 
-constexpr std::string_view kServicePort = ":21230";  // UDP, and the TCP relay
+constexpr std::string_view kServicePort = ":21230";  // for UDP and for the relay over TCP
 constexpr std::string_view kProbePort = ":21231";
 
 protocol::PopEndpoint endpoint_of(const Relay& relay) {

@@ -5,14 +5,13 @@
 
 namespace quillomar::transport {
 
-/// The relays that this build knows, and no others. Which they are is told to CMake
-/// (cmake/relay_directory.cmake).
+/// Returns the relays that this build knows. CMake sets them (cmake/relay_directory.cmake).
 protocol::PopDirectoryPayload builtin_directory();
 
-/// The one with this address, if we know it.
+/// Returns the built-in relay with this address, if there is one.
 std::optional<protocol::PopEndpoint> builtin_relay_at(const base::SocketAddress& address);
 
-/// Those that hosts and controllers may use, in the directory's order.
+/// Returns the relays that hosts and controllers may use, in the order of the directory.
 std::vector<protocol::PopEndpoint> enabled_pops(const protocol::PopDirectoryPayload& directory);
 
 }  // namespace quillomar::transport

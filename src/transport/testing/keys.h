@@ -4,7 +4,7 @@
 #include "transport/channel_cipher.h"
 #include "transport/identity.h"
 
-/// Keys that are the same in every run.
+/// Keys that are the same in every test run.
 namespace quillomar::testing {
 
 inline crypto::Secret32 seed(std::uint8_t fill) {
@@ -18,7 +18,7 @@ inline transport::DeviceIdentity identity_of(const crypto::Secret32& secret) {
     return {crypto::derive_device_id_hex(public_key), {}, secret, public_key};
 }
 
-/// One end of a running session's encryption; what one end seals, another one of the same direction opens.
+/// Returns a cipher of a running session. All ciphers of the same direction have the same keys.
 inline transport::ChannelCipher session(transport::Direction direction) {
     return transport::ChannelCipher::derive({}, seed(7), seed(7), direction).value();
 }

@@ -17,9 +17,9 @@ namespace quillomar::testing {
 
 using namespace transport;
 
-/// A host that answers a controller's handshake in the same thread, each frame passing over the wire in
-/// between. `network` sees what the host sends and returns what arrives: it can spoil, repeat, hold back and
-/// forge.
+/// A host that answers a controller's handshake on the same thread. All frames are encoded and decoded.
+/// `network` receives what the host sends and returns what arrives, so it can corrupt, repeat, delay and
+/// forge frames.
 class LoopbackHost : public FrameTransport {
  public:
     using Frame = protocol::Frame;
@@ -31,14 +31,14 @@ class LoopbackHost : public FrameTransport {
     protocol::RetryNonce retry_nonce{};
     std::vector<crypto::Ed25519PublicKey> trusted;
     std::optional<std::string> password;
-    std::optional<Bytes> password_result;  ///< what it answers instead, whatever the password
+    std::optional<Bytes> password_result;  ///< overrides the answer to a password
     const crypto::CryptoSuite* suite = &crypto::default_suite();
     std::function<std::vector<Frame>(Frame)> network = [](Frame frame) {
         return std::vector{std::move(frame)};
     };
     std::function<void(Frame&)> from_controller = [](Frame&) {};
 
-    // What became of it.
+    // Results
     std::optional<HostHandshake> handshake;
     std::optional<HostHandshake::Judgement> judgement;
     std::optional<HostHandshake::Sessions> sessions;
