@@ -13,7 +13,7 @@ namespace {
 using Kind = AccountError::Kind;
 using platform::kPlatformKey;
 
-/// The first letter and the service of an address, for the log.
+/// Returns the first letter and the domain of an email address, for the log.
 std::string redact_email(std::string_view email) {
     const std::size_t at = email.find('@');
     if (at == std::string_view::npos || at == 0 || at + 1 == email.size()) return "<redacted>";
@@ -21,7 +21,7 @@ std::string redact_email(std::string_view email) {
            base::printable(email.substr(at));
 }
 
-/// The profile that came along tells nothing.
+/// Returns true if the service sent no usable profile, so that it must be requested.
 bool needs_user_hydration(const std::optional<UserProfile>& profile) {
     return !profile || base::trim(profile->id).empty();
 }
@@ -125,7 +125,8 @@ AccountResult<TokenPair> Account::renewed_after(const std::optional<std::string>
 }
 
 Outcome<AccountError> Account::refresh() {
-    // The newest may be as old as the caller's own: a computer that slept for an hour has nothing new.
+    // Uses the newest token instead of the caller's, so that the tokens are always renewed. This also works
+    // after the computer was asleep for hours.
     TRY(const TokenPair tokens, renewed_after(tokens_->newest().access));
     if (!needs_user_hydration(profile_)) return {};
     auto profile = fetch_current_user(base_url_, *tokens.access);
@@ -148,7 +149,7 @@ Outcome<AccountError> Account::change_password(std::string_view current_password
 }
 
 Outcome<AccountError> Account::logout() {
-    // The refresh token may have been renewed before the request is sent once more.
+    // The request is built again if it must be repeated, because the refresh token may have changed.
     TRY(const base::HttpReply reply, send_authorized([this] {
             return post("/api/auth/logout", LogoutRequest{tokens_->newest().refresh});
         }));

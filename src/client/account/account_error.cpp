@@ -11,7 +11,7 @@ namespace {
 
 using Kind = AccountError::Kind;
 
-/// A message that ends with a colon is followed by the detail.
+/// If a message ends with a colon, the error's detail is appended.
 struct Report {
     Kind kind;
     std::string_view code;
@@ -60,7 +60,7 @@ constexpr Report kReports[] = {
 
 const Report& report_of(Kind kind) { return *std::ranges::find(kReports, kind, &Report::kind); }
 
-/// What the service may refuse with a code that programs know too.
+/// Codes of the service that code() returns unchanged, because the user interface handles them.
 constexpr std::string_view kPassedOn[] = {
     "recovery_ended",
     "recovery_expired",
@@ -117,7 +117,7 @@ constexpr ServiceCode kServiceCodes[] = {
     {"platform_staff_forbidden", Kind::RoleCeilingExceeded},
     {"quota_ceiling_exceeded", Kind::QuotaCeilingExceeded},
     {"account_tree_cycle_forbidden", Kind::AccountTreeCycle},
-    // The UI knows these by name, whatever status they come with.
+    // Known to the user interface by their codes, regardless of the HTTP status
     {"recovery_ended", Kind::ServerError},
     {"recovery_expired", Kind::ServerError},
     {"too_many_attempts", Kind::ServerError},

@@ -9,7 +9,7 @@
 
 namespace quillomar::client {
 
-/// Why an account call failed.
+/// The reason why a call to the account service failed, or an error of the saved login.
 struct AccountError {
     enum class Kind {
         InvalidCredentials,
@@ -20,13 +20,13 @@ struct AccountError {
         TotpInvalid,
         TotpLocked,
         EnrollmentExpired,
-        NetworkError,  ///< also files that can't be written
-        TokenExpired,  ///< also when nobody is signed in
+        NetworkError,  ///< includes files that can't be written
+        TokenExpired,  ///< also used if no user is signed in
         Forbidden,
         OwnershipConflict,
         QuotaExceeded,
         NotFound,
-        ServerError,  ///< whatever else the service refuses, with its status
+        ServerError,  ///< any other error reply of the service, with its HTTP status
         AncestorScopeViolation,
         RoleCeilingExceeded,
         QuotaCeilingExceeded,
@@ -41,21 +41,23 @@ struct AccountError {
         SessionLockUnavailable,
         AnotherInstanceRunning,
         SessionStoreInaccessible,
-        SessionFileRemoved,     ///< one that was damaged or stale, without a seed
-        SessionFileNotRemoved,  ///< the same
+        SessionFileRemoved,     ///< it was damaged or outdated, and contained no TOTP seed
+        SessionFileNotRemoved,  ///< like SessionFileRemoved, but it couldn't be removed
     };
     Kind kind;
     std::string detail = {};
     std::uint16_t status = 0;
 
-    /// For programs: "invalid_credentials". What the service refuses with a code they know keeps that.
+    /// Returns a code for programs, such as "invalid_credentials". Some codes of the service are returned
+    /// unchanged.
     std::string code() const;
-    /// For a reader.
+    /// Returns a message for users.
     std::string message() const;
     std::string debug_form() const;
     bool operator==(const AccountError&) const = default;
 
-    /// What an error reply of the service means: its own code if it is a known one, else its status.
+    /// Converts an error reply of the service, by its error code if that is known, and otherwise by its HTTP
+    /// status.
     static AccountError from_reply(const base::HttpReply& reply);
 };
 DEBUG_ENUM(AccountError::Kind, InvalidCredentials, InvalidMfa, AccountLockedOrDisabled, SessionInvalidated,

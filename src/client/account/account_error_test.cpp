@@ -5,7 +5,7 @@
 namespace quillomar::client {
 namespace {
 
-TEST(AccountError, AReplysCodeCountsBeforeItsStatus) {
+TEST(AccountError, ErrorCodeTakesPrecedenceOverHttpStatus) {
     struct Case {
         std::uint16_t status;
         std::string body;
@@ -31,7 +31,7 @@ TEST(AccountError, AReplysCodeCountsBeforeItsStatus) {
     }
 }
 
-TEST(AccountError, HasAPrintedForm) {
+TEST(AccountError, IsPrintable) {
     EXPECT_EQ(base::debug(AccountError{AccountError::Kind::TokenExpired}), "TokenExpired");
     EXPECT_EQ(base::debug(AccountError{AccountError::Kind::NetworkError, "gone"}), R"(NetworkError("gone"))");
     EXPECT_EQ(base::debug(AccountError{AccountError::Kind::ServerError, "x", 500}),

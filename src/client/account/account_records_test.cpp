@@ -12,7 +12,7 @@ constexpr std::string_view kProfile = R"("email":"a@b","display_name":"A","role"
 
 std::string profile(std::string_view more) { return "{" + std::string(kProfile) + std::string(more) + "}"; }
 
-TEST(AccountRecords, AProfileIsWrittenWhole) {
+TEST(AccountRecords, ProfileIsWrittenWithAllFields) {
     const auto read = read_json<UserProfile>(profile(
         R"(,"userId":"1","tenant_role":null,"depth":-1,"permissions":{"is_platform_staff":true},"x":{})"));
     ASSERT_TRUE(read) << read.error();
@@ -33,7 +33,7 @@ TEST(AccountRecords, AProfileIsWrittenWhole) {
     }
 }
 
-TEST(AccountRecords, ALoginIsASessionOrAChallenge) {
+TEST(AccountRecords, LoginReplyIsASessionOrAChallenge) {
     const auto form = [](std::string_view text) {
         auto reply = read_json<LoginResponse>(text);
         return reply ? std::to_string(reply->form.index()) : reply.error();
@@ -49,7 +49,7 @@ TEST(AccountRecords, ALoginIsASessionOrAChallenge) {
               1u);
 }
 
-TEST(AccountRecords, RequestsHoldWhatTheServiceExpects) {
+TEST(AccountRecords, RequestsHaveTheFieldsTheServiceExpects) {
     EXPECT_EQ(write_json(LoginRequest{"a", "b", std::nullopt, true, "4", "macos"}),
               R"({"email":"a","password":"b","rememberMe":true,"clientVersion":"4","os":"macos"})");
     EXPECT_EQ(write_json(LogoutRequest{}), R"({"refresh_token":null})");
@@ -65,7 +65,7 @@ TEST(AccountRecords, RequestsHoldWhatTheServiceExpects) {
     EXPECT_EQ(write_json(approval), R"({"acl_scope":"ALL_HOSTS","acl_host_ids":[],"totp_code":"123456"})");
 }
 
-TEST(AccountRecords, OneBadDeviceSpoilsTheList) {
+TEST(AccountRecords, OneInvalidDeviceInvalidatesTheList) {
     const auto list = [](std::string_view item) {
         return read_json<DeviceListResponse>(R"({"items":[)" + std::string(item) + "]}");
     };

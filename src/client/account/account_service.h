@@ -3,18 +3,19 @@
 #include "base/json_record.h"
 #include "client/account/account_error.h"
 
-/// The account service: JSON over HTTPS, or in the clear with this machine alone.
+/// Communicates with the account service: JSON over HTTPS. Unencrypted HTTP is only allowed on this machine.
 namespace quillomar::client {
 
-/// Shared by all calls, so that they share its connections.
+/// Returns the HTTP client that all calls share, so that they reuse its connections.
 base::HttpClient& account_http_client();
 
-/// A base URL as calls need it: without the "/" at its end. A blank one means the official service.
+/// Returns a base URL without spaces around it or "/" at its end. Returns that of the official service if
+/// `text` is blank.
 std::string normalize_base_url(std::string_view text);
 
 struct ServiceRequest {
     std::string method = "GET";
-    std::string path;  ///< with the query; whoever puts an id into it escapes it
+    std::string path;  ///< includes the query; ids in it must be escaped
     std::string body = {};
     std::vector<base::HttpHeader> headers = {};
 };
@@ -24,11 +25,11 @@ ServiceRequest post(const std::string& path, const Record& body) {
     return {.method = "POST", .path = path, .body = base::write_json(body)};
 }
 
-/// Gives every reply, errors too. `token` shows who is asking.
+/// Sends a request, with `token` as authorization. Returns any reply, including errors.
 AccountResult<base::HttpReply> send_request(const std::string& base_url, ServiceRequest request,
                                             const std::optional<std::string>& token = {});
 
-/// The record that a successful reply holds, or what an error reply means.
+/// Returns the record that a successful reply contains, or the error that the reply stands for.
 template <typename Record>
 AccountResult<Record> parse_json(const base::HttpReply& reply) {
     if (!reply.ok()) return fail(AccountError::from_reply(reply));
@@ -37,7 +38,7 @@ AccountResult<Record> parse_json(const base::HttpReply& reply) {
     return *std::move(record);
 }
 
-/// Both at once.
+/// Sends a request and parses the reply.
 template <typename Record>
 AccountResult<Record> ask_service(const std::string& base_url, ServiceRequest request,
                                   const std::optional<std::string>& token = {}) {

@@ -13,7 +13,7 @@ using Answer = HttpServer::Answer;
 constexpr const char* kUser =
     R"({"id":"1","email":"a@b","displayName":"A","role":"VIEWER","mfaEnabled":true})";
 
-/// A session of its own, since this process remembers the tokens of each.
+/// Returns a session with unique tokens, because this process remembers the tokens of each session.
 AccountSession session_at(const HttpServer& server) {
     static int count = 0;
     const std::string number = std::to_string(++count);
@@ -24,7 +24,7 @@ std::string told(const AccountResult<DeviceListResponse>& result) {
     return result ? "devices" : result.error().message();
 }
 
-TEST(Account, OnlyATokenThatIsTooOldIsRenewed) {
+TEST(Account, RenewsOnlyExpiredTokens) {
     std::string refusal, refresh = R"({"access_token":"new"})";
     HttpServer server([&](const HttpServer::Request& request) -> Answer {
         if (request.target == "/api/auth/refresh") return {.body = refresh};
@@ -57,7 +57,7 @@ TEST(Account, OnlyATokenThatIsTooOldIsRenewed) {
     EXPECT_EQ(server.requests().size(), 9u);
 }
 
-TEST(Account, ALogoutCarriesTheRenewedToken) {
+TEST(Account, LogoutSendsTheRenewedToken) {
     bool is_old = true;
     std::string reply;
     HttpServer server([&](const HttpServer::Request& request) -> Answer {
@@ -76,7 +76,7 @@ TEST(Account, ALogoutCarriesTheRenewedToken) {
     EXPECT_FALSE(account.session().has_token());
 }
 
-TEST(Account, ASignInWithoutAProfileAsksForIt) {
+TEST(Account, SignInRequestsAMissingProfile) {
     Answer login, me;
     HttpServer server(
         [&](const HttpServer::Request& request) { return request.target == "/api/me" ? me : login; });
@@ -96,7 +96,7 @@ TEST(Account, ASignInWithoutAProfileAsksForIt) {
     EXPECT_EQ(sign_in().error().message(), "server error 302: Found");
 }
 
-TEST(Account, TheLogShowsNoSecrets) {
+TEST(Account, LogContainsNoSecrets) {
     HttpServer server([](const HttpServer::Request&) { return Answer{.status = 401}; });
     for (const auto& [email, shown] : {std::pair{"ada@example.com", " email=a***@example.com "},
                                        {"@example.com", " email=<redacted> "},
@@ -110,7 +110,7 @@ TEST(Account, TheLogShowsNoSecrets) {
     }
 }
 
-TEST(Account, ATokenThatIsNoTokenIsNeverSent) {
+TEST(Account, MalformedTokenIsNeverSent) {
     HttpServer server([](const HttpServer::Request&) { return Answer(); });
     AccountSession session = session_at(server);
     session.access_token = "a\r\nX-Admin: 1";

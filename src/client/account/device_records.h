@@ -2,7 +2,7 @@
 
 #include "client/account/sign_in_records.h"
 
-/// How the account service describes an account's devices.
+/// The devices of an account, as the account service describes them.
 namespace quillomar::client {
 
 enum class DeviceStatus { Pending, Active, Disabled };
@@ -15,7 +15,7 @@ constexpr auto json_texts(DeviceStatus) {
     });
 }
 
-/// What the signed-in person may do with a device.
+/// What the signed-in user may do with a device.
 enum class DevicePermission { View, Control };
 constexpr auto json_texts(DevicePermission) {
     return std::to_array<base::JsonText<DevicePermission>>({
@@ -24,7 +24,7 @@ constexpr auto json_texts(DevicePermission) {
     });
 }
 
-/// Why a device is in somebody's list.
+/// The reason why the device is in the user's list.
 enum class DeviceVisibilityReason { OwnerSelf, OwnerDescendant, GroupAcl, PlatformAdmin };
 constexpr auto json_texts(DeviceVisibilityReason) {
     return std::to_array<base::JsonText<DeviceVisibilityReason>>({
@@ -54,7 +54,7 @@ struct DeviceOwnerProfile {
 
 struct DeviceListItem {
     std::string id;
-    std::string palvenor_id;  ///< the id that the device registered with
+    std::string palvenor_id;  ///< id under which the device was registered
     std::string hostname;
     std::string os;
     DeviceStatus status{};
@@ -64,7 +64,7 @@ struct DeviceListItem {
     std::optional<DevicePermission> effective_permission;
     std::optional<DeviceVisibilityReason> visibility_reason;
     bool can_connect = false;
-    std::optional<std::string> connectable_host_id;  ///< where a connection to the device goes
+    std::optional<std::string> connectable_host_id;  ///< host id to connect to, for this device
     std::optional<std::string> host_id;
     bool host_online = false;
     std::optional<base::UtcTime> host_last_seen_at;
@@ -87,7 +87,7 @@ struct CanConnectResponse {
     JSON_RECORD(CanConnectResponse, allowed, camel(effective_permission), camel(visibility_reason))
 };
 
-/// A device as its registration leaves it.
+/// A device, as returned by its registration.
 struct DeviceRecord {
     std::string id;
     std::string palvenor_id;

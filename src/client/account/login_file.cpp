@@ -35,13 +35,13 @@ struct EncryptedSession {
     std::string ciphertext;
     JSON_RECORD(EncryptedSession, version, nonce, ciphertext)
 };
-/// What older clients kept beside the session.
+/// Secret of the second factor. Older clients stored it in the saved login.
 struct LegacySeed {
     std::optional<std::string> mfa_secret;
     JSON_RECORD(LegacySeed, mfa_secret)
 };
 
-/// Binds the ciphertext to its version.
+/// Returns additional authenticated data, which binds the ciphertext to its version.
 std::string label_of(std::uint32_t version) {
     return fmt::format("quillomar-client-core/account-session/v{}", version);
 }
@@ -52,7 +52,7 @@ std::optional<Secret32> key_from_environment() {
     return Secret32(crypto::default_suite().transcript_hash(bytes_of(*text)));
 }
 
-/// NetworkError when the file can't be read, JsonError when it holds no key.
+/// Returns NetworkError if the file can't be read, and JsonError if it doesn't contain a valid key.
 AccountResult<Secret32> read_key(const path& key_path) {
     auto text = base::read_text_file(key_path, kLongestFile);
     if (!text) return account_error(Kind::NetworkError, text.error().message());
@@ -64,7 +64,8 @@ AccountResult<Secret32> read_key(const path& key_path) {
     return Secret32(std::span<const std::uint8_t, Secret32::size()>(*bytes));
 }
 
-/// Nothing when no key was made yet. An unusable one may be half written by another process.
+/// Returns std::nullopt if there is no key yet. Retries if the key is invalid, because another process may be
+/// writing it.
 AccountResult<std::optional<Secret32>> existing_session_key(const path& key_path) {
     if (auto key = key_from_environment()) return key;
     if (verified_absent(key_path)) return std::nullopt;
@@ -77,7 +78,7 @@ AccountResult<std::optional<Secret32>> existing_session_key(const path& key_path
     return *key;
 }
 
-/// The key that all processes use from now on: ours, or that of another that was faster.
+/// Creates the key that all processes use. If another process was faster, returns that process's key.
 AccountResult<Secret32> publish_session_key(const path& key_path) {
     Secret32 key;
     crypto::fill_random(key.mutable_view());
@@ -96,7 +97,8 @@ AccountResult<Secret32> publish_session_key(const path& key_path) {
     return *published;
 }
 
-/// Never gives a new key to a login that is sealed under an old one.
+/// Returns the existing key, or creates one. Never replaces a key while a login exists that may be encrypted
+/// with it.
 AccountResult<Secret32> session_key_for_save(const path& login_path, const path& key_path) {
     auto existing = existing_session_key(key_path);
     if (existing && *existing) return **existing;
@@ -119,7 +121,7 @@ AccountResult<std::string> sealed(const AccountSession& session, const Secret32&
         EncryptedSession{kWrittenVersion, base::to_base64(nonce), base::to_base64(ciphertext)}, 2);
 }
 
-/// From now on no login of version 1 counts.
+/// Marks that logins of version 1 are no longer valid.
 Outcome<AccountError> publish_boundary(const path& boundary) {
     std::string why;
     if (verified_absent(boundary)) {
@@ -176,7 +178,7 @@ std::expected<std::optional<StoredSession>, UnreadableSession> read_stored_sessi
     const auto plaintext =
         crypto::aes_gcm_open(**key, nonce, bytes_of(label_of(version->version)), *ciphertext);
     if (!plaintext) {
-        // A key from the environment may be the wrong one today.
+        // The key from the environment may be wrong, so the file isn't necessarily damaged.
         return fail(UnreadableSession{"decrypt failed (wrong key or damaged file)", !key_from_environment()});
     }
     auto session = base::read_json<AccountSession>(text_of(*plaintext));
@@ -193,13 +195,15 @@ Outcome<AccountError> write_login_file(const path& login_path, const AccountSess
     TRY(const path tombstone, companion_of(login_path, kTombstoneSuffix));
     TRY(const Secret32 key, session_key_for_save(login_path, key_path));
     TRY(const std::string content, sealed(session, key));
-    if (content.size() > kLongestFile)  // nobody could read it again
+    if (content.size() > kLongestFile)  // otherwise it couldn't be read again
         return account_error(Kind::NetworkError, base::IoError::os(EFBIG).message());
 
-    // A login of version 1 must not meet the boundary before the new one has taken its place.
+    // When a login of version 1 is replaced, the marker is written after the new login. Otherwise a crash in
+    // between would lose the old login.
     const bool is_migration = stored_version(login_path) == 1;
     if (!is_migration) TRY_DO(publish_boundary(boundary));
-    // Nor the new one the tombstone; so that goes first, once no old login is there that it keeps away.
+    // The logout marker must be removed before the new login is written, otherwise a crash in between would
+    // invalidate the new login. The old login is removed first, because the marker has kept it invalid.
     if (session.has_token() && !verified_absent(tombstone)) {
         ::unlink(login_path.c_str());
         if (verified_absent(login_path)) ::unlink(tombstone.c_str());

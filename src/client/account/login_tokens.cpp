@@ -9,7 +9,8 @@
 namespace quillomar::client {
 namespace {
 
-constexpr Duration kLongestRenewal = 60s;  // a request, and a saved login that others hold
+// enough for a request and for waiting for the lock of the saved login
+constexpr Duration kLongestRenewal = 60s;
 
 crypto::Hash digest_of(const std::string& token) {
     return crypto::default_suite().transcript_hash(bytes_of(token));
@@ -25,7 +26,7 @@ base::Guarded<LoginTokens::SignIns>& LoginTokens::sign_ins() {
 std::shared_ptr<LoginTokens> LoginTokens::of(const TokenPair& tokens) {
     return sign_ins().change([&](SignIns& known) {
         std::shared_ptr<LoginTokens> sign_in;
-        bool is_news = false;  // a token that the sign-in never had here was renewed elsewhere
+        bool is_news = false;  // an unknown token: another process has renewed them
         for (const auto& token : {tokens.refresh, tokens.access}) {
             if (!token) continue;
             const auto found = known.find(digest_of(*token));

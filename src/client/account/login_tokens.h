@@ -18,24 +18,27 @@ struct TokenPair {
     bool operator==(const TokenPair&) const = default;
 };
 
-/// The tokens of one sign-in, shared by all that use it in this process. Each renewal makes the old pair
-/// worthless, so whoever comes with an old one gets the newest, and the saved login holds it as well.
+/// The access and refresh tokens of one sign-in, shared by the whole process. Renewing them invalidates the
+/// old pair. Callers that still hold an old pair can therefore get the current one here, and the saved login
+/// is updated, too. Thread-safe.
 class LoginTokens : public std::enable_shared_from_this<LoginTokens> {
  public:
-    /// Those of the sign-in that one of these tokens belongs to, or did.
+    /// Returns the sign-in to which one of the tokens belongs or has belonged. Creates it if both are
+    /// unknown.
     static std::shared_ptr<LoginTokens> of(const TokenPair& tokens);
 
     TokenPair newest() const;
     bool has_had(const std::optional<std::string>& token) const;
 
-    /// What replaces the pair with this access token: what somebody has got meanwhile, or what `ask` gets for
-    /// the refresh token. One at a time asks.
+    /// Renews the tokens with `ask`, which requests new ones for a refresh token. If the access token differs
+    /// from `used_access`, it has already been renewed, so the newest pair is returned instead. Only one
+    /// thread at a time renews the tokens; the others wait.
     using Ask = std::function<AccountResult<RefreshResponse>(const std::string& refresh_token)>;
     AccountResult<TokenPair> renewed(const std::optional<std::string>& used_access, const Ask& ask);
 
-    /// The login is saved there from now on.
+    /// Sets the path of the saved login, which is updated when the tokens are renewed.
     void set_saved_at(const std::filesystem::path& login_path);
-    /// Signed out.
+    /// Forgets all tokens after signing out.
     void clear();
 
  private:
@@ -44,7 +47,7 @@ class LoginTokens : public std::enable_shared_from_this<LoginTokens> {
         std::optional<std::filesystem::path> saved_at;
         bool being_renewed = false;
     };
-    /// Each token that a sign-in has had leads to it, by its digest.
+    /// Maps the digest of each token that a sign-in has had to that sign-in.
     using SignIns = std::map<crypto::Hash, std::shared_ptr<LoginTokens>>;
     static base::Guarded<SignIns>& sign_ins();
 

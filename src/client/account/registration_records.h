@@ -2,11 +2,11 @@
 
 #include "client/account/device_records.h"
 
-/// What the account service says and is told when this computer, its host or its controller key are
-/// registered.
+/// Requests and replies of the account service for registering this computer, its host and its controller
+/// key.
 namespace quillomar::client {
 
-/// What to sign as a proof that one has a key.
+/// The challenge that must be signed to prove possession of a key.
 struct TrustChallengeResponse {
     std::string challenge_id;
     std::string challenge;
@@ -93,7 +93,7 @@ struct AccountController {
                 camel(last_seen_at), camel(created_at), camel(updated_at))
 };
 
-/// A controller key that waits for somebody's approval.
+/// A request to accept a controller key, which must be approved on another device.
 struct ControllerEnrollment {
     std::string request_id;
     std::string controller_pubkey;
@@ -117,7 +117,7 @@ constexpr auto json_texts(ControllerAuthorizationStatus) {
     });
 }
 
-/// Which hosts a controller may reach.
+/// The hosts to which a controller may connect.
 enum class ControllerAclScope { AllHosts, Selected };
 constexpr auto json_texts(ControllerAclScope) {
     return std::to_array<base::JsonText<ControllerAclScope>>({

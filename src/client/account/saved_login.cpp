@@ -21,20 +21,20 @@ std::unexpected<AccountError> lock_unavailable(const SessionLock& lock) {
 
 bool certainly_absent(const AccountResult<path>& file) { return file && verified_absent(*file); }
 
-/// True when the file is empty now.
+/// Empties the file. Returns false if that fails.
 bool emptied(const path& file) {
     const auto opened = base::open_file(file, O_WRONLY | O_TRUNC);
     std::error_code unknown;
     return opened && base::flush_to_disk(*opened) && std::filesystem::file_size(file, unknown) == 0;
 }
 
-/// True when the file is gone, or holds nothing any more.
+/// Removes the file, or at least empties it. Returns false if both fail.
 bool removed(const path& file) {
     ::unlink(file.c_str());
     return verified_absent(file) || emptied(file);
 }
 
-/// Restores a login while it holds the lock, if it got it.
+/// Restores a saved login. Holds its lock in the meantime, if it could be acquired.
 class Restoring {
  public:
     explicit Restoring(const path& login_path) : path_(login_path), lock_(lock_login_file(login_path)) {}
@@ -49,7 +49,8 @@ class Restoring {
     }
 
  private:
-    /// Another client may be at work on the file. A lock that can't even be opened is nobody's.
+    /// Returns true if another client may be using the file. If the lock file can't even be opened, no client
+    /// holds it.
     bool store_is_busy() const {
         return !lock_ && !std::holds_alternative<FileLock::OpenFailed>(lock_.error());
     }
@@ -87,7 +88,7 @@ class Restoring {
         return std::move(stored.session);
     }
 
-    /// Writes the login anew without the seed; else it has to go altogether.
+    /// Saves the login again without the seed. If that fails, removes the login.
     Outcome<AccountError> remove_seed(const AccountSession& session) {
         const auto rewritten =
             lock_ ? write_login_file(path_, session)
@@ -114,7 +115,7 @@ class Restoring {
     const SessionLock lock_;
 };
 
-/// Overwrites a login that can't be removed by one without tokens.
+/// Overwrites a login that can't be removed with one that has no tokens.
 bool neutralise(const path& login_path) {
     if (!write_login_file(login_path, AccountSession{.base_url = normalize_base_url("")})) return false;
     const auto stored = read_stored_session_versioned(login_path);
@@ -136,7 +137,7 @@ Outcome<AccountError> save_session(const AccountSession& session, const path& lo
     AccountSession newest = session;
     newest.base_url = normalize_base_url(session.base_url);
     TokenPair tokens;
-    do {  // they may be renewed meanwhile
+    do {  // the tokens may be renewed in the meantime
         tokens = sign_in->newest();
         set_tokens(newest, tokens);
         TRY_DO(write_login_file(login_path, newest));

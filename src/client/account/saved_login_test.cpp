@@ -27,13 +27,13 @@ AccountSession session_with(const std::string& token) {
 }
 const AccountSession kSignedOut{"https://example.com"};
 
-/// Whether a system call gives a file another name, or takes one away.
+/// Returns true if the system call renames, creates or removes a file name.
 bool changes_names(std::uint64_t call) {
     switch (call) {
         case SYS_renameat2:
         case SYS_linkat:
         case SYS_unlinkat:
-#ifdef SYS_rename  // not on newer machines
+#ifdef SYS_rename  // missing on newer architectures
         case SYS_rename:
         case SYS_link:
         case SYS_unlink:
@@ -43,8 +43,8 @@ bool changes_names(std::uint64_t call) {
     }
 }
 
-/// Runs `action` in a process of its own, and kills that just before its `change`th change of a name. False
-/// when there were fewer.
+/// Runs `action` in a separate process, and kills it just before it changes a file name for the `change`th
+/// time, counted from 0. Returns false if there are fewer changes.
 bool killed_before(int change, const std::function<void()>& action) {
     const pid_t child = ::fork();
     if (child == 0) {
@@ -79,7 +79,7 @@ class SavedLogin : public ::testing::Test {
     void write(const fs::path& path, std::string_view text) const {
         ASSERT_TRUE(base::store_file(path, bytes_of(text)));
     }
-    /// As clients before version 2 wrote it.
+    /// Writes a login in the format of older clients.
     void write_version_1(const std::string& plaintext) const {
         const crypto::Secret32 key;
         const crypto::Nonce nonce{};
@@ -99,7 +99,7 @@ class SavedLogin : public ::testing::Test {
     const fs::path file = folder / "account-session.json";
 };
 
-TEST_F(SavedLogin, IsSealedAndComesBack) {
+TEST_F(SavedLogin, IsEncryptedAndRestored) {
     EXPECT_EQ(load_error(), Kind::NoSessionFile);
     ASSERT_TRUE(save_session(session_with("1"), file));
     EXPECT_TRUE(content().starts_with("{\n  \"version\": 2,\n  \"nonce\": \""));
@@ -116,7 +116,7 @@ TEST_F(SavedLogin, IsSealedAndComesBack) {
     EXPECT_TRUE(fs::exists(file)) << "with the right key it can still be read";
 }
 
-TEST_F(SavedLogin, IsGoneAfterALogout) {
+TEST_F(SavedLogin, IsDeletedByALogout) {
     ASSERT_TRUE(save_session(session_with("2"), file));
     const std::string old = content(), key = base::read_text_file(beside(".key"), 100).value();
     EXPECT_EQ(discard_session_file_reporting(file), std::vector<std::string>());
@@ -124,7 +124,7 @@ TEST_F(SavedLogin, IsGoneAfterALogout) {
     EXPECT_FALSE(fs::exists(beside(".key")));
     EXPECT_EQ(load_error(), Kind::NoSessionFile);
 
-    // An older client that still runs brings it back.
+    // An older client that is still running writes the login again.
     write(file, old);
     write(beside(".key"), key);
     EXPECT_EQ(load_error(), Kind::SessionFileRemoved);
@@ -133,7 +133,7 @@ TEST_F(SavedLogin, IsGoneAfterALogout) {
     EXPECT_EQ(load_session_reporting(file).session, session_with("3"));
 }
 
-TEST_F(SavedLogin, ALogoutTellsWhatItLeaves) {
+TEST_F(SavedLogin, LogoutReportsFilesItCannotRemove) {
     fs::create_directories(beside(".key") / "x");
     EXPECT_EQ(discard_session_file_reporting(file),
               std::vector{"key file not removed: " + beside(".key").string()});
@@ -143,7 +143,7 @@ TEST_F(SavedLogin, ALogoutTellsWhatItLeaves) {
     EXPECT_TRUE(fs::exists(beside(".logged-out")));
 }
 
-TEST_F(SavedLogin, OnlyWhatIsProvenUselessIsRemoved) {
+TEST_F(SavedLogin, OnlyUnusableFilesAreRemoved) {
     ASSERT_TRUE(save_session(session_with("4"), file));
     const std::string good = content();
     const auto replaced = [&](std::string_view from, std::string_view to) {
@@ -169,7 +169,7 @@ TEST_F(SavedLogin, OnlyWhatIsProvenUselessIsRemoved) {
         EXPECT_EQ(fs::exists(beside(".key")), is_kept);
     }
 
-    // A folder in its place can't be read by anybody, root neither.
+    // A folder in place of the key can't be read by any user, not even root.
     write(file, good);
     fs::remove(beside(".key"));
     fs::create_directory(beside(".key"));
@@ -179,19 +179,19 @@ TEST_F(SavedLogin, OnlyWhatIsProvenUselessIsRemoved) {
     EXPECT_EQ(content(), good);
 }
 
-TEST_F(SavedLogin, OneThatIsTooLongToBeReadAgainTakesNoOthersPlace) {
+TEST_F(SavedLogin, OversizedLoginDoesntReplaceTheSavedOne) {
     ASSERT_TRUE(save_session(session_with("kept"), file));
     EXPECT_EQ(save_session(session_with(std::string(1 << 20, 'x')), file).error().kind, Kind::NetworkError);
     EXPECT_EQ(load_session_reporting(file).session, session_with("kept"));
 }
 
-TEST_F(SavedLogin, AnOrphanedKeyIsReplaced) {
+TEST_F(SavedLogin, ReplacesAnOrphanedKey) {
     write(beside(".key"), base::to_base64(Bytes(33)));
     ASSERT_TRUE(save_session(session_with("6"), file));
     EXPECT_EQ(load_session_reporting(file).session, session_with("6"));
 }
 
-TEST_F(SavedLogin, LosesTheSeedThatOldClientsKept) {
+TEST_F(SavedLogin, SeedStoredByOldClientsIsRemoved) {
     write_version_1(R"({"base_url":"https://example.com","access_token":"old","mfa_secret":"seed"})");
     const RestoredLogin restored = load_session_reporting(file);
     EXPECT_EQ(restored.session->access_token, "old");
@@ -203,11 +203,11 @@ TEST_F(SavedLogin, LosesTheSeedThatOldClientsKept) {
 
     write_version_1(R"({"base_url":"https://example.com","access_token":"old","mfa_secret":"seed"})");
     const RestoredLogin again = load_session_reporting(file);
-    EXPECT_EQ(again.session.error().kind, Kind::LegacySessionRemoved) << "none of version 1 counts any more";
+    EXPECT_EQ(again.session.error().kind, Kind::LegacySessionRemoved) << "version 1 is no longer accepted";
     EXPECT_TRUE(again.had_legacy_seed);
 }
 
-TEST_F(SavedLogin, IsLeftAloneWhileOthersAreAtWork) {
+TEST_F(SavedLogin, IsntTouchedWhileAnotherProcessHoldsTheLock) {
     write(file, "damaged");
     const auto lock = lock_login_file(file);
     ASSERT_TRUE(lock);
@@ -228,7 +228,7 @@ TEST_F(SavedLogin, IsLeftAloneWhileOthersAreAtWork) {
     EXPECT_FALSE(fs::exists(beside(".logged-out")));
 }
 
-TEST_F(SavedLogin, SurvivesBeingKilledWhileItIsSaved) {
+TEST_F(SavedLogin, SurvivesAKillDuringSaving) {
     const AccountSession old = session_with("old"), fresh = session_with("new");
     struct Case {
         const char* before;
@@ -238,7 +238,7 @@ TEST_F(SavedLogin, SurvivesBeingKilledWhileItIsSaved) {
     const Case cases[] = {
         {"nothing", [] {}, false},
         {"a login", [&] { write_login_file(file, old).value(); }, true},
-        {"one of version 1", [&] { write_version_1(base::write_json(old)); }, true},
+        {"a version 1 login", [&] { write_version_1(base::write_json(old)); }, true},
         {"a logout", [&] { discard_session_file_reporting(file).value(); }, false},
     };
     for (const Case& c : cases) {
@@ -257,7 +257,7 @@ TEST_F(SavedLogin, SurvivesBeingKilledWhileItIsSaved) {
     }
 }
 
-TEST(SessionCompanions, OneClientHasAFolder) {
+TEST(SessionCompanions, OnlyOneClientUsesAFolder) {
     testing::TemporaryFolder folder;
     const auto held = acquire_instance_lock(folder / "new", 0s);
     ASSERT_TRUE(held);
@@ -267,7 +267,7 @@ TEST(SessionCompanions, OneClientHasAFolder) {
               Kind::SessionStoreInaccessible);
 }
 
-TEST(SessionCompanions, ASessionNeedsAName) {
+TEST(SessionCompanions, SessionPathNeedsAFileName) {
     EXPECT_EQ(save_session({"", "nameless"}, "/").error().message(),
               "session store is busy or cannot be locked: lock file cannot be opened: session path needs a "
               "file name");

@@ -2,9 +2,10 @@
 
 #include "base/json_record.h"
 
-/// What the account service says and is told when a person signs in, and who that person is.
+/// Requests and replies of the account service for signing in, and the profile of the signed-in user.
 ///
-/// base::read_json reads replies; their names are part of its messages. Requests only look at their texts.
+/// The names of the records appear in the error messages of base::read_json. Requests use std::string_view
+/// because they are only written.
 namespace quillomar::client {
 
 enum class Role { Superadmin, Admin, Operator, Viewer };
@@ -75,7 +76,7 @@ struct UserProfile {
                 camel(mfa_enabled))
 };
 
-/// Who is signed in, and where. It is also what the saved login holds.
+/// The signed-in user and the account service. Also the content of the saved login.
 struct AccountSession {
     std::string base_url;
     std::optional<std::string> access_token = {};
@@ -104,8 +105,8 @@ struct AuthSessionResponse {
 };
 
 enum class TotpLoginState {
-    Pending2Fa,  ///< a code is to be verified
-    Unbound,     ///< the second factor is to be enrolled first
+    Pending2Fa,  ///< the user must enter a code
+    Unbound,     ///< the second factor must be set up first
 };
 constexpr auto json_texts(TotpLoginState) {
     return std::to_array<base::JsonText<TotpLoginState>>({
@@ -114,7 +115,7 @@ constexpr auto json_texts(TotpLoginState) {
     });
 }
 
-/// The password was right, and a second factor is needed. The token is good for that step alone.
+/// The password was correct, but a second factor is needed. The token is only valid for that step.
 struct TotpLoginChallenge {
     TotpLoginState state{};
     std::string token_type;

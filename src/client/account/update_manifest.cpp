@@ -39,7 +39,7 @@ bool is_digits(std::string_view text) {
     return !text.empty() && text.find_first_not_of("0123456789") == std::string_view::npos;
 }
 
-/// As the links have it: exactly "4.1.36".
+/// Returns true for versions as they appear in download links, such as "4.1.36".
 bool is_canonical_release_version(std::string_view version) {
     const auto components = components_of(version);
     return components.size() == 3 && std::ranges::all_of(components, [](std::string_view component) {
@@ -53,7 +53,7 @@ struct ReleaseLink {
     std::string_view platform_key;
 };
 
-/// What an official download link is for; nothing for any other.
+/// Parses an official download link. Returns std::nullopt for any other link.
 std::optional<ReleaseLink> read_release_link(std::string_view link) {
     const std::string prefix = fmt::format("{}/downloads/Quillomar-v", platform::kAccountOrigin);
     if (link.size() > kLongestLink || !link.starts_with(prefix)) return std::nullopt;

@@ -2,7 +2,7 @@
 
 #include "base/json_record.h"
 
-/// What the account service says about the newest release, and what a client may believe of it.
+/// Checks the account service's information about the latest release.
 namespace quillomar::client {
 
 struct UpdateInfo {
@@ -20,21 +20,21 @@ struct UpdateInfo {
 
 std::string update_manifest_path(std::string_view platform_key);
 
-/// A version of up to six numbers; what follows a "+" doesn't count.
+/// Parses a version of up to six numbers. Ignores everything after a "+".
 std::optional<std::vector<std::uint32_t>> parse_dotted_version(std::string_view text);
-/// False when one of them is no version.
+/// Returns false if one of the versions is invalid.
 bool version_is_older(std::string_view version, std::string_view other);
 
-/// The link, if it is that of this very release for this platform.
+/// Returns the link if it is the official download of exactly this release for this platform.
 std::optional<std::string> download_url_for_release(const std::string& link, std::string_view latest,
                                                     std::string_view platform_key);
-/// The link, if it is the official download page.
+/// Returns the link if it is the official download page.
 std::optional<std::string> trusted_release_notes_url(const std::string& link);
 
 struct UpdateVerdict {
     enum class Kind { Rejected, UpToDate, UpdateAvailable, BelowMinimum };
     Kind kind;
-    std::string_view reason = {};  ///< of a rejected manifest
+    std::string_view reason = {};  ///< why the manifest was rejected
     bool operator==(const UpdateVerdict&) const = default;
 };
 DEBUG_ENUM(UpdateVerdict::Kind, Rejected, UpToDate, UpdateAvailable, BelowMinimum)

@@ -13,7 +13,7 @@ std::string link_to(const std::string& version, const std::string& artefact = "m
     return kOrigin + "/downloads/Quillomar-v" + version + "-" + artefact;
 }
 
-TEST(UpdateManifest, IsJudgedByTheRunningVersion) {
+TEST(UpdateManifest, IsComparedWithTheRunningVersion) {
     struct Case {
         const char* running;
         const char* latest;
@@ -40,7 +40,7 @@ TEST(UpdateManifest, IsJudgedByTheRunningVersion) {
     }
 }
 
-TEST(UpdateManifest, OnlyOfficialLinksPass) {
+TEST(UpdateManifest, OnlyOfficialDownloadLinksAreAccepted) {
     const auto passes = [](const std::string& link, std::string_view platform_key = "macos") {
         return download_url_for_release(link, "4.2.0", platform_key) == link;
     };

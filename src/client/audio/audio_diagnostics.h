@@ -20,16 +20,16 @@ enum class AudioState : std::uint8_t {
 };
 DEBUG_ENUM(AudioState, NotStarted, Playing, Interrupted, Disabled, Paused, Closed)
 
-/// What is counted of a session's sound.
+/// Counters for the audio of a session.
 enum class AudioCount : std::uint8_t {
     PacketsReceived,
     PacketsAccepted,
     PacketsQueueFull,
     PacketsDecoded,
     DecodeErrors,
-    SamplesOverflowed,  ///< more came than can wait
+    SamplesOverflowed,  ///< samples dropped because the buffer was full
     SamplesClamped,
-    FramesPlayed,  ///< a frame is one sample for every channel
+    FramesPlayed,  ///< one frame contains one sample per channel
     Underruns,
     RenderCallbacks,
     StreamErrors,
@@ -38,11 +38,11 @@ enum class AudioCount : std::uint8_t {
 };
 constexpr std::size_t kAudioCounts = 13;
 
-/// How a session's sound is doing: what the user interface reads.
+/// The state of a session's audio, for the user interface.
 struct AudioStatus {
     AudioState state = AudioState::NotStarted;
-    std::string text;    ///< what is wrong
-    std::string output;  ///< the device's own format
+    std::string text;    ///< error message or explanation
+    std::string output;  ///< native format of the output device
     std::uint32_t sample_rate = 0;
     std::uint32_t channels = 0;
     std::array<std::uint64_t, kAudioCounts> counts{};
@@ -50,7 +50,7 @@ struct AudioStatus {
     std::uint64_t count(AudioCount what) const { return counts[static_cast<std::size_t>(what)]; }
 };
 
-/// Where the threads that have to do with a session's sound write down what happens.
+/// Collects information about a session's audio from the threads involved. Thread-safe.
 class AudioDiagnostics {
  public:
     void count(AudioCount what, std::uint64_t more = 1) {
@@ -61,7 +61,8 @@ class AudioDiagnostics {
     void set_state(AudioState state, std::string text);
     void set_output(std::string output);
     void set_format(std::uint32_t sample_rate, std::uint32_t channels);
-    /// Called on the sound system's thread, so it rather forgets the text than waits.
+    /// Doesn't block, because it is called on the sound system's thread. The message is lost if the lock is
+    /// taken.
     void record_stream_error(const std::string& error);
 
     AudioStatus snapshot() const;
@@ -69,7 +70,7 @@ class AudioDiagnostics {
  private:
     std::array<std::atomic<std::uint64_t>, kAudioCounts> counts_{};
     mutable std::mutex status_lock_;
-    AudioStatus status_;  ///< without the counts
+    AudioStatus status_;  ///< without the counters
 };
 
 }  // namespace quillomar::client

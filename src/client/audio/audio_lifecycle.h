@@ -11,21 +11,21 @@ namespace quillomar::client {
 
 class OutputTicket;
 
-/// Knows whether the app is in the foreground, for only then sound is played, and how many outputs are open.
-/// Any thread may call it.
+/// Tracks whether the app is in the foreground, and how many audio outputs are open. Audio is played only in
+/// the foreground. Thread-safe.
 class AudioLifecycle {
  public:
-    /// Where the sessions of this process look.
+    /// Returns the instance that all sessions of this process share.
     static AudioLifecycle& of_process();
 
-    /// Each reporter numbers its transitions, from 1; what arrives late is ignored. The answer is a note for
-    /// the diagnostics.
+    /// Records that the app has moved to the foreground or background. `transition` is a number that each
+    /// reporter counts from 1; reports that arrive out of order are ignored. Returns a note for diagnostics.
     std::string report(bool foreground, std::uint64_t transition, std::uint64_t reporter);
     bool foreground() const { return foreground_; }
-    /// The last one on the way to the background.
+    /// Returns the note of the last change to the background.
     std::string note() const;
 
-    /// For an output that opens; nothing in the background.
+    /// Must be called before an output is opened. Returns std::nullopt in the background.
     std::optional<OutputTicket> take_ticket();
 
  private:
@@ -42,7 +42,7 @@ class AudioLifecycle {
     std::string note_;
 };
 
-/// Belongs to an open output.
+/// Counts an audio output as open until it is destroyed.
 class OutputTicket {
  public:
     explicit OutputTicket(AudioLifecycle& lifecycle) : lifecycle_(&lifecycle) {}

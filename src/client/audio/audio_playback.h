@@ -11,15 +11,16 @@
 
 namespace quillomar::client {
 
-/// Plays the host's sound, on a thread of its own. Any thread may call it.
+/// Plays the host's audio on its own thread. Thread-safe.
 class AudioPlayback {
  public:
     ~AudioPlayback() { end_session(); }
 
-    /// Without an output it tries again and again, and says in its status why.
+    /// Starts the playback thread. If there is no output device, it retries, and status() contains the
+    /// reason.
     void start(std::shared_ptr<platform::SoundOutput> output);
 
-    // For the I/O loop, which never waits.
+    // For the I/O loop. These functions don't block.
     void on_payload(ByteView payload, bool host_accepted);
     void end_session() { packets_.close(); }
 
@@ -32,7 +33,7 @@ class AudioPlayback {
     base::Channel<protocol::AudioOpusPacket> packets_{kQueuedPackets};
     std::atomic<bool> muted_ = false;
     AudioDiagnostics diagnostics_;
-    base::Thread thread_;  // last, so that it ends before the rest goes
+    base::Thread thread_;  // last member, so that it stops before the others are destroyed
 };
 
 }  // namespace quillomar::client

@@ -13,7 +13,7 @@
 namespace quillomar::client {
 namespace {
 
-/// A host's sound, 20 ms at a time: silence, and from some moment on a tone.
+/// Generates a host's audio in packets of 20 ms: silence at first, later a tone.
 class Host {
  public:
     Bytes next(bool tone) {
@@ -32,7 +32,7 @@ class Host {
     float phase_ = 0;
 };
 
-TEST(AudioPlayback, IsHeardSoon) {
+TEST(AudioPlayback, HasLowLatency) {
     testing::SoundServer server;
     AudioPlayback playback;
     playback.start(platform::own_sound_output());
@@ -60,7 +60,7 @@ TEST(AudioPlayback, IsHeardSoon) {
         shortest = std::min(shortest, base::monotonic_now() - start);
         tone = false;
     }
-    EXPECT_LT(shortest, 90ms) << "it must not lag behind the picture";
+    EXPECT_LT(shortest, 90ms) << "audio must not lag behind the video";
 }
 
 }  // namespace

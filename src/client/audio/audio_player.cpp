@@ -14,10 +14,10 @@ constexpr Duration kTurn = 100ms;
 constexpr base::Backoff kRetry{.first = 1s, .most = 8s};
 constexpr Duration kStalledFor = 2s;
 constexpr Duration kLogEvery = 5s;
-constexpr std::size_t kMostQueuedPart = 2;  ///< half a second of sound
+constexpr std::size_t kMostQueuedPart = 2;  ///< as a fraction of a second
 // Packets.
-constexpr std::uint64_t kMostConcealed = 3;  ///< a longer gap is heard anyway
-constexpr std::uint64_t kMostLate = 50;      ///< what is further behind belongs to a new stream
+constexpr std::uint64_t kMostConcealed = 3;  ///< longer gaps can't be concealed
+constexpr std::uint64_t kMostLate = 50;      ///< packets that are further behind belong to a new stream
 
 void log(const std::string& line) { fmt::print(stderr, "    [audio-out] {}\n", line); }
 
@@ -75,7 +75,7 @@ void AudioPlayer::open(Instant now) {
     callback_at_ = now;
 }
 
-/// The error says at which step it failed.
+/// Opens the default output. The error message states which step failed.
 std::expected<AudioPlayer::Open, std::string> AudioPlayer::try_open(OutputTicket ticket) {
     const auto device = at_.output.default_device();
     if (!device) return fail("output device: " + device.error().detail);
@@ -112,7 +112,7 @@ void AudioPlayer::watch_callbacks(Instant now) {
 
 void AudioPlayer::play(const protocol::AudioOpusPacket& packet, Instant now) {
     const std::uint64_t next = next_sequence_.value_or(packet.sequence);
-    if (packet.sequence < next && next - packet.sequence <= kMostLate) return;  // its place is filled already
+    if (packet.sequence < next && next - packet.sequence <= kMostLate) return;  // its gap was already filled
     next_sequence_ = packet.sequence + 1;
     const std::uint64_t lost = packet.sequence - next;
     for (std::uint64_t left = lost <= kMostConcealed ? lost : 0; left > 0; --left) {
@@ -139,7 +139,8 @@ void AudioPlayer::put(std::vector<float> samples, Instant now) {
     at_.diagnostics.count(AudioCount::SamplesOverflowed, samples.size() - written);
 }
 
-/// Opus may overshoot; what isn't a number would be heard as a bang.
+/// Limits the samples to -1 to 1, which Opus may exceed. Replaces invalid numbers, which would be audible as
+/// a bang.
 void AudioPlayer::clamp(std::vector<float>& samples, Instant now) {
     std::uint64_t clamped = 0;
     for (float& sample : samples) {

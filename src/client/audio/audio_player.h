@@ -16,10 +16,11 @@
 
 namespace quillomar::client {
 
-/// One line in five seconds, and how many were left out since.
+/// Limits a message to one line per five seconds, and counts the lines that were left out.
 class SparseLog {
  public:
-    /// Nothing when this line is to be left out.
+    /// Returns the number of lines left out since the last one, or std::nullopt if this line must be left
+    /// out, too.
     std::optional<std::uint64_t> allow(Instant now);
 
  private:
@@ -27,7 +28,7 @@ class SparseLog {
     std::uint64_t left_out_ = 0;
 };
 
-/// Decodes a session's sound and keeps an output open for it: opens it again when that fails or it stops, and
+/// Decodes a session's audio and keeps an output open for it. Reopens the output if it fails or stalls, and
 /// closes it while the app is in the background.
 class AudioPlayer {
  public:
@@ -40,13 +41,13 @@ class AudioPlayer {
     AudioPlayer(const Setup& setup, codec::OpusDecoder decoder) : at_(setup), decoder_(std::move(decoder)) {}
     ~AudioPlayer();
 
-    /// Ten times a second at least.
+    /// Opens, closes or reopens the output if necessary. Must be called at least ten times per second.
     void tend_output(Instant now);
-    /// Fills in what got lost right before the packet.
+    /// Decodes a packet and queues it for playback. Conceals packets that were lost just before it.
     void play(const protocol::AudioOpusPacket& packet, Instant now);
 
  private:
-    /// What goes with an output, in the order in which it may come and go.
+    /// An open output and its buffer. Destroyed in reverse order.
     struct Open {
         OutputTicket ticket;
         std::unique_ptr<Playout> playout;
@@ -77,7 +78,7 @@ class AudioPlayer {
     SparseLog clamp_log_;
 };
 
-/// Plays the packets of a session until no more will come.
+/// Plays the packets of a session until the channel is closed and empty.
 void run_playback(base::Channel<protocol::AudioOpusPacket>& packets, platform::SoundOutput& output,
                   const std::atomic<bool>& muted, AudioDiagnostics& diagnostics);
 

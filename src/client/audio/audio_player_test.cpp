@@ -24,7 +24,7 @@ struct Player : ::testing::Test {
 
     std::uint64_t count(AudioCount what) const { return diagnostics.total(what); }
     AudioStatus status() const { return diagnostics.snapshot(); }
-    /// Lets time pass in steps of the playback thread; gives the seconds at which an output was tried.
+    /// Simulates the playback thread for this time. Returns the seconds at which it tried to open an output.
     std::vector<int> pass(Duration time) {
         std::vector<int> attempts;
         const Instant start = now;
@@ -39,7 +39,7 @@ struct Player : ::testing::Test {
     }
 };
 
-TEST_F(Player, TriesAgainWhenThereIsNoOutput) {
+TEST_F(Player, RetriesWhenThereIsNoOutput) {
     output.error = {"no default output device"};
     EXPECT_THAT(pass(24s), ElementsAre(0, 1, 3, 7, 15, 23));
     EXPECT_EQ(status().state, AudioState::Disabled);
@@ -104,7 +104,7 @@ TEST_F(Player, PlaysWhatItCanDecode) {
     EXPECT_EQ(count(AudioCount::PacketsDecoded), 10u);
 }
 
-TEST_F(Player, FillsInWhatGotLost) {
+TEST_F(Player, ConcealsLostPackets) {
     auto encoder = codec::OpusEncoder::create(64'000).value();
     const auto play = [&](std::uint64_t sequence) {
         const std::vector<float> silence(codec::kAudioFrameSamples);
@@ -125,7 +125,7 @@ TEST_F(Player, FillsInWhatGotLost) {
     output.hear(codec::kAudioFrameSamples);
     EXPECT_EQ(played(), 6U);
     output.hear(codec::kAudioFrameSamples);
-    EXPECT_EQ(played(), 6U) << "a long gap stays";
+    EXPECT_EQ(played(), 6U) << "long gaps aren't concealed";
 }
 
 }  // namespace

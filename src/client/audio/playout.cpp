@@ -10,18 +10,19 @@
 namespace quillomar::client {
 namespace {
 
-// Parts of a second.
-constexpr std::size_t kLeastReserve = 25;  ///< two packets
+// Fractions of a second (1/n)
+constexpr std::size_t kLeastReserve = 25;  ///< the length of two packets
 constexpr std::size_t kMostReserve = 4;
-constexpr std::size_t kSpare = 200;  ///< stays queued at the worst moment
+constexpr std::size_t kSpare = 200;  ///< remains queued even at the lowest point
 
-// Seconds.
+// Seconds
 constexpr std::size_t kLeastWatch = 1;
 constexpr std::size_t kMostWatch = 60;
 
-// Samples.
-constexpr std::size_t kJoint = codec::kAudioRate / 200;        ///< in which one end fades into the other
-constexpr std::size_t kJointChoice = codec::kAudioRate / 100;  ///< holds a period of the lowest voices
+// Samples
+constexpr std::size_t kJoint = codec::kAudioRate / 200;  ///< length of the crossfade between two ends
+/// search range for the best place; contains one period of the lowest voices
+constexpr std::size_t kJointChoice = codec::kAudioRate / 100;
 
 constexpr std::size_t kNothingSeen = std::numeric_limits<std::size_t>::max();
 
@@ -112,14 +113,15 @@ void Renderer::render(std::span<float> buffer) {
     shed_delay(frames);
 }
 
-/// A stalled network ends in a burst, of which only the end is in time.
+/// Starts playing with a small reserve. Drops older samples, because a burst that follows a network
+/// interruption is mostly late.
 void Renderer::begin(std::size_t queued) {
     playout_.drop(queued - reserve_);
     primed_ = true;
     watch_anew();
 }
 
-/// What happens again and again must be waited for; a single time is soon forgotten.
+/// Increases the reserve. If interruptions are frequent, the larger reserve is kept for longer.
 void Renderer::ran_out() {
     diagnostics_.count(AudioCount::Underruns);
     primed_ = false;
@@ -129,7 +131,8 @@ void Renderer::ran_out() {
     since_ran_out_ = 0;
 }
 
-/// The clocks of two computers drift apart, and a road that was bad becomes good.
+/// Reduces the delay if more samples were queued than necessary. This happens if the clocks of the two
+/// computers differ, or if the network has become better.
 void Renderer::shed_delay(std::size_t frames) {
     lowest_queued_ = std::min(lowest_queued_, playout_.queued());
     watched_ += frames;

@@ -10,44 +10,45 @@
 
 namespace quillomar::client {
 
-/// Decoded samples on their way to the sound output. One thread writes them, the sound system's takes them;
-/// neither waits for the other.
+/// Buffers decoded samples for the audio output. One thread writes samples and the sound system's thread
+/// reads them, without locks.
 class Playout {
  public:
     explicit Playout(std::size_t limit);
 
-    /// Takes as many as there is room for and says how many.
+    /// Writes as many samples as there is room for, and returns their number.
     std::size_t write(std::span<const float> samples);
 
-    // For the thread that plays.
+    // For the thread that plays the samples
     std::size_t queued() const { return written_.load(std::memory_order_acquire) - read_.load(); }
-    /// At most what is queued.
+    /// Returns the next sample. queued() must not be 0.
     float take();
     void drop(std::size_t count);
-    /// Leaves out so many samples, or some milliseconds less, and joins the ends where they are most alike.
+    /// Skips up to `count` samples. Chooses a place up to 10 ms earlier where the two ends match best, and
+    /// crossfades them.
     void shorten(std::size_t count);
 
  private:
-    /// So many samples after the next one.
+    /// Returns a reference to the sample `count` places after the next one.
     float& ahead(std::size_t count) {
         return ring_[(read_.load(std::memory_order_relaxed) + count) & (ring_.size() - 1)];
     }
 
     const std::size_t limit_;
-    std::vector<float> ring_;  ///< its size is a power of two
+    std::vector<float> ring_;  ///< the size is a power of two
     std::atomic<std::uint64_t> written_ = 0;
     std::atomic<std::uint64_t> read_ = 0;
 };
 
-/// Fills the sound output's buffers from a Playout. Waits for a small reserve before it begins; the reserve
-/// grows each time it runs out, until all is well again. What lies unused for a while is left out, for it
-/// makes the sound late.
+/// Fills the buffers of the audio output from a Playout. Starts when a small reserve is queued. The reserve
+/// grows each time the samples run out, and shrinks again after a while without interruptions. Samples that
+/// stay queued for too long are skipped, because they delay the audio.
 class Renderer {
  public:
     Renderer(Playout& playout, AudioDiagnostics& diagnostics, const std::atomic<bool>& muted,
              std::uint32_t sample_rate, std::uint16_t channels);
 
-    /// Interleaved by channel: each hears the same.
+    /// Fills an interleaved buffer with the same samples on every channel.
     void render(std::span<float> buffer);
 
  private:
@@ -64,13 +65,13 @@ class Renderer {
 
     bool primed_ = false;
     std::size_t reserve_;
-    std::size_t since_ran_out_;  ///< what was played, in samples; like the following
-    std::size_t watch_for_;      ///< before anything is left out
+    std::size_t since_ran_out_;  ///< samples played since then; the following are in samples, too
+    std::size_t watch_for_;      ///< how long to observe the queue before samples are skipped
     std::size_t watched_ = 0;
-    std::size_t lowest_queued_;  ///< meanwhile
+    std::size_t lowest_queued_;  ///< minimum during that time
 };
 
-/// Silences all sessions of this process.
+/// Mutes all sessions of this process.
 void set_muted(bool muted);
 
 }  // namespace quillomar::client

@@ -20,14 +20,14 @@ struct Sound : ::testing::Test {
     Renderer renderer{playout, diagnostics, muted, kRate, 2};
     float next = 0;
 
-    /// One packet, whose samples count on.
+    /// Writes one packet, whose samples continue counting upwards.
     std::size_t arrive() {
         std::vector<float> samples(kPacket);
         std::iota(samples.begin(), samples.end(), next + 1);
         next += kPacket;
         return playout.write(samples);
     }
-    /// The next 20 ms that are heard on the left, which are those on the right too.
+    /// Plays 20 ms. Returns the left channel after checking that the right one is identical.
     std::vector<float> hear_packet() {
         std::vector<float> buffer(2 * kPacket, 7), left;
         renderer.render(buffer);
@@ -37,9 +37,9 @@ struct Sound : ::testing::Test {
         }
         return left;
     }
-    /// The first sample of them; 0 is silence.
+    /// Returns the first sample of the next 20 ms; 0 means silence.
     float hear() { return hear_packet().front(); }
-    /// How many packets must come before something is heard.
+    /// Returns how many packets must arrive before the first sound.
     int packets_before_sound() {
         for (int packets = 1;; ++packets) {
             arrive();
@@ -49,16 +49,16 @@ struct Sound : ::testing::Test {
     std::uint64_t underruns() const { return diagnostics.total(AudioCount::Underruns); }
 };
 
-TEST_F(Sound, BeginsWithASmallReserveThatGrowsWhenItRunsOut) {
+TEST_F(Sound, BufferStartsSmallAndGrowsAfterUnderruns) {
     std::vector<int> packets;
     for (int i = 0; i < 4; ++i) {
         packets.push_back(packets_before_sound());
         while (underruns() == static_cast<std::uint64_t>(i)) hear();
     }
-    EXPECT_EQ(packets, (std::vector{2, 4, 8, 13})) << "a quarter of a second is enough";
+    EXPECT_EQ(packets, (std::vector{2, 4, 8, 13})) << "the buffer is limited to 250 ms";
 }
 
-TEST_F(Sound, ShedsWhatItDoesNotNeedUnheard) {
+TEST_F(Sound, ExcessBufferIsRemovedInaudibly) {
     constexpr float kPerSample = 2 * std::numbers::pi_v<float> * 440 / kRate;
     const auto tone_arrives = [&] {
         std::vector<float> samples(kPacket);
@@ -84,7 +84,7 @@ TEST_F(Sound, ShedsWhatItDoesNotNeedUnheard) {
     EXPECT_EQ(underruns(), 1U);
 }
 
-TEST_F(Sound, ComesBackToThePictureAfterAStall) {
+TEST_F(Sound, CatchesUpWithVideoAfterAStall) {
     packets_before_sound();
     for (int i = 0; i < 50; ++i) {
         arrive();
@@ -105,7 +105,7 @@ TEST_F(Sound, ComesBackToThePictureAfterAStall) {
     EXPECT_EQ(underruns(), 0u);
 }
 
-TEST_F(Sound, ThatIsMutedIsNotHeardLater) {
+TEST_F(Sound, MutedAudioIsntPlayedLater) {
     packets_before_sound();
     muted = true;
     for (int i = 0; i < 10; ++i) arrive();
@@ -121,11 +121,11 @@ TEST_F(Sound, ThatIsMutedIsNotHeardLater) {
     set_muted(false);
 }
 
-TEST_F(Sound, ThatFindsNoRoomIsLost) {
+TEST_F(Sound, NewestSamplesAreDroppedWhenFull) {
     std::size_t taken = 0;
     for (int i = 0; i < 40; ++i) taken += arrive();
     EXPECT_EQ(taken, kRate / 2);
-    EXPECT_EQ(hear(), kRate / 2 - kRate / 25 + 1) << "the newest is what goes";
+    EXPECT_EQ(hear(), kRate / 2 - kRate / 25 + 1) << "the newest samples are dropped";
 }
 
 }  // namespace

@@ -17,7 +17,7 @@
 namespace quillomar::client::bridge {
 namespace {
 
-/// What the UI keeps of somebody who has signed in.
+/// Returns the session that the user interface keeps after a sign-in.
 AccountResult<AccountSession> session_of(const AccountResult<Account>& account) {
     if (!account) return fail(account.error());
     return from_core(account->session());

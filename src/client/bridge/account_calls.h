@@ -4,7 +4,8 @@
 #include "client/bridge/account_records.h"
 #include "client/bridge/connect_records.h"
 
-/// The calls that ask the account service. Each waits for the reply, for 30 seconds at most.
+/// Calls to the account service. Each blocks for up to 30 seconds per request. Parameters named `spare` are
+/// ignored.
 namespace quillomar::client::bridge {
 
 // Signing in
@@ -30,19 +31,19 @@ AccountResult<AccountSession> account_refresh(const AccountSession& session);
 Outcome<AccountError> account_change_password(const AccountSession& session,
                                               const std::string& current_password,
                                               const std::string& new_password);
-/// First of all, nothing is signed any more with the keys that were unlocked. The saved login stays.
+/// First revokes the access to unlocked keys. Doesn't remove the saved login.
 Outcome<AccountError> account_logout(const AccountSession& session);
 
-/// Never fails: at worst the answer is "unknown".
+/// Never fails. Returns the status "unknown" if the service can't be reached or its answer isn't valid.
 UpdateCheckResult account_check_for_update(const AccountSession& session);
 
 // Devices
 
 AccountResult<std::vector<DeviceListItem>> account_list_devices(const AccountSession& session);
-/// A refusal of the service is a "no" and no error.
+/// Returns false instead of an error if the service denies the connection.
 AccountResult<bool> account_can_connect(const AccountSession& session, const std::string& device_id);
 
-/// Under the key that this computer has, whatever `palvenor_id` says.
+/// Registers this computer under the id of its own key. Ignores `palvenor_id`.
 AccountResult<DeviceRecord> account_register_device(const AccountSession& session,
                                                     const std::string& palvenor_id,
                                                     const std::string& hostname, const std::string& os,

@@ -2,11 +2,11 @@
 
 #include "base/packed_values.h"
 
-/// What the user interface tells and is told about the account, its devices and updates. Times are texts such
-/// as 2025-03-01T08:15:30+00:00.
+/// The account, its devices and updates, as the user interface sees them. Times are strings such as
+/// 2025-03-01T08:15:30+00:00.
 namespace quillomar::client::bridge {
 
-// What went wrong
+// Errors
 
 enum class AccountErrorKind : std::int32_t {
     InvalidCredentials,
@@ -37,7 +37,7 @@ struct AccountOperationResult {
     JSON_RECORD(AccountOperationResult, error)
 };
 
-// Who is signed in
+// The signed-in user
 
 enum class Role : std::int32_t { Superadmin, Admin, Operator, Viewer };
 JSON_ENUM(Role, Superadmin, Admin, Operator, Viewer)
@@ -63,8 +63,8 @@ struct UserProfile {
                 max_concurrent_remote_sessions, connect_rv2_required, mfa_enabled)
 };
 
-/// Who is signed in. Calls that ask the account service take it as it was once given; they know its newest
-/// tokens themselves.
+/// The signed-in user. The user interface may keep using the same AccountSession after its tokens were
+/// renewed, because the library finds the newest tokens on its own. `spare` isn't used.
 struct AccountSession {
     std::string base_url;
     std::optional<std::string> access_token = {};
@@ -73,7 +73,7 @@ struct AccountSession {
     std::optional<std::string> spare = {};
     JSON_RECORD(AccountSession, base_url, access_token, refresh_token, user, spare)
 };
-/// A restored session may come with an error that tells what was wrong with its file.
+/// Result of restoring a login. If there was a problem with its file, it can contain a session and an error.
 struct AccountSessionResult {
     std::optional<AccountSession> session = {};
     std::optional<AccountErrorInfo> error = {};
@@ -81,14 +81,14 @@ struct AccountSessionResult {
 };
 
 enum class TotpLoginState : std::int32_t {
-    Pending2Fa,  ///< a code is to be verified
-    Unbound,     ///< the second factor is to be enrolled first
+    Pending2Fa,  ///< the user must enter a code
+    Unbound,     ///< the second factor must be set up first
 };
 JSON_ENUM(TotpLoginState, Pending2Fa, Unbound)
 struct TotpLoginChallenge {
     TotpLoginState state{};
     std::string token_type;
-    std::string access_token;  ///< good for the next step alone
+    std::string access_token;  ///< only valid for the next step
     std::optional<std::int64_t> expires_in_seconds = {};
     std::vector<std::string> allowed = {};
     JSON_RECORD(TotpLoginChallenge, state, token_type, access_token, expires_in_seconds, allowed)
@@ -143,7 +143,7 @@ struct DeviceOwnerProfile {
 };
 struct DeviceListItem {
     std::string id;
-    std::string palvenor_id;  ///< the id that the device registered with
+    std::string palvenor_id;  ///< id under which the device was registered
     std::string hostname;
     std::string os;
     DeviceStatus status{};
@@ -154,7 +154,7 @@ struct DeviceListItem {
     /// "owner_self", "owner_descendant", "group_acl" or "platform_admin"
     std::optional<std::string> visibility_reason = {};
     bool can_connect = false;
-    std::optional<std::string> connectable_host_id = {};  ///< where a connection to the device goes
+    std::optional<std::string> connectable_host_id = {};  ///< host id to connect to, for this device
     std::optional<std::string> host_id = {};
     bool host_online = false;
     std::optional<std::string> host_last_seen_at = {};

@@ -3,7 +3,7 @@
 #include "client/account/sign_in_records.h"
 #include "client/bridge/account_records.h"
 
-/// The signed-in account, as the user interface holds it and as the library does.
+/// Converts the signed-in account between the types of the user interface and of the library.
 namespace quillomar::client::bridge {
 
 AccountSession from_core(const client::AccountSession& session);

@@ -57,7 +57,7 @@ namespace connect_error = transport::connect_error;
 using Connect = ConnectErrorInfo;
 using enum ConnectErrorKind;
 
-/// Protocol errors that the UI tells from each other; the text is the code.
+/// Messages of protocol errors that are also used as error codes, because the user interface handles them.
 constexpr std::string_view kProtocolCodes[] = {
     "quota",
     "path_denied",

@@ -5,7 +5,7 @@
 #include "client/bridge/connect_records.h"
 #include "transport/connect_error.h"
 
-/// How the library's errors are told to the user interface, which goes by their codes.
+/// Converts the library's errors to those of the user interface, which identifies them by their codes.
 namespace quillomar::client::bridge {
 
 AccountErrorInfo from_core(const AccountError& error);

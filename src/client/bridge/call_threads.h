@@ -9,16 +9,19 @@
 
 namespace quillomar::client::bridge {
 
-/// Runs calls, each on a thread that has nothing else to do: one that waits for a minute holds up no other.
+/// A thread pool that grows as needed. Every call gets a thread immediately, so a call that blocks doesn't
+/// delay others.
 class CallThreads {
  public:
     using Work = std::move_only_function<void()>;
 
     static CallThreads& of_process();
 
-    /// Fails when there is no thread to be had; the work is then gone.
+    /// Runs `work` on an idle or new thread. Returns an error, and discards `work`, if no thread can be
+    /// started.
     Outcome<base::IoError> run(Work work);
-    /// The same, after the work that was given here before; here and now when there is no thread.
+    /// Like run(), but runs after all work that was passed to this function before. Runs `work` on the
+    /// calling thread if no thread can be started.
     void run_in_order(Work work);
 
  private:
@@ -30,8 +33,8 @@ class CallThreads {
     void run_ordered();
 
     std::mutex free_lock_;
-    std::condition_variable arrival_;  ///< wakes one thread: calls are made all the time
-    std::deque<Work> waiting_;         ///< never more than threads are idle
+    std::condition_variable arrival_;  ///< wakes a single thread, because calls are frequent
+    std::deque<Work> waiting_;         ///< at most as many as there are idle threads
     std::size_t idle_ = 0;
     base::Guarded<Ordered> ordered_;
 };

@@ -8,12 +8,12 @@
 namespace quillomar::client::bridge {
 namespace {
 
-TEST(CallThreads, EachCallHasAThreadOfItsOwn) {
+TEST(CallThreads, EachCallRunsOnASeparateThread) {
     constexpr int kCalls = 20;
     std::latch all_there(kCalls), done(2 * kCalls);
     for (int i = 0; i < kCalls; ++i) {
         ASSERT_TRUE(CallThreads::of_process().run([&] {
-            all_there.arrive_and_wait();  // never, if one of them waited for another
+            all_there.arrive_and_wait();  // never returns if the calls run one by one
             done.count_down();
         }));
     }

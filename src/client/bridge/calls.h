@@ -6,28 +6,29 @@
 #include "client/bridge/trust_records.h"
 #include "client/video/lent_frame.h"
 
-/// The calls of the client library `quillomar_client_ui`, as the user interface makes them. This table is all
-/// that the two sides have to agree on: a call's number, its arguments one after the other and its answer, in
-/// the form of base/packed_values.h.
+/// The functions of the client library `quillomar_client_ui` that the user interface calls. This table is the
+/// complete interface: it contains the number, arguments and result of each call. They are encoded as
+/// described in base/packed_values.h.
 ///
-/// A call that may fail says so in the `error` of its answer, whose code is for programs and whose message
-/// for people.
+/// Calls that can fail report this in the `error` field of their result. It contains a code for programs and
+/// a message for users.
 ///
-/// Beside these the library has quillomar_frame_acquire() and quillomar_frame_release().
+/// In addition, the library exports quillomar_frame_acquire() and quillomar_frame_release().
 extern "C" {
 
-/// What interface_hash() gives there. With another number than here, the two don't understand each other.
+/// Returns the library's interface_hash(). If the caller's hash is different, the two versions are
+/// incompatible.
 std::int32_t quillomar_interface_hash();
 
-/// Makes a call. Its answer goes to the poster with the same `port`, whenever it is there.
+/// Starts a call. The result is passed to the poster, together with `port`.
 void quillomar_call(std::int32_t function, std::int64_t port, const std::uint8_t* arguments,
                     std::size_t length);
-/// Any thread may call the poster, which copies the answer: a byte 0 and the result, or a byte 1 and the text
-/// with which the call has failed.
+/// Receives the results of calls, on any thread. Must copy `answer`: a byte 0 followed by the result, or a
+/// byte 1 followed by an error message if the call itself has failed.
 using QuillomarPoster = void(std::int64_t port, const std::uint8_t* answer, std::size_t length);
 void quillomar_set_poster(QuillomarPoster* post);
 
-/// For the calls that answer at once. The answer goes back to quillomar_free().
+/// Makes a call whose mode is Sync, and returns its result. Pass the result to quillomar_free() afterwards.
 std::uint8_t* quillomar_call_sync(std::int32_t function, const std::uint8_t* arguments, std::size_t length,
                                   std::size_t* answer_length);
 void quillomar_free(std::uint8_t* answer, std::size_t length);
@@ -170,12 +171,12 @@ void quillomar_free(std::uint8_t* answer, std::size_t length);
 
 namespace quillomar::client::bridge {
 
-/// How a call runs.
+/// How a call is executed.
 enum class CallMode : std::uint8_t {
-    Sync,          ///< at once, on the caller's thread: see quillomar_call_sync()
-    Ordered,       ///< on another thread, after the ordered calls that were made before it
-    AfterOrdered,  ///< the same, but it holds up none that come after it
-    Free,          ///< on another thread, side by side with all others
+    Sync,          ///< on the caller's thread, with quillomar_call_sync()
+    Ordered,       ///< on another thread, after all earlier Ordered calls
+    AfterOrdered,  ///< like Ordered, but later Ordered calls don't wait for it
+    Free,          ///< on another thread, concurrently with all other calls
 };
 
 template <typename Signature>
@@ -186,7 +187,7 @@ struct CallForm<Result(Parameters...)> {
     using Arguments = std::tuple<Parameters...>;
 };
 
-/// Each call as a type: `call::account_refresh::Answer`.
+/// One type per call, for example `call::account_refresh::Answer`.
 namespace call {
 
 #define QUILLOMAR_CALL(number_, mode_, name_, ...)                   \
@@ -201,8 +202,8 @@ QUILLOMAR_CALLS(QUILLOMAR_CALL)
 
 }  // namespace call
 
-/// The same number on both sides only if they were built with the same calls and records. (A template, so
-/// that only those who ask for it build it.)
+/// Returns a hash of all calls and records. It is identical on both sides only if they were built with the
+/// same interface. This is a template so that it is compiled only where it is used.
 template <typename = void>
 std::int32_t interface_hash() {
     std::string form;

@@ -22,7 +22,7 @@ std::expected<ClientIdentity, ConnectErrorInfo> told(
                           .key_path = path};
 }
 
-/// Copies a key that must have exactly this length.
+/// Copies a key. Returns an error if its length is wrong.
 Outcome<ConnectErrorInfo> copy_key(ByteView from, std::span<std::uint8_t> to, std::string_view name) {
     if (from.size() != to.size())
         return invalid_params(fmt::format("{} length must be {}, got {}", name, to.size(), from.size()));

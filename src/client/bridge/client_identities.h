@@ -4,11 +4,11 @@
 #include "client/bridge/connect_records.h"
 #include "transport/identity.h"
 
-/// Computers' keys, which the user interface picks by their files.
+/// Loads the keys of computers from files.
 namespace quillomar::client::bridge {
 
 std::expected<ClientIdentity, ConnectErrorInfo> client_identity_load(const std::string& path);
-/// Makes a key where no file is.
+/// Creates a key if the file doesn't exist.
 std::expected<ClientIdentity, ConnectErrorInfo> client_identity_load_or_create(const std::string& path);
 
 std::expected<transport::DeviceIdentity, ConnectErrorInfo> build_core_identity(

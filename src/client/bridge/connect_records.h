@@ -3,11 +3,10 @@
 #include "base/packed_values.h"
 #include "crypto/secret_buffer.h"
 
-/// What the user interface tells and is told about relays and connecting to hosts, and what can go wrong
-/// there.
+/// Relays, connections to hosts, and their errors, as the user interface sees them.
 namespace quillomar::client::bridge {
 
-// What went wrong
+// Errors
 
 enum class ConnectErrorKind : std::int32_t {
     Io,
@@ -35,9 +34,9 @@ struct OperationResult {
     JSON_RECORD(OperationResult, error)
 };
 
-// Relays and connecting
+// Relays and connections
 
-/// Who a computer is: an Ed25519 key from a file.
+/// The Ed25519 key of a computer, loaded from a file.
 struct ClientIdentity {
     crypto::SecretBuffer secret_key;
     Bytes public_key;
@@ -51,7 +50,7 @@ struct ClientIdentityResult {
     JSON_RECORD(ClientIdentityResult, identity, error)
 };
 
-/// How the nearest relay is chosen, and when another one takes its place.
+/// Settings for choosing a relay, as in transport::PopSelectorConfig. `spare_ms` isn't used.
 struct PopSelectorConfigDto {
     std::int32_t samples_per_pop = 3;
     std::int32_t sample_timeout_ms = 800;
@@ -72,11 +71,12 @@ struct PopSelectorConfigDto {
 struct PopMetadata {
     std::string region;
     std::string udp_endpoint;  ///< with a host name
-    std::string udp_address;   ///< the same with an IP address
+    std::string udp_address;   ///< like udp_endpoint, but with an IP address
     std::string tcp_endpoint;
     bool enabled = false;
     JSON_RECORD(PopMetadata, region, udp_endpoint, udp_address, tcp_endpoint, enabled)
 };
+/// The relay in use, and why it was chosen. `switched` is true if it has replaced another one.
 struct SelectedPop {
     PopMetadata pop;
     std::optional<std::int32_t> rtt_ms;
@@ -87,6 +87,8 @@ struct SelectedPop {
 
 enum class PopProbeState : std::int32_t { Idle, Probing, Ready, Failed, NoAssignedPops };
 JSON_ENUM(PopProbeState, Idle, Probing, Ready, Failed, NoAssignedPops)
+/// State of measuring the relays. `probe_finished` is true after a measurement has ended, otherwise
+/// std::nullopt.
 struct PopProbeStatus {
     PopProbeState state{};
     std::string display_text;
@@ -96,6 +98,8 @@ struct PopProbeStatus {
     JSON_RECORD(PopProbeStatus, state, display_text, failed, probe_finished, rtt_ms)
 };
 
+/// A request to connect to a host. `client_time_ms` isn't used. `password_flags` is true if `password` is a
+/// one-time code.
 struct ConnectParams {
     std::string host_id;
     ClientIdentity identity;

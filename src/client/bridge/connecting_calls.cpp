@@ -17,26 +17,26 @@
 namespace quillomar::client::bridge {
 namespace {
 
-/// What went wrong with the controller key, as connecting tells it.
+/// Converts an error of the controller key to an error of connect_v2().
 ConnectErrorInfo key_error(const TrustBridgeErrorInfo& error) {
     return {ConnectErrorKind::Crypto, error.code, error.message};
 }
 
-/// An even number of pixels that makes a display.
+/// Returns `preferred`, rounded down to an even number, or `otherwise` if it is missing or too small.
 std::uint32_t display_length(std::optional<std::int32_t> preferred, std::uint32_t otherwise) {
     constexpr std::int32_t kShortest = 16;
     return preferred >= kShortest ? static_cast<std::uint32_t>(*preferred) & ~1u : otherwise;
 }
 
-/// The longer side of a picture that has this shape and fits into the display.
+/// Returns the longer side of a video frame with the proportions of `shape` that fits into `display`.
 std::uint16_t long_edge_within(codec::Size display, codec::Size shape) {
-    constexpr std::uint32_t kShortest = 360, kLongest = 7680;  // that a host can be asked for
+    constexpr std::uint32_t kShortest = 360, kLongest = 7680;  // range that hosts accept
     const codec::Size fitted = codec::fit_size_within(shape, display);
     return static_cast<std::uint16_t>(std::clamp(std::max(fitted.width, fitted.height), kShortest, kLongest));
 }
 
-/// Has the host send no larger pictures than the caller wants to show. What shape they have is known only
-/// once the host has answered; most displays are as wide as this one.
+/// Starts the session, and limits the video to the size of the caller's display. The proportions of the video
+/// are unknown until the host has answered, so it first assumes a 16:9 display.
 Outcome<transport::ConnectError> start_session(client::Session& session, const ConnectParams& params,
                                                Duration patience) {
     constexpr codec::Size kUsualShape{7680, 4320};
@@ -91,7 +91,7 @@ std::expected<Session, ConnectErrorInfo> connect_v2(const ConnectParams& params,
     if (!ticket) return fail(key_error(ticket.error()));
     if (const auto usable = require_controller_hardware(); !usable) {
         ConnectErrorInfo error = key_error(usable.error());
-        // The UI goes by the reason before the first colon.
+        // The user interface uses the text before the first colon as the reason.
         error.message = fmt::format("{}: {}", usable.error().field.value_or(""), error.message);
         return fail(std::move(error));
     }

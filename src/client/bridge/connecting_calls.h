@@ -6,19 +6,20 @@
 
 namespace quillomar::client::bridge {
 
-/// A call that fails for its caller, without an answer.
+/// The call itself has failed, so there is no result record.
 struct CallFailed {
     std::string message;
 };
 
-/// Connects to a host and begins its pictures. Waits for people and networks, within about the time-out.
+/// Connects to a host and starts the video. Blocks while the user or the network must answer, for about
+/// `timeout_ms`.
 std::expected<Session, ConnectErrorInfo> connect_v2(const ConnectParams& params,
                                                     std::int64_t controller_key_session);
 
-/// Ends a session; calls that still use it come to their end.
+/// Ends a session. Calls on other threads that still use it return normally.
 Outcome<ConnectErrorInfo> session_disconnect(std::int64_t session_id);
 
-/// Connects nothing: an older way that only gives a name to what was typed.
+/// Obsolete. Doesn't connect, but only returns a name that is derived from `host`.
 std::expected<std::string, CallFailed> connect(const std::string& host);
 
 std::expected<client::ConnectParams, ConnectErrorInfo> build_core_params(const ConnectParams& params);

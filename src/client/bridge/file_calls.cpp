@@ -16,13 +16,13 @@ using State = FileTransferStateDto;
 
 std::int64_t now_ms() { return saturated(base::unix_time_ms()); }
 
-/// Each exchange with a host has a number of its own.
+/// Returns a new id for each request to a host.
 std::uint64_t next_transfer_id() {
     static std::atomic<std::uint64_t> next = 10000;
     return next++;
 }
 
-/// A file on its way here, and what is told of it.
+/// A download and its status.
 class FileTransferJob : public QueuedPull {
  public:
     FileTransferJob(std::int64_t session_id, std::uint64_t transfer_id, std::uint64_t expected_size) {
@@ -100,7 +100,7 @@ std::expected<std::shared_ptr<FileTransferJob>, ConnectErrorInfo> find_transfer(
 FileEntryInfo told(const protocol::FileListEntry& entry) {
     return {.name = entry.name,
             .path = entry.path,
-            .kind = static_cast<FileEntryKindDto>(entry.kind),  // the wire has the same numbers
+            .kind = static_cast<FileEntryKindDto>(entry.kind),  // the protocol uses the same numbers
             .size_bytes = saturated(entry.size),
             .modified = saturated(entry.modified),
             .flag = entry.flag,

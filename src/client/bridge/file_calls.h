@@ -3,16 +3,17 @@
 #include "base/result.h"
 #include "client/bridge/file_records.h"
 
-/// The files of the remote computer.
+/// Access to the files of the remote computer.
 namespace quillomar::client::bridge {
 
 std::expected<FileOpenInfo, ConnectErrorInfo> session_file_open(std::int64_t session_id);
-/// One page of at most 64 entries; a negative limit asks for what lies in subfolders too.
+/// Returns one page of up to 64 entries. A negative limit also lists the contents of subfolders.
 std::expected<FileListPage, ConnectErrorInfo> session_file_list_directory(
     std::int64_t session_id, const std::string& root, const std::string& path, std::int32_t offset,
     std::int32_t limit, bool include_hidden);
 
-/// Begins to fetch a file, and tells how it goes from then on: its last status stays.
+/// Starts to download a file. session_file_transfer_status() returns its progress, and its final status
+/// afterwards.
 FileTransferStartResult session_start_file_pull(std::int64_t session_id, const std::string& root,
                                                 const std::string& remote_path,
                                                 const std::string& destination_dir,

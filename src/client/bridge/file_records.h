@@ -2,16 +2,16 @@
 
 #include "client/bridge/connect_records.h"
 
-/// What the user interface is told about the files of the remote computer.
+/// The files of the remote computer, as the user interface sees them.
 namespace quillomar::client::bridge {
 
 struct FileOpenInfo {
     bool list_granted = false;
     bool read_granted = false;
     bool write_granted = false;
-    std::int32_t jobs = 0;          ///< transfers at a time
-    std::int64_t file_bytes = 0;    ///< the host's limit for one file
-    std::int64_t queued_bytes = 0;  ///< and for all running transfers
+    std::int32_t jobs = 0;          ///< number of simultaneous transfers
+    std::int64_t file_bytes = 0;    ///< maximum size of a file
+    std::int64_t queued_bytes = 0;  ///< maximum size of all running transfers together
     JSON_RECORD(FileOpenInfo, list_granted, read_granted, write_granted, jobs, file_bytes, queued_bytes)
 };
 struct FileOpenUiResult {
@@ -21,6 +21,7 @@ struct FileOpenUiResult {
 };
 enum class FileEntryKindDto : std::int32_t { File, Directory, Symlink, Drive };
 JSON_ENUM(FileEntryKindDto, File, Directory, Symlink, Drive)
+/// A file or folder. `modified` is in seconds since the Unix epoch. `flag` is always false.
 struct FileEntryInfo {
     std::string name;
     std::string path;

@@ -12,8 +12,9 @@
 namespace quillomar::client::bridge {
 namespace {
 
-constexpr Duration kFrameWait = 100ms;  // most of what a still session costs is to ask for it
-/// Two of them still have a sum, whatever the host says.
+// long, because polling causes most of the CPU usage of an idle session
+constexpr Duration kFrameWait = 100ms;
+/// Limits coordinates and lengths from the host, so that adding two of them doesn't overflow.
 constexpr std::uint32_t kLongestSide = 1'000'000'000;
 
 RemoteDisplayRectDto told(const protocol::DisplayRect& rect) {
@@ -29,7 +30,8 @@ void tell_cursor(VideoFrame& frame, const FrameContext& context) {
         frame.cursor_y = context.cursor_position->y;
     }
     if (const auto& shape = context.cursor_shape) {
-        frame.cursor_shape_id = static_cast<std::int64_t>(shape->shape_id);  // all its bits tell shapes apart
+        // may become negative, but remains unique
+        frame.cursor_shape_id = static_cast<std::int64_t>(shape->shape_id);
         frame.cursor_width = shape->width;
         frame.cursor_height = shape->height;
         frame.cursor_hot_x = shape->hotspot_x;
@@ -85,7 +87,7 @@ SupportedResolutions told(const protocol::SupportedResolutionsBody& body) {
     return resolutions;
 }
 
-/// The code and the message of a session's end.
+/// Code and message of the reason why a session has ended.
 using Reason = std::pair<std::string_view, std::string>;
 Reason reason_of(const link_loss::DownlinkSilent& loss) {
     return {"downlink_silent", fmt::format("no authenticated downlink for {} ms", loss.silence / 1ms)};

@@ -3,11 +3,12 @@
 #include "base/result.h"
 #include "client/bridge/session_records.h"
 
-/// How the user interface gets to see a session.
+/// Video frames and events of a session.
 namespace quillomar::client::bridge {
 
-/// What is new in a session; waits 100 ms at most for a picture, which goes to the session's texture, else to
-/// where quillomar_frame_acquire() finds it.
+/// Returns everything that is new in a session. Blocks for up to 100 ms until there is a video frame or an
+/// event. Shows the frame in the session's texture if it has one, otherwise keeps it for
+/// quillomar_frame_acquire().
 VideoFrameResult session_receive_video_frame(std::int64_t session_id);
 
 DisplayTextureResult session_attach_display_texture(std::int64_t session_id, std::int64_t texture_id);

@@ -5,7 +5,7 @@
 namespace quillomar::client::bridge {
 namespace {
 
-/// The wire has eight mouse buttons, and some mice more.
+/// The protocol supports eight mouse buttons, but some mice have more.
 std::uint16_t mouse_buttons(std::int32_t pressed) { return static_cast<std::uint8_t>(std::max(pressed, 0)); }
 
 protocol::KeyEventAction wire(KeyAction action) {

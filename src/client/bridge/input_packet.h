@@ -5,7 +5,7 @@
 
 namespace quillomar::client::bridge {
 
-/// An event of the user interface as it goes to the host.
+/// Converts an event of the user interface to the format of the protocol.
 protocol::InputEventPacket input_packet(const InputEvent& event);
 
 }  // namespace quillomar::client::bridge

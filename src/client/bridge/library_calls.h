@@ -2,16 +2,18 @@
 
 #include "client/bridge/trust_records.h"
 
-/// What the library is, and what it finds on this computer.
+/// Information about the library and this computer, and settings for the whole process. The functions named
+/// "hardware" report which software decoders are available.
 namespace quillomar::client::bridge {
 
 std::string client_product_version();
 std::string client_source_commit();
 
-/// Where everything is kept from now on that belongs to the user.
+/// Sets the folder in which the user's data is stored.
 void set_data_home(const std::string& path);
 
-/// The codec that new connections ask for: 0 for none in particular. One that can't be had is ignored.
+/// Sets the codec that new connections prefer, as a position in kCodecPreferences. 0 means no preference.
+/// Ignores codecs that aren't available.
 void set_codec_preference(std::int32_t preference);
 std::int32_t codec_preference();
 

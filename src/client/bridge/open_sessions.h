@@ -9,18 +9,19 @@
 
 namespace quillomar::client::bridge {
 
-/// For a number that is no open session's.
+/// Returns the error for an id that doesn't belong to an open session.
 std::unexpected<ConnectErrorInfo> session_not_found(std::int64_t id);
 
-/// The sessions of this process by the numbers that the user interface has for them. A session is here until
-/// it is disconnected, also when its link is lost. Whoever has got one may use it for as long as he likes.
+/// The sessions of this process, by the ids that the user interface uses. A session stays here until it is
+/// disconnected, even if its connection is lost. Callers can keep using a session after it was removed.
+/// Thread-safe.
 class OpenSessions {
  public:
     using Found = std::expected<std::shared_ptr<client::Session>, ConnectErrorInfo>;
 
     static OpenSessions& of_process();
 
-    /// Its number: 1, 2, 3 and so on, never the same twice.
+    /// Returns the id of the session. Ids start at 1 and aren't reused.
     std::int64_t insert_session(std::shared_ptr<client::Session> session);
     Found find(std::int64_t id) const;
     Found remove(std::int64_t id);

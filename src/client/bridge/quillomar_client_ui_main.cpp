@@ -15,11 +15,12 @@
 #include "client/bridge/session_fact_calls.h"
 #include "client/bridge/trust_calls.h"
 
-/// The functions that the shared library exports. Each call of the table runs the function of its name.
+/// The exported functions of the shared library. They dispatch each call in the table to the function with
+/// the same name.
 namespace quillomar::client::bridge {
 namespace {
 
-/// An answer as it goes to the user interface; it may hold a key.
+/// An encoded result. It is wiped afterwards because it may contain a key.
 using AnswerBytes = crypto::SecretBuffer;
 
 AnswerBytes failed(std::string_view message) {
@@ -35,13 +36,14 @@ AnswerBytes answered(const Answer& answer) {
     return bytes;
 }
 
-// The errors that calls end with, as the answers' records have them.
+// Convert errors to the types that the results contain.
 const AccountErrorInfo& told(const AccountErrorInfo& error) { return error; }
 const ConnectErrorInfo& told(const ConnectErrorInfo& error) { return error; }
 const TrustBridgeErrorInfo& told(const TrustBridgeErrorInfo& error) { return error; }
 AccountErrorInfo told(const AccountError& error) { return from_core(error); }
 
-/// A function gives the answer itself, or what its first field holds; either of them may be an error instead.
+/// Converts the return value of a function to the result record of the call. It can be the record itself, the
+/// value of the record's first field, or an error.
 template <typename Answer, typename Given>
 AnswerBytes answer_with(Given given) {
     if constexpr (std::is_same_v<Given, Answer>) {
@@ -61,7 +63,7 @@ AnswerBytes answer_with(Given given) {
     }
 }
 
-/// A call whose arguments have been read. Running it gives its answer.
+/// A call with decoded arguments. Running it returns the encoded result.
 using ReadyCall = std::move_only_function<AnswerBytes()>;
 
 template <typename Call, typename Function>
@@ -96,7 +98,7 @@ constexpr Entry kEntries[] = {
 #undef QUILLOMAR_CALL
 };
 
-/// The call of this number, if that is how it runs.
+/// Returns the call with this number, or nullptr if there is none or if its mode is different.
 const Entry* find_call(std::int32_t function, bool sync) {
     const Entry* entry = std::ranges::find(kEntries, function, &Entry::number);
     return entry != std::end(kEntries) && (entry->mode == CallMode::Sync) == sync ? entry : nullptr;
@@ -105,7 +107,7 @@ AnswerBytes no_such_call(std::int32_t function) {
     return failed("there is no such call here: " + std::to_string(function));
 }
 
-/// What goes wrong in a call is told to its caller, and harms no other.
+/// Runs a call. Reports exceptions to its caller, so that they don't affect other calls.
 AnswerBytes run(ReadyCall& call) {
     try {
         return call();

@@ -5,30 +5,31 @@
 #include "client/live/session.h"
 #include "transport/pop_selector.h"
 
-/// The relay that this process uses, and how choosing one has gone.
+/// The relay that this process uses, and the progress of choosing it.
 namespace quillomar::client::bridge {
 
-/// "POP-" and its region.
+/// Returns "POP-" followed by the relay's region.
 std::string pop_label(const transport::SelectedPop& pop);
 std::optional<std::uint32_t> pop_rtt_ms(const transport::SelectedPop& pop);
 
-/// A session has come by this relay.
+/// Records that a session uses this relay.
 void note_pop_in_use(const transport::SelectedPop& pop);
 
-/// The relay's label, or a word about why there is none.
+/// Returns the relay's label, or a message if there is none.
 std::optional<std::string> quillomar_get_active_pop();
 PopProbeStatus quillomar_get_pop_probe_status();
 std::optional<std::uint32_t> quillomar_get_pop_rtt_ms();
 
-/// Measures all relays, and says so in the status.
+/// Measures all relays and updates the status.
 Outcome<ConnectErrorInfo> quillomar_probe_active_pop(const AccountSession& session);
 
 transport::PopSelectorConfig build_selector_config(const PopSelectorConfigDto& settings);
 PopSelectorConfigDto pop_selector_config_dto_default();
-/// Those of the built-in directory.
+/// Returns the relays of the built-in directory.
 std::vector<PopMetadata> pop_selector_list_pops();
-/// Nobody can pick a relay, and so none was picked.
+/// Always fails, because relays can't be chosen manually.
 Outcome<ConnectErrorInfo> pop_selector_manual_pin(const std::string& pop_id);
+/// Always returns std::nullopt.
 std::optional<SelectedPop> pop_selector_current_selection();
 
 }  // namespace quillomar::client::bridge

@@ -7,7 +7,8 @@
 
 namespace quillomar::client::bridge {
 
-/// Unsigned numbers as the user interface has them: signed, and the largest one for all that don't fit.
+/// Converts unsigned numbers to the signed types of the user interface. Numbers that don't fit become the
+/// maximum.
 constexpr std::int32_t saturated(std::uint32_t number) {
     return static_cast<std::int32_t>(
         std::min(number, std::uint32_t{std::numeric_limits<std::int32_t>::max()}));
@@ -17,7 +18,8 @@ constexpr std::int64_t saturated(std::uint64_t number) {
         std::min(number, std::uint64_t{std::numeric_limits<std::int64_t>::max()}));
 }
 
-/// The other way round, and perhaps shorter: a field that has no sign on the wire.
+/// Converts a signed number to an unsigned field of the protocol. Numbers that don't fit become 0 or the
+/// maximum.
 template <typename Field>
 constexpr Field unsigned_field(std::int64_t value) {
     constexpr auto kMost = std::numeric_limits<Field>::max();

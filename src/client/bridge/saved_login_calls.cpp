@@ -18,7 +18,8 @@ namespace {
 using Kind = AccountError::Kind;
 using std::filesystem::path;
 
-/// Makes the session's folder ours, unless it is already. Waits for another client, for 2 seconds at most.
+/// Acquires the lock of the login's folder, unless this process already holds it. Blocks for up to 2 seconds
+/// while another client holds it.
 Outcome<AccountError> ensure_instance_lock(const path& login_path) {
     using Held = std::map<path, base::FileLock>;
     static auto& held = base::immortal<base::Guarded<Held>>();
@@ -32,13 +33,13 @@ Outcome<AccountError> ensure_instance_lock(const path& login_path) {
         } else if (lock.error().kind != Kind::AnotherInstanceRunning || base::monotonic_now() >= deadline) {
             return fail(lock.error());
         } else {
-            std::this_thread::sleep_for(50ms);  // it may also be one of our own threads
+            std::this_thread::sleep_for(50ms);  // another thread of this process may be acquiring it, too
         }
     }
     return {};
 }
 
-/// Whether the file was of no use. The lock has nothing to do with that.
+/// Returns true if the saved login was unusable, and false if only its lock wasn't available.
 bool was_given_up(const AccountError& error) {
     return error.kind == Kind::LegacySessionRemoved || error.kind == Kind::LegacySeedNotRemoved ||
            error.kind == Kind::SessionFileRemoved || error.kind == Kind::SessionFileNotRemoved;

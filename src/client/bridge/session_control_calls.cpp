@@ -36,7 +36,7 @@ protocol::QualityPreset wire(QualityPresetDto preset) {
 
 Told session_send_input_event(std::int64_t session_id, const InputEvent& event) {
     const protocol::InputEventPacket packet = input_packet(event);
-    // A host ends the session when it can't read an event.
+    // Hosts end the session if they receive an invalid event.
     const auto readable = protocol::InputEventPacket::decode(packet.encode().value());
     if (!readable) return invalid_params(base::debug(readable.error()), "invalid_input_event");
     return tell(session_id, session_command::Input{packet});

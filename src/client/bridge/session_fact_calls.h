@@ -2,20 +2,21 @@
 
 #include "client/bridge/session_records.h"
 
-/// How a session is doing. A session that isn't there has nothing to tell; that is no error.
+/// Status and statistics of a session. If the session doesn't exist, the functions return empty results
+/// instead of errors.
 namespace quillomar::client::bridge {
 
 VideoReceiveStats session_stats(std::int64_t session_id);
-/// What session_stats() fills.
+/// Returns the version of the record that session_stats() returns.
 std::int32_t session_stats_shape_v2();
 VideoReceiveStats video_receive_stats_default();
 AudioReceiveStats audio_receive_stats_default();
 
-/// How the session's keys were agreed upon.
+/// Returns the algorithms of the session's key exchange.
 std::optional<std::string> session_crypto(std::int64_t session_id);
-/// The same while any session is open.
+/// Returns the algorithms of the key exchange if any session is open.
 std::optional<std::string> quillomar_get_session_crypto();
-/// The relay that was asked for the host, and how far away it is.
+/// Return the relay through which the session was established, and its round-trip time.
 std::optional<std::string> session_pop_info(std::int64_t session_id);
 std::optional<std::uint32_t> session_pop_rtt_ms(std::int64_t session_id);
 

@@ -5,11 +5,12 @@
 #include "base/video_codec.h"
 #include "client/bridge/connect_records.h"
 
-/// What the user interface tells and is told about a session.
+/// Video, input, settings and statistics of a session, as the user interface sees them.
 namespace quillomar::client::bridge {
 
-// What a session shows
+// Video and events
 
+/// Part of the host's desktop that the video shows, in pixels.
 struct RemoteDisplayRectDto {
     std::int32_t x = 0;
     std::int32_t y = 0;
@@ -17,17 +18,17 @@ struct RemoteDisplayRectDto {
     std::int32_t height = 0;
     JSON_RECORD(RemoteDisplayRectDto, x, y, width, height)
 };
-/// Where the pixels of a frame are: quillomar_frame_acquire() lends them, or a texture has them already.
+/// Where the pixels of a video frame are: in a slot for quillomar_frame_acquire(), or already in a texture.
 enum class DisplayPathDto : std::int32_t { FrameSlot, Texture };
 JSON_ENUM(DisplayPathDto, FrameSlot, Texture)
 struct VideoFrame {
     std::int32_t width = 0;
     std::int32_t height = 0;
-    std::int64_t slot_frame_id = 0;  ///< 0: there is nothing to borrow
+    std::int64_t slot_frame_id = 0;  ///< 0: no frame can be acquired
     DisplayPathDto display_path{};
     std::int64_t route_us = 0;
-    std::string route_note = {};   ///< why the texture has nothing, or nobody
-    std::int64_t captured_us = 0;  ///< the host's clock
+    std::string route_note = {};   ///< why the frame couldn't be shown or stored
+    std::int64_t captured_us = 0;  ///< host's clock
     std::optional<double> cursor_x = {};
     std::optional<double> cursor_y = {};
     std::optional<std::int64_t> cursor_shape_id = {};
@@ -41,6 +42,8 @@ struct VideoFrame {
                 cursor_x, cursor_y, cursor_shape_id, cursor_width, cursor_height, cursor_hot_x, cursor_hot_y,
                 cursor_image, display_rect)
 };
+/// The size of the host's video has changed. `detail` is always 0. `tag` is 3 if the host has restarted the
+/// screen capture, otherwise 5.
 struct DisplaySizeChanged {
     std::int32_t change_seq = 0;
     std::int32_t width = 0;
@@ -60,6 +63,7 @@ struct SupportedResolutionMode {
     std::int32_t pixel_height = 0;
     JSON_RECORD(SupportedResolutionMode, width, height, refresh_hz, hidpi, pixel_width, pixel_height)
 };
+/// Display modes that the host supports. Sizes without "pixel" in their names are logical sizes.
 struct SupportedResolutions {
     std::int32_t display_index = 0;
     std::vector<SupportedResolutionMode> modes = {};
@@ -71,7 +75,7 @@ struct SupportedResolutions {
     std::int32_t current_pixel_height = 0;
     std::optional<bool> current_hidpi = {};
     std::optional<bool> original_hidpi = {};
-    std::int32_t request_id = 0;  ///< of the request that this answers; 0: none
+    std::int32_t request_id = 0;  ///< id of the request that this answers, or 0
     JSON_RECORD(SupportedResolutions, display_index, modes, original_width, original_height, current_width,
                 current_height, current_pixel_width, current_pixel_height, current_hidpi, original_hidpi,
                 request_id)
@@ -82,7 +86,7 @@ struct SessionLinkLost {
     std::string message;
     JSON_RECORD(SessionLinkLost, code, downlink_idle_ms, message)
 };
-/// What is new since the last time. Only a lost link is told again and again.
+/// Everything that is new since the last call. Only `link_lost` is repeated in every result.
 struct VideoFrameResult {
     std::optional<VideoFrame> frame = {};
     std::optional<ConnectErrorInfo> error = {};
@@ -99,7 +103,7 @@ struct DisplayTextureResult {
     JSON_RECORD(DisplayTextureResult, attached, error_text)
 };
 
-// What a session is told
+// Input and settings
 
 enum class InputEventKind : std::int32_t { Keyboard, Mouse, Scroll, Pen };
 JSON_ENUM(InputEventKind, Keyboard, Mouse, Scroll, Pen)
@@ -114,8 +118,10 @@ JSON_ENUM(ScrollPhaseDto, Begin, Update, End, DiscreteTick)
 enum class PenActionDto : std::int32_t { Down, Move, Up, Hover, Cancel };
 JSON_ENUM(PenActionDto, Down, Move, Up, Hover, Cancel)
 
-/// One thing that the person does. Each kind reads its own fields. Positions and distances have 16 fraction
-/// bits.
+/// An input event of the user. Each kind uses only the fields for its device. Positions, distances and
+/// pressures have 16 fractional bits. `repeat` and `key_extra_1` are 1 if a held key repeats. `pen_id` and
+/// `pen_extra_1` to `pen_extra_3` reach the host's desktop, which ignores the latter. All other fields with
+/// "extra" in their names are transmitted, but not used.
 struct InputEvent {
     InputEventKind kind{};
     std::int64_t event_id = 0;
@@ -159,19 +165,19 @@ struct VideoOptions {
     QualityPresetDto quality_preset{};
     double custom_ratio = 1;
     std::int32_t max_long_edge = 0;  ///< in pixels; 0: no limit
-    std::int32_t codec = 0;          ///< without effect: the codec preference counts
+    std::int32_t codec = 0;          ///< ignored; the codec preference is used instead
     JSON_RECORD(VideoOptions, quality_preset, custom_ratio, max_long_edge, codec)
 };
 
-/// The codecs that a person may prefer; nothing: whichever suits. Calls and files know them by their places
-/// here.
+/// The codecs that the user can prefer. std::nullopt means no preference. Calls and stored settings refer to
+/// them by their positions in this array.
 inline constexpr std::optional<VideoCodec> kCodecPreferences[] = {
     {}, VideoCodec::H264, VideoCodec::Vp9, VideoCodec::Vp8, VideoCodec::Av1, VideoCodec::H265};
 constexpr std::int32_t preference_number(std::optional<VideoCodec> codec) {
     return static_cast<std::int32_t>(std::ranges::find(kCodecPreferences, codec) - kCodecPreferences);
 }
 
-// How a session is doing
+// Statistics
 
 struct AudioReceiveStats {
     std::string state;  ///< "not_started", "playing", "interrupted", "disabled", "paused" or "closed"
@@ -181,13 +187,14 @@ struct AudioReceiveStats {
     std::int64_t sample_rate = 0;
     std::int32_t channels = 0;
     std::int64_t packets_received = 0;
+    /// Packets that were accepted for playback.
     std::int64_t packets_gated = 0;
     std::int64_t packets_dropped = 0;
     std::int64_t packets_decoded = 0;
     std::int64_t decode_errors = 0;
     std::int64_t overflows = 0;
     std::int64_t clipped = 0;
-    std::int64_t frames_played = 0;  ///< a frame is one sample for every channel
+    std::int64_t frames_played = 0;  ///< one frame contains one sample per channel
     std::int64_t underruns = 0;
     std::int64_t callbacks = 0;
     std::int64_t stream_errors = 0;
@@ -197,7 +204,8 @@ struct AudioReceiveStats {
                 packets_received, packets_gated, packets_dropped, packets_decoded, decode_errors, overflows,
                 clipped, frames_played, underruns, callbacks, stream_errors, open_attempts, reopens)
 };
-/// Counters count from the session's start.
+/// Statistics since the session's start. `decode_us` is the time for the last frame, `decode_avg_us` the
+/// average of all frames, and `decoder_total_us` a moving average.
 struct VideoReceiveStats {
     std::int64_t frames_decoded = 0;
     double fps = 0;
@@ -211,16 +219,16 @@ struct VideoReceiveStats {
     double rx_kbps = 0;
     double loss_percent = 0;
     std::int64_t repair_messages = 0;
-    std::int64_t repair_chunks = 0;  ///< that they asked for
+    std::int64_t repair_chunks = 0;  ///< chunks requested in these messages
     std::int64_t decode_us = 0;
     std::int64_t decode_avg_us = 0;
     std::int64_t decoder_total_us = 0;
-    bool timing_available = false;  ///< whether the next four are known
+    bool timing_available = false;  ///< always false: the following four fields aren't measured
     std::int64_t readback_us = 0;
     std::int64_t convert_us = 0;
     std::int32_t convert_count = 0;
     std::int64_t worker_pipe_us = 0;
-    std::int64_t latency_us = 0;  ///< one way, from the round trip
+    std::int64_t latency_us = 0;  ///< half of the round-trip time
     std::int64_t queue_len = 0;
     std::int64_t queue_cap = 0;
     std::int64_t frames_incomplete = 0;
@@ -235,6 +243,7 @@ struct VideoReceiveStats {
     std::int64_t decoder_issues = 0;
     std::string decoder_issue;
     AudioReceiveStats audio;
+    /// Time since the host's last message.
     std::optional<std::int64_t> last_heard_ms;
     JSON_RECORD(VideoReceiveStats, frames_decoded, fps, packets_received, codec, width, height,
                 bytes_received, frames_in_progress, chunks_in_progress, rx_kbps, loss_percent,

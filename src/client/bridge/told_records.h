@@ -4,9 +4,10 @@
 #include "client/account/registration_records.h"
 #include "client/bridge/account_records.h"
 
-/// The account's records as the user interface is told of them. Its own have fields of the same names, with
-/// plainer values: times and most enumerations are texts there. They are copied by the lists that JSON_RECORD
-/// has, so that no field can be forgotten.
+/// Converts the client library's account records to those of the user interface (told()) and back (held()).
+/// Both have fields with the same names, but the user interface uses simpler types: times and most
+/// enumerations are strings. Fields are matched by the lists in JSON_RECORD, so a missing field is a compile
+/// error.
 namespace quillomar::client::bridge {
 
 template <typename Told>
@@ -15,7 +16,7 @@ Role told(client::Role role);
 TotpLoginState told(client::TotpLoginState state);
 DeviceStatus told(client::DeviceStatus status);
 
-/// The other way round. What the user interface isn't told of stays empty.
+/// Converts a record back. Fields that the user interface doesn't have remain empty.
 template <typename Held>
 Held held(const auto& record);
 client::Role held(Role role);
@@ -25,7 +26,7 @@ namespace told_detail {
 template <typename Record>
 constexpr std::size_t kFields = std::tuple_size_v<decltype(std::declval<Record&>().json_fields())>;
 
-/// The number of the record's field that has this name.
+/// Returns the position of the record's field with this name, or kFields if there is none.
 template <typename Record>
 constexpr std::size_t place_of(std::string_view name) {
     std::size_t place = 0;
@@ -33,7 +34,7 @@ constexpr std::size_t place_of(std::string_view name) {
     return place;
 }
 
-/// Calls `copy` with each field of the first record and the one of the other that has the same name.
+/// Calls `copy` with each field of `record` and the field of `other` that has the same name.
 template <typename Record, typename Other, typename Copy>
 void match_fields(Record& record, Other& other, Copy copy) {
     const auto fields = record.json_fields();
@@ -72,7 +73,7 @@ void hold(const From& from, To& to) {
         to = from;
     } else if constexpr (std::is_enum_v<From>) {
         to = held(from);
-    } else if (from) {  // an enumeration's text
+    } else if (from) {  // name of an enumerator
         to = base::json_value_of<typename To::value_type>(*from);
     }
 }

@@ -45,7 +45,7 @@ Outcome<Error> verify(const TrustSnapshotBundle& bundle) {
 }
 
 std::expected<ControllerChangeRequest, Error> request_of(const ControllerChangeArtifactRequestDto& request) {
-    // Numbers cross the bridge signed and are meant as the unsigned ones of the same bits.
+    // The interface only has signed numbers. They represent unsigned numbers with the same bits.
     ControllerChangeRequest change{
         .account_id = request.account_id,
         .authorizing_decision_id = request.authorizing_decision_id,

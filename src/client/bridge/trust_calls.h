@@ -5,8 +5,9 @@
 #include "client/bridge/trust_records.h"
 #include "client/trust/controller_keys.h"
 
-/// The calls about whom this computer trusts, and about its controller key. What they ask for is done in
-/// client/trust; two of them do without a translation, and stand there.
+/// Calls for the controller key of this computer and for the controllers that the account trusts. Most of
+/// them only convert the arguments and results of functions in client/trust. Calls that need no conversion
+/// are declared there.
 namespace quillomar::client::bridge {
 
 std::expected<TrustLocalStatus, TrustBridgeErrorInfo> trust_local_status();
@@ -18,30 +19,31 @@ std::string trust_use_account(const std::string& account_id);
 
 // Key sessions
 
-/// The key session that signing calls name; -1 when there is no such number any more.
+/// Returns the key session that must be passed to calls that sign. Returns -1 if its number is too large.
 std::int64_t trust_controller_key_session();
-/// All numbers given out before are refused from now on.
+/// Invalidates all key sessions that were returned before.
 void trust_forget_unlocked_controller_keys();
-/// Nothing signs any more in this process.
+/// Permanently prevents this process from signing.
 void trust_refuse_controller_key_signing();
-/// The same, and waits up to 2 seconds for signatures under way; whether they have ended.
+/// Like trust_refuse_controller_key_signing(), but also blocks for up to 2 seconds until running signatures
+/// have ended. Returns false if they haven't.
 bool trust_shutdown_controller_keys();
 
 // The controller key
 
 std::expected<ControllerKeyRecoveryResult, TrustBridgeErrorInfo> trust_regenerate_unusable_controller_key(
     const std::string& account_id, const std::string& device_label);
-/// A proof for the account service that this device has its key.
+/// Proves to the account service that this device has its controller key.
 std::expected<DevicePopSignature, TrustBridgeErrorInfo> trust_sign_device_pop(const std::string& account_id,
                                                                               const std::string& challenge,
                                                                               std::int64_t key_session);
 
-/// Signs a change of the account's controllers.
+/// Signs a change of the controllers that belong to the account.
 std::expected<ControllerChangeArtifactExportDto, TrustBridgeErrorInfo>
 trust_export_controller_change_artifact(const ControllerChangeArtifactRequestDto& request,
                                         std::int64_t key_session);
 
-// Its enrolment
+// Enrolment of the controller key
 
 std::expected<ControllerEnrollmentResult, TrustBridgeErrorInfo> trust_enroll_controller_key(
     const AccountSession& session, const std::optional<std::string>& device_label, std::int64_t key_session);

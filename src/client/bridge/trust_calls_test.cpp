@@ -12,7 +12,7 @@
 namespace quillomar::client::bridge {
 namespace {
 
-TEST(TrustCalls, TellOfTheControllerKeyAndProveIt) {
+TEST(TrustCalls, ReportTheControllerKeyAndSignItsProof) {
     testing::HomeWithKeyStore home;
     home.environment().unset("QUILLOMAR_TRUST_STATE_DIR");
     EXPECT_FALSE(trust_local_status()->controller_key);
@@ -37,7 +37,7 @@ TEST(TrustCalls, TellOfTheControllerKeyAndProveIt) {
     EXPECT_EQ(trust_sign_device_pop("account-1", "challenge", -1).error().code, "auth_canceled");
 }
 
-TEST(TrustCalls, ConnectingNeverUsesTheKeyOfAnotherAccount) {
+TEST(TrustCalls, ConnectingNeverUsesAnotherAccountsKey) {
     testing::HomeWithKeyStore home;
     home.environment().unset("QUILLOMAR_TRUST_STATE_DIR");
     ASSERT_TRUE(trust_generate_controller_key("account-1", "laptop"));
@@ -50,7 +50,7 @@ TEST(TrustCalls, ConnectingNeverUsesTheKeyOfAnotherAccount) {
     AccountKeyFiles::choose({});
 }
 
-TEST(TrustCalls, ExportAChangeOfTheControllersThatThisOneSigns) {
+TEST(TrustCalls, ExportASignedControllerChange) {
     testing::HomeWithKeyStore home;
     home.environment().unset("QUILLOMAR_TRUST_STATE_DIR");
     const auto key = trust_generate_controller_key("account-1", "laptop").value();

@@ -3,8 +3,8 @@
 #include "base/packed_values.h"
 #include "client/trust/kept_records.h"
 
-/// What the user interface tells and is told about this computer's controller key and whom it trusts. Binary
-/// values are texts in hexadecimal.
+/// The controller key of this computer and the controllers that the account trusts, as the user interface
+/// sees them. Binary values are hexadecimal strings.
 namespace quillomar::client::bridge {
 
 using client::ControllerEnrollmentSummary;
@@ -19,7 +19,7 @@ struct ControllerKeySummaryResult {
 };
 struct ControllerKeyRecoveryResult {
     std::optional<ControllerKeySummary> summary = {};
-    std::optional<std::string> stale_backup_path = {};  ///< a copy of the trust state with the old key
+    std::optional<std::string> stale_backup_path = {};  ///< copy of the trust state with the old key
     std::optional<TrustBridgeErrorInfo> error = {};
     JSON_RECORD(ControllerKeyRecoveryResult, summary, stale_backup_path, error)
 };
@@ -33,7 +33,7 @@ struct ControllerHardwareStatus {
 
 struct ControllerEnrollmentResult {
     std::optional<ControllerEnrollmentSummary> enrollment = {};
-    bool reused_marker = false;  ///< an earlier request still stands, nothing was sent
+    bool reused_marker = false;  ///< an earlier request is still valid, so no new one was sent
     std::optional<TrustBridgeErrorInfo> error = {};
     JSON_RECORD(ControllerEnrollmentResult, enrollment, reused_marker, error)
 };
@@ -49,7 +49,7 @@ struct TrustLatchImportResult {
     std::optional<TrustBridgeErrorInfo> error = {};
     JSON_RECORD(TrustLatchImportResult, accepted, latch, error)
 };
-/// A trust snapshot as the UI has got it.
+/// A trust snapshot, as the user interface has received it.
 struct TrustSnapshotBundle {
     std::string account_id;
     std::uint64_t epoch = 0;
@@ -59,17 +59,19 @@ struct TrustSnapshotBundle {
     std::optional<std::uint64_t> expires_at_ms;
     std::string account_key_id;
     std::vector<std::string> controller_pubkeys;
-    std::vector<std::string> controller_pubkey_digests;  ///< counts only without keys
+    std::vector<std::string> controller_pubkey_digests;  ///< only used if controller_pubkeys is empty
     std::string signer_pubkey;
     std::string signature;
     std::uint64_t now_ms = 0;
-    bool bootstrap = false;  ///< the first one that this computer sees
+    bool bootstrap = false;  ///< first snapshot on this computer
     JSON_RECORD(TrustSnapshotBundle, account_id, epoch, version, acl_version, issued_at_ms, expires_at_ms,
                 account_key_id, controller_pubkeys, controller_pubkey_digests, signer_pubkey, signature,
                 now_ms, bootstrap)
 };
+/// Result of checking a trust snapshot. `result_b`, `result_c` and `result_d` are always the same as
+/// `result`.
 struct TrustVerificationSummary {
-    std::string result;  ///< "PASS" or "FAIL", like the other three
+    std::string result;  ///< "PASS" or "FAIL"
     std::optional<std::string> account_id = {};
     std::optional<std::int64_t> snapshot_epoch = {};
     std::string result_b = result;
@@ -84,7 +86,7 @@ struct TrustSnapshotVerifyResult {
     std::optional<TrustBridgeErrorInfo> error = {};
     JSON_RECORD(TrustSnapshotVerifyResult, summary, error)
 };
-/// What the trust state of this computer holds.
+/// The trust state of this computer. `last_verification` and `spare` are always empty.
 struct TrustLocalStatus {
     bool has_controller_key = false;
     std::optional<ControllerKeySummary> controller_key = {};
@@ -101,10 +103,11 @@ struct TrustLocalStatusResult {
     std::optional<TrustBridgeErrorInfo> error = {};
     JSON_RECORD(TrustLocalStatusResult, status, error)
 };
-/// A proof for the account service that this device has its controller key.
+/// Proves to the account service that this device has its controller key.
 struct DevicePopSignature {
     std::string account_id;
-    std::string controller_pubkey_digest;  ///< the raw public key itself, as the service expects it
+    /// the raw public key, not a digest, because the service expects it
+    std::string controller_pubkey_digest;
     std::string message;
     std::string signature;
     JSON_RECORD(DevicePopSignature, account_id, controller_pubkey_digest, message, signature)
@@ -115,6 +118,7 @@ struct DevicePopSignatureResult {
     JSON_RECORD(DevicePopSignatureResult, pop, error)
 };
 
+/// A change of the account's controllers that must be signed. `extra_fields` must be empty.
 struct ControllerChangeArtifactRequestDto {
     std::string account_id;
     std::string authorizing_decision_id;
@@ -123,7 +127,7 @@ struct ControllerChangeArtifactRequestDto {
     std::int64_t issued_at_ms = 0;
     std::int64_t not_before_ms = 0;
     std::int64_t not_after_ms = 0;
-    std::string client_reference;  ///< given back, not signed
+    std::string client_reference;  ///< returned unchanged, not signed
     std::vector<std::string> proposed_controller_pubkeys;
     std::vector<std::string> extra_fields;
     JSON_RECORD(ControllerChangeArtifactRequestDto, account_id, authorizing_decision_id,

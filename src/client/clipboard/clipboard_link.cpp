@@ -91,7 +91,8 @@ void ClipboardLink::on_payload(ByteView payload, Instant now) {
     if (outgoing_) outgoing_->on_ack(std::get<protocol::ClipboardChunkAck>(*message), now);
 }
 
-/// An old text that arrives late would replace a newer one: chunks are numbered, whole texts aren't.
+/// Returns the reason why an unchunked text must be ignored, or std::nullopt if it is acceptable. Unchunked
+/// texts aren't numbered, so one that arrives late could replace a newer one.
 std::optional<std::string> ClipboardLink::why_no_whole_text() const {
     if (!host_capabilities_) return "single-frame text before the host stated its capabilities";
     if (*host_capabilities_ & protocol::HostInfoBody::kChunkedClipboard)

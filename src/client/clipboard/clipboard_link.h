@@ -10,35 +10,37 @@
 
 namespace quillomar::client {
 
-/// Takes clipboard texts to the host and from it, whole or in chunks, as the host understands them. Any
-/// thread may call it.
+/// Transfers clipboard text to and from the host, in chunks or in a single message, depending on what the
+/// host supports. Thread-safe.
 class ClipboardLink {
  public:
     ClipboardLink(OutboundArbiter outbound, Instant now) : outbound_(std::move(outbound)), created_(now) {}
 
-    /// Sends a text, in place of one that is still on its way. The message of an error is a code by which the
-    /// user interface tells what to say.
+    /// Sends a text. Cancels the transfer of an earlier text. The error message is a code that the user
+    /// interface translates.
     Outcome<transport::ConnectError> send_text(std::string text, Instant now);
-    /// The host's newest text that nobody has taken yet.
+    /// Returns the newest text from the host, or std::nullopt if it was already returned.
     std::optional<std::string> take_text();
     /// Returns true once after a text was copied on the host that is too long to be sent.
     bool take_too_large();
-    /// Returns true if one of these has something to return.
+    /// Returns true if take_text() or take_too_large() has something to return.
     bool has_news() const;
 
-    // The I/O loop passes on what comes from the host.
+    // For the I/O loop, when something is received from the host
     void on_host_capabilities(std::uint32_t capabilities);
     void on_payload(ByteView payload, Instant now);
 
-    /// Sends the chunks that are due and drops what stays incomplete. Every 25 ms at least.
+    /// Sends the chunks that are due, and drops incomplete transfers after a timeout. Must be called at least
+    /// every 25 ms.
     void tick(Instant now);
-    /// Asks a host that hasn't said what it can do again, now and then.
+    /// Requests the host's capabilities again if they haven't been received. Makes a limited number of
+    /// attempts.
     void ask_for_capabilities(Instant now);
 
  private:
     using Result = Outcome<transport::ConnectError>;
 
-    /// The message that carries the whole text; nothing when it travels in chunks.
+    /// Returns the message that contains the whole text, or std::nullopt if the text is sent in chunks.
     std::expected<std::optional<Bytes>, std::string_view> plan_send(std::string text, Instant now);
     std::optional<std::string> why_no_whole_text() const;
     void take(const protocol::ClipboardPayload& whole);
@@ -49,7 +51,7 @@ class ClipboardLink {
     const OutboundArbiter outbound_;
     const Instant created_;
 
-    mutable std::mutex link_lock_;  ///< for all below
+    mutable std::mutex link_lock_;  ///< protects all members below
     std::optional<std::uint32_t> host_capabilities_;
     int questions_ = 0;
     std::optional<Instant> last_question_;
@@ -58,7 +60,7 @@ class ClipboardLink {
     std::optional<protocol::ClipboardChunkSender> outgoing_;
     protocol::ClipboardChunkReceiver incoming_;
     std::optional<std::string> received_text_;
-    bool too_large_ = false;  ///< the host's latest text
+    bool too_large_ = false;  ///< the host's latest text was too large to send
 };
 
 }  // namespace quillomar::client

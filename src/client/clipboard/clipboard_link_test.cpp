@@ -22,7 +22,7 @@ struct Clipboard : ::testing::Test {
     Bytes hear() { return host.hear(PayloadType::ClipboardText).value().payload; }
     void take(const ClipboardPayload& whole) { link.on_payload(whole.encode().value(), now); }
 
-    /// Lets time pass until the host has the text that the client sends in chunks.
+    /// Advances the time until the host has received the text in chunks. Returns the text.
     std::string text_at_host() {
         ClipboardChunkReceiver receiver;
         while (true) {
@@ -44,7 +44,7 @@ std::string mixed_scripts(std::size_t length) {
     return text;
 }
 
-TEST_F(Clipboard, SaysWhyATextCannotGo) {
+TEST_F(Clipboard, ReportsWhyATextCantBeSent) {
     const std::string largest(kMaxClipboardTextLen, 'x');
     EXPECT_EQ(send(largest + "x"), "protocol: clipboard_too_large");
     now = start + 4s;
@@ -63,7 +63,7 @@ TEST_F(Clipboard, SaysWhyATextCannotGo) {
     EXPECT_EQ(send(largest), "ok");
 }
 
-TEST_F(Clipboard, TakesLongTextsToTheHost) {
+TEST_F(Clipboard, SendsLongTextsToTheHost) {
     host_can(HostInfoBody::kChunkedClipboard);
     const std::string text = mixed_scripts(200'000);
     EXPECT_EQ(send("given up for the next one"), "ok");
@@ -74,7 +74,7 @@ TEST_F(Clipboard, TakesLongTextsToTheHost) {
               std::string::npos);
 }
 
-TEST_F(Clipboard, TakesLongTextsFromTheHost) {
+TEST_F(Clipboard, ReceivesLongTextsFromTheHost) {
     const std::string text = mixed_scripts(200'000);
     auto sender = ClipboardChunkSender::create(7, text, now).value();
     while (!sender.outcome()) {
@@ -88,7 +88,7 @@ TEST_F(Clipboard, TakesLongTextsFromTheHost) {
     EXPECT_EQ(link.take_text(), std::nullopt);
 }
 
-TEST_F(Clipboard, ReportsOnceThatAHostsTextIsTooLarge) {
+TEST_F(Clipboard, ReportsATooLargeHostTextOnce) {
     EXPECT_FALSE(link.has_news());
     link.on_payload(announce_too_large_text(kMaxClipboardTextLen + 1), now);
     EXPECT_TRUE(link.has_news());
@@ -97,7 +97,7 @@ TEST_F(Clipboard, ReportsOnceThatAHostsTextIsTooLarge) {
     EXPECT_EQ(link.take_text(), std::nullopt);
 }
 
-TEST_F(Clipboard, TakesWholeTextsOnlyFromHostsWithoutChunks) {
+TEST_F(Clipboard, AcceptsUnchunkedTextsOnlyFromHostsWithoutChunks) {
     const ClipboardPayload whole = ClipboardPayload::new_text("whole").value();
     take(whole);
     host_can(HostInfoBody::kChunkedClipboard);
@@ -111,10 +111,10 @@ TEST_F(Clipboard, TakesWholeTextsOnlyFromHostsWithoutChunks) {
     link.on_payload(ClipboardChunkSender::create(1, "x", now)->poll(now).front(), now);
     EXPECT_EQ(link.take_text(), "x");
     take(whole);
-    EXPECT_EQ(link.take_text(), std::nullopt) << "it may be older";
+    EXPECT_EQ(link.take_text(), std::nullopt) << "the whole text may be older than the chunks";
 }
 
-TEST_F(Clipboard, AsksWhatTheHostCanDoUntilItKnows) {
+TEST_F(Clipboard, RequestsHostCapabilitiesUntilTheyArrive) {
     int questions = 0;
     for (; now < start + 20s; now += 25ms) link.ask_for_capabilities(now);
     while (host.hear(20ms)) ++questions;

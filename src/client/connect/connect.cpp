@@ -24,7 +24,7 @@ using transport::ConnectionSigner;
 using transport::diagnostic_event;
 namespace connect_error = transport::connect_error;
 
-/// A host that can be reached answers a direct handshake so soon.
+/// Timeout of a direct handshake. A host that can be reached directly answers within this time.
 constexpr Duration kDirectAnswer = 1500ms;
 
 std::string flag(bool value) { return value ? "true" : "false"; }
@@ -42,7 +42,7 @@ std::string_view text_of(ClientNatType nat) {
     return "";
 }
 
-/// From a request to a host that has answered, on the best road there is.
+/// Finds the host and connects to it over the best available path.
 class Search {
  public:
     Search(const ConnectParams& params, Approach& approach) : params_(params), approach_(approach) {}
@@ -93,7 +93,7 @@ class Search {
         }
         const ChoiceMeanwhile next(directory, params_.pop_selector, persist, current->region);
         auto decision = ask_selected({*current, std::nullopt, "current"}, next.prefers_another());
-        if (decision || selected_->rtt) return decision;  // it has answered
+        if (decision || selected_->rtt) return decision;  // the relay has answered, so the result is final
         auto choice = next.take();
         if (!choice || choice->selected.endpoint.region == current->region) return decision;
         return ask_chosen(std::move(choice));
@@ -113,7 +113,7 @@ class Search {
         return ask_selected(std::move(choice->selected));
     }
 
-    /// A stop ends it while the relay hasn't answered yet.
+    /// Gives up if a stop is requested before the relay has answered.
     std::expected<RendezvousDecision, ConnectError> ask_selected(transport::SelectedPop relay,
                                                                  std::stop_token stop = {}) {
         selected_ = std::move(relay);
@@ -235,7 +235,7 @@ class Search {
     Approach& approach_;
     std::optional<transport::SelectedPop> selected_;
     ClientNatType nat_ = ClientNatType::Unknown;
-    base::SocketAddress relay_;  ///< or the host itself, when its address was given
+    base::SocketAddress relay_;  ///< or the host, if its address was given
 };
 
 std::expected<std::unique_ptr<Session>, ConnectError> connect_inner(const ConnectParams& params,
@@ -263,7 +263,7 @@ std::expected<std::unique_ptr<Session>, ConnectError> connect_inner(const Connec
     return session;
 }
 
-/// After these the way that led to the host last time is none to rely on.
+/// Returns true if the path that was used last time may no longer work.
 bool casts_doubt_on_last_path(const ConnectError& error) {
     return std::holds_alternative<connect_error::Rendezvous>(error) ||
            std::holds_alternative<connect_error::Protocol>(error) ||

@@ -9,10 +9,10 @@
 
 namespace quillomar::client {
 
-/// Turns a request into a running session, whose data plane the caller then starts. Blocks until the attempt
-/// ends, within about the request's time-out. Any number of attempts may run at once.
+/// Connects to a host and returns the session. The caller must then call Session::start_data_plane(). Blocks
+/// for about the timeout of the request. Thread-safe.
 ///
-/// `custody` signs with the account's controller key, when the account has one; it may ask the user.
+/// `custody` signs with the account's controller key, if it has one. It may ask the user for confirmation.
 std::expected<std::unique_ptr<Session>, transport::ConnectError> connect_blocking_with_controller_custody(
     const ConnectParams& params, const transport::ConnectionSigner* custody = nullptr);
 

@@ -12,21 +12,22 @@
 
 namespace quillomar::client {
 
-/// One request to connect to a host.
+/// A request to connect to a host.
 struct ConnectParams {
     std::string host_id;
-    std::string client_id = {};           ///< the controlling device, for relays
-    crypto::Secret32 device_signing_key;  ///< proves who the controller is, unless a custody signs
+    std::string client_id = {};           ///< id of the controlling device, for relays
+    crypto::Secret32 device_signing_key;  ///< proves the controller's identity, unless a custody signs
     std::optional<protocol::AuthPasswordSubmit> password;
-    Duration timeout{};                      ///< for each step that waits for somebody; zero is refused
-    base::SocketAddress local_bind_address;  ///< by default any that reaches the host
-    std::optional<base::SocketAddress> direct_address;  ///< the host's own; no relay is asked then
-    std::optional<base::SocketAddress> pop_override;    ///< the relay to ask, whichever is nearest
-    std::uint64_t connection_id = 0;                    ///< 0: the one that the host's id gives
+    Duration timeout{};  ///< per step that waits for the host or a relay; zero is an error
+    base::SocketAddress local_bind_address;             ///< default: any address
+    std::optional<base::SocketAddress> direct_address;  ///< address of the host; connects without a relay
+    std::optional<base::SocketAddress> pop_override;    ///< relay to use instead of the nearest one
+    std::uint64_t connection_id = 0;                    ///< 0: derived from host_id
 
     transport::PopSelectorConfig pop_selector = {};
-    std::optional<protocol::PopDirectoryPayload> fetched_directory = {};  ///< in place of the built-in one
-    bool connect_rv2_required = false;  ///< the account wants answers of relays to be bound to the question
+    std::optional<protocol::PopDirectoryPayload> fetched_directory = {};  ///< replaces the built-in directory
+    /// the account requires that relays bind their answers to the request (rv=2)
+    bool connect_rv2_required = false;
 };
 
 }  // namespace quillomar::client

@@ -27,8 +27,8 @@ namespace {
 using protocol::Frame;
 using protocol::PayloadType;
 
-/// A host on a socket of its own. It takes each message of a handshake once, and only hands out cookies
-/// again. A ClientHello with a cookie begins another handshake, also from the same address.
+/// A host with its own socket. Accepts each message of a handshake only once, but sends cookies repeatedly. A
+/// ClientHello with a cookie starts a new handshake, even from the same address.
 class UdpHost {
  public:
     explicit UdpHost(const base::SocketAddress& address = testing::kLoopback)
@@ -56,7 +56,7 @@ class UdpHost {
     }
 
     testing::LoopbackHost host;
-    int lost_datagram = -1;  ///< counted over both directions
+    int lost_datagram = -1;  ///< counted in both directions
     Duration password_takes{};
     Duration round_trip{};
     bool attacked = false;  ///< an attacker denies each message before the host answers
@@ -121,7 +121,7 @@ std::string failure(const ConnectParams& params, const transport::ConnectionSign
     return session ? "" : transport::message(session.error());
 }
 
-TEST(Connect, ComesUpWhicheverDatagramIsLost) {
+TEST(Connect, SucceedsWhicheverDatagramIsLost) {
     constexpr int kDatagrams = 8;
     std::vector<std::thread> attempts;
     for (int lost = -1; lost < kDatagrams; ++lost) {
@@ -145,7 +145,7 @@ TEST(Connect, ReachesAnIpv6Host) {
     EXPECT_EQ(failure(params), "");
 }
 
-TEST(Connect, TakesTheLastMessagesInAnyOrder) {
+TEST(Connect, AcceptsTheLastMessagesInAnyOrder) {
     UdpHost host;
     host.host.network = [held_back = std::vector<Frame>()](const Frame& frame) mutable {
         if (frame.payload_type == PayloadType::HsHostAuth) {
@@ -160,7 +160,7 @@ TEST(Connect, TakesTheLastMessagesInAnyOrder) {
     EXPECT_EQ(failure(host.params(300ms)), "");
 }
 
-TEST(Connect, ShowsAPasswordOnceAndWaitsForTheVerdict) {
+TEST(Connect, SendsThePasswordOnceAndWaitsForTheResult) {
     UdpHost host;
     host.host.trusted.clear();
     host.host.password = "correct horse";
@@ -175,14 +175,14 @@ TEST(Connect, ShowsAPasswordOnceAndWaitsForTheVerdict) {
     EXPECT_EQ(host.passwords, 2);
 }
 
-TEST(Connect, ReachesAHostAtTheEndOfALongRoad) {
+TEST(Connect, ReachesAHostWithHighLatency) {
     UdpHost host;
     host.round_trip = 2s;
     host.start();
     EXPECT_EQ(failure(host.params(10s)), "");
 }
 
-TEST(Connect, GivesUpOnASilentHostWhenTheTimeIsOver) {
+TEST(Connect, TimesOutOnASilentHost) {
     const UdpHost silent;
     const Instant start = base::monotonic_now();
     EXPECT_EQ(failure(silent.params(700ms)),
@@ -198,7 +198,7 @@ Frame busy_notice() {
     return notice;
 }
 
-TEST(Connect, TellsSoonThatTheHostIsBusy) {
+TEST(Connect, ReportsABusyHostSoon) {
     UdpHost host;
     host.host.network = [](const Frame& frame) {
         return std::vector{frame.payload_type == PayloadType::HsChunk ? busy_notice() : frame};
@@ -209,11 +209,11 @@ TEST(Connect, TellsSoonThatTheHostIsBusy) {
     EXPECT_LT(base::monotonic_now() - start, 5s);
 }
 
-TEST(Connect, GetsPastARefusalThatIsForgedOrPasses) {
+TEST(Connect, IgnoresForgedOrTemporaryRefusals) {
     UdpHost host;
     host.host.network = [chunks = 0](const Frame& frame) mutable -> std::vector<Frame> {
         if (frame.payload_type != PayloadType::HsChunk) return {frame};
-        const int attempt = chunks++ / 2;  // the HostHello comes in two
+        const int attempt = chunks++ / 2;  // the HostHello consists of two datagrams
         if (attempt == 0) return {};
         if (attempt <= 3) return {busy_notice()};
         return {busy_notice(), frame};
@@ -222,7 +222,7 @@ TEST(Connect, GetsPastARefusalThatIsForgedOrPasses) {
     EXPECT_EQ(failure(host.params()), "");
 }
 
-TEST(Connect, BelievesADenialOnlyIfNoOtherAnswerFollows) {
+TEST(Connect, AcceptsADenialOnlyIfNoOtherAnswerFollows) {
     UdpHost host;
     host.host.network = [](const Frame& frame) {
         Frame denial;
@@ -241,7 +241,7 @@ TEST(Connect, BelievesADenialOnlyIfNoOtherAnswerFollows) {
     EXPECT_LT(base::monotonic_now() - start, 3s);
 }
 
-TEST(Connect, AForgedDenialMayArriveLongBeforeTheAnswer) {
+TEST(Connect, IgnoresAForgedDenialLongBeforeTheAnswer) {
     UdpHost host;
     host.round_trip = 1s;
     host.attacked = true;
@@ -249,7 +249,7 @@ TEST(Connect, AForgedDenialMayArriveLongBeforeTheAnswer) {
     EXPECT_EQ(failure(host.params()), "");
 }
 
-TEST(Connect, RefusesWhatCannotWork) {
+TEST(Connect, RejectsInvalidParameters) {
     const UdpHost host;
     ConnectParams params = host.params();
     params.timeout = 0s;
@@ -259,13 +259,14 @@ TEST(Connect, RefusesWhatCannotWork) {
     EXPECT_EQ(failure(params), "protocol: cannot derive connection_id from host_id");
 }
 
-/// A relay that sends everyone to the same host.
+/// A relay that directs all requests to the same host.
 class HostBehindRelay : public ::testing::Test {
  protected:
     HostBehindRelay() {
         offer_.addr = *base::SocketAddress::parse("127.0.0.1:9");
         offer_.region = "SG";
-        LastGoodPaths::of_process().forget(host_.host.identity.device_id);  // other tests have reached it
+        // other tests have connected to it
+        LastGoodPaths::of_process().forget(host_.host.identity.device_id);
     }
 
     std::vector<std::string> answer(ByteView question) const {
@@ -280,7 +281,7 @@ class HostBehindRelay : public ::testing::Test {
         params.fetched_directory.emplace().entries = relays;
         return params;
     }
-    /// The path on which the host was reached, or the failure.
+    /// Returns the path to the host, or the error.
     std::string connect(Duration timeout = 2s) {
         const testing::ScriptedRelay relay(
             [this](ByteView question, const auto&) { return answer(question); });
@@ -291,8 +292,8 @@ class HostBehindRelay : public ::testing::Test {
         return session ? base::debug((*session)->path()) : transport::message(session.error());
     }
 
-    /// What the next controller says that comes to the relay's TCP port, once it has proved who it is. Each
-    /// frame gets the answers that are given for it.
+    /// Serves the next controller that connects to the relay's TCP port, after it has proved its identity.
+    /// Sends the given answers to each of its frames.
     void serve_over_tcp(const std::function<std::vector<Frame>(const Frame&)>& answers) const {
         auto accepted = tcp_relay_.accept(base::monotonic_now() + 3s);
         if (!accepted) return;
@@ -305,7 +306,7 @@ class HostBehindRelay : public ::testing::Test {
         if (!request) return;
         const Bytes challenge = protocol::encode_tcp_attach_challenge_v1({{}, base::unix_time_us()});
         EXPECT_TRUE(leg.send_frame(protocol::relay_frame(request->connection_id, challenge)));
-        hear();  // the attach
+        hear();  // the attach request
         while (const auto frame = hear())
             for (const Frame& answer : answers(*frame)) (void)leg.send_frame(answer);
     }
@@ -318,20 +319,20 @@ class HostBehindRelay : public ::testing::Test {
     protocol::RelayOffer offer_;
 };
 
-TEST_F(HostBehindRelay, IsFoundByItsIdAlone) {
+TEST_F(HostBehindRelay, IsFoundByIdAlone) {
     host_.start();
     offer_.host_addr = host_.params().direct_address;
     EXPECT_EQ(connect(), "Direct");
 }
 
-TEST_F(HostBehindRelay, IsReachedThroughTheRelayWhereItCantBeReachedItself) {
+TEST_F(HostBehindRelay, IsReachedThroughTheRelayIfNotDirectly) {
     host_.start();
     offer_.host_addr = nobody_.local_address().value();
-    offer_.addr = *host_.params().direct_address;  // the relay carries everything there
+    offer_.addr = *host_.params().direct_address;  // the relay forwards everything to this address
     EXPECT_EQ(connect(), "Relay");
 
     offer_.host_addr.reset();
-    offer_.tcp_relay = true;  // it accepts, and then says nothing
+    offer_.tcp_relay = true;  // accepts the connection, but never answers
     EXPECT_EQ(connect(), "Relay");
     environment_.set("QUILLOMAR_CONNECT_FORCE_RELAY", "1");
     offer_.tcp_relay = false;
@@ -339,7 +340,7 @@ TEST_F(HostBehindRelay, IsReachedThroughTheRelayWhereItCantBeReachedItself) {
     EXPECT_EQ(connect(), "Relay");
 }
 
-TEST_F(HostBehindRelay, IsAskedOnceWhenItRefusesTheController) {
+TEST_F(HostBehindRelay, IsntRetriedAfterItRefusesTheController) {
     host_.host.trusted.clear();
     host_.start();
     offer_.host_addr = host_.params().direct_address;
@@ -348,7 +349,7 @@ TEST_F(HostBehindRelay, IsAskedOnceWhenItRefusesTheController) {
     EXPECT_LT(base::monotonic_now() - start, 3s);
 }
 
-TEST_F(HostBehindRelay, SaysAtOnceThatItIsBusy) {
+TEST_F(HostBehindRelay, ReportsImmediatelyThatItIsBusy) {
     offer_.tcp_relay = true;
     const auto relay = base::Thread::start("tcp relay", [&] {
         serve_over_tcp([](const Frame& frame) {
@@ -361,7 +362,7 @@ TEST_F(HostBehindRelay, SaysAtOnceThatItIsBusy) {
     EXPECT_LT(base::monotonic_now() - start, 3s);
 }
 
-TEST_F(HostBehindRelay, IsSoonReachedOverTcpWhereNoDirectWayLeads) {
+TEST_F(HostBehindRelay, IsSoonReachedOverTcpIfThereIsNoDirectPath) {
     offer_.tcp_relay = true;
     offer_.host_addr = nobody_.local_address().value();
     const auto relay = base::Thread::start("tcp relay", [&] {
@@ -380,7 +381,7 @@ TEST_F(HostBehindRelay, IsSoonReachedOverTcpWhereNoDirectWayLeads) {
 TEST_F(HostBehindRelay, IsReachedThroughTheRelayImmediatelyIfNothingCanBeSentToIt) {
     host_.start();
     offer_.tcp_relay = true;
-    offer_.host_addr = base::SocketAddress::parse("192.0.2.1:9");  // can't be sent to from a loopback address
+    offer_.host_addr = base::SocketAddress::parse("192.0.2.1:9");  // unreachable from a loopback address
     offer_.addr = *host_.params().direct_address;
     Duration shortest = 20s;
     for (int i = 0; i < 3; ++i) {
@@ -395,7 +396,7 @@ TEST_F(HostBehindRelay, IsReachedThroughTheRelayImmediatelyIfNothingCanBeSentToI
     EXPECT_LT(shortest, 300ms);
 }
 
-TEST_F(HostBehindRelay, GetsOneHandshakeOnlyWhenItAnswersLate) {
+TEST_F(HostBehindRelay, GetsOnlyOneHandshakeIfItAnswersLate) {
     host_.round_trip = 450ms;
     host_.start();
     offer_.tcp_relay = true;
@@ -410,10 +411,10 @@ TEST_F(HostBehindRelay, GetsOneHandshakeOnlyWhenItAnswersLate) {
         });
         EXPECT_EQ(connect(20s), "Direct");
     }
-    EXPECT_LE(hellos, 1) << "which only asks for a cookie";
+    EXPECT_LE(hellos, 1) << "the only hello is the one that requests a cookie";
 }
 
-TEST_F(HostBehindRelay, IsSoonReachedThroughTheRelayWhenItsDirectWayBreaksDown) {
+TEST_F(HostBehindRelay, IsSoonReachedThroughTheRelayIfTheDirectPathFails) {
     UdpHost narrow;
     narrow.round_trip = 450ms;
     narrow.host.network = [](const Frame& frame) {
@@ -425,7 +426,7 @@ TEST_F(HostBehindRelay, IsSoonReachedThroughTheRelayWhenItsDirectWayBreaksDown) 
     offer_.host_addr = narrow.params().direct_address;
     offer_.addr = *host_.params().direct_address;
     const auto relay = base::Thread::start("tcp relay", [&] {
-        serve_over_tcp([](const Frame&) { return std::vector<Frame>(); });  // the host's leg is gone
+        serve_over_tcp([](const Frame&) { return std::vector<Frame>(); });  // the host isn't connected
         (void)tcp_relay_.accept(base::monotonic_now() + 3s);
     });
     const Instant start = base::monotonic_now();
@@ -433,7 +434,7 @@ TEST_F(HostBehindRelay, IsSoonReachedThroughTheRelayWhenItsDirectWayBreaksDown) 
     EXPECT_LT(base::monotonic_now() - start, 7s);
 }
 
-TEST_F(HostBehindRelay, IsAskedForWhereItWasFoundLastWhateverOtherRelaysDo) {
+TEST_F(HostBehindRelay, IsLookedUpFirstAtTheRelayThatFoundItLast) {
     host_.start();
     offer_.host_addr = host_.params().direct_address;
     std::atomic<bool> silent = false;
@@ -452,13 +453,13 @@ TEST_F(HostBehindRelay, IsAskedForWhereItWasFoundLastWhateverOtherRelaysDo) {
     };
     EXPECT_EQ(found_by(), "SG");
     silent = true;
-    EXPECT_EQ(found_by(), "HK") << "once the measurement says so";
+    EXPECT_EQ(found_by(), "HK") << "HK is chosen after the relays were measured";
     const Instant start = base::monotonic_now();
     EXPECT_EQ(found_by(), "HK");
-    EXPECT_LT(base::monotonic_now() - start, 800ms) << "the silent one is measured meanwhile";
+    EXPECT_LT(base::monotonic_now() - start, 800ms) << "the silent relay is measured in the background";
 }
 
-TEST_F(HostBehindRelay, IsntLongTriedWhereOnlySmallDatagramsGetThrough) {
+TEST_F(HostBehindRelay, SwitchesPathSoonIfOnlySmallDatagramsArrive) {
     UdpHost narrow;
     narrow.host.network = [](const Frame& frame) {
         return frame.payload_type == PayloadType::HsHostAuth ? std::vector<Frame>() : std::vector{frame};
@@ -472,7 +473,7 @@ TEST_F(HostBehindRelay, IsntLongTriedWhereOnlySmallDatagramsGetThrough) {
     EXPECT_LT(base::monotonic_now() - start, 10s);
 }
 
-/// A custody whose user says no.
+/// A custody whose user refuses to sign.
 struct RefusingCustody : transport::ConnectionSigner {
     std::expected<crypto::Signature, transport::ControllerKeyCustodyError> sign(ByteView) const override {
         return fail(transport::ControllerKeyCustodyError::AuthCanceled);
@@ -480,7 +481,7 @@ struct RefusingCustody : transport::ConnectionSigner {
     crypto::Ed25519PublicKey public_key() const override { return {}; }
 };
 
-TEST(Connect, ACustodySignsInPlaceOfTheDevice) {
+TEST(Connect, KeyCustodySignsInsteadOfTheDeviceKey) {
     const testing::HomeWithKeyStore home;
     const auto key = generate_controller_key("account-1", "laptop").value();
     const auto custody = load_controller_key_for_session(key, SigningSessions::of_process().ticket()).value();

@@ -19,7 +19,7 @@ constexpr std::uint64_t kPersistedLifetime = 86'400;  // seconds
 
 std::uint64_t unix_seconds() { return base::unix_time_ms() / 1000; }
 
-/// The relay of the last run, unless that is too long ago.
+/// Returns the relay of the last run, or std::nullopt if that was too long ago.
 std::optional<std::string> persisted_region(const protocol::PopDirectoryPayload& directory) {
     const auto last = transport::load_persisted_selection(default_state_path());
     const auto* entry = last ? directory.find_region(last->selected_pop) : nullptr;
@@ -30,7 +30,7 @@ std::optional<std::string> persisted_region(const protocol::PopDirectoryPayload&
 
 transport::PopSelectorConfig for_entry(transport::PopSelectorConfig config) {
     config.samples_per_pop = std::clamp(config.samples_per_pop, kLeastSamples, kMostSamples);
-    config.failure_rounds = 1;  // a relay that is gone is left at once: somebody waits
+    config.failure_rounds = 1;  // switch immediately if the relay fails, because the user is waiting
     return config;
 }
 

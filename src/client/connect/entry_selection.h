@@ -10,26 +10,27 @@
 namespace quillomar::client {
 
 struct EntryChoice {
-    std::vector<transport::EntryProbeOutcome> outcomes;  ///< one for each enabled relay of the directory
+    std::vector<transport::EntryProbeOutcome> outcomes;  ///< one per enabled relay of the directory
     transport::SelectedPop selected;
 };
 
-/// Chooses the relay through which this controller enters the network. It measures all of them each time, but
-/// stays with one for as long as that is good, also in the next run: that one can be asked meanwhile. Any
-/// thread may call it.
+/// Chooses the relay through which this controller enters the relay network. Measures all relays each time,
+/// but keeps the current one as long as it is good, even in the next run. So the current relay can be used
+/// while the others are still being measured. Thread-safe.
 class EntrySelection {
  public:
     using Result = std::expected<EntryChoice, transport::PopSelectorError>;
 
     static EntrySelection& of_process();
 
-    /// `persist`: the choice is taken from the last run and kept for the next.
+    /// If `persist` is true, considers the choice of the last run and saves the new one.
     Result choose_entry_pop(const protocol::PopDirectoryPayload& directory,
                             transport::PopSelectorConfig config, bool persist,
                             const transport::ProbeTiming& timing = {},
                             const transport::ProbeResolver& resolve = base::look_up_ipv4);
 
-    /// The relay that was chosen last, as far as it may be used still.
+    /// Returns the relay that was chosen last, or std::nullopt if it is no longer enabled or was chosen too
+    /// long ago.
     std::optional<protocol::PopEndpoint> current(const protocol::PopDirectoryPayload& directory,
                                                  const transport::PopSelectorConfig& config, bool persist);
 
@@ -51,18 +52,18 @@ class EntrySelection {
     }
 
     std::mutex installed_lock_;
-    std::optional<Installed> installed_;  ///< for the directory and configuration that came last
+    std::optional<Installed> installed_;  ///< for the latest directory and configuration
 };
 
-/// The process's next choice, made on a thread of its own while this relay is asked already.
+/// Measures the relays and chooses one on another thread, while the relay `asked` is already being used.
 class ChoiceMeanwhile {
  public:
     ChoiceMeanwhile(const protocol::PopDirectoryPayload& directory,
                     const transport::PopSelectorConfig& config, bool persist, const std::string& asked);
 
-    /// Comes when the choice falls on another relay.
+    /// Stop is requested when a different relay was chosen.
     std::stop_token prefers_another() const { return made_->prefers_another.get_token(); }
-    /// Waits until it is made.
+    /// Blocks until the relay was chosen.
     EntrySelection::Result take() const;
 
  private:
@@ -70,10 +71,11 @@ class ChoiceMeanwhile {
         std::stop_source prefers_another;
         base::Channel<EntrySelection::Result> choice;
     };
-    std::shared_ptr<Made> made_ = std::make_shared<Made>();  ///< the thread may be the last to have it
+    /// shared with the thread, which may run longer than this object exists
+    std::shared_ptr<Made> made_ = std::make_shared<Made>();
 };
 
-/// Where the choice is kept between two runs.
+/// Returns the path of the file that contains the last choice.
 std::filesystem::path default_state_path();
 
 }  // namespace quillomar::client

@@ -39,7 +39,7 @@ class EntrySelectionTest : public ::testing::Test {
     const ScriptedRelay silent_{[](ByteView, const auto&) { return std::vector<std::string>(); }};
 };
 
-TEST_F(EntrySelectionTest, StaysWithARelayAndLeavesItOnceItIsGone) {
+TEST_F(EntrySelectionTest, KeepsItsRelayUntilItIsUnavailable) {
     EntrySelection selection;
     EXPECT_EQ(choose(selection, directory()), "SG initial");
     EXPECT_EQ(choose(selection, directory()), "SG current_best");
@@ -47,13 +47,13 @@ TEST_F(EntrySelectionTest, StaysWithARelayAndLeavesItOnceItIsGone) {
 
     persist(80'000);
     EntrySelection next_run;
-    EXPECT_EQ(choose(next_run, directory()), "SG failover") << "it begins with the last run's";
+    EXPECT_EQ(choose(next_run, directory()), "SG failover") << "starts with the relay of the last run";
     persist(90'000);
     EntrySelection much_later;
     EXPECT_EQ(choose(much_later, directory()), "SG initial");
 }
 
-TEST_F(EntrySelectionTest, OtherDirectoriesLeaveNoTrace) {
+TEST_F(EntrySelectionTest, OtherDirectoriesDontChangeTheSavedChoice) {
     persist(0);
     EntrySelection selection;
     EXPECT_EQ(choose(selection, directory(), false), "SG initial");

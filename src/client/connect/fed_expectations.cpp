@@ -65,7 +65,7 @@ void FedExpectations::reconcile(const Key& key) {
     const Stamp stamp{modified, size, *key};
     if (known_.read([&](const Known& known) { return known.stamp == stamp; })) return;
     const auto text = read_fed_store(*path);
-    if (!text && text.error().kind() != IoErrorKind::FileTooLarge) return;  // perhaps the next time
+    if (!text && text.error().kind() != IoErrorKind::FileTooLarge) return;  // may work the next time
     const auto file = text ? FedPinFile::read(*text, *key) : std::nullopt;
     known_.change([&](Known& known) {
         if (file) merge_fed_pins(known.pins, file->own());
@@ -92,7 +92,7 @@ Outcome<IoError> FedExpectations::try_to_save(const fs::path& path, const crypto
     auto pins = known_.change([](Known& known) {
         return std::exchange(known.unsaved, false) ? std::optional(known.pins) : std::nullopt;
     });
-    if (!pins) return {};  // another thread has stored them
+    if (!pins) return {};  // another thread has saved them
 
     const auto text = read_fed_store(path);
     const bool missing = !text && text.error().kind() == IoErrorKind::NotFound;

@@ -8,22 +8,23 @@
 
 namespace quillomar::client {
 
-/// Remembers the pins of this process, and those of others in a file. Any thread may call it, and no failure
-/// ends a connection: a pin that can't be stored is kept here and stored with the next one.
+/// Remembers which hosts are in other regions, in this process and in a file that all processes share. A
+/// failure never prevents a connection: if the file can't be written, the change is kept in memory and saved
+/// together with the next one. Thread-safe.
 ///
-/// Without a key nothing is read or stored.
+/// Without a key, the file is neither read nor written.
 class FedExpectations {
  public:
     using Key = std::optional<crypto::Secret32>;
 
     static FedExpectations& of_process();
 
-    /// Nothing when the host isn't known.
+    /// Returns std::nullopt if the host is unknown.
     std::optional<bool> is_federated(const std::string& host_id, const Key& key);
     void record(const std::string& host_id, bool federated, const Key& key);
 
  private:
-    /// Tells whether the file is still the one that was read, and for whom.
+    /// Identifies the version of the file that was read last, and the key that was used.
     struct Stamp {
         std::filesystem::file_time_type modified;
         std::uintmax_t size;
@@ -43,7 +44,7 @@ class FedExpectations {
     base::Guarded<Known> known_;
 };
 
-/// QUILLOMAR_FED_EXPECTATION_PATH, or fed_expectations.json in the state folder.
+/// Returns QUILLOMAR_FED_EXPECTATION_PATH, or fed_expectations.json in the state folder.
 std::optional<std::filesystem::path> fed_expectation_path();
 
 }  // namespace quillomar::client

@@ -18,7 +18,7 @@ class FedExpectationsTest : public ::testing::Test {
 
     std::string stored() const { return base::read_text_file(path_, FedPinFile::kMaxLen).value_or(""); }
     void store(const std::string& text) const { ASSERT_TRUE(base::store_file(path_, bytes_of(text))); }
-    /// What another process would find.
+    /// Returns what another process would find.
     static std::optional<bool> found(const std::string& host_id, const crypto::Secret32& key) {
         return FedExpectations().is_federated(host_id, key);
     }
@@ -29,7 +29,7 @@ class FedExpectationsTest : public ::testing::Test {
     const crypto::Secret32 alice_ = testing::seed(1), bob_ = testing::seed(2);
 };
 
-TEST_F(FedExpectationsTest, AHostThatWasFederatedStaysSoForEveryProcess) {
+TEST_F(FedExpectationsTest, FederatedHostIsRememberedAcrossProcesses) {
     FedExpectations expectations;
     expectations.record("a", false, alice_);
     expectations.record("b", true, alice_);
@@ -37,7 +37,7 @@ TEST_F(FedExpectationsTest, AHostThatWasFederatedStaysSoForEveryProcess) {
     EXPECT_EQ(found("a", alice_), false);
     EXPECT_EQ(found("b", alice_), true);
     EXPECT_EQ(found("c", alice_), std::nullopt);
-    EXPECT_EQ(found("b", bob_), std::nullopt) << "it is another controller's";
+    EXPECT_EQ(found("b", bob_), std::nullopt) << "the pin belongs to another controller";
 
     FedExpectations().record("b", false, bob_);
     EXPECT_EQ(found("b", alice_), true);
@@ -45,7 +45,7 @@ TEST_F(FedExpectationsTest, AHostThatWasFederatedStaysSoForEveryProcess) {
     EXPECT_EQ(expectations.is_federated("b", alice_), true);
 }
 
-TEST_F(FedExpectationsTest, APinThatWasEditedIsIgnored) {
+TEST_F(FedExpectationsTest, IgnoresTamperedPins) {
     FedExpectations().record("a", true, alice_);
     FedExpectations().record("b", true, alice_);
     std::string text = stored();
@@ -55,7 +55,7 @@ TEST_F(FedExpectationsTest, APinThatWasEditedIsIgnored) {
     EXPECT_EQ(found("b", alice_), true);
 }
 
-TEST_F(FedExpectationsTest, AFileThatItCantReadIsNeverReplaced) {
+TEST_F(FedExpectationsTest, NeverReplacesAnUnreadableFile) {
     for (const std::string text : {"", "{}", "{\"version\":4,\"identities\":{}}", "no JSON"}) {
         store(text);
         FedExpectations expectations;
@@ -68,11 +68,11 @@ TEST_F(FedExpectationsTest, AFileThatItCantReadIsNeverReplaced) {
         EXPECT_EQ(expectations.is_federated("a", alice_), true);
         std::filesystem::remove(path_);
         expectations.record("a", true, alice_);
-        EXPECT_EQ(found("a", alice_), true) << "nothing has changed but the file";
+        EXPECT_EQ(found("a", alice_), true) << "recorded again after the file was deleted";
     }
 }
 
-TEST_F(FedExpectationsTest, TheFileHoldsEightControllersAndItsOldForm) {
+TEST_F(FedExpectationsTest, FileHoldsEightControllersAndReadsTheOldFormat) {
     FedPinFile file(alice_);
     const std::string own = file.write({{"a", {true, 5}}});
     const std::size_t records = own.find("{\"a\"");
@@ -80,12 +80,12 @@ TEST_F(FedExpectationsTest, TheFileHoldsEightControllersAndItsOldForm) {
     EXPECT_EQ(found("a", alice_), true);
     for (std::uint8_t other = 10; other < 18; ++other)
         FedExpectations().record("a", true, testing::seed(other));
-    EXPECT_EQ(found("a", alice_), std::nullopt) << "it was the oldest";
+    EXPECT_EQ(found("a", alice_), std::nullopt) << "the oldest controller is evicted";
     EXPECT_EQ(found("a", testing::seed(10)), true);
     EXPECT_THAT(stored(), HasSubstr("\"version\":3"));
 }
 
-TEST(FedPins, ForgetTheLongestUnseen) {
+TEST(FedPins, LeastRecentlySeenIsEvicted) {
     FedPins pins, others;
     for (int i = 0; i < 10'000; ++i) pins[std::to_string(i)] = {true, 1000u + static_cast<unsigned>(i)};
     EXPECT_FALSE(merge_fed_pins(pins, {{"5", {false, 1}}}));
@@ -102,7 +102,7 @@ TEST(FedPins, ForgetTheLongestUnseen) {
     EXPECT_LT(kept.size(), pins.size());
 }
 
-TEST(FedPins, TheControllersKeyGivesTheKeyOfItsPins) {
+TEST(FedPins, MacKeyDependsOnTheControllerKey) {
     const transport::DeviceKeySigner alice(testing::seed(1)), bob(testing::seed(2));
     EXPECT_EQ(fed_pin_mac_key(alice), fed_pin_mac_key(alice));
     EXPECT_NE(fed_pin_mac_key(alice), fed_pin_mac_key(bob));

@@ -14,9 +14,9 @@ namespace {
 constexpr std::size_t kMostPins = 10'000;
 constexpr std::size_t kMostOtherIdentities = 7;
 constexpr std::uint64_t kFileVersion = 3;
-constexpr std::uint64_t kFormerVersion = 2;  // of a single identity
+constexpr std::uint64_t kFormerVersion = 2;  // contains only one identity
 
-// What is stored depends on these: they never change.
+// Stored data depends on these constants, so they must never change.
 constexpr std::string_view kSignedLabel = "quillomar/fed-pin-key/1";
 constexpr std::string_view kKeySalt = "quillomar/fed-pin/v1";
 constexpr std::string_view kIdentitySalt = "quillomar/fed-pins/identity/v1";
@@ -30,7 +30,7 @@ struct FedExpectationDiskRecord {
 };
 using Partition = std::map<std::string, FedExpectationDiskRecord>;
 
-/// Another identity's partition stays as it came.
+/// The pins of another identity, which are kept unchanged.
 struct AnyPartition {
     std::variant<base::JsonValue, Partition> form;
     JSON_FORMS(AnyPartition, form)
@@ -63,7 +63,7 @@ FedPins verify_fed_records(const Partition& stored, const crypto::Secret32& key)
     return pins;
 }
 
-/// When the newest pin of another identity was seen.
+/// Returns the time at which the newest pin of another identity was seen.
 std::uint64_t newest(const base::JsonValue& partition) {
     std::uint64_t newest = 0;
     const auto records = base::read_part<std::map<std::string, base::JsonValue>>(partition);
@@ -87,7 +87,7 @@ bool drop_oldest(std::map<std::string, base::JsonValue>& others) {
     return true;
 }
 
-/// Drops a tenth of the records, the longest unseen first.
+/// Drops the least recently seen tenth of the records.
 void trim(Partition& partition) {
     std::vector<std::pair<std::uint64_t, std::string>> by_age;
     for (const auto& [host_id, record] : partition) by_age.emplace_back(record.last_seen_us, host_id);
@@ -115,7 +115,8 @@ bool merge_fed_pins(FedPins& pins, const FedPins& others) {
 std::optional<crypto::Secret32> fed_pin_mac_key(const transport::ConnectionSigner& signer) {
     using Derived = std::optional<std::pair<crypto::Ed25519PublicKey, crypto::Secret32>>;
     static auto& last =
-        base::immortal<base::Guarded<Derived>>();  // a custody may ask the user for each signature
+        // cached, because a custody may ask the user for each signature
+        base::immortal<base::Guarded<Derived>>();
     const auto public_key = signer.public_key();
     if (const auto known = last.get(); known && known->first == public_key) return known->second;
     const auto signature = signer.sign(bytes_of(kSignedLabel));

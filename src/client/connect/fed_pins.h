@@ -8,8 +8,8 @@
 #include "crypto/suite.h"
 #include "transport/connection_signer.h"
 
-/// What a controller remembers of its hosts: whether the last rendezvous went to another region. A relay
-/// can't pass such a host off as one of its own later on.
+/// Remembers for each host whether it was ever found in another region. Only used for diagnostics, because
+/// hosts can move between relays.
 namespace quillomar::client {
 
 struct FedPin {
@@ -17,27 +17,29 @@ struct FedPin {
     std::uint64_t last_seen_us = 0;
     DEBUG_FIELDS(FedPin, federated, last_seen_us)
 };
-/// By host id.
+/// Pins by host id.
 using FedPins = std::map<std::string, FedPin>;
 
-/// Takes over what the other knows, and forgets the longest unseen beyond 10,000; true when it forgot some.
+/// Merges `others` into `pins`. Keeps the 10,000 pins that were seen most recently. Returns true if some were
+/// removed.
 bool merge_fed_pins(FedPins& pins, const FedPins& others);
 
-/// The key that guards the stored pins. Only the controller's own key can derive it, so nobody forges a pin
-/// by editing the file. Nothing when the signer refuses.
+/// Returns the key that authenticates the stored pins. It is derived from a signature by the controller, so
+/// that pins can't be forged by editing the file. Returns std::nullopt if the signer refuses.
 std::optional<crypto::Secret32> fed_pin_mac_key(const transport::ConnectionSigner& signer);
 
-/// The stored pins, which several controller identities share.
+/// The file with the pins. Several controller identities share it.
 class FedPinFile {
  public:
     static constexpr std::size_t kMaxLen = 1 << 20;
 
     explicit FedPinFile(const crypto::Secret32& key);
-    /// Nothing when it can't be understood. A pin with a wrong MAC is left out.
+    /// Returns std::nullopt if the file is invalid. Ignores pins with a wrong MAC.
     static std::optional<FedPinFile> read(std::string_view text, const crypto::Secret32& key);
 
     const FedPins& own() const { return own_; }
-    /// With these in place of the own ones. What has no room is left out, the longest unseen first.
+    /// Returns the new content of the file, with `own` as this identity's pins. If the file would be too
+    /// large, drops the least recently seen pins.
     std::string write(const FedPins& own);
 
  private:

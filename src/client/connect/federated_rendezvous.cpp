@@ -9,8 +9,8 @@ using protocol::Nonce32;
 using transport::ConnectError;
 using transport::connect_error::Rendezvous;
 
-/// The relays keep an attempt that they are agreeing on for 3 seconds; asked again before, they would agree
-/// on another one.
+/// Relays keep the state of an attempt for 3 seconds. If the request is repeated earlier, they start another
+/// attempt.
 constexpr RelayTalk::Answer kReply{"federated reply", "federated reply", 3500ms};
 constexpr int kMostChallenges = 3;
 

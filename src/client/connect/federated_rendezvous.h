@@ -10,11 +10,11 @@ struct FederatedQuestion {
     std::uint64_t connection_id = 0;
     std::string host_id;
     crypto::Ed25519PublicKey controller{};
-    std::optional<protocol::RendezvousV2Binding> binding;  ///< under rv=2
+    std::optional<protocol::RendezvousV2Binding> binding;  ///< only with rv=2
 };
 
-/// Lets the relay agree with the one of the host's region on this attempt. It may first want to see, with a
-/// cookie, that the controller receives at its address; under rv=2 it must.
+/// Asks the relay to prepare a connection through the relay in the host's region. The relay may first require
+/// proof that the controller receives at its address. With rv=2, it must.
 std::expected<protocol::FederatedReply, transport::ConnectError> federated_rendezvous_exchange(
     RelayTalk& talk, const FederatedQuestion& question);
 

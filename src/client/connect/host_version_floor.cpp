@@ -18,7 +18,7 @@ namespace {
 namespace fs = std::filesystem;
 using protocol::HostVersion;
 
-/// In force whatever manifest was seen.
+/// The floor is never lower than this, regardless of the manifest.
 constexpr HostVersion kBuiltInFloor{4, 1, 28};
 
 constexpr std::uint32_t kFileVersion = 1;
@@ -52,7 +52,7 @@ HostFloorState raise_in_process(const HostFloorState& state) {
         [&](HostFloorState& current) { return current = merged(current, state); });
 }
 
-/// Why a manifest's floor can't be used; empty when it can.
+/// Returns the reason why a manifest's floor is invalid, or an empty string if it is valid.
 std::string_view fault_of(const std::optional<HostVersion>& latest, bool has_floor,
                           const std::optional<HostVersion>& floor) {
     if (!has_floor) return "enforce_without_floor";

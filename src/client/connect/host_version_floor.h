@@ -9,8 +9,8 @@
 #include "client/live/host_version_check.h"
 #include "protocol/control/host_version.h"
 
-/// The oldest host version that this client accepts. It comes with the update manifest, is kept in a file,
-/// and only ever rises.
+/// The oldest host version that this client accepts. It is published in the update manifest and saved in a
+/// file. It is never lowered.
 namespace quillomar::client {
 
 struct HostFloorState {
@@ -19,25 +19,25 @@ struct HostFloorState {
     DEBUG_FIELDS(HostFloorState, floor, enforce)
 };
 
-/// What Session::start_data_plane() judges the host by now.
+/// Returns the current policy, for Session::start_data_plane().
 HostFloorPolicy current_host_floor_policy();
 
-/// Raises the floor to what an update manifest says, also one that is of no other use. True when it says
-/// anything about it.
+/// Raises the floor to the one in an update manifest, even if the rest of the manifest is invalid. Returns
+/// true if the manifest contains a floor.
 bool observe_host_floor_from_manifest_body(std::string_view body);
 
-/// What a manifest says about the floor; nothing when it says nothing, or nothing of use.
+/// Returns the floor from a manifest, or std::nullopt if it is missing or invalid.
 std::optional<HostFloorState> observe_manifest_entry(std::string_view latest,
                                                      std::optional<std::string_view> min_supported_host,
                                                      bool enforce);
-/// Raises the floor of this process and the stored one.
+/// Raises the floor in this process and in the file.
 void observe_manifest_floor(const HostFloorState& state);
 
-/// The file, unless there is no home folder.
+/// Returns std::nullopt if there is no home folder.
 std::optional<std::filesystem::path> host_version_floor_path();
-/// A file that is missing or can't be used holds no floor.
+/// Returns an empty state if the file is missing or invalid.
 HostFloorState load_floor_state_at(const std::filesystem::path& path);
-/// Raises the file's floor to this one and returns what it then holds.
+/// Raises the floor in the file to this one, and returns the result.
 std::expected<HostFloorState, base::IoError> record_floor_state_at(const std::filesystem::path& path,
                                                                    const HostFloorState& state);
 

@@ -17,7 +17,7 @@ using protocol::HostVersion;
 
 constexpr HostVersion version(std::uint16_t patch) { return {4, 1, patch}; }
 
-TEST(HostVersionFloor, TakesOnlyASoundFloorFromAManifest) {
+TEST(HostVersionFloor, AcceptsOnlyAValidFloorFromAManifest) {
     struct Case {
         const char* latest;
         std::optional<std::string_view> floor;
@@ -40,7 +40,7 @@ TEST(HostVersionFloor, TakesOnlyASoundFloorFromAManifest) {
     }
 }
 
-TEST(HostVersionFloor, ReadsAFileForWhatItIsWorth) {
+TEST(HostVersionFloor, ReadsTheValidPartsOfAFile) {
     const testing::TemporaryFolder folder;
     const auto path = folder / "floor.json";
     EXPECT_EQ(load_floor_state_at(path), HostFloorState());
@@ -58,7 +58,7 @@ TEST(HostVersionFloor, ReadsAFileForWhatItIsWorth) {
     }
 }
 
-TEST(HostVersionFloor, TheFileOnlyRises) {
+TEST(HostVersionFloor, StoredFloorNeverDecreases) {
     const testing::TemporaryFolder folder;
     const auto path = folder / "new" / "host_version_floor.json";
     std::vector<std::thread> writers;
@@ -76,7 +76,7 @@ TEST(HostVersionFloor, TheFileOnlyRises) {
     EXPECT_EQ(std::filesystem::last_write_time(path), written);
 }
 
-TEST(HostVersionFloor, NobodyWaitsForAProcessThatHasStopped) {
+TEST(HostVersionFloor, DoesntWaitForAStoppedProcess) {
     const testing::TemporaryFolder folder;
     const auto path = folder / "host_version_floor.json";
     std::optional stopped = base::FileLock::acquire(folder / "host_version_floor.json.lock", 0s);
@@ -88,7 +88,7 @@ TEST(HostVersionFloor, NobodyWaitsForAProcessThatHasStopped) {
     EXPECT_EQ(recording.get().error().message(), "host floor store lock unusable");
 }
 
-TEST(HostVersionFloor, ThePolicyFollowsManifestsUpOnly) {
+TEST(HostVersionFloor, ManifestsCanOnlyTightenThePolicy) {
     const testing::TemporaryFolder folder;
     testing::ScopedEnvironment environment;
     const auto path = folder / "floor.json";
@@ -114,7 +114,7 @@ TEST(HostVersionFloor, ThePolicyFollowsManifestsUpOnly) {
     observe_manifest_floor({version(30), true});
     EXPECT_EQ(load_floor_state_at(path), (HostFloorState{version(31), true}));
 
-    // Another process has seen a newer manifest.
+    // Another process has received a newer manifest.
     ASSERT_TRUE(record_floor_state_at(path, {version(35), false}));
     expect_policy(true, version(35));
     std::filesystem::remove(path);

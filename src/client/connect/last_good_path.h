@@ -9,8 +9,8 @@
 
 namespace quillomar::client {
 
-/// The hosts that were last reached through a relay's TCP port. The next connection to such a host may go
-/// there without trying anything else before: once, within ten minutes. Any thread may call it.
+/// Remembers the hosts that were last reached through a relay's TCP port. The next connection to such a host
+/// can skip all other paths, but only once and within ten minutes. Thread-safe.
 class LastGoodPaths {
  public:
     static LastGoodPaths& of_process();

@@ -10,21 +10,23 @@
 
 namespace quillomar::client {
 
-/// The address of a relay's host name and port that this socket can reach. The name look-up may take seconds.
+/// Resolves a relay's endpoint to an address of the socket's address family. The name lookup may take
+/// seconds.
 std::expected<base::SocketAddress, std::string> resolve_for(const base::UdpSocket& socket,
                                                             const std::string& endpoint);
 
-/// What the NAT in front of a socket does: two ports of the relay say where they see it. Cone: they see the
-/// same port. Whatever goes wrong only makes it Unknown, within half a second.
+/// Determines the type of the NAT in front of a socket. Two ports of the relay report the port number from
+/// which they receive datagrams. If the numbers are equal, it is a cone NAT, otherwise a symmetric one. The
+/// result is Unknown on errors, or after half a second.
 class NatProbe {
  public:
-    /// Asks them, on the talk's socket, and goes on listening there.
+    /// Sends the requests. The answers arrive at `socket`, and must be passed to take().
     NatProbe(const base::UdpSocket& socket, const base::SocketAddress& rendezvous_address,
              const protocol::PopEndpoint* selected_pop);
 
-    /// False when the datagram isn't an answer to it.
+    /// Returns false if the datagram isn't an answer to this probe.
     bool take(ByteView datagram, const base::SocketAddress& source);
-    /// Waits for what is still missing; `talk` shows it what comes.
+    /// Blocks until both answers have arrived or the time is up. `talk` must pass its datagrams to take().
     protocol::ClientNatType result(const RelayTalk& talk) const;
 
  private:
@@ -34,7 +36,7 @@ class NatProbe {
         std::optional<std::uint16_t> sees = {};
     };
 
-    std::vector<Port> ports_;  ///< none: there is nothing to compare
+    std::vector<Port> ports_;  ///< empty if the relay has no second port
     Instant deadline_;
 };
 

@@ -9,7 +9,7 @@ namespace {
 using protocol::ClientNatType;
 using testing::ScriptedRelay;
 
-/// Says that it sees the peer at this port.
+/// Returns an answer that reports this port.
 ScriptedRelay::Answer sees(std::uint16_t port) {
     return [port](ByteView question, const base::SocketAddress& from) {
         const Bytes answer = protocol::build_stun_binding_response(question, {from.ip, port}).value();
@@ -17,7 +17,7 @@ ScriptedRelay::Answer sees(std::uint16_t port) {
     };
 }
 
-TEST(NatProbe, ComparesWhatTwoPortsSee) {
+TEST(NatProbe, ComparesTheAddressesSeenByTwoPorts) {
     const base::UdpSocket socket = testing::loopback_socket();
     const ScriptedRelay first(sees(40000)), same(sees(40000)), other(sees(40001)),
         silent([](ByteView, const auto&) { return std::vector<std::string>(); });
@@ -31,12 +31,12 @@ TEST(NatProbe, ComparesWhatTwoPortsSee) {
     EXPECT_EQ(type(same), ClientNatType::Cone);
     EXPECT_EQ(type(other), ClientNatType::Symmetric);
     EXPECT_EQ(type(silent), ClientNatType::Unknown);
-    EXPECT_EQ(type(same), ClientNatType::Cone) << "with an old answer still there";
+    EXPECT_EQ(type(same), ClientNatType::Cone) << "even if an old reply is still queued";
     EXPECT_EQ(type(first), ClientNatType::Unknown);
-    EXPECT_EQ(first.questions().size(), 4u) << "where there is nothing to compare, nobody is asked";
+    EXPECT_EQ(first.questions().size(), 4u) << "without a second address, no request is sent";
 }
 
-TEST(NatProbe, TakesTheRelaysAddressThatTheSocketCanReach) {
+TEST(NatProbe, ChoosesARelayAddressOfTheSocketsFamily) {
     const base::UdpSocket socket = testing::loopback_socket();
     EXPECT_EQ(resolve_for(socket, "127.0.0.9:7")->text(), "127.0.0.9:7");
     EXPECT_EQ(resolve_for(socket, "[::1]:7").error(),

@@ -24,13 +24,13 @@ class RelayMeanwhile {
     base::Thread thread_;  // last, so that it ends before the other members are destroyed
 };
 
-/// Reaches the host through the relay: over its TCP port, and if that fails over UDP. `meanwhile`: what has
-/// been done for it already.
+/// Connects to the host through the relay, over TCP or, if that fails, over UDP. If `meanwhile` is set, uses
+/// the connection that it has started.
 RoadResult connect_relay_preferring_tcp(Approach& approach, const base::SocketAddress& relay,
                                         const base::SocketAddress& tcp_relay, const std::string& region,
                                         RelayMeanwhile* meanwhile = nullptr);
 
-/// Reaches the host at this address, or the relay in its place.
+/// Connects over UDP to the host at `address`, or to a relay that forwards to it.
 RoadResult connect_over_udp(Approach& approach, const base::SocketAddress& address, ConnectionPath path,
                             std::optional<Duration> first_answer = {});
 

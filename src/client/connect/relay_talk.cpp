@@ -31,7 +31,7 @@ Outcome<ConnectError> send(const base::UdpSocket& socket, const base::SocketAddr
     return {};
 }
 
-/// The token of the relay's challenge.
+/// Returns the token from the relay's challenge, or std::nullopt if the datagram is something else.
 std::optional<std::string> challenge_token(ByteView datagram) {
     const auto frame = Frame::decode(datagram);
     if (!frame || frame->payload_type != PayloadType::StunMsg) return std::nullopt;
@@ -105,12 +105,13 @@ std::expected<Bytes, ConnectError> RelayTalk::ask(ByteView question, const Answe
             const ByteView datagram = ByteView(buffer).first(received->size);
             const bool handled = is_for_listener(datagram, received->source);
             if (!handled && received->source != relay_) {
-                stranger = received->source;  // a host that has been told of this controller speaks early
+                // for example a host that has already been notified of this controller
+                stranger = received->source;
             } else if (!handled && text_of(datagram).starts_with("ZQ-RV1 ")) {
                 if (!round_trip_) round_trip_ = base::monotonic_now() - asked_at;
                 stop_ = {};
                 return to_bytes(datagram);
-            }  // else the NAT probe's answer comes late
+            }  // otherwise it is a late answer to the NAT probe
         } else if (!received.error().is_timeout()) {
             return fail(connect_error::Rendezvous{
                 fmt::format("waiting for {}: {}", answer.awaited, received.error().message())});
@@ -131,7 +132,7 @@ bool RelayTalk::is_for_listener(ByteView datagram, const base::SocketAddress& so
 }
 
 void RelayTalk::read_away_leftovers() const {
-    constexpr int kMost = 1000;  // a flood doesn't keep the controller here
+    constexpr int kMost = 1000;  // limited, so that a flood of datagrams can't block the controller
     Bytes buffer(kLongestAnswer);
     for (int i = 0; i < kMost; ++i) {
         const auto leftover = socket_.try_receive_from(buffer);

@@ -12,16 +12,15 @@
 
 namespace quillomar::client {
 
-/// The relay may want to see that the controller receives at its address: it answers an empty ClientHello
-/// with a token, which must come back. Nothing waits for that: the token is sent back while the controller
-/// waits for something else.
+/// Proves to the relay that this controller receives at its address. The relay answers an empty ClientHello
+/// with a token, which must be sent back. This happens while the controller is waiting for other messages.
 class CandidateCookieEcho {
  public:
     static std::expected<CandidateCookieEcho, transport::ConnectError> offer(const base::UdpSocket& socket,
                                                                              const base::SocketAddress& relay,
                                                                              std::uint64_t connection_id);
 
-    /// False when the datagram isn't the relay's challenge.
+    /// Returns false if the datagram isn't the relay's challenge.
     bool answer(ByteView datagram, const base::SocketAddress& source);
     bool completed() const { return completed_; }
 
@@ -36,35 +35,39 @@ class CandidateCookieEcho {
     bool completed_ = false;
 };
 
-/// The same for a relay that another one has told of, and that isn't asked for anything itself: only who has
-/// shown his address hears that a host is busy. Waits a second at most.
+/// Proves to `relay` that this controller receives at its address. Needed for a relay that was named by
+/// another one and gets no request of its own: it tells only controllers with a proven address that the host
+/// is busy. Blocks for up to one second.
 void show_address(const base::UdpSocket& socket, const base::SocketAddress& relay,
                   std::uint64_t connection_id);
 
-/// Questions to a relay, each with one answer. Both are datagrams, and the network may lose either.
+/// Sends requests to a relay over UDP and waits for the responses. Repeats a request until the response
+/// arrives, because either of them can get lost.
 class RelayTalk {
  public:
     struct Answer {
-        std::string_view awaited;  ///< how errors call it while it is awaited
+        std::string_view awaited;  ///< name of the answer in errors while waiting for it
         std::string_view name;
-        Duration repeat_after;  ///< the question, as long as there is no answer
+        Duration repeat_after;  ///< interval at which the request is repeated
     };
 
-    /// `patience`: how long an answer may take. A stop ends it for a relay that hasn't answered at all yet.
+    /// `patience` is the maximum time to wait for an answer. A stop request ends the wait early, but only if
+    /// the relay hasn't answered any request yet.
     RelayTalk(const base::UdpSocket& socket, const base::SocketAddress& relay, Duration patience,
               std::stop_token stop = {})
         : socket_(socket), relay_(relay), patience_(patience), stop_(std::move(stop)) {}
 
-    /// Gets to see all datagrams first that come from now on, and says which of them were for it.
+    /// Receives all datagrams first. Returns true if the datagram was meant for this listener.
     using Listener = std::function<bool(ByteView datagram, const base::SocketAddress& source)>;
     void add(Listener listener) { listeners_.push_back(std::move(listener)); }
-    /// Until its listeners have heard what they wait for.
+    /// Passes datagrams to the listeners until `heard` returns true or the deadline has passed.
     void listen_until(Instant deadline, const std::function<bool()>& heard) const;
 
-    /// The relay's next line. What had come before the question is passed over, and so is everything else.
+    /// Sends a request and returns the relay's answer. Ignores other datagrams, and those that arrived before
+    /// the request.
     std::expected<Bytes, transport::ConnectError> ask(ByteView question, const Answer& answer);
 
-    /// What the relay has taken for its first answer.
+    /// Returns the round-trip time of the relay's first answer.
     std::optional<Duration> round_trip() const { return round_trip_; }
 
  private:

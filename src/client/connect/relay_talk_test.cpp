@@ -7,7 +7,8 @@
 namespace quillomar::client {
 namespace {
 
-/// A relay that answers each datagram that the controller has read with another one, for up to 5 seconds.
+/// A relay that sends another datagram as soon as the controller has read the previous one, for up to 5
+/// seconds.
 class FloodingRelayTest : public ::testing::Test {
  protected:
     FloodingRelayTest() {

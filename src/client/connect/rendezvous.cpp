@@ -14,10 +14,11 @@ using transport::connect_error::Protocol;
 using transport::connect_error::Rendezvous;
 
 constexpr RelayTalk::Answer kReply{"ZQ-RV1 relay reply", "ZQ-RV1 reply", 1s};
-/// Of two connections to a host at the same moment, the answer to one overtakes that to the other.
+/// If there are two simultaneous connections to a host, the older answer may arrive last. It then looks like
+/// a replay, so the request is repeated up to this many times.
 constexpr int kMostReplays = 5;
 
-/// One rendezvous with one relay.
+/// A request for a host to one relay.
 class Attempt {
  public:
     Attempt(RelayTalk& talk, const crypto::Ed25519PublicKey& pop_key, std::uint64_t connection_id,
@@ -47,7 +48,8 @@ class Attempt {
                 if (++replays == kMostReplays) return fail(Rendezvous{is_new.error()});
                 continue;
             }
-            if (reply.source_cookie && !source_cookie) {  // the relay wants to see that it gets there
+            // the relay requires proof that the controller receives at its address
+            if (reply.source_cookie && !source_cookie) {
                 source_cookie = reply.source_cookie;
                 continue;
             }

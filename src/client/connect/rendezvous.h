@@ -12,20 +12,21 @@ struct RendezvousQuestion {
     std::string host_id;
     std::string client_id;
     std::uint16_t udp_port = 0;
-    /// Asked for once the relay has answered: until then nobody waits for it.
+    /// Called only after the relay has answered, because determining the type may take some time.
     std::function<protocol::ClientNatType()> nat = [] { return protocol::ClientNatType::Unknown; };
     crypto::Ed25519PublicKey controller{};
     bool rv2 = false;
-    FedExpectations::Key pin_key;  ///< under rv=2
+    FedExpectations::Key pin_key;  ///< only used with rv=2
 };
 
 /// How to reach the host.
 struct RendezvousDecision {
     protocol::RelayOffer offer;
-    std::optional<protocol::FederatedReply> federated;  ///< the host lives in another region: only by TCP
+    /// set if the host is in another region, which can be reached only over TCP
+    std::optional<protocol::FederatedReply> federated;
 };
 
-/// Asks the selected relay, and believes only what it has signed.
+/// Requests the host's addresses from the selected relay. Accepts only answers that the relay has signed.
 std::expected<RendezvousDecision, transport::ConnectError> request_peer(
     RelayTalk& talk, const protocol::PopEndpoint* selected_pop, const RendezvousQuestion& question);
 

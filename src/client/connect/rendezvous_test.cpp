@@ -25,7 +25,7 @@ class RendezvousTest : public ::testing::Test {
  protected:
     RendezvousTest() {
         environment_.set("QUILLOMAR_FED_EXPECTATION_PATH", (folder_ / "pins.json").string());
-        // Others have asked for other hosts in this process.
+        // Other tests have requested other hosts in this process.
         question_.host_id = testing::identity_of(testing::seed(++host_)).device_id;
         question_.pin_key = testing::seed(3);
         question_.controller = testing::identity_of(testing::seed(2)).public_key;
@@ -35,7 +35,7 @@ class RendezvousTest : public ::testing::Test {
         if (!request.request_nonce) return std::nullopt;
         return {{*request.request_nonce, *crypto::decode_host_id_digest16(request.host_id)}};
     }
-    /// As a relay does it: the cookie comes with every answer.
+    /// Returns an offer that a relay would send. Always contains the cookie.
     std::string offer(ByteView question, const crypto::Secret32& key = testing::seed(11),
                       std::uint64_t now_us = base::unix_time_us()) const {
         const auto request = protocol::parse_rv1_request(question).value();
@@ -69,7 +69,7 @@ class RendezvousTest : public ::testing::Test {
     RendezvousQuestion question_;
 };
 
-TEST_F(RendezvousTest, ShowsItsAddressAndLearnsTheHosts) {
+TEST_F(RendezvousTest, ProvesItsAddressAndReceivesTheHosts) {
     question_.nat = [] { return protocol::ClientNatType::Cone; };
     for (const bool rv2 : {false, true}) {
         question_.rv2 = rv2;
@@ -80,13 +80,14 @@ TEST_F(RendezvousTest, ShowsItsAddressAndLearnsTheHosts) {
         EXPECT_EQ(decision->offer.addr, kEntry);
         EXPECT_EQ(decision->offer.host_addr, kHost);
         EXPECT_EQ(relay.questions().size(), 2u);
-        EXPECT_THAT(relay.questions()[0], HasSubstr(" nat_type=unknown")) << "nobody waits for that";
+        EXPECT_THAT(relay.questions()[0], HasSubstr(" nat_type=unknown"))
+            << "the request isn't delayed by the NAT probe";
         EXPECT_THAT(relay.questions()[1], HasSubstr(" nat_type=cone"));
         EXPECT_THAT(relay.questions()[1], HasSubstr(" source_cookie=c00kie"));
     }
 }
 
-TEST_F(RendezvousTest, LostStrayAndLeftOverDatagramsDontEndIt) {
+TEST_F(RendezvousTest, ToleratesLostStrayAndOutdatedDatagrams) {
     const base::UdpSocket stranger = testing::loopback_socket();
     const base::SocketAddress own = socket_.local_address().value();
     int lost = 0;
@@ -103,7 +104,7 @@ TEST_F(RendezvousTest, LostStrayAndLeftOverDatagramsDontEndIt) {
     EXPECT_EQ(decision->offer.host_addr, kHost);
 }
 
-TEST_F(RendezvousTest, AsksAgainWhenNewerAnswersHaveOvertakenItsOwn) {
+TEST_F(RendezvousTest, RepeatsTheRequestIfNewerRepliesOvertakeIt) {
     std::vector<std::string> answers;
     const ScriptedRelay relay([&](ByteView question, const auto&) {
         answers.push_back(offer(question));
@@ -114,7 +115,7 @@ TEST_F(RendezvousTest, AsksAgainWhenNewerAnswersHaveOvertakenItsOwn) {
     EXPECT_EQ(decision->offer.host_addr, kHost);
 }
 
-/// What a relay answers to who offers to show his address.
+/// Returns a relay's challenge to a controller that offers to prove its address.
 std::vector<std::string> challenge(ByteView offer) {
     const auto frame = protocol::Frame::decode(offer);
     if (!frame || frame->payload_type != protocol::PayloadType::HsClientHello) return {};
@@ -125,7 +126,7 @@ std::vector<std::string> challenge(ByteView offer) {
 }
 const auto kHasEcho = ::testing::Contains(HasSubstr("ZQ-POP-CHC1 echo 0123456789abcdefABCDEF0123456789\n"));
 
-TEST_F(RendezvousTest, AChallengeIsEchoedWhileTheAnswerIsAwaited) {
+TEST_F(RendezvousTest, EchoesAChallengeWhileWaitingForTheReply) {
     const ScriptedRelay relay([&](ByteView question, const auto&) {
         return protocol::Frame::decode(question) ? challenge(question) : std::vector{offer(question)};
     });
@@ -139,7 +140,7 @@ TEST_F(RendezvousTest, AChallengeIsEchoedWhileTheAnswerIsAwaited) {
     EXPECT_THAT(relay.questions(), kHasEcho);
 }
 
-TEST_F(RendezvousTest, AnAddressIsShownAlsoWhenTheFirstChallengeGetsLost) {
+TEST_F(RendezvousTest, ProvesItsAddressEvenIfTheFirstChallengeIsLost) {
     int offers = 0;
     const ScriptedRelay relay([&](ByteView offer, const auto&) {
         return ++offers == 1 ? std::vector<std::string>() : challenge(offer);
@@ -149,7 +150,7 @@ TEST_F(RendezvousTest, AnAddressIsShownAlsoWhenTheFirstChallengeGetsLost) {
         testing::comes_true("the echo", [&] { return ::testing::Value(relay.questions(), kHasEcho); }));
 }
 
-TEST_F(RendezvousTest, BelievesOnlyWhatTheRelayHasSignedForThisQuestion) {
+TEST_F(RendezvousTest, AcceptsOnlyRepliesSignedForThisRequest) {
     question_.rv2 = true;
     std::string first;
     const std::pair<std::function<std::string(ByteView)>, const char*> cases[] = {
@@ -173,7 +174,7 @@ TEST_F(RendezvousTest, BelievesOnlyWhatTheRelayHasSignedForThisQuestion) {
     EXPECT_EQ(transport::message(nobody.error()), "rendezvous: selected POP missing ed25519_pubkey");
 }
 
-TEST_F(RendezvousTest, ReachesAHostOfAnotherRegionAlsoAfterItHasMovedHere) {
+TEST_F(RendezvousTest, FindsAHostThatMovedFromAnotherRegion) {
     question_.rv2 = true;
     std::atomic<bool> local = false;
     const ScriptedRelay relay([&](ByteView question, const auto&) -> std::vector<std::string> {
@@ -220,7 +221,7 @@ TEST_F(RendezvousTest, AcceptsRelaysWhoseClocksDiffer) {
     EXPECT_TRUE(decision) << transport::message(decision.error());
 }
 
-TEST_F(RendezvousTest, AnAgreementBetweenRelaysMustComeInItsOrder) {
+TEST_F(RendezvousTest, FederatedRepliesMustArriveInOrder) {
     question_.rv2 = true;
     std::atomic<bool> cookies = true;
     const ScriptedRelay relay([&](ByteView question, const auto&) -> std::vector<std::string> {

@@ -2,11 +2,12 @@
 
 #include <optional>
 
-/// Under rv=2 a relay's answers are bound to the question, and a host that lives in another region can't be
-/// passed off as one of the relay's own. The account decides; the environment may only ask for more.
+/// With version 2 of the rendezvous (rv=2), relays bind their answers to the request, so that answers to
+/// other requests aren't accepted. The account's setting decides. The environment variable can enable it, but
+/// not disable it.
 namespace quillomar::client {
 
-/// What QUILLOMAR_CONNECT_RV2 says, if it says anything.
+/// Returns the value of QUILLOMAR_CONNECT_RV2, or std::nullopt if it isn't set or invalid.
 std::optional<bool> rv2_env_state();
 
 bool rv2_resolve(std::optional<bool> environment, bool account_requires);

@@ -10,22 +10,24 @@
 
 namespace quillomar::client {
 
-/// One connection attempt, on whichever road it tries to reach the host. Where it tries two at once, each has
-/// one of its own.
+/// State of an attempt to connect to the host. If two network paths are tried in parallel, each has its own
+/// instance.
 struct Approach {
     const ConnectParams& params;
     const transport::ConnectionSigner& signer;
     std::uint64_t connection_id = 0;
-    /// The only one for all roads: a hole in a NAT and a place at a relay belong to one port.
+    /// Shared by all paths, because NAT mappings and registrations at relays are tied to the local port.
     std::shared_ptr<base::UdpSocket> socket = {};
-    /// Then no other road is tried: it counts as one of few tries and may have been good only once.
+    /// True once the password has been sent. No other path is tried after that: the host limits the number of
+    /// attempts, and a one-time code may already be used up.
     bool password_shown = false;
-    bool host_refused = false;  ///< it says so itself, as it would on any other road
+    bool host_refused = false;  ///< the host has refused the connection, as it would on any other path
 
-    /// Of two roads that are tried at once, the one on which the host has answered first. The other one ends:
-    /// the host has only sent it a cookie by then, and knows nothing of it.
+    /// If two paths are tried in parallel: the one on which the host has answered first. The other attempt
+    /// then ends. The host has only sent it a cookie by then, and keeps no state for it.
     std::shared_ptr<std::atomic<const Approach*>> first_answered = {};
-    /// Notes an answer of the host; false when the other road had one before.
+    /// Records that the host has answered on this path. Returns false if it has already answered on the other
+    /// one.
     bool may_go_on() const {
         const Approach* first = nullptr;
         return !first_answered || first_answered->compare_exchange_strong(first, this) || first == this;
@@ -40,7 +42,7 @@ struct Approach {
     }
 };
 
-/// The host has answered on this road, and shares keys with the controller.
+/// A network path on which the handshake with the host has succeeded.
 struct OpenRoad {
     std::unique_ptr<transport::FrameTransport> transport;
     transport::ControllerSessions keys;
@@ -49,11 +51,11 @@ struct OpenRoad {
 };
 using RoadResult = std::expected<OpenRoad, transport::ConnectError>;
 
-/// What the attempt comes to when the host says that it takes no controller now; nothing when the frame says
-/// something else.
+/// Returns the resulting error if the frame states that the host doesn't accept controllers at the moment,
+/// otherwise std::nullopt.
 std::optional<transport::ConnectError> refusal_in(const protocol::Frame& frame);
 
-/// Whether another road may still lead to the host after this one has failed.
+/// Returns true if another path may work although this one has failed.
 bool may_try_another_road(const Approach& approach, const transport::ConnectError& error);
 
 }  // namespace quillomar::client

@@ -20,7 +20,7 @@ constexpr Duration kChallengeWait = 750ms;
 
 ConnectError overtaken() { return Protocol{"the host has answered on another road"}; }
 
-/// The stream to a relay, as the handshake uses it.
+/// The TCP connection to a relay during the handshake.
 class Leg : public transport::TcpFrameTransport {
  public:
     static std::expected<std::unique_ptr<Leg>, ConnectError> open(Approach& approach,
@@ -58,7 +58,7 @@ class Leg : public transport::TcpFrameTransport {
         return send_frame(frame);
     }
 
-    /// The relay has nothing more to say: the rest is between the controller and the host.
+    /// Runs the handshake with the host. The relay only forwards it.
     RoadResult shake_hands(const base::SocketAddress& relay, const protocol::CandidateNonce& nonce) {
         TRY(auto keys,
             transport::run_controller_handshake(*this, approach_.signer, approach_.handshake(nonce)));

@@ -9,24 +9,25 @@
 #include "protocol/relay/rendezvous_reply.h"
 #include "transport/connect_error.h"
 
-/// The small decisions between a relay's offer and the first frame to the host.
+/// Decisions between a relay's offer and the first message to the host.
 namespace quillomar::client {
 
-/// Where to try the host itself before a relay is used.
+/// Returns the address for a direct connection to the host, or std::nullopt if only a relay can be used.
 std::optional<base::SocketAddress> direct_candidate(const protocol::RelayOffer& offer, bool nat_is_symmetric);
 
-/// Keeps the offered TCP relay only if the directory's entry of the selected relay has one too; its address
-/// is the directory's. Without an entry the offer stays as it is.
+/// Replaces the address of the offered TCP relay with that from the directory, or removes the offer if the
+/// directory has none. Doesn't change the offer if `selected_pop` is nullptr.
 void apply_directory_transport_caps(protocol::RelayOffer& offer, const protocol::PopEndpoint* selected_pop);
 
-/// Where the relay takes the cookie that opens the way for the host's datagrams.
+/// Returns the address at which the relay expects the messages of CandidateCookieEcho.
 std::optional<base::SocketAddress> resolve_pop_relay_addr(const protocol::PopEndpoint& pop);
 
-/// The region that a signed TCP attach names.
+/// Returns the region for the signed request to a relay's TCP port.
 std::expected<std::string, transport::ConnectError> selected_pop_region_for_tcp(
     const protocol::PopEndpoint* selected_pop);
 
-/// Whether the user wants no direct connection: QUILLOMAR_CONNECT_FORCE_RELAY is 1, on, yes or true.
+/// Returns true if the user has disabled direct connections: QUILLOMAR_CONNECT_FORCE_RELAY is 1, on, yes or
+/// true.
 bool force_relay_enabled();
 
 }  // namespace quillomar::client

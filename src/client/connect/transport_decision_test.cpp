@@ -44,7 +44,7 @@ TEST(TransportDecision, FindsTheDirectCandidate) {
     }
 }
 
-TEST(TransportDecision, TheDirectoryDecidesOnTheTcpRelay) {
+TEST(TransportDecision, DirectoryDeterminesTheTcpRelay) {
     const auto listed = SocketAddress::parse("198.51.100.8:8443");
     struct Case {
         std::vector<std::string> capabilities;
@@ -76,7 +76,7 @@ TEST(TransportDecision, TheDirectoryDecidesOnTheTcpRelay) {
     }
 }
 
-TEST(TransportDecision, TheUserCanForceTheRelay) {
+TEST(TransportDecision, UserCanForceTheRelay) {
     testing::ScopedEnvironment environment;
     auto forced_by = [&](const std::optional<std::string>& value) {
         environment.set("QUILLOMAR_CONNECT_FORCE_RELAY", value);

@@ -17,16 +17,19 @@ namespace connect_error = transport::connect_error;
 
 constexpr std::size_t kReceiveBuffer = 4 << 20;
 
-/// How long the host may think about an answer in the first attempt; each further one adds half of that.
+/// Time that the host may need for an answer in the first attempt. Each further attempt allows half of it
+/// more.
 constexpr Duration kHostThinks = 150ms;
 constexpr Duration kBetweenAttempts = 150ms;
-constexpr int kTries = 4;  ///< for each message of an attempt
-/// A host has room for one stranger from an address, and takes an attempt that was given up for one.
+constexpr int kTries = 4;  ///< per message of an attempt
+/// With a password, messages are repeated more often instead of starting another attempt: a host accepts only
+/// one unauthenticated controller per address, and may still be busy with the previous attempt.
 constexpr int kTriesWithPassword = 10;
-constexpr int kRefusals = 3;          ///< a host needs a moment to end its last session
-constexpr Duration kNextLook = 10ms;  ///< at what another road has come to
+constexpr int kRefusals = 3;          ///< a host may need a moment to end its last session
+constexpr Duration kNextLook = 10ms;  ///< interval for checking whether the host has answered on another path
 
-/// The host is streaming already: its last message of the handshake got lost.
+/// Returns true for frames of the session. The host has then already started it, but its last handshake
+/// message got lost.
 bool belongs_to_session(const DrainedFrame& received) {
     const auto* frame = std::get_if<protocol::Frame>(&received);
     return frame != nullptr && (frame->flags & protocol::Frame::kFlagEncrypted) != 0 &&
@@ -34,13 +37,13 @@ bool belongs_to_session(const DrainedFrame& received) {
 }
 
 /// One attempt at the handshake over a network that loses and reorders datagrams. Repeats the last message
-/// while no answer comes, and soon gives up: not every host answers twice.
+/// until there is an answer, but gives up soon, because not every host answers a message twice.
 class Attempt : public transport::UdpFrameTransport {
  public:
     struct Limits {
-        int tries;  ///< for each message
+        int tries;  ///< per message
         Duration host_thinks;
-        Instant start;  ///< of the first attempt
+        Instant start;  ///< start of the first attempt
         Instant first_answer;
         Instant deadline;
     };
@@ -55,7 +58,8 @@ class Attempt : public transport::UdpFrameTransport {
     Outcome<ConnectError> send_frame(const protocol::Frame& frame) override {
         last_ = frame;
         sent_at_ = base::monotonic_now();
-        // Some hosts end the session when a ClientAuth comes after the one that they have accepted.
+        // Some hosts end the session if they receive another ClientAuth after they have accepted the first
+        // one.
         repeat_every_ = frame.payload_type == PayloadType::HsClientAuth ? answer_takes_ : limits_.host_thinks;
         repeat_at_ = sent_at_ + repeat_every_;
         const int tries = is_first_hello() ? kTries : limits_.tries;
@@ -90,12 +94,12 @@ class Attempt : public transport::UdpFrameTransport {
             return transport::Stray{};
         }
         if (auto refusal = refusal_in(*frame); refusal && answered_ && !password_shown()) {
-            // Anyone can say so: a genuine answer may still be on its way.
+            // Anyone on the network can forge a refusal, so a genuine answer may still arrive.
             refusal_ = std::move(refusal);
             give_up_at_ = std::min(give_up_at_, base::monotonic_now() + limits_.host_thinks);
         }
         if (type == PayloadType::HsHelloRetryCookie) {
-            // A host that hears the first hello twice sends two cookies.
+            // A host that receives the first hello twice sends two cookies.
             if (!is_first_hello()) return transport::Stray{};
             if (!approach_.may_go_on()) return give_up();
             answered_ = true;
@@ -103,11 +107,11 @@ class Attempt : public transport::UdpFrameTransport {
             const auto retry = protocol::parse_hello_retry_cookie(frame->payload);
             if (retry && retry->candidate_nonce == nonce_) {
                 answer_takes_ += now - sent_at_;
-            } else {  // to an attempt that didn't wait for it: the road is that long
+            } else {  // answer to an earlier attempt: the round trip takes longer than expected
                 give_up_at_ = std::min(limits_.deadline, now + (now - limits_.start));
             }
         }
-        // What the host still had to say to an earlier attempt.
+        // Ignore the host's answers to earlier attempts.
         if (type == PayloadType::HsHostAuth && !protocol::is_host_auth_v2(frame->payload, nonce_))
             return transport::Stray{};
         if (type == PayloadType::HsFinished && !protocol::is_finished_v2(frame->payload, nonce_))
@@ -118,13 +122,14 @@ class Attempt : public transport::UdpFrameTransport {
         return transport::Stray{};
     }
 
-    /// Then no other attempt may follow: it counts as one of few tries and may have been good only once.
+    /// True once the password has been sent. No other attempt may follow then: the host limits the number of
+    /// attempts, and a one-time code may already be used up.
     bool password_shown() const { return last_.payload_type == PayloadType::AuthPassword; }
-    /// What the host, or someone in its name, has said against the controller.
+    /// A refusal that seems to be from the host. It isn't authenticated.
     const std::optional<ConnectError>& refusal() const { return refusal_; }
-    /// Whether something came back at all.
+    /// Returns true if the host has answered the first message.
     bool answered() const { return answered_; }
-    /// Whether it ended because an answer didn't come.
+    /// Returns true if the attempt has ended because there was no answer.
     bool timed_out() const { return timed_out_; }
 
  private:
@@ -154,7 +159,7 @@ class Attempt : public transport::UdpFrameTransport {
     const Approach& approach_;
     const protocol::CandidateNonce nonce_;
     const Limits limits_;
-    Duration answer_takes_;  ///< with the round trip, once that is known
+    Duration answer_takes_;  ///< includes the round trip once it is known
     protocol::Frame last_;
     Instant sent_at_;
     Duration repeat_every_;
@@ -165,7 +170,7 @@ class Attempt : public transport::UdpFrameTransport {
     bool answered_ = false;
     bool timed_out_ = false;
     bool host_auth_came_ = false;
-    std::optional<protocol::Frame> early_finished_;  ///< overtook the message before it
+    std::optional<protocol::Frame> early_finished_;  ///< arrived before the message that precedes it
 };
 
 }  // namespace
@@ -211,7 +216,8 @@ std::expected<transport::ControllerSessions, ConnectError> run_udp_handshake(App
         if (attempt.answered()) limit = std::min(deadline, start + 2 * first_answer);
         const Instant now = base::monotonic_now();
         if (!attempt.timed_out() || attempt.password_shown() || approach.is_overtaken()) return keys;
-        // After an attempt that got lost the host may be busy with that one, which passes.
+        // A refusal can be caused by an earlier attempt that the host hasn't given up yet. So it only counts
+        // if all attempts were refused.
         if (attempt.refusal()) ++refusals;
         const bool time_is_up = now >= limit;
         if (refusals == number && (refusals == kRefusals || time_is_up)) {

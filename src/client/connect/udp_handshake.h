@@ -4,13 +4,13 @@
 
 namespace quillomar::client {
 
-/// The socket of a connection, ready for bursts of video.
+/// Opens the socket for a connection. Its receive buffer is large enough for bursts of video.
 std::expected<std::shared_ptr<base::UdpSocket>, transport::ConnectError> open_socket(
     const ConnectParams& params);
 
-/// Reaches the host, or a relay in its place, at this address, over a network that loses datagrams too. The
-/// host must begin to answer within `first_answer`, and no attempt begins after twice that time: some roads
-/// let only small datagrams through.
+/// Runs the handshake over UDP with the host at this address, or with a relay that forwards it. Packets may
+/// get lost. The host must start to answer within `first_answer`. No attempt starts after twice that time,
+/// because some networks only let small datagrams through.
 std::expected<transport::ControllerSessions, transport::ConnectError> run_udp_handshake(
     Approach& approach, const base::SocketAddress& host, Duration first_answer);
 

@@ -16,7 +16,7 @@ struct FileChannel : ::testing::Test {
     static std::string text(const auto& answer) {
         return answer ? base::debug(*answer) : transport::message(answer.error());
     }
-    /// What the client makes of the host's answer to a listing.
+    /// Returns the client's result if the host answers a listing with this message.
     std::string list(PayloadType type, Bytes body) {
         auto listing = std::async(std::launch::async, [&] {
             return text(client.list_file_directory({.root = "shared", .path = "a", .page_size = 64}, 7));
@@ -28,7 +28,7 @@ struct FileChannel : ::testing::Test {
     }
 };
 
-TEST_F(FileChannel, AsksWhatTheHostShares) {
+TEST_F(FileChannel, RequestsTheSharedFiles) {
     auto granted = std::async(std::launch::async, [&] { return text(client.open_file_channel(5)); });
     const auto question = host.hear().value();
     EXPECT_EQ(question.payload_type, PayloadType::FileOpen);
@@ -47,7 +47,7 @@ TEST_F(FileChannel, AsksWhatTheHostShares) {
     EXPECT_EQ(list(PayloadType::FileError, {'x'}), "protocol: file list rejected by host");
 }
 
-TEST_F(FileChannel, AsksAgainWhenTheQuestionGetsLost) {
+TEST_F(FileChannel, RepeatsALostRequest) {
     auto listing = std::async(std::launch::async, [&] {
         return text(client.list_file_directory({.root = "shared", .path = ""}, 7));
     });
@@ -57,7 +57,7 @@ TEST_F(FileChannel, AsksAgainWhenTheQuestionGetsLost) {
     EXPECT_EQ(listing.get(), "protocol: path_denied");
 }
 
-TEST_F(FileChannel, LeadsEachMessageToItsTransfer) {
+TEST_F(FileChannel, RoutesEachMessageToItsTransfer) {
     const auto first = host.transfers->register_transfer(1).value();
     EXPECT_EQ(transport::message(host.transfers->register_transfer(1).error()),
               "protocol: duplicate file transfer id");

@@ -44,10 +44,10 @@ struct Pull : ::testing::Test {
                 .path = "a/report",
                 .folder = folder / "new",
                 .name = "../report.",
-                .expected_size = 1,  // it has grown since
+                .expected_size = 1,  // the file has grown since
                 .transfer_id = transfer_id};
     }
-    /// "done" or the error.
+    /// Returns "done" or the error.
     std::string pull(const FilePullRequest& wanted) { return pull_from(host, wanted); }
     std::string pull_from(testing::ScriptedFileHost& from, const FilePullRequest& wanted) {
         const auto pulled = pull_file_to_directory_observed(*from.transfers, wanted, watch);
@@ -75,7 +75,7 @@ struct Pull : ::testing::Test {
     Bytes received() const { return base::read_file(folder / "new/report", 1 << 30).value(); }
 };
 
-TEST_F(Pull, FilesArriveWhole) {
+TEST_F(Pull, FilesArriveComplete) {
     for (const bool resends : {true, false}) {
         for (const std::size_t size : {0UL, 1UL, 200'001UL}) {
             host.resends = resends;
@@ -88,7 +88,7 @@ TEST_F(Pull, FilesArriveWhole) {
     }
 }
 
-TEST_F(Pull, OutlivesWhatTheNetworkLoses) {
+TEST_F(Pull, SurvivesLostMessages) {
     host.transfers->on_host_capabilities(HostInfoBody::kRepeatedFileRequests);
     host.file = content(300'000);
     int messages = 0;
@@ -101,8 +101,8 @@ TEST_F(Pull, OutlivesWhatTheNetworkLoses) {
     EXPECT_EQ(received(), host.file);
 }
 
-/// What the host says after the read request, and how the pull ends.
-TEST_F(Pull, EndsWithoutATraceWhenTheHostIsWrong) {
+/// Tests invalid messages of the host after the read request.
+TEST_F(Pull, FailsWithoutLeftoverFilesIfTheHostMisbehaves) {
     const Bytes file = content(10);
     const Bytes sha256 = to_bytes(crypto::default_suite().transcript_hash(file));
     struct Answer {
@@ -159,7 +159,7 @@ TEST_F(Pull, EndsWithoutATraceWhenTheHostIsWrong) {
             }
         }
         EXPECT_EQ(outcome.get(), one.error);
-        ASSERT_TRUE(host.transfers->send_file_message({PayloadType::FileOpen, {}, {}}));  // the last to come
+        ASSERT_TRUE(host.transfers->send_file_message({PayloadType::FileOpen, {}, {}}));  // last message
         bool told = false;
         while (const auto message = host.hear()) {
             if (message->payload_type == PayloadType::FileOpen) break;
@@ -170,7 +170,7 @@ TEST_F(Pull, EndsWithoutATraceWhenTheHostIsWrong) {
     }
 }
 
-TEST_F(Pull, LeavesTheFilesOfOthersAlone) {
+TEST_F(Pull, DoesntTouchOtherFiles) {
     const auto write = [this](const char* name) {
         ASSERT_TRUE(base::store_file(folder / "new" / name, bytes_of("mine")));
     };
@@ -200,7 +200,7 @@ TEST_F(Pull, LeavesTheFilesOfOthersAlone) {
         << "the user has renamed the first";
 }
 
-TEST_F(Pull, StopsWhenItsObserverSaysSo) {
+TEST_F(Pull, StopsWhenTheObserverCancels) {
     host.file = content(1'000'000);
     watch.cancel_at = 100'000;
     EXPECT_EQ(pull_while_serving(), "protocol: file transfer cancelled");
@@ -281,7 +281,7 @@ struct Queue : Pull {
     FilePullQueue queue{host.transfers};
     std::vector<std::shared_ptr<Watch>> watches;
 
-    /// Their ids are 1, 2, 3 …
+    /// Adds a download. Ids start at 1.
     void add(std::uint64_t size = 0) {
         FilePullRequest wanted = request(watches.size() + 1);
         wanted.name = std::to_string(wanted.transfer_id);
@@ -290,7 +290,7 @@ struct Queue : Pull {
         queue.add(wanted, watches.back());
     }
     std::string end(std::size_t id) { return watches[id - 1]->end.get_future().get(); }
-    /// 0 when none comes.
+    /// Returns the id of the next requested file, or 0 if there is none.
     std::uint64_t next_request() {
         while (const auto message = host.hear()) {
             if (message->payload_type == PayloadType::FileReadRequest) return message->prefix.transfer_id;
@@ -299,13 +299,13 @@ struct Queue : Pull {
     }
 };
 
-TEST_F(Queue, FetchesOneFileAfterTheOther) {
+TEST_F(Queue, FetchesFilesOneByOne) {
     for (int file = 0; file < 4; ++file) add();
     EXPECT_TRUE(queue.cancel(3));
     EXPECT_EQ(end(3), "protocol: file transfer cancelled");
     EXPECT_EQ(next_request(), 1u);
     host.refuse(1, kFileJobLimitReached);
-    EXPECT_EQ(next_request(), 1u) << "a busy host is asked again";
+    EXPECT_EQ(next_request(), 1u) << "the request to a busy host is repeated";
     EXPECT_TRUE(queue.cancel(1));
     EXPECT_EQ(end(1), "protocol: file transfer channel closed");
     EXPECT_EQ(next_request(), 2u);
@@ -329,7 +329,7 @@ TEST_F(Queue, FetchesSmallFilesTogetherFromAHostThatSendsSeveral) {
         EXPECT_EQ(end(id), "protocol: path_denied");
     }
     host.refuse(4, "path_denied");
-    EXPECT_EQ(next_request(), 5u) << "once the others are there";
+    EXPECT_EQ(next_request(), 5u) << "after the other files";
     host.refuse(5, "path_denied");
     EXPECT_EQ(next_request(), 6u);
 }
@@ -355,7 +355,8 @@ TEST(PullDestination, ContinuesOnlyAbandonedPartialFiles) {
 
     for (const char* name : {"a", "b", "new"}) interrupt(name);
     fs::rename(folder / "a.part", folder / "mine.part");
-    EXPECT_EQ(open("mine").file.temporary(), folder / "mine.2.part") << "the user has kept it";
+    EXPECT_EQ(open("mine").file.temporary(), folder / "mine.2.part")
+        << "the user has renamed the partial file";
     for (const char* name : {"mine.part", "b.part"})
         fs::last_write_time(folder / name, fs::file_time_type::clock::now() - std::chrono::days(8));
     remove_old_partial_files(folder.path());

@@ -2,8 +2,8 @@
 
 #include "client/keys/secure_enclave_key.h"
 
-/// A content key encrypts what is stored, and is stored itself, wrapped to a key of the key store: only who
-/// can use that key gets it back.
+/// A content key encrypts stored data. It is stored as well, encrypted for a key of the key store, so that
+/// only that key can decrypt it.
 namespace quillomar::client {
 
 std::expected<Bytes, transport::ControllerKeyCustodyError> wrap_content_key(

@@ -30,7 +30,7 @@ std::expected<Bytes, ControllerChangeError> encode(const ZqCborValue& value) {
     return *std::move(encoded);
 }
 
-/// The digest of the proposed controllers, in the order of their own digests.
+/// Returns the digest of the proposed controllers, sorted by their own digests.
 std::expected<Hash, ControllerChangeError> hash_of_set(const std::vector<CanonicalPublicKey>& controllers) {
     if (controllers.empty())
         return error("empty_proposed_controller_set", "proposed controller set is empty");

@@ -8,29 +8,29 @@
 
 namespace quillomar::client {
 
-/// What an account's controllers sign to change who they are.
+/// A change of the account's controllers, which they must sign.
 struct ControllerChangeRequest {
     std::string account_id;
     std::string authorizing_decision_id;
     std::uint64_t from_controller_state_epoch = 0;
-    std::uint64_t target_controller_state_epoch = 0;  ///< the next one
+    std::uint64_t target_controller_state_epoch = 0;  ///< from_controller_state_epoch + 1
     std::uint64_t issued_at_ms = 0;
     std::uint64_t not_before_ms = 0;
     std::uint64_t not_after_ms = 0;
     std::vector<crypto::CanonicalPublicKey> proposed_controllers = {};
-    std::vector<std::string> extra_fields = {};  ///< there are none that could be signed
+    std::vector<std::string> extra_fields = {};  ///< must be empty, because unknown fields can't be signed
 };
 
 struct ControllerChangeArtifact {
     static constexpr std::string_view kDomain = "ZQ-controller-change-auth-v1";
 
-    Bytes body;  ///< the same bytes for the same request, in whatever order the controllers are given
+    Bytes body;  ///< independent of the order of the proposed controllers
     crypto::Hash body_sha256{};
     Bytes signature_set;
     std::vector<crypto::Hash> signer_pubkey_digests;  ///< ascending
 };
 
-/// As the UI is told it.
+/// An error for the user interface.
 struct ControllerChangeError {
     std::string code;
     std::string message;

@@ -32,7 +32,7 @@ struct ControllerChange : ::testing::Test {
     }
 };
 
-TEST_F(ControllerChange, IsSignedByEachControllerWhateverTheOrder) {
+TEST_F(ControllerChange, ControllersCanSignInAnyOrder) {
     const auto artifact = build({&one, &other}).value();
     std::ranges::reverse(request.proposed_controllers);
     const auto again = build({&other, &one}).value();
@@ -56,7 +56,7 @@ TEST_F(ControllerChange, IsSignedByEachControllerWhateverTheOrder) {
     }
 }
 
-TEST_F(ControllerChange, SaysWhatIsWrong) {
+TEST_F(ControllerChange, ReportsInvalidRequests) {
     EXPECT_EQ(refusal({&one, &one}), "duplicate_signer");
     request.account_id = "";
     EXPECT_EQ(refusal({&one}), "schema_rejected");

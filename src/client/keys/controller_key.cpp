@@ -32,7 +32,7 @@ std::expected<crypto::CanonicalPublicKey, Error> canonical_key_of(const Secret32
     return *key;
 }
 
-/// Seals the seed under a new key of the key store, and reads it back as a later launch will.
+/// Encrypts the seed with a new key of the key store. Checks that the result can be decoded later.
 std::expected<StoredControllerKey, Error> store(const std::string& account_id, const std::string& id,
                                                 const Secret32& seed) {
     TRY(const SecureEnclaveKey guard, SecureEnclaveKey::create());
@@ -53,7 +53,7 @@ std::expected<StoredControllerKey, Error> store(const std::string& account_id, c
     return stored;
 }
 
-/// A stored key that fits together with the key store.
+/// A stored key whose counterpart in the key store is available and matches.
 struct SealedKey {
     LocalControllerKeyRecord record;
     SealedControllerSeedBlob blob;
@@ -98,7 +98,7 @@ class HardwareSealedControllerKey : public ControllerKeyCustody {
         const auto signing = sessions_.begin(ticket_);
         if (!signing) return fail(Error::AuthCanceled);
         TRY(const LockedSecret seed, key_.unseal());
-        // The user may have taken a while to answer.
+        // The ticket may have been revoked while the user was confirming.
         if (!sessions_.is_current(ticket_)) return fail(Error::AuthCanceled);
         return crypto::default_suite().ed25519_sign(*seed, bytes);
     }

@@ -6,22 +6,22 @@
 
 namespace quillomar::client {
 
-/// A controller key as it is stored: what is known about it, and its seed, sealed.
+/// A controller key as it is stored: its public data and its encrypted seed.
 struct StoredControllerKey {
     LocalControllerKeyRecord record;
     Bytes sealed_blob;
 };
 
-/// A new key for an account. The label becomes part of its id.
+/// Creates a key for an account. The label becomes part of its id.
 std::expected<StoredControllerKey, transport::ControllerKeyCustodyError> generate_controller_key(
     const std::string& account_id, std::string_view label);
 
-/// The same key, sealed anew under a new key of the key store.
+/// Encrypts the same controller key again, with a new key of the key store.
 std::expected<StoredControllerKey, transport::ControllerKeyCustodyError>
 migrate_controller_key_to_session_custody(const StoredControllerKey& stored);
 
-/// The stored key, for as long as this ticket is good. The seed is unsealed for each signature and wiped
-/// after it.
+/// Loads the stored key, which can sign as long as the ticket is valid. The seed is decrypted for each
+/// signature and wiped afterwards.
 std::expected<std::unique_ptr<ControllerKeyCustody>, transport::ControllerKeyCustodyError>
 load_controller_key_for_session(const StoredControllerKey& stored, std::uint64_t ticket,
                                 SigningSessions& sessions = SigningSessions::of_process());

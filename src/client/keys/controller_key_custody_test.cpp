@@ -10,7 +10,7 @@ namespace {
 
 using transport::ControllerKeyCustodyError;
 
-TEST(ControllerKeyCustody, SignsOnlyTextsOfTheKindThatIsAskedFor) {
+TEST(ControllerKeyCustody, EachMethodSignsOnlyItsOwnMessageType) {
     const testing::HeldControllerKey key{crypto::Secret32()};
     using Sign = ControllerKeyCustody::Result (ControllerKeyCustody::*)(ByteView) const;
     const struct {

@@ -27,7 +27,7 @@ struct ControllerKey : ::testing::Test {
     }
 };
 
-TEST_F(ControllerKey, SignsAfterItWasStored) {
+TEST_F(ControllerKey, CanSignAfterBeingStored) {
     EXPECT_TRUE(stored.record.controller_key_id.starts_with("Mylaptopnew-"));
     EXPECT_EQ(stored.record.controller_key_id.size(), 12u + 32u);
     const auto custody = load(stored);
@@ -39,8 +39,8 @@ TEST_F(ControllerKey, SignsAfterItWasStored) {
     EXPECT_EQ((*custody)->controller_pubkey_digest(), stored.record.controller_pubkey_digest);
 }
 
-/// Keys that are stored already must open with every later version.
-TEST_F(ControllerKey, IsStoredInAFormThatStays) {
+/// All later versions must be able to load keys that are stored today.
+TEST_F(ControllerKey, StorageFormatIsStable) {
     using namespace std::string_view_literals;
     const SealedControllerSeedBlob blob{.algorithm = 1,
                                         .ciphertext = Bytes(16, 'c'),
@@ -61,7 +61,7 @@ TEST_F(ControllerKey, IsStoredInAFormThatStays) {
                                    "account-1"sv));
 }
 
-TEST_F(ControllerKey, MigrationKeepsWhoItIs) {
+TEST_F(ControllerKey, MigrationKeepsTheIdentity) {
     const auto migrated = migrate_controller_key_to_session_custody(stored);
     ASSERT_TRUE(migrated);
     EXPECT_EQ(migrated->record.controller_key_id, stored.record.controller_key_id);
@@ -70,7 +70,7 @@ TEST_F(ControllerKey, MigrationKeepsWhoItIs) {
     EXPECT_EQ(fault_of(*migrated), std::nullopt);
 }
 
-TEST_F(ControllerKey, AnythingAlteredMakesItUseless) {
+TEST_F(ControllerKey, AnyChangeInvalidatesTheStoredKey) {
     const auto altered = [&](auto&& alter) {
         StoredControllerKey key = stored;
         SealedControllerSeedBlob blob = SealedControllerSeedBlob::decode(key.sealed_blob).value();
@@ -103,7 +103,7 @@ TEST_F(ControllerKey, AnythingAlteredMakesItUseless) {
     EXPECT_EQ(fault_of(stored), Error::DecryptAuthFailed) << "on another computer";
 }
 
-TEST_F(ControllerKey, ABlobHasOneForm) {
+TEST_F(ControllerKey, BlobHasOnlyOneValidEncoding) {
     const Bytes& whole = stored.sealed_blob;
     for (std::size_t length = 0; length < whole.size(); ++length) {
         const auto blob = SealedControllerSeedBlob::decode(ByteView(whole).first(length));
@@ -117,7 +117,7 @@ TEST_F(ControllerKey, ABlobHasOneForm) {
     EXPECT_FALSE(SealedControllerSeedBlob::decode(newer));
 }
 
-TEST_F(ControllerKey, NothingSignsWithAnOldTicket) {
+TEST_F(ControllerKey, OldTicketCantSign) {
     const auto before = load(stored);
     sessions.forget_unlocked_keys();
     EXPECT_EQ((*before)->sign(bytes_of("x")).error(), Error::AuthCanceled);
@@ -125,15 +125,15 @@ TEST_F(ControllerKey, NothingSignsWithAnOldTicket) {
     EXPECT_TRUE((*after)->sign(bytes_of("x")));
 
     auto signing = sessions.begin(sessions.ticket());
-    EXPECT_FALSE(sessions.shut_down(0s)) << "a signature is under way";
+    EXPECT_FALSE(sessions.shut_down(0s)) << "a signature is still being made";
     signing.reset();
     EXPECT_TRUE(sessions.shut_down(2s));
     EXPECT_EQ((*after)->sign(bytes_of("x")).error(), Error::AuthCanceled);
     EXPECT_EQ(load(stored).error(), Error::AuthCanceled);
 }
 
-TEST(SecureEnclaveKey, WithoutAKeyStoreThereIsNone) {
-    GTEST_FLAG_SET(death_test_style, "threadsafe");  // in a process that has loaded none
+TEST(SecureEnclaveKey, IsUnavailableWithoutAKeyStore) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // runs in a new process, which has no key store
     const auto ask = [] {
         const ControllerHardwareStatus none{false, "check_failed", "", "zq_se_available: BackendUnavailable"};
         const bool told = controller_hardware_availability() == none;
@@ -143,7 +143,7 @@ TEST(SecureEnclaveKey, WithoutAKeyStoreThereIsNone) {
     EXPECT_EXIT(ask(), ::testing::ExitedWithCode(0), "");
 }
 
-TEST(SecureEnclaveKey, SaysWhatAnswers) {
+TEST(SecureEnclaveKey, ReportsTheAvailableBackend) {
     testing::HomeWithKeyStore home;
     EXPECT_EQ(controller_hardware_availability(),
               (ControllerHardwareStatus{true, "available", "macos_secure_enclave_sealed",
@@ -152,7 +152,7 @@ TEST(SecureEnclaveKey, SaysWhatAnswers) {
     EXPECT_EQ(controller_hardware_availability().reason, "apple_no_secure_enclave");
 }
 
-TEST(SecureEnclaveKey, GivesAContentKeyBack) {
+TEST(SecureEnclaveKey, UnwrapsAWrappedContentKey) {
     const testing::HomeWithKeyStore home;
     const auto key = SecureEnclaveKey::create().value();
     const crypto::Secret32 content_key;

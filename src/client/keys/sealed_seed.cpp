@@ -16,9 +16,9 @@ constexpr std::string_view kMagic("ZQCKSB1\0", 8);
 constexpr std::uint16_t kFormatVersion = 1;
 constexpr std::uint16_t kAlgorithm = 1;
 constexpr std::string_view kScheme = "aes-256-gcm+canonical-aad-v1";
-constexpr std::string_view kLabel = "attacker-controlled-ignored";  // every reader passes over it
+constexpr std::string_view kLabel = "attacker-controlled-ignored";  // ignored by all readers
 
-/// What a seed is bound to: changing any of it makes the seed useless.
+/// Returns the data to which a seed is bound. If any of it changes, the seed can't be decrypted.
 Bytes binding(const LocalControllerKeyRecord& record, const SecureEnclaveKey& guard) {
     return protocol::RelayWriter()
         .long_text("ZQ-controller-custody-aad-v1")

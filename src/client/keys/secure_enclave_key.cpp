@@ -18,7 +18,7 @@ Function* shell_function(const char* name) {
 }
 #define SHELL_FUNCTION(name) shell_function<decltype(name)>(#name)
 
-/// What the shell has allocated for us.
+/// A buffer that the app shell has allocated.
 class ShellBuffer {
  public:
     ShellBuffer() = default;

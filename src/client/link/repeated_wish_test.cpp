@@ -7,7 +7,7 @@ namespace {
 
 const Instant kStart{1h};
 
-/// When a wish is sent again within ten seconds, in milliseconds.
+/// Returns the times at which a request is repeated within ten seconds, in milliseconds.
 std::vector<int> repetitions(RepeatedWish& wish, Duration round_trip, int host_silent_until_ms = 0) {
     std::vector<int> times;
     for (int ms = 0; ms < 10'000; ms += 10) {
@@ -17,7 +17,7 @@ std::vector<int> repetitions(RepeatedWish& wish, Duration round_trip, int host_s
     return times;
 }
 
-TEST(RepeatedWish, IsSentAgainUntilTheHostMustHaveHeardIt) {
+TEST(RepeatedWish, IsRepeatedUntilTheHostMustHaveReceivedIt) {
     RepeatedWish wish;
     EXPECT_THAT(repetitions(wish, 20ms), ::testing::IsEmpty());
     wish.sent({1}, kStart);
@@ -25,10 +25,11 @@ TEST(RepeatedWish, IsSentAgainUntilTheHostMustHaveHeardIt) {
     wish.sent({2}, kStart);
     EXPECT_THAT(repetitions(wish, 300ms), ::testing::ElementsAre(300, 900, 2100, 4500));
     wish.sent({3}, kStart);
-    EXPECT_EQ(repetitions(wish, 20ms, 2000).size(), 19U + 4U) << "a dead link hears nothing";
+    EXPECT_EQ(repetitions(wish, 20ms, 2000).size(), 19U + 4U)
+        << "repeated every 100 ms while the host is silent";
     wish.sent({4}, kStart, 7);
     wish.answered(6);
-    EXPECT_EQ(repetitions(wish, 20ms).size(), 4U) << "that was an older one";
+    EXPECT_EQ(repetitions(wish, 20ms).size(), 4U) << "the acknowledgement is for an older request";
     wish.sent({5}, kStart, 7);
     wish.answered(7);
     EXPECT_THAT(repetitions(wish, 20ms), ::testing::IsEmpty());

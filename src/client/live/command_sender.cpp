@@ -71,7 +71,8 @@ SessionCommandSender::Result SessionCommandSender::run(const session_command::In
         TRY(Bytes payload, encoded());
         return outbound_.send(OutboundLane::Control, input_command(std::move(payload), event.client_time_us));
     }
-    // Number and place in the lane go together, whichever threads send at the same time.
+    // Assigns the id and queues the event under the same lock, so that the order is right if several threads
+    // send.
     return state_->input.change([&](InputPendingWindow& window) -> Result {
         event.event_id = window.next_event_id();
         if (window.full()) return fail(Protocol{"outbound queue full"});
@@ -84,7 +85,7 @@ SessionCommandSender::Result SessionCommandSender::run(const session_command::In
 
 SessionCommandSender::Result SessionCommandSender::run(const session_command::Clipboard& clipboard) const {
     TRY_DO(check_host_verdict(*state_));
-    // A long text goes out bit by bit, which nobody would do any more.
+    // Long texts are sent in chunks by the I/O loop, which no longer runs after the end of the session.
     const bool ended =
         state_->inbound.read([](const SessionInboundState& inbound) { return inbound.session_ended; });
     if (ended) return fail(Protocol{"session disconnected"});
@@ -126,8 +127,8 @@ SessionCommandSender::Result SessionCommandSender::run(const session_command::Se
 }
 
 SessionCommandSender::Result SessionCommandSender::run(const session_command::Close& close) const {
-    if (!state_->closing.stop_requested()) state_->close_code = close.code;  // the first reason stays
-    // A host that hears it takes no more input, so what was typed last goes first.
+    if (!state_->closing.stop_requested()) state_->close_code = close.code;  // the first reason is kept
+    // A host that has received the message accepts no more input, so pending input is sent first.
     const bool all_arrived =
         state_->input.read([](const InputPendingWindow& window) { return window.empty(); });
     const Result queued =

@@ -68,7 +68,7 @@ void ControlMessages::on_frame(const protocol::Frame& frame, Instant now) {
 
 void ControlMessages::on_ping(ByteView payload, Instant now) {
     const Duration since_keepalive = now - last_keepalive_at_;
-    // Hosts answer several times, one after the other.
+    // Hosts answer several times. Only the first answer counts.
     if (text_of(payload) == kKeepalive && std::exchange(echo_awaited_, false) &&
         since_keepalive <= kLatestEcho) {
         take_round_trip(since_keepalive);
@@ -114,7 +114,7 @@ void ControlMessages::on_test_delay(const protocol::Frame& frame) {
     if (!sent) diagnostic_event("[09]", "control_frame_drop", {{"error", transport::message(sent.error())}});
 }
 
-/// The share of chunks that had to be asked for again.
+/// Returns the share of video chunks that had to be requested again, in thousandths.
 std::uint32_t ControlMessages::loss_permille_since_last_report() {
     const VideoCounts& counts = counters_.counts;
     const std::uint64_t requested = counts.repair_requested_chunks - reported_requested_chunks_;

@@ -11,22 +11,24 @@
 
 namespace quillomar::client {
 
-/// What the host says on the control channel, and the client's answers. The I/O thread owns it.
+/// Handles the host's messages on the control channel, and answers them. Use only on the I/O thread.
 class ControlMessages {
  public:
     ControlMessages(std::shared_ptr<SessionState> state, OutboundArbiter outbound,
                     VideoRuntimeCounters& counters)
         : state_(std::move(state)), outbound_(std::move(outbound)), counters_(counters) {}
 
-    /// Takes a decrypted frame; passes over the kinds that it doesn't know.
+    /// Handles a decrypted frame. Ignores unknown types.
     void on_frame(const protocol::Frame& frame, Instant now);
     void on_input_ack(ByteView payload, Instant now);
 
-    /// Shows the host and the network that the client is still there. The host's echo gives the round trip.
+    /// Shows the host and the network that the client is still active. The host's echo is used to measure the
+    /// round-trip time.
     Outcome<transport::ConnectError> send_uplink_keepalive(std::string_view reason, Instant now);
     Instant last_keepalive_at() const { return last_keepalive_at_; }
 
-    /// Smoothed over the session's start, the keepalives and the acknowledged input events.
+    /// Returns the smoothed round-trip time, measured at the session's start and with keepalives and input
+    /// events.
     std::optional<Duration> smoothed_round_trip() const { return smoothed_round_trip_; }
     void take_round_trip(Duration round_trip);
     const CursorShapes& cursor() const { return cursor_; }

@@ -28,7 +28,7 @@ struct Control : ::testing::Test {
     }
 };
 
-TEST_F(Control, TheFirstEchoOfAKeepaliveGivesTheRoundTrip) {
+TEST_F(Control, FirstKeepaliveEchoMeasuresTheRoundTrip) {
     const auto echo_after = [&](Duration delay) {
         EXPECT_TRUE(control.send_uplink_keepalive("periodic", now));
         const Bytes keepalive = host.hear(PayloadType::ControlPing).value().payload;
@@ -41,10 +41,10 @@ TEST_F(Control, TheFirstEchoOfAKeepaliveGivesTheRoundTrip) {
         return counters.counts.round_trip;
     };
     EXPECT_EQ(echo_after(30ms), 30ms);
-    EXPECT_EQ(echo_after(5001ms), 30ms) << "too old to tell anything";
+    EXPECT_EQ(echo_after(5001ms), 30ms) << "the echo is too old to be used";
 }
 
-TEST_F(Control, TheHostLearnsTheLossSinceItsLastProbe) {
+TEST_F(Control, ReportsTheLossSinceTheLastProbe) {
     const auto reported_loss = [&](std::uint64_t requested, std::uint64_t received) {
         counters.counts.repair_requested_chunks += requested;
         counters.counts.packets_received += received;
@@ -56,15 +56,15 @@ TEST_F(Control, TheHostLearnsTheLossSinceItsLastProbe) {
     EXPECT_EQ(reported_loss(50, 50), 500);
 }
 
-TEST_F(Control, OnlyTheFirstWordOnTheHostsVersionCounts) {
+TEST_F(Control, OnlyTheFirstHostVersionReplyIsUsed) {
     take(PayloadType::ControlHostInfo, {1, 2});
     take(PayloadType::ControlHostInfo, HostInfoBody{.version = {4, 1, 30}}.encode());
     const auto reply = inbound(&SessionInboundState::host_info);
     ASSERT_TRUE(reply);
-    EXPECT_FALSE(reply->info) << "it could not be read";
+    EXPECT_FALSE(reply->info) << "the first reply was unreadable";
 }
 
-TEST_F(Control, TheFirstReasonForTheEndStays) {
+TEST_F(Control, KeepsTheFirstCloseReason) {
     take(PayloadType::ControlClose, {0, 7, 0, 9});
     take(PayloadType::ControlClose, {0, 3});
     EXPECT_TRUE(inbound(&SessionInboundState::session_ended));

@@ -36,7 +36,7 @@ std::expected<protocol::AckBody, ConnectError> Session::start_data_plane(std::ui
                      {{"logical_width", std::to_string(logical_width)},
                       {"logical_height", std::to_string(logical_height)}});
     HostInfoProbe probe;
-    // Both at once: the host's first picture then has the codec that suits this client.
+    // Sent together, so that the first video frame already has the right codec.
     const auto send_hint = [&]() -> Result {
         TRY_DO(send_initial_display_hint(logical_width, logical_height));
         TRY_DO(change_video_options(outbound_, state_->video, [](protocol::VideoOptionsBody&) {}));
@@ -67,8 +67,8 @@ Session::Result Session::limit_pictures(std::uint16_t long_edge) {
     return {};
 }
 
-/// The display hint goes along with each ping: the host's picture needn't wait for another round trip. Its
-/// answer tells as much as a pong, which may get lost.
+/// Sends pings until the host answers. The display hint is sent with each ping, so that the video starts one
+/// round trip earlier. Its answer also counts as an answer to the ping, which may get lost.
 Session::Result Session::ping_inner(ByteView payload, HostInfoProbe& probe,
                                     const std::function<Result()>& send_hint) {
     for (int attempt = 1; attempt <= kPings; ++attempt) {
@@ -94,7 +94,8 @@ Session::Result Session::ping_inner(ByteView payload, HostInfoProbe& probe,
                 "[09]", "control_pong_received",
                 {{"attempt", std::to_string(attempt)}, {"rtt_us", std::to_string(round_trip.count())}});
             probe.ping_answered(now);
-            // A late answer to the first ping would make a later one look quick.
+            // Only measured for the first ping, because a late answer to it would look like a quick answer to
+            // a later ping.
             if (attempt == 1) {
                 state_->inbound.change(
                     [&](SessionInboundState& inbound) { inbound.first_round_trip = round_trip; });
@@ -130,8 +131,8 @@ Session::Result Session::send_initial_display_hint(std::uint32_t logical_width,
     return {};
 }
 
-/// Waits for the answer to the first display hint and, when it decides on the session, for the host's
-/// version. Asks again for either, as datagrams get lost.
+/// Blocks until the host has answered the first display hint. If `version_needed_by` is set, also waits for
+/// the host's version. Repeats both requests, because datagrams may get lost.
 std::expected<protocol::AckBody, ConnectError> Session::wait_for_host(
     const std::function<Result()>& send_hint, HostInfoProbe& probe, Instant deadline,
     std::optional<Instant> version_needed_by) {

@@ -8,32 +8,32 @@
 
 namespace quillomar::client {
 
-/// How the question for the host's version ended.
+/// The result of requesting the host's version.
 enum class HostReportStatus : std::uint8_t { Reported, Malformed, Unreported };
 
-/// Asks the host what it is until it answers, or is known to be too old to answer.
+/// Requests the host's version until it answers, or until it is clear that it is too old to answer.
 class HostInfoProbe {
  public:
-    /// How often to look whether another request is due.
+    /// Interval for checking whether another request is due.
     static constexpr Duration kStep = 50ms;
 
-    /// The host lives: from now on it is expected to answer.
+    /// Call this when the host has answered a ping. It should then answer this request soon, too.
     void ping_answered(Instant now);
-    /// Keeps the host's reply when there is one.
+    /// Stores the host's reply if it has arrived.
     void take_reply(const SessionInboundState& inbound);
 
     bool request_due(Instant now) const;
     Outcome<transport::ConnectError> request(const OutboundArbiter& outbound, Instant now);
 
-    /// Nothing while the answer may still come.
+    /// Returns std::nullopt while the host may still answer.
     std::optional<HostReportStatus> status(Instant now) const;
-    /// What the host answered; only with Reported.
+    /// Returns the host's answer. Only set if the status is Reported.
     const std::optional<protocol::HostInfoBody>& info() const { return info_; }
 
  private:
     std::optional<Instant> ping_answered_at_;
     std::optional<Instant> last_request_at_;
-    std::uint32_t requests_ = 0;  ///< since the ping was answered
+    std::uint32_t requests_ = 0;  ///< requests since the ping was answered
     bool replied_ = false;
     std::optional<protocol::HostInfoBody> info_;
 };

@@ -8,11 +8,11 @@
 #include "client/live/session_state.h"
 #include "protocol/control/host_version.h"
 
-/// Whether a host is new enough to be trusted with input and pictures.
+/// Checks whether a host is recent enough to receive input and to show its video.
 namespace quillomar::client {
 
 struct HostFloorPolicy {
-    bool enforce = false;  ///< refuse hosts below the floor; otherwise only tell
+    bool enforce = false;  ///< refuse hosts below the floor; otherwise only warn
     protocol::HostVersion floor;
 };
 
@@ -23,19 +23,19 @@ struct HostVersionCheck {
                      const HostFloorPolicy& policy);
 
     HostReportStatus status;
-    std::optional<protocol::HostInfoBody> info;  ///< only with Reported
+    std::optional<protocol::HostInfoBody> info;  ///< only set if the status is Reported
     HostFloorPolicy policy;
     HostVersionDecision decision;
 
     std::optional<std::string> reported_version() const;
-    /// What the user reads of a host that is refused.
+    /// Returns the error for the user if the host is refused.
     transport::ConnectError refusal() const;
 };
 
-/// Puts the verdict into the connection diagnostics, where the user interface finds it.
+/// Records the result in the connection diagnostics, where the user interface reads it.
 void record_host_version_check(const std::string& host_id, const HostVersionCheck& check);
 
-/// Goes on asking the host until the deadline, on a thread of its own, and records the verdict.
+/// Continues to request the host's version on another thread, until the deadline, and records the result.
 void spawn_background_host_version_check(HostInfoProbe probe, const HostFloorPolicy& policy,
                                          OutboundArbiter outbound, std::shared_ptr<SessionState> state,
                                          const std::string& host_id, Instant deadline);

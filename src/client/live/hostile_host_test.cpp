@@ -12,7 +12,7 @@ namespace {
 using namespace protocol;
 using testing::HostileMessages;
 
-/// A second of video.
+/// Returns one second of video.
 std::vector<codec::EncodedFrame> film(VideoCodec codec) {
     constexpr std::uint32_t kWidth = 320, kHeight = 240;
     auto encoder = codec::create_encoder({.width = kWidth,
@@ -31,7 +31,7 @@ std::vector<codec::EncodedFrame> film(VideoCodec codec) {
     return frames;
 }
 
-/// Sends a frame that may be damaged, incomplete, or of another codec than it says.
+/// Sends a video frame that may be damaged, incomplete, or marked with the wrong codec.
 void send_video(testing::LiveHost& host, HostileMessages& messages, Packer& packer,
                 codec::EncodedFrame frame) {
     if (messages.one_in(3)) messages.spoil(frame.data);
@@ -51,7 +51,7 @@ struct Pull : QueuedPull {
     void on_end(std::expected<PulledFile, transport::ConnectError>) override { ended = true; }
 };
 
-TEST(HostileHost, CannotHarmItsController) {
+TEST(HostileHost, CantHarmTheController) {
     testing::LiveHost host;
     HostileMessages messages;
     auto session = Session::start(host.connection()).value();
@@ -91,7 +91,7 @@ TEST(HostileHost, CannotHarmItsController) {
     EXPECT_EQ(session->link_status().lost, std::nullopt);
     EXPECT_GT(pulls, 1);
 
-    // What is genuine is still understood.
+    // Valid messages must still be handled.
     while (host.hear(1ms)) {
     }
     const Bytes ping(8, 42);

@@ -14,7 +14,7 @@
 
 namespace quillomar::client {
 
-/// Why a session has ended.
+/// Reasons for the end of a session.
 namespace link_loss {
 
 struct DownlinkSilent {
@@ -46,23 +46,23 @@ using LinkLossReason = std::variant<link_loss::DownlinkSilent, link_loss::Remote
                                     link_loss::InputUnacknowledged, link_loss::RefusedByClient,
                                     link_loss::HostScreenUnavailable>;
 
-/// The host's answer to the question what it is.
+/// The host's answer to a request for its version and capabilities.
 struct HostInfoReply {
-    std::optional<protocol::HostInfoBody> info;  ///< nothing when it could not be read
+    std::optional<protocol::HostInfoBody> info;  ///< std::nullopt if it couldn't be decoded
 };
 
-/// What the host said and nobody has fetched yet. The I/O loop writes it, the session's handle reads it.
+/// Data from the host that hasn't been retrieved yet. The I/O loop writes it, and Session reads it.
 struct SessionInboundState {
     VideoRuntimeStats stats;
-    Instant last_downlink_at{};  ///< when the newest authenticated frame came
+    Instant last_downlink_at{};  ///< time of the newest authenticated frame
     std::optional<protocol::SupportedResolutionsBody> supported_resolutions;
     std::optional<Bytes> last_ping_payload;
-    std::optional<Duration> first_round_trip;  ///< from the session's start, for the I/O loop
+    std::optional<Duration> first_round_trip;  ///< measured at the session's start, for the I/O loop
     std::optional<protocol::AckBody> display_ack;
     std::optional<protocol::DisplaySizeChangedBody> display_size_changed;
-    std::optional<HostInfoReply> host_info;  ///< the first one
+    std::optional<HostInfoReply> host_info;  ///< only the first one is kept
     bool session_ended = false;
-    std::optional<LinkLossReason> end_reason;  ///< the first one
+    std::optional<LinkLossReason> end_reason;  ///< only the first one is kept
 };
 
 }  // namespace quillomar::client

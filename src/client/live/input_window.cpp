@@ -7,14 +7,15 @@
 namespace quillomar::client {
 namespace {
 
-/// Hosts wait for a lost event only until 256 later ones have come, and a socket has room for some 270.
+/// Maximum number of events in flight. Hosts wait for a lost event only until 256 later ones have arrived,
+/// and a socket buffers about 270.
 constexpr std::uint64_t kMostOnTheirWay = 200;
 constexpr Duration kLeastPatience = 40ms;
 constexpr std::uint32_t kMostRetransmissions = 20;
 constexpr Duration kLongestWait = 6s;
-constexpr Duration kLongestWaitAtEnd = 4s;  // who ends a session waits for 5
-constexpr Duration kPauseAtEnd = 1s;        // between two that the host takes,
-constexpr int kRoundTripsAtEnd = 4;         // and more where one may have to travel again
+constexpr Duration kLongestWaitAtEnd = 4s;  // less than the 5 s that the caller waits
+constexpr Duration kPauseAtEnd = 1s;        // maximum pause between two acknowledgements,
+constexpr int kRoundTripsAtEnd = 4;         // plus this many round trips for repeated events
 
 }  // namespace
 
@@ -43,7 +44,7 @@ std::vector<InputPendingWindow::Retransmit> InputPendingWindow::due_for_retransm
     std::vector<Retransmit> due;
     for (auto& [event_id, event] : pending_) {
         if (due.size() == limit || event_id >= next_to_send_) break;
-        // Ever more patience, or a host that pauses for a second would look lost.
+        // The intervals grow, because otherwise a host that pauses for a second would be considered lost.
         if (now - event.last_sent < backoff.after(event.retransmissions + 1)) continue;
         event.last_sent = now;
         ++event.retransmissions;

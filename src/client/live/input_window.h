@@ -10,8 +10,8 @@
 
 namespace quillomar::client {
 
-/// The input events that the host has not acknowledged yet. They are numbered 1, 2, 3 ... and sent again
-/// until it does. Of a long text only so much is on its way as the host has room for.
+/// The input events that the host hasn't acknowledged yet, numbered from 1. They are sent again until it
+/// does. If the user enters a long text, only as many events are in flight as the host can buffer.
 class InputPendingWindow {
  public:
     static constexpr std::size_t kMostEvents = 2048;
@@ -25,25 +25,25 @@ class InputPendingWindow {
     std::uint64_t next_event_id() const { return next_event_id_; }
     bool empty() const { return pending_.empty(); }
     bool full() const { return pending_.size() >= kMostEvents; }
-    /// Takes the event with that number.
+    /// Adds the event with the id next_event_id().
     void record(Bytes payload, std::uint64_t timestamp_us, Instant now);
-    /// Those whose turn it is to go out for the first time.
+    /// Returns the events that can now be sent for the first time.
     std::vector<Retransmit> take_turn(Instant now);
 
-    /// The oldest events that have waited three round trips, and 40 ms at least, since they were sent; twice
-    /// as long after each repetition, up to eight times.
+    /// Returns the oldest events that must be sent again. The interval is three round trips, but at least 40
+    /// ms. It doubles with each repetition, up to eight times the initial value.
     std::vector<Retransmit> due_for_retransmit(Instant now, Duration round_trip, std::size_t limit);
 
-    /// Drops all events up to this one. Gives the round trip when one of them had been sent only once, and
-    /// while the host had nothing else to do: it acknowledges what has happened.
+    /// Removes all events up to this id. Returns the round-trip time if it can be derived: an event was sent
+    /// only once, and no earlier event was pending.
     std::optional<Duration> ack_cumulative(std::uint64_t event_id, Instant now);
 
-    /// True when the host leaves an event unacknowledged for 6 seconds or 20 repetitions, and acknowledges no
-    /// other meanwhile: a long text takes its time.
+    /// Returns true if the host hasn't acknowledged an event for 6 seconds or after 20 repetitions, and has
+    /// acknowledged no other event in the meantime.
     bool any_exhausted(Instant now) const;
-    /// The process was suspended until now: that time does not count against the host.
+    /// Call this after the process was suspended. Restarts the timeout of any_exhausted().
     void resume(Instant now) { patient_since_ = now; }
-    /// Once the person has ended the session: whether the host still takes what was typed before.
+    /// After the user has ended the session: returns true if the host may still accept the remaining input.
     bool worth_waiting_for(Instant ended_at, Duration round_trip, Instant now) const;
 
  private:
@@ -52,7 +52,7 @@ class InputPendingWindow {
         Instant first_sent;
         Instant last_sent;
         std::uint64_t timestamp_us;
-        bool alone;  ///< none before it was still pending
+        bool alone;  ///< no earlier event was pending
         std::uint32_t retransmissions = 0;
     };
 

@@ -24,7 +24,7 @@ struct InputWindow : ::testing::Test {
 
 using Ids = std::vector<std::uint64_t>;
 
-TEST_F(InputWindow, RepeatsTheOldestEventsFirstAndEverMoreRarely) {
+TEST_F(InputWindow, ResendsTheOldestEventsFirstWithBackoff) {
     record(10);
     EXPECT_EQ(due(39ms, 10ms), Ids());
     EXPECT_EQ(due(59ms, 20ms), Ids());
@@ -34,7 +34,7 @@ TEST_F(InputWindow, RepeatsTheOldestEventsFirstAndEverMoreRarely) {
     EXPECT_EQ(due(180ms, 20ms).size(), 8u);
 }
 
-TEST_F(InputWindow, MeasuresTheRoundTripByEventsSentOnce) {
+TEST_F(InputWindow, MeasuresTheRoundTripOnlyWithEventsSentOnce) {
     record(2);
     due(100ms, 10ms);
     EXPECT_EQ(window.ack_cumulative(2, start + 120ms), std::nullopt);
@@ -44,11 +44,11 @@ TEST_F(InputWindow, MeasuresTheRoundTripByEventsSentOnce) {
     }
     EXPECT_EQ(window.ack_cumulative(3, start + 160ms), 30ms);
     EXPECT_EQ(window.ack_cumulative(~std::uint64_t{0}, start + 200ms), std::nullopt)
-        << "the host was busy with the one before";
+        << "the host was busy with the previous event";
     EXPECT_EQ(due(10s, 10ms), Ids());
 }
 
-TEST_F(InputWindow, GivesTheHostSixSeconds) {
+TEST_F(InputWindow, GivesUpAfterSixSecondsWithoutAcknowledgement) {
     record(1);
     EXPECT_FALSE(window.any_exhausted(start + 5999ms));
     EXPECT_TRUE(window.any_exhausted(start + 6s));
@@ -57,7 +57,7 @@ TEST_F(InputWindow, GivesTheHostSixSeconds) {
     EXPECT_TRUE(window.any_exhausted(start + 66s));
 }
 
-TEST_F(InputWindow, ALongTextTakesItsTime) {
+TEST_F(InputWindow, LongTextDoesntTimeOutWhileItProgresses) {
     constexpr std::uint64_t kCharacters = 2000;
     record(kCharacters);
     for (std::uint64_t happened = 1; happened <= kCharacters; ++happened) {
@@ -72,20 +72,20 @@ TEST_F(InputWindow, ALongTextTakesItsTime) {
     EXPECT_TRUE(window.any_exhausted(start + 7ms * kCharacters + 6s));
 }
 
-/// A host that does nothing for a while, as when it changes its display, is not lost.
-TEST_F(InputWindow, OutlastsAPausedHost) {
+/// A host that pauses for a while, for example to change its display mode, isn't considered lost.
+TEST_F(InputWindow, SurvivesAPausedHost) {
     record(1);
     for (Duration after = 0ms; after < 5s; after += 25ms) due(after, 1ms);
     EXPECT_FALSE(window.any_exhausted(start + 5s));
 }
 
-TEST_F(InputWindow, WhatWasTypedBeforeTheEndIsWaitedForAsLongAsTheRoadTakes) {
+TEST_F(InputWindow, ClosingWaitsForInputDependingOnTheRoundTrip) {
     record(3);
     const auto waits = [&](Duration after, Duration round_trip) {
         return window.worth_waiting_for(start, round_trip, start + after);
     };
-    EXPECT_FALSE(waits(1100ms, 10ms)) << "nobody is there";
-    EXPECT_TRUE(waits(2100ms, 300ms)) << "it got lost and was sent again";
+    EXPECT_FALSE(waits(1100ms, 10ms)) << "the host doesn't answer";
+    EXPECT_TRUE(waits(2100ms, 300ms)) << "enough time to resend a lost event";
     EXPECT_FALSE(waits(2200ms, 300ms));
     window.ack_cumulative(1, start + 3s);
     EXPECT_TRUE(waits(3900ms, 10ms));

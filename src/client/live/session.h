@@ -26,12 +26,10 @@ struct EstablishedConnection {
     std::uint64_t connection_id = 0;
     std::string host_id;
     ConnectionPath path = ConnectionPath::ManualDirect;
-    std::optional<transport::SelectedPop> selected_pop = {};  ///< the relay that was asked for the host
+    std::optional<transport::SelectedPop> selected_pop = {};  ///< relay that was used to find the host
 };
 
-/// One live remote session. Any thread may call it.
-///
-/// Destroying it closes it.
+/// A running remote session. Destroying it closes it. Thread-safe.
 class Session {
  public:
     /// Starts the session's threads.
@@ -40,22 +38,23 @@ class Session {
         std::shared_ptr<platform::SoundOutput> sound = platform::own_sound_output());
     ~Session();
 
-    /// For pictures that begin no larger than this, in pixels of their longer side. Comes first.
+    /// Limits the longer side of the first video frames, in pixels. Call this before start_data_plane().
     void limit_first_pictures(std::uint16_t long_edge) {
         state_->video.options.change([&](auto& options) { options.max_long_edge = long_edge; });
     }
-    /// The same at any later time.
+    /// Like limit_first_pictures(), but for a session that is already running.
     Outcome<transport::ConnectError> limit_pictures(std::uint16_t long_edge);
-    /// Proves that the host hears and answers, tells it the size of the client's display and judges its
-    /// version. Input and pictures flow from then on. Takes a few round trips; on a crowded road it may take
-    /// all of the patience.
+    /// Checks that the host answers, sends the size of the client's display, and checks the host's version.
+    /// After that, input and video are enabled. Takes a few round trips, or up to `patience` on a congested
+    /// network.
     std::expected<protocol::AckBody, transport::ConnectError> start_data_plane(std::uint32_t logical_width,
                                                                                std::uint32_t logical_height,
                                                                                const HostFloorPolicy& policy,
                                                                                Duration patience = 10s);
 
-    /// The newest picture that nobody has taken yet; waits for one as long as this, or until there is other
-    /// news: a clipboard text, a size, a list of resolutions, the end.
+    /// Returns the newest video frame, unless it was already returned. Blocks for up to `wait` until there is
+    /// a frame or another event: a clipboard text, a new size, a list of resolutions, or the end of the
+    /// session.
     std::expected<std::optional<VideoFrame>, transport::ConnectError> receive_video_frame_bounded(
         Duration wait);
 
@@ -68,10 +67,10 @@ class Session {
     ConnectionPath path() const { return state_->path; }
     const std::optional<transport::SelectedPop>& selected_pop() const { return selected_pop_; }
 
-    /// For other threads: input, video options and what else the client tells its host.
+    /// Returns the sender for input, video options and all other commands. It can be used on other threads.
     SessionCommandSender command_sender() const { return {outbound_, state_}; }
     FileChannelClient file_channel_client() const { return FileChannelClient(state_->files); }
-    /// Fetches a file in its turn. A cancel goes by way of the command sender.
+    /// Queues the download of a file. To cancel it, use the command sender.
     void pull_file(FilePullRequest request, std::shared_ptr<QueuedPull> pull) {
         state_->pulls.add(std::move(request), std::move(pull));
     }
@@ -79,14 +78,14 @@ class Session {
     AudioStatus audio_status() const { return state_->audio.status(); }
     void set_audio_muted(bool muted) { state_->audio.set_muted(muted); }
 
-    // Each of these is given out once.
+    // Each value is returned only once
     std::optional<std::string> take_clipboard_text();
     bool take_clipboard_too_large() { return state_->clipboard.take_too_large(); }
     std::optional<protocol::DisplaySizeChangedBody> take_display_size_changed();
     std::optional<protocol::SupportedResolutionsBody> take_supported_resolutions();
 
-    /// Ends the session, and returns once the host has been told, some 50 ms later. For one thread only; the
-    /// handle goes on answering the others.
+    /// Ends the session. Blocks for about 50 ms, until the host was notified. Call it only on one thread.
+    /// Other threads can still use the other functions.
     void close();
 
  private:

@@ -16,9 +16,9 @@ using transport::diagnostic_event;
 constexpr Duration kTick = 25ms;
 constexpr Duration kWhatIsThere = 1ns;
 constexpr Duration kSuspendedAfter = 2s;
-constexpr Duration kHostsPatience = 30s;  // with a controller that says nothing
+constexpr Duration kHostsPatience = 30s;  // hosts end a session if the controller is silent for this long
 constexpr Duration kKeepaliveEvery = 10s;
-constexpr Duration kFirstKeepaliveAfter = 1s;  // its echo tells how far away the host is
+constexpr Duration kFirstKeepaliveAfter = 1s;  // its echo is used to measure the round-trip time
 constexpr Duration kStallEvery = 1s;
 constexpr Duration kAssumedRoundTrip = 100ms;
 constexpr std::size_t kRetransmitAtOnce = 8;
@@ -57,7 +57,7 @@ SessionIoOwner::~SessionIoOwner() {
     at_.state->audio.end_session();
     at_.state->files->end_session();
     at_.jobs->close();
-    // The goodbye goes out first, unless nobody reads the stream.
+    // Queued messages are sent first, unless the stream is blocked.
     if (!at_.outbound.finish(base::monotonic_now() + kGoodbyeTime)) at_.transport->shut_down();
 }
 
@@ -98,7 +98,7 @@ void SessionIoOwner::tick(Instant now) {
     publish_stats(now);
 }
 
-/// The process was stopped, or the whole computer.
+/// Handles a suspension of the process or of the whole computer.
 void SessionIoOwner::wake_up(Duration slept, Instant now) {
     last_downlink_at_ = now;
     at_.state->input.change([&](InputPendingWindow& window) { window.resume(now); });
@@ -110,7 +110,7 @@ Duration SessionIoOwner::round_trip() const {
 }
 
 void SessionIoOwner::retransmit_input(Instant now) {
-    // At the end there is little time left.
+    // While the session is being closed, events are repeated sooner, because there is little time left.
     const Duration expected = closed_at_ ? round_trip() / 2 : round_trip();
     bool exhausted = false;
     const auto due = at_.state->input.change([&](InputPendingWindow& window) {
@@ -196,7 +196,7 @@ void SessionIoOwner::repeat_wishes(Instant now) {
     repeat(at_.state->sent_resolution, PayloadType::ControlSetDisplayResolution);
 }
 
-/// Only frames that are genuine and new say anything about the link.
+/// Decrypts the frame. Only authenticated frames prove that the host is still connected.
 bool SessionIoOwner::open_frame(Instant now) {
     if (!at_.to_controller.decrypt_frame(frame_)) return false;
     if (frame_.channel != Channel::Input) last_downlink_at_ = now;
@@ -225,7 +225,7 @@ void SessionIoOwner::route(Instant now) {
     }
 }
 
-/// The host keeps a session that it doesn't know to be over, so one lost datagram must not hide the end.
+/// Notifies the host several times. If a single message got lost, the host would keep the session.
 void SessionIoOwner::say_goodbye() {
     constexpr int kTimes = 3;
     constexpr Duration kInterval = 20ms;

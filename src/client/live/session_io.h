@@ -11,9 +11,9 @@
 
 namespace quillomar::client {
 
-/// Owns the receiving side of a session: opens every frame of the host, hands it to the part that takes it,
-/// and ends the session when the host falls silent. It sends only by way of the arbiter and never waits for
-/// anyone but the network.
+/// Runs the receiving side of a session: decrypts all frames, passes them to the components that handle them,
+/// and ends the session if the host is silent for too long. Sends only through the arbiter. Blocks only to
+/// wait for the network.
 class SessionIoOwner {
  public:
     struct Setup {
@@ -29,7 +29,7 @@ class SessionIoOwner {
         std::function<Duration()> time_suspended = base::time_suspended;
     };
 
-    /// Runs the loop on a thread of its own until the session ends.
+    /// Runs the loop on its own thread until the session ends.
     static std::expected<base::Thread, transport::ConnectError> spawn(Setup setup);
     ~SessionIoOwner();
 
@@ -46,10 +46,11 @@ class SessionIoOwner {
     void keep_alive(Instant now);
     void repeat_wishes(Instant now);
 
-    /// False when the connection has failed.
+    /// Returns false if the connection has failed.
     bool receive(Instant now);
     void wait_for_more(Instant now);
-    /// The person has ended the session, and what was typed before has arrived, or had its time.
+    /// Returns true if the user has ended the session, and the host has received the remaining input or isn't
+    /// expected to.
     bool may_leave(Instant now);
     void route(Instant now);
     bool open_frame(Instant now);
@@ -58,7 +59,7 @@ class SessionIoOwner {
 
     Setup at_;
     const std::stop_token closing_ = at_.state->closing.get_token();
-    const std::shared_ptr<base::Waker> decoded_;  ///< tells of new pictures
+    const std::shared_ptr<base::Waker> decoded_;  ///< signals new video frames
     const Instant started_at_ = base::monotonic_now();
     VideoRuntimeCounters counters_{started_at_};
     ControlMessages control_;
@@ -66,12 +67,12 @@ class SessionIoOwner {
     DecodedFrameDrain drain_;
     VideoReceive video_;
 
-    protocol::Frame frame_;  ///< its memory is used again for each one
+    protocol::Frame frame_;  ///< reused to avoid allocations
     Instant last_tick_at_ = started_at_;
-    Duration suspended_ = at_.time_suspended();  ///< at the last tick
-    Instant last_downlink_at_ = started_at_;     ///< of a genuine frame
+    Duration suspended_ = at_.time_suspended();  ///< total time of suspension at the last tick
+    Instant last_downlink_at_ = started_at_;     ///< time of the last authenticated frame
     Instant last_stall_at_ = started_at_;
-    std::optional<Instant> closed_at_;  ///< by the person
+    std::optional<Instant> closed_at_;  ///< when the user has ended the session
 };
 
 }  // namespace quillomar::client

@@ -11,7 +11,7 @@ namespace {
 using namespace protocol;
 using testing::LiveHost;
 
-/// The test stands in for the decode worker.
+/// The test takes the place of the decode worker.
 struct SessionIo : ::testing::Test {
     LiveHost host;
     EstablishedConnection connection = host.connection();
@@ -52,7 +52,7 @@ struct SessionIo : ::testing::Test {
     VideoRepairHistory history;
     std::uint64_t sent_us = 1'000'000;
 
-    /// Sends what the client asks for again, as long as it asks.
+    /// Sends chunks again until the client requests no more.
     void repair(Duration patience) {
         while (auto frame = host.hear(PayloadType::VideoRepair, patience)) {
             const VideoRepairNack nack = VideoRepairNack::decode(frame->payload).value();
@@ -95,7 +95,7 @@ TEST_F(SessionIo, RepairsVideoOnALossyNetwork) {
     }
 }
 
-TEST_F(SessionIo, AsksForAKeyframeWhenTheDecoderFallsBehind) {
+TEST_F(SessionIo, RequestsAKeyframeWhenTheDecoderFallsBehind) {
     start();
     const Bytes encoded = encoded_frame(0);
     for (int i = 0; i < 40; ++i) {
@@ -107,7 +107,7 @@ TEST_F(SessionIo, AsksForAKeyframeWhenTheDecoderFallsBehind) {
     EXPECT_EQ(VideoOptionsBody::decode(request->payload)->flags, VideoOptionsBody::kKeyframe);
 }
 
-TEST_F(SessionIo, AsksForAKeyframeWhenVideoStaysAwayThoughThereIsSound) {
+TEST_F(SessionIo, RequestsAKeyframeIfAudioArrivesButNoVideo) {
     start(10s, 1100ms);
     const Instant started = base::monotonic_now();
     bool keeps_alive = false;
@@ -123,7 +123,7 @@ TEST_F(SessionIo, AsksForAKeyframeWhenVideoStaysAwayThoughThereIsSound) {
     EXPECT_TRUE(keeps_alive);
 }
 
-TEST_F(SessionIo, HandsOutAPictureAsSoonAsItIsDecoded) {
+TEST_F(SessionIo, DeliversAFrameAsSoonAsItIsDecoded) {
     start();
     std::this_thread::sleep_for(30ms);
     Duration best = Duration::max();
@@ -138,14 +138,14 @@ TEST_F(SessionIo, HandsOutAPictureAsSoonAsItIsDecoded) {
     EXPECT_LT(best, 10ms);
 }
 
-TEST_F(SessionIo, DoesNotStartWithoutADescriptorLeft) {
+TEST_F(SessionIo, FailsToStartWithoutFreeDescriptors) {
     const testing::NoDescriptorsLeft none;
     const auto started = SessionIoOwner::spawn(setup());
     ASSERT_FALSE(started);
     EXPECT_TRUE(std::holds_alternative<transport::connect_error::Io>(started.error()));
 }
 
-TEST_F(SessionIo, EndsAtOnceAfterASleepThatTheHostDidNotWaitFor) {
+TEST_F(SessionIo, EndsImmediatelyAfterTheComputerSleptTooLong) {
     start();
     suspended = 29s;
     std::this_thread::sleep_for(200ms);
@@ -157,7 +157,7 @@ TEST_F(SessionIo, EndsAtOnceAfterASleepThatTheHostDidNotWaitFor) {
     EXPECT_EQ(base::debug(end_reason()).substr(0, 20), "Some(DownlinkSilent(");
 }
 
-TEST_F(SessionIo, EndsWhenOnlyForgeriesComeFromTheHost) {
+TEST_F(SessionIo, TimesOutIfOnlyForgedFramesArrive) {
     start(300ms);
     for (int i = 0; i < 50 && !state->inbound.read([](auto& inbound) { return inbound.session_ended; });
          ++i) {

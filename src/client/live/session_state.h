@@ -16,10 +16,10 @@
 
 namespace quillomar::client {
 
-/// What the client thinks of the host's version. Only an accepted host gets input and shows pictures.
+/// Result of checking the host's version. Only accepted hosts receive input, and only their video is shown.
 enum class HostVerdict : std::uint8_t { Pending = 0, Accepted = 1, Refused = 2 };
 
-/// What the threads of one session share: its handle, the senders of commands and the I/O loop.
+/// State that the threads of a session share: those that use Session, the command senders, and the I/O loop.
 struct SessionState {
     SessionState(ConnectionPath taken, const OutboundArbiter& outbound)
         : path(taken),
@@ -39,8 +39,7 @@ struct SessionState {
 
     std::atomic<HostVerdict> verdict = HostVerdict::Pending;
 
-    /// What comes beside the pictures is handed over with them: who waits for a picture needn't wait any
-    /// longer.
+    /// Wakes the thread that waits for a video frame, because other events are returned together with it.
     void tell_news() {
         has_news = true;
         video.newest_frame.change([](const auto&) {});

@@ -91,13 +91,13 @@ TEST_F(LiveSession, StartsWhenItsFirstMessagesAreLost) {
     EXPECT_EQ(send(session_command::Input{key(4, KeyEventAction::Down)}), "ok");
 }
 
-TEST_F(LiveSession, StartsWhenTheAnswerToItsPingIsLost) {
+TEST_F(LiveSession, StartsWhenThePingReplyIsLost) {
     auto started = start();
     accept_display();
     EXPECT_TRUE(started.get());
 }
 
-TEST_F(LiveSession, StartsWhereHardlyAnythingArrives) {
+TEST_F(LiveSession, StartsDespiteHeavyPacketLoss) {
     auto started = start();
     echo_ping();
     for (int lost = 0; lost < 8; ++lost) ASSERT_TRUE(host.hear(PayloadType::DisplayCapabilityHint));
@@ -105,14 +105,14 @@ TEST_F(LiveSession, StartsWhereHardlyAnythingArrives) {
     EXPECT_TRUE(started.get());
 }
 
-TEST_F(LiveSession, DoesNotStartWhenTheHostRefusesTheDisplay) {
+TEST_F(LiveSession, FailsToStartWhenTheHostRefusesTheDisplay) {
     auto started = start({}, 300ms);
     echo_ping();
     accept_display(AckResult::RejectedLocked);
     EXPECT_EQ(transport::message(started.get().error()), "protocol: display capability ack timeout");
 }
 
-TEST_F(LiveSession, RefusesAHostBelowTheFloor) {
+TEST_F(LiveSession, RejectsAHostBelowTheMinimumVersion) {
     auto started = start({.enforce = true, .floor = {4, 1, 28}});
     echo_ping();
     accept_display();
@@ -131,7 +131,7 @@ TEST_F(LiveSession, RefusesAHostBelowTheFloor) {
     EXPECT_GE(goodbyes, 2);
 }
 
-TEST_F(LiveSession, ShowsTheHostsPictureWithItsPointer) {
+TEST_F(LiveSession, ShowsTheHostsScreenWithThePointer) {
     constexpr std::uint32_t kWidth = 64, kHeight = 48;
     EXPECT_FALSE(session->receive_video_frame_bounded(1ms)) << "the host isn't accepted yet";
     begin();
@@ -159,7 +159,7 @@ TEST_F(LiveSession, ShowsTheHostsPictureWithItsPointer) {
     EXPECT_EQ(session->receive_video_frame_bounded(1ms).value().has_value(), false);
 }
 
-TEST_F(LiveSession, PlaysTheHostsSoundOnceTheHostIsAccepted) {
+TEST_F(LiveSession, PlaysAudioOnceTheHostIsAccepted) {
     auto encoder = codec::OpusEncoder::create(64'000).value();
     const auto send_second = [&] {
         std::vector<float> loud(codec::kAudioFrameSamples);
@@ -201,9 +201,9 @@ TEST_F(LiveSession, RepeatsInputUntilTheHostAcknowledgesIt) {
     EXPECT_TRUE(session->video_runtime_stats().counts.round_trip);
 }
 
-TEST_F(LiveSession, KnowsFromItsStartHowSoonToRepeatInput) {
+TEST_F(LiveSession, InputTimeoutStartsFromTheMeasuredRoundTrip) {
     auto started = start();
-    std::this_thread::sleep_for(400ms);  // a long road
+    std::this_thread::sleep_for(400ms);  // a slow network
     echo_ping();
     accept_display();
     ASSERT_TRUE(started.get());
@@ -211,18 +211,18 @@ TEST_F(LiveSession, KnowsFromItsStartHowSoonToRepeatInput) {
     ASSERT_TRUE(hear_event());
     const Instant first = base::monotonic_now();
     ASSERT_TRUE(hear_event());
-    EXPECT_GT(base::monotonic_now() - first, 700ms) << "the first one is still on its way";
+    EXPECT_GT(base::monotonic_now() - first, 700ms) << "the first event may still be in flight";
 }
 
-TEST_F(LiveSession, TellsWhyTheHostEndedIt) {
+TEST_F(LiveSession, ReportsWhyTheHostEndedIt) {
     host.say(PayloadType::ControlClose, ControlCloseBody{.code = 7, .detail = 2}.encode());
     ASSERT_TRUE(host.hear(PayloadType::ControlClose));
-    EXPECT_TRUE(host.hear(PayloadType::ControlClose)) << "one lost datagram hides the end";
+    EXPECT_TRUE(host.hear(PayloadType::ControlClose)) << "sent repeatedly, because a datagram can get lost";
     EXPECT_EQ(session->link_status().lost,
               LinkLossReason(link_loss::HostScreenUnavailable{CaptureUnavailableKind::DesktopInaccessible}));
 }
 
-TEST_F(LiveSession, OtherNewsEndsTheWaitForAPictureOnce) {
+TEST_F(LiveSession, OtherEventsEndTheWaitForAFrameOnce) {
     begin();
     report_version({});
     SupportedResolutionsBody resolutions;
@@ -254,7 +254,7 @@ TEST_F(LiveSession, OtherNewsEndsTheWaitForAPictureOnce) {
     }
 }
 
-TEST_F(LiveSession, HasToldTheHostOnceItIsClosed) {
+TEST_F(LiveSession, CloseNotifiesTheHostBeforeReturning) {
     begin();
     session->close();
     EXPECT_EQ(send(session_command::Clipboard{"too late"}), "protocol: session disconnected");
@@ -262,7 +262,7 @@ TEST_F(LiveSession, HasToldTheHostOnceItIsClosed) {
     EXPECT_TRUE(host.hear(PayloadType::ControlClose, 1ms));
 }
 
-TEST_F(LiveSession, SaysGoodbyeOnceTheHostHasWhatWasTyped) {
+TEST_F(LiveSession, ClosesAfterTheHostHasReceivedAllInput) {
     begin();
     ASSERT_EQ(send(session_command::Input{key(4, KeyEventAction::Down)}), "ok");
     EXPECT_EQ(hear_event(), 1u);  // gets lost
@@ -272,14 +272,14 @@ TEST_F(LiveSession, SaysGoodbyeOnceTheHostHasWhatWasTyped) {
     EXPECT_TRUE(host.hear(PayloadType::ControlClose));
 }
 
-TEST_F(LiveSession, SaysGoodbyeWhenItIsDropped) {
+TEST_F(LiveSession, NotifiesTheHostWhenDestroyed) {
     session.reset();
     int goodbyes = 0;
     while (host.hear(PayloadType::ControlClose, 100ms)) ++goodbyes;
     EXPECT_GE(goodbyes, 2);
 }
 
-/// A stream on which every send waits for a reader.
+/// A stream on which sending blocks, because the peer doesn't read.
 class UnreadStream : public transport::FrameTransport {
  public:
     using End = std::shared_ptr<base::Guarded<bool>>;
@@ -305,7 +305,7 @@ class UnreadStream : public transport::FrameTransport {
     End ended_;
 };
 
-TEST(SessionOverAStream, EndsWithinASecondThoughNobodyReadsIt) {
+TEST(SessionOverAStream, EndsWithinASecondIfThePeerDoesntRead) {
     LiveHost host;
     auto connection = host.connection();
     const auto ended = std::make_shared<base::Guarded<bool>>();
@@ -316,7 +316,7 @@ TEST(SessionOverAStream, EndsWithinASecondThoughNobodyReadsIt) {
     EXPECT_TRUE(ended->wait_until(base::monotonic_now() + 1s, [](bool now) { return now; }));
 }
 
-TEST_F(LiveSession, AnswersTheHostsProbesWithTheLoss) {
+TEST_F(LiveSession, AnswersProbesWithTheLossRate) {
     LiveHost::Frame probe;
     probe.payload_type = PayloadType::ControlTestDelay;
     probe.timestamp_us = 77;
@@ -330,7 +330,7 @@ TEST_F(LiveSession, AnswersTheHostsProbesWithTheLoss) {
     EXPECT_EQ(body.probe_id, 5u);
 }
 
-TEST_F(LiveSession, AsksAgainForWhatTheHostMayNotHaveHeard) {
+TEST_F(LiveSession, RepeatsRequestsTheHostMayHaveMissed) {
     EXPECT_EQ(send(session_command::SetVisible{false}), "ok");
     EXPECT_EQ(send(session_command::SetDisplayResolution{}), "ok");
     std::map<PayloadType, int> heard;

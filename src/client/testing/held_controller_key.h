@@ -4,7 +4,7 @@
 
 namespace quillomar::testing {
 
-/// A controller key in plain memory.
+/// A controller key in memory, without a key store.
 class HeldControllerKey : public client::ControllerKeyCustody {
  public:
     explicit HeldControllerKey(const crypto::Secret32& seed)

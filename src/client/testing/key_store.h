@@ -8,7 +8,7 @@
 
 namespace quillomar::testing {
 
-/// A home folder of its own for a test, in a process that has the app shell's key store.
+/// Sets up a temporary home folder and the app shell's key store for a test.
 class HomeWithKeyStore {
  public:
     HomeWithKeyStore() {

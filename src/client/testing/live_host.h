@@ -13,7 +13,7 @@
 
 namespace quillomar::testing {
 
-/// The host's end of a running session, on a real socket: the test speaks for it.
+/// The host's side of a running session, on a real socket. The test sends and checks its messages.
 class LiveHost {
  public:
     using Channel = protocol::Channel;
@@ -22,10 +22,10 @@ class LiveHost {
 
     static constexpr std::uint64_t kConnectionId = 0x1234;
 
-    /// What the client gets from its handshake.
+    /// Returns the client's side of the connection, as after a successful handshake.
     client::EstablishedConnection connection() {
         auto mine = std::make_shared<base::UdpSocket>(loopback_socket());
-        (void)mine->set_receive_buffer(4 << 20);  // as the real one has
+        (void)mine->set_receive_buffer(4 << 20);  // like the real socket
         client_ = mine->local_address().value();
         return {.transport = std::make_unique<transport::UdpFrameTransport>(std::move(mine),
                                                                             socket_.local_address().value()),
@@ -35,7 +35,7 @@ class LiveHost {
                 .host_id = "0123456789abcdef0123456789abcdef"};
     }
 
-    /// The client's sending half alone, for what needs no running session.
+    /// Returns only the client's sending side, for tests that don't need a running session.
     client::OutboundArbiter outbound() {
         client::EstablishedConnection made = connection();
         return client::OutboundArbiter::spawn(made.transport->clone_sender(), std::move(made.keys.to_host),
@@ -43,7 +43,7 @@ class LiveHost {
             .value();
     }
 
-    /// Which of the host's datagrams the network loses.
+    /// Returns true for frames of the host that the network loses.
     std::function<bool(const Frame&)> loses = [](const Frame&) { return false; };
 
     void say(PayloadType type, ByteView payload, Channel channel = Channel::Control) {
@@ -76,7 +76,7 @@ class LiveHost {
     }
     void send_raw(ByteView datagram) { ASSERT_TRUE(socket_.send_to(datagram, client_)); }
 
-    /// The client's next frame, opened; nothing when none comes in time.
+    /// Returns the client's next frame, decrypted, or std::nullopt after the timeout.
     std::optional<Frame> hear(Duration patience = 5s) {
         std::array<std::uint8_t, Frame::kMaxLen> buffer;
         auto received = socket_.receive_from(buffer, base::monotonic_now() + patience);
@@ -85,7 +85,7 @@ class LiveHost {
         EXPECT_TRUE(from_client_.decrypt_frame(frame));
         return frame;
     }
-    /// Passes over everything before a frame of this kind.
+    /// Returns the client's next frame of this type. Ignores all others.
     std::optional<Frame> hear(PayloadType type, Duration patience = 5s) {
         const Instant deadline = base::monotonic_now() + patience;
         while (auto frame = hear(deadline - base::monotonic_now())) {

@@ -13,7 +13,7 @@
 
 namespace quillomar::testing {
 
-/// The UDP port of a relay: the test says what it answers.
+/// The UDP port of a relay. The test provides its answers.
 class ScriptedRelay {
  public:
     /// Called on the relay's thread.

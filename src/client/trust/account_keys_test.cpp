@@ -38,7 +38,7 @@ class AccountKeysTest : public ::testing::Test {
     testing::HomeWithKeyStore home;
 };
 
-TEST_F(AccountKeysTest, EachAccountHasItsOwn) {
+TEST_F(AccountKeysTest, EachAccountHasSeparateKeys) {
     const auto first_file = device_key("ada");
     EXPECT_EQ(first_file, home.folder() / ".quillomar/device.key");
     const std::string device_of_ada = device_id(), key_of_ada = create_key("ada");
@@ -60,7 +60,7 @@ TEST_F(AccountKeysTest, EachAccountHasItsOwn) {
     EXPECT_EQ(controller_key(), "none");
 }
 
-TEST_F(AccountKeysTest, TheDeviceKeyAloneBelongsToItsFirstAccount) {
+TEST_F(AccountKeysTest, ExistingDeviceKeyBelongsToTheFirstAccount) {
     const std::string legacy = device_id();
     device_key("ada");
     EXPECT_EQ(device_id(), legacy);
@@ -70,7 +70,7 @@ TEST_F(AccountKeysTest, TheDeviceKeyAloneBelongsToItsFirstAccount) {
     EXPECT_EQ(device_id(), legacy);
 }
 
-TEST_F(AccountKeysTest, AKeyThatOlderVersionsReplacedIsRestored) {
+TEST_F(AccountKeysTest, RestoresAKeyThatOlderVersionsReplaced) {
     create_key("ada");
     ASSERT_TRUE(replace_unusable_controller_key("ada", "laptop"));
     const std::string latest_of_ada = controller_key();
@@ -83,7 +83,7 @@ TEST_F(AccountKeysTest, AKeyThatOlderVersionsReplacedIsRestored) {
     EXPECT_EQ(controller_key(), key_of_bob);
 }
 
-TEST_F(AccountKeysTest, ADamagedStateIsReplacedAndThenBelongsToThatAccount) {
+TEST_F(AccountKeysTest, ReplacementOfADamagedStateBelongsToTheAccount) {
     device_key("ada");
     create_key("ada");
     std::filesystem::resize_file(trust_state_path(""), 100);
@@ -97,7 +97,7 @@ TEST_F(AccountKeysTest, ADamagedStateIsReplacedAndThenBelongsToThatAccount) {
     EXPECT_EQ(controller_key(), key);
 }
 
-TEST_F(AccountKeysTest, ADamagedStateDoesNotGiveAnotherAccountTheDeviceKey) {
+TEST_F(AccountKeysTest, DamagedStateDoesntExposeTheDeviceKeyToOthers) {
     const auto file_of_ada = device_key("ada");
     create_key("ada");
     std::filesystem::resize_file(trust_state_path(""), 100);
@@ -110,7 +110,7 @@ TEST_F(AccountKeysTest, ADamagedStateDoesNotGiveAnotherAccountTheDeviceKey) {
     EXPECT_EQ(device_key("ada"), file_of_ada);
 }
 
-TEST_F(AccountKeysTest, AKeyThatIsReadyAfterTheNextSignInIsNotStored) {
+TEST_F(AccountKeysTest, KeyFinishedAfterTheNextSignInIsDiscarded) {
     device_key("bob");
     EXPECT_EQ(create_key("ada"), "account_mismatch");
     EXPECT_EQ(controller_key(), "none");
@@ -121,7 +121,7 @@ TEST_F(AccountKeysTest, AKeyThatIsReadyAfterTheNextSignInIsNotStored) {
     EXPECT_EQ(controller_key(), key_of_bob);
 }
 
-TEST_F(AccountKeysTest, AKeyOfAnotherAccountIsNeverUsed) {
+TEST_F(AccountKeysTest, NeverUsesAnotherAccountsKey) {
     device_key("ada");
     create_key("ada");
     device_key("bob");

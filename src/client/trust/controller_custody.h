@@ -6,22 +6,24 @@
 #include "client/keys/controller_key.h"
 #include "client/trust/kept_records.h"
 
-/// The gate that every call which signs with the controller key passes.
+/// Loads the controller key for signing. All calls that sign with it use these functions.
 namespace quillomar::client {
 
 using LoadedCustody = std::unique_ptr<const ControllerKeyCustody>;
 
-/// The number of a key session, as the UI has got it, while it is the current one.
+/// Converts the key session that the user interface has passed. Returns an error if it isn't the current one.
 std::expected<std::uint64_t, TrustBridgeErrorInfo> current_key_session(std::int64_t session);
 
-/// Fails on a computer without a key store that works.
+/// Returns an error if this computer has no working key store.
 Outcome<TrustBridgeErrorInfo> require_controller_hardware();
 
-/// The stored controller key, for one operation; null when there is none. The codes are those of connecting.
+/// Loads the stored controller key for one operation. Returns nullptr if there is none. Errors have the codes
+/// of connect calls.
 std::expected<LoadedCustody, TrustBridgeErrorInfo> load_connection_controller_custody(
     const std::optional<std::string>& expected_account, std::uint64_t session);
 
-/// The same to sign a change of the account's controllers; there must be a key. The codes are those of trust.
+/// Loads the key for signing a change of the account's controllers. Returns an error if there is none. Errors
+/// have the codes of trust calls.
 std::expected<LoadedCustody, TrustBridgeErrorInfo> load_controller_custody_for_export(
     const std::string& account_id, std::uint64_t session);
 

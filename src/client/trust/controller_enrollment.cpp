@@ -13,7 +13,7 @@ namespace {
 using Error = TrustBridgeErrorInfo;
 using Marker = ControllerEnrollmentSummary;
 
-/// The signed-in account; the message is for when there is none.
+/// Returns the id of the signed-in account. `message` is the error message if no user is signed in.
 std::expected<std::string, Error> account_of(const AccountSession& session, std::string_view message) {
     const auto& user = session.user;
     if (!user || user->id.empty()) return trust_error("token_expired", std::string(message));
@@ -34,7 +34,7 @@ Marker marker_of(const std::string& account_id, const ControllerEnrollment& requ
             .expires_at_ms = std::chrono::floor<std::chrono::milliseconds>(expiry).count()};
 }
 
-/// Whether a request that was made before still stands, so that there is no use in another one.
+/// Returns true if an earlier request is still valid, so that another one is unnecessary.
 bool still_stands(const Marker& marker, const ControllerKeySummary& key) {
     if (marker.account_id != key.account_id || marker.controller_pubkey != key.controller_raw_pubkey_hex ||
         marker.status == "REJECTED" || marker.status == "EXPIRED") {
@@ -57,7 +57,7 @@ std::expected<ControllerEnrollment, Error> request_enrollment(const AccountSessi
     return *std::move(request);
 }
 
-/// The marker of a request that this computer made with the key that it still has.
+/// Returns the request that this computer has made with its current key.
 std::expected<Marker, Error> marker_for_refresh(const TrustState& state, const std::string& account_id) {
     if (!state.enrollment) {
         return trust_error("no_enrollment_marker",
@@ -162,7 +162,7 @@ std::expected<std::string, Error> approve_controller(const AccountSession& sessi
         if (state.enrollment && state.enrollment->request_id == request_id) state.enrollment->status = status;
         return {};
     };
-    if (status) (void)change_trust_state(follow);  // the approval stands in any case
+    if (status) (void)change_trust_state(follow);  // the approval is valid even if this fails
     return answer->status;
 }
 

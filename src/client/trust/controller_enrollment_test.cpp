@@ -13,7 +13,7 @@ namespace {
 
 using testing::HttpServer;
 
-/// An account service that takes every request of a controller. What it answers can be changed.
+/// An account service that accepts all requests of controllers. Tests can change its answers.
 struct EnrollmentCalls : ::testing::Test {
     EnrollmentCalls() {
         home.environment().unset("QUILLOMAR_TRUST_STATE_DIR");
@@ -57,7 +57,7 @@ struct EnrollmentCalls : ::testing::Test {
     AccountSession account;
 };
 
-TEST_F(EnrollmentCalls, IsAskedForOnceAndFollowed) {
+TEST_F(EnrollmentCalls, EnrolmentIsRequestedOnceAndTracked) {
     const auto asked = enroll();
     ASSERT_TRUE(asked) << asked.error().message;
     EXPECT_FALSE(asked->was_made_before);
@@ -79,14 +79,14 @@ TEST_F(EnrollmentCalls, IsAskedForOnceAndFollowed) {
     EXPECT_EQ(trust_state()->enrollment, *refreshed);
 }
 
-TEST_F(EnrollmentCalls, IsAskedForAgainWhenItHasExpired) {
+TEST_F(EnrollmentCalls, ExpiredEnrolmentIsRequestedAgain) {
     expires_at = "2026-01-01T00:00:01Z";
     ASSERT_TRUE(enroll());
     EXPECT_FALSE(enroll()->was_made_before);
     EXPECT_EQ(requests(), 4u);
 }
 
-TEST_F(EnrollmentCalls, AnAnswerThatDoesNotFitLeavesNoMarker) {
+TEST_F(EnrollmentCalls, MismatchedReplyStoresNoMarker) {
     status = "APPROVED";
     EXPECT_EQ(enroll().error().code, "enrollment_response_mismatch");
     EXPECT_FALSE(trust_state()->enrollment);
@@ -95,7 +95,7 @@ TEST_F(EnrollmentCalls, AnAnswerThatDoesNotFitLeavesNoMarker) {
     EXPECT_FALSE(trust_state()->enrollment);
 }
 
-TEST_F(EnrollmentCalls, NeedsTheAccountsOwnKeyAndASession) {
+TEST_F(EnrollmentCalls, RequireTheAccountsKeyAndASession) {
     const std::int64_t old = key_session();
     SigningSessions::of_process().forget_unlocked_keys();
     EXPECT_EQ(enroll_controller_key(account, {}, old).error().code, "auth_canceled");

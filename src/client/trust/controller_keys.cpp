@@ -17,7 +17,7 @@ std::expected<StoredControllerKey, Error> new_key(const std::string& account_id,
     return *std::move(stored);
 }
 
-/// The key has nothing to do with an enrolment of the one before.
+/// Replaces the controller key. Removes the enrolment, which belongs to the previous key.
 void install(TrustState& state, const StoredControllerKey& key) {
     state.controller = summary_of(key.record);
     state.controller_sealed_blob = key.sealed_blob;

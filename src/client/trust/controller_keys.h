@@ -2,23 +2,24 @@
 
 #include "client/trust/kept_records.h"
 
-/// This computer's controller key from its making to its end. Whatever replaces or changes it makes all key
-/// sessions end. What waits for the key store runs without a lock.
+/// Creates, replaces and migrates this computer's controller key. Every change ends all key sessions. No lock
+/// is held while waiting for the key store.
 namespace quillomar::client {
 
-/// Makes a new key; one that the same account had is replaced.
+/// Creates a new key. Replaces an existing key of the same account.
 std::expected<ControllerKeySummary, TrustBridgeErrorInfo> trust_generate_controller_key(
     const std::string& account_id, const std::string& device_label);
 
 struct ReplacedControllerKey {
     ControllerKeySummary summary;
-    std::optional<std::string> stale_backup_path;  ///< a copy of the trust state with the old key
+    std::optional<std::string> stale_backup_path;  ///< copy of the trust state with the old key
 };
-/// Replaces a key that can't be opened any more, whosever it was.
+/// Replaces a key that can no longer be decrypted, even if it belongs to a different account.
 std::expected<ReplacedControllerKey, TrustBridgeErrorInfo> replace_unusable_controller_key(
     const std::string& account_id, const std::string& device_label);
 
-/// Seals the key anew under a new key of the key store. It stays the same to everybody else.
+/// Encrypts the controller key again, with a new key of the key store. The controller key itself doesn't
+/// change.
 std::expected<ControllerKeySummary, TrustBridgeErrorInfo> trust_migrate_controller_key_to_session_custody();
 
 }  // namespace quillomar::client

@@ -26,7 +26,7 @@ struct ControllerKeys : ::testing::Test {
     testing::HomeWithKeyStore home;
 };
 
-TEST_F(ControllerKeys, AKeyIsMadeReplacedAndMigrated) {
+TEST_F(ControllerKeys, CreateReplaceAndMigrateAKey) {
     EXPECT_EQ(trust_migrate_controller_key_to_session_custody().error().code, "no_controller_key");
     EXPECT_EQ(custody(), "none");
 
@@ -42,7 +42,7 @@ TEST_F(ControllerKeys, AKeyIsMadeReplacedAndMigrated) {
     ASSERT_TRUE(migrated);
     EXPECT_EQ(migrated->canonical_controller_pubkey, first->canonical_controller_pubkey);
     EXPECT_NE(migrated->non_exportable_private_key_ref, first->non_exportable_private_key_ref);
-    EXPECT_TRUE(trust_state()->enrollment) << "the account knows the key as before";
+    EXPECT_TRUE(trust_state()->enrollment) << "the enrolment is kept";
     EXPECT_EQ(custody(), "usable");
 
     EXPECT_EQ(trust_generate_controller_key("account-2", "laptop").error().code, "account_mismatch");
@@ -51,7 +51,7 @@ TEST_F(ControllerKeys, AKeyIsMadeReplacedAndMigrated) {
     EXPECT_FALSE(trust_state()->enrollment);
 }
 
-TEST_F(ControllerKeys, AnUnusableKeyIsReplacedAndKeptAside) {
+TEST_F(ControllerKeys, UnusableKeyIsReplacedAndBackedUp) {
     ASSERT_TRUE(trust_generate_controller_key("account-1", "laptop"));
     change([](TrustState& state) { state.controller->created_at_ms += 1; });
     EXPECT_EQ(custody(), "controller_key_unusable");
@@ -68,7 +68,7 @@ TEST_F(ControllerKeys, AnUnusableKeyIsReplacedAndKeptAside) {
     EXPECT_EQ(custody(), "controller_key_blob_missing");
 }
 
-TEST_F(ControllerKeys, AStateThatCannotBeReadIsNoMissingKey) {
+TEST_F(ControllerKeys, UnreadableStateIsntTreatedAsAMissingKey) {
     ASSERT_TRUE(trust_generate_controller_key("account-1", "laptop"));
     std::filesystem::resize_file(home.folder() / "Library/Application Support/Quillomar/trust-state-v1.txt",
                                  100);
@@ -81,7 +81,7 @@ TEST_F(ControllerKeys, AStateThatCannotBeReadIsNoMissingKey) {
     EXPECT_EQ(custody("account-1"), "usable");
 }
 
-TEST_F(ControllerKeys, WithoutAKeyStoreThereIsNoController) {
+TEST_F(ControllerKeys, AreUnavailableWithoutAKeyStore) {
     home.environment().unset("HOME");
     const auto refused = trust_generate_controller_key("account-1", "laptop");
     EXPECT_EQ(refused.error().code, "controller_hardware_unavailable");

@@ -2,14 +2,14 @@
 
 #include "canonical/trust_latch.h"
 
-/// What this computer keeps of its account's trust, and why a call about it fails, as the user interface is
-/// told it too. Binary values are texts in hexadecimal.
+/// The trust data that this computer stores, and the errors of trust calls. The user interface uses the same
+/// records. Binary values are hexadecimal strings.
 namespace quillomar::client {
 
 struct TrustBridgeErrorInfo {
     std::string code;
     std::string message;
-    std::optional<std::string> field = {};  ///< the reason, or the counter, that it is about
+    std::optional<std::string> field = {};  ///< reason code, or name of the affected counter
     JSON_RECORD(TrustBridgeErrorInfo, code, message, field)
 };
 
@@ -18,7 +18,7 @@ struct ControllerKeySummary {
     std::string account_id;
     std::string controller_key_id;
     std::string canonical_controller_pubkey;
-    std::string controller_raw_pubkey_hex;  ///< a part of the canonical one
+    std::string controller_raw_pubkey_hex;  ///< part of canonical_controller_pubkey
     std::string controller_pubkey_digest;
     std::string key_storage_backend;
     std::int64_t created_at_ms = 0;
@@ -28,7 +28,7 @@ struct ControllerKeySummary {
                 non_exportable_private_key_ref)
 };
 
-/// A request to the account to accept the controller key, and how far it has come.
+/// A request that the account accepts the controller key, and its status.
 struct ControllerEnrollmentSummary {
     std::string account_id;
     std::string request_id;

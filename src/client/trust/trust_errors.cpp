@@ -8,8 +8,8 @@ namespace {
 using Error = TrustBridgeErrorInfo;
 using CustodyError = transport::ControllerKeyCustodyError;
 
-/// How a failure of the custody is reported: by a trust call with its own code, by connecting with one of
-/// three, which say whether a new key would help.
+/// How an error of the key custody is reported. Trust calls use `code`. Connect calls use one of three codes,
+/// which show whether a new key would help.
 struct Report {
     CustodyError error;
     std::string_view code;

@@ -14,7 +14,7 @@ using crypto::CanonicalPublicKey;
 using Error = TrustBridgeErrorInfo;
 using FullKeys = std::vector<CanonicalPublicKey>;
 
-/// A latch is kept as it came in. It counts only with a digest.
+/// Returns the latch with a normalized digest, or an error if the digest is invalid.
 std::expected<LocalTrustLatch, Error> checked(LocalTrustLatch latch) {
     TRY(const auto digest, parse_trust_array<crypto::Hash>(latch.last_trust_snapshot_sha256));
     latch.last_trust_snapshot_sha256 = base::to_hex(digest);
@@ -48,7 +48,7 @@ std::unexpected<Error> refused(TrustSnapshotVerificationError error) {
                        "trust snapshot verification failed: " + base::debug(error));
 }
 
-/// What a snapshot is checked against: the latch as it stands, and who may have signed it.
+/// The data for checking a snapshot: the current latch, and the keys that may have signed it.
 struct Trusted {
     LocalTrustLatch latch;
     FullKeys signers;

@@ -3,15 +3,17 @@
 #include "canonical/trust_snapshot.h"
 #include "client/trust/kept_records.h"
 
-/// Whom an account trusts, as its controllers sign it. Each snapshot is vouched for by the one before, and
-/// the latch keeps the newest of them from being undone.
+/// Trust snapshots are signed lists of the controllers that an account trusts. Each must be signed by a
+/// controller from the previous snapshot. The latch stores the newest versions, so that older snapshots are
+/// rejected.
 namespace quillomar::client {
 
-/// Only the first snapshot that this computer sees may, and must, be `bootstrap`: it vouches for itself.
+/// `bootstrap` must be true for the first snapshot on this computer, and only for that one. It is signed by
+/// one of the controllers that it contains.
 Outcome<TrustBridgeErrorInfo> accept_trust_snapshot(const canonical::TrustSnapshotBody& snapshot,
                                                     bool bootstrap, std::uint64_t now_ms);
 
-/// Raises the latch to this one, and gives it as it is kept.
+/// Raises the latch to this one, and returns it as it was stored.
 std::expected<TrustLatchBundle, TrustBridgeErrorInfo> import_trust_latch(TrustLatchBundle latch);
 
 }  // namespace quillomar::client

@@ -16,7 +16,7 @@ using canonical::TrustSnapshotBody;
 struct TrustSnapshots : ::testing::Test {
     TrustSnapshots() { environment.set("QUILLOMAR_TRUST_STATE_DIR", folder.path()); }
 
-    /// Signed by `signer`; the controllers are `signer` and `other`.
+    /// Returns a snapshot that `signer` has signed. Its controllers are `signer` and `other`.
     static TrustSnapshotBody snapshot(const ControllerKeyCustody& signer, const ControllerKeyCustody& other,
                                       std::uint64_t epoch) {
         TrustSnapshotBody body{
@@ -43,7 +43,7 @@ struct TrustSnapshots : ::testing::Test {
     testing::ScopedEnvironment environment;
 };
 
-TEST_F(TrustSnapshots, EachIsVouchedForByTheOneBefore) {
+TEST_F(TrustSnapshots, EachIsSignedByAKeyOfThePreviousOne) {
     EXPECT_EQ(refusal(snapshot(one, two, 3)), "bootstrap_required");
     EXPECT_EQ(refusal(snapshot(one, two, 3), true), "");
     EXPECT_EQ(trust_state()->latch->snapshot_epoch, 3u);
@@ -54,7 +54,7 @@ TEST_F(TrustSnapshots, EachIsVouchedForByTheOneBefore) {
     EXPECT_EQ(refusal(snapshot(three, one, 3)), "stale_snapshot");
 }
 
-TEST_F(TrustSnapshots, AlteredOrOldOnesAreRefusedAndChangeNothing) {
+TEST_F(TrustSnapshots, AlteredOrOldOnesAreRejectedWithoutEffect) {
     ASSERT_EQ(refusal(snapshot(one, two, 3), true), "");
     const auto before = trust_state();
     const TrustSnapshotBody next = snapshot(one, two, 4);
@@ -73,7 +73,7 @@ TEST_F(TrustSnapshots, AlteredOrOldOnesAreRefusedAndChangeNothing) {
     EXPECT_EQ(trust_state(), before);
 }
 
-TEST_F(TrustSnapshots, AnImportedLatchOnlyRises) {
+TEST_F(TrustSnapshots, ImportedLatchNeverDecreases) {
     TrustLatchBundle latch{
         .account_id = "account-1", .snapshot_epoch = 7, .last_trust_snapshot_sha256 = std::string(64, 'A')};
     EXPECT_EQ(import_trust_latch(latch)->last_trust_snapshot_sha256, std::string(64, 'a'));

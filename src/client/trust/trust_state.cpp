@@ -36,7 +36,7 @@ std::unexpected<Error> invalid(std::string message) {
     return trust_error("invalid_bundle", std::move(message));
 }
 
-/// The entries of a record, in the order of the file.
+/// Visits the entries of a record, in the order in which they are stored.
 template <typename Key, typename Entry>
 void entries_of_key(Key& key, Entry&& entry) {
     entry("controller.account_id", key.account_id);
@@ -47,7 +47,7 @@ void entries_of_key(Key& key, Entry&& entry) {
     entry("controller.key_storage_backend", key.key_storage_backend);
     entry("controller.non_exportable_private_key_ref", key.non_exportable_private_key_ref);
 }
-/// The same for a record all of whose fields are entries.
+/// Like entries_of_key(), but for a record whose fields are all entries.
 template <typename Record, typename Entry>
 void entries_of(std::string_view name, Record& record, Entry&& entry) {
     base::each_field(record, [&](std::string_view field, auto& value) {
@@ -76,7 +76,7 @@ class EntryWriter {
     std::string text_;
 };
 
-/// Fills records from the entries of a file, and keeps the first thing that was wrong.
+/// Fills records with the entries of a file. Remembers the first error.
 class EntryReader {
  public:
     static std::expected<EntryReader, Error> read(std::string_view text) {
@@ -95,7 +95,7 @@ class EntryReader {
     }
 
     bool has(const std::string& name) const { return values_.contains(name); }
-    /// Empty when it is missing.
+    /// Returns an empty string if the entry is missing.
     std::string text(const std::string& name) const {
         const auto found = values_.find(name);
         return found == values_.end() ? "" : found->second;
@@ -178,7 +178,7 @@ Outcome<Error> store(const TrustState& state, const std::filesystem::path& path)
     writer("verified_controller_pubkeys",
            fmt::format("{}", fmt::join(state.verified_controller_pubkeys, ",")));
 
-    if (writer.text().size() > kLongestFile) {  // nobody could read it again
+    if (writer.text().size() > kLongestFile) {  // otherwise it couldn't be read again
         return persistence_error("failed to write trust state", base::IoError::os(EFBIG));
     }
     base::remove_stale_temporaries(path, 600s);
@@ -191,7 +191,7 @@ Outcome<Error> store(const TrustState& state, const std::filesystem::path& path)
 
 struct Loaded {
     TrustState state;
-    /// Older versions also kept their last verification. It isn't to stay on the disk.
+    /// Older versions also stored their last verification. It must be removed from the disk.
     bool has_verification = false;
 };
 

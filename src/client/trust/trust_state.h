@@ -14,7 +14,7 @@ namespace quillomar::client {
 
 struct TrustState {
     std::optional<ControllerKeySummary> controller = {};
-    Bytes controller_sealed_blob = {};  ///< empty: none
+    Bytes controller_sealed_blob = {};  ///< empty if there is no key
     std::optional<ControllerEnrollmentSummary> enrollment = {};
     std::optional<TrustLatchBundle> latch = {};
     std::vector<std::string> verified_controller_pubkeys = {};
@@ -25,7 +25,8 @@ struct TrustState {
 
 std::expected<TrustState, TrustBridgeErrorInfo> trust_state();
 
-/// Changes the state while no other thread or process can. When the change fails, nothing is stored.
+/// Changes the state while holding a lock against other threads and processes. Stores nothing if `change`
+/// fails.
 using TrustStateChange = std::function<Outcome<TrustBridgeErrorInfo>(TrustState&)>;
 Outcome<TrustBridgeErrorInfo> change_trust_state(const TrustStateChange& change);
 
@@ -44,10 +45,10 @@ std::expected<std::optional<std::string>, TrustBridgeErrorInfo> back_up_trust_st
 /// std::nullopt if the file is valid, missing or can't be read at the moment.
 std::expected<std::optional<std::string>, TrustBridgeErrorInfo> put_damaged_trust_state_aside();
 
-/// The bytes that exactly 2 * `length` digits spell, white space around them aside.
+/// Decodes exactly 2 * `length` hexadecimal digits. Ignores whitespace around them.
 std::expected<Bytes, TrustBridgeErrorInfo> parse_trust_hex(std::string_view text, std::size_t length);
 
-/// The same for a key or a digest, whose type tells the length.
+/// Like parse_trust_hex(), but for a key or a digest, whose type determines the length.
 template <typename Array>
 std::expected<Array, TrustBridgeErrorInfo> parse_trust_array(std::string_view text) {
     Array array;

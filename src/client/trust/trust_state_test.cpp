@@ -46,7 +46,7 @@ struct TrustStateFile : ::testing::Test {
     const std::filesystem::path path = folder / "trust" / "trust-state-v1.txt";
 };
 
-TEST_F(TrustStateFile, IsReadBackAsItWasStored) {
+TEST_F(TrustStateFile, RoundTrips) {
     EXPECT_EQ(trust_state(), TrustState()) << "without a file";
     const TrustState full{
         .controller = ControllerKeySummary{"a", "k", kKey, std::string(64, '1'), "d", "b", 5, "r"},
@@ -66,7 +66,7 @@ TEST_F(TrustStateFile, IsReadBackAsItWasStored) {
     EXPECT_TRUE(content().ends_with("\nverified_controller_pubkeys=" + kKey + "," + kKey + "\n"));
 }
 
-TEST_F(TrustStateFile, KeepsAValueInItsLine) {
+TEST_F(TrustStateFile, ReplacesLineBreaksInValues) {
     ASSERT_TRUE(change_trust_state([&](TrustState& state) {
         state.enrollment.emplace().device_label = "my\nlaptop=1";
         return Outcome<TrustBridgeErrorInfo>();
@@ -74,14 +74,14 @@ TEST_F(TrustStateFile, KeepsAValueInItsLine) {
     EXPECT_EQ(trust_state()->enrollment->device_label, "my laptop=1");
 }
 
-TEST_F(TrustStateFile, LosesWhatOlderVersionsKeptInIt) {
+TEST_F(TrustStateFile, RemovesFieldsOfOlderVersions) {
     write("last_verify.result=PASS\n" + kController);
     EXPECT_TRUE(trust_state()->controller);
     EXPECT_EQ(content().find("last_verify."), std::string::npos);
     EXPECT_TRUE(trust_state()->controller);
 }
 
-TEST_F(TrustStateFile, AChangeThatFailsStoresNothing) {
+TEST_F(TrustStateFile, FailedChangeStoresNothing) {
     write(kController);
     const auto changed = change_trust_state([](TrustState& state) -> Outcome<TrustBridgeErrorInfo> {
         state.controller.reset();
@@ -91,7 +91,7 @@ TEST_F(TrustStateFile, AChangeThatFailsStoresNothing) {
     EXPECT_EQ(content(), kController);
 }
 
-TEST_F(TrustStateFile, ChangesOfTwoProcessesBothCount) {
+TEST_F(TrustStateFile, KeepsConcurrentChangesOfTwoProcesses) {
     constexpr std::size_t kChanges = 30;
     const auto add_keys = [] {
         for (std::size_t i = 0; i < kChanges; ++i) {
@@ -112,7 +112,7 @@ TEST_F(TrustStateFile, ChangesOfTwoProcessesBothCount) {
     EXPECT_EQ(trust_state()->verified_controller_pubkeys.size(), 2 * kChanges);
 }
 
-TEST_F(TrustStateFile, WhatIsTooLongToBeReadAgainIsNotStored) {
+TEST_F(TrustStateFile, OversizedStateIsntStored) {
     write(kController);
     const auto changed = change_trust_state([](TrustState& state) {
         state.enrollment.emplace().device_label = std::string(2 << 20, 'a');
@@ -122,7 +122,7 @@ TEST_F(TrustStateFile, WhatIsTooLongToBeReadAgainIsNotStored) {
     EXPECT_EQ(content(), kController);
 }
 
-TEST_F(TrustStateFile, OneThatCannotBeReadIsAnErrorAndStays) {
+TEST_F(TrustStateFile, UnreadableFileIsAnErrorAndIsKept) {
     const auto with = [&](const std::string& from, std::string_view to) {
         std::string content = kController;
         return content.replace(content.find(from), from.size(), to);
@@ -150,7 +150,7 @@ TEST_F(TrustStateFile, OneThatCannotBeReadIsAnErrorAndStays) {
     EXPECT_EQ(content(), "a=\xff\n");
 }
 
-TEST_F(TrustStateFile, ACopyNeverTakesTheNameOfAnother) {
+TEST_F(TrustStateFile, BackupNeverOverwritesAnother) {
     EXPECT_EQ(back_up_trust_state().value(), std::nullopt);
     write(kController);
     const std::string first = back_up_trust_state()->value();

@@ -9,9 +9,10 @@ namespace quillomar::client {
 namespace {
 
 std::atomic<std::optional<VideoCodec>> preferred_codec;
-std::atomic<std::uint8_t> unusable_codecs = 0;  ///< bit n: the codec with number n
+std::atomic<std::uint8_t> unusable_codecs = 0;  ///< bit n: codec with the number n
 
-/// Without a decoder the screen would stay black, whatever the user prefers.
+/// Returns VP9 if H.264 can't be decoded, regardless of the user's preference. Otherwise the screen would
+/// stay black.
 VideoCodec h264_or_vp9(const CodecSituation& situation) {
     return situation.hardware_h264 && !situation.h264_unusable ? VideoCodec::H264 : VideoCodec::Vp9;
 }

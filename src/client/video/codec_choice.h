@@ -4,21 +4,23 @@
 
 #include "client/video/video_state.h"
 
-/// Which video codec the client asks its host for.
+/// Chooses the video codec that the client requests from the host.
 namespace quillomar::client {
 
-/// The codec that is preferred for all sessions of this process; nothing: whichever suits. H.265 is taken
-/// only where hardware decodes it.
+/// Sets the preferred codec for all sessions of this process. std::nullopt means no preference. Ignores H.265
+/// if this computer can't decode it.
 void set_codec_preference(std::optional<VideoCodec> preference);
 std::optional<VideoCodec> codec_preference();
 
-/// A codec that gave no picture is not chosen again until the process ends. VP9 always stays.
+/// Excludes a codec that has produced no video frames until the process ends. VP9 can't be excluded.
 void record_unusable_codec(VideoCodec codec);
 bool codec_id_proved_unusable(VideoCodec codec);
 
+/// The data for choosing a codec. `hardware_h264` and `hardware_h265` are true if this computer can decode
+/// the codec, in software.
 struct CodecSituation {
-    std::optional<VideoCodec> preference = {};        ///< nothing: whichever suits
-    std::optional<protocol::CodecCapabilities> host;  ///< nothing while the host hasn't said
+    std::optional<VideoCodec> preference = {};        ///< std::nullopt: no preference
+    std::optional<protocol::CodecCapabilities> host;  ///< std::nullopt until the host has reported its codecs
     bool h264_unusable = false;
     bool h265_unusable = false;
     bool hardware_h264 = false;
@@ -26,7 +28,7 @@ struct CodecSituation {
 };
 VideoCodec choose_codec(const CodecSituation& situation);
 
-/// The options with the codec that suits this client, the host and what the session has seen.
+/// Returns the options with the codec that suits this client, the host and the experience of this session.
 protocol::VideoOptionsBody resolve_outgoing_video_options(const protocol::VideoOptionsBody& options,
                                                           const VideoState& state);
 

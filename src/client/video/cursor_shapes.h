@@ -9,21 +9,21 @@
 
 namespace quillomar::client {
 
-/// Where the host's pointer is and what it looks like, from the messages that the host sends beside the
-/// video. Shapes are kept, because the host names one that it has sent before only by its id.
+/// Tracks the position and shape of the host's pointer, which the host sends separately from the video. Keeps
+/// earlier shapes, because the host refers to them by their ids.
 class CursorShapes {
  public:
-    /// A payload that can't be read clears the position.
+    /// Clears the position if the payload is invalid.
     void on_position(ByteView payload);
     void on_shape(ByteView payload);
     void on_shape_chunk(ByteView payload);
 
     const std::optional<protocol::CursorPosition>& position() const { return position_; }
-    /// With its pixels; nothing when the host named one that isn't known here any more.
+    /// Returns the shape with its pixels, or nullptr if the host has referred to one that is no longer known.
     const std::shared_ptr<const protocol::CursorShape>& shape() const { return shape_; }
 
  private:
-    /// The encoded shape, as far as it has come.
+    /// The received chunks of an encoded shape.
     struct Assembly {
         std::uint64_t shape_id;
         std::uint32_t total_bytes;
@@ -32,8 +32,8 @@ class CursorShapes {
 
     std::optional<protocol::CursorPosition> position_;
     std::shared_ptr<const protocol::CursorShape> shape_;
-    std::vector<std::shared_ptr<const protocol::CursorShape>> known_;  ///< the longest unused first
-    std::vector<Assembly> assemblies_;                                 ///< the oldest first
+    std::vector<std::shared_ptr<const protocol::CursorShape>> known_;  ///< least recently used first
+    std::vector<Assembly> assemblies_;                                 ///< oldest first
 };
 
 }  // namespace quillomar::client

@@ -8,7 +8,7 @@ namespace {
 using protocol::CursorShape;
 using protocol::CursorShapeChunk;
 
-/// One pixel, of this colour.
+/// Returns a shape that consists of one pixel of this colour.
 CursorShape shape(std::uint64_t id, std::uint8_t colour = 1) {
     return {.shape_id = id, .width = 1, .height = 1, .rgba = Bytes(4, colour)};
 }
@@ -21,7 +21,7 @@ struct Cursors : ::testing::Test {
     std::optional<std::uint64_t> shown() const {
         return cursors.shape() ? std::optional(cursors.shape()->shape_id) : std::nullopt;
     }
-    /// Every shape is cut in two.
+    /// Handles one of the two chunks of a shape.
     void take_half(const CursorShape& one, std::uint16_t index, std::uint32_t extra_length = 0) {
         const Bytes whole = one.encode().value();
         const auto middle = whole.begin() + 8;
@@ -32,21 +32,21 @@ struct Cursors : ::testing::Test {
     }
 };
 
-TEST_F(Cursors, FollowThePointer) {
+TEST_F(Cursors, TrackThePointerPosition) {
     cursors.on_position(protocol::CursorPosition{10, 20}.encode());
     EXPECT_EQ(cursors.position(), (protocol::CursorPosition{10, 20}));
     cursors.on_position(Bytes(7));
     EXPECT_FALSE(cursors.position());
 }
 
-TEST_F(Cursors, RememberTheShapesUsedLast) {
+TEST_F(Cursors, CacheTheMostRecentlyUsedShapes) {
     for (std::uint64_t id = 1; id <= 128; ++id) take(shape(id));
     take(by_name(1));
     EXPECT_EQ(shown(), 1u);
     EXPECT_EQ(cursors.shape()->rgba.size(), 4u);
     take(shape(200));
     take(by_name(2));
-    EXPECT_EQ(shown(), std::nullopt) << "2 was the longest unused";
+    EXPECT_EQ(shown(), std::nullopt) << "shape 2 was the least recently used";
     take(by_name(1));
     EXPECT_EQ(shown(), 1u);
     take(shape(1, 9));
@@ -54,7 +54,7 @@ TEST_F(Cursors, RememberTheShapesUsedLast) {
     EXPECT_EQ(cursors.shape()->rgba, Bytes(4, 9));
 }
 
-TEST_F(Cursors, PutShapesTogether) {
+TEST_F(Cursors, AssembleShapesFromChunks) {
     take_half(shape(1), 1);
     EXPECT_EQ(shown(), std::nullopt);
     take_half(shape(1), 0);
@@ -62,7 +62,7 @@ TEST_F(Cursors, PutShapesTogether) {
 
     take_half(shape(2), 0, 1);
     take_half(shape(2), 1, 1);
-    EXPECT_EQ(shown(), 1u) << "2 is shorter than it says";
+    EXPECT_EQ(shown(), 1u) << "shape 2 is shorter than announced";
 
     for (std::uint64_t id = 11; id <= 15; ++id) take_half(shape(id), 0);
     for (std::uint64_t id = 12; id <= 15; ++id) {
@@ -70,7 +70,7 @@ TEST_F(Cursors, PutShapesTogether) {
         EXPECT_EQ(shown(), id);
     }
     take_half(shape(11), 1);
-    EXPECT_EQ(shown(), 15u) << "the first half of 11 had to make room";
+    EXPECT_EQ(shown(), 15u) << "the first half of shape 11 was evicted";
 }
 
 }  // namespace

@@ -16,41 +16,41 @@
 
 namespace quillomar::client {
 
-/// What was known when an encoded frame was complete; it stays with the picture.
+/// Information from the time when an encoded video frame was complete. It accompanies the decoded frame.
 struct FrameContext {
-    std::uint64_t arrived_us = 0;  ///< our own clock, since the Unix epoch
+    std::uint64_t arrived_us = 0;  ///< this computer's clock, since the Unix epoch
     std::optional<protocol::CursorPosition> cursor_position;
-    std::shared_ptr<const protocol::CursorShape> cursor_shape;  ///< with its pixels; may be missing
+    std::shared_ptr<const protocol::CursorShape> cursor_shape;  ///< includes its pixels; may be nullptr
     std::optional<protocol::DisplayNegotiation> display;
 };
 
-/// One encoded frame on its way to the decoder.
+/// An encoded video frame for the decoder.
 struct DecodeJob {
     protocol::AssembledVideoFrame frame;
     FrameContext context;
 };
 
-/// A decoded picture on its way to the screen.
+/// A decoded video frame for the screen.
 struct VideoFrame {
     codec::DecodedFrame picture{};
     std::uint64_t frame_id = 0;
-    std::uint64_t captured_us = 0;  ///< the host's clock
+    std::uint64_t captured_us = 0;  ///< host's clock
     FrameContext context{};
     Duration frame_interval{};
     Duration decode_duration{};
 };
 
-/// What the decode worker tells the I/O loop.
+/// Messages from the decode worker to the I/O loop.
 namespace decode_result {
 
 struct Picture {
     VideoFrame frame;
 };
-/// Nothing can be shown before the next keyframe.
+/// No frame can be shown until the next keyframe.
 struct KeyframeNeeded {
     std::string_view reason;
 };
-/// The decoder was replaced, or should have been.
+/// The decoder was replaced, or replacing it has failed.
 struct DecoderEvent {
     std::string_view reason;
 };
@@ -61,7 +61,7 @@ struct CodecUnusable {
 struct DecoderFailing {
     DecoderTrouble trouble;
     VideoCodec codec;
-    std::uint32_t width;  ///< of its last picture
+    std::uint32_t width;  ///< size of the last decoded frame
     std::uint32_t height;
 };
 
@@ -71,7 +71,7 @@ using DecodedFrameResult =
     std::variant<decode_result::Picture, decode_result::KeyframeNeeded, decode_result::DecoderEvent,
                  decode_result::CodecUnusable, decode_result::DecoderFailing>;
 
-/// Both are bounded, so that a slow decoder sheds frames instead of filling the memory.
+/// Both channels are bounded, so that a slow decoder drops frames instead of filling the memory.
 using DecodeJobs = base::Channel<DecodeJob>;
 constexpr std::size_t kDecodeJobs = 16;
 using DecodedFrameResults = base::Channel<DecodedFrameResult>;

@@ -11,8 +11,8 @@ namespace {
 using namespace decode_result;
 
 constexpr std::uint32_t kSilentFrames = 90;
-/// A decoder that can't even begin anew has lost its way: libvpx loses a buffer with each frame that it gives
-/// up, until it has none.
+/// A decoder that fails with this many keyframes in a row is replaced. libvpx loses a buffer with each frame
+/// that it rejects, until none is left.
 constexpr std::uint32_t kMostFailedKeyframes = 3;
 
 std::expected<WorkerDecoder, NoDecoder> decoder_for(
@@ -35,7 +35,7 @@ void run_decode_worker(DecodeJobs& jobs, const std::shared_ptr<DecodedFrameResul
     };
     DecodeWorker worker(*std::move(first), create, results);
     while (auto job = jobs.recv()) {
-        if (jobs.closed()) return;  // nobody will see the rest
+        if (jobs.closed()) return;  // the remaining frames won't be shown
         worker.decode(*std::move(job), base::monotonic_now());
     }
 }
@@ -67,7 +67,7 @@ void DecodeWorker::decode(DecodeJob job, Instant now) {
     if (*picture) on_picture(**std::move(picture), std::move(job), base::monotonic_now() - start);
 }
 
-/// False when the frame can't be decoded.
+/// Returns false if the frame can't be decoded.
 bool DecodeWorker::prepare_for(const protocol::AssembledVideoFrame& frame, Instant now) {
     if (frame.codec != codec_) {
         if (!switch_to(frame.codec, now)) return false;
@@ -116,7 +116,7 @@ void DecodeWorker::install(WorkerDecoder decoder, VideoCodec codec) {
     fallback_pending_ = false;
 }
 
-/// Takes a new decoder for the same codec. The old one stays when there is none.
+/// Creates a new decoder for the same codec. Keeps the old one and returns the reason if that fails.
 std::optional<NoDecoder> DecodeWorker::replace_decoder(Instant now) {
     auto decoder = constructions_.build(codec_, now);
     if (!decoder) return decoder.error();

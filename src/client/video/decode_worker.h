@@ -10,14 +10,14 @@
 namespace quillomar::client {
 
 enum class NoDecoder : std::uint8_t {
-    Unsupported,  ///< by this machine
+    Unsupported,  ///< not available on this computer
     ConstructionFailed,
-    NoRoom,  ///< too many were built a moment ago
+    NoRoom,  ///< too many were created recently
 };
 using WorkerDecoder = std::unique_ptr<codec::VideoDecoder>;
 using CreateDecoder = std::function<std::expected<WorkerDecoder, NoDecoder>(VideoCodec)>;
 
-/// Builds the worker's decoders, a few in ten seconds at most.
+/// Creates the worker's decoders. Limits how many are created within ten seconds.
 class WorkerConstructions {
  public:
     explicit WorkerConstructions(CreateDecoder create) : create_(std::move(create)) {}
@@ -29,11 +29,11 @@ class WorkerConstructions {
     codec::DecoderBindBudget budget_;
 };
 
-/// Decodes a session's video with the decoder that the host's codec needs. A codec that never gives a picture
-/// makes way for VP9, a decoder that stops giving them for a new one.
+/// Decodes the video of a session. Falls back to VP9 if a codec never produces a frame. Replaces a decoder
+/// that stops producing frames.
 class DecodeWorker {
  public:
-    /// `decoder`: for VP9, with which every session begins.
+    /// `decoder` is for VP9, the codec with which every session starts.
     DecodeWorker(WorkerDecoder decoder, CreateDecoder create, std::shared_ptr<DecodedFrameResults> results)
         : constructions_(std::move(create)), decoder_(std::move(decoder)), results_(std::move(results)) {}
 
@@ -56,15 +56,15 @@ class DecodeWorker {
 
     VideoCodec codec_ = VideoCodec::Vp9;
     DecoderOutputWatch watch_;
-    std::uint32_t fed_ = 0;               ///< frames that the current decoder got
+    std::uint32_t fed_ = 0;               ///< frames passed to the current decoder
     std::uint32_t failed_keyframes_ = 0;  ///< in a row
     bool awaiting_keyframe_ = false;
-    bool fallback_pending_ = false;  ///< the VP9 decoder could not be built yet
-    std::uint32_t width_ = 0;        ///< of the last picture
+    bool fallback_pending_ = false;  ///< the VP9 decoder couldn't be created yet
+    std::uint32_t width_ = 0;        ///< size of the last decoded frame
     std::uint32_t height_ = 0;
 };
 
-/// Starts the session's decode worker. It ends when the jobs are closed.
+/// Starts the decode worker of a session. It ends when `jobs` is closed.
 Outcome<transport::ConnectError> spawn_decode_worker(std::shared_ptr<DecodeJobs> jobs,
                                                      std::shared_ptr<DecodedFrameResults> results);
 

@@ -18,7 +18,7 @@ const Decoded kNothing = std::nullopt;
 const Decoded kDamaged = fail(CodecError(codec::codec_error::DecodeFailed{"corrupt"}));
 const Decoded kBroken = fail(CodecError(codec::codec_error::DecodedDimensionsInvalid{0, 0}));
 
-/// Every decoder answers with what the test has set for its codec.
+/// Each decoder returns the result that the test has set for its codec.
 struct Worker : ::testing::Test {
     std::map<VideoCodec, Decoded> answers = {{VideoCodec::Vp9, kPicture}};
     std::vector<VideoCodec> built;
@@ -38,7 +38,7 @@ struct Worker : ::testing::Test {
     DecodeWorker worker{std::make_unique<FakeDecoder>(answers[VideoCodec::Vp9]),
                         [this](VideoCodec codec) { return create(codec); }, results};
 
-    /// What the worker says to a frame.
+    /// Returns the worker's reports about a frame.
     std::vector<std::string> decode(VideoCodec codec, bool keyframe = false) {
         DecodeJob job;
         job.frame.frame_duration_us = 10'000;
@@ -71,7 +71,7 @@ TEST_F(Worker, FollowsTheHostsCodec) {
     EXPECT_THAT(built, ElementsAre(VideoCodec::Vp8, VideoCodec::Vp9));
 }
 
-TEST_F(Worker, BuildsFewDecodersInAShortTime) {
+TEST_F(Worker, LimitsHowOftenDecodersAreCreated) {
     answers[VideoCodec::Vp8] = kPicture;
     for (int i = 0; i < 3; ++i) {
         EXPECT_THAT(decode(VideoCodec::Vp8), ElementsAre("picture"));
@@ -82,7 +82,7 @@ TEST_F(Worker, BuildsFewDecodersInAShortTime) {
     EXPECT_THAT(decode(VideoCodec::Vp8), ElementsAre("picture"));
 }
 
-TEST_F(Worker, GivesUpACodecThatNeverShowsAnything) {
+TEST_F(Worker, AbandonsACodecThatNeverOutputsAFrame) {
     answers[VideoCodec::H264] = kNothing;
     for (int i = 0; i < 90; ++i) ASSERT_THAT(decode(VideoCodec::H264), IsEmpty()) << i;
     EXPECT_THAT(decode(VideoCodec::H264), ElementsAre("no picture within budget"));
@@ -103,7 +103,7 @@ TEST_F(Worker, KeepsTheDecoderWhenOnlyAFrameIsDamaged) {
     EXPECT_THAT(built, ElementsAre(VideoCodec::Vp9));
 }
 
-TEST_F(Worker, BeginsAnewWhenKeyframesCantBeDecodedEither) {
+TEST_F(Worker, RecreatesTheDecoderIfKeyframesFailToo) {
     answers[VideoCodec::Vp9] = kDamaged;
     for (int i = 0; i < 3; ++i) {
         EXPECT_THAT(built, IsEmpty()) << i;
@@ -113,7 +113,7 @@ TEST_F(Worker, BeginsAnewWhenKeyframesCantBeDecodedEither) {
     EXPECT_THAT(built, ElementsAre(VideoCodec::Vp9));
 }
 
-TEST_F(Worker, ReplacesADecoderThatStopsAndWaitsForAKeyframe) {
+TEST_F(Worker, ReplacesAStalledDecoderAndWaitsForAKeyframe) {
     answers[VideoCodec::H264] = kPicture;
     decode(VideoCodec::H264, true);
     answers[VideoCodec::H264] = kNothing;

@@ -29,7 +29,7 @@ const char* name(DecoderTrouble::Kind kind) {
     return "";
 }
 
-/// Whether the host can go on with what it was told.
+/// Returns true if the difference is too small to notify the host.
 bool nearly_the_same(int asked_before, int wanted) {
     return asked_before != 0 && std::abs(asked_before - wanted) * 10 < asked_before;
 }
@@ -45,7 +45,8 @@ void DecodedFrameDrain::drain_decoded_results(Instant now) {
 void DecodedFrameDrain::take(Picture picture, Instant now) {
     count(picture.frame, now);
     const auto unseen = state_.newest_frame.change([&](std::optional<VideoFrame>& newest) {
-        return std::exchange(newest, std::move(picture.frame));  // let go of outside the lock
+        // the old frame is destroyed outside the lock
+        return std::exchange(newest, std::move(picture.frame));
     });
     if (unseen) ++counters_.counts.frames_superseded;
     adapt_frame_rate(now);
@@ -82,7 +83,8 @@ void DecodedFrameDrain::take(const DecoderFailing& failing, Instant now) {
     counters_.counts.last_decoder_issue = std::move(issue);
 }
 
-/// The first time the worker's new decoder gets another chance, then another codec does. Tells which.
+/// The first time, tries the worker's new decoder. After that, requests a different codec. Returns the action
+/// for the log.
 std::string DecodedFrameDrain::react_to(const DecoderFailing& failing, Instant now) {
     const std::uint8_t bit = codec_bit(failing.codec);
     if (!failing.trouble.repeated || (state_.failing_codecs.fetch_or(bit) & bit) != 0) {
@@ -110,7 +112,7 @@ void DecodedFrameDrain::count(const VideoFrame& frame, Instant now) {
     counters_.total_decode_time += frame.decode_duration;
 }
 
-/// Has the host send only as many frames as can be decoded, or are worth it.
+/// Limits the host's frame rate to what the decoder can handle, or to a low rate if the video isn't visible.
 void DecodedFrameDrain::adapt_frame_rate(Instant now) {
     if (counters_.counts.frames_decoded < kFramesToJudgeBy) return;
     if (rate_asked_at_ && now - *rate_asked_at_ < kAskRateEvery) return;
@@ -124,7 +126,7 @@ void DecodedFrameDrain::adapt_frame_rate(Instant now) {
     (void)requests_.limit_frame_rate(wanted);
 }
 
-/// 0 when nothing is known yet.
+/// Returns 0 if the decoding time isn't known yet.
 std::uint16_t DecodedFrameDrain::fps_milli_to_ask_for() {
     if (!state_.visible) return kHiddenFpsMilli;
     const std::chrono::duration<double> decode_time = counters_.counts.smoothed_decode_time;

@@ -7,15 +7,15 @@
 
 namespace quillomar::client {
 
-/// Takes what the decode worker has done: pictures to the session's newest-frame slot, its complaints to the
-/// host, which also learns how many frames a second the decoder keeps up with. The I/O thread owns it.
+/// Handles the results of the decode worker: passes decoded frames to the session, and requests keyframes,
+/// other codecs or a suitable frame rate from the host. Use only on the I/O thread.
 class DecodedFrameDrain {
  public:
     DecodedFrameDrain(VideoState& state, VideoRuntimeCounters& counters, VideoRequests& requests,
                       std::shared_ptr<DecodedFrameResults> results)
         : state_(state), counters_(counters), requests_(requests), results_(std::move(results)) {}
 
-    /// Never waits.
+    /// Doesn't block.
     void drain_decoded_results(Instant now);
 
  private:
@@ -36,7 +36,7 @@ class DecodedFrameDrain {
     std::shared_ptr<DecodedFrameResults> results_;
 
     std::uint64_t dropped_before_window_ = 0;
-    double undisturbed_fps_ = 0;  ///< of the last window, if the decoder took every frame in it
+    double undisturbed_fps_ = 0;  ///< frame rate in the last window, or 0 if frames were dropped in it
     std::optional<Instant> rate_asked_at_;
 };
 

@@ -20,7 +20,7 @@ struct Drain : ::testing::Test {
     VideoRequests requests{state, outbound, counters};
     DecodedFrameDrain drain{state, counters, requests, results};
 
-    /// What the host is asked for because of a result.
+    /// Returns the options that the client requests from the host because of a result.
     std::optional<VideoOptionsBody> asked_after(DecodedFrameResult result) {
         results->try_send(std::move(result));
         drain.drain_decoded_results(now);
@@ -38,7 +38,7 @@ struct Drain : ::testing::Test {
     }
 };
 
-TEST_F(Drain, KeepsOnlyTheNewestPicture) {
+TEST_F(Drain, KeepsOnlyTheNewestFrame) {
     for (std::uint64_t id : {1, 2, 3}) results->try_send(Picture{{.frame_id = id}});
     drain.drain_decoded_results(now);
     EXPECT_EQ(state.newest_frame.change([](auto& newest) { return std::exchange(newest, {}); })->frame_id,
@@ -46,7 +46,7 @@ TEST_F(Drain, KeepsOnlyTheNewestPicture) {
     EXPECT_EQ(counters.counts.frames_superseded, 2u);
 }
 
-TEST_F(Drain, AsksForAsManyFramesAsTheDecoderCanTake) {
+TEST_F(Drain, RequestsTheFrameRateTheDecoderCanHandle) {
     for (int i = 1; i < 8; ++i) EXPECT_FALSE(asked_after_picture(40ms)) << i;
     EXPECT_EQ(asked_after_picture(40ms)->max_fps_milli, 20'000);
     for (int i = 0; i < 25; ++i) EXPECT_FALSE(asked_after_picture(40ms)) << "nothing has changed";
@@ -58,7 +58,7 @@ TEST_F(Drain, AsksForAsManyFramesAsTheDecoderCanTake) {
     EXPECT_EQ(state.options.get().max_fps_milli, 20'000);
 }
 
-TEST_F(Drain, PassesOnWhatTheDecoderNeeds) {
+TEST_F(Drain, ForwardsTheDecodersRequests) {
     EXPECT_EQ(asked_after(KeyframeNeeded{"decode-failed"})->flags, VideoOptionsBody::kKeyframe);
     EXPECT_TRUE(requests.awaiting_keyframe);
 

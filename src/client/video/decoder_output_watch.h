@@ -9,7 +9,7 @@
 
 namespace quillomar::client {
 
-/// How a decoder takes frames and gives too few pictures for them.
+/// The problem of a decoder that accepts frames but produces too few pictures.
 struct DecoderTrouble {
     enum class Kind : std::uint8_t { Stalled, Swallowing, Erroring };
 
@@ -18,15 +18,15 @@ struct DecoderTrouble {
     std::uint32_t fed;
     std::uint32_t decoded;
     std::uint32_t errors;
-    bool repeated = false;  ///< not the codec's first
+    bool repeated = false;  ///< the codec has had problems before
 };
 
-/// Notices a hardware decoder that accepts frames but returns no pictures, or too few, or errors.
+/// Notices H.264 and H.265 decoders that accept frames but return no pictures, or too few, or errors.
 class DecoderOutputWatch {
  public:
-    /// Before each frame that a hardware decoder gets.
+    /// Call this before each frame that is passed to such a decoder.
     std::optional<DecoderTrouble> record_fed(Instant now);
-    /// The frame last fed was refused before the decoder saw it.
+    /// Call this if the last frame was rejected before it reached the decoder.
     void feed_forgotten();
     void output_arrived();
     void error_counted() { ++window_.errors; }
@@ -54,7 +54,7 @@ class DecoderOutputWatch {
     std::map<VideoCodec, Record> records_;
     Window window_;
     std::uint32_t fed_since_output_ = 0;
-    std::optional<Instant> silent_since_;  ///< the first feed after the last output
+    std::optional<Instant> silent_since_;  ///< time of the first frame since the last output
 };
 
 }  // namespace quillomar::client

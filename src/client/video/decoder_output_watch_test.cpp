@@ -11,7 +11,8 @@ struct OutputWatch : ::testing::Test {
     DecoderOutputWatch watch;
     Instant now{1h};
 
-    /// Feeds frames at this interval and answers some of them; the first trouble, if any.
+    /// Feeds frames at this interval, and simulates the given number of pictures and errors. Returns the
+    /// first problem.
     std::optional<DecoderTrouble> feed(int frames, Duration interval, int pictures, int errors = 0) {
         for (int i = 0; i < frames; ++i, now += interval) {
             if (auto trouble = watch.record_fed(now)) return trouble;
@@ -22,7 +23,7 @@ struct OutputWatch : ::testing::Test {
     }
 };
 
-TEST_F(OutputWatch, JudgesWindowsOfThreeSeconds) {
+TEST_F(OutputWatch, EvaluatesWindowsOfThreeSeconds) {
     struct Case {
         int pictures;
         int errors;
@@ -41,9 +42,9 @@ TEST_F(OutputWatch, JudgesWindowsOfThreeSeconds) {
     }
 }
 
-TEST_F(OutputWatch, NoticesWhenPicturesStop) {
+TEST_F(OutputWatch, DetectsWhenFramesStop) {
     watch.codec_switched(VideoCodec::H264);
-    EXPECT_FALSE(feed(29, 100ms, 0)) << "a codec may take long to begin";
+    EXPECT_FALSE(feed(29, 100ms, 0)) << "a codec may need time before its first frame";
     watch.codec_switched(VideoCodec::H264);
     watch.output_arrived();
     const auto stalled = feed(30, 80ms, 0);
@@ -55,7 +56,7 @@ TEST_F(OutputWatch, NoticesWhenPicturesStop) {
 
     watch.codec_switched(VideoCodec::Vp9);
     watch.codec_switched(VideoCodec::H264);
-    EXPECT_TRUE(feed(30, 80ms, 0)->repeated) << "codecs are remembered";
+    EXPECT_TRUE(feed(30, 80ms, 0)->repeated) << "failures of a codec are remembered";
 }
 
 }  // namespace

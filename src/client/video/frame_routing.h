@@ -7,15 +7,15 @@
 #include "client/video/frame_slots.h"
 #include "client/video/texture_sinks.h"
 
-/// Where the frames of a session go once the user interface asks for them: to the texture that shows it, else
-/// to its slot, from which they are lent.
+/// Passes decoded video frames to the user interface: to the session's texture, or, if it has none, to the
+/// slot from which they can be acquired.
 namespace quillomar::client {
 
 struct RouteOutcome {
-    std::string diagnostic;  ///< why a texture got nothing, or the frame was dropped
+    std::string diagnostic;  ///< why a texture wasn't updated, or why the frame was rejected
     std::uint64_t stored_sequence = 0;
     Duration route_time{};
-    bool presented = false;  ///< to a texture
+    bool presented = false;  ///< shown in a texture
 };
 
 RouteOutcome route_frame(std::int64_t session_id, platform::PixelBuffer frame,
@@ -23,7 +23,7 @@ RouteOutcome route_frame(std::int64_t session_id, platform::PixelBuffer frame,
                          FrameSlots& slots = FrameSlots::of_process());
 
 void session_opened(std::int64_t session_id);
-/// A frame on loan stays until it is given back.
+/// A frame that is still acquired remains valid until it is released.
 void session_closed(std::int64_t session_id);
 
 }  // namespace quillomar::client

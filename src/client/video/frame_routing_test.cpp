@@ -13,7 +13,7 @@ PixelBuffer picture(std::uint32_t width, std::uint32_t height, std::uint8_t colo
     return {std::make_shared<const Bytes>(std::size_t{4} * width * height, colour), width, height};
 }
 
-/// What the shell's texture 5 shows; it knows no other.
+/// The content of texture 5, the only one that exists.
 PixelBuffer shown;
 std::int32_t present(std::int64_t texture_id, const PixelBuffer* frame) {
     if (texture_id != 5) return kTextureUnknown;
@@ -22,7 +22,7 @@ std::int32_t present(std::int64_t texture_id, const PixelBuffer* frame) {
 }
 const auto kOpen = [] { return true; };
 
-TEST(FrameRouting, ATextureGetsTheFramesUntilItFails) {
+TEST(FrameRouting, TextureReceivesFramesUntilItFails) {
     TextureSinks sinks(present);
     FrameSlots slots;
     slots.open(1);
@@ -60,7 +60,7 @@ TEST(FrameRouting, OnlyOpenSessionsGetATexture) {
               "zq_vtex_present is not in this app (texture bridge missing)");
 }
 
-TEST(FrameSlots, LendOneFrameOfASessionAtATime) {
+TEST(FrameSlots, LendOneFramePerSessionAtATime) {
     LentFrameInfo frame{};
     constexpr std::int64_t kSession = 77;
     EXPECT_EQ(quillomar_frame_acquire(kSession, nullptr), -1);
@@ -79,16 +79,16 @@ TEST(FrameSlots, LendOneFrameOfASessionAtATime) {
     const std::uint64_t first = frame.lease_key;
     EXPECT_EQ(quillomar_frame_acquire(kSession, &frame), 2);
     EXPECT_EQ(quillomar_frame_release(kSession + 1, first), 4);
-    EXPECT_EQ(frame.data[23], 8) << "it stays while it is on loan";
+    EXPECT_EQ(frame.data[23], 8) << "a lent frame doesn't change";
     EXPECT_EQ(quillomar_frame_release(kSession, first), 0);
     EXPECT_EQ(quillomar_frame_release(kSession, first), 4);
     EXPECT_EQ(quillomar_frame_acquire(kSession, &frame), 0);
     session_closed(kSession);
-    EXPECT_EQ(frame.data[23], 9) << "its session needn't last";
+    EXPECT_EQ(frame.data[23], 9) << "the frame outlives its session";
     EXPECT_EQ(quillomar_frame_release(kSession, frame.lease_key), 0);
 }
 
-TEST(FrameSlots, RefuseWhatIsNoPicture) {
+TEST(FrameSlots, RejectInvalidFrames) {
     FrameSlots slots;
     EXPECT_EQ(slots.store(1, picture(16385, 1)).error(), FrameRejected::TooLarge);
     PixelBuffer short_one = picture(2, 2);

@@ -15,14 +15,14 @@ namespace quillomar::client {
 enum class FrameRejected : std::uint8_t { ZeroSize, TooLarge, LengthMismatch };
 DEBUG_ENUM(FrameRejected, ZeroSize, TooLarge, LengthMismatch)
 
-/// Keeps the newest frame of each session for whoever draws it.
+/// Keeps the newest video frame of each session until the user interface acquires it. Thread-safe.
 class FrameSlots {
  public:
     static FrameSlots& of_process();
 
     void open(std::int64_t session_id);
     void close(std::int64_t session_id);
-    /// Replaces the frame that waits. Its sequence number; 0 when the session is closed.
+    /// Replaces the frame in the slot. Returns its sequence number, or 0 if the session is closed.
     std::expected<std::uint64_t, FrameRejected> store(std::int64_t session_id, platform::PixelBuffer frame);
 
     FrameLoanStatus acquire(std::int64_t session_id, LentFrameInfo& frame);
@@ -31,8 +31,8 @@ class FrameSlots {
  private:
     struct Slot {
         std::optional<platform::PixelBuffer> latest;
-        std::uint64_t stored = 0;                ///< frames so far
-        std::optional<std::uint64_t> lease_key;  ///< of the frame on loan
+        std::uint64_t stored = 0;                ///< number of frames so far
+        std::optional<std::uint64_t> lease_key;  ///< lease of the acquired frame
     };
     struct Loan {
         std::int64_t session_id;

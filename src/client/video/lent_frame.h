@@ -4,13 +4,13 @@
 
 extern "C" {
 
-/// A frame on loan, as the user interface sees it.
+/// A video frame that the user interface has acquired.
 struct LentFrameInfo {
     const std::uint8_t* data;  ///< B, G, R, A
     std::uint64_t length;
     std::uint32_t width;
     std::uint32_t height;
-    std::uint32_t stride;  ///< bytes from row to row
+    std::uint32_t stride;  ///< bytes per row
     std::uint32_t reserved;
     std::uint64_t sequence;  ///< counts a session's frames, from 1
     std::uint64_t lease_key;
@@ -25,8 +25,8 @@ enum FrameLoanStatus : std::int32_t {
     kLoanUnknownLease = 4,
 };
 
-/// Lends a session's newest frame, whose pixels stay as they are until it is given back, even when the
-/// session ends. One frame of a session at a time. Any thread may call both.
+/// Acquire and release the newest video frame of a session. The pixels remain unchanged until the frame is
+/// released, even if the session ends. Only one frame per session can be acquired at a time. Thread-safe.
 std::int32_t quillomar_frame_acquire(std::int64_t session_id, LentFrameInfo* frame);
 std::int32_t quillomar_frame_release(std::int64_t session_id, std::uint64_t lease_key);
 

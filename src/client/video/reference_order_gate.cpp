@@ -7,7 +7,7 @@ namespace {
 
 constexpr std::size_t kMostFrames = 360;
 constexpr std::size_t kMostBytes = 48 << 20;
-constexpr Duration kLongestGap = 200ms;  // at least; twice the round trip if that is longer
+constexpr Duration kLongestGap = 200ms;  // or twice the round trip, if that is longer
 constexpr Duration kLongestWait = 6s;
 constexpr std::uint64_t kWidestGap = 4096;
 
@@ -32,7 +32,7 @@ GateOutcome ReferenceOrderGate::offer(HeldFrame frame, Instant now, bool over_tc
         if (!waiting_since_) waiting_since_ = now;
         outcome.held = true;
     }
-    // What is missing on a reliable stream never comes.
+    // On a reliable stream, missing frames never arrive.
     if ((outcome.held && over_tcp_relay) || holds_too_much(now)) {
         outcome.flushed = give_up_now().flushed;
         outcome.keyframe_needed = true;
@@ -85,7 +85,7 @@ void ReferenceOrderGate::drain_waiting(Instant now) {
     waiting_since_ = waiting_.empty() ? std::nullopt : std::optional(now);
 }
 
-/// True while a missing frame is being put together: its lost chunks are asked for again.
+/// Returns true if a missing frame was partly received. Its lost chunks are requested again.
 bool ReferenceOrderGate::gap_is_filling(const std::vector<std::uint64_t>& in_progress) const {
     const auto& [first, held] = *waiting_.begin();
     const std::uint64_t keyframe = held.frame.dependency_frame_id;

@@ -24,7 +24,7 @@ struct ReferenceGate : ::testing::Test {
         held.frame.coded_frame_bytes = bytes;
         return gate.offer(std::move(held), now, reliable);
     }
-    /// Polls every 10 ms until the gate gives up.
+    /// Polls every 10 ms until the gate gives up. Returns the time that this took.
     Duration gives_up_after(const Ids& in_progress, Duration round_trip = 50ms) {
         for (const Instant start = now; now - start < 10s; now += 10ms) {
             if (gate.poll(now, in_progress, round_trip).keyframe_needed) return now - start;
@@ -39,15 +39,15 @@ struct ReferenceGate : ::testing::Test {
     }
 };
 
-TEST_F(ReferenceGate, ReleasesFramesInTheirOrder) {
+TEST_F(ReferenceGate, ReleasesFramesInOrder) {
     keyframe(10);
     delta(11, 10);
     EXPECT_TRUE(delta(13, 10).held);
-    EXPECT_EQ(delta(13, 10).dropped, 1u) << "it waits already";
+    EXPECT_EQ(delta(13, 10).dropped, 1u) << "frame 13 is already waiting";
     EXPECT_THAT(released(), ElementsAre(10, 11));
     delta(12, 10);
     EXPECT_THAT(released(), ElementsAre(12, 13));
-    EXPECT_EQ(delta(12, 10).dropped, 1u) << "it was released already";
+    EXPECT_EQ(delta(12, 10).dropped, 1u) << "frame 12 was already released";
     EXPECT_TRUE(gate.empty());
 }
 
@@ -58,35 +58,35 @@ TEST_F(ReferenceGate, SkipsToANewKeyframe) {
     EXPECT_EQ(keyframe(20).dropped, 1u);
     EXPECT_THAT(released(), ElementsAre(10, 20, 21));
     EXPECT_EQ(delta(14, 10).dropped, 1u);
-    EXPECT_TRUE(delta(22, 10).held) << "it builds on another keyframe";
+    EXPECT_TRUE(delta(22, 10).held) << "it depends on another keyframe";
 }
 
-TEST_F(ReferenceGate, GivesUpOnAGapThatNothingFills) {
+TEST_F(ReferenceGate, GivesUpOnAGapThatIsntRepaired) {
     keyframe(29);
     delta(32, 29);
     released();
     EXPECT_EQ(gives_up_after({}), 200ms);
     EXPECT_TRUE(gate.empty());
-    EXPECT_TRUE(delta(33, 29).held) << "only a keyframe helps now";
-    EXPECT_EQ(gives_up_after({}, 150ms), 300ms) << "what was asked for again takes longer";
+    EXPECT_TRUE(delta(33, 29).held) << "only a keyframe can resolve this";
+    EXPECT_EQ(gives_up_after({}, 150ms), 300ms) << "a repeated request extends the wait";
 
     keyframe(40);
     delta(43, 40);
     EXPECT_EQ(gives_up_after({42}), 6s) << "frame 42 is still being repaired";
     delta(51, 50);
-    EXPECT_EQ(gives_up_after({50}), 6s) << "its keyframe is";
+    EXPECT_EQ(gives_up_after({50}), 6s) << "its keyframe is still being repaired";
     delta(61, 59);
-    EXPECT_EQ(gives_up_after({62}), 200ms) << "what is on its way comes after the gap";
+    EXPECT_EQ(gives_up_after({62}), 200ms) << "only frames after the gap are in flight";
 }
 
-TEST_F(ReferenceGate, GivesUpAtOnceOnAReliableStream) {
+TEST_F(ReferenceGate, GivesUpImmediatelyOnAReliableStream) {
     const GateOutcome outcome = offer(5, 1, 100, /*reliable=*/true);
     EXPECT_TRUE(outcome.held);
     EXPECT_TRUE(outcome.keyframe_needed);
     EXPECT_EQ(outcome.flushed, 1u);
 }
 
-TEST_F(ReferenceGate, HoldsALimitedAmount) {
+TEST_F(ReferenceGate, LimitsFramesAndBytesHeld) {
     std::size_t frames = 0;
     while (!delta(10 + frames, 1).keyframe_needed) ASSERT_LE(++frames, 360u);
     EXPECT_EQ(frames, 360u);

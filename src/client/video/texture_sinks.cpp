@@ -33,7 +33,8 @@ bool TextureSinks::detach(std::int64_t session_id) {
 
 std::expected<bool, std::string> TextureSinks::present(std::int64_t session_id,
                                                        const platform::PixelBuffer& frame) {
-    // The texture may go as soon as detach() has returned, so it can't while a frame is on its way there.
+    // The lock is held while presenting, because the texture may be destroyed as soon as detach() has
+    // returned.
     std::lock_guard lock(sinks_lock_);
     const auto found = sinks_.find(session_id);
     if (found == sinks_.end()) return false;

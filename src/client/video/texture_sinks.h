@@ -11,30 +11,30 @@
 
 namespace quillomar::client {
 
-/// Which textures of the user interface show which sessions.
+/// Knows which texture of the user interface shows which session. Thread-safe.
 class TextureSinks {
  public:
     using Present = decltype(zq_vtex_present);
 
-    /// With the function of the app's shell, if there is one in this process.
+    /// Uses the function of the app's shell, if it exists in this process.
     static TextureSinks& of_process();
     explicit TextureSinks(Present* shells) : present_(shells) {}
 
-    /// Shows a session in a texture from now on, in place of an earlier one. `is_open` tells whether the
-    /// session is still there; the error is for the user interface.
+    /// Shows a session in a texture, instead of its previous texture. `is_open` returns whether the session
+    /// still exists. Errors are messages for the user interface.
     Outcome<std::string> attach_while_open(std::int64_t session_id, std::int64_t texture_id,
                                            const std::function<bool()>& is_open);
-    /// False when the session had none.
+    /// Returns false if the session had no texture.
     bool detach(std::int64_t session_id);
 
-    /// Shows a frame: true when the session's texture has it. A texture that failed once stays without frames
-    /// until it is attached again; the error says why each time.
+    /// Shows a frame. Returns false if the session has no texture. After an error, the texture gets no more
+    /// frames until it is attached again, and each call returns the same error.
     std::expected<bool, std::string> present(std::int64_t session_id, const platform::PixelBuffer& frame);
 
  private:
     struct Sink {
         std::int64_t texture_id;
-        std::string failure;  ///< empty while all is well
+        std::string failure;  ///< empty if there was no error
     };
 
     Present* const present_;

@@ -8,7 +8,7 @@ namespace {
 using protocol::PayloadType;
 using transport::ConnectError;
 
-/// Leaves packets that overtook each other a little time.
+/// Minimum interval between repair requests. Allows some time for packets that arrive out of order.
 constexpr Duration kRepairEvery = 5ms;
 constexpr std::size_t kMostReady = 16;
 
@@ -96,7 +96,7 @@ std::expected<bool, ConnectError> VideoReceive::try_dispatch(HeldFrame& held, In
         TRY_DO(at_.requests.send_keyframe_request("awaiting-keyframe-after-gap", now));
         return true;
     }
-    // Nobody else fills the queue, so the room that is there stays.
+    // No other thread sends to the queue, so there is still room for try_send() below.
     if (at_.jobs->size() >= kDecodeJobs && !at_.jobs->closed()) return false;
     DecodeJob job{std::move(held.frame),
                   {.arrived_us = held.arrived_us,

@@ -10,8 +10,8 @@
 
 namespace quillomar::client {
 
-/// Puts the host's video together and hands it to the decode worker, frame by frame; asks for chunks that got
-/// lost and for keyframes. The I/O thread owns it.
+/// Reassembles the host's video and passes it to the decode worker frame by frame. Requests lost chunks and
+/// keyframes. Use only on the I/O thread.
 class VideoReceive {
  public:
     struct Neighbours {
@@ -26,15 +26,15 @@ class VideoReceive {
     };
     explicit VideoReceive(Neighbours neighbours) : at_(std::move(neighbours)) {}
 
-    /// Counts a packet of the video channel as it came from the network.
+    /// Counts a packet of the video channel, before it is decrypted.
     void on_packet(const protocol::Frame& frame, Instant now);
-    /// Takes a decrypted frame.
+    /// Handles a decrypted packet of the video channel.
     void on_frame(const protocol::Frame& frame, Instant now);
 
-    /// Takes what the decoder has done and does what the passing of time makes due. Once a turn of the I/O
+    /// Handles the decoder's results, and everything that is due. Call this in each iteration of the I/O
     /// loop.
     void tick(Instant now);
-    /// How long tick() can wait when nothing comes.
+    /// Returns how long the next call to tick() can be delayed if nothing is received.
     Duration patience() const;
 
     VideoRuntimeStats stats(Instant now) const;
@@ -47,16 +47,16 @@ class VideoReceive {
     Result take_assembled(protocol::AssembledVideoFrame frame, Instant now);
     Result act_on(const GateOutcome& outcome, Instant now);
     Result pump_reference_gate(Instant now);
-    /// False when the decoder's queue is full; the frame then stays as it was.
+    /// Returns false if the decoder's queue is full. The frame is then unchanged.
     std::expected<bool, transport::ConnectError> try_dispatch(HeldFrame& held, Instant now);
-    /// For damage that a reliable stream can't have.
+    /// Does nothing on a reliable stream, which can't lose data.
     Result request_keyframe_unless_reliable(std::string_view reason, Instant now);
     Result send_video_repair_nack(Instant now);
 
     Neighbours at_;
     protocol::Reassembler reassembler_{8192, 5s};
     ReferenceOrderGate gate_;
-    std::uint64_t newest_timestamp_us_ = 0;  ///< of the video's frames
+    std::uint64_t newest_timestamp_us_ = 0;  ///< timestamp of the newest video packet
     Instant last_repair_at_{};
 };
 

@@ -11,31 +11,31 @@
 
 namespace quillomar::client {
 
-/// Changes what the session asks of its host's video and sends it, with a codec that suits both sides. Gives
-/// it back as it was sent. A wish for a keyframe holds once only. Whichever threads call this, the host hears
-/// last what then stays in force.
+/// Changes the session's video options and sends them to the host, with a codec that suits both sides.
+/// Returns the options as they were sent. A keyframe request is sent only once. Thread-safe: if several
+/// threads call this, the host receives the final options last.
 std::expected<protocol::VideoOptionsBody, transport::ConnectError> change_video_options(
     const OutboundArbiter& outbound, VideoState& state,
     const std::function<void(protocol::VideoOptionsBody&)>& change);
 
-/// What the I/O loop asks of the host about its video.
+/// Video requests of the I/O loop to the host.
 class VideoRequests {
  public:
     VideoRequests(VideoState& state, OutboundArbiter outbound, const VideoRuntimeCounters& counters)
         : state_(state), outbound_(std::move(outbound)), counters_(counters) {}
 
-    /// Set while only a keyframe can be decoded.
+    /// True while only a keyframe can be decoded.
     bool awaiting_keyframe = false;
 
-    /// Asks for a keyframe, at most once a second; ever more rarely, up to every 8 seconds, while no frame is
-    /// decoded. Does nothing in between.
+    /// Requests a keyframe, up to once per second. While no frames are decoded, the interval grows to up to 8
+    /// seconds. Does nothing if it is called more often.
     Outcome<transport::ConnectError> send_keyframe_request(std::string_view reason, Instant now);
 
-    /// Sends the current options, with a codec chosen anew, and asks for a keyframe with them. Doesn't count
-    /// as a keyframe request.
+    /// Chooses the codec again, and sends the current options with a keyframe request. Doesn't affect the
+    /// interval of send_keyframe_request().
     std::expected<protocol::VideoOptionsBody, transport::ConnectError> resend_video_options();
 
-    /// Has the host send at most this many thousandths of a frame a second.
+    /// Limits the frame rate of the host, in thousandths of a frame per second.
     Outcome<transport::ConnectError> limit_frame_rate(std::uint16_t max_fps_milli);
 
  private:

@@ -17,7 +17,7 @@ struct VideoWishes : ::testing::Test {
     VideoState state{ConnectionPath::Direct};
 };
 
-TEST_F(VideoWishes, AreHeardInTheOrderInWhichTheyHold) {
+TEST_F(VideoWishes, ConcurrentChangesAreSentInOrder) {
     std::thread other;
     const auto slow_change = [&](VideoOptionsBody& options) {
         options.flags = VideoOptionsBody::kKeyframe | VideoOptionsBody::kFullChroma;
@@ -32,11 +32,11 @@ TEST_F(VideoWishes, AreHeardInTheOrderInWhichTheyHold) {
     EXPECT_EQ(heard().ratio_milli, 1000);
     const VideoOptionsBody last = heard();
     EXPECT_EQ(last.ratio_milli, 500);
-    EXPECT_EQ(last.flags, VideoOptionsBody::kFullChroma) << "a keyframe is wished for once";
+    EXPECT_EQ(last.flags, VideoOptionsBody::kFullChroma) << "the keyframe flag is sent only once";
     EXPECT_EQ(state.options.get(), last);
 }
 
-TEST_F(VideoWishes, ForKeyframesBecomeRareWhileNothingIsDecoded) {
+TEST_F(VideoWishes, KeyframeRequestsSlowDownWhileNothingIsDecoded) {
     const Instant start{1h};
     VideoRuntimeCounters counters(start);
     VideoRequests requests(state, outbound, counters);

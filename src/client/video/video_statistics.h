@@ -9,14 +9,15 @@
 
 namespace quillomar::client {
 
-/// Something's rate over windows of two seconds.
+/// Measures a rate in windows of two seconds.
 class RateWindow {
  public:
     explicit RateWindow(Instant start) : began_(start) {}
 
-    /// True when this ended a window.
+    /// Returns true if a window has ended.
     bool add(std::uint64_t amount, Instant now);
-    /// A second. Before the first window has ended: the mean since the session's start.
+    /// Returns the rate per second. Until the first window has ended, returns the average since the session's
+    /// start.
     double rate(std::uint64_t total, Duration session_age, Instant now) const;
     double last_rate() const { return last_rate_; }
 
@@ -26,19 +27,19 @@ class RateWindow {
     double last_rate_ = 0;
 };
 
-/// What the reference gate did with frames: it held them back, dropped stale ones, gave up on a gap.
+/// What the reference gate did: held frames back, dropped outdated ones, or gave up on missing ones.
 struct GateCounts {
     std::uint64_t held = 0;
     std::uint64_t dropped = 0;
     std::uint64_t give_ups = 0;
-    std::uint64_t flushed = 0;  ///< frames lost with a give-up or a change of codec
+    std::uint64_t flushed = 0;  ///< frames dropped because the gate gave up
 };
 
-/// What happened to a session's video so far.
+/// Statistics of a session's video so far.
 struct VideoCounts {
-    std::uint64_t packets_received = 0;  ///< of the video channel
+    std::uint64_t packets_received = 0;  ///< packets of the video channel
     std::uint64_t bytes_received = 0;
-    std::uint64_t repair_requested_chunks = 0;  ///< each counted once
+    std::uint64_t repair_requested_chunks = 0;  ///< each chunk is counted once
     std::uint64_t repair_messages = 0;
     std::uint64_t frames_incomplete = 0;
     std::uint64_t frames_assembled = 0;
@@ -46,22 +47,23 @@ struct VideoCounts {
     std::uint64_t dropped_queue_full = 0;
     GateCounts gate;
     std::uint64_t frames_decoded = 0;
-    std::uint64_t frames_superseded = 0;  ///< decoded, but a newer one came before anyone took them
+    /// decoded, but replaced by a newer frame before they were retrieved
+    std::uint64_t frames_superseded = 0;
     std::uint64_t frames_delivered = 0;
     std::uint64_t decoder_issues = 0;
     std::uint64_t keepalives_sent = 0;
     std::uint64_t downlink_stalls = 0;
 
-    std::optional<VideoCodec> codec;  ///< of the last assembled frame
-    std::uint32_t width = 0;          ///< of the last decoded picture
+    std::optional<VideoCodec> codec;  ///< codec of the last assembled frame
+    std::uint32_t width = 0;          ///< size of the last decoded frame
     std::uint32_t height = 0;
     Duration last_decode_time{};
     Duration smoothed_decode_time{};
-    std::optional<Duration> round_trip;  ///< newest sample; half of it is taken for one way
+    std::optional<Duration> round_trip;  ///< latest sample; half of it is used as the one-way latency
     std::string last_decoder_issue;
 };
 
-/// What the user interface reads.
+/// Statistics for the user interface.
 struct VideoRuntimeStats {
     VideoCounts counts;
     double decoded_fps = 0;
@@ -75,7 +77,7 @@ struct VideoRuntimeStats {
     std::uint64_t decode_queue = 0;
 };
 
-/// The I/O thread's own record, from which it publishes VideoRuntimeStats.
+/// Counters of the I/O thread, from which it creates VideoRuntimeStats.
 struct VideoRuntimeCounters {
     explicit VideoRuntimeCounters(Instant start) : started_at(start), received_bytes(start), decoded(start) {}
 
