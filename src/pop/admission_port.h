@@ -10,15 +10,16 @@
 
 namespace quillomar::pop {
 
-/// Whom the trust reader hasn't admitted by then has to ask again.
+/// A host that the trust reader hasn't admitted within this time must register again.
 constexpr std::uint64_t kAdmissionDeadlineMs = 8'000;
 
-/// A host that asks to be published, with what its account signed for it.
+/// A host's request to be published, with the documents that its account has signed.
 struct AdmissionRequest {
     std::uint64_t connection_id = 0;
     base::SocketAddress source;
     std::variant<protocol::RelayRegistrationV4, protocol::RegistrationV5> registration;
-    std::shared_ptr<const protocol::AdmissionMaterial> material;  ///< of version 5: pushed before
+    /// for version 5: sent before the registration
+    std::shared_ptr<const protocol::AdmissionMaterial> material;
 
     const protocol::HostRegistration& host() const {
         return std::visit([](const auto& any) -> const protocol::HostRegistration& { return any; },
@@ -30,41 +31,41 @@ struct AdmissionRequest {
 enum class QueryRefusal { RateLimited, PendingFull, WorkerQueueFull };
 DEBUG_ENUM(QueryRefusal, RateLimited, PendingFull, WorkerQueueFull)
 
-/// How the verdicts of an admission reach the tables of registered hosts.
+/// Applies the decisions of an Admission to the tables of registered hosts.
 class HostPublisher {
  public:
     virtual ~HostPublisher() = default;
     virtual bool published(std::uint64_t connection_id) const = 0;
-    /// Makes the host reachable, with the log line for it; false when there is no room.
+    /// Publishes the host and logs it. Returns false if the table is full.
     virtual bool publish(const AdmissionRequest& request, AdmittedSnapshot snapshot, Instant now) = 0;
-    /// Removes everything that the relay knows of the host.
+    /// Removes all information about the host.
     virtual void depublish(std::uint64_t connection_id) = 0;
 };
 
-/// Asks the account's trust reader about hosts. This class is for a relay without one.
+/// Queries the account's trust reader about hosts. This base class is for relays without a trust reader.
 ///
-/// Called on the control loop's thread only.
+/// Not thread-safe. Use only on the control loop's thread.
 class Admission {
  public:
     virtual ~Admission() = default;
 
     virtual bool enabled() const { return false; }
-    /// The answer comes with apply_verdicts(), unless it is known already.
+    /// Requests a decision. The answer follows with apply_verdicts(), unless it is known already.
     virtual std::optional<QueryRefusal> ask(AdmissionRequest&&, HostPublisher&, Instant) {
         return QueryRefusal::RateLimited;
     }
-    /// Applies what has been answered, and depublishes whom nobody admitted for too long. Called at least
-    /// once a second.
+    /// Applies new answers, and removes hosts whose last admission is too old. Call it at least once per
+    /// second.
     virtual void apply_verdicts(HostPublisher&, Instant) {}
-    /// True once after each denial that the host hasn't been told yet.
+    /// Returns true once for each denial that hasn't been reported to the host yet.
     virtual bool take_denial(std::uint64_t /*connection_id*/, Instant) { return false; }
 };
 
-/// Takes the admission material that hosts show over their TCP legs before they register with it, from any
-/// thread.
+/// Receives the admission documents that hosts send over TCP before they register with them. Thread-safe.
 class MaterialIntake {
  public:
-    /// Who pushes: the host's key is the one that it registered with, the challenge that of its leg.
+    /// The sender of a push. `host_key` is the key with which the host is registered, `challenge` the one of
+    /// its TCP connection.
     struct Leg {
         std::uint64_t connection_id = 0;
         std::string host_id;
@@ -73,11 +74,12 @@ class MaterialIntake {
     };
     struct Answer {
         bool cached = false;
-        std::string summary;  ///< for the log; empty when the host has only brought the newest again
+        std::string summary;  ///< for the log; empty if the host has only sent its newest documents again
     };
 
     virtual ~MaterialIntake() = default;
-    /// An error ends the leg, and the host gets no answer. Nothing of the push has been checked yet.
+    /// Processes a push that hasn't been checked yet. After an error, the connection is closed without an
+    /// answer.
     virtual std::expected<Answer, std::string> take(const Leg& leg,
                                                     const protocol::AdmissionMaterialPush& push,
                                                     protocol::AdmissionMaterial&& material, Instant now) = 0;

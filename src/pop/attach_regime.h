@@ -6,10 +6,11 @@
 
 #include "crypto/suite.h"
 
-/// What the registration of a host lets controllers do that come over TCP.
+/// The rules for controllers that connect to a host over TCP. They result from the host's registration.
 namespace quillomar::pop {
 
-/// Whom the account's trust snapshot lets reach the host, and until when.
+/// The controllers that may control the host according to the account's trust snapshot, and its validity
+/// period.
 struct AdmittedSnapshot {
     struct Controller {
         crypto::Ed25519PublicKey key{};
@@ -29,23 +30,23 @@ struct AdmittedSnapshot {
     std::uint64_t expires_at_ms = 0;
 };
 
-/// Why the controller may not reach the host at this moment of the wall clock; empty when it may.
+/// Returns the reason why the controller may not control the host at this time, or an empty string if it may.
 std::string_view authorize_controller(const AdmittedSnapshot& snapshot,
                                       const crypto::Ed25519PublicKey& controller, std::string_view host_id,
                                       std::uint64_t now_ms);
 
-/// The host named its controllers itself (registrations 2 and 3): who isn't among them is let through as an
-/// unknown one, and the host decides.
+/// The host has listed its controllers itself (registration versions 2 and 3). Other controllers are
+/// forwarded as unknown, and the host decides.
 struct TrustedControllers {
     std::vector<crypto::Ed25519PublicKey> keys;
 };
-/// The host isn't admitted, or not yet (registration 5): no controller comes over TCP.
+/// The host isn't admitted, or not yet (registration version 5). Controllers can't connect over TCP.
 struct RendezvousOnly {};
 
-/// Only a host with an AdmittedSnapshot counts as published by an admission.
+/// Only hosts with an AdmittedSnapshot count as published by an admission.
 using AttachRegime = std::variant<TrustedControllers, RendezvousOnly, AdmittedSnapshot>;
 
-/// A short fingerprint of the controllers that a regime names, for reports: 16 hexadecimal digits.
+/// Returns a short hash of the listed controllers for reports: 16 hexadecimal digits.
 std::string authorized_set_sha16(const AttachRegime& regime);
 
 }  // namespace quillomar::pop

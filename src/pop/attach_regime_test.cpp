@@ -21,7 +21,7 @@ AdmittedSnapshot snapshot() {
     return snapshot;
 }
 
-TEST(AttachRegime, OnlyWhomTheSnapshotNamesReachesTheHost) {
+TEST(AttachRegime, OnlyControllersInTheSnapshotReachTheHost) {
     struct Case {
         std::uint8_t controller;
         std::uint64_t now_ms;
@@ -42,7 +42,7 @@ TEST(AttachRegime, OnlyWhomTheSnapshotNamesReachesTheHost) {
     }
 }
 
-TEST(AttachRegime, ASnapshotLivesForAMinuteAtMostAndHasGovernance) {
+TEST(AttachRegime, SnapshotLastsUpToAMinuteAndNeedsGovernance) {
     AdmittedSnapshot longer = snapshot();
     ++longer.expires_at_ms;
     EXPECT_EQ(authorize_controller(longer, key(1), "host", 2'000), "snapshot_lifetime_exceeded");
@@ -51,7 +51,7 @@ TEST(AttachRegime, ASnapshotLivesForAMinuteAtMostAndHasGovernance) {
     EXPECT_EQ(authorize_controller(none, key(3), "host", 1'200), "empty_governance");
 }
 
-TEST(AttachRegime, TheFingerprintOfASetKnowsNoOrder) {
+TEST(AttachRegime, FingerprintDoesntDependOnKeyOrder) {
     const std::string two = authorized_set_sha16(TrustedControllers{{key(1), key(2)}});
     EXPECT_EQ(two.size(), 16u);
     EXPECT_EQ(two, authorized_set_sha16(TrustedControllers{{key(2), key(1)}}));

@@ -6,11 +6,12 @@
 
 namespace quillomar::pop {
 
-/// Controllers that a rendezvous answer has just sent to a host, by connection id and address: for 15 seconds
-/// each of them has shown that it receives where it says, and may come over TCP.
+/// Remembers for 15 seconds which controllers a rendezvous answer has just sent to a host, by connection id
+/// and address. These controllers have proved that they receive data at their address, and may connect over
+/// TCP.
 class ClientGrants {
  public:
-    static constexpr std::uint64_t kAnyHost = 0;  ///< for controllers that haven't asked for one yet
+    static constexpr std::uint64_t kAnyHost = 0;  ///< for controllers that haven't requested a host yet
 
     void record(std::uint64_t connection_id, const base::IpAddress& client, Instant now) {
         grants_.change([&](auto& grants) { grants.record({connection_id, client}, now); });

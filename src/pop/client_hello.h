@@ -6,8 +6,8 @@
 
 namespace quillomar::pop {
 
-/// The nonce by which a controller's ClientHello names its attempt, in the current version or the one before;
-/// nothing when the payload is no ClientHello. The relay knows no more of it: it can't check the signature.
+/// Returns the nonce that identifies the attempt in a controller's ClientHello, of the current or the
+/// previous version. Returns std::nullopt for other payloads. The relay can't verify the signature.
 std::optional<protocol::CandidateNonce> client_hello_nonce(ByteView payload);
 
 }  // namespace quillomar::pop

@@ -10,67 +10,69 @@
 
 namespace quillomar::pop {
 
-/// A controller's TCP leg whose host is registered in another region.
+/// A controller's TCP connection to a host in another region.
 class FederatedLeg {
  public:
-    /// Gives the stream to the home relay up, if carry() hasn't used it.
+    /// Closes the stream to the home relay, unless carry() was called.
     virtual ~FederatedLeg() = default;
-    /// Copies between the controller and the home relay from now on, and doesn't wait for it. `when_over`
-    /// runs once one of them has ended.
+    /// Starts copying between the controller and the home relay. Doesn't block. Calls `when_over` when either
+    /// side has closed the connection.
     virtual void carry(base::TcpStream client, std::function<void()> when_over) = 0;
 };
 
-/// What the relays of other regions are to this one. This class is for a relay that knows no others.
+/// The relays of other regions. This base class is for a relay without federation.
 ///
-/// All but redeem(), start() and stop() are called on the control loop's thread only.
+/// All functions except redeem(), start() and stop() may only be called on the control loop's thread.
 class Federation {
  public:
     using EntryCookie = std::array<std::uint8_t, 32>;
 
     virtual ~Federation() = default;
 
-    // The hosts of other regions.
+    // Hosts of other regions
 
     virtual bool has_peers() const { return false; }
-    /// True for the UDP address of a configured relay.
+    /// Returns true for the UDP address of a configured relay.
     virtual bool is_peer(const base::SocketAddress&) const { return false; }
-    /// False when there should be a tunnel to this region and there is none.
+    /// Returns false if there should be a tunnel to this region, but there is none.
     virtual bool reaches(const std::string& /*region*/) const { return true; }
-    /// Takes what another relay says of its hosts; false for any other datagram.
+    /// Processes another relay's record about its hosts. Returns false for any other datagram.
     virtual bool take_delta(ByteView /*datagram*/, const base::SocketAddress& /*source*/, Instant) {
         return false;
     }
-    /// The record of a host, whichever region it is registered in.
+    /// Returns the record of a host in any region.
     virtual const protocol::PeerRecord* find(std::uint64_t /*connection_id*/) const { return nullptr; }
-    /// Whether controllers reach this host through the tunnel between the relays, not over UDP.
+    /// Returns true if controllers reach this host through the tunnel between the relays instead of over UDP.
     virtual bool uses_tunnel(const protocol::PeerRecord&, Instant) const { return false; }
-    /// Passes a controller's request on to the host's home relay, whose answer goes to the controller by
-    /// itself. Gives the cookie with which the controller must first prove its address.
+    /// Forwards a controller's request to the host's home relay. The answer is sent to the controller
+    /// automatically. Returns a cookie if the controller must prove its address first.
     virtual std::optional<EntryCookie> request(const protocol::ZqRv1FedRequest&,
                                                const std::optional<protocol::Nonce32>& /*request_nonce*/,
                                                const base::SocketAddress& /*source*/, Instant) {
         return {};
     }
-    /// Finds the attempt that a controller's first TCP frame belongs to. From any thread.
+    /// Returns the attempt that a controller's first TCP frame belongs to. Thread-safe.
     virtual std::unique_ptr<FederatedLeg> redeem(const protocol::ZqRv1FedAttach&) { return nullptr; }
 
-    // The hosts of this relay.
+    // Hosts of this relay
 
-    /// The host has a new binding: whoever is on the way to it has to ask again.
+    /// The host has a new binding. Controllers that are connecting must request it again.
     virtual void host_bound(const crypto::Ed25519PublicKey&) {}
-    /// The host is registered here now: the others may know. `record` carries the host's own signature.
+    /// Announces a host that is now registered here to the other relays. `record` contains the host's
+    /// signature.
     virtual void host_published(std::uint64_t /*connection_id*/, const protocol::PeerRecord&, Instant) {}
-    /// The host left; its binding and its TCP legs are gone.
+    /// The host has left. Its binding and its TCP connections no longer exist.
     virtual void host_left(std::uint64_t /*connection_id*/, const crypto::Ed25519PublicKey&) {}
 
-    /// Called at least once a second.
+    /// Call it at least once per second.
     virtual void housekeeping(Instant) {}
 
-    // The tunnels to the other relays.
+    // Tunnels to the other relays
 
-    /// `tcp` has the legs of hosts that wait for controllers. It must live until stop().
+    /// `tcp` provides the connections of hosts that wait for controllers. It must exist until stop() is
+    /// called.
     virtual void start(TcpRelay& /*tcp*/) {}
-    /// Ends every session that goes through a tunnel.
+    /// Ends all sessions through tunnels.
     virtual void stop() {}
 };
 

@@ -12,19 +12,21 @@ namespace quillomar::pop {
 /// The relay of another region.
 struct FederationPeer {
     std::string region;
-    base::SocketAddress address;  ///< of its UDP socket
+    base::SocketAddress address;  ///< address of its UDP socket
     bool operator==(const FederationPeer&) const = default;
 };
-/// REGION=ADDR, as the command line has it.
+/// Parses REGION=ADDR from the command line.
 std::expected<FederationPeer, std::string> parse_federation_peer_arg(std::string_view text);
 
-/// The 32 bytes that an environment variable spells in hexadecimal digits; nothing when it is unset.
+/// Returns the 32 bytes that an environment variable contains in hexadecimal form, or std::nullopt if it
+/// isn't set.
 std::expected<std::optional<crypto::Secret32>, std::string> secret_setting(const char* variable);
 
-/// What all relays of the federation know: it keys the cookies for controllers of other regions.
+/// Returns the secret that all federated relays share. It protects the cookies for controllers of other
+/// regions.
 std::expected<std::optional<crypto::Secret32>, std::string> read_federation_secret(bool required);
 
-/// True when relays of different regions are connected through tunnels.
+/// Returns true if relays of different regions are connected through tunnels.
 bool fed_tunnel_enabled();
 
 }  // namespace quillomar::pop

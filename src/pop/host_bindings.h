@@ -10,22 +10,23 @@
 
 namespace quillomar::pop {
 
-/// What a registration says about the TCP legs of its host.
+/// The rules for a host's TCP connections. They result from its registration.
 struct HostBinding {
     crypto::Ed25519PublicKey host_key{};
     std::shared_ptr<const AttachRegime> regime;
-    std::uint64_t generation = 0;            ///< grows with every registration
-    std::uint64_t authorization_serial = 0;  ///< grows only when a host becomes authorised
+    std::uint64_t generation = 0;            ///< increases with every registration
+    std::uint64_t authorization_serial = 0;  ///< increases only when a host becomes authorized
 
     bool published() const { return std::holds_alternative<AdmittedSnapshot>(*regime); }
 };
 
-/// The hosts that may attach here, by connection id. Registrations write it; the threads of the TCP relay and
-/// of the federation read it.
+/// The hosts that may connect over TCP, by connection id. Updated by registrations, and read by the threads
+/// of the TCP relay and of the federation. Thread-safe.
 class HostBindings {
  public:
     void bind(std::uint64_t connection_id, const crypto::Ed25519PublicKey& host_key, AttachRegime regime);
-    /// For a host that isn't admitted yet; leaves a regime that it has already. True when it had none.
+    /// Adds a host that isn't admitted yet. Doesn't change an existing regime. Returns true if there was
+    /// none.
     bool bind_rendezvous_only(std::uint64_t connection_id, const crypto::Ed25519PublicKey& host_key);
     void remove(std::uint64_t connection_id);
 

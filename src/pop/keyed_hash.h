@@ -7,8 +7,8 @@
 
 namespace quillomar::pop {
 
-/// Hashes what peers choose, under a key that this process has drawn: nobody can look for names or addresses
-/// that fall together in a table.
+/// Hashes data that peers choose, with a random key per process, so that peers can't cause collisions in hash
+/// tables.
 struct KeyedHash {
     std::size_t operator()(std::uint64_t number) const noexcept;
     std::size_t operator()(std::string_view text) const noexcept;

@@ -4,9 +4,9 @@
 
 namespace quillomar::pop {
 
-/// What was granted: only whoever proved something causes these lines.
+/// Log for accepted requests. Only authenticated peers can cause these lines.
 extern base::PeerLog granted_log;
-/// What was refused: anybody can cause these.
+/// Log for rejected requests. Any sender can cause these lines.
 extern base::PeerLog refused_log;
 
 }  // namespace quillomar::pop

@@ -5,6 +5,6 @@
 #include "pop/serve/command_line.h"
 
 int main(int count, char** values) {
-    std::signal(SIGPIPE, SIG_IGN);  // peers and readers of the log may go, the relay stays
+    std::signal(SIGPIPE, SIG_IGN);  // the relay must survive closed connections and log readers
     return quillomar::pop::run_command_line(std::vector<std::string>(values + 1, values + count));
 }

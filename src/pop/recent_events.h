@@ -7,7 +7,8 @@
 
 namespace quillomar::pop {
 
-/// To whom something has happened lately. What is over is forgotten, and in a full table the oldest.
+/// Remembers for a limited time for which keys an event has occurred. If the table is full, the oldest entry
+/// is removed.
 template <typename Key>
 class RecentEvents {
  public:

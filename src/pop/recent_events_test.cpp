@@ -5,7 +5,7 @@
 namespace quillomar::pop {
 namespace {
 
-TEST(RecentEvents, AreKnownForTheirTimeAndTheOldestMakeRoom) {
+TEST(RecentEvents, ExpireAndEvictTheOldest) {
     const Instant start = Instant() + 1h;
     RecentEvents<int> events(10s, 3);
     events.record(1, start);
@@ -16,7 +16,7 @@ TEST(RecentEvents, AreKnownForTheirTimeAndTheOldestMakeRoom) {
     EXPECT_FALSE(events.has(2, start + 11s));
     events.record(4, start + 4s);
     EXPECT_FALSE(events.has(2, start + 4s));
-    EXPECT_TRUE(events.has(1, start + 4s)) << "that was longer ago, but it has happened again";
+    EXPECT_TRUE(events.has(1, start + 4s)) << "the event has happened again since";
     events.forget(1);
     EXPECT_FALSE(events.has(1, start + 4s));
 }

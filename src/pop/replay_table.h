@@ -8,18 +8,18 @@
 
 namespace quillomar::pop {
 
-/// Signed messages count for 300 seconds before and after their time, in microseconds of the wall clock.
+/// Signed messages are valid from 300 seconds before to 300 seconds after their timestamp, in microseconds.
 constexpr std::uint64_t kMessageLifetimeUs = 300'000'000;
 
-/// Refuses what a host signed when it has come before. Check the signature first.
+/// Detects repeated messages of hosts. Verify the signature first.
 ///
-/// The host that was silent for the longest time makes room for a new one, so that a flood of new names keeps
-/// nobody out.
+/// If the table is full, the host that has been silent for the longest time is removed, so that a flood of
+/// new names can't lock out any host.
 class ReplayTable {
  public:
     explicit ReplayTable(std::size_t capacity = 50'000) : capacity_(capacity) {}
 
-    /// Empty when the message is new; else why it isn't.
+    /// Returns an empty string if the message is new, otherwise the reason for the rejection.
     std::string_view check(const std::string& host_id, std::uint64_t nonce, std::uint64_t timestamp_us,
                            std::uint64_t now_us);
 
@@ -31,7 +31,7 @@ class ReplayTable {
     };
 
     std::size_t capacity_;
-    std::list<Last> last_;  // who was heard last comes last
+    std::list<Last> last_;  // most recent host last
     std::unordered_map<std::string_view, std::list<Last>::iterator, KeyedHash> by_host_;
 };
 

@@ -7,7 +7,7 @@ namespace {
 
 constexpr std::uint64_t kNow = 1'000'000'000'000;
 
-TEST(ReplayTable, TakesEachMessageOnceAndOnlyNearItsTime) {
+TEST(ReplayTable, AcceptsEachMessageOnceAndOnlyNearItsTime) {
     ReplayTable table;
     EXPECT_EQ(table.check("a", 5, kNow - kMessageLifetimeUs, kNow), "");
     EXPECT_EQ(table.check("b", 5, kNow - kMessageLifetimeUs - 1, kNow), "registration timestamp too old");
@@ -19,7 +19,7 @@ TEST(ReplayTable, TakesEachMessageOnceAndOnlyNearItsTime) {
     EXPECT_EQ(table.check("a", 6, kNow, kNow), "");
 }
 
-TEST(ReplayTable, AFloodOfNewNamesKeepsNobodyOutAndForgetsNobodyWhoSpeaks) {
+TEST(ReplayTable, FloodOfNewNamesNeitherBlocksNorEvictsActiveOnes) {
     ReplayTable table(100);
     EXPECT_EQ(table.check("host", 1, kNow, kNow), "");
     for (std::uint64_t i = 2; i < 1000; ++i) {

@@ -8,16 +8,16 @@
 
 #include "base/socket_address.h"
 
-/// What the relay tells the reporting API.
+/// The reports for the reporting API.
 namespace quillomar::pop {
 
-/// A session between a controller and a host, as both of its reports name it.
+/// A session between a controller and a host, as it appears in both reports about it.
 struct ReportedSession {
-    std::string key;                     ///< new_session_key()
+    std::string key;                     ///< from new_session_key()
     std::string_view transport = "udp";  ///< or "tcp"
     std::uint64_t connection_id = 0;
     std::string host_id;
-    std::optional<std::string> controller_pubkey_hex;  ///< known over TCP only
+    std::optional<std::string> controller_pubkey_hex;  ///< known only for TCP
     std::string authorized_set_sha16;
     std::uint64_t opened_at_ms = 0;
     base::SocketAddress client_addr;
@@ -55,23 +55,23 @@ struct Heartbeat {
 };
 using Report = std::variant<SessionOpened, SessionClosed, Heartbeat>;
 
-/// 32 hexadecimal digits that no other session has.
+/// Returns a unique key of 32 hexadecimal digits.
 std::string new_session_key();
 
-/// Where reports go, from any thread. This one is for a relay that reports nothing.
+/// Accepts reports. Thread-safe. This base class is for relays that don't report.
 class Reporter {
  public:
     virtual ~Reporter() = default;
 
-    /// Where nobody listens, sessions aren't accounted at all.
+    /// If this returns false, sessions needn't be counted.
     virtual bool enabled() const { return false; }
-    /// Never waits: when there is no room, the oldest report makes it.
+    /// Doesn't block. If the queue is full, drops the oldest report.
     virtual void send(Report&&) {}
-    /// Gives what is queued 5 seconds to get out.
+    /// Blocks for up to 5 seconds to send the queued reports.
     virtual void shut_down() {}
 };
 
-/// What the TCP relay counts for the heartbeat.
+/// Counters of the TCP relay for the heartbeat.
 struct TcpCounters {
     std::atomic<std::uint64_t> active_pairs = 0;
     std::atomic<std::uint64_t> candidate_exhausted = 0;

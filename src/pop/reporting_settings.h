@@ -5,15 +5,16 @@
 
 namespace quillomar::pop {
 
-/// The token by which the reporting API knows this relay, as the environment or its file has it now.
+/// Returns the token that identifies this relay to the reporting API. Reads the environment or the token file
+/// each time.
 std::optional<std::string> read_agent_token();
 
 struct ApiReporting {
-    std::string url;  ///< without a slash at its end
+    std::string url;  ///< without a trailing slash
     std::string pop_id;
     std::string token;
 };
-/// Nothing, with a warning that says why, when the environment doesn't ask for reports.
+/// Returns std::nullopt if reports aren't enabled, after logging a warning with the reason.
 std::optional<ApiReporting> read_api_reporting();
 
 }  // namespace quillomar::pop

@@ -6,7 +6,8 @@
 
 namespace quillomar::pop {
 
-/// The part of an address that one customer of the internet has: /24 of IPv4, /48 of IPv6.
+/// Returns the part of an address that identifies a customer of an internet provider: /24 for IPv4, /48 for
+/// IPv6.
 std::uint64_t source_prefix(const base::IpAddress& source);
 
 }  // namespace quillomar::pop

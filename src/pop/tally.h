@@ -6,7 +6,7 @@
 
 namespace quillomar::pop {
 
-/// How many things each key has.
+/// Counts items per key.
 template <typename Key>
 class Tally {
  public:
@@ -19,7 +19,7 @@ class Tally {
         const auto found = counts_.find(key);
         return found == counts_.end() ? 0 : found->second;
     }
-    /// The key that has the most.
+    /// Returns the key with the highest count.
     std::optional<Key> largest() const {
         const auto most =
             std::ranges::max_element(counts_, {}, [](const auto& count) { return count.second; });

@@ -7,25 +7,27 @@
 
 namespace quillomar::pop {
 
-/// The TCP leg of a host that waited for a controller.
+/// The TCP connection of a host that was waiting for a controller.
 struct WaitingHost {
     base::TcpStream stream;
-    std::shared_ptr<const void> slots;  ///< its place among the connections, given back with the last owner
+    /// slots in the relay's connection pools, released with the last copy
+    std::shared_ptr<const void> slots;
 };
 
-/// What the TCP relay does for the rest of the server, from any thread. This one is for a relay without TCP.
+/// The functions that the TCP relay provides for the rest of the server. Thread-safe. This base class is for
+/// relays without TCP.
 class TcpRelay {
  public:
     virtual ~TcpRelay() = default;
 
-    /// The attach nonce of the host leg that waits for this connection id.
+    /// Returns the attach nonce of the host connection that waits for this connection id.
     virtual std::optional<std::uint64_t> waiting_host(std::uint64_t /*connection_id*/) { return {}; }
-    /// Hands that leg over; nothing when another one has taken its place, or it is gone.
+    /// Removes and returns this connection, or returns std::nullopt if it was replaced or no longer exists.
     virtual std::optional<WaitingHost> take_waiting_host(std::uint64_t /*connection_id*/,
                                                          std::uint64_t /*attach_nonce*/) {
         return {};
     }
-    /// The host left: its waiting legs and running sessions end.
+    /// Closes the waiting connections and the running sessions of a host that has left.
     virtual void purge(std::uint64_t /*connection_id*/) {}
 };
 

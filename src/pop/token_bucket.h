@@ -7,7 +7,7 @@
 
 namespace quillomar::pop {
 
-/// How much at once, and how much each second after that.
+/// The size of a burst, and the rate after it.
 struct TokenRate {
     double capacity;
     double per_second;
@@ -15,7 +15,7 @@ struct TokenRate {
     TokenRate operator*(double times) const { return {capacity * times, per_second * times}; }
 };
 
-/// Starts full.
+/// Limits the rate of events. Starts full.
 class TokenBucket {
  public:
     TokenBucket(TokenRate rate, Instant now) : rate_(rate), tokens_(rate.capacity), refilled_(now) {}
@@ -43,8 +43,8 @@ class TokenBucket {
     Instant refilled_;
 };
 
-/// A bucket for each key. Nobody is kept out by many others: whoever has been silent for longest is
-/// forgotten, and has a full one again when he comes back.
+/// A TokenBucket per key. If there are too many keys, the one that has been inactive for the longest time is
+/// removed, so that a flood of new keys can't lock out any other.
 template <typename Key>
 class TokenBuckets {
  public:

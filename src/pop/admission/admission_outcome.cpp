@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::string_view kPath = "/internal/v1/host-admission-outcomes";
 constexpr std::string_view kRequestSchema = "ZQ-host-admission-outcome-request-v1";
-constexpr std::string_view kSchema = "ZQ-host-admission-outcome-v1";  // also the domain of its signature
+constexpr std::string_view kSchema = "ZQ-host-admission-outcome-v1";  // also the domain of the signature
 
 constexpr std::uint64_t kLongestValidityMs = 60'000;
 constexpr std::uint64_t kMostAheadMs = 5'000;
@@ -28,12 +28,12 @@ struct OutcomeEnvelope {
     JSON_RECORD(OutcomeEnvelope, domain, canonical_body_hex, signature_hex)
 };
 
-/// An outcome as it is signed.
+/// The signed part of an outcome.
 struct OutcomeBody {
     std::string host_id;
     std::string pop_region;
     Bytes request_nonce;
-    std::optional<std::string> denial;  ///< its reason class; none when the host is admitted
+    std::optional<std::string> denial;  ///< reason class of a denial; std::nullopt if the host is admitted
     std::uint64_t issued_at_ms;
     std::uint64_t expires_at_ms;
 };
@@ -66,7 +66,8 @@ std::optional<OutcomeBody> parse_outcome(ByteView bytes) {
     return outcome;
 }
 
-/// Why a signed outcome is no answer to this request, or no longer; empty when it is one.
+/// Returns the reason why a signed outcome doesn't answer this request, or has expired. Returns an empty
+/// string if it is valid.
 std::string_view fault_of(const OutcomeBody& outcome, const AdmissionOutcomeRequest& request,
                           std::uint64_t now_ms) {
     if (!std::ranges::equal(outcome.request_nonce, request.request_nonce)) return "nonce";
@@ -85,7 +86,7 @@ Bytes AdmissionOutcomeRequest::encode() const {
                                                                    {"host_id", host_id},
                                                                    {"pop_region", pop_region},
                                                                    {"request_nonce", request_nonce}})
-        .value();  // no key comes twice
+        .value();  // all keys are different
 }
 
 AdmissionOutcome request_admission_outcome(TrustReader& reader,

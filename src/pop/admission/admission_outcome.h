@@ -2,22 +2,22 @@
 
 #include "pop/admission/trust_reader.h"
 
-/// The trust reader's signed word on whether a host may be published.
+/// The trust reader's signed decision on whether a host may be published.
 namespace quillomar::pop {
 
 enum class AdmissionClass {
     Admitted,
     Denied,
-    Unsettled  ///< no word that counts, for whatever reason
+    Unsettled  ///< no valid answer, for any reason
 };
 
 struct AdmissionOutcome {
     AdmissionClass verdict = AdmissionClass::Unsettled;
     std::string reason;               ///< for the log: "admitted", "denied:revoked", "transport:timeout"
-    std::uint64_t expires_at_ms = 0;  ///< of an admission: until then it needn't be asked for again
+    std::uint64_t expires_at_ms = 0;  ///< until this time, an admission needn't be requested again
 };
 
-/// What an outcome must answer.
+/// The request that an outcome must answer.
 struct AdmissionOutcomeRequest {
     std::string host_id;
     std::string pop_region;

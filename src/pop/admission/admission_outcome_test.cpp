@@ -12,7 +12,7 @@ constexpr std::uint64_t kNow = 1'700'000'000'000;
 
 class AdmissionOutcomeTest : public ::testing::Test {
  protected:
-    /// What is made of an outcome with these changes; null removes a field.
+    /// Returns the verdict on an outcome with these changes. A null value removes a field.
     std::string verdict(const Json& changes, const KeyHolder& signer = KeyHolder(2)) const {
         Json body = {{"schema", "ZQ-host-admission-outcome-v1"},
                      {"request_nonce", testing::hex_text(request_.request_nonce)},
@@ -31,7 +31,7 @@ class AdmissionOutcomeTest : public ::testing::Test {
     const std::vector<crypto::Ed25519PublicKey> keys_ = {KeyHolder(1).key, KeyHolder(2).key};
 };
 
-TEST_F(AdmissionOutcomeTest, CountsOnlyAsASignedAnswerToThisRequest) {
+TEST_F(AdmissionOutcomeTest, MustBeASignedReplyToThisRequest) {
     struct Case {
         Json changes;
         const char* reason;

@@ -3,7 +3,7 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr Duration kLongestWait = 1h;  // a change ends it
+constexpr Duration kLongestWait = 1h;  // a change ends the wait earlier
 
 }  // namespace
 
@@ -32,7 +32,7 @@ std::expected<std::unique_ptr<AdmissionPipeline>, base::IoError> AdmissionPipeli
 std::optional<QueryRefusal> AdmissionPipeline::ask(AdmissionRequest&& request, HostPublisher& hosts,
                                                    Instant now) {
     const std::uint64_t connection_id = request.connection_id;
-    // Whom the account has just vouched for leaves the trust reader to the others.
+    // The account has just vouched for this host, so the trust reader can serve other requests instead.
     if (queries_.busy(now) && verdicts_.renew(request, hosts, now)) {
         queries_.withdraw(connection_id);
         return std::nullopt;
@@ -51,8 +51,8 @@ bool AdmissionPipeline::submit(const AdmissionQueries::Query& query) {
     });
 }
 
-/// The newest, which has the most time left. In an overload the oldest are out of time before anybody could
-/// answer them, and whoever took them in turn would answer nobody in time.
+/// Returns the newest job, because it has the most time left. Under overload, the oldest jobs expire before
+/// they can be answered, so processing them in order would answer no request in time.
 std::optional<AdmissionPipeline::AdmissionJob> AdmissionPipeline::next_job(const std::stop_token& stop) {
     std::optional<AdmissionJob> newest;
     const std::stop_callback wake(stop, [&] { jobs_.change([](const auto&) {}); });

@@ -8,11 +8,11 @@
 
 namespace quillomar::pop {
 
-/// Asks the trust reader about hosts on threads of its own, so that the control loop never waits for it.
+/// Queries the trust reader about hosts on separate threads, so that the control loop never waits for it.
 class AdmissionPipeline final : public Admission {
  public:
-    /// `growth`: how many times the usual number of hosts the relay takes. `answered` is called on one of
-    /// those threads when there is something to apply.
+    /// `growth` is the relay's capacity relative to the default number of hosts. `answered` is called on one
+    /// of the threads when there are results to apply.
     static std::expected<std::unique_ptr<AdmissionPipeline>, base::IoError> start(
         const TrustReaderSettings& settings, std::string region, double growth,
         std::function<void()> answered);
@@ -46,7 +46,7 @@ class AdmissionPipeline final : public Admission {
     const std::string region_;
     const std::function<void()> answered_;
 
-    base::Guarded<std::deque<AdmissionJob>> jobs_;  // the oldest first
+    base::Guarded<std::deque<AdmissionJob>> jobs_;  // oldest first
     base::Channel<AdmissionResult> results_;
     AdmissionQueries queries_;
     AdmissionVerdicts verdicts_;

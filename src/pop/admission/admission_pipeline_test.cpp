@@ -19,10 +19,10 @@ struct Hosts final : HostPublisher {
     }
     void depublish(std::uint64_t connection_id) override { std::erase(ids, connection_id); }
 
-    std::vector<std::uint64_t> ids;  // in the order of their admissions
+    std::vector<std::uint64_t> ids;  // in the order of their admission
 };
 
-/// A trust reader that needs 20 ms for each request, and hosts that all ask at once.
+/// A trust reader that needs 20 ms per request, and hosts that all register at the same time.
 class AdmissionPipelineTest : public ::testing::Test {
  protected:
     AdmissionPipelineTest() {
@@ -60,13 +60,13 @@ class AdmissionPipelineTest : public ::testing::Test {
     Hosts hosts_;
 };
 
-TEST_F(AdmissionPipelineTest, InAnOverloadTheNewestAreAnsweredInTime) {
+TEST_F(AdmissionPipelineTest, OverloadServesTheNewestRequestsFirst) {
     for (std::uint64_t number = 0; number < 100; ++number) ask(number);
     EXPECT_TRUE(becomes_published(ask(100)));
-    EXPECT_LT(hosts_.ids.size(), 90u) << "those who came before still wait";
+    EXPECT_LT(hosts_.ids.size(), 90u) << "older requests are still waiting";
 }
 
-TEST_F(AdmissionPipelineTest, InAnOverloadNobodyIsAskedAboutTwiceInARow) {
+TEST_F(AdmissionPipelineTest, OverloadQueriesNoHostTwiceInARow) {
     const std::uint64_t first = ask(0);
     ASSERT_TRUE(becomes_published(first));
     for (std::uint64_t number = 1; number < 20; ++number) ask(number);

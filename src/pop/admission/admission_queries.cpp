@@ -48,7 +48,7 @@ std::optional<AdmissionQueries::Query> AdmissionQueries::settle(std::uint64_t nu
 }
 
 void AdmissionQueries::expire(Instant now) {
-    // All have the same time, so the oldest run out first.
+    // All queries have the same time limit, so the oldest one expires first.
     while (!pending_.empty() && pending_.begin()->second.deadline <= now) settle(pending_.begin()->first);
     std::erase_if(denied_, [&](const auto& denial) {
         const auto current = current_.find(denial.first);

@@ -11,10 +11,10 @@
 
 namespace quillomar::pop {
 
-/// The questions about hosts that the trust reader hasn't answered yet.
+/// The queries about hosts that the trust reader hasn't answered yet.
 ///
-/// Each has a number that grows. A denial that the account signed counts for all questions asked up to then:
-/// an admission that comes later for one of them publishes nobody.
+/// Queries are numbered in ascending order. A signed denial applies to all earlier queries about the host: if
+/// one of them is answered with an admission later, the host still isn't published.
 class AdmissionQueries {
  public:
     static constexpr std::size_t kAnsweredAtOnce = 4;
@@ -24,22 +24,23 @@ class AdmissionQueries {
         AdmissionRequest request;
         Instant deadline;
     };
-    /// Hands a query to the workers without waiting; false when their queue is full.
+    /// Passes a query to the workers. Doesn't block. Returns false if their queue is full.
     using Submit = std::function<bool(const Query&)>;
 
-    /// `growth`: how many times the usual number of hosts the relay takes.
+    /// `growth` is the relay's capacity relative to the default number of hosts.
     AdmissionQueries(Submit submit, Instant now, double growth = 1);
 
-    /// Takes the place of an older question about the same host. Hosts that are `published` don't share what
-    /// their address may ask: a whole office can have one.
+    /// Starts a query and replaces an older one about the same host. For `published` hosts, the limit per
+    /// address doesn't apply, because a whole office can share one address.
     std::optional<QueryRefusal> start(AdmissionRequest request, bool published, Instant now);
-    /// There are more questions than the trust reader answers at a time, or soon more than it may be asked.
+    /// Returns true if there are more queries than the trust reader can answer at the same time, or if the
+    /// limit for all queries is nearly reached.
     bool busy(Instant now) const { return pending_.size() >= kAnsweredAtOnce || all_.low(now); }
-    /// Nobody needs an answer about this host any more.
+    /// Drops the query about this host, because its answer is no longer needed.
     void withdraw(std::uint64_t connection_id) { drop_current(connection_id); }
-    /// Ends a question with its answer; nothing when it has been replaced, denied or forgotten.
+    /// Removes an answered query and returns it. Returns std::nullopt if it was replaced, denied or dropped.
     std::optional<Query> settle(std::uint64_t number);
-    /// Drops the questions whose time is over.
+    /// Drops queries that have timed out.
     void expire(Instant now);
 
     void record_denial(std::uint64_t connection_id);
@@ -48,18 +49,19 @@ class AdmissionQueries {
     std::size_t pending() const { return pending_.size(); }
 
  private:
-    /// Whether the question may have of the last that may be asked now. Made-up hosts can't use that up.
+    /// Returns true if this query may use the last part of the overall limit. Forged hosts can't use it up.
     bool may_take_the_rest(const AdmissionRequest& request, Instant now);
     void drop_current(std::uint64_t connection_id);
 
     Submit submit_;
     TokenBuckets<base::IpAddress> sources_{{8, 4}};
     TokenBucket all_;
-    base::ShareLimiter<std::uint64_t> rest_{1};  // for each network
+    base::ShareLimiter<std::uint64_t> rest_{1};  // one per network
     std::uint64_t next_ = 0;
     std::map<std::uint64_t, Query> pending_;
-    std::unordered_map<std::uint64_t, std::uint64_t, KeyedHash> current_;  // the query of each connection id
-    std::unordered_map<std::uint64_t, std::uint64_t, KeyedHash> denied_;   // up to this number
+    std::unordered_map<std::uint64_t, std::uint64_t, KeyedHash> current_;  // current query per connection id
+    // the denial applies to queries up to this number
+    std::unordered_map<std::uint64_t, std::uint64_t, KeyedHash> denied_;
 };
 
 }  // namespace quillomar::pop

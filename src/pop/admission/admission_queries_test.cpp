@@ -27,10 +27,10 @@ class AdmissionQueriesTest : public ::testing::Test {
                               now_};
 };
 
-TEST_F(AdmissionQueriesTest, LimitsEachSourceAndAllTogether) {
+TEST_F(AdmissionQueriesTest, LimitsQueriesPerSourceAndInTotal) {
     for (std::uint64_t i = 0; i < 8; ++i) EXPECT_FALSE(start(i, 1));
     EXPECT_EQ(start(8, 1), QueryRefusal::RateLimited);
-    EXPECT_FALSE(start(8, 1, true)) << "its account vouches for it, and there may be many in its office";
+    EXPECT_FALSE(start(8, 1, true)) << "vouched hosts aren't limited per address, because offices share one";
     now_ += 250ms;
     EXPECT_FALSE(start(8, 1));
     EXPECT_EQ(start(9, 1), QueryRefusal::RateLimited);
@@ -40,7 +40,7 @@ TEST_F(AdmissionQueriesTest, LimitsEachSourceAndAllTogether) {
     EXPECT_EQ(start(64, 164), QueryRefusal::RateLimited);
 }
 
-TEST_F(AdmissionQueriesTest, MadeUpHostsDontUseUpWhatMayBeAsked) {
+TEST_F(AdmissionQueriesTest, ForgedHostsDontExhaustTheQueryLimit) {
     const auto made_up = [&](std::uint8_t network, std::uint8_t number, auto registration) {
         AdmissionRequest request;
         request.connection_id = 1000 * network + number;
@@ -50,7 +50,7 @@ TEST_F(AdmissionQueriesTest, MadeUpHostsDontUseUpWhatMayBeAsked) {
     };
     for (int second = 0; second < 10; ++second) {
         for (std::uint8_t number = 0; number < 250; ++number) {
-            made_up(number, 1, protocol::RelayRegistrationV4());  // anybody can write such an address
+            made_up(number, 1, protocol::RelayRegistrationV4());  // any sender can forge such an address
             made_up(number % 16, number, protocol::RegistrationV5());
         }
         EXPECT_FALSE(start(second, 1));
@@ -58,7 +58,7 @@ TEST_F(AdmissionQueriesTest, MadeUpHostsDontUseUpWhatMayBeAsked) {
     }
 }
 
-TEST_F(AdmissionQueriesTest, ANewQuestionTakesThePlaceOfTheOldOne) {
+TEST_F(AdmissionQueriesTest, NewQueryReplacesTheHostsPreviousOne) {
     start(7, 1);
     start(7, 1);
     EXPECT_EQ(queries_.pending(), 1u);
@@ -73,7 +73,7 @@ TEST_F(AdmissionQueriesTest, ANewQuestionTakesThePlaceOfTheOldOne) {
     EXPECT_EQ(queries_.pending(), 0u);
 }
 
-TEST_F(AdmissionQueriesTest, IsBoundedAndForgetsWhatIsOver) {
+TEST_F(AdmissionQueriesTest, IsBoundedAndDropsExpiredQueries) {
     for (std::uint32_t i = 0; i < 512; ++i) {
         now_ += 32ms;
         ASSERT_FALSE(start(i, i)) << i;
@@ -86,7 +86,7 @@ TEST_F(AdmissionQueriesTest, IsBoundedAndForgetsWhatIsOver) {
     EXPECT_EQ(queries_.pending(), 0u);
 }
 
-TEST_F(AdmissionQueriesTest, ADenialCountsForAllThatWasAskedBefore) {
+TEST_F(AdmissionQueriesTest, DenialSupersedesEarlierQueries) {
     start(7, 1);
     queries_.record_denial(7);
     EXPECT_TRUE(queries_.superseded(7, submitted_[0]));

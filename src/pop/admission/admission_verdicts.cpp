@@ -76,7 +76,7 @@ void AdmissionVerdicts::apply(const AdmissionResult& result, AdmissionQueries& q
     }
 }
 
-/// The question was replaced or given up meanwhile, but the denial is signed all the same.
+/// Applies a signed denial even if its query was replaced or dropped in the meantime.
 void AdmissionVerdicts::apply_late_denial(const AdmissionResult& result, AdmissionQueries& queries,
                                           HostPublisher& hosts, Instant now) {
     const auto connection_id = crypto::derive_connection_id(result.host_id);

@@ -6,29 +6,29 @@
 
 namespace quillomar::pop {
 
-/// What the trust reader said when it was asked about a host.
+/// The trust reader's answer to a query about a host.
 struct AdmissionResult {
-    std::uint64_t number = 0;  ///< of the question
+    std::uint64_t number = 0;  ///< number of the query
     std::string host_id;
     AdmissionOutcome outcome;
     std::expected<RawTrustStatus, TrustReaderError> trust_status;
 };
 
-/// Publishes and removes hosts as the trust reader says.
+/// Publishes and removes hosts according to the trust reader's answers.
 ///
-/// A signed denial removes a host at once, and wins over every admission that was asked for before it.
-/// Without a word that counts a host stays for 10 minutes after its last admission.
+/// A signed denial removes a host immediately, and takes precedence over all admissions that were requested
+/// earlier. Without a valid answer, a host remains published for 10 minutes after its last admission.
 class AdmissionVerdicts {
  public:
     explicit AdmissionVerdicts(Instant now) : swept_(now) {}
 
     void apply(const AdmissionResult& result, AdmissionQueries& queries, HostPublisher& hosts, Instant now);
-    /// Publishes a host that registers again by the last answer about it, while that still holds; false when
-    /// the trust reader must be asked.
+    /// Publishes a host that registers again, if the last answer about it is still valid. Returns false if a
+    /// new query is necessary.
     bool renew(const AdmissionRequest& request, HostPublisher& hosts, Instant now);
-    /// Removes whom nobody admitted for too long; looks once a second.
+    /// Removes hosts whose last admission is too old. Checks once per second.
     void sweep(HostPublisher& hosts, Instant now);
-    /// True once for each denial of the last five minutes.
+    /// Returns true once for each denial of the last five minutes.
     bool take_denial(std::uint64_t connection_id, Instant now);
 
  private:
@@ -45,10 +45,11 @@ class AdmissionVerdicts {
     void log_failed_fetch(const AdmissionRequest& request, const TrustReaderError& error, Instant now);
     bool admitted_lately(std::uint64_t connection_id, Instant now) const;
 
-    RecentEvents<std::uint64_t> denials_{300s, 1024};  // that the denied hosts haven't been told yet
-    Times admitted_;                                   // the last admission of each published host
-    std::unordered_map<std::uint64_t, Answer, KeyedHash> answers_;  // by which they were admitted
-    RecentEvents<std::uint64_t> fetch_failures_{60s, 4096};         // that the log has told
+    RecentEvents<std::uint64_t> denials_{300s, 1024};  // denials that haven't been reported to the hosts yet
+    Times admitted_;                                   // time of the last admission, for each published host
+    // answers with which the hosts were admitted
+    std::unordered_map<std::uint64_t, Answer, KeyedHash> answers_;
+    RecentEvents<std::uint64_t> fetch_failures_{60s, 4096};  // failures that were logged already
     Instant swept_;
 };
 

@@ -35,7 +35,7 @@ class AdmissionVerdictsTest : public ::testing::Test {
             testing::AccountMaterial(host_.key, KeyHolder(3), base::unix_time_ms()).signed_by(account));
         return request;
     }
-    /// The number of the question.
+    /// Starts a query and returns its number.
     std::uint64_t ask() {
         EXPECT_FALSE(queries_.start(request(account_), false, now_));
         return last_;
@@ -63,7 +63,7 @@ class AdmissionVerdictsTest : public ::testing::Test {
     const std::uint64_t kHost = *crypto::derive_connection_id(crypto::derive_device_id_hex(host_.key));
     Instant now_ = Instant() + 1h;
     std::uint64_t last_ = 0;
-    std::uint64_t lifetime_ms_ = 60'000;  // of admissions
+    std::uint64_t lifetime_ms_ = 60'000;  // lifetime of an admission
     AdmissionQueries queries_{[this](const AdmissionQueries::Query& query) {
                                   last_ = query.number;
                                   return true;
@@ -73,7 +73,7 @@ class AdmissionVerdictsTest : public ::testing::Test {
     Hosts hosts_;
 };
 
-TEST_F(AdmissionVerdictsTest, ADenialRemovesTheHostAndIsToldOnce) {
+TEST_F(AdmissionVerdictsTest, DenialRemovesTheHostAndIsReportedOnce) {
     admit();
     answer(ask(), AdmissionClass::Denied);
     EXPECT_FALSE(published());
@@ -81,17 +81,17 @@ TEST_F(AdmissionVerdictsTest, ADenialRemovesTheHostAndIsToldOnce) {
     EXPECT_FALSE(verdicts_.take_denial(kHost, now_));
 }
 
-TEST_F(AdmissionVerdictsTest, ADenialWinsOverAdmissionsThatWereAskedForBefore) {
+TEST_F(AdmissionVerdictsTest, DenialOverridesEarlierAdmissionQueries) {
     admit();
     const std::uint64_t replaced = ask(), pending = ask();
     answer(replaced, AdmissionClass::Denied);
-    EXPECT_FALSE(published()) << "it is signed, although nobody waited for it any more";
+    EXPECT_FALSE(published()) << "a signed denial is valid even after its query was replaced";
     answer(pending, AdmissionClass::Admitted);
     EXPECT_FALSE(published());
     admit();
 }
 
-TEST_F(AdmissionVerdictsTest, WithoutAWordThatCountsAHostStaysForTenMinutes) {
+TEST_F(AdmissionVerdictsTest, HostStaysTenMinutesWithoutAConclusiveAnswer) {
     admit();
     now_ += 599s;
     answer(ask(), AdmissionClass::Unsettled);
@@ -107,7 +107,7 @@ TEST_F(AdmissionVerdictsTest, WithoutAWordThatCountsAHostStaysForTenMinutes) {
     EXPECT_FALSE(published());
 }
 
-TEST_F(AdmissionVerdictsTest, NobodyIsPublishedTooLateOrWithoutRoom) {
+TEST_F(AdmissionVerdictsTest, LateAnswerOrFullTablePublishesNoHost) {
     const std::uint64_t slow = ask();
     now_ += 8s;
     answer(slow, AdmissionClass::Admitted);
@@ -117,14 +117,14 @@ TEST_F(AdmissionVerdictsTest, NobodyIsPublishedTooLateOrWithoutRoom) {
     EXPECT_FALSE(published());
 }
 
-TEST_F(AdmissionVerdictsTest, AnAdmissionCountsAgainForAsLongAsItIsSignedFor) {
+TEST_F(AdmissionVerdictsTest, AdmissionIsReusableUntilItsSignedExpiry) {
     EXPECT_FALSE(verdicts_.renew(request(account_), hosts_, now_));
     admit();
     hosts_.ids.clear();
     EXPECT_TRUE(verdicts_.renew(request(account_), hosts_, now_));
     EXPECT_TRUE(published());
-    EXPECT_FALSE(verdicts_.renew(request(KeyHolder(5)), hosts_, now_)) << "the account's key is a new one";
-    EXPECT_FALSE(verdicts_.take_denial(kHost, now_)) << "which only the trust reader can know";
+    EXPECT_FALSE(verdicts_.renew(request(KeyHolder(5)), hosts_, now_)) << "the account has another key";
+    EXPECT_FALSE(verdicts_.take_denial(kHost, now_)) << "the trust reader must be queried";
 
     lifetime_ms_ = 0;
     admit();

@@ -9,24 +9,24 @@
 
 namespace quillomar::pop {
 
-/// What hosts have pushed and will register with, by the host's key and the digest of the material. Whatever
-/// comes in finds room: old entries make it.
+/// The admission documents that hosts have sent in advance for their registration, by the host's key and the
+/// documents' digest. If the cache is full, the oldest entries are removed.
 class AdmissionMaterialCache {
  public:
     using Material = std::shared_ptr<const protocol::AdmissionMaterial>;
 
-    static constexpr Duration kLifetime = 300s;  ///< since it was pushed or last used
+    static constexpr Duration kLifetime = 300s;  ///< since the documents were sent or last used
     static constexpr std::size_t kMostOfHost = 4;
     static constexpr std::size_t kMost = 2048;
     static constexpr std::size_t kMostBytes = 32 * 1024 * 1024;
 
     void insert(const crypto::Ed25519PublicKey& host_key, const crypto::Hash& digest, Material material,
                 Instant now);
-    /// Nothing when it isn't there, or retired. What is found lives on.
+    /// Returns the documents and extends their lifetime. Returns nullptr if they are missing or retired.
     Material use(const crypto::Ed25519PublicKey& host_key, const crypto::Hash& digest, Instant now);
-    /// From now on it counts as missing; false when it did already.
+    /// Marks the documents as missing. Returns false if they were missing already.
     bool retire(const crypto::Ed25519PublicKey& host_key, const crypto::Hash& digest);
-    /// Whether the host has pushed anything lately, retired or not.
+    /// Returns true if the host has sent any documents recently, even if they are retired.
     bool knows(const crypto::Ed25519PublicKey& host_key, Instant now) const;
 
     std::size_t size() const { return entries_.size(); }
@@ -47,7 +47,7 @@ class AdmissionMaterialCache {
     using Entries = std::unordered_map<Key, Entry, KeyHash>;
 
     void erase(Entries::iterator entry);
-    /// Null keys mean any host.
+    /// If `of_host` is nullptr, removes the oldest entry of any host.
     void erase_oldest(const crypto::Ed25519PublicKey* of_host);
     std::size_t count_of(const crypto::Ed25519PublicKey& host_key) const;
 

@@ -29,17 +29,17 @@ class MaterialCacheTest : public ::testing::Test {
     AdmissionMaterialCache cache_;
 };
 
-TEST_F(MaterialCacheTest, AHostKeepsItsNewestFour) {
+TEST_F(MaterialCacheTest, KeepsTheNewestFourPerHost) {
     for (std::uint8_t digest = 0; digest < 4; ++digest) push(1, digest, kStart + digest * 1s);
     push(1, 2, kStart + 5s);
-    EXPECT_EQ(cache_.size(), 4u) << "pushed again, it takes its own place";
+    EXPECT_EQ(cache_.size(), 4u) << "pushing again replaces the same entry";
     push(1, 9, kStart + 6s);
     EXPECT_FALSE(has(1, 0, kStart + 6s));
     EXPECT_TRUE(has(1, 9, kStart + 6s));
-    EXPECT_FALSE(has(2, 9, kStart + 6s)) << "another host doesn't get it";
+    EXPECT_FALSE(has(2, 9, kStart + 6s)) << "material isn't shared between hosts";
 }
 
-TEST_F(MaterialCacheTest, WhatIsUsedLivesOnAndWhatIsRetiredIsMissing) {
+TEST_F(MaterialCacheTest, UseExtendsTheLifetimeAndRetiringRemoves) {
     push(1, 1, kStart);
     EXPECT_TRUE(has(1, 1, kStart + 299s));
     EXPECT_TRUE(has(1, 1, kStart + 598s));
@@ -63,7 +63,7 @@ TEST_F(MaterialCacheTest, IsBoundedInCountAndBytes) {
     EXPECT_EQ(cache_.size(), 1u);
 }
 
-TEST(PushRateLimiterTest, SixAtOnceTwoInNeedAndThenOneEachTenSeconds) {
+TEST(PushRateLimiterTest, AllowsSixPlusTwoUrgentThenOnePerTenSeconds) {
     PushRateLimiter limiter;
     for (int i = 0; i < 6; ++i) EXPECT_FALSE(limiter.admit(host(1), false, kStart));
     EXPECT_EQ(limiter.admit(host(1), false, kStart), PushRefusal::RateLimited);
@@ -73,7 +73,7 @@ TEST(PushRateLimiterTest, SixAtOnceTwoInNeedAndThenOneEachTenSeconds) {
     EXPECT_EQ(limiter.admit(host(1), false, kStart + 10s), PushRefusal::RateLimited);
 }
 
-TEST(PushRateLimiterTest, ManyHostsKeepNobodyOut) {
+TEST(PushRateLimiterTest, ManyHostsDontBlockOthers) {
     PushRateLimiter limiter;
     for (std::uint64_t i = 0; i < 2 * TokenBuckets<int>::kMostKeys; ++i)
         EXPECT_FALSE(limiter.admit(host(i), false, kStart));

@@ -10,10 +10,11 @@ namespace quillomar::pop {
 enum class PushRefusal { RateLimited };
 DEBUG_ENUM(PushRefusal, RateLimited)
 
-/// How often a host may push its admission material: a few times at once, then every 10 seconds.
+/// Limits how often a host may send its admission documents: a few times immediately, then once every 10
+/// seconds.
 class PushRateLimiter {
  public:
-    /// The reserve is for a host of which the relay has nothing.
+    /// Pass `may_use_reserve` for hosts without documents in the cache.
     std::optional<PushRefusal> admit(const crypto::Ed25519PublicKey& host_key, bool may_use_reserve,
                                      Instant now) {
         if (main_.take(host_key, now) || (may_use_reserve && reserve_.take(host_key, now)))

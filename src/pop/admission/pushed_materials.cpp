@@ -13,7 +13,8 @@ namespace {
 
 constexpr std::uint64_t kLongestLifeMs = 120'000;
 
-/// Whether the host itself pushes this, now and on this leg; empty when it does.
+/// Returns the reason why the push isn't from this host, on this connection and at this time, or an empty
+/// string if it is valid.
 std::string_view fault_of(const MaterialIntake::Leg& leg, const protocol::AdmissionMaterialPush& push,
                           std::uint64_t now_us) {
     if (push.host_id != leg.host_id) return "push identity does not match the attach it arrived on";
@@ -24,7 +25,7 @@ std::string_view fault_of(const MaterialIntake::Leg& leg, const protocol::Admiss
     return later - earlier > kMessageLifetimeUs ? "push timestamp outside the acceptance window" : "";
 }
 
-/// Whether there is time for an admission before the snapshot expires; empty when there is.
+/// Returns an error if the snapshot expires too soon for an admission, otherwise an empty string.
 std::string_view expiry_fault(ByteView snapshot, std::uint64_t now_ms) {
     const auto expires_at_ms = canonical::snapshot_expires_at_ms(snapshot);
     if (!expires_at_ms) return "snapshot_expiry_unreadable";
@@ -32,7 +33,7 @@ std::string_view expiry_fault(ByteView snapshot, std::uint64_t now_ms) {
     return *expires_at_ms > now_ms + kLongestLifeMs ? "snapshot_expiry_implausibly_far" : "";
 }
 
-/// How long the material was in its envelope.
+/// Returns the size of the documents in their envelope.
 std::size_t envelope_length(const protocol::AdmissionMaterial& material) {
     constexpr std::size_t kFixed = 4 + 60 + 64 + 4 + 64;
     return kFixed + material.snapshot.size() + material.host_binding.size();

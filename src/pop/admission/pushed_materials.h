@@ -7,19 +7,19 @@
 
 namespace quillomar::pop {
 
-/// Checks the admission material that hosts push over TCP, and keeps it until they register with it over UDP.
-/// From any thread.
+/// Checks the admission documents that hosts send over TCP, and keeps them until the hosts register over UDP.
+/// Thread-safe.
 class PushedMaterials final : public MaterialIntake {
  public:
     std::expected<Answer, std::string> take(const Leg& leg, const protocol::AdmissionMaterialPush& push,
                                             protocol::AdmissionMaterial&& material, Instant now) override;
 
-    /// Nothing when the host has to push it again.
+    /// Returns nullptr if the host must send the documents again.
     AdmissionMaterialCache::Material held(const crypto::Ed25519PublicKey& host_key,
                                           const crypto::Hash& digest, Instant now) {
         return cache_.change([&](auto& cache) { return cache.use(host_key, digest, now); });
     }
-    /// From now on the host has to; false when it had to already.
+    /// Requires that the host sends the documents again. Returns false if that was the case already.
     bool retire(const crypto::Ed25519PublicKey& host_key, const crypto::Hash& digest) {
         return cache_.change([&](auto& cache) { return cache.retire(host_key, digest); });
     }

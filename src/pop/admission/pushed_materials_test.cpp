@@ -11,7 +11,7 @@ using ::testing::HasSubstr;
 using testing::KeyHolder;
 using ::testing::StartsWith;
 
-/// A push of this host; sound until a test changes something.
+/// A push of this host. Valid until a test changes it.
 struct Push {
     explicit Push(std::uint64_t lifetime_ms = 60'000) {
         content.snapshot["expires_at_ms"] = base::unix_time_ms() + lifetime_ms;
@@ -20,7 +20,7 @@ struct Push {
                   1,           leg.challenge, protocol::admission_material_record(material),
                   {}};
     }
-    /// What the relay says to it.
+    /// Returns the relay's answer to the push.
     std::string shown_to(PushedMaterials& materials) {
         if (!forged) header.signature = host.sign(admission_material_push_preimage(header));
         const auto answer = materials.take(leg, header, protocol::AdmissionMaterial(material), now);
@@ -38,20 +38,20 @@ struct Push {
     const Instant now = Instant() + 1h;
 };
 
-TEST(PushedMaterialsTest, WhatAHostPushesIsThereWhenItRegisters) {
+TEST(PushedMaterialsTest, PushedMaterialIsAvailableForRegistration) {
     PushedMaterials materials;
     Push push;
     const crypto::Hash digest = push.header.material_digest;
     EXPECT_FALSE(materials.held(push.host.key, digest, push.now));
     EXPECT_EQ(push.shown_to(materials), "cached kind=Recovery digest=" + base::to_hex(digest));
-    EXPECT_EQ(push.shown_to(materials), "") << "that is no news";
+    EXPECT_EQ(push.shown_to(materials), "") << "an unchanged push isn't logged";
     ASSERT_TRUE(materials.held(push.host.key, digest, push.now));
     EXPECT_EQ(*materials.held(push.host.key, digest, push.now), push.material);
     for (int i = 0; i < 4; ++i) push.shown_to(materials);
     EXPECT_THAT(push.shown_to(materials), StartsWith("refused RateLimited kind=Refresh drained="));
 }
 
-TEST(PushedMaterialsTest, ForgedOrStrayPushesLeaveNothingBehind) {
+TEST(PushedMaterialsTest, ForgedOrStrayPushesAreNotStored) {
     struct Case {
         std::function<void(Push&)> change;
         const char* answer;
@@ -79,7 +79,7 @@ TEST(PushedMaterialsTest, ForgedOrStrayPushesLeaveNothingBehind) {
     }
 }
 
-TEST(PushedMaterialsTest, ASnapshotLastsForAnAdmissionAndNotMuchLonger) {
+TEST(PushedMaterialsTest, RejectsSnapshotsExpiringTooSoonOrTooLate) {
     PushedMaterials materials;
     EXPECT_THAT(Push(7'900).shown_to(materials), StartsWith("refused snapshot_expires_within_admission"));
     EXPECT_THAT(Push(125'000).shown_to(materials), StartsWith("refused snapshot_expiry_implausibly_far"));

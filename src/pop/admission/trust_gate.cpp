@@ -47,7 +47,7 @@ Outcome<ActiveKeyRejection> check_currency(const TrustSnapshotV4& snapshot,
     return {};
 }
 
-/// Empty when the binding makes the host the account's.
+/// Returns an empty string if the binding proves that the host belongs to the account.
 std::string_view check_binding(const protocol::AdmissionMaterial& material, const TrustSnapshotV4& snapshot,
                                std::string_view host_id, const crypto::Ed25519PublicKey& host_key,
                                std::uint64_t now_ms) {

@@ -7,17 +7,17 @@
 
 namespace quillomar::pop {
 
-/// Why the account didn't sign with the key that it uses now.
+/// The reasons why a signature isn't made with the account's current key.
 enum class ActiveKeyRejection { KeyIdMismatch, MalformedActiveKeyDigest, StaleOrForeignSigner };
 DEBUG_ENUM(ActiveKeyRejection, KeyIdMismatch, MalformedActiveKeyDigest, StaleOrForeignSigner)
 
-/// Why the enrolment binding doesn't make the host the account's.
+/// The reason why the enrolment binding doesn't prove that the host belongs to the account.
 struct HostBindingDeny {
     std::string_view reason_code;
     DEBUG_FIELDS(HostBindingDeny, reason_code)
 };
 
-/// Why a host isn't published, although the trust reader admits it.
+/// The reasons why a host isn't published, although the trust reader admits it.
 namespace trust_gate_error {
 struct MalformedScope {
     DEBUG_NAME(MalformedScope)
@@ -38,8 +38,8 @@ struct Binding {
 using TrustGateError = std::variant<trust_gate_error::MalformedScope, trust_gate_error::Snapshot,
                                     trust_gate_error::Currency, trust_gate_error::Binding>;
 
-/// Checks what the account signed for a host against what the trust reader knows of the account, and gives
-/// the controllers that may reach the host.
+/// Compares the documents that the account has signed for a host with the trust reader's information about
+/// the account. Returns the controllers that may control the host.
 std::expected<AdmittedSnapshot, TrustGateError> check_registration_v4(
     const protocol::AdmissionMaterial& material, std::string_view host_id,
     const crypto::Ed25519PublicKey& host_key, const RawTrustStatus& status, std::uint64_t now_ms);

@@ -12,7 +12,7 @@ using testing::KeyHolder;
 
 constexpr std::uint64_t kNow = 1'700'000'000'000;
 
-/// A host with all that speaks for it; sound until a test changes something.
+/// A host with its documents. Valid until a test changes them.
 struct Presented {
     Presented() {
         const std::string scope = material.snapshot.at("canonical_scope_bytes");
@@ -37,7 +37,7 @@ struct Presented {
     RawTrustStatus status;
 };
 
-TEST(TrustGate, AdmitsWhomTheAccountTrustsAtThisTime) {
+TEST(TrustGate, AdmitsControllersTheAccountCurrentlyTrusts) {
     Presented shown;
     const std::string id = crypto::derive_device_id_hex(shown.host.key);
     Json grant = testing::access_entry(shown.device, {id}, "device_pubkey");
@@ -56,7 +56,7 @@ TEST(TrustGate, AdmitsWhomTheAccountTrustsAtThisTime) {
     EXPECT_EQ(reach(shown.device, id, kNow + 11), "controller_not_authorized");
 }
 
-TEST(TrustGate, NamesWhatIsWrongWithTheSnapshotOrTheStatus) {
+TEST(TrustGate, ReportsWhatIsWrongWithTheSnapshotOrStatus) {
     using Change = std::function<void(Presented&)>;
     struct Case {
         const char* verdict;
@@ -90,7 +90,7 @@ TEST(TrustGate, NamesWhatIsWrongWithTheSnapshotOrTheStatus) {
     EXPECT_EQ(base::debug(refused.error()), "Snapshot(BadSignature)");
 }
 
-TEST(TrustGate, TheBindingIsForThisHostAndTenMinutesAtMost) {
+TEST(TrustGate, BindingIsForThisHostAndUpToTenMinutes) {
     struct Case {
         Json changes;
         const char* reason;

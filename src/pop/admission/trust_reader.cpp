@@ -37,7 +37,8 @@ std::vector<std::string_view> values_of(const base::HttpReply& reply, std::strin
     return values;
 }
 
-/// One length, said beforehand, and one type: nobody between the two can have put answers together.
+/// Returns true if the answer has exactly one length header and one type, so no proxy can have combined
+/// several answers.
 bool well_framed(const base::HttpReply& reply) {
     return !reply.http_1_0 && reply.status >= 100 && reply.status <= 599 &&
            values_of(reply, "Content-Length").size() == 1 && values_of(reply, "Content-Type").size() <= 1 &&

@@ -15,14 +15,14 @@ struct RawScope {
 };
 struct RawActiveKey {
     std::string key_id;
-    std::string pubkey_digest;  ///< hexadecimal, of the key's canonical form
+    std::string pubkey_digest;  ///< hexadecimal digest of the key in its canonical form
     JSON_RECORD(RawActiveKey, key_id, pubkey_digest)
 };
 struct RawMinFloors {
     std::uint64_t snapshot_epoch = 0;
     JSON_RECORD(RawMinFloors, snapshot_epoch)
 };
-/// What the trust reader knows of a host's account. Nothing of it has been checked yet.
+/// The trust reader's information about a host's account, before any checks.
 struct RawTrustStatus {
     std::string account_id;
     RawScope scope;
@@ -32,24 +32,24 @@ struct RawTrustStatus {
     JSON_RECORD(RawTrustStatus, account_id, scope, active_account_key, controller_state_epoch, min_floors)
 };
 
-/// Why the trust reader gave no answer that counts.
+/// The reason why the trust reader gave no valid answer.
 struct TrustReaderError {
     enum class Kind { Config, Dns, Connect, Tls, Timeout, Http, Body, Json };
     Kind kind;
-    std::uint16_t status = 0;  ///< of Http
+    std::uint16_t status = 0;  ///< HTTP status, for Kind::Http
 
-    std::string_view name() const;  ///< "timeout"
-    std::string text() const;       ///< "http status 503"
+    std::string_view name() const;  ///< for example "timeout"
+    std::string text() const;       ///< for example "http status 503"
 };
 
-/// The service that knows which accounts stand behind their hosts. From any thread.
+/// Client of the service that knows to which accounts hosts belong. Thread-safe.
 class TrustReader {
  public:
     explicit TrustReader(const TrustReaderSettings& settings);
 
     std::expected<RawTrustStatus, TrustReaderError> trust_status(const crypto::Ed25519PublicKey& host_key,
                                                                  const std::stop_token& stop = {});
-    /// Whatever status the answer has.
+    /// Returns the answer regardless of its HTTP status.
     std::expected<base::HttpReply, TrustReaderError> post_cbor(std::string_view path, ByteView body,
                                                                const std::stop_token& stop = {});
 

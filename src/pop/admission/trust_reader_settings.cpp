@@ -28,8 +28,8 @@ constexpr const char* kOutcomeKeys = "QUILLOMAR_POP_ADMISSION_OUTCOME_PUBKEYS";
 constexpr std::uint64_t kLongestTimeoutMs = 24 * 3'600'000;
 constexpr std::size_t kLongestPemFile = 1024 * 1024;
 
-/// Whether the files hold what the connections will need. A key behind a passphrase doesn't count: nobody is
-/// there to type it.
+/// Returns true if the files contain valid certificates and a valid key. Keys with a passphrase are rejected,
+/// because nobody could enter it.
 bool usable(const std::string& certificate, const std::string& key, const std::string& authorities) {
     const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context(SSL_CTX_new(TLS_client_method()),
                                                                     &SSL_CTX_free);
@@ -41,7 +41,7 @@ bool usable(const std::string& certificate, const std::string& key, const std::s
 }
 
 bool has_one_key(std::string_view pem) {
-    constexpr std::string_view kEnd = "PRIVATE KEY-----";  // of its first line and of its last one
+    constexpr std::string_view kEnd = "PRIVATE KEY-----";  // end of the first and of the last line
     std::size_t lines = 0;
     for (std::size_t at = 0; (at = pem.find(kEnd, at)) != std::string_view::npos; at += kEnd.size()) ++lines;
     return lines == 2;

@@ -10,16 +10,17 @@
 
 namespace quillomar::pop {
 
-/// Where the trust reader is, and how the two prove to each other who they are.
+/// The address of the trust reader, and the certificates with which relay and trust reader authenticate each
+/// other.
 struct TrustReaderSettings {
-    std::string url;  ///< without a slash at its end
+    std::string url;  ///< without a trailing slash
     base::HttpClient::Settings tls;
-    Duration timeout = 4s;                               ///< of one request
-    std::vector<crypto::Ed25519PublicKey> outcome_keys;  ///< whose word on a host counts
+    Duration timeout = 4s;                               ///< per request
+    std::vector<crypto::Ed25519PublicKey> outcome_keys;  ///< keys that may sign decisions about hosts
 };
 
-/// From the environment and the files that it names. Nothing when the relay has no trust reader, which is an
-/// error where it is `required`.
+/// Reads the settings from the environment and from the files that it names. Returns std::nullopt if no trust
+/// reader is configured, or an error if it is `required`.
 std::expected<std::optional<TrustReaderSettings>, std::string> read_trust_reader_settings(bool required);
 
 }  // namespace quillomar::pop

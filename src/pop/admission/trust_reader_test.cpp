@@ -13,12 +13,12 @@ class TrustReaderTest : public ::testing::Test {
  protected:
     TrustReaderTest() { service_.configure(environment_); }
 
-    /// What is wrong with the settings; empty when nothing is.
+    /// Returns the error in the settings, or an empty string.
     static std::string fault(bool required = false) {
         const auto settings = read_trust_reader_settings(required);
         return settings ? "" : settings.error();
     }
-    /// What the relay makes of this answer: as a trust status, and as an outcome.
+    /// Returns how the relay interprets this answer: as a trust status, and as an outcome.
     std::pair<std::string, std::string> read(const std::optional<HttpServer::Answer>& answer) {
         service_.misbehave(answer);
         const auto settings = read_trust_reader_settings(true).value().value();
@@ -33,7 +33,7 @@ class TrustReaderTest : public ::testing::Test {
     testing::ScopedEnvironment environment_;
 };
 
-TEST_F(TrustReaderTest, TakesOnlySoundAnswers) {
+TEST_F(TrustReaderTest, AcceptsOnlyValidReplies) {
     using Answers = std::pair<std::string, std::string>;
     EXPECT_EQ(read({}), Answers("10000001", "admitted"));
     const auto raw = [](const std::string& text) { return HttpServer::Answer{.raw = text}; };
@@ -57,19 +57,19 @@ TEST_F(TrustReaderTest, TakesOnlySoundAnswers) {
     }
 }
 
-TEST_F(TrustReaderTest, ASlowOrUnknownReaderIsGivenUp) {
+TEST_F(TrustReaderTest, FailsForASlowOrUntrustedReader) {
     environment_.set("QUILLOMAR_POP_TRUST_READER_TIMEOUT_MS", "+500");
     EXPECT_EQ(read(HttpServer::Answer{.never = true}).second, "transport:timeout");
     const testing::TrustReaderService impostor{KeyHolder(1)};
     testing::ScopedEnvironment changed;
     impostor.configure(changed);
-    service_.configure(environment_);  // but for its authority
+    service_.configure(environment_);  // except for its authority
     changed.set("QUILLOMAR_POP_TRUST_READER_CA", std::getenv("QUILLOMAR_POP_TRUST_READER_CLIENT_CERT"));
     environment_.set("QUILLOMAR_POP_TRUST_READER_TIMEOUT_MS", "4000");
     EXPECT_EQ(read({}).first, "tls");
 }
 
-TEST_F(TrustReaderTest, HalfASetupEndsTheStart) {
+TEST_F(TrustReaderTest, PartialConfigurationPreventsTheStart) {
     struct Case {
         const char* variable;
         std::optional<std::string> value;

@@ -31,7 +31,7 @@ std::optional<AwaitedController> EntryAttempts::redeem(const protocol::ZqRv1FedA
         return std::nullopt;
     std::lock_guard lock(awaited_lock_);
     const auto found = awaited_.find(key);
-    // Another leg may have been faster.
+    // Another connection may have been faster.
     if (found == awaited_.end() || !same_stream(found->second, awaited->tunnel, awaited->stream))
         return std::nullopt;
     awaited_.erase(found);

@@ -8,7 +8,7 @@
 
 namespace quillomar::pop {
 
-/// A home relay has agreed to an attempt: the stream to it waits for the controller's TCP leg.
+/// An attempt that the home relay has accepted. Its stream waits for the controller's TCP connection.
 struct AwaitedController {
     FedProofTerms terms;
     TunnelConnections::Handle tunnel;
@@ -16,14 +16,15 @@ struct AwaitedController {
     Instant created;
 };
 
-/// The controllers that are awaited. The tunnels' threads write it, those of the TCP relay take from it.
+/// The controllers that are expected to connect. Filled by the tunnels' threads, and read by those of the TCP
+/// relay.
 class EntryAttempts {
  public:
     void add(AwaitedController awaited);
-    /// Takes out the attempt that the first frame of a TCP leg proves to belong to; a wrong proof changes
-    /// nothing.
+    /// Removes and returns the attempt for which the first frame of a TCP connection contains a valid proof.
+    /// A wrong proof changes nothing.
     std::optional<AwaitedController> redeem(const protocol::ZqRv1FedAttach& attach, Instant now);
-    /// The stream is gone, if it was still waiting.
+    /// Removes the attempt because its stream was closed.
     void remove(const FedProofTerms& terms, const TunnelConnections::Handle& tunnel, StreamRef stream);
 
  private:

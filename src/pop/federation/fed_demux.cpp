@@ -21,7 +21,7 @@ struct Overloaded : Handlers... {
 template <typename... Handlers>
 Overloaded(Handlers...) -> Overloaded<Handlers...>;
 
-/// Only this line tells why: the controller gets no answer.
+/// Logs the reason, because the controller gets no answer.
 auto refuse(const protocol::FedAttemptOpen& open, std::string_view reason) {
     refused_log.line("federated attempt refused cid={} host_id={}: {}\n",
                      protocol::cid_text(open.connection_id), base::printable(open.host_id), reason);
@@ -86,12 +86,12 @@ void FedDemux::handle(tunnel_command::OpenAttempt& command, Instant now) {
     handshakes_.emplace(stream->generation, Handshake{*stream, Asked{std::move(command.attempt)}});
 }
 
-/// Controllers that haven't proved who they are make room for others: one of those with the most attempts
-/// loses its oldest.
+/// Removes the oldest attempt from the address with the most attempts, among those whose controllers haven't
+/// proved their identity yet.
 void FedDemux::make_room(const EntryAttempt& attempt, Instant now) {
     const std::uint64_t connection_id = attempt.request.connection_id;
     const bool host_is_crowded = streams_.is_crowded(connection_id);
-    std::map<base::IpAddress, std::vector<std::uint64_t>> attempts;  // of each subscriber, the oldest first
+    std::map<base::IpAddress, std::vector<std::uint64_t>> attempts;  // by subscriber, oldest first
     for (const auto& [generation, handshake] : handshakes_) {
         const auto* asked = std::get_if<Asked>(&handshake.state);
         const auto* awaited = std::get_if<Awaited>(&handshake.state);

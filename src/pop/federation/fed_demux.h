@@ -10,24 +10,24 @@
 
 namespace quillomar::pop {
 
-/// What all tunnels of a relay share.
+/// Objects that all tunnels of a relay share.
 struct FederationTables {
     FedHosts& hosts;
     TcpRelay& tcp;
     EntryAttempts& entry;
     HomeStatusLedger& ledger;
-    HomeStatusProducer* producer;  ///< when this relay may speak for its hosts
+    HomeStatusProducer* producer;  ///< nullptr if this relay may not report about its hosts
     TunnelConnections& connections;
 
-    // For the answers to controllers.
+    // For answers to controllers
     const base::UdpSocket& socket;
     crypto::Secret32 signing_key;
     base::SocketAddress entry_tcp_addr;
 };
 
-/// Gives what comes through one tunnel to whom it is for. As the relay of the controller's region it takes
-/// requests to the home relay and joins the controllers that come with a proof; as the home relay it
-/// questions them and joins them to the waiting host. On the tunnel's thread.
+/// Processes all messages of one tunnel. As the relay of the controller's region, forwards requests to the
+/// home relay and connects the controllers that present a proof. As the home relay, sends them a challenge
+/// and connects them to the waiting host. Use only on the tunnel's thread.
 class FedDemux {
  public:
     FedDemux(const FederationTables& tables, TunnelConnections::Handle tunnel, TunnelStreams& streams,
@@ -37,7 +37,7 @@ class FedDemux {
     void handle(TunnelCommand command, Instant now);
     void handle(TunnelEvent event, Instant now);
     void check_timers(Instant now);
-    /// Sends some of what the peer doesn't know of this relay's hosts; true when there is more.
+    /// Sends some of the peer's missing information about this relay's hosts. Returns true if there is more.
     bool tell_home_status(Instant now);
 
  private:
@@ -45,12 +45,12 @@ class FedDemux {
     struct Asked {
         EntryAttempt attempt;
     };
-    /// The home relay has answered; the rest is in EntryAttempts until the controller comes.
+    /// The home relay has accepted. The rest of the state is in EntryAttempts until the controller connects.
     struct Awaited {
         FedProofTerms terms;
         base::IpAddress source;
     };
-    /// The peer opened the stream and hasn't said for what.
+    /// The peer has opened the stream but not sent a request yet.
     struct Unasked {};
     struct Handshake {
         StreamRef stream;
@@ -79,7 +79,8 @@ class FedDemux {
     const TunnelConnections::Handle tunnel_;
     TunnelStreams& streams_;
     SplicedLegs& legs_;
-    std::map<std::uint64_t, Handshake> handshakes_;  // by generation; those that are joined have left
+    // by generation, without those whose connections are joined
+    std::map<std::uint64_t, Handshake> handshakes_;
     HomeStatusProducer::Reader told_;
 };
 

@@ -13,7 +13,7 @@ using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 using ::testing::VariantWith;
 
-/// A relay at one end of a tunnel, and at the other one whatever the test says.
+/// A relay at one end of a tunnel. The test controls the other end.
 class FedDemuxTest : public ::testing::Test {
  protected:
     std::vector<protocol::TunnelFrame> sent() {
@@ -39,7 +39,7 @@ class FedDemuxTest : public ::testing::Test {
         return answers == std::vector<protocol::TunnelFrame>{Close{next_id, 3}};
     }
 
-    /// A controller's request goes out; gives the stream that it takes.
+    /// Sends a controller's request and returns the id of its stream.
     std::uint32_t ask() { return ask_from(client.local_address().value(), 1).value(); }
     EntryAttempt attempt_of(const base::SocketAddress& source, std::uint64_t host_number) const {
         return {{host_number, host.device_id, controller.public_key, {}, {}, {}}, std::nullopt, source, now};
@@ -84,7 +84,7 @@ class FedDemuxTest : public ::testing::Test {
     FedDemux demux{tables, std::make_shared<TunnelConnectionHandle>("HK"), streams, legs, now};
 };
 
-TEST_F(FedDemuxTest, RefusesAttemptsThatLeadNowhere) {
+TEST_F(FedDemuxTest, RejectsInvalidAttempts) {
     EXPECT_TRUE(refused(after_opening({1, 2, 3})));
     const protocol::FedAttemptOpen open{connection_id, host.device_id, controller.public_key, {}, "HK", {}};
     const Bytes message = protocol::encode_fed_attempt_open_v1(open).value();
@@ -96,7 +96,7 @@ TEST_F(FedDemuxTest, RefusesAttemptsThatLeadNowhere) {
     EXPECT_THAT(after(Data{next_id, Bytes(64)}), IsEmpty());
 }
 
-TEST_F(FedDemuxTest, TakesAnAnswerOnlyForTheRegionOfTheTunnel) {
+TEST_F(FedDemuxTest, AcceptsAnswersOnlyForTheTunnelsRegion) {
     const std::uint32_t stream = ask();
     after(Credit{stream, 1000});
     after(Data{stream, {1, 2, 3}});
@@ -108,7 +108,7 @@ TEST_F(FedDemuxTest, TakesAnAnswerOnlyForTheRegionOfTheTunnel) {
     EXPECT_FALSE(client_heard());
 }
 
-TEST_F(FedDemuxTest, OneAddressKeepsNobodyElseOut) {
+TEST_F(FedDemuxTest, OneAddressDoesntBlockOthers) {
     const base::SocketAddress greedy{base::IpAddress::v4(203, 0, 113, 9), 1};
     const std::uint32_t first = ask();
     for (std::uint64_t number = 0; number < 200; ++number) EXPECT_TRUE(ask_from(greedy, 10 + number / 8));
@@ -120,14 +120,14 @@ TEST_F(FedDemuxTest, OneAddressKeepsNobodyElseOut) {
     EXPECT_TRUE(client_heard());
 }
 
-TEST_F(FedDemuxTest, NobodyGoesInVainWhenTheTunnelIsFull) {
+TEST_F(FedDemuxTest, DoesntSendAnAttemptWhenTheTunnelIsFull) {
     const base::SocketAddress greedy{base::IpAddress::v4(203, 0, 113, 9), 1};
     while (ask_from(greedy, 1)) continue;  // the peer doesn't confirm the ends
     demux.handle(tunnel_command::OpenAttempt{attempt_of(greedy, 1)}, now);
     EXPECT_THAT(sent(), IsEmpty());
 }
 
-TEST_F(FedDemuxTest, GivesAnAttemptUpThatNobodyAnswers) {
+TEST_F(FedDemuxTest, AbandonsUnansweredAttempts) {
     const std::uint32_t stream = ask();
     after(Credit{stream, 1000});
     demux.check_timers(now + 3s);

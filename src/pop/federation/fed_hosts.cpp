@@ -9,10 +9,11 @@ namespace quillomar::pop {
 namespace {
 
 constexpr std::size_t kMostHosts = 4096;
-constexpr std::size_t kMostOfHost = 8;  // attempts, and sessions
+constexpr std::size_t kMostOfHost = 8;  // limit per host, for attempts and for sessions
 constexpr Duration kLifetime = 15s;
 
-/// Why the controller may not reach a host with this regime; empty when it may.
+/// Returns the reason why the controller may not control a host with this regime, or an empty string if it
+/// may.
 std::string_view refusal_of(const AttachRegime& regime, const protocol::FedAttemptOpen& open,
                             std::uint64_t now_ms) {
     if (const auto* trusted = std::get_if<TrustedControllers>(&regime)) {
@@ -79,7 +80,7 @@ std::expected<FedAdmission, std::string_view> FedHosts::admit(const FedAttempt& 
 
     std::lock_guard lock(hosts_lock_);
     const auto found = hosts_.find(open.host_id);
-    // What was checked may have changed meanwhile; then the attempt is gone.
+    // The state may have changed during the check. In that case, the attempt no longer exists.
     if (found == hosts_.end() || found->second.attempts.erase(key_of(open)) == 0) return fail("no_attempt");
     Host& host = found->second;
     if (host.admitted.size() >= kMostOfHost) return fail("capacity_exceeded");
@@ -142,13 +143,13 @@ FedHosts::AttemptKey FedHosts::key_of(const protocol::FedAttemptOpen& open) {
     return {open.connection_id, open.controller_public_key, open.candidate_nonce};
 }
 
-/// Nobody but this relay can know the answer before it is asked, and it needn't remember what it asked.
+/// Returns a challenge that only this relay can calculate, so it doesn't have to store it.
 protocol::Nonce32 FedHosts::challenge_for(const FedAttempt& attempt, StreamRef stream) const {
     protocol::RelayWriter message("ZQ-FED-HOME-CHALLENGE-v1");
     message.u64(attempt.open.connection_id).bytes(attempt.open.controller_public_key);
     message.bytes(attempt.open.candidate_nonce).u64(attempt.challenge_id);
     message.u32(stream.id).u64(stream.generation);
-    // HKDF's first step is HMAC-SHA-256.
+    // HKDF-Extract is HMAC-SHA-256.
     const crypto::Secret32 mac = crypto::default_suite().hkdf_extract(admission_key_.view(), message.take());
     return base::ByteReader(mac.view()).array<32>();
 }

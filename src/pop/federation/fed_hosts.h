@@ -15,29 +15,30 @@
 
 namespace quillomar::pop {
 
-/// A controller's wish to reach a host of this relay from another region, until it has proved who it is.
+/// An attempt of a controller in another region to connect to a host of this relay, until the controller has
+/// proved its identity.
 struct FedAttempt {
     protocol::FedAttemptOpen open;
-    std::uint64_t admission_generation = 0;  ///< of the host, when the attempt began
+    std::uint64_t admission_generation = 0;  ///< generation of the host when the attempt started
     std::uint64_t challenge_id = 0;
     protocol::Nonce32 challenge{};
     Instant created;
 };
 
-/// The attempt has succeeded: the host's waiting leg may be joined to the stream.
+/// A successful attempt. The host's waiting connection may be joined to the stream.
 struct FedAdmission {
-    std::uint64_t challenge_id = 0;  ///< no other attempt has it
+    std::uint64_t challenge_id = 0;  ///< unique per attempt
     std::uint64_t connection_id = 0;
     std::string host_id;
-    std::uint64_t attach_nonce = 0;  ///< of the waiting leg
+    std::uint64_t attach_nonce = 0;  ///< nonce of the waiting connection
     DEBUG_FIELDS(FedAdmission, challenge_id, connection_id, host_id, attach_nonce)
 };
 
-/// The federated attempts and sessions of the hosts that are registered here. Refusals are the words that say
-/// why. Any thread may call any operation; signatures are checked while nobody waits for it.
+/// The attempts and sessions from other regions, for all hosts that are registered at this relay. Errors are
+/// messages for the log. Thread-safe. Verifies signatures without holding the lock.
 class FedHosts {
  public:
-    /// What the controller signs with its proof: this relay as its own region knows it.
+    /// Identifies this relay in the data that the controller signs.
     struct Home {
         std::string region;
         base::SocketAddress relay_addr;
@@ -47,25 +48,27 @@ class FedHosts {
 
     const Home& home() const { return home_; }
 
-    /// Begins an attempt, whose challenge the controller has 15 seconds to answer. Anybody can ask in any
-    /// controller's name, so those that the host doesn't let in take no place from the others.
+    /// Starts an attempt. The controller must answer its challenge within 15 seconds. Requests for
+    /// controllers that the host doesn't admit are rejected immediately, because any sender can use any
+    /// controller's name.
     std::expected<FedAttempt, std::string_view> open(const protocol::FedAttemptOpen& open, StreamRef stream,
                                                      Instant now, std::uint64_t now_ms);
-    /// The host must have a leg waiting in `tcp`.
+    /// Completes an attempt. The host must have a waiting connection in `tcp`.
     std::expected<FedAdmission, std::string_view> admit(const FedAttempt& attempt, ByteView proof,
                                                         TcpRelay& tcp, Instant now, std::uint64_t now_ms);
-    /// The session has its host leg, which ends when the host leaves. False when the host has left already.
+    /// Assigns the host's connection to the session, so that it ends when the host leaves. Returns false if
+    /// the host has already left.
     bool join(const FedAdmission& admission, const std::shared_ptr<const base::TcpStream>& leg);
-    /// The session is over.
+    /// Ends the session.
     void release(const FedAdmission& admission);
 
-    /// Who may reach the host has changed: pending attempts count no more.
+    /// Drops pending attempts, because the list of admitted controllers has changed.
     void forget_attempts(const std::string& host_id);
-    /// Ends the attempts and sessions of the host.
+    /// Ends all attempts and sessions of the host.
     void remove(const std::string& host_id);
     std::size_t sessions(const std::string& host_id) const;
 
-    /// Forgets what is too old. Called every few seconds.
+    /// Removes expired entries. Call it every few seconds.
     void sweep(Instant now);
     std::size_t size() const;
 
@@ -85,7 +88,7 @@ class FedHosts {
     protocol::Nonce32 challenge_for(const FedAttempt& attempt, StreamRef stream) const;
     Outcome<std::string_view> check_pending(const FedAttempt& attempt, const crypto::Signature& proof,
                                             Instant now);
-    /// Whether the controller may reach the host, as it is registered now.
+    /// Checks that the controller may control the host with its current registration.
     Outcome<std::string_view> check_fed_attempt_policy(const FedAttempt& attempt, std::uint64_t now_ms) const;
 
     const Home home_;

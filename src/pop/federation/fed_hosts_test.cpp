@@ -57,7 +57,7 @@ class FedHostsTest : public ::testing::Test {
     FedAdmission admission;
 };
 
-TEST_F(FedHostsTest, AdmitsWhoAnswersTheChallengeInTime) {
+TEST_F(FedHostsTest, AdmitsControllersThatAnswerTheChallengeInTime) {
     ASSERT_EQ(open(), "");
     now += 15s;
     ASSERT_EQ(admit(proof()), "");
@@ -69,7 +69,7 @@ TEST_F(FedHostsTest, AdmitsWhoAnswersTheChallengeInTime) {
     EXPECT_EQ(hosts.size(), 0u);
 }
 
-TEST_F(FedHostsTest, RefusesProofsForAReason) {
+TEST_F(FedHostsTest, ReportsWhyAProofIsRejected) {
     ASSERT_EQ(open(), "");
     const crypto::Signature good = proof();
     EXPECT_EQ(admit(ByteView(good).first(63)), "bad proof length");
@@ -88,7 +88,7 @@ TEST_F(FedHostsTest, RefusesProofsForAReason) {
     EXPECT_EQ(admit(proof()), "no_attempt");
 }
 
-TEST_F(FedHostsTest, AsksTheHostsNewestRegistration) {
+TEST_F(FedHostsTest, ChecksTheHostsNewestRegistration) {
     const auto after = [&](AttachRegime regime) {
         bind(TrustedControllers{{controller.public_key}});
         EXPECT_EQ(open(), "");
@@ -110,7 +110,7 @@ TEST_F(FedHostsTest, AsksTheHostsNewestRegistration) {
     EXPECT_EQ(open(1), "unknown_host");
 }
 
-TEST_F(FedHostsTest, EachHostHasEightAttempts) {
+TEST_F(FedHostsTest, LimitsAttemptsToEightPerHost) {
     for (std::uint8_t i = 0; i < 8; ++i) EXPECT_EQ(open(i), "");
     EXPECT_EQ(open(7), "duplicate_attempt");
     EXPECT_EQ(open(8), "capacity_exceeded");
@@ -118,7 +118,7 @@ TEST_F(FedHostsTest, EachHostHasEightAttempts) {
     EXPECT_EQ(open(7), "");
 }
 
-TEST_F(FedHostsTest, AHostThatHasLeftJoinsNobody) {
+TEST_F(FedHostsTest, RemovedHostCantBeJoined) {
     ASSERT_EQ(open(), "");
     ASSERT_EQ(admit(proof()), "");
     hosts.remove(host.device_id);

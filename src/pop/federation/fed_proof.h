@@ -4,8 +4,8 @@
 
 namespace quillomar::pop {
 
-/// What a controller signs to be joined to a host of another region: its own attempt, and what the host's
-/// home relay answered to it. Both relays check the same signature.
+/// The data that a controller signs to connect to a host in another region: its own attempt, and the answer
+/// of the host's home relay. Both relays verify the signature.
 struct FedProofTerms {
     std::uint64_t connection_id = 0;
     std::string host_id;

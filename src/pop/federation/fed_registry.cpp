@@ -28,7 +28,7 @@ bool is_signed_by_owner(const protocol::PeerRecord& record) {
 std::expected<bool, FedRecordError> FedRegistry::apply(protocol::PeerRecord record, Instant now) {
     if (!regions_.contains(record.pop_region)) return refuse(UnknownPopRegion{record.pop_region});
     if (!base::is_public_ip(record.relay_addr.ip)) return refuse(NonPublicRelay{record.relay_addr.ip});
-    // Whoever could sign for another one's id would receive the controllers of that host.
+    // Otherwise a host could sign a record for another host's id and receive its controllers.
     const std::uint64_t connection_id = connection_id_of(record.host_public_key);
     if (record.peer_id != protocol::peer_id_of(connection_id)) return refuse(OwnerKeyMismatch{});
 

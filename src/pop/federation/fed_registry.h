@@ -21,7 +21,7 @@ struct UnknownPopRegion {
     std::string region;
     DEBUG_PAYLOAD(UnknownPopRegion, region)
 };
-/// The key isn't the one that the peer id was derived from.
+/// The peer id wasn't derived from this key.
 struct OwnerKeyMismatch {
     DEBUG_NAME(OwnerKeyMismatch)
 };
@@ -34,13 +34,13 @@ using FedRecordError = std::variant<fed_record_error::BadOwnershipSignature, fed
                                     fed_record_error::UnknownPopRegion, fed_record_error::OwnerKeyMismatch,
                                     fed_record_error::RegistryFull>;
 
-/// In which region each host is registered, in the host's own signed words. A record lives for 180 seconds
-/// after it was last heard.
+/// Stores in which region each host is registered, according to the host's signed record. A record expires
+/// 180 seconds after it was last received.
 class FedRegistry {
  public:
     explicit FedRegistry(std::set<std::string> regions) : regions_(std::move(regions)) {}
 
-    /// False for a record that is older than the one that is known.
+    /// Returns false if a newer record is already known.
     std::expected<bool, FedRecordError> apply(protocol::PeerRecord record, Instant now);
     const protocol::PeerRecord* get(std::uint64_t connection_id) const;
     const protocol::PeerRecord* get(const crypto::Ed25519PublicKey& host_key) const;

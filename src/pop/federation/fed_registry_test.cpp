@@ -38,11 +38,11 @@ class FedRegistryTest : public ::testing::Test {
     Instant now;
 };
 
-TEST_F(FedRegistryTest, TheNewestRecordOfAHostCounts) {
+TEST_F(FedRegistryTest, UsesTheNewestRecordOfAHost) {
     EXPECT_EQ(apply(record(2)), "accepted");
     EXPECT_EQ(apply(record(2)), "accepted");
     EXPECT_EQ(apply(record(1)), "stale");
-    EXPECT_EQ(apply(record(2, "1.1.1.1:21230")), "stale");  // the smaller text
+    EXPECT_EQ(apply(record(2, "1.1.1.1:21230")), "stale");  // the address that sorts first
     EXPECT_EQ(apply(record(2, "9.9.9.9:21230")), "accepted");
     EXPECT_EQ(registry.get(connection_id)->relay_addr.text(), "9.9.9.9:21230");
 
@@ -57,12 +57,12 @@ TEST_F(FedRegistryTest, TheNewestRecordOfAHostCounts) {
     EXPECT_EQ(registry.get(connection_id), nullptr);
 }
 
-TEST_F(FedRegistryTest, OnlyTheHostItselfSaysWhereItIs) {
+TEST_F(FedRegistryTest, OnlyTheHostCanSignItsLocation) {
     protocol::PeerRecord changed = record(1);
     changed.generation = 9;
     EXPECT_EQ(apply(changed), "BadOwnershipSignature");
 
-    // Somebody else signs for the host's id with a key of his own.
+    // Another device signs for the host's id with its own key.
     const transport::DeviceIdentity thief = testing::identity_of(testing::seed(2));
     changed.host_public_key = thief.public_key;
     EXPECT_EQ(apply(signed_by(thief, changed)), "OwnerKeyMismatch");

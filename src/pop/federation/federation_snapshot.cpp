@@ -5,7 +5,7 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr std::size_t kMostAtOnce = 1000;  // 100,000 hosts take less time than a record lives
+constexpr std::size_t kMostAtOnce = 1000;  // 100,000 hosts take less time than the lifetime of a record
 
 }  // namespace
 

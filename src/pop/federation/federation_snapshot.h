@@ -9,17 +9,17 @@
 
 namespace quillomar::pop {
 
-/// Tells the other relays which hosts are registered here, again and again, since datagrams get lost: new
-/// ones at once, then one after the other in turn. So many hosts are no burst for either side.
+/// Reports the hosts of this relay to the other relays. Sends new hosts immediately, then repeats all hosts
+/// in order, because datagrams get lost. Limits the number of datagrams per second.
 class FederationSnapshot {
  public:
     explicit FederationSnapshot(std::string region) : region_(std::move(region)) {}
 
-    /// The host is registered here, as its record says.
+    /// Adds a host that is registered at this relay.
     void add(std::uint64_t connection_id);
 
-    /// Sends what is due to each relay, once a second. One that can't be reached is logged and costs the
-    /// others nothing.
+    /// Sends the next records to each relay. Call it once per second. Logs relays that can't be reached, and
+    /// continues with the others.
     void send(const base::UdpSocket& socket, const FedRegistry& registry,
               std::span<const FederationPeer> peers);
 

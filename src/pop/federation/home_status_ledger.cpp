@@ -25,7 +25,8 @@ std::expected<bool, HomeStatusRejectReason> HomeStatusLedger::accept(const proto
         return reject(BadSignature{});
     if (record.ttl == 0 || record.ttl > kMaxTtl) return reject(BadTtl{record.ttl});
     if (record.issued_at > now_s + kSkew) return reject(FutureSkew{});
-    const std::uint64_t valid_until = record.issued_at + record.ttl;  // issued_at is near now: no overflow
+    // can't overflow, because issued_at is close to the current time
+    const std::uint64_t valid_until = record.issued_at + record.ttl;
     if (valid_until + kSkew <= now_s) return reject(AlreadyExpired{});
     const std::uint64_t remaining =
         std::min<std::uint64_t>(record.ttl, valid_until - std::min(valid_until, now_s));

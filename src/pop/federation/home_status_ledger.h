@@ -41,15 +41,15 @@ struct CapacityFull {
 };
 }  // namespace home_status_reject
 
-/// Why a relay's word about one of its hosts isn't taken.
+/// The reasons why a relay's record about one of its hosts is rejected.
 using HomeStatusRejectReason =
     std::variant<home_status_reject::UnknownHome, home_status_reject::AuthorityMismatch,
                  home_status_reject::BadSignature, home_status_reject::BadTtl, home_status_reject::FutureSkew,
                  home_status_reject::AlreadyExpired, home_status_reject::NotNewer,
                  home_status_reject::CapacityFull>;
 
-/// What the relays of other regions last said about their hosts, each in words signed with its region's key.
-/// Any thread may use it.
+/// The last records that the relays of other regions have sent about their hosts, signed with the key of
+/// their region. Thread-safe.
 class HomeStatusLedger {
  public:
     using PinnedKeys = std::map<std::string, crypto::Ed25519PublicKey>;
@@ -57,13 +57,14 @@ class HomeStatusLedger {
     explicit HomeStatusLedger(PinnedKeys pinned_keys, std::size_t capacity = 65536)
         : pinned_keys_(std::move(pinned_keys)), capacity_(capacity) {}
 
-    /// Takes a record that came from the relay of `peer_region`, and says whether the host has become
-    /// reachable from other regions, or is so no more.
+    /// Stores a record that was received from the relay of `peer_region`. Returns true if the host has become
+    /// reachable from other regions, or has ceased to be.
     std::expected<bool, HomeStatusRejectReason> accept(const protocol::HomeStatusRecord& record,
                                                        const std::string& peer_region, Instant now,
                                                        std::uint64_t now_s);
 
-    /// Whether the host's relay has withdrawn just this registration. No word about it is no veto.
+    /// Returns true if the host's relay has withdrawn exactly this registration. Returns false if there is no
+    /// record.
     bool vetoes_federation(const std::string& region, const std::string& host_id, std::uint64_t generation,
                            Instant now) const;
 
@@ -73,11 +74,11 @@ class HomeStatusLedger {
         std::uint64_t generation = 0;
         bool federated = false;
         Instant expires;
-        Instant retained_until;  ///< until then it can tell an old record from a new one
+        Instant retained_until;  ///< kept until this time to recognize older records
     };
     using Entries = std::map<std::pair<std::string, std::string>, HomeStatusEntry>;
 
-    /// Forgets what no older record can contradict any more; false when there is nothing of the kind.
+    /// Removes entries that no older record can contradict any more. Returns false if there are none.
     bool make_room(Instant now);
 
     const PinnedKeys pinned_keys_;

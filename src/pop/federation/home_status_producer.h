@@ -9,27 +9,28 @@
 
 namespace quillomar::pop {
 
-/// What this relay tells the other regions about its hosts.
+/// Reports the hosts of this relay to the other regions.
 ///
-/// Each tunnel has a reader of its own, which goes through the changes in their order and signs them as it
-/// sends them: a slow tunnel holds up nobody, and a new one begins with all hosts. Any thread may use it.
+/// Each tunnel has its own reader, which goes through the changes in order and signs each record when it is
+/// sent. A slow tunnel doesn't delay the others, and a new one starts with all hosts. Thread-safe.
 class HomeStatusProducer {
  public:
     static constexpr std::uint32_t kTtl = 300;  ///< seconds
 
-    /// The epoch is higher than at any start before.
+    /// `epoch` must be higher than at all previous starts.
     HomeStatusProducer(std::string region, const crypto::Secret32& signing_seed, std::uint64_t epoch)
         : region_(std::move(region)), signing_seed_(signing_seed), epoch_(epoch) {}
 
-    /// The host is registered here and may be reached from other regions.
+    /// Reports that the host is registered here and can be reached from other regions.
     void update(const std::string& host_id, std::uint64_t connection_id, std::uint64_t generation);
-    /// The host has left. For as long as an older word about it may count, new tunnels hear that too.
+    /// Reports that the host has left. New tunnels receive this, too, as long as an older record may still be
+    /// valid.
     void withdraw(const std::string& host_id, std::uint64_t connection_id, std::uint64_t generation,
                   Instant now);
-    /// The generation under which a host is announced.
+    /// Returns the generation with which a host was reported.
     std::optional<std::uint64_t> generation_of(std::uint64_t connection_id) const;
 
-    /// Where a tunnel is in the list of changes.
+    /// A tunnel's position in the list of changes.
     class Reader {
      public:
         explicit Reader(Instant now) : begun_(now) {}
@@ -39,8 +40,8 @@ class HomeStatusProducer {
         std::uint64_t position_ = 0;
         Instant begun_;
     };
-    /// The next signed record; nothing when the tunnel knows all. Twice in the life of a record it begins
-    /// anew.
+    /// Returns the next signed record, or std::nullopt if the tunnel has received all of them. Starts over
+    /// twice per lifetime of a record.
     std::optional<protocol::HomeStatusRecord> next(Reader& reader, Instant now, std::uint64_t now_s);
 
  private:
@@ -60,7 +61,7 @@ class HomeStatusProducer {
 
     mutable std::mutex hosts_lock_;
     std::unordered_map<std::uint64_t, Host> hosts_;   ///< by connection id
-    std::map<std::uint64_t, std::uint64_t> changes_;  ///< the newest of each host, by number
+    std::map<std::uint64_t, std::uint64_t> changes_;  ///< last change of each host, by number
     std::uint64_t last_change_ = 0;
     std::uint64_t last_seq_ = 0;
 };

@@ -38,7 +38,7 @@ class HomeStatusTest : public ::testing::Test {
     Instant now = Instant() + 1h;
 };
 
-TEST_F(HomeStatusTest, OnlyAWithdrawalOfThisVeryRegistrationIsAVeto) {
+TEST_F(HomeStatusTest, OnlyWithdrawingThisRegistrationVetoesIt) {
     EXPECT_FALSE(vetoed(3));
     EXPECT_EQ(accept(record(1, 1, true)), "changed");
     EXPECT_FALSE(vetoed(3));
@@ -50,7 +50,7 @@ TEST_F(HomeStatusTest, OnlyAWithdrawalOfThisVeryRegistrationIsAVeto) {
     EXPECT_FALSE(vetoed(3));
 }
 
-TEST_F(HomeStatusTest, RefusesWhatItsRelayDidntSayNow) {
+TEST_F(HomeStatusTest, RejectsForgedReplayedOrOutdatedStatuses) {
     EXPECT_EQ(accept(record(2, 5, true)), "changed");
     EXPECT_EQ(accept(record(2, 5, true)), "NotNewer { high_water: (2, 5), offered: (2, 5) }");
     EXPECT_EQ(accept(record(1, 9, true)), "NotNewer { high_water: (2, 5), offered: (1, 9) }");
@@ -71,7 +71,7 @@ TEST_F(HomeStatusTest, RefusesWhatItsRelayDidntSayNow) {
     EXPECT_EQ(changed([](auto& made) { made.issued_at += 60; }), "accepted");
 }
 
-TEST_F(HomeStatusTest, AFullLedgerForgetsWhatIsOver) {
+TEST_F(HomeStatusTest, FullLedgerDropsOnlyExpiredEntries) {
     const auto of_host = [&](const char* host, bool federated) {
         protocol::HomeStatusRecord made = record(1, 1, federated);
         made.host_id = host;
@@ -89,7 +89,7 @@ TEST_F(HomeStatusTest, AFullLedgerForgetsWhatIsOver) {
     EXPECT_EQ(of_host("e", true), "CapacityFull");
 }
 
-TEST_F(HomeStatusTest, EachTunnelHearsOfEachHostAndOfWhatChanges) {
+TEST_F(HomeStatusTest, EachTunnelReceivesAllHostsAndTheirChanges) {
     const auto hear = [&](HomeStatusProducer::Reader& reader) {
         std::vector<std::string> heard;
         while (auto told = producer.next(reader, now, kNow)) {

@@ -15,11 +15,11 @@ struct ReleaseWith {
         release(object);
     }
 };
-/// Owns an object of OpenSSL.
+/// Smart pointer for OpenSSL objects.
 template <typename T, auto release>
 using Owner = std::unique_ptr<T, ReleaseWith<release>>;
 
-/// The certificate in its DER encoding, or null.
+/// Parses a certificate in DER format. Returns nullptr if it is invalid.
 inline Owner<X509, X509_free> parse_certificate(ByteView der) {
     const unsigned char* in = der.data();
     return Owner<X509, X509_free>(d2i_X509(nullptr, &in, static_cast<long>(der.size())));

@@ -24,7 +24,7 @@ std::string describe(const protocol::PeerRecord& record) {
                        record.relay_addr.text(), record.generation);
 }
 
-/// The end of a log line about a record that was applied.
+/// Returns the end of the log line about a received record.
 std::string verdict(const std::expected<bool, FedRecordError>& applied) {
     if (!applied) return "rejected reason=" + base::debug(applied.error());
     return *applied ? "accepted" : "rejected reason=stale_or_tiebreak_loser";
@@ -177,7 +177,7 @@ std::unique_ptr<FederatedLeg> RelayFederation::redeem(const protocol::ZqRv1FedAt
 }
 
 void RelayFederation::host_bound(const crypto::Ed25519PublicKey& host_key) {
-    // An attempt that was proved just now is refused all the same: the binding has a new generation.
+    // An attempt whose proof was just accepted fails, too, because the binding has a new generation.
     hosts_.forget_attempts(crypto::derive_device_id_hex(host_key));
 }
 

@@ -10,20 +10,20 @@
 
 namespace quillomar::pop {
 
-/// How this relay presents itself to those of other regions.
+/// How this relay presents itself to the relays of other regions.
 struct FederationSettings {
     std::string region;
-    base::SocketAddress relay_addr;      ///< as hosts sign it in their records
-    base::SocketAddress relay_tcp_addr;  ///< where TCP legs come to
+    base::SocketAddress relay_addr;      ///< address that hosts sign in their records
+    base::SocketAddress relay_tcp_addr;  ///< address for TCP connections
     std::vector<FederationPeer> peers;
     crypto::Secret32 secret;
-    crypto::Secret32 signing_key;  ///< of the answers to controllers
+    crypto::Secret32 signing_key;  ///< signs the answers to controllers
 };
 
-/// The relays of other regions, as the control loop and the TCP relay see them.
+/// The relays of other regions, for the control loop and the TCP relay.
 class RelayFederation final : public Federation {
  public:
-    /// The environment says whether there are tunnels. The socket is the relay's own.
+    /// The environment determines whether there are tunnels. `socket` is the relay's UDP socket.
     RelayFederation(FederationSettings settings, const base::UdpSocket& socket, const HostBindings& bindings);
     ~RelayFederation() override { stop(); }
 
@@ -57,23 +57,26 @@ class RelayFederation final : public Federation {
     const bool tunnel_enabled_;
     const base::UdpSocket& socket_;
 
-    /// Another relay, as its datagrams come. Anybody can write its address on his own.
+    /// The limits for datagrams from another relay. Its address can be forged.
     struct DeltaSender {
         std::string region;
-        // How many signatures of hosts are checked for it. Who makes up hosts holds up no others.
+        // Limits how many host signatures are verified for this relay. A flood of forged hosts doesn't block
+        // the known ones.
         TokenBucket of_known_hosts, of_new_hosts;
     };
 
-    // The control loop's own.
+    // Used only by the control loop
     std::map<base::SocketAddress, DeltaSender> senders_;
     FedRegistry registry_;
     FederationSnapshot snapshot_;
-    /// That controllers have numbered: a copy of one opens no second attempt.
+    /// Requests by the number that the controller has assigned, so that a duplicate doesn't start a second
+    /// attempt.
     RecentEvents<std::pair<std::uint64_t, protocol::Nonce32>> seen_requests_{300s, 65536};
-    base::ShareLimiter<base::IpAddress> attempts_{20};  ///< so that no address takes all streams of a tunnel
+    /// prevents that one address uses all streams of a tunnel
+    base::ShareLimiter<base::IpAddress> attempts_{20};
     Instant swept_{};
 
-    // Shared with the tunnels.
+    // Shared with the tunnels
     FedHosts hosts_;
     EntryAttempts entry_;
     HomeStatusLedger ledger_;

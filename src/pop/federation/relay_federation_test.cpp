@@ -35,12 +35,12 @@ std::string read_exactly(const base::TcpStream& stream, std::size_t size) {
     return std::string(text_of(bytes));
 }
 
-/// The host legs that wait at a relay.
+/// The hosts' connections that wait at a relay.
 class WaitingLegs final : public TcpRelay {
  public:
     static constexpr std::uint64_t kNonce = 5;
 
-    /// The host's end of a new leg.
+    /// Creates a connection and returns the host's end.
     base::TcpStream attach() {
         TcpPair pair = tcp_pair();
         leg_.set(std::make_shared<base::TcpStream>(std::move(pair.theirs)));
@@ -103,13 +103,13 @@ class RelayFederationTest : public ::testing::Test {
             crypto::default_suite().ed25519_sign(host.secret_key, bytes_of(pop_peer_record_v2(record)));
         return record;
     }
-    /// What the entry relay hears from the home relay.
+    /// Passes a record from the home relay to the entry relay.
     void tell(const protocol::PeerRecord& record, Instant now) {
         EXPECT_TRUE(entry_->federation.take_delta(bytes_of(encode_federation_delta(record)),
                                                   hk_.as_peer().address, now));
     }
 
-    /// The host registers with its home relay, and the entry relay hears of it.
+    /// Registers the host at its home relay, and notifies the entry relay.
     void publish(std::uint64_t generation = 1) {
         home_->bindings.bind(connection_id_, host_.public_key, TrustedControllers{{controller_.public_key}});
         home_->federation.host_bound(host_.public_key);
@@ -118,11 +118,12 @@ class RelayFederationTest : public ::testing::Test {
         tell(record, base::monotonic_now());
     }
 
-    /// Goes on asking as controllers do, until the home relay has agreed.
+    /// Repeats the request, as controllers do, until the home relay has accepted it.
     std::optional<protocol::FederatedReply> ask() {
         protocol::ZqRv1FedRequest request{
             connection_id_, host_.device_id, controller_.public_key, {}, {}, {}};
-        const base::UdpSocket client = testing::loopback_socket();  // late answers to others don't come here
+        // a new socket, which receives no late answers to other requests
+        const base::UdpSocket client = testing::loopback_socket();
         const base::SocketAddress source = client.local_address().value();
         std::optional<protocol::FederatedReply> reply;
         std::ignore = testing::comes_true("the home relay's answer", [&] {
@@ -154,7 +155,7 @@ class RelayFederationTest : public ::testing::Test {
     }
 
     struct Session {
-        std::future<void> relay;  ///< ends after the two legs
+        std::future<void> relay;  ///< ends when both connections are closed
         base::TcpStream host, controller;
     };
     std::optional<Session> join() {
@@ -189,7 +190,7 @@ class RelayFederationTest : public ::testing::Test {
     std::optional<Relay> entry_, home_;
 };
 
-TEST_F(RelayFederationTest, JoinsAControllerToAHostOfAnotherRegion) {
+TEST_F(RelayFederationTest, ConnectsAControllerToAHostOfAnotherRegion) {
     publish();
     auto session = join();
     ASSERT_TRUE(session);
@@ -206,7 +207,7 @@ TEST_F(RelayFederationTest, JoinsAControllerToAHostOfAnotherRegion) {
     expect_over(*session);
 }
 
-TEST_F(RelayFederationTest, MadeUpHostsHoldUpNoKnownOne) {
+TEST_F(RelayFederationTest, ForgedHostsDontDelayKnownOnes) {
     publish(1);
     const transport::DeviceIdentity nobody = testing::identity_of(testing::seed(3));
     protocol::PeerRecord forged = record_of(nobody, 1);
@@ -219,7 +220,7 @@ TEST_F(RelayFederationTest, MadeUpHostsHoldUpNoKnownOne) {
     EXPECT_EQ(entry_->federation.find(connection_id_)->generation, 2u);
 }
 
-TEST_F(RelayFederationTest, ASessionEndsWhenItsHostLeavesOrATunnelIsCut) {
+TEST_F(RelayFederationTest, SessionEndsWhenItsHostOrTunnelIsGone) {
     publish();
     auto left = join();
     ASSERT_TRUE(left);
@@ -244,7 +245,7 @@ TEST_F(RelayFederationTest, ASessionEndsWhenItsHostLeavesOrATunnelIsCut) {
     expect_over(*again);
 }
 
-TEST_F(RelayFederationTest, APeerThatMisbehavesHarmsOnlyItsOwnTunnel) {
+TEST_F(RelayFederationTest, MisbehavingPeerAffectsOnlyItsOwnTunnel) {
     publish();
     auto session = join();
     ASSERT_TRUE(session);
@@ -267,7 +268,7 @@ TEST_F(RelayFederationTest, APeerThatMisbehavesHarmsOnlyItsOwnTunnel) {
     EXPECT_TRUE(ends_after(Bytes(5, 0xFF)));
     EXPECT_TRUE(ends_after(Bytes{0, 0, 0, 1, 99}));
 
-    std::vector<base::TcpStream> silent;  // each takes the place of a handshake, and the last of them none
+    std::vector<base::TcpStream> silent;  // each of them occupies a handshake, except for the last one
     for (int i = 0; i < 20; ++i) silent.push_back(base::TcpStream::connect(home).value());
     silent.clear();
 

@@ -53,7 +53,7 @@ std::expected<base::FileLock, RestartEpochError> take_lock(const path& lock_path
             return refuse(failed->error);
         return refuse(Locked{lock_path});
     }
-    // Without its word the lock holds as well.
+    // The lock is effective even if the process id can't be written.
     (void)base::write_all(lock->file(), bytes_of(fmt::format("{}\n", ::getpid())));
     (void)base::flush_to_disk(lock->file());
     return *std::move(lock);

@@ -30,15 +30,15 @@ using RestartEpochError =
     std::variant<restart_epoch_error::Missing, restart_epoch_error::Corrupt, restart_epoch_error::Overflow,
                  restart_epoch_error::Locked, restart_epoch_error::Io>;
 
-/// A number that is higher at each start of the relay, so that nobody takes what it said before a restart for
-/// news. The file must exist: whoever lost it can't know what is high enough.
+/// A number that increases with each start of the relay, so that messages from before a restart can be
+/// recognized. The file must exist, because a relay that has lost it can't know which number is high enough.
 struct RestartEpoch {
     std::uint64_t value;
-    base::FileLock lock;  ///< keeps a second relay of the region away while this one serves
+    base::FileLock lock;  ///< prevents that a second relay of the region starts while this one is running
 };
 std::expected<RestartEpoch, RestartEpochError> advance_restart_epoch(const std::filesystem::path& path);
 
-/// QUILLOMAR_FED_RESTART_EPOCH_PATH, or the region's file in the relay's state folder.
+/// Returns QUILLOMAR_FED_RESTART_EPOCH_PATH, or the region's file in the relay's state folder.
 std::filesystem::path restart_epoch_path(const std::string& region);
 
 }  // namespace quillomar::pop

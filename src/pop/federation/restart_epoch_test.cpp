@@ -29,7 +29,7 @@ class RestartEpochTest : public ::testing::Test {
     std::filesystem::path lock_file = folder / "SG.lock";
 };
 
-TEST_F(RestartEpochTest, GrowsWithEachStart) {
+TEST_F(RestartEpochTest, IncreasesWithEachStart) {
     write(file, "  +41\n");
     {
         auto epoch = advance_restart_epoch(file);
@@ -42,7 +42,7 @@ TEST_F(RestartEpochTest, GrowsWithEachStart) {
     EXPECT_EQ(advance_restart_epoch(file)->value, 43u);
 }
 
-TEST_F(RestartEpochTest, IsLeftAloneWhenItCantBeTrusted) {
+TEST_F(RestartEpochTest, IsntReplacedIfItCantBeTrusted) {
     EXPECT_EQ(failure(), "restart epoch file missing: " + file.string());
     EXPECT_FALSE(std::filesystem::exists(file));
     for (const char* text : {"", "+", "-1", "0x10", "12a", "18446744073709551616"}) {
@@ -55,7 +55,7 @@ TEST_F(RestartEpochTest, IsLeftAloneWhenItCantBeTrusted) {
     EXPECT_FALSE(std::filesystem::exists(lock_file));
 }
 
-TEST_F(RestartEpochTest, BelongsToOneRunningRelay) {
+TEST_F(RestartEpochTest, IsLockedByTheRunningRelay) {
     write(file, "1");
     write(lock_file, std::to_string(::getppid()));
     EXPECT_EQ(failure(), "restart epoch locked by another instance: " + lock_file.string());
@@ -67,7 +67,7 @@ TEST_F(RestartEpochTest, BelongsToOneRunningRelay) {
     EXPECT_EQ(failure(), "");
 }
 
-TEST_F(RestartEpochTest, IgnoresALockFileThatLostItsContent) {
+TEST_F(RestartEpochTest, IgnoresAnOldEmptyLockFile) {
     write(file, "1");
     write(lock_file, "");
     EXPECT_EQ(failure(), "restart epoch locked by another instance: " + lock_file.string())

@@ -11,17 +11,17 @@
 
 namespace quillomar::pop {
 
-/// The TCP connection of a host or a controller whose other end is in another region.
+/// The TCP connection of a host or a controller whose peer is in another region.
 struct SplicedLeg {
-    /// `when_over` runs once the leg has ended, or was given up before it began.
+    /// `when_over` is called when the connection has ended, or was given up before it was used.
     SplicedLeg(base::TcpStream stream, std::function<void()> when_over);
 
     std::shared_ptr<const base::TcpStream> socket;
     std::shared_ptr<const void> life;
 };
 
-/// Copies between the streams of one tunnel and TCP connections, unchanged, and never waits for any of them:
-/// each side is read only as far as the other one takes it.
+/// Copies data between the streams of one tunnel and TCP connections. Doesn't block: reads from each side
+/// only as much as the other side accepts.
 class SplicedLegs {
  public:
     /// The poller's tokens are the generations of the streams.
@@ -33,15 +33,15 @@ class SplicedLegs {
     void start(StreamRef stream, SplicedLeg leg, Instant now);
     bool carries(StreamRef stream) const { return legs_.contains(stream.generation); }
 
-    // From the tunnel.
+    // Called for events of the tunnel
     void deliver(StreamRef stream, ByteView bytes, Instant now);
-    /// The leg still gets what came before the end.
+    /// Data that was received before the end is still delivered.
     void stream_closed(StreamRef stream, Instant now);
     void stream_has_room(StreamRef stream);
 
-    // From the poller.
+    // Called for events of the poller
     void ready(const base::Poller::Ready& event, Instant now);
-    /// Ends legs that have taken nothing for too long.
+    /// Closes connections that haven't accepted any data for too long.
     void check_timers(Instant now);
 
  private:

@@ -14,7 +14,7 @@ namespace {
 using base::IoError;
 using base::IoErrorKind;
 
-/// Relays show this name to each other and check it nowhere: the certificate alone says who somebody is.
+/// Server name for TLS. Relays send it, but don't check it: only the certificate identifies a relay.
 constexpr const char* kServerName = "tunnel.quillomar.internal";
 
 constexpr const char* kTls13Ciphers =
@@ -27,12 +27,12 @@ constexpr const char* kSignatures =
     "ecdsa_secp384r1_sha384:ecdsa_secp256r1_sha256:ed25519:rsa_pss_rsae_sha512:rsa_pss_rsae_sha384:"
     "rsa_pss_rsae_sha256:rsa_pkcs1_sha512:rsa_pkcs1_sha384:rsa_pkcs1_sha256";
 
-/// Each name behind its length, the preferred one first.
+/// Each name is preceded by its length. The preferred protocol comes first.
 constexpr unsigned char kProtocols[] = "\x07zqfed/2\x07zqfed/1";
 constexpr unsigned kProtocolsLen = sizeof kProtocols - 1;
 constexpr std::string_view kHomeStatusProtocol = "zqfed/2";
 
-// OpenSSL's own socket functions would raise a signal when the peer is gone.
+// OpenSSL's own socket functions would raise SIGPIPE if the peer has closed the connection.
 int read_socket(BIO* bio, char* out, int length) {
     BIO_clear_retry_flags(bio);
     const auto& socket = *static_cast<const base::TcpStream*>(BIO_get_data(bio));
@@ -100,12 +100,11 @@ struct TlsStream::Session {
     std::expected<Owner<SSL_CTX, SSL_CTX_free>, IoError> configure(const TunnelIdentity& identity);
     static int check_certificate(X509_STORE_CTX* presented, void* self);
     Outcome<IoError> shake_hands(Instant deadline, const std::stop_token& stop);
-    /// What an SSL call that gave no bytes means.
+    /// Returns the error that the result of an SSL call stands for.
     IoError error_of(int result) const;
 };
 
-/// In place of all that OpenSSL would check of a certificate. That the peer has its key, OpenSSL still
-/// checks.
+/// Replaces OpenSSL's checks of the certificate. OpenSSL still verifies that the peer has the private key.
 int TlsStream::Session::check_certificate(X509_STORE_CTX* presented, void* self) {
     auto& session = *static_cast<Session*>(self);
     unsigned char* der = nullptr;
@@ -202,8 +201,7 @@ std::expected<TlsStream, IoError> TlsStream::establish(base::TcpStream socket, T
 TlsStream::TlsStream(std::unique_ptr<Session> session) : session_(std::move(session)) {}
 TlsStream::TlsStream(TlsStream&&) noexcept = default;
 TlsStream::~TlsStream() {
-    if (session_)
-        SSL_shutdown(session_->ssl.get());  // says goodbye if there is room for it, and waits for nothing
+    if (session_) SSL_shutdown(session_->ssl.get());  // notifies the peer if possible; doesn't block
 }
 
 const PinnedPeer& TlsStream::peer() const { return *session_->peer; }

@@ -9,10 +9,10 @@
 
 namespace quillomar::pop {
 
-/// A TCP stream between two relays that have proved to each other who they are.
+/// A TLS connection between two relays that have authenticated each other.
 class TlsStream {
  public:
-    /// Does the handshake; the peer must present the certificate of one of `trusted`.
+    /// Performs the handshake. The peer must present the certificate of one of `trusted`.
     static std::expected<TlsStream, base::IoError> establish(base::TcpStream socket, TunnelRole role,
                                                              const TunnelIdentity& identity,
                                                              std::span<const PinnedPeer> trusted,
@@ -21,15 +21,16 @@ class TlsStream {
     TlsStream(TlsStream&&) noexcept;
     ~TlsStream();
 
-    /// Which one of `trusted` it is.
+    /// Returns the peer from `trusted` whose certificate was presented.
     const PinnedPeer& peer() const;
-    /// Whether both sides know home-status messages.
+    /// Returns true if both sides support home-status messages.
     bool carries_home_status() const;
 
     int fd() const;
-    /// Takes what is there; 0 at the end of the stream. Fails with WouldBlock when there is nothing.
+    /// Reads the available data. Returns 0 at the end of the stream, and the error WouldBlock if there is no
+    /// data.
     std::expected<std::size_t, base::IoError> try_read(std::span<std::uint8_t> buffer);
-    /// Writes what fits. After WouldBlock the next call begins with the same bytes.
+    /// Writes as much as possible. After WouldBlock, the next call must start with the same bytes.
     std::expected<std::size_t, base::IoError> try_write(ByteView bytes);
 
  private:

@@ -20,7 +20,7 @@ PinnedPeer pinned(const char* region, const testing::TunnelCertificate& certific
 
 class TlsStreamTest : public ::testing::Test {
  protected:
-    /// What the handshake gives the accepting and the dialling end.
+    /// Performs a handshake and returns the results of the accepting and of the dialling end.
     std::pair<Established, Established> shake_hands(const TunnelIdentity& dialling,
                                                     const TunnelIdentity& accepting) {
         auto client = base::TcpStream::connect(listener.local_address().value()).value();
@@ -60,7 +60,7 @@ TEST_F(TlsStreamTest, ConnectsRelaysThatPinnedEachOther) {
     EXPECT_EQ(accepted->try_read(received).error().kind(), base::IoErrorKind::WouldBlock);
 }
 
-TEST_F(TlsStreamTest, RefusesEveryOtherCertificate) {
+TEST_F(TlsStreamTest, RejectsEveryOtherCertificate) {
     auto [accepted, dialled] =
         shake_hands(identity_of(cn, {pinned("HK", hk)}), identity_of(hk, {pinned("SG", sg)}));
     ASSERT_FALSE(accepted);
@@ -72,7 +72,7 @@ TEST_F(TlsStreamTest, RefusesEveryOtherCertificate) {
     EXPECT_FALSE(impostor.first);
 }
 
-TEST_F(TlsStreamTest, GivesUpOnASilentPeer) {
+TEST_F(TlsStreamTest, TimesOutOnASilentPeer) {
     auto client = base::TcpStream::connect(listener.local_address().value()).value();
     const TunnelIdentity identity = identity_of(hk, {pinned("SG", sg)});
     auto accepted = TlsStream::establish(listener.accept().value().stream, TunnelRole::Accepting, identity,

@@ -5,13 +5,13 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr std::size_t kReadAtOnce = 8192;  // there is always room for as much behind an unfinished frame
+constexpr std::size_t kReadAtOnce = 8192;  // this much space always remains after an incomplete frame
 constexpr int kReadsInTurn = 16;
 constexpr std::size_t kWriteAtOnce = 65536;
 constexpr Duration kTimeToWrite = 5s;
 constexpr Duration kBetweenChecks = 1s;
 
-// Tokens beside the generations of streams, which begin at 1 and never get there.
+// Tokens that aren't generations of streams, which start at 1 and never get this high.
 constexpr std::uint64_t kTunnelToken = UINT64_MAX;
 constexpr std::uint64_t kWakerToken = UINT64_MAX - 1;
 
@@ -51,7 +51,7 @@ class TunnelConnection {
     }
 
  private:
-    // These two say whether there may be more to take.
+    // Both functions return true if there may be more data.
 
     bool take_commands() {
         while (!streams_.is_busy()) {
@@ -112,7 +112,7 @@ class TunnelConnection {
     }
 
     void wait(bool more_to_do) {
-        const bool busy = streams_.is_busy();  // then only the peer's reading helps
+        const bool busy = streams_.is_busy();  // in this case, only the peer can make progress, by reading
         poller_.watch(tls_.fd(), kTunnelToken, !busy, !outgoing_.empty());
         const auto ready = poller_.wait(more_to_do && !busy ? now_ : checked_ + kBetweenChecks);
         now_ = base::monotonic_now();

@@ -5,8 +5,8 @@
 
 namespace quillomar::pop {
 
-/// Serves an established tunnel on the calling thread until it ends. It never waits for a single stream,
-/// controller or host, only for all of them at once.
+/// Serves an established tunnel on the calling thread until it ends. A slow stream, controller or host
+/// doesn't block the others.
 TunnelEnd serve_tunnel(TlsStream tls, TunnelRole role, const FederationTables& tables, std::stop_token stop);
 
 }  // namespace quillomar::pop

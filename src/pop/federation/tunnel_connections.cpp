@@ -21,7 +21,7 @@ TunnelConnections::Handle TunnelConnections::find(const std::string& region) con
 void TunnelConnections::tell_home_status() {
     std::lock_guard lock(connections_lock_);
     for (const auto& [region, handles] : connections_) {
-        // A full channel wakes its thread anyway.
+        // If the channel is full, its thread is awake already.
         for (const Handle& handle : handles) handle->commands.try_send(tunnel_command::TellHomeStatus{});
     }
 }

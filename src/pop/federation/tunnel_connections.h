@@ -13,20 +13,20 @@
 
 namespace quillomar::pop {
 
-/// A controller's request that this relay takes to the host's home relay.
+/// A controller's request that this relay forwards to the host's home relay.
 struct EntryAttempt {
     protocol::ZqRv1FedRequest request;
-    std::optional<protocol::RendezvousV2Binding> binding;  ///< under rv=2
+    std::optional<protocol::RendezvousV2Binding> binding;  ///< set for rv=2
     base::SocketAddress source;
     Instant created;
 };
 
 namespace tunnel_command {
-/// Ask the home relay, and tell the controller what it answered.
+/// Forward the request to the home relay, and send its answer to the controller.
 struct OpenAttempt {
     EntryAttempt attempt;
 };
-/// The controller has come: pass on its proof, and from then on its bytes.
+/// The controller has connected: forward its proof, and then its data.
 struct JoinController {
     StreamRef stream;
     crypto::Signature proof;
@@ -35,29 +35,30 @@ struct JoinController {
 struct CloseStream {
     StreamRef stream;
 };
-/// There is something new in the HomeStatusProducer.
+/// The HomeStatusProducer has new records.
 struct TellHomeStatus {};
 }  // namespace tunnel_command
 
 using TunnelCommand = std::variant<tunnel_command::OpenAttempt, tunnel_command::JoinController,
                                    tunnel_command::CloseStream, tunnel_command::TellHomeStatus>;
 
-/// A running tunnel, for the rest of the relay. The channel is closed when the tunnel ends.
+/// The queue of a running tunnel, for other threads. The channel is closed when the tunnel ends.
 struct TunnelConnectionHandle {
     static constexpr std::size_t kMostCommands = 256;
 
-    std::string region;  ///< of the peer
+    std::string region;  ///< region of the peer
     base::Channel<TunnelCommand> commands{kMostCommands};
 };
 
-/// The running tunnels of each region. The newest one is used; when it ends, the one before it is.
+/// The running tunnels of each region. find() returns the newest one. If it ends, the previous one is used
+/// again.
 class TunnelConnections {
  public:
     using Handle = std::shared_ptr<TunnelConnectionHandle>;
 
     void add(const Handle& handle);
     void remove(const Handle& handle);
-    /// The tunnel to use; null when there is none.
+    /// Returns nullptr if there is no tunnel.
     Handle find(const std::string& region) const;
     void tell_home_status();
 

@@ -8,28 +8,28 @@
 
 namespace quillomar::pop {
 
-/// Why a tunnel has ended.
+/// The reasons why a tunnel has ended.
 enum class TunnelEnd {
     OversizedFrame = 0,
-    Failure = 1,          ///< a malformed frame, or the connection itself
-    UnfinishedFrame = 2,  ///< the rest of a frame never came
+    Failure = 1,          ///< a malformed frame, or an error of the connection
+    UnfinishedFrame = 2,  ///< the rest of a frame never arrived
     SlowFrame = 3,
     Timeout = 5,
-    Stopped = 255,  ///< by this relay
+    Stopped = 255,  ///< stopped by this relay
 };
 DEBUG_ENUM(TunnelEnd, OversizedFrame, Failure, UnfinishedFrame, SlowFrame, Timeout, Stopped)
 
-/// What has come through a tunnel and isn't a whole frame yet, or hasn't been looked at. A peer has 5 seconds
-/// for each frame.
+/// Received data that doesn't form a complete frame yet, or hasn't been processed. Each frame must be
+/// complete within 5 seconds.
 class TunnelFrameBuffer {
  public:
-    /// How many bytes append() takes now.
+    /// Returns how many bytes append() accepts now.
     std::size_t room() const { return kCapacity - bytes_.size(); }
     void append(ByteView bytes, Instant now);
 
-    /// The next frame, or nothing as long as it isn't whole.
+    /// Returns the next frame, or std::nullopt if it isn't complete.
     std::expected<std::optional<protocol::TunnelFrame>, TunnelEnd> next();
-    /// Whether a frame has been waiting for its end for too long.
+    /// Returns true if a frame has been incomplete for too long.
     bool is_overdue(Instant now) const;
 
  private:

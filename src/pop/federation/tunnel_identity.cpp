@@ -14,10 +14,10 @@ namespace {
 
 struct PemBlock {
     std::string label;
-    crypto::SecretBuffer der;  // it may be a key
+    crypto::SecretBuffer der;  // wiped after use, because it may contain a key
 };
 
-/// The blocks of a PEM text in their order; nothing when one of them is damaged.
+/// Returns the blocks of a PEM file in order, or std::nullopt if one of them is invalid.
 std::optional<std::vector<PemBlock>> read_pem(std::string_view text) {
     Owner<BIO, BIO_free> in(BIO_new_mem_buf(text.data(), static_cast<int>(text.size())));
     std::vector<PemBlock> blocks;

@@ -11,8 +11,8 @@
 #include "base/bytes.h"
 #include "base/socket_address.h"
 
-/// Who a relay is inside the tunnels between regions, and whom it trusts there: for each region one
-/// certificate, byte for byte. No authority, name or date takes part in it.
+/// The identity of a relay in the tunnels between regions, and the relays that it trusts: exactly one
+/// certificate per region, compared byte by byte. Authorities, names and dates are ignored.
 namespace quillomar::pop {
 
 /// The relay of another region.
@@ -23,17 +23,18 @@ struct PinnedPeer {
 };
 
 struct TunnelIdentity {
-    std::vector<Bytes> certificate_chain;  ///< DER, the relay's own certificate first
+    std::vector<Bytes> certificate_chain;  ///< DER format, the relay's own certificate first
     std::shared_ptr<EVP_PKEY> private_key;
-    std::vector<PinnedPeer> pinned_peers;  ///< no two of a region, a certificate or an IP address
+    std::vector<PinnedPeer> pinned_peers;  ///< regions, certificates and IP addresses are unique
 };
 
-/// From the PEM texts of the certificate chain and of the private key (PKCS#8, the last one counts). Nothing
-/// when one of them can't be used, or when two peers can't be told apart.
+/// Parses the certificate chain and the private key (PKCS#8; if there are several keys, the last one is
+/// used), both in PEM format. Returns std::nullopt if one of them is invalid, or if two peers can't be
+/// distinguished.
 std::optional<TunnelIdentity> load_tunnel_identity(std::string_view certificate_pem, std::string_view key_pem,
                                                    std::vector<PinnedPeer> pinned_peers);
 
-/// Pins the last certificate of a PEM text; nothing when it has none.
+/// Returns a peer with the last certificate in a PEM file, or std::nullopt if there is none.
 std::optional<PinnedPeer> load_pinned_certificate(std::string region, std::string_view pem,
                                                   const base::SocketAddress& address);
 

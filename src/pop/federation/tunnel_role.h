@@ -2,7 +2,7 @@
 
 namespace quillomar::pop {
 
-/// Which end of a tunnel a relay is: the one that dialled or the one that accepted.
+/// The side of a tunnel: the relay that has opened the connection, or the one that has accepted it.
 enum class TunnelRole { Dialling, Accepting };
 
 }  // namespace quillomar::pop

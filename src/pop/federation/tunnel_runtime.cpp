@@ -17,7 +17,7 @@ constexpr Duration kTimeToConnect = 5s;
 constexpr Duration kTimeForHandshake = 5s;
 constexpr Duration kPauseAfterError = 1s;
 constexpr base::Backoff kBetweenDials{1s, 30s};
-constexpr Duration kGoodLife = 30s;  // a tunnel that lived so long has earned a quick new try
+constexpr Duration kGoodLife = 30s;  // after this time, a lost tunnel is reopened quickly
 
 base::Thread start_thread(std::string name, base::Thread::StoppableBody body) {
     auto thread = base::Thread::start(name, std::move(body));
@@ -54,7 +54,7 @@ void TunnelRuntime::listen(const std::stop_token& stop) {
     std::list<base::Thread> connections;
     while (!stop.stop_requested()) {
         if (!base::wait_for_input({listener->fd()}, std::nullopt, stop).value_or(true)) continue;
-        // Without waiting: the connection may be gone again.
+        // Doesn't block, because the connection may be closed already.
         auto accepted = listener->accept(base::monotonic_now());
         if (!accepted) {
             if (!accepted.error().is_timeout())
@@ -102,7 +102,7 @@ std::expected<TlsStream, base::IoError> TunnelRuntime::shake_hands(base::TcpList
     TRY(TlsStream tls, TlsStream::establish(std::move(accepted.stream), TunnelRole::Accepting,
                                             settings_.identity, settings_.identity.pinned_peers,
                                             base::monotonic_now() + kTimeForHandshake, stop));
-    // A relay comes from its own address only.
+    // A relay connects only from its own address.
     if (tls.peer().address.ip != accepted.peer.ip)
         return fail(base::IoError::bare(base::IoErrorKind::PermissionDenied));
     return tls;

@@ -9,8 +9,8 @@
 
 namespace quillomar::pop {
 
-/// The tunnels to the relays of all other regions: takes theirs, and keeps one of its own open to each. Both
-/// carry the same. Its end ends them all.
+/// Maintains the tunnels to the relays of all other regions: accepts their connections, and keeps one
+/// connection open to each of them. Both kinds are equivalent. The destructor closes all tunnels.
 class TunnelRuntime {
  public:
     TunnelRuntime(TunnelSettings settings, const FederationTables& tables);
@@ -30,7 +30,7 @@ class TunnelRuntime {
     const TunnelSettings settings_;
     const FederationTables& tables_;
     base::Guarded<Inbound> inbound_;
-    std::vector<base::Thread> threads_;  ///< the listener and the dialers
+    std::vector<base::Thread> threads_;  ///< the listener, and one thread per peer that opens connections
 };
 
 }  // namespace quillomar::pop

@@ -19,7 +19,7 @@ class TunnelSettingsTest : public ::testing::Test {
  protected:
     TunnelSettingsTest() {
         write("cert", own.certificate);
-        write("key", testing::make_certificate().key + own.key);  // the last one counts
+        write("key", testing::make_certificate().key + own.key);  // the last key is used
         write("HK.pem", testing::make_certificate().certificate + hk.certificate);
         write("CN.pem", testing::make_certificate().certificate);
         environment.set("QUILLOMAR_FED_TUNNEL_CERT", path("cert"));
@@ -55,7 +55,7 @@ TEST_F(TunnelSettingsTest, PinTheLastCertificateOfEachPeer) {
     EXPECT_EQ(pinned[0].certificate, load_pinned_certificate("HK", hk.certificate, {})->certificate);
 }
 
-TEST_F(TunnelSettingsTest, SayWhatIsWrong) {
+TEST_F(TunnelSettingsTest, ReportWhatIsWrong) {
     environment.set("QUILLOMAR_FED_TUNNEL_LISTEN", "10.0.0.1");
     EXPECT_THAT(failure(), HasSubstr("WARN QUILLOMAR_FED_TUNNEL_LISTEN=10.0.0.1 not a SocketAddr ("));
     environment.unset("QUILLOMAR_FED_TUNNEL_KEY");
@@ -83,7 +83,7 @@ TEST_F(TunnelSettingsTest, SayWhatIsWrong) {
                              " is not a valid PEM certificate; skipping tunnel runtime\n");
 }
 
-TEST_F(TunnelSettingsTest, ARegionWithoutAKeyIsntBelieved) {
+TEST_F(TunnelSettingsTest, RegionWithoutAKeyIsntTrusted) {
     write("HK.fedpub", std::string(62, '0'));
     CaptureStderr();
     EXPECT_TRUE(load_pinned_home_status_keys(peers).empty());

@@ -12,7 +12,7 @@ constexpr std::size_t kMostStreamsOfKey = 8;
 constexpr std::size_t kMostPending = 128;
 constexpr std::uint32_t kLastStreamId = 4294967293;
 constexpr std::size_t kMostDataInFrame = 16379;
-/// Credits smaller than this wait, as long as the peer has as much left to send.
+/// Smaller credits are delayed as long as the peer still has at least as much credit.
 constexpr std::size_t kWorthwhileCredit = 32768;
 
 constexpr Duration kTimeToConfirm = 15s;
@@ -193,7 +193,7 @@ void TunnelStreams::stop_pending(TunnelStream& stream) {
     if (std::exchange(stream.pending, false)) --pending_;
 }
 
-/// The peer hears of the end before it hears of a stream that takes the place.
+/// Frees the stream's memory. The peer is notified of its end before it is notified of a new stream.
 void TunnelStreams::make_room_of(TunnelStream& stream) {
     stop_pending(stream);
     if (stream.closing) return;  // it had none any more
@@ -240,7 +240,7 @@ void TunnelStreams::queue_if_sendable(std::uint32_t id, TunnelStream& stream) {
     sendable_.push_back(id);
 }
 
-/// As much of what was sent first as fits into a frame and the peer's credit.
+/// Returns as much of the oldest data as fits into a frame and into the peer's credit.
 Bytes TunnelStreams::take_outbound(TunnelStream& stream) {
     Bytes& oldest = stream.outbound.front();
     const std::size_t count = std::min({oldest.size(), kMostDataInFrame, std::size_t(stream.send_credit)});
@@ -316,7 +316,7 @@ void TunnelStreams::handle(Close& close, Instant) {
 
 void TunnelStreams::handle(CloseAck& ack, Instant) {
     auto found = streams_.find(ack.stream_id);
-    // A wrong count leaves the stream as it is, and the time-out ends the tunnel.
+    // A wrong count doesn't change the stream, and the timeout then ends the tunnel.
     if (found != streams_.end() && found->second.closing && found->second.received == ack.bytes_sent)
         remove(ack.stream_id);
 }

@@ -8,7 +8,7 @@
 
 namespace quillomar::pop {
 
-/// Names a stream of a tunnel for as long as it lives; afterwards the peer may use its id again.
+/// Identifies a stream for its whole lifetime. Afterwards, the peer may reuse the id, but not the generation.
 struct StreamRef {
     std::uint32_t id = 0;
     std::uint64_t generation = 0;
@@ -19,18 +19,18 @@ enum class CloseReason : std::uint8_t { Violation, Timeout, Ended, Refused };
 DEBUG_ENUM(CloseReason, Violation, Timeout, Ended, Refused)
 
 namespace tunnel_event {
-/// The peer asks for something on a stream of its own.
+/// The peer has opened a stream with a request.
 struct PeerOpened {
     StreamRef stream;
     DEBUG_FIELDS(PeerOpened, stream)
 };
-/// Counts against the peer's credit until took() gives it back.
+/// Received data. It counts against the peer's credit until took() is called.
 struct StreamData {
     StreamRef stream;
     Bytes bytes;
     DEBUG_FIELDS(StreamData, stream, bytes)
 };
-/// Not for a stream that this relay closed itself.
+/// Not reported for streams that this relay has closed.
 struct StreamClosed {
     StreamRef stream;
     CloseReason reason;
@@ -45,14 +45,14 @@ struct MessageReceived {
 using TunnelEvent = std::variant<tunnel_event::PeerOpened, tunnel_event::StreamData,
                                  tunnel_event::StreamClosed, tunnel_event::MessageReceived>;
 
-/// Memory that the streams of a tunnel share. Each has a small part for itself, so that one that others leave
-/// waiting can't hold up the rest.
+/// Limits the memory that the streams of a tunnel use together. Each stream has a small reserved part, so
+/// that slow streams can't block the others.
 class StreamMemory {
  public:
     static constexpr std::size_t kMostStreams = 512;
     static constexpr std::size_t kMostEach = 262144;
 
-    /// How much more a stream may take that holds so much.
+    /// Returns how much more memory a stream may use that already holds `held` bytes.
     std::size_t room(std::size_t held) const;
     void change(std::size_t held_before, std::size_t held_now);
 
@@ -62,43 +62,45 @@ class StreamMemory {
 
     static std::size_t beyond_own(std::size_t held) { return held > kOwn ? held - kOwn : 0; }
 
-    std::size_t taken_ = 0;  // of the shared part
+    std::size_t taken_ = 0;  // used part of the shared memory
 };
 
-/// The protocol inside a tunnel: many streams of bytes with credits, and single messages. Owns no socket and
-/// no clock. A stream ends with the first end that closes it; one that stays unconfirmed for 15 seconds or
-/// silent for 30 is closed by itself.
+/// The protocol in a tunnel: many byte streams with flow control, and single messages. Has no socket and no
+/// clock. A stream ends when either side closes it, if it isn't confirmed within 15 seconds, or after 30
+/// seconds without activity.
 class TunnelStreams {
  public:
     TunnelStreams(TunnelRole role, Instant now);
 
-    // What this relay wants. A stream that has ended takes everything and does nothing.
+    // Called by this relay. Calls for streams that have ended have no effect.
 
-    /// Nothing when there are too many streams, or too many with this key. The new one waits for confirm().
+    /// Opens a stream that waits for confirm(). Returns std::nullopt if there are too many streams, or too
+    /// many with this key.
     std::optional<StreamRef> open(std::uint64_t key, Instant now);
     void confirm(StreamRef stream);
     bool lives(StreamRef stream) const;
-    /// How many bytes send() takes now.
+    /// Returns how many bytes send() accepts now.
     std::size_t room(StreamRef stream) const;
-    /// The peer gets no bytes of two calls in one frame.
+    /// Each call starts a new frame.
     void send(StreamRef stream, Bytes bytes);
-    /// The peer may send as many bytes more.
+    /// Allows the peer to send this many more bytes.
     void took(StreamRef stream, std::size_t bytes);
-    /// Closes the stream once all that was sent on it is on its way.
+    /// Closes the stream after all its data was sent.
     void finish(StreamRef stream, CloseReason reason, Instant now);
-    /// Closes it at once, so that there is room for another one.
+    /// Closes the stream immediately, to make room for another one.
     void drop(StreamRef stream, CloseReason reason, Instant now);
-    /// Whether there are as many streams as there may be, those included whose end the peer hasn't confirmed.
+    /// Returns true if the maximum number of streams is reached. Closed streams count until the peer has
+    /// confirmed their end.
     bool is_full() const { return streams_.size() >= StreamMemory::kMostStreams; }
-    /// The same for streams with this key.
+    /// Like is_full(), but for streams with this key.
     bool is_crowded(std::uint64_t key) const;
-    /// At most 1024 bytes.
+    /// The maximum size is 1024 bytes.
     void send_message(Bytes message);
 
-    /// The peer reads so slowly that nothing more should be asked of it for now.
+    /// Returns true if the peer reads so slowly that it should receive no further requests for now.
     bool is_busy() const { return control_.size() >= kMostControlFrames; }
 
-    // What the connection does.
+    // Called by the connection
 
     std::size_t input_room() const { return input_.room(); }
     void receive(ByteView bytes, Instant now) { input_.append(bytes, now); }
@@ -106,13 +108,13 @@ class TunnelStreams {
 
     struct Outgoing {
         Bytes frame;
-        std::optional<StreamRef> stream;  ///< which now has room for more
+        std::optional<StreamRef> stream;  ///< stream that can accept more data now
     };
     std::optional<Outgoing> next_frame(Instant now);
 
-    /// Call it about once a second.
+    /// Call it about once per second.
     void check_timers(Instant now);
-    /// Why the tunnel has to end, once it has.
+    /// Returns the reason why the tunnel must end, if there is one.
     std::optional<TunnelEnd> end() const { return end_; }
 
  private:
@@ -122,18 +124,18 @@ class TunnelStreams {
         std::uint64_t generation = 0;
         std::uint64_t key = 0;
         Instant last_activity;
-        std::optional<Instant> deadline;       ///< of the confirmation, the last DATA, or the CLOSE_ACK
-        bool pending = true;                   ///< not confirmed yet
-        std::optional<CloseReason> finishing;  ///< to be closed after the last DATA
-        bool closing = false;                  ///< CLOSE is sent
+        std::optional<Instant> deadline;  ///< for the confirmation, for the last DATA, or for the CLOSE_ACK
+        bool pending = true;              ///< not confirmed yet
+        std::optional<CloseReason> finishing;  ///< set if the stream is to be closed after the last DATA
+        bool closing = false;                  ///< CLOSE was sent
 
         std::deque<Bytes> outbound;
         std::size_t outbound_size = 0;
         std::uint64_t send_credit = 0;
         std::uint64_t bytes_sent = 0;
-        bool queued = false;  ///< is in sendable_
+        bool queued = false;  ///< listed in sendable_
 
-        std::size_t buffered = 0;     ///< received, and still in this relay
+        std::size_t buffered = 0;     ///< received data that is still in this relay
         std::size_t outstanding = 0;  ///< credit that the peer hasn't used
         std::uint64_t received = 0;
     };
@@ -159,7 +161,7 @@ class TunnelStreams {
     void handle(protocol::tunnel::Pong&, Instant) {}
     void handle(protocol::tunnel::Message& message, Instant now);
 
-    std::uint32_t next_id_;  // its parity is this side's
+    std::uint32_t next_id_;  // even or odd, depending on the role
     std::uint64_t last_generation_ = 0;
     std::map<std::uint32_t, TunnelStream> streams_;
     std::unordered_map<std::uint64_t, std::size_t> streams_of_key_;
@@ -169,7 +171,7 @@ class TunnelStreams {
     TunnelFrameBuffer input_;
     std::deque<TunnelEvent> events_;
     std::deque<protocol::TunnelFrame> control_;
-    std::deque<std::uint32_t> sendable_;  // streams with something to send and the credit for it, in turn
+    std::deque<std::uint32_t> sendable_;  // streams with data to send and credit for it, served in turn
 
     Instant last_frame_;
     Instant last_ping_;

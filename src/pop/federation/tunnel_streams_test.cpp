@@ -10,7 +10,7 @@ using namespace tunnel_event;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 
-/// One end of a tunnel, and what it has told so far.
+/// One end of a tunnel, and the frames that it has sent so far.
 struct End {
     explicit End(TunnelRole role) : streams(role, Instant()) {}
 
@@ -35,7 +35,7 @@ struct End {
 
 class TunnelStreamsTest : public ::testing::Test {
  protected:
-    /// Carries everything over that either end has to say.
+    /// Delivers all pending frames in both directions.
     void exchange() {
         bool said = true;
         while (std::exchange(said, false)) {
@@ -67,7 +67,7 @@ class TunnelStreamsTest : public ::testing::Test {
     End accepting{TunnelRole::Accepting};
 };
 
-TEST_F(TunnelStreamsTest, CarriesBytesBothWaysAndClosesAfterTheLastOne) {
+TEST_F(TunnelStreamsTest, CarriesBytesBothWaysAndClosesAfterTheLastByte) {
     const StreamRef out = open();
     ASSERT_EQ(accepting.events.size(), 1u);
     const StreamRef in = std::get<PeerOpened>(accepting.take_events().front()).stream;
@@ -82,11 +82,11 @@ TEST_F(TunnelStreamsTest, CarriesBytesBothWaysAndClosesAfterTheLastOne) {
     EXPECT_THAT(accepting.take_events(), ElementsAre(TunnelEvent(StreamData{in, {1, 2}}), StreamData{in, {3}},
                                                      StreamClosed{in, CloseReason::Ended}));
     EXPECT_FALSE(accepting.streams.lives(in));
-    pass_time(6s);  // would be too late for a missing CLOSE_ACK
+    pass_time(6s);  // longer than the timeout for a missing CLOSE_ACK
     EXPECT_FALSE(dialling.streams.end());
 }
 
-TEST_F(TunnelStreamsTest, AStreamTakesAsMuchAsItsPeerReads) {
+TEST_F(TunnelStreamsTest, StreamSendsOnlyAsMuchAsItsPeerReads) {
     const StreamRef out = open();
     const StreamRef in = std::get<PeerOpened>(accepting.take_events().front()).stream;
     std::size_t sent = 0;
@@ -95,7 +95,7 @@ TEST_F(TunnelStreamsTest, AStreamTakesAsMuchAsItsPeerReads) {
         sent += std::min<std::size_t>(room, 16379);
         exchange();
     }
-    EXPECT_EQ(sent, 2 * StreamMemory::kMostEach);  // one window there, one here
+    EXPECT_EQ(sent, 2 * StreamMemory::kMostEach);  // one window at each end
 
     std::size_t received = 0;
     while (received < sent) {
@@ -111,7 +111,7 @@ TEST_F(TunnelStreamsTest, AStreamTakesAsMuchAsItsPeerReads) {
     EXPECT_EQ(dialling.streams.room(out), StreamMemory::kMostEach);
 }
 
-TEST_F(TunnelStreamsTest, StalledStreamsLeaveRoomForAllOthers) {
+TEST_F(TunnelStreamsTest, StalledStreamsDontBlockOthers) {
     std::vector<StreamRef> streams;
     for (std::uint64_t key = 0; key < StreamMemory::kMostStreams / 8; ++key) {
         for (int i = 0; i < 8; ++i) {
@@ -121,13 +121,13 @@ TEST_F(TunnelStreamsTest, StalledStreamsLeaveRoomForAllOthers) {
             while (const std::size_t room = dialling.streams.room(streams.back()))
                 dialling.streams.send(streams.back(), Bytes(room));
             exchange();
-            EXPECT_FALSE(accepting.take_events().empty());  // nobody takes it
+            EXPECT_FALSE(accepting.take_events().empty());  // the data isn't consumed
         }
     }
     EXPECT_FALSE(dialling.streams.open(99, now));
 }
 
-TEST_F(TunnelStreamsTest, EachKeyHasEightStreamsAndAllHave128Unconfirmed) {
+TEST_F(TunnelStreamsTest, LimitsStreamsPerKeyAndUnconfirmedOnes) {
     for (int i = 0; i < 8; ++i) open(1);
     EXPECT_FALSE(dialling.streams.open(1, now));
     std::optional<StreamRef> last;
@@ -136,12 +136,12 @@ TEST_F(TunnelStreamsTest, EachKeyHasEightStreamsAndAllHave128Unconfirmed) {
     dialling.streams.confirm(*last);
     EXPECT_TRUE(dialling.streams.open(1000, now));
 
-    // The other side counts for itself.
+    // Streams of the other side are counted separately.
     accepting.receive(Open{1001, StreamKind::Pending, 1, 0});
     EXPECT_THAT(accepting.sent(), ElementsAre(protocol::TunnelFrame(Close{1001, 3})));
 }
 
-TEST_F(TunnelStreamsTest, ClosesWhatIsNeverConfirmedOrSilent) {
+TEST_F(TunnelStreamsTest, ClosesUnconfirmedOrSilentStreams) {
     const StreamRef forgotten = open();
     const StreamRef confirmed = open();
     dialling.streams.confirm(confirmed);
@@ -154,10 +154,10 @@ TEST_F(TunnelStreamsTest, ClosesWhatIsNeverConfirmedOrSilent) {
                 ElementsAre(TunnelEvent(StreamClosed{forgotten, CloseReason::Timeout})));
     pass_time(15s);
     EXPECT_FALSE(dialling.streams.lives(confirmed));
-    EXPECT_FALSE(dialling.streams.end());  // the two ends have pinged each other
+    EXPECT_FALSE(dialling.streams.end());  // both ends have sent pings
 }
 
-TEST_F(TunnelStreamsTest, ASilentPeerEndsTheTunnel) {
+TEST_F(TunnelStreamsTest, SilentPeerEndsTheTunnel) {
     dialling.streams.check_timers(now + 10s);
     EXPECT_THAT(dialling.sent(), ElementsAre(protocol::TunnelFrame(Ping{})));
     dialling.streams.check_timers(now + 29s);
@@ -166,16 +166,16 @@ TEST_F(TunnelStreamsTest, ASilentPeerEndsTheTunnel) {
     EXPECT_EQ(dialling.streams.end(), TunnelEnd::Timeout);
 }
 
-TEST_F(TunnelStreamsTest, AnUnacknowledgedCloseEndsTheTunnel) {
+TEST_F(TunnelStreamsTest, UnacknowledgedCloseEndsTheTunnel) {
     const StreamRef stream = open();
     dialling.streams.finish(stream, CloseReason::Ended, now);
     dialling.sent();
-    dialling.receive(CloseAck{stream.id, 5}, now);  // which never came
+    dialling.receive(CloseAck{stream.id, 5}, now);  // these bytes never arrived
     dialling.streams.check_timers(now + 5s);
     EXPECT_EQ(dialling.streams.end(), TunnelEnd::Timeout);
 }
 
-TEST_F(TunnelStreamsTest, MoreThanItsCreditCostsThePeerTheStream) {
+TEST_F(TunnelStreamsTest, ExceedingTheCreditClosesTheStream) {
     open();
     const StreamRef in = std::get<PeerOpened>(accepting.take_events().front()).stream;
     for (std::size_t left = StreamMemory::kMostEach; left > 0;) {
@@ -189,7 +189,7 @@ TEST_F(TunnelStreamsTest, MoreThanItsCreditCostsThePeerTheStream) {
     EXPECT_FALSE(accepting.streams.end());
 }
 
-TEST_F(TunnelStreamsTest, AFloodOfPingsWaitsUntilItsSenderReads) {
+TEST_F(TunnelStreamsTest, StopsAnsweringPingsUntilTheSenderReads) {
     for (int i = 0; i < 1000; ++i) accepting.receive(Ping{});
     EXPECT_TRUE(accepting.streams.is_busy());
     EXPECT_EQ(accepting.sent().size(), 256u);
@@ -197,7 +197,7 @@ TEST_F(TunnelStreamsTest, AFloodOfPingsWaitsUntilItsSenderReads) {
     EXPECT_EQ(accepting.sent().size(), 256u);
 }
 
-TEST_F(TunnelStreamsTest, EndsAtWhatNoRelayWouldSend) {
+TEST_F(TunnelStreamsTest, InvalidFramesEndTheTunnel) {
     const auto end_after = [](const Bytes& bytes, Duration pause = {}) {
         End end(TunnelRole::Accepting);
         end.streams.receive(ByteView(bytes).first(3), Instant());
@@ -212,7 +212,8 @@ TEST_F(TunnelStreamsTest, EndsAtWhatNoRelayWouldSend) {
     EXPECT_EQ(end_after({0, 0, 0x40, 1}), TunnelEnd::OversizedFrame);
     EXPECT_EQ(end_after({0, 0, 0, 0}), TunnelEnd::Failure);
     EXPECT_EQ(end_after({0, 0, 0, 1, 9}), TunnelEnd::Failure);
-    EXPECT_EQ(end_after(bytes(Open{2, StreamKind::Pending, 1, 0})), TunnelEnd::Failure);  // a number of ours
+    // an id that belongs to this side
+    EXPECT_EQ(end_after(bytes(Open{2, StreamKind::Pending, 1, 0})), TunnelEnd::Failure);
     EXPECT_EQ(end_after(bytes(Ping{}), 5s), std::nullopt);
     EXPECT_EQ(end_after(bytes(Ping{}), 5001ms), TunnelEnd::SlowFrame);
 

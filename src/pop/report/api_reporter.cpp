@@ -53,7 +53,7 @@ void ApiReporter::shut_down() {
     thread_ = {};
 }
 
-// The thread
+// Functions of the thread
 
 void ApiReporter::run(const std::stop_token& stop) {
     while (!stop.stop_requested()) {
@@ -69,7 +69,7 @@ void ApiReporter::run(const std::stop_token& stop) {
     }
 }
 
-/// When the waiting events are to go out.
+/// Returns the time at which the waiting events must be sent.
 Instant ApiReporter::next_post() const {
     if (events_.empty()) return Instant::max();
     const bool full = events_.size() >= kLargestBatch;
@@ -117,7 +117,7 @@ bool ApiReporter::post_sessions(const std::stop_token& stop) {
     return true;
 }
 
-/// Keeps the events that the API had trouble with, before those that are still to go.
+/// Keeps the events that the API couldn't process, before the events that haven't been sent yet.
 void ApiReporter::settle(const SessionResults& answer) {
     std::vector<SessionEvent> again;
     for (const SessionResult& result : answer.results) {

@@ -10,8 +10,8 @@
 
 namespace quillomar::pop {
 
-/// Posts reports to the reporting API on a thread of its own. Sessions go out in batches and are posted again
-/// until the API has taken them; a heartbeat that can't go out now is lost.
+/// Sends reports to the reporting API on a separate thread. Sessions are sent in batches, and again until the
+/// API has accepted them. A heartbeat that can't be sent is dropped.
 class ApiReporter final : public Reporter {
  public:
     static std::expected<std::unique_ptr<ApiReporter>, base::IoError> start(const ApiReporting& settings,
@@ -34,7 +34,8 @@ class ApiReporter final : public Reporter {
     void post_heartbeat(const Heartbeat& heartbeat, const std::stop_token& stop);
     bool post_sessions(const std::stop_token& stop);
     void settle(const SessionResults& answer);
-    /// The body of the answer, if the API took the post; otherwise there is a pause, longer each time.
+    /// Returns the body of the answer if the API has accepted the document. Otherwise starts a pause, which
+    /// is longer after each failure.
     std::optional<std::string> post(std::string_view what, std::string document, const std::stop_token& stop);
     void back_off();
     Instant next_post() const;
@@ -47,7 +48,7 @@ class ApiReporter final : public Reporter {
     base::Channel<Report> reports_{kMostReports};
     std::atomic<std::uint64_t> drops_ = 0;
 
-    // The thread's own.
+    // Used only by the thread
     std::string token_;
     std::deque<SessionEvent> events_;
     Instant last_post_;

@@ -13,7 +13,7 @@ using nlohmann::json;
 using ::testing::ElementsAre;
 using testing::HttpServer;
 
-/// The reporting API, which takes everything until a test says otherwise.
+/// A reporting API that accepts everything unless a test changes that.
 class ApiReporterTest : public ::testing::Test {
  protected:
     using Keys = std::vector<std::string>;
@@ -56,7 +56,7 @@ class ApiReporterTest : public ::testing::Test {
     HttpServer service_{[this](const auto& request) { return answer(request); }};
 };
 
-TEST_F(ApiReporterTest, SessionsArriveInTheirOrderAlsoAtTheEnd) {
+TEST_F(ApiReporterTest, SessionsArriveInOrderEvenAtShutdown) {
     const auto reporter = start();
     Keys keys;
     for (int i = 0; i < 250; ++i) {
@@ -74,16 +74,16 @@ TEST_F(ApiReporterTest, SessionsArriveInTheirOrderAlsoAtTheEnd) {
     EXPECT_TRUE(last.at("controller_pubkey_hex").is_null());
 }
 
-TEST_F(ApiReporterTest, WhatTheApiHadTroubleWithIsPostedFiveTimes) {
+TEST_F(ApiReporterTest, FailedReportIsPostedFiveTimes) {
     status_.set("error");
     const auto reporter = start();
     reporter->send(session("a"));
     EXPECT_EQ(posted(1).size(), 1u);
-    reporter->shut_down();  // it posts again without a pause
+    reporter->shut_down();  // sends again without a pause
     EXPECT_THAT(posted_.get(), ElementsAre("a", "a", "a", "a", "a"));
 }
 
-TEST_F(ApiReporterTest, AHeartbeatSaysHowTheRelayIs) {
+TEST_F(ApiReporterTest, HeartbeatReportsTheRelaysHealth) {
     const auto reporter = start();
     Heartbeat heartbeat;
     heartbeat.version = "1";
@@ -104,7 +104,7 @@ TEST_F(ApiReporterTest, AHeartbeatSaysHowTheRelayIs) {
     EXPECT_EQ(service_.requests().front().headers.at("x-pop-id"), "sg1");
 }
 
-TEST_F(ApiReporterTest, ARefusedRelayReadsItsTokenAgainAndKeepsTheNewestReports) {
+TEST_F(ApiReporterTest, RefusalReloadsTheTokenAndKeepsNewestReports) {
     testing::ScopedEnvironment environment;
     environment.set("QUILLOMAR_POP_AGENT_TOKEN", "new token");
     token_.set("new token");
@@ -115,7 +115,7 @@ TEST_F(ApiReporterTest, ARefusedRelayReadsItsTokenAgainAndKeepsTheNewestReports)
     });
     ASSERT_TRUE(all);
     EXPECT_GE(all->size(), 4096u);
-    EXPECT_LT(all->size(), 4300u) << "4096 wait, and those that were on their way already";
+    EXPECT_LT(all->size(), 4300u) << "4096 queued reports, and those already being sent";
 }
 
 }  // namespace

@@ -5,7 +5,8 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr std::uint64_t kLargest = (std::uint64_t{1} << 53) - 1;  // that every JSON reader takes exactly
+// greatest integer that all JSON parsers read exactly
+constexpr std::uint64_t kLargest = (std::uint64_t{1} << 53) - 1;
 constexpr std::uint64_t kLargestTotal = (std::uint64_t{1} << 63) - 1;
 
 std::uint64_t number(std::uint64_t value) { return std::min(value, kLargest); }
@@ -76,7 +77,7 @@ struct HeartbeatRecord {
                 federation_peers, drops_reporter, tcp_candidate_exhausted, or_null(load1))
 };
 
-/// What both events say of their session.
+/// Returns the fields that both events of a session share.
 template <typename Event>
 Event event_of(const ReportedSession& session, const ReportingRelay& relay) {
     Event event;

@@ -3,10 +3,10 @@
 #include "base/json_record.h"
 #include "pop/reporter_port.h"
 
-/// Reports as the reporting API reads them.
+/// The JSON documents for the reporting API.
 namespace quillomar::pop {
 
-/// This relay, as its reports name it.
+/// Identifies this relay in reports.
 struct ReportingRelay {
     std::string pop_id;
     std::string pop_region;
@@ -14,10 +14,10 @@ struct ReportingRelay {
 
 std::string session_document(const SessionOpened& event, const ReportingRelay& relay);
 std::string session_document(const SessionClosed& event, const ReportingRelay& relay);
-/// `load1` is the machine's load over the last minute, `drops` how many reports have been lost.
+/// `load1` is the average load of the last minute, `drops` the number of lost reports.
 std::string heartbeat_document(const Heartbeat& heartbeat, std::uint64_t drops, std::optional<double> load1);
 
-/// What the API did with one session event.
+/// The API's result for one session event.
 struct SessionResult {
     enum class Status { Ok, Error, Rejected, Malformed };
     std::string session_key;

@@ -8,7 +8,7 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr Duration kPeriod = 30s;  // a token is good in the one that it was made in, and in the next
+constexpr Duration kPeriod = 30s;  // a token is valid in its own period and in the next one
 
 }  // namespace
 
@@ -31,7 +31,7 @@ void AddressProofs::handle(const RelayedFrame& frame, const base::SocketAddress&
 
 std::string AddressProofs::token_for(const base::SocketAddress& source, std::int64_t period) const {
     const std::string text = fmt::format("{} {}", source.text(), period);
-    // HKDF's first step is HMAC-SHA-256.
+    // HKDF-Extract is HMAC-SHA-256.
     const crypto::Secret32 mac = crypto::default_suite().hkdf_extract(key_.view(), bytes_of(text));
     return base::to_hex(mac.view().first(protocol::kAddressTokenLen / 2));
 }

@@ -5,19 +5,19 @@
 
 namespace quillomar::pop {
 
-/// Lets controllers show that they receive where they say, before they ask for anything. That costs the relay
-/// next to nothing, and when strangers ask more than it can answer, those who have done so are heard first.
+/// Lets controllers prove that they receive data at their address before they request anything. This is very
+/// cheap for the relay. Under overload, requests from proven addresses take precedence.
 class AddressProofs {
  public:
     explicit AddressProofs(const ControlContext& context);
 
-    /// Whether a controller's frame is about that. Asked for every frame.
+    /// Returns true if a controller's frame belongs to this exchange. Called for every frame.
     static bool concerns(const RelayedFrame& frame) {
         using protocol::PayloadType;
         return (frame.header.is(PayloadType::HsClientHello) && frame.header.payload_len == 0) ||
                (frame.header.is(PayloadType::StunMsg) && protocol::parse_address_echo(frame.payload()));
     }
-    /// One that concerns() it.
+    /// Processes a frame for which concerns() has returned true.
     void handle(const RelayedFrame& frame, const base::SocketAddress& source, Instant now) const;
 
  private:

@@ -20,7 +20,7 @@ using testing::TcpPeer;
 const std::string kRegion = "TEST";
 const base::SocketAddress kAdvertised = base::SocketAddress::parse("192.0.2.1:21230").value();
 
-/// A relay, its trust reader, and a host whose account both know.
+/// A relay with a trust reader, and a host whose account the trust reader knows.
 class AdmissionTest : public ::testing::Test {
  protected:
     AdmissionTest() {
@@ -47,7 +47,7 @@ class AdmissionTest : public ::testing::Test {
     protocol::AdmissionMaterial new_material() const {
         return testing::AccountMaterial(host_.key, KeyHolder(3), base::unix_time_ms()).signed_by(account_);
     }
-    /// Registers with this material, and gives what the relay says to that.
+    /// Registers with these documents and returns the relay's answer.
     RegStatusCode enter(const protocol::AdmissionMaterial* material = nullptr) const {
         const crypto::Hash digest = material ? admission_material_record(*material) : crypto::Hash();
         at_host_->send(host_.registration_v5(kRegion, {}, digest));
@@ -61,7 +61,7 @@ class AdmissionTest : public ::testing::Test {
             if (status) return *status;
         }
     }
-    /// A TCP leg that is about to bring this material.
+    /// Opens a TCP connection that announces these documents.
     TcpPeer announce(const protocol::AdmissionMaterial& material) const {
         TcpPeer leg(relay_->tcp_address());
         leg.send(host_.tcp_challenge_request(kRegion, kAdvertised));
@@ -77,8 +77,8 @@ class AdmissionTest : public ::testing::Test {
         const auto ack = protocol::parse_admission_material_ack(leg.receive_frame().payload);
         return ack && ack->cached;
     }
-    /// Waits until the relay carries a controller's frames to the host, as it does for a published one, or no
-    /// longer.
+    /// Waits until the relay forwards a controller's frames to the host, or no longer does if `expected` is
+    /// false.
     ::testing::AssertionResult becomes_reachable(bool expected = true) const {
         return testing::comes_true(expected ? "a reachable host" : "an unreachable host",
                                    [&] { return hello_arrives() == expected; });
@@ -104,7 +104,7 @@ class AdmissionTest : public ::testing::Test {
     std::optional<Peer> at_host_, controller_;
 };
 
-TEST_F(AdmissionTest, AHostIsPublishedForAsLongAsItsAccountVouchesForIt) {
+TEST_F(AdmissionTest, HostIsPublishedWhileItsAccountVouchesForIt) {
     EXPECT_EQ(enter(), RegStatusCode::MaterialRequired);
     EXPECT_FALSE(hello_arrives());
     const auto material = new_material();
@@ -113,11 +113,11 @@ TEST_F(AdmissionTest, AHostIsPublishedForAsLongAsItsAccountVouchesForIt) {
     EXPECT_TRUE(becomes_reachable());
 
     reader_.deny("revoked");
-    EXPECT_EQ(enter(&material), RegStatusCode::RendezvousOk) << "the answer is still to come";
+    EXPECT_EQ(enter(&material), RegStatusCode::RendezvousOk) << "the admission is still pending";
     Instant end = base::monotonic_now() + 10s;
     auto status = RegStatusCode::RendezvousOk;
     while (status == RegStatusCode::RendezvousOk && base::monotonic_now() < end) {
-        EXPECT_TRUE(becomes_reachable(false));  // or a frame was only late, and the answer is still to come
+        EXPECT_TRUE(becomes_reachable(false));  // otherwise the frame may only have been delayed
         status = enter(&material);
     }
     EXPECT_EQ(status, RegStatusCode::AdmissionDenied);
@@ -125,12 +125,12 @@ TEST_F(AdmissionTest, AHostIsPublishedForAsLongAsItsAccountVouchesForIt) {
     reader_.admit();
     end = base::monotonic_now() + 10s;
     do {
-        enter(&material);  // the last denial may still be on its way, and counts for this question too
+        enter(&material);  // the last denial may arrive late, and applies to this query, too
     } while (!hello_arrives() && base::monotonic_now() < end);
     EXPECT_TRUE(hello_arrives());
 }
 
-TEST_F(AdmissionTest, AReaderThatIsAwaySlowOrLyingChangesNothing) {
+TEST_F(AdmissionTest, FailingTrustReaderChangesNothing) {
     start_relay(300ms);
     const auto material = new_material();
     enter();
@@ -149,19 +149,19 @@ TEST_F(AdmissionTest, AReaderThatIsAwaySlowOrLyingChangesNothing) {
     EXPECT_FALSE(hello_arrives());
     reader_.misbehave({});
     EXPECT_TRUE(testing::comes_true("a reachable host", [&] {
-        enter(&material);  // again, if even a willing reader was too slow
+        enter(&material);  // registers again in case the trust reader was only too slow
         return hello_arrives();
     }));
     ask_in_vain();
     EXPECT_TRUE(hello_arrives());
 }
 
-TEST_F(AdmissionTest, AHostMayBringEverythingWithItsRegistration) {
+TEST_F(AdmissionTest, HostCanSendMaterialWithItsRegistration) {
     at_host_->send(host_.registration(kRegion, new_material()));
     EXPECT_TRUE(becomes_reachable());
 }
 
-TEST_F(AdmissionTest, MaterialThatIsForgedOrTooLargeEndsTheLeg) {
+TEST_F(AdmissionTest, ForgedOrOversizedMaterialClosesTheConnection) {
     enter();
     const auto material = new_material();
     Bytes envelope = protocol::encode_admission_envelope(material).value();
@@ -176,7 +176,7 @@ TEST_F(AdmissionTest, MaterialThatIsForgedOrTooLargeEndsTheLeg) {
     leg.write(protocol::encode_admission_envelope(
                   testing::AccountMaterial(host_.key, KeyHolder(4), 1).signed_by(account_))
                   .value());
-    EXPECT_TRUE(leg.ends()) << "it isn't what was announced";
+    EXPECT_TRUE(leg.ends()) << "the material doesn't match the announced digest";
     EXPECT_EQ(enter(&material), RegStatusCode::MaterialRequired);
 }
 

@@ -31,7 +31,7 @@ int run_serve(std::span<const std::string> arguments) {
     base::detach_from_log_readers();
     const auto settings = ServeSettings::read(ServeArguments::parse(arguments));
     if (!settings) return fail_with("serve", settings.error());
-    process_shutdown();  // before a signal can ask for it
+    process_shutdown();  // created before a signal handler can use it
     std::signal(SIGTERM, [](int) { process_shutdown().request(); });
     const auto server = RelayServer::start(*settings);
     if (!server) return fail_with("serve", server.error());

@@ -5,7 +5,7 @@
 
 namespace quillomar::pop {
 
-/// Does what the arguments say and gives the exit code of the process.
+/// Executes the command and returns the exit code of the process.
 int run_command_line(std::span<const std::string> arguments);
 
 }  // namespace quillomar::pop

@@ -13,7 +13,7 @@
 
 namespace quillomar::pop {
 
-/// What the parts of the control loop share with each other, and with the rest of the server.
+/// Objects that the parts of the control loop share with each other, and with the rest of the server.
 struct ControlContext {
     const ServeSettings& settings;
     const base::UdpSocket& socket;
@@ -26,7 +26,7 @@ struct ControlContext {
     Admission& admission;
     Reporter& reporter;
 
-    /// Logs an answer that can't be sent as `<what> to <target> dropped: <error>`.
+    /// Sends an answer. If that fails, logs `<what> to <target> dropped: <error>`.
     void answer(std::string_view what, ByteView datagram, const base::SocketAddress& target) const;
 };
 

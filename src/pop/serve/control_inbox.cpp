@@ -6,7 +6,7 @@
 namespace quillomar::pop {
 namespace {
 
-/// For each Sender: how many may wait, and how many are taken at once.
+/// For each Sender: the length of the queue, and the maximum number of datagrams per take().
 struct Limits {
     std::size_t waiting;
     std::size_t taken;

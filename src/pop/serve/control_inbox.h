@@ -9,37 +9,37 @@
 
 namespace quillomar::pop {
 
-/// A datagram that belongs to no session: a registration, a keepalive, a question.
+/// A datagram that doesn't belong to a session, such as a registration, a keepalive or a request.
 struct ControlDatagram {
     Bytes bytes;
     base::SocketAddress source;
 };
 
-/// Who sent it, as far as the address tells.
+/// The type of sender, according to its address.
 enum class Sender {
-    Host,      ///< a registered one
-    Relay,     ///< of another region
-    Guest,     ///< has shown that he receives at this address
-    Knocking,  ///< is about to
+    Host,      ///< a registered host
+    Relay,     ///< relay of another region
+    Guest,     ///< has proved that it receives data at this address
+    Knocking,  ///< is proving it now
     Stranger
 };
 
-/// The way from the receive loop to the control loop. It never holds the receive loop up: when the control
-/// loop can't follow, datagrams are lost, those of strangers first.
+/// Queue from the receive loop to the control loop. Never blocks the receive loop. If the control loop is too
+/// slow, datagrams are dropped, those of unknown senders first.
 class ControlInbox {
  public:
-    /// False when there was no room.
+    /// Returns false if the queue is full.
     bool put(ByteView datagram, const base::SocketAddress& source, Sender sender);
-    /// Ends a take() of another thread.
+    /// Wakes a thread that is blocked in take().
     void wake();
 
-    /// Waits for datagrams until the deadline or wake(). All of registered hosts come first, then some of
-    /// the others, and a few of strangers.
+    /// Blocks until there are datagrams, until the deadline, or until wake() is called. Returns all datagrams
+    /// of registered hosts first, then some of the others, and a few of unknown senders.
     std::deque<ControlDatagram> take(Instant deadline);
 
  private:
     struct Queues {
-        std::array<std::deque<ControlDatagram>, 5> of;  // each Sender
+        std::array<std::deque<ControlDatagram>, 5> of;  // one queue per Sender
         bool woken = false;
     };
     base::Guarded<Queues> queues_;

@@ -11,18 +11,18 @@
 
 namespace quillomar::pop {
 
-/// Deals with everything that isn't a frame of a running session, and decides whose frames the receive loop
-/// carries. It owns all that the relay knows of its hosts; nothing of it needs a lock.
+/// Processes everything except frames of running sessions, and decides whose frames the receive loop
+/// forwards. Owns all data about hosts, which therefore needs no lock.
 class ControlLoop {
  public:
     ControlLoop(const ControlContext& context, const TcpCounters& tcp_counters,
                 const TrafficCounters& traffic, Instant now);
 
-    /// Takes datagrams until the stop.
+    /// Processes datagrams until a stop is requested.
     void run(ControlInbox& inbox, const std::stop_token& stop);
 
     void handle(const ControlDatagram& datagram, Instant now);
-    /// What the clock asks for, about once a second.
+    /// Performs periodic tasks. Call it about once per second.
     void housekeeping(Instant now);
     RegisteredHosts& hosts() { return hosts_; }
 

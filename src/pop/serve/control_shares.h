@@ -7,13 +7,15 @@
 
 namespace quillomar::pop {
 
-/// How much each address and each registered host may ask of the control loop in a second. Peers are told
-/// apart by a hash only: that costs the same in a flood from everywhere, and wrongs hardly anybody.
+/// Limits the number of requests per second for each address and each registered host. Peers are
+/// distinguished only by a hash, which keeps the cost constant during floods and rarely affects an innocent
+/// peer.
 class ControlShares {
  public:
     static constexpr std::uint16_t kOfStranger = 200;
     static constexpr std::uint16_t kOfHost = 20;
-    static constexpr std::uint16_t kOfAllHostsThere = 1000;  ///< many may share an address, or be made up
+    /// higher, because many hosts may share an address, or be forged
+    static constexpr std::uint16_t kOfAllHostsThere = 1000;
 
     bool take_stranger(const base::IpAddress& source, Instant now) {
         return take(shares_, KeyedHash()(source), kOfStranger, now);

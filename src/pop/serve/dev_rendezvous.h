@@ -9,7 +9,7 @@
 
 namespace quillomar::pop {
 
-/// Answers rendezvous requests from a fixed list, unsigned: for trying things out on one machine.
+/// Answers rendezvous requests from a fixed list, without signatures. For tests on a single machine.
 struct DevRendezvous {
     base::SocketAddress bind;
     std::string region;
@@ -17,7 +17,7 @@ struct DevRendezvous {
 
     static std::expected<DevRendezvous, std::string> parse(std::span<const std::string> arguments);
     std::string answer(ByteView datagram) const;
-    /// Returns only with an error.
+    /// Serves requests. Returns only if an error occurs.
     std::string run() const;
 };
 

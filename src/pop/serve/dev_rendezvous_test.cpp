@@ -10,7 +10,7 @@ std::string error(std::vector<std::string> arguments) {
     return rendezvous ? "" : rendezvous.error();
 }
 
-TEST(DevRendezvous, AnswersFromItsList) {
+TEST(DevRendezvous, AnswersForTheListedHosts) {
     const std::vector<std::string> arguments = {"127.0.0.1:1", "--host", "a=10.0.0.1:2", "--new",
                                                 "--region",    "HERE",   "--host",       "a=10.0.0.1:3"};
     const auto rendezvous = DevRendezvous::parse(arguments).value();
@@ -20,7 +20,7 @@ TEST(DevRendezvous, AnswersFromItsList) {
     EXPECT_EQ(rendezvous.answer(bytes_of("hello")), "ZQ-RV1 ERROR reason=bad_request\n");
 }
 
-TEST(DevRendezvous, SaysWhatIsWrongWithItsArguments) {
+TEST(DevRendezvous, ReportsInvalidArguments) {
     EXPECT_EQ(error({}), "rendezvous requires at least one --host HOST_ID=ADDR mapping");
     EXPECT_EQ(error({"--host"}), "rendezvous requires at least one --host HOST_ID=ADDR mapping");
     EXPECT_EQ(error({"--host", "a"}), "bad --host mapping a; expected HOST_ID=ADDR");

@@ -39,7 +39,7 @@ void FederatedFrames::handle(const RelayedFrame& frame, const base::SocketAddres
 
 void FederatedFrames::forget_old(Instant now) {
     routes_.prune_expired(now);
-    routes_.take_events();  // the home relay reports its sessions
+    routes_.take_events();  // discarded, because the home relay reports these sessions
 }
 
 }  // namespace quillomar::pop

@@ -5,19 +5,20 @@
 
 namespace quillomar::pop {
 
-/// Carries the frames of controllers whose host is registered in another region to that region's relay over
-/// UDP, and its answers back. Where the two relays have a tunnel, such frames are refused: they belong there.
+/// Forwards the frames of controllers whose host is registered in another region to that region's relay over
+/// UDP, and its answers back. If there is a tunnel between the two relays, such frames are rejected, because
+/// they must use the tunnel.
 class FederatedFrames {
  public:
     explicit FederatedFrames(const ControlContext& context) : context_(context) {}
 
-    /// For a frame whose host isn't registered here.
+    /// Processes a frame for a host that isn't registered here.
     void handle(const RelayedFrame& frame, const base::SocketAddress& source, Instant now);
     void forget_old(Instant now);
 
  private:
     const ControlContext& context_;
-    RelayTable routes_{16384};  // each host is where its home relay is
+    RelayTable routes_{16384};  // contains the home relay as the address of each host
     SourceKeyLimiter limiter_{200, 200};
 };
 

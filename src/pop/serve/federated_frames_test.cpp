@@ -9,7 +9,7 @@ namespace {
 
 using protocol::PayloadType;
 
-/// Knows one host, of another region.
+/// A federation that knows one host in another region.
 class OneHostElsewhere final : public Federation {
  public:
     bool has_peers() const override { return true; }
@@ -50,9 +50,9 @@ class FederatedFramesTest : public ::testing::Test {
         made.flags = flags;
         return made.encode().value();
     }
-    /// Of a running session.
+    /// Returns a frame of a running session.
     static Bytes spoken(PayloadType type) { return frame(type, {1}, protocol::Frame::kFlagEncrypted); }
-    /// Whether a datagram that comes from one socket goes out to the other.
+    /// Returns true if a datagram from one socket is forwarded to the other.
     bool carries(const Bytes& datagram, const base::UdpSocket& from, const base::UdpSocket& to) {
         frames.handle(RelayedFrame::read(datagram).value(), from.local_address().value(), now);
         const Bytes last = {0};
@@ -86,7 +86,7 @@ class FederatedFramesTest : public ::testing::Test {
     FederatedFrames frames{context};
 };
 
-TEST_F(FederatedFramesTest, AHelloOpensTheWayToTheHomeRelayAndBack) {
+TEST_F(FederatedFramesTest, ClientHelloOpensTheRouteToTheHomeRelayAndBack) {
     EXPECT_FALSE(carries(spoken(PayloadType::InputEvent), client, home));
     EXPECT_TRUE(carries(hello(1), client, home));
     EXPECT_TRUE(carries(hello(2), stranger, home)) << "the host decides";
@@ -95,21 +95,22 @@ TEST_F(FederatedFramesTest, AHelloOpensTheWayToTheHomeRelayAndBack) {
     EXPECT_TRUE(carries(spoken(PayloadType::InputEvent), client, home));
     EXPECT_TRUE(carries(spoken(PayloadType::VideoChunk), home, client));
     EXPECT_FALSE(carries(spoken(PayloadType::InputEvent), stranger, home));
-    EXPECT_FALSE(carries(hello(3), stranger, home)) << "the controller is still there";
+    EXPECT_FALSE(carries(hello(3), stranger, home)) << "the controller is still active";
 
     now += 5s;
     EXPECT_TRUE(carries(spoken(PayloadType::VideoChunk), home, client));
-    EXPECT_TRUE(carries(hello(4), stranger, home)) << "it has crashed, and the host doesn't know it yet";
+    EXPECT_TRUE(carries(hello(4), stranger, home))
+        << "the controller has crashed, and the host hasn't noticed yet";
 }
 
-TEST_F(FederatedFramesTest, ASessionGoesOnAfterARestart) {
+TEST_F(FederatedFramesTest, SessionContinuesAfterARestart) {
     EXPECT_FALSE(carries(spoken(PayloadType::VideoChunk), home, client));
     EXPECT_TRUE(carries(spoken(PayloadType::ControlPing), client, home));
     EXPECT_TRUE(carries(spoken(PayloadType::ControlPing), home, client));
     EXPECT_FALSE(carries(spoken(PayloadType::ControlPing), stranger, home));
 }
 
-TEST_F(FederatedFramesTest, ATunnelTakesTheWayOverUdp) {
+TEST_F(FederatedFramesTest, TunnelTakesPrecedenceOverUdp) {
     EXPECT_TRUE(carries(hello(1), client, home));
     EXPECT_TRUE(carries(host_hello(1), home, client));
     federation.tunnel = true;

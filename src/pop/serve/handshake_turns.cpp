@@ -6,7 +6,7 @@ namespace quillomar::pop {
 namespace {
 
 constexpr Duration kRemembered = 30s;
-constexpr Duration kStillWaits = 1s;  // a controller that waits repeats its ClientHello more often
+constexpr Duration kStillWaits = 1s;  // waiting controllers repeat their ClientHello more often than this
 constexpr std::size_t kMostTurns = 16;
 
 }  // namespace

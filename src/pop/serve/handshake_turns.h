@@ -7,13 +7,13 @@
 
 namespace quillomar::pop {
 
-/// Whose turn it is to shake hands with a host, which does so with one controller at a time. An address that
-/// had its turn and wasn't accepted gives way as long as others wait for theirs.
+/// Decides which controller may perform its handshake with a host, which handles one handshake at a time. An
+/// address that had its turn without success must wait while other addresses are waiting.
 class HandshakeTurns {
  public:
-    /// A controller knocks that has proved its address.
+    /// A controller with a proven address requests a turn.
     void wait(const base::IpAddress& who, Instant now);
-    /// The host answers this one, or had the time to.
+    /// The host has answered this controller, or had enough time for it.
     void take(const base::IpAddress& who, Instant now);
     bool gives_way(const base::IpAddress& who, Instant now) const;
 
@@ -24,8 +24,8 @@ class HandshakeTurns {
     };
     bool had_turn(const base::IpAddress& who, Instant now) const;
 
-    std::vector<Turn> turns_;  // the latest last
-    Instant newcomer_;         // when somebody knocked who hadn't had a turn
+    std::vector<Turn> turns_;  // newest last
+    Instant newcomer_;         // last request of an address that hadn't had a turn
 };
 
 }  // namespace quillomar::pop

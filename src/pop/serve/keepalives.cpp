@@ -50,7 +50,7 @@ bool Keepalives::handle(const HostMessage& message) {
     return true;
 }
 
-/// A host that isn't admitted, and may never be, sends its keepalives all the same.
+/// Hosts that aren't admitted still send keepalives, possibly forever. They are logged only once.
 bool Keepalives::is_old_news(std::uint64_t connection_id) {
     RegisteredHost* host = hosts_.find(connection_id);
     return host && !host->prefix && std::exchange(host->told_of_keepalives, true);

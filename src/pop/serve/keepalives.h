@@ -5,19 +5,18 @@
 
 namespace quillomar::pop {
 
-/// Deals with keepalives, by which registered hosts confirm the address that the relay told them. They get no
-/// answer.
+/// Processes the keepalives with which registered hosts confirm their address. Keepalives aren't answered.
 class Keepalives {
  public:
     Keepalives(const ControlContext& context, RegisteredHosts& hosts) : context_(context), hosts_(hosts) {}
 
-    /// False for a message of another kind.
+    /// Returns false for messages of other types.
     bool handle(const HostMessage& message);
 
  private:
-    /// Empty when the host's route is refreshed; else why not.
+    /// Returns an empty string if the host's route was refreshed, otherwise the reason for the rejection.
     std::string accept(const HostMessage& message, const protocol::RelayKeepalive& keepalive, bool version_3);
-    /// Whether the log needn't tell again that the host's keepalives are refused.
+    /// Returns true if the log has already reported that this host's keepalives are rejected.
     bool is_old_news(std::uint64_t connection_id);
 
     const ControlContext& context_;

@@ -8,7 +8,7 @@
 namespace quillomar::pop {
 namespace {
 
-TEST(NatProbe, TheResponderLimitsEachSource) {
+TEST(NatProbe, ResponderLimitsEachSource) {
     base::UdpSocket server = testing::loopback_socket(), client = testing::loopback_socket();
     const auto address = *server.local_address();
     const auto responder = start_probe_responder(std::move(server));
@@ -24,7 +24,8 @@ TEST(NatProbe, TheResponderLimitsEachSource) {
         EXPECT_EQ(answer->size, 1u);
         EXPECT_EQ(buffer[0], kProbeAnswer);
     }
-    EXPECT_FALSE(client.receive_from(buffer, base::monotonic_now() + 20ms)) << "the source has had its share";
+    EXPECT_FALSE(client.receive_from(buffer, base::monotonic_now() + 20ms))
+        << "the source has reached its limit";
 }
 
 }  // namespace

@@ -14,7 +14,7 @@ namespace {
 
 using protocol::cid_text;
 
-/// Cheap, and true for everything that the control loop has an answer to.
+/// A cheap check. Returns true for all datagrams that the control loop can answer.
 bool may_be_question(ByteView datagram) {
     if (is_probe(datagram)) return true;
     const bool may_be_stun = datagram.size() >= 20 && datagram[0] == 0 && datagram[1] == 1;
@@ -37,8 +37,8 @@ std::string host_text(const RelayTable::Host& host) {
 
 bool Density::pays_to_wait(std::size_t datagrams, Instant now) {
     constexpr Duration kWindow = 5ms;
-    constexpr std::size_t kWorthwhile = 4;  // to gather
-    constexpr std::size_t kEnough = 64;     // at once: more wouldn't make it cheaper
+    constexpr std::size_t kWorthwhile = 4;  // minimum number of datagrams for which waiting pays off
+    constexpr std::size_t kEnough = 64;     // larger batches aren't cheaper per datagram
     counted_ += datagrams;
     if (now - begun_ >= kWindow) {
         dense_ = counted_ * kGathering >= kWorthwhile * (now - begun_);
@@ -115,7 +115,7 @@ void ReceiveLoop::decide(RelayTable& relay, Item& item, Instant now) const {
     if (item.road == Road::Session) {
         item.decision = relay.route(item.frame, item.source, item.verified, now);
         if (item.decision.outcome != RelayOutcome::UnknownConnection || parts_.peers.empty()) return;
-        item.road = Road::Question;  // of another region, maybe
+        item.road = Road::Question;  // possibly of another region
         if (is_peer(item.source)) item.sender = Sender::Relay;
     } else if (item.road == Road::HostMessage) {
         const auto host = relay.host(item.frame.header.connection_id);
@@ -139,7 +139,7 @@ void ReceiveLoop::dispatch(const Item& item, Instant now) {
 }
 
 void ReceiveLoop::pass_on(const Item& item, Instant now) {
-    bool allowed = true;  // what only relays send, the federation bounds
+    bool allowed = true;  // frames that only relays send are limited by the federation
     if (item.sender == Sender::Host)
         allowed = shares_.take_host(item.frame.header.connection_id, item.source.ip, now);
     if (item.sender == Sender::Stranger || item.sender == Sender::Knocking)
@@ -154,14 +154,14 @@ bool ReceiveLoop::is_peer(const base::SocketAddress& source) const {
     return std::find(parts_.peers.begin(), parts_.peers.end(), source) != parts_.peers.end();
 }
 
-/// The host that the frame belongs to; it was there a moment ago.
+/// Returns the host that the frame belongs to. The lookup has succeeded before.
 RelayTable::Host ReceiveLoop::host_of(const Item& item) const {
     return parts_.relay
         .read([&](const RelayTable& relay) { return relay.host(item.frame.header.connection_id); })
         .value_or(RelayTable::Host());
 }
 
-/// How a controller comes to its place beside the host.
+/// Logs how a controller is assigned to a host.
 void ReceiveLoop::log_handshake(const Item& item) const {
     const protocol::FrameHeader& header = item.frame.header;
     if (header.is(protocol::PayloadType::HsHelloRetryCookie)) {

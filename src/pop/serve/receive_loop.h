@@ -8,7 +8,7 @@
 #include "pop/serve/session_reports.h"
 #include "pop/serve/shutdown.h"
 
-/// How a datagram travels through the relay
+/// The path of a datagram through the relay
 ///
 ///                        the UDP socket
 ///                              |
@@ -22,34 +22,35 @@
 ///                  |                       |
 ///         the peer's address          ControlLoop      a thread of its own: checks and signs
 ///
-/// A frame of a session is looked up once, by the connection id in its header, and leaves in the same batch
-/// in which it came, unchanged. Nothing is copied, allocated or parsed for it.
+/// For a frame of a session, the relay looks up the connection id in the header once, and sends the datagram
+/// unchanged in the same batch in which it arrived. Nothing is copied, allocated or parsed for it.
 ///
-/// Everything else is copied to the control loop, which owns what the relay knows of its hosts:
+/// All other datagrams are copied to the control loop, which owns the data about hosts:
 ///
-///   - Registrations: a host enters the RelayTable with the address that it registered from, and the
-///     HostBindings, where the TCP relay looks it up. A host of version 4 or 5 enters when its account's
-///     trust reader has admitted it (Admission).
-///   - Keepalives: the host has received at that address what the relay told it.
-///   - Rendezvous: a controller asks for a host by its id. The answer tells where the host is and where this
-///     relay is; the host is told to open its NAT. A host of another region is asked for there (Federation).
-///   - NAT probes and the messages of other relays.
-///   - AddressProofs: whoever has shown its address isn't drowned by forged questions.
+/// - Registrations: The address of a host is added to the RelayTable, and its rules to the HostBindings,
+///   where the TCP relay looks them up. Hosts of version 4 and 5 must first be admitted by their account's
+///   trust reader (Admission).
+/// - Keepalives: The host confirms the address that the relay has reported to it.
+/// - Rendezvous: A controller requests a host by its id. The answer contains the addresses of the host and of
+///   this relay, and the host is asked to open its NAT. Hosts in other regions are requested there
+///   (Federation).
+/// - NAT probes, and the messages of other relays.
+/// - AddressProofs: Controllers that have proved their address take precedence over forged requests.
 ///
-/// The first frame of a controller that comes over UDP is its ClientHello; RelayTable tells how it gets its
-/// place beside the host. Controllers that come over TCP never pass here.
+/// The first frame of a controller over UDP is its ClientHello. RelayTable explains how the controller is
+/// assigned to the host. Controllers over TCP don't use this loop.
 ///
-/// The two loops share the RelayTable, which is locked once for each batch. So no flood of forged
-/// registrations, each of which costs a signature check, takes time from sessions.
+/// Both loops share the RelayTable, which is locked once per batch. So a flood of forged registrations, each
+/// of which requires a signature check, doesn't slow down sessions.
 namespace quillomar::pop {
 
-/// Tells whether datagrams follow each other so closely that the loop had better let some gather: each of its
-/// turns costs the system as much as carrying a datagram.
+/// Measures how quickly datagrams arrive, to decide whether the loop should wait for more of them. Each
+/// iteration costs the system as much as forwarding a datagram.
 class Density {
  public:
-    static constexpr Duration kGathering = 1ms;  ///< nobody notices it
+    static constexpr Duration kGathering = 1ms;  ///< too short to be noticeable
 
-    /// So many have just come.
+    /// Counts the datagrams that have just arrived. Returns true if the loop should wait for more.
     bool pays_to_wait(std::size_t datagrams, Instant now);
 
  private:
@@ -66,25 +67,26 @@ class ReceiveLoop {
         const ClientGrants& grants;
         ControlInbox& control;
         TrafficCounters& traffic;
-        std::vector<base::SocketAddress> peers;  ///< the relays of other regions
+        std::vector<base::SocketAddress> peers;  ///< relays of other regions
         bool debug = false;
     };
     explicit ReceiveLoop(const Parts& parts);
 
-    /// Until the end; fails with what is wrong with the socket.
+    /// Blocks until `end` is requested. Returns an error if the socket fails.
     Outcome<std::string> run(const Shutdown& end);
 
  private:
-    /// So many that a busy relay finds several datagrams of each session among them, which then leave as one.
+    /// Large enough that a busy relay receives several datagrams of each session per batch, and can send them
+    /// together.
     static constexpr std::size_t kBatch = 1024;
 
     enum class Road { Session, HostMessage, Question, Nowhere };
     struct Item {
         Road road = Road::Nowhere;
         ByteView datagram;
-        RelayedFrame frame;  ///< of a session or a host
+        RelayedFrame frame;  ///< frame of a session or a host
         base::SocketAddress source;
-        bool verified = false;  ///< a controller that has proved its address
+        bool verified = false;  ///< the controller has proved its address
         Sender sender = Sender::Stranger;
         RelayDecision decision;
     };

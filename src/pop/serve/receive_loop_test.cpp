@@ -5,7 +5,7 @@
 namespace quillomar::pop {
 namespace {
 
-TEST(Density, OnlyABusyRelayLetsDatagramsGather) {
+TEST(Density, OnlyABusyRelayWaitsForMoreDatagrams) {
     struct Case {
         Duration apart;
         std::size_t at_once;
@@ -19,7 +19,7 @@ TEST(Density, OnlyABusyRelayLetsDatagramsGather) {
         EXPECT_EQ(waits, c.waits) << c.at_once << " each " << c.apart / 1us << " us";
         now += 1s;
         density.pays_to_wait(1, now);
-        EXPECT_FALSE(density.pays_to_wait(1, now)) << "it is quiet again";
+        EXPECT_FALSE(density.pays_to_wait(1, now)) << "there is little traffic again";
     }
 }
 

@@ -59,7 +59,7 @@ class RegionsTest : public ::testing::Test {
         const auto answer = client_.receive_from(buffer, base::monotonic_now() + patience);
         return answer ? std::string(text_of(ByteView(buffer).first(answer->size))) : "";
     }
-    /// Asks the entry relay until the answer begins like this.
+    /// Repeats a request to the entry relay until the answer begins like this.
     static std::string ask_until(const std::string& beginning, const std::function<std::string()>& ask) {
         std::string answer;
         EXPECT_TRUE(testing::comes_true(beginning, [&] {
@@ -77,7 +77,8 @@ class RegionsTest : public ::testing::Test {
         return protocol::parse_fed_reply(bytes_of(federated_reply),
                                          {pop_key, base::unix_time_us(), binding_});
     }
-    /// What the home relay lets the entry relay answer to a controller that has shown its address.
+    /// Returns the entry relay's answer to a controller that has proved its address, after the home relay has
+    /// agreed.
     std::string federated_rendezvous() {
         protocol::ZqRv1FedRequestV2 request;
         request.connection_id = host_.connection_id;
@@ -97,11 +98,12 @@ class RegionsTest : public ::testing::Test {
         });
     }
 
-    /// The host and the controller, each at the relay of its region.
+    /// The host and the controller, each connected to the relay of its region.
     struct Session {
         TcpPeer host, controller;
     };
-    /// The host's leg, once its relay knows of it: nobody is let through to a host that isn't there.
+    /// Connects the host and waits until its relay has registered the connection. Before that, controllers
+    /// are rejected.
     TcpPeer attach_host() const {
         const TcpPeer replaced(home_->tcp_address());
         replaced.send(host_.tcp_attach(hk_.name(), kAdvertised));
@@ -117,7 +119,7 @@ class RegionsTest : public ::testing::Test {
         controller.send(prove(reply.value()));
         return {std::move(host), std::move(controller)};
     }
-    /// Breaks the connection between the relays, which both run in this process.
+    /// Interrupts the connection between the relays, which both run in this process.
     void cut_tunnels() const {
         for (int fd = 3; fd < 1024; ++fd) {
             base::NativeAddress peer;
@@ -127,7 +129,7 @@ class RegionsTest : public ::testing::Test {
             }
         }
     }
-    /// The first frame of the controller's leg.
+    /// Returns the first frame of the controller's TCP connection.
     Bytes prove(const protocol::FederatedReply& reply) const {
         protocol::TcpClientAuthorization authorization;
         authorization.controller_public_key = controller_.public_key;
@@ -146,11 +148,11 @@ class RegionsTest : public ::testing::Test {
     testing::FakeHost host_{1};
     const transport::DeviceIdentity controller_ = testing::identity_of(testing::seed(2));
     const base::UdpSocket client_ = testing::loopback_socket();
-    protocol::RendezvousV2Binding binding_;  ///< of the last federated request
+    protocol::RendezvousV2Binding binding_;  ///< binding of the last federated request
     std::optional<RunningRelay> entry_, home_;
 };
 
-TEST_F(RegionsTest, AControllerFindsAHostOfAnotherRegionAlsoAfterARestart) {
+TEST_F(RegionsTest, FindsAHostOfAnotherRegionEvenAfterARestart) {
     register_host();
     EXPECT_THAT(rendezvous(), HasSubstr(" tcp_required=1 region=HK "));
     EXPECT_THAT(federated_rendezvous(), HasSubstr(" home_region=HK home_tcp_addr=8.8.8.8:21230 "));
@@ -166,7 +168,7 @@ TEST_F(RegionsTest, AControllerFindsAHostOfAnotherRegionAlsoAfterARestart) {
     EXPECT_THAT(federated_rendezvous(), StartsWith("ZQ-RV1 FED-REPLY"));
 }
 
-TEST_F(RegionsTest, ASessionGoesThroughBothRelaysForAsLongAsTheyAreConnected) {
+TEST_F(RegionsTest, SessionUsesBothRelaysWhileTheyAreConnected) {
     register_host();
     const Session cut = join();
     EXPECT_TRUE(shake_hands(cut.host, cut.controller));

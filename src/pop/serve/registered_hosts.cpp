@@ -68,14 +68,14 @@ bool RegisteredHosts::enter_route(std::uint64_t connection_id, const base::Socke
     const auto known = context_.relay.read([&](const RelayTable& relay) {
         return std::pair(relay.host(connection_id).has_value(), relay.size());
     });
-    // One network gets no more than a quarter of the places, once they are half taken.
+    // If the table is at least half full, a single network gets up to a quarter of the entries.
     const bool crowded = known.second >= limit / 2 &&
                          routed_.of(source_prefix(source.ip)) >= std::max<std::size_t>(limit / 4, 1);
     if (!known.first && crowded) return false;
     return context_.relay.change(enter) || (make_room() && context_.relay.change(enter));
 }
 
-/// Anybody can make up hosts and the addresses that they register from. They go when others need the room.
+/// Removes a host whose address isn't proven. Any sender can forge hosts and their addresses.
 bool RegisteredHosts::make_room() {
     while (!unproven_.empty()) {
         const std::uint64_t oldest = unproven_.front();
@@ -98,7 +98,7 @@ void RegisteredHosts::note_unproven(std::uint64_t connection_id) {
     unproven_.push_back(connection_id);
 }
 
-// Hosts that can only be looked for
+// Hosts that are only known for rendezvous
 
 void RegisteredHosts::enter_for_rendezvous(std::uint64_t connection_id,
                                            const protocol::HostRegistration& registration,
@@ -152,7 +152,7 @@ void RegisteredHosts::prune_expired(Instant now) {
     for (const std::uint64_t connection_id : rendezvous_.prune_expired(now)) depublish(connection_id);
 }
 
-// The address echo
+// The echo of the host's address
 
 bool RegisteredHosts::send_echo(std::uint64_t connection_id, const base::SocketAddress& observed,
                                 std::uint64_t sequence) {

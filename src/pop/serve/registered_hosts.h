@@ -8,44 +8,45 @@
 
 namespace quillomar::pop {
 
-/// What the control loop knows of a host beside its route.
+/// The control loop's data about a host, except for its route.
 struct RegisteredHost {
     std::string host_id;
     crypto::Ed25519PublicKey key{};
-    std::optional<base::SocketAddress> echoed;  ///< what the host was told of its address
-    std::optional<base::SocketAddress> live;    ///< where it has received that
-    std::optional<base::SocketAddress> lan;     ///< how others in its network reach it
-    std::uint64_t keepalive_us = 0;             ///< the time of its last keepalive
-    std::optional<std::uint64_t> prefix;        ///< of its network, when it has a route
+    std::optional<base::SocketAddress> echoed;  ///< address that was reported to the host
+    std::optional<base::SocketAddress> live;    ///< address at which the host has received that report
+    std::optional<base::SocketAddress> lan;     ///< address in the host's local network
+    std::uint64_t keepalive_us = 0;             ///< timestamp of the last keepalive
+    std::optional<std::uint64_t> prefix;  ///< prefix of the host's network; std::nullopt without a route
 
-    /// Whether the log has yet to say that the host is registered from here: it registers three times a
-    /// minute.
+    /// Returns true if the log hasn't reported this address for the host yet. Hosts register three times per
+    /// minute, and repeated registrations aren't logged.
     bool is_news(const base::SocketAddress& source) const { return !prefix || echoed != source; }
 
-    // What the log has said of a host without a route, and needn't repeat.
+    // Messages that were already logged for a host without a route
     bool told_of_keepalives = false;
     bool told_of_admission = false;
 };
 
-/// The registered hosts: those that the relay carries frames for, and those that can only be looked for.
+/// The registered hosts: those for which the relay forwards frames, and those that are only known for
+/// rendezvous.
 ///
-/// A host is in all tables of the server that concern it, or in none.
+/// Keeps all tables of the server that refer to hosts consistent.
 class RegisteredHosts : public HostPublisher {
  public:
     explicit RegisteredHosts(const ControlContext& context)
         : context_(context), rendezvous_(context.settings.growth()) {}
 
     RegisteredHost* find(std::uint64_t connection_id);
-    /// Where the host registered from, whichever kind it is.
+    /// Returns the address from which the host has registered, with or without a route.
     std::optional<base::SocketAddress> address(std::uint64_t connection_id) const;
 
-    /// Makes a host reachable, or refreshes it; false when there is no room for it.
+    /// Adds a host with a route, or refreshes it. Returns false if the table is full.
     bool enter(std::uint64_t connection_id, const protocol::HostRegistration& registration,
                AttachRegime regime, const base::SocketAddress& source, Instant now);
-    /// Lets controllers look for a host that nobody vouches for yet.
+    /// Adds a host that isn't admitted yet, so that controllers can request its address.
     void enter_for_rendezvous(std::uint64_t connection_id, const protocol::HostRegistration& registration,
                               const base::SocketAddress& source, Instant now);
-    /// Tells a host which address the relay sees, in a frame with this sequence number.
+    /// Reports to a host the address that the relay sees, in a frame with this sequence number.
     bool send_echo(std::uint64_t connection_id, const base::SocketAddress& observed, std::uint64_t sequence);
 
     // HostPublisher
@@ -67,8 +68,8 @@ class RegisteredHosts : public HostPublisher {
     const ControlContext& context_;
     std::unordered_map<std::uint64_t, RegisteredHost, KeyedHash> hosts_;
     RendezvousTable rendezvous_;
-    Tally<std::uint64_t> routed_;         // the hosts of each network that have a route
-    std::deque<std::uint64_t> unproven_;  // hosts that may never have received anything, the oldest first
+    Tally<std::uint64_t> routed_;         // number of hosts with a route, per network
+    std::deque<std::uint64_t> unproven_;  // hosts whose address isn't proven, oldest first
 };
 
 }  // namespace quillomar::pop

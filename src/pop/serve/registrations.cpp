@@ -29,7 +29,7 @@ bool signed_by_host(const protocol::HostRegistration& registration, ByteView pre
         .has_value();
 }
 
-/// What a strict relay finds wrong with the controllers that a host names itself.
+/// Checks the list of controllers that a host has sent itself. Used in strict mode only.
 std::string_view check_trust_anchors(const protocol::RelayRegistration& registration) {
     const auto& keys = registration.trusted_controller_keys;
     if (!registration.version_3) return "wire_version_v2_no_trust_anchor";
@@ -55,7 +55,7 @@ bool Registrations::handle(const HostMessage& message) {
     return true;
 }
 
-// Versions 2 and 3: the host speaks for itself
+// Versions 2 and 3: authenticated only by the host's own key
 
 void Registrations::handle_v2_v3(const HostMessage& message) {
     const std::string from = message.source.text();
@@ -116,7 +116,7 @@ void Registrations::handle_v2_v3(const HostMessage& message) {
         message.source.ip.text());
 }
 
-// Version 4: the account speaks for the host
+// Version 4: authenticated by the account
 
 void Registrations::handle_v4(const HostMessage& message) {
     const std::string from = message.source.text();
@@ -159,7 +159,7 @@ void Registrations::handle_v4(const HostMessage& message) {
     }
 }
 
-// Version 5: first the address, then the host, then the account
+// Version 5: checks the address first, then the host, then the account
 
 void Registrations::handle_v5(const HostMessage& message) {
     if (context_.settings.cookie_keys.empty()) return;

@@ -6,29 +6,29 @@
 
 namespace quillomar::pop {
 
-/// A message of a host as the control loop got it.
+/// A message of a host, as the control loop has received it.
 struct HostMessage {
-    std::uint64_t connection_id;  ///< the frame's
+    std::uint64_t connection_id;  ///< connection id of the frame
     std::uint64_t sequence;
     ByteView payload;
     base::SocketAddress source;
     Instant now;
-    std::uint64_t now_us;  ///< the wall clock
+    std::uint64_t now_us;  ///< system clock
 };
 
-/// Deals with the registrations of hosts, in all the versions that hosts still speak.
+/// Processes the registrations of hosts, in all supported versions.
 class Registrations {
  public:
     Registrations(const ControlContext& context, RegisteredHosts& hosts);
 
-    /// False for a message of another kind.
+    /// Returns false for messages of other types.
     bool handle(const HostMessage& message);
 
  private:
     void handle_v2_v3(const HostMessage& message);
     void handle_v4(const HostMessage& message);
     void handle_v5(const HostMessage& message);
-    /// What a version 5 host whose address and signature are proven is told.
+    /// Returns the answer for a host of version 5 whose address and signature are verified.
     protocol::RegStatusCode admit_v5(const HostMessage& message,
                                      const protocol::RegistrationV5& registration);
     bool knows_cookie(const HostMessage& message, const protocol::RegistrationV5& registration) const;

@@ -10,18 +10,20 @@ namespace {
 
 using protocol::PayloadType;
 
-constexpr Duration kHostLifetime = 180s;      // without a registration or a keepalive
-constexpr Duration kClientSilence = 30s;      // after which its place is free
-constexpr Duration kClientAway = 5s;          // after which the host may take a device of its account instead
-constexpr Duration kHandshakeTime = 2s;       // for which a controller has the place before it is accepted
-constexpr Duration kHostPause = 1500ms;       // a host speaks twice a second while a session runs,
-constexpr Duration kClientPause = 3s;         // and its controller answers once a second
-constexpr Duration kTimeToPing = 1500ms;      // a controller that sees nothing does so once a second
-constexpr Duration kLastWords = 500ms;        // what is still on its way after a goodbye
-constexpr Duration kCandidateLifetime = 30s;  // from the first ClientHello
+constexpr Duration kHostLifetime = 180s;  // without registration or keepalive
+constexpr Duration kClientSilence = 30s;  // time without frames after which another controller can replace it
+// time without frames after which the host may accept another device of its account
+constexpr Duration kClientAway = 5s;
+// time for which a controller is assigned before the host has accepted it
+constexpr Duration kHandshakeTime = 2s;
+constexpr Duration kHostPause = 1500ms;   // hosts send at least twice per second during a session
+constexpr Duration kClientPause = 3s;     // controllers answer at least once per second
+constexpr Duration kTimeToPing = 1500ms;  // controllers that receive nothing send a ping once per second
+constexpr Duration kLastWords = 500ms;  // maximum delay of frames that were sent before the end of a session
+constexpr Duration kCandidateLifetime = 30s;  // since the first ClientHello
 constexpr std::size_t kMostCandidates = 8;
 constexpr std::uint8_t kMostMoves = 4;
-constexpr std::uint8_t kMostInASecond = 8;  // ClientHellos of a candidate, and cookies for it
+constexpr std::uint8_t kMostInASecond = 8;  // ClientHellos of a candidate, and cookies for it, per second
 constexpr std::size_t kMostEvents = 65536;
 
 bool is_encrypted(const RelayedFrame& frame) {
@@ -32,7 +34,7 @@ bool ends_handshake(const RelayedFrame& frame) {
     return frame.header.is(PayloadType::HsHostAuth) || frame.header.is(PayloadType::HsFinished);
 }
 
-/// Whether the host has understood what its controller sent.
+/// Returns true if this frame of the host shows that it has decrypted the controller's frames.
 bool answers_session(const RelayedFrame& frame) {
     return is_encrypted(frame) &&
            (frame.header.is(PayloadType::ControlPing) || frame.header.is(PayloadType::InputAck));
@@ -42,7 +44,7 @@ bool says_goodbye(const RelayedFrame& frame) {
     return frame.header.is(PayloadType::ControlClose) && is_encrypted(frame);
 }
 
-/// Whether a frame of the host answers the attempt that this nonce names.
+/// Returns true if this frame of the host answers the attempt with this nonce.
 bool answers(const RelayedFrame& frame, const protocol::CandidateNonce& nonce) {
     constexpr std::string_view kHostHelloTag = "ZQ-HH-v2";
     const ByteView payload = frame.payload();
@@ -207,8 +209,8 @@ RelayDecision RelayTable::from_host(std::uint64_t connection_id, Entry& entry, c
     return {RelayOutcome::Forwarded, entry.client->address};
 }
 
-/// A busy host says so without a nonce. It is heard where only one address asks for it, by the latest
-/// attempt: each has a port of its own.
+/// Forwards the answer of a busy host, which contains no nonce, to the latest attempt. Only possible if all
+/// attempts come from one address, where each attempt uses its own port.
 RelayDecision RelayTable::refuse_candidate(std::vector<Candidate>& candidates, Instant now) {
     Candidate& latest = candidates.back();
     const bool alone = std::ranges::all_of(
@@ -227,7 +229,7 @@ RelayDecision RelayTable::from_stranger(Entry& entry, const RelayedFrame& frame,
     const auto nonce = client_hello_nonce(frame.payload());
     if (!nonce) return {RelayOutcome::NoCandidateNonce, {}};
     if (entry.turns && verified) {
-        // Whoever sends the host what it doesn't answer isn't waited for.
+        // Doesn't wait for a controller whose frames the host hasn't answered.
         const bool unanswered = std::ranges::any_of(entry.candidates, [&](const Candidate& candidate) {
             return candidate.address.ip == source.ip && now - candidate.staged >= kHandshakeTime;
         });
@@ -238,8 +240,8 @@ RelayDecision RelayTable::from_stranger(Entry& entry, const RelayedFrame& frame,
         }
     }
     const bool taken = entry.client && entry.client->keeps_place(source.ip, now);
-    // Whoever has shown his address may hear from the host that it is busy. After a restart the place may be
-    // a stranger's, and this the controller.
+    // A controller that has proved its address may receive the answer that the host is busy. After a restart
+    // of the relay, the assigned controller may be the wrong one, and this one the right one.
     const bool host_decides = taken && (entry.client->accepted || !entry.has_shaken_hands);
     const bool may_ask = !taken || (verified && host_decides && entry.client->asked.take(now));
     const bool gives_way = entry.turns && entry.turns->gives_way(source.ip, now);
@@ -253,8 +255,8 @@ bool RelayTable::goes_on(const Entry& entry, const RelayedFrame& frame, const ba
                          Instant now) {
     if (entry.has_shaken_hands || !is_encrypted(frame)) return false;
     if (!entry.client) return now - entry.spoke_to_nobody < kHostPause;
-    // Somebody else said that it was his session, and the host doesn't answer him. Another port of his
-    // doesn't get the place before the controller does.
+    // Another controller has claimed the running session, but the host hasn't answered it. The claim can't be
+    // repeated from another port of the same address before the real controller had its chance.
     const bool had_his_time = source.subscriber() == entry.client->address.ip.subscriber()
                                   ? now - entry.client->heard >= kClientPause
                                   : now - entry.client->confirmed >= kTimeToPing;
@@ -283,8 +285,8 @@ RelayTable::Candidate* RelayTable::stage(Entry& entry, const protocol::Candidate
     return &candidates.emplace_back(Candidate{nonce, source, verified, now, 0, {now}, {now}});
 }
 
-/// Whoever forges ClientHellos must not keep a controller out: one that has proved its address takes the
-/// place of one that hasn't, and every other one a place of an address that has several.
+/// Removes a candidate, so that forged ClientHellos can't lock out a controller. A controller with a proven
+/// address replaces one without. All others replace a candidate of an address that has several.
 bool RelayTable::make_room(std::vector<Candidate>& candidates, bool verified) {
     const auto crowd = [&](const Candidate& of) {
         return std::count_if(candidates.begin(), candidates.end(), [&](const Candidate& candidate) {
@@ -311,8 +313,8 @@ bool RelayTable::Client::keeps_place(const base::IpAddress& other, Instant now) 
     if (heard - parted < kLastWords) return false;
     if (other != address.ip)
         return now - (accepted ? heard : confirmed) < (accepted ? kClientAway : kHandshakeTime);
-    // It may be the controller itself that begins again, or another one behind the same NAT. Only the first
-    // one's session has stopped.
+    // The ClientHello may come from the same controller, which has restarted, or from another one behind the
+    // same NAT. Only in the first case has the session stopped.
     return accepted && now - heard < kClientPause && now - told < kHostPause;
 }
 
@@ -333,7 +335,7 @@ void RelayTable::confirm(std::uint64_t connection_id, Entry& entry, const base::
                           .answers_from = answers_from,
                           .asked = {}};
     ++sessions_;
-    // An earlier look will find the time of the next one.
+    // An earlier check will schedule the next one.
     if (entry.check > now + kClientSilence) check_at(connection_id, entry, now + kClientSilence);
     report({RelayEventKind::ClientConfirmed, connection_id, client, entry.host});
 }

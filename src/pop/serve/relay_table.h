@@ -17,23 +17,23 @@
 
 namespace quillomar::pop {
 
-/// What becomes of a frame.
+/// The result of routing a frame.
 enum class RelayOutcome {
     Forwarded,
     UnknownConnection,  ///< no host with this connection id is registered here
-    NoRoute,            ///< the host speaks to a controller that isn't there
-    ThirdEndpoint,      ///< a stranger speaks, or a controller for whom there is no place now
-    NoCandidateNonce    ///< a ClientHello that nothing can be recognised by
+    NoRoute,            ///< frame of a host without a controller
+    ThirdEndpoint,      ///< from an unknown sender, or from a controller that can't be assigned now
+    NoCandidateNonce    ///< a ClientHello without an identifying nonce
 };
 DEBUG_ENUM(RelayOutcome, Forwarded, UnknownConnection, NoRoute, ThirdEndpoint, NoCandidateNonce)
 
 struct RelayDecision {
     RelayOutcome outcome = RelayOutcome::Forwarded;
-    base::SocketAddress destination;  ///< when it is forwarded
-    bool of_candidate = false;        ///< to or from a controller that has no place yet
+    base::SocketAddress destination;  ///< set if the frame is forwarded
+    bool of_candidate = false;        ///< sent to or by a controller that isn't assigned yet
 };
 
-/// What happened to the session of a controller's address. The numbers are those of the reports' reasons.
+/// Events in the session of a controller's address. The numbers are the reasons in reports.
 enum class RelayEventKind {
     ClientConfirmed = 0,
     ClientRebind = 1,
@@ -50,55 +50,56 @@ struct RelayEvent {
     std::uint64_t bytes_host_to_client = 0;
     std::uint64_t bytes_client_to_host = 0;
 };
-/// As reports say it.
+/// Returns the reason as it appears in reports.
 std::string_view close_reason(RelayEventKind kind);
 
-/// Where the frames of each connection id go: from the host's address to its controller's and back.
+/// Determines where the frames of each connection id are sent: from the host to its controller, and back.
 ///
-/// A host enters with its registration. A controller is staged with its ClientHello, under the nonce in it,
-/// and takes the one place beside the host when the host's answer carries that nonce: the relay can't tell
-/// who is who, so the host decides. Until the host has authenticated itself to the controller, the place is
-/// only lent.
+/// A host is added when it registers. A controller becomes a candidate with its ClientHello, identified by
+/// the nonce in it. It is assigned to the host when an answer of the host contains this nonce. So the host
+/// decides, because the relay can't identify controllers. Until the host has authenticated itself to the
+/// controller, the assignment is provisional.
 ///
-/// When a host speaks to a controller before anybody has shaken hands with it here, this relay was restarted
-/// in the middle of a session: whoever speaks to the host too gets the place back, and keeps it when the host
-/// answers him.
+/// If a host sends frames of a session before any handshake here, the relay was restarted during the session.
+/// A controller that sends frames to the host is then assigned again, and remains assigned if the host
+/// answers it.
 class RelayTable {
  public:
     explicit RelayTable(std::size_t capacity) : capacity_(capacity) {}
 
-    // Registrations and keepalives.
+    // Registrations and keepalives
 
-    /// Adds a host, or says where it is now. False when there is no room for another one.
+    /// Adds a host, or updates its address. Returns false if the table is full.
     bool enter_host(std::uint64_t connection_id, const base::SocketAddress& address, Instant now);
-    /// The host is still where it registered from; false when it is not, or isn't registered.
+    /// Confirms the host's address. Returns false if the host isn't registered, or has registered from
+    /// another address.
     bool refresh_live(std::uint64_t connection_id, const base::SocketAddress& live, Instant now);
-    /// True when there was something to remove.
+    /// Returns false if there was nothing to remove.
     bool remove(std::uint64_t connection_id);
-    /// Removes what is over, and gives the connection ids of the hosts among it.
+    /// Removes expired entries. Returns the connection ids of the removed hosts.
     std::vector<std::uint64_t> prune_expired(Instant now);
     void close_all();
 
     struct Host {
         base::SocketAddress address;
         bool live = false;           ///< a keepalive has confirmed the address
-        std::size_t candidates = 0;  ///< controllers that may get the place beside it
-        bool has_client = false;     ///< one has it
+        std::size_t candidates = 0;  ///< number of controllers that may be assigned
+        bool has_client = false;     ///< a controller is assigned
     };
     std::optional<Host> host(std::uint64_t connection_id) const;
     std::size_t size() const { return hosts_.size(); }
     std::size_t sessions() const { return sessions_; }
 
-    // Frames.
+    // Frames
 
-    /// `verified_client`: the sender of a ClientHello has shown that it receives at its address.
+    /// `verified_client` is true if the sender of a ClientHello has proved its address.
     RelayDecision route(const RelayedFrame& frame, const base::SocketAddress& source, bool verified_client,
                         Instant now);
-    /// What happened since the last call.
+    /// Returns the events since the last call.
     std::vector<RelayEvent> take_events() { return std::exchange(events_, {}); }
 
  private:
-    /// So many frames of one kind in a second.
+    /// Limits the number of frames of one type per second.
     struct Rate {
         Instant since;
         std::uint8_t passed = 0;
@@ -110,7 +111,7 @@ class RelayTable {
         base::SocketAddress address;
         bool verified;
         Instant staged;
-        std::uint8_t moves = 0;  ///< how often its port has changed
+        std::uint8_t moves = 0;  ///< number of times its port has changed
         Rate hellos;
         Rate cookies;
     };
@@ -118,27 +119,29 @@ class RelayTable {
         base::SocketAddress address;
         Instant confirmed;
         Instant heard;
-        Instant told;           ///< when the host spoke to it last
-        Instant parted;         ///< when one of the two said goodbye
-        Instant answers_from;   ///< before that the host may still answer somebody else
-        bool accepted = false;  ///< the host has authenticated itself to it, or answers what it says
-        Rate asked;             ///< whether the host has time for somebody else
+        Instant told;          ///< time of the last frame from the host
+        Instant parted;        ///< time at which either side has ended the session
+        Instant answers_from;  ///< until then, the host's answers may belong to another controller
+        /// the host has authenticated itself to the controller, or answers its frames
+        bool accepted = false;
+        Rate asked;  ///< limits how often other controllers may reach the host
         std::uint64_t bytes_to_client = 0;
         std::uint64_t bytes_to_host = 0;
 
-        /// Against a ClientHello from another address.
+        /// Returns true if the controller remains assigned when another address sends a ClientHello.
         bool keeps_place(const base::IpAddress& other, Instant now) const;
     };
     struct Entry {
         base::SocketAddress host;
         bool live = false;
         Instant refreshed;
-        Instant check;  ///< when prune_expired() looks at it again
+        Instant check;  ///< time of the next check in prune_expired()
         std::optional<Client> client;
         std::vector<Candidate> candidates;
-        std::unique_ptr<HandshakeTurns> turns;  ///< while none of several controllers is accepted
+        /// set while several controllers compete and none is accepted
+        std::unique_ptr<HandshakeTurns> turns;
         bool has_shaken_hands = false;
-        Instant spoke_to_nobody;  ///< within a session
+        Instant spoke_to_nobody;  ///< last frame of a session that had no controller
     };
     struct Check {
         Instant when;
@@ -153,10 +156,10 @@ class RelayTable {
     RelayDecision from_stranger(Entry& entry, const RelayedFrame& frame, const base::SocketAddress& source,
                                 bool verified, Instant now);
     RelayDecision from_client(Entry& entry, const RelayedFrame& frame, Instant now);
-    /// Whether the sender's session has been running since before a restart.
+    /// Returns true if the sender's session has been running since before a restart of the relay.
     static bool goes_on(const Entry& entry, const RelayedFrame& frame, const base::IpAddress& source,
                         Instant now);
-    /// The candidate that this ClientHello belongs to; none when there is no place for it.
+    /// Returns the candidate that this ClientHello belongs to, or nullptr if there are too many.
     static Candidate* stage(Entry& entry, const protocol::CandidateNonce& nonce,
                             const base::SocketAddress& source, bool verified, Instant now);
     static bool make_room(std::vector<Candidate>& candidates, bool verified);

@@ -46,11 +46,11 @@ class RelayTableTest : public ::testing::Test {
         return table_.route({protocol::FrameHeader::decode(datagram).value(), datagram}, source, verified,
                             now_);
     }
-    /// A frame of a running session.
+    /// Sends a frame of a running session.
     RelayDecision speak(const base::SocketAddress& source, PayloadType type = PayloadType::VideoChunk) {
         return send(source, type, {}, false, kCid, Frame::kFlagEncrypted);
     }
-    /// Says "dropped" or where the frame goes.
+    /// Returns "dropped", or the destination of the frame.
     std::string goes(const RelayDecision& decision) {
         return decision.outcome == RelayOutcome::Forwarded ? decision.destination.text() : "dropped";
     }
@@ -71,7 +71,7 @@ class RelayTableTest : public ::testing::Test {
     Instant now_ = Instant() + 1h;
 };
 
-TEST_F(RelayTableTest, TheHostDecidesWhichControllerItsFramesGoTo) {
+TEST_F(RelayTableTest, HostSelectsTheControllerByItsAnswer) {
     EXPECT_EQ(send(kClient, PayloadType::HsClientHello, hello(1)).outcome, RelayOutcome::UnknownConnection);
     ASSERT_TRUE(table_.enter_host(kCid, kHost, now_));
 
@@ -88,7 +88,7 @@ TEST_F(RelayTableTest, TheHostDecidesWhichControllerItsFramesGoTo) {
     EXPECT_EQ(send(kClient, PayloadType::InputEvent).outcome, RelayOutcome::ThirdEndpoint);
 }
 
-TEST_F(RelayTableTest, AnAnswerInChunksConfirmsToo) {
+TEST_F(RelayTableTest, ChunkedAnswerConfirmsTheController) {
     table_.enter_host(kCid, kHost, now_);
     send(kClient, PayloadType::HsClientHello, hello(1));
     Bytes chunk(100, 9);
@@ -98,7 +98,7 @@ TEST_F(RelayTableTest, AnAnswerInChunksConfirmsToo) {
     EXPECT_EQ(goes(send(kHost, PayloadType::HsChunk, Bytes(100, 9))), kClient.text());
 }
 
-TEST_F(RelayTableTest, CookiesReachEachCandidateButNotInFloods) {
+TEST_F(RelayTableTest, CookiesReachEachCandidateAtALimitedRate) {
     table_.enter_host(kCid, kHost, now_);
     send(kClient, PayloadType::HsClientHello, hello(1));
     const Bytes retry = protocol::encode_hello_retry_v2(nonce(1), {}, Bytes(64)).value();
@@ -115,7 +115,7 @@ TEST_F(RelayTableTest, CookiesReachEachCandidateButNotInFloods) {
     EXPECT_EQ(send(kClient, PayloadType::HsClientHello, hello(1)).outcome, RelayOutcome::ThirdEndpoint);
 }
 
-TEST_F(RelayTableTest, AnAcceptedControllerKeepsItsPlaceWhileItSpeaks) {
+TEST_F(RelayTableTest, AcceptedControllerKeepsItsSlotWhileItSends) {
     table_.enter_host(kCid, kHost, now_);
     connect(kClient);
     const auto other = address("203.0.113.9:5000");
@@ -127,12 +127,12 @@ TEST_F(RelayTableTest, AnAcceptedControllerKeepsItsPlaceWhileItSpeaks) {
     EXPECT_THAT(closings(), ElementsAre("client_rebind"));
     now_ += 5s;
     EXPECT_EQ(goes(send(other, PayloadType::HsClientHello, hello(4))), kHost.text());
-    EXPECT_EQ(goes(speak(kHost)), again.text()) << "until the host takes the other one";
+    EXPECT_EQ(goes(speak(kHost)), again.text()) << "until the host accepts the other controller";
     connect(other, 4);
     EXPECT_THAT(closings(), ElementsAre("client_slot_reclaimed"));
 }
 
-TEST_F(RelayTableTest, ARunningSessionKeepsItsPlaceFromANeighbourBehindItsAddress) {
+TEST_F(RelayTableTest, ControllerOfTheSameAddressCantTakeOverASession) {
     const base::SocketAddress neighbour{kClient.ip, 4001};
     table_.enter_host(kCid, kHost, now_);
     send(kClient, PayloadType::HsClientHello, hello(1));
@@ -153,15 +153,15 @@ TEST_F(RelayTableTest, ARunningSessionKeepsItsPlaceFromANeighbourBehindItsAddres
     EXPECT_EQ(send(neighbour, PayloadType::HsClientHello, hello(3)).outcome, RelayOutcome::ThirdEndpoint);
     EXPECT_THAT(closings(), ElementsAre());
 
-    speak(false, true);  // the controller was killed, and begins again
+    speak(false, true);  // the controller was killed and connects again
     connect(neighbour, 4);
     speak(true, true);
-    now_ += 1500ms;  // it has said goodbye
+    now_ += 1500ms;  // the controller has ended the session
     connect(kClient, 5);
     EXPECT_THAT(closings(), ElementsAre("client_rebind", "client_rebind"));
 }
 
-TEST_F(RelayTableTest, WhoDoesntCompleteTheHandshakeLosesThePlace) {
+TEST_F(RelayTableTest, IncompleteHandshakeLosesTheSlot) {
     table_.enter_host(kCid, kHost, now_);
     send(kClient, PayloadType::HsClientHello, hello(1));
     send(kHost, PayloadType::HsHostHello, host_hello(1));
@@ -171,27 +171,28 @@ TEST_F(RelayTableTest, WhoDoesntCompleteTheHandshakeLosesThePlace) {
     connect(other, 2);
 }
 
-TEST_F(RelayTableTest, WhoHasSaidGoodbyeLeavesThePlace) {
+TEST_F(RelayTableTest, ClosedSessionFreesTheSlot) {
     table_.enter_host(kCid, kHost, now_);
     const base::SocketAddress other = address("203.0.113.9:5000");
     connect(kClient, 1);
     now_ += 5s;
     speak(kHost, PayloadType::ControlClose);
     now_ += 200ms;
-    send(kClient, PayloadType::InputEvent);  // was on its way
+    send(kClient, PayloadType::InputEvent);  // was in flight
     connect(other, 2);
     speak(other, PayloadType::ControlClose);
     now_ += 1s;
-    send(other, PayloadType::InputEvent);  // so the goodbye was a forged one
+    send(other, PayloadType::InputEvent);  // so the end of the session was forged
     EXPECT_EQ(send(kClient, PayloadType::HsClientHello, hello(3)).outcome, RelayOutcome::ThirdEndpoint);
 }
 
-TEST_F(RelayTableTest, ASessionGoesOnAfterARestart) {
+TEST_F(RelayTableTest, SessionContinuesAfterARestart) {
     const base::SocketAddress stranger = address("203.0.113.9:5000");
     table_.enter_host(kCid, kHost, now_);
     EXPECT_EQ(goes(speak(kClient)), "dropped") << "the host has no session";
     EXPECT_EQ(goes(speak(kHost)), "dropped");
-    EXPECT_EQ(goes(send(kClient, PayloadType::HsClientAuth)), "dropped") << "that isn't part of one";
+    EXPECT_EQ(goes(send(kClient, PayloadType::HsClientAuth)), "dropped")
+        << "a ClientAuth isn't part of a session";
     EXPECT_EQ(goes(speak(stranger)), kHost.text());
     EXPECT_EQ(goes(speak(kClient)), "dropped");
     for (int i = 0; i < 3; ++i) {
@@ -199,8 +200,8 @@ TEST_F(RelayTableTest, ASessionGoesOnAfterARestart) {
         EXPECT_EQ(goes(speak(stranger)), kHost.text());
         EXPECT_EQ(goes(speak(kHost)), stranger.text());
     }
-    EXPECT_EQ(goes(speak(kClient)), kHost.text()) << "the host has answered nothing of the stranger's";
-    speak(kHost, PayloadType::InputAck);  // for whom?
+    EXPECT_EQ(goes(speak(kClient)), kHost.text()) << "the host hasn't answered the other sender";
+    speak(kHost, PayloadType::InputAck);  // the receiver is unknown
     now_ += 1500ms;
     speak(kHost);
     EXPECT_EQ(goes(speak(stranger)), kHost.text());
@@ -217,10 +218,10 @@ TEST_F(RelayTableTest, ASessionGoesOnAfterARestart) {
     connect(stranger, 1);
     now_ += 10s;
     speak(kHost);
-    EXPECT_EQ(goes(speak(kClient)), "dropped") << "that session began here";
+    EXPECT_EQ(goes(speak(kClient)), "dropped") << "the relay saw the start of that session";
 }
 
-TEST_F(RelayTableTest, AfterARestartAStrangerWithManyPortsTakesTurnsWithTheController) {
+TEST_F(RelayTableTest, FloodFromManyPortsDoesntBlockRecoveryAfterRestart) {
     table_.enter_host(kCid, kHost, now_);
     speak(kHost);
     bool goes_on = false;
@@ -234,7 +235,7 @@ TEST_F(RelayTableTest, AfterARestartAStrangerWithManyPortsTakesTurnsWithTheContr
     EXPECT_EQ(goes(speak(kHost, PayloadType::ControlPing)), kClient.text());
 }
 
-TEST_F(RelayTableTest, AfterARestartNoStrangerKeepsTheControllerFromBeginningAgain) {
+TEST_F(RelayTableTest, UnknownSenderCantBlockReconnectingAfterRestart) {
     table_.enter_host(kCid, kHost, now_);
     speak(kHost);
     EXPECT_EQ(goes(speak(address("203.0.113.9:5000"))), kHost.text());
@@ -242,7 +243,7 @@ TEST_F(RelayTableTest, AfterARestartNoStrangerKeepsTheControllerFromBeginningAga
     EXPECT_EQ(goes(send(kHost, PayloadType::HsHostHello, host_hello(1))), kClient.text());
 }
 
-TEST_F(RelayTableTest, ABusyHostIsHeardByTheOnlyOneWhoAsks) {
+TEST_F(RelayTableTest, BusyNoticeIsForwardedIfThereIsOneCandidate) {
     table_.enter_host(kCid, kHost, now_);
     EXPECT_EQ(goes(send(kHost, PayloadType::ControlClose)), "dropped");
     send(kClient, PayloadType::HsClientHello, hello(1));
@@ -250,12 +251,13 @@ TEST_F(RelayTableTest, ABusyHostIsHeardByTheOnlyOneWhoAsks) {
     const auto again = address("198.51.100.1:4001");
     send(again, PayloadType::HsClientHello, hello(2));
     EXPECT_EQ(goes(send(kHost, PayloadType::ControlClose)), again.text());
-    EXPECT_EQ(goes(speak(kHost, PayloadType::ControlClose)), "dropped") << "it belongs to a session";
+    EXPECT_EQ(goes(speak(kHost, PayloadType::ControlClose)), "dropped")
+        << "encrypted frames belong to a session";
     send(address("203.0.113.9:5000"), PayloadType::HsClientHello, hello(3));
-    EXPECT_EQ(goes(send(kHost, PayloadType::ControlClose)), "dropped") << "whom does it mean?";
+    EXPECT_EQ(goes(send(kHost, PayloadType::ControlClose)), "dropped") << "ambiguous with two candidates";
 }
 
-TEST_F(RelayTableTest, WhoHasShownHisAddressHearsThatARunningSessionKeepsTheHostBusy) {
+TEST_F(RelayTableTest, VerifiedCandidateLearnsThatTheHostIsBusy) {
     table_.enter_host(kCid, kHost, now_);
     connect(kClient);
     const base::SocketAddress other = address("203.0.113.9:5000");
@@ -270,11 +272,11 @@ TEST_F(RelayTableTest, WhoHasShownHisAddressHearsThatARunningSessionKeepsTheHost
     EXPECT_EQ(passed, 7) << "a flood doesn't disturb the session";
 }
 
-TEST_F(RelayTableTest, OneStrangerAfterTheOtherShakesHands) {
+TEST_F(RelayTableTest, CandidatesTakeTurnsWithTheHandshake) {
     table_.enter_host(kCid, kHost, now_);
     const base::SocketAddress stranger = address("203.0.113.9:5000");
     std::uint8_t number = 10;
-    const auto begin = [&](const base::SocketAddress& who) {  // says where the host's answer goes
+    const auto begin = [&](const base::SocketAddress& who) {  // returns the destination of the host's answer
         send(who, PayloadType::HsClientHello, hello(++number), true);
         return goes(send(kHost, PayloadType::HsHostHello, host_hello(number)));
     };
@@ -288,11 +290,12 @@ TEST_F(RelayTableTest, OneStrangerAfterTheOtherShakesHands) {
     EXPECT_EQ(begin(stranger), stranger.text());
     EXPECT_EQ(begin(kClient), kClient.text());
 
-    now_ += 2s;  // nobody else waits now, so whoever lost his turn to a bad road gets another one
+    // no other controller waits now, so one that lost its turn to a bad connection gets another one
+    now_ += 2s;
     EXPECT_EQ(begin(kClient), kClient.text());
 }
 
-TEST_F(RelayTableTest, NobodyGivesWayToHellosThatTheHostDoesntAnswer) {
+TEST_F(RelayTableTest, UnansweredHellosDontEvictACandidate) {
     table_.enter_host(kCid, kHost, now_);
     send(kClient, PayloadType::HsClientHello, hello(1), true);
     send(kHost, PayloadType::HsHostHello, host_hello(1));  // gets lost
@@ -305,7 +308,7 @@ TEST_F(RelayTableTest, NobodyGivesWayToHellosThatTheHostDoesntAnswer) {
     EXPECT_EQ(goes(send(again, PayloadType::HsClientHello, hello(2), true)), kHost.text());
 }
 
-TEST_F(RelayTableTest, ForgedHellosDontKeepAControllerOut) {
+TEST_F(RelayTableTest, ForgedHellosDontBlockAController) {
     table_.enter_host(kCid, kHost, now_);
     const auto flood = [&](int from) {
         for (int i = from; i < from + 20; ++i) {
@@ -320,7 +323,7 @@ TEST_F(RelayTableTest, ForgedHellosDontKeepAControllerOut) {
     EXPECT_EQ(goes(send(kHost, PayloadType::HsHostHello, host_hello(1))), kClient.text());
 }
 
-TEST_F(RelayTableTest, OneAddressTakesNoMoreThanItsShare) {
+TEST_F(RelayTableTest, OneAddressCantTakeAllSlots) {
     table_.enter_host(kCid, kHost, now_);
     for (std::uint8_t i = 10; i < 30; ++i) {
         send({base::IpAddress::v4(10, 0, 0, 1), i}, PayloadType::HsClientHello, hello(i), true);
@@ -329,7 +332,7 @@ TEST_F(RelayTableTest, OneAddressTakesNoMoreThanItsShare) {
     EXPECT_EQ(goes(send(kHost, PayloadType::HsHostHello, host_hello(1))), kClient.text());
 }
 
-TEST_F(RelayTableTest, ACandidateMovesItsPortFourTimesAtMost) {
+TEST_F(RelayTableTest, CandidateCanChangeItsPortFourTimes) {
     table_.enter_host(kCid, kHost, now_);
     for (std::uint16_t port = 1; port <= 5; ++port) {
         EXPECT_EQ(goes(send({kClient.ip, port}, PayloadType::HsClientHello, hello(1))), kHost.text());
@@ -340,7 +343,7 @@ TEST_F(RelayTableTest, ACandidateMovesItsPortFourTimesAtMost) {
               RelayOutcome::ThirdEndpoint);
 }
 
-TEST_F(RelayTableTest, ASessionGoesOnWhenItsHostMoves) {
+TEST_F(RelayTableTest, SessionContinuesWhenItsHostMoves) {
     table_.enter_host(kCid, kHost, now_);
     connect(kClient);
     send(kClient, PayloadType::InputEvent, Bytes(42));
@@ -360,11 +363,11 @@ TEST_F(RelayTableTest, ASessionGoesOnWhenItsHostMoves) {
     EXPECT_EQ(events[1].kind, RelayEventKind::ClientConfirmed);
 }
 
-TEST_F(RelayTableTest, HostsLeaveWhenNothingIsHeardOfThem) {
+TEST_F(RelayTableTest, SilentHostsExpire) {
     EXPECT_TRUE(table_.enter_host(kCid, kHost, now_));
     EXPECT_TRUE(table_.enter_host(8, kHost, now_));
     EXPECT_FALSE(table_.enter_host(9, kHost, now_)) << "full";
-    EXPECT_TRUE(table_.enter_host(8, kHost, now_)) << "a known host never needs room";
+    EXPECT_TRUE(table_.enter_host(8, kHost, now_)) << "a known host needs no free slot";
     now_ += 179s;
     EXPECT_THAT(table_.prune_expired(now_), ElementsAre());
     EXPECT_TRUE(table_.refresh_live(8, kHost, now_));
@@ -373,7 +376,7 @@ TEST_F(RelayTableTest, HostsLeaveWhenNothingIsHeardOfThem) {
     EXPECT_TRUE(table_.enter_host(9, kHost, now_));
 }
 
-TEST_F(RelayTableTest, ASilentControllerLeavesAndARunningSessionHoldsItsHost) {
+TEST_F(RelayTableTest, SilentControllerExpiresAndSessionKeepsItsHost) {
     table_.enter_host(kCid, kHost, now_);
     now_ += 170s;
     connect(kClient);
@@ -388,7 +391,7 @@ TEST_F(RelayTableTest, ASilentControllerLeavesAndARunningSessionHoldsItsHost) {
     EXPECT_FALSE(table_.remove(kCid));
 }
 
-TEST_F(RelayTableTest, SpoiledFramesDoNoHarm) {
+TEST_F(RelayTableTest, CorruptFramesDoNoHarm) {
     table_.enter_host(kCid, kHost, now_);
     std::vector<Bytes> sound;
     for (auto& [type, payload] : std::vector<std::pair<PayloadType, Bytes>>{

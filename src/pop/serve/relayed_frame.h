@@ -4,12 +4,12 @@
 
 namespace quillomar::pop {
 
-/// A frame on its way through the relay: what its header says, and the datagram that holds it.
+/// A frame that the relay forwards: its header, and the datagram that contains it.
 struct RelayedFrame {
     protocol::FrameHeader header;
     ByteView datagram;
 
-    /// Doesn't look into the extensions, nor ask whether it knows the payload's type: that is for the peers.
+    /// Doesn't parse the extensions and accepts unknown payload types, because only the peers need them.
     static std::expected<RelayedFrame, protocol::ProtocolError> read(ByteView datagram);
 
     ByteView payload() const { return datagram.last(header.payload_len); }

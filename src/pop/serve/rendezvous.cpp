@@ -18,7 +18,7 @@ using protocol::ClientNatType;
 
 std::string error_reply(std::string_view reason) { return fmt::format("ZQ-RV1 ERROR reason={}\n", reason); }
 
-/// Compares in constant time: a cookie must not be found out byte by byte.
+/// Compares in constant time, so that a cookie can't be guessed byte by byte.
 bool same_cookie(std::string_view shown, std::string_view expected) {
     return shown.size() == expected.size() && sodium_memcmp(shown.data(), expected.data(), shown.size()) == 0;
 }
@@ -32,7 +32,7 @@ struct Rendezvous::Question {
     std::uint64_t connection_id = 0;
     std::optional<protocol::RendezvousV2Binding> binding;
 
-    /// How every log line about the decision begins.
+    /// Returns the beginning of all log lines about the decision.
     std::string decision() const {
         return fmt::format("ZQ-RV1 decision host_id={} cid={} from={}", base::printable(request.host_id),
                            cid_text(connection_id), source.text());

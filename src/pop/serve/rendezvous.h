@@ -7,10 +7,11 @@
 
 namespace quillomar::pop {
 
-/// Tells controllers how to reach a host, and hosts that a controller is on its way.
+/// Tells controllers how to reach a host, and notifies hosts of controllers.
 ///
-/// A first answer carries a cookie. A controller that repeats its request with it has shown that it receives
-/// at its address: only then is the host told to open its NAT towards it, and may it come over TCP.
+/// The first answer contains a cookie. By repeating its request with the cookie, a controller proves that it
+/// receives data at its address. Only then is the host asked to open its NAT, and the controller may connect
+/// over TCP.
 class Rendezvous {
  public:
     Rendezvous(const ControlContext& context, RegisteredHosts& hosts) : context_(context), hosts_(hosts) {}
@@ -23,7 +24,7 @@ class Rendezvous {
     std::string reply(const Question& question);
     std::string offer_local(const Question& question, const base::SocketAddress& host_address);
     std::string offer_federated(const Question& question, const protocol::PeerRecord& record);
-    /// Under rv=2 a reply is bound to the request, and to the very host that it names.
+    /// With rv=2, a reply is bound to the request and to the exact host id in it.
     bool bound_to(const Question& question, std::string_view registered_host_id) const;
     void punch(const Question& question, const base::SocketAddress& host_address) const;
 

@@ -12,25 +12,25 @@
 
 namespace quillomar::pop {
 
-/// Hosts that proved their address but aren't admitted by their account: controllers may look for them, and
-/// the relay carries nothing for them. Nobody vouches for them, so there are few, and whoever makes them up
-/// must not keep others out: in a full table the network that has the most loses the one that has been silent
-/// for longest.
+/// Hosts that have proved their address but aren't admitted by their account. Controllers can request their
+/// addresses, but the relay forwards no frames for them. Since anyone can forge such hosts, the table is
+/// small. If it is full, the network with the most entries loses the host that has been silent for the
+/// longest time, so that forged hosts can't lock out others.
 class RendezvousTable {
  public:
-    /// `growth`: how many times the usual number of hosts the relay takes.
+    /// `growth` is the relay's capacity relative to the default number of hosts.
     explicit RendezvousTable(double growth = 1);
 
-    /// Adds a host, or says where it is now. Gives the host that had to make room, if one had.
+    /// Adds a host, or updates its address. Returns the host that was removed to make room, if any.
     std::optional<std::uint64_t> enter(std::uint64_t connection_id, const base::SocketAddress& source,
                                        Instant now);
-    /// Where the host registered from.
+    /// Returns the address from which the host has registered.
     std::optional<base::SocketAddress> find(std::uint64_t connection_id) const;
     void remove(std::uint64_t connection_id);
     std::vector<std::uint64_t> prune_expired(Instant now);
 
  private:
-    using Network = std::list<std::uint64_t>;  // whoever has been silent for longest comes first
+    using Network = std::list<std::uint64_t>;  // ordered by their last registration, oldest first
     struct Entry {
         base::SocketAddress source;
         Instant expires;
@@ -42,7 +42,8 @@ class RendezvousTable {
     const std::size_t most_hosts_;
     std::unordered_map<std::uint64_t, Entry, KeyedHash> hosts_;
     std::unordered_map<std::uint64_t, Network, KeyedHash> networks_;  // by prefix
-    std::set<std::pair<std::size_t, std::uint64_t>> by_size_;         // the same with their sizes
+    // the prefixes, ordered by their number of hosts
+    std::set<std::pair<std::size_t, std::uint64_t>> by_size_;
 };
 
 }  // namespace quillomar::pop

@@ -19,7 +19,7 @@ class RendezvousTableTest : public ::testing::Test {
     RendezvousTable table_;
 };
 
-TEST_F(RendezvousTableTest, NobodyWhoMakesHostsUpKeepsOthersOutOrDrivesThemAway) {
+TEST_F(RendezvousTableTest, ForgedHostsNeitherBlockNorEvictOthers) {
     std::uint64_t made_up = 10'000;
     const auto flood = [&] {
         made_up += 2 * kMost;
@@ -33,18 +33,18 @@ TEST_F(RendezvousTableTest, NobodyWhoMakesHostsUpKeepsOthersOutOrDrivesThemAway)
     for (std::uint64_t cid = 0; cid < 30; ++cid) EXPECT_TRUE(table_.find(cid));
 }
 
-TEST_F(RendezvousTableTest, WhoHasBeenSilentForLongestMakesRoom) {
+TEST_F(RendezvousTableTest, LongestSilentHostIsEvicted) {
     for (std::uint64_t cid = 0; cid < kMost; ++cid) EXPECT_FALSE(enter(cid, 1));
-    EXPECT_FALSE(enter(0, 1)) << "who is in needs no room";
+    EXPECT_FALSE(enter(0, 1)) << "a known host needs no free slot";
     EXPECT_EQ(enter(kMost, 2), 1u);
     EXPECT_FALSE(table_.find(1));
-    EXPECT_FALSE(enter(2, 2)) << "it has moved to another network";
+    EXPECT_FALSE(enter(2, 2)) << "the host has moved to another network";
     table_.remove(3);
     EXPECT_FALSE(enter(kMost + 1, 2));
     EXPECT_EQ(enter(kMost + 2, 2), 4u);
 }
 
-TEST_F(RendezvousTableTest, HostsLeaveAfterThreeMinutes) {
+TEST_F(RendezvousTableTest, HostsExpireAfterThreeMinutes) {
     enter(1, 1);
     now_ += 1s;
     enter(2, 1);
@@ -53,7 +53,7 @@ TEST_F(RendezvousTableTest, HostsLeaveAfterThreeMinutes) {
     EXPECT_TRUE(table_.find(2));
 }
 
-TEST(RendezvousTable, GrowsWithTheRelay) {
+TEST(RendezvousTable, CapacityIsConfigurable) {
     RendezvousTable table(10);
     for (std::uint64_t cid = 0; cid < 10 * kMost; ++cid) EXPECT_FALSE(table.enter(cid, {}, Instant()));
     EXPECT_TRUE(table.enter(10 * kMost, {}, Instant()));

@@ -12,9 +12,9 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr std::size_t kReceiveBuffer = 8 * 1024 * 1024;  // what comes while the loop is busy waits there
+constexpr std::size_t kReceiveBuffer = 8 * 1024 * 1024;  // buffers datagrams while the loop is busy
 
-/// The value, or the error behind the step that it ended.
+/// Returns the value, or an error that begins with the failed step.
 template <typename T>
 std::expected<T, std::string> named(std::string_view step, std::expected<T, base::IoError> result) {
     if (!result) return fail(fmt::format("{}: {}", step, result.error().message()));
@@ -92,7 +92,7 @@ Outcome<std::string> RelayServer::start_probes() {
 
 void RelayServer::join_federation() {
     if (settings_.federation_peers.empty()) return;
-    const base::SocketAddress relay = *settings_.advertised_relay;  // which a relay with peers must have
+    const base::SocketAddress relay = *settings_.advertised_relay;  // always set for relays with peers
     federation_ = std::make_unique<RelayFederation>(
         FederationSettings{settings_.region, relay, settings_.advertised_tcp_relay.value_or(relay),
                            settings_.federation_peers, *settings_.federation_secret, settings_.signing_key},
@@ -138,9 +138,9 @@ Outcome<std::string> RelayServer::run(const Shutdown& shutdown) {
     ReceiveLoop loop(
         {socket_, relay_, grants_, inbox_, traffic_, std::move(peers), settings_.dataplane_debug});
     const auto ended = loop.run(shutdown);
-    control_thread_ = {};  // it closes the sessions
+    control_thread_ = {};  // ends all sessions
     federation_->stop();
-    tcp_.reset();  // so does this
+    tcp_.reset();  // ends all sessions over TCP
     reporter_->shut_down();
     return ended;
 }

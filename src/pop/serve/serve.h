@@ -8,19 +8,19 @@
 
 namespace quillomar::pop {
 
-/// The relay with all its parts and threads.
+/// The relay with all its components and threads.
 class RelayServer {
  public:
-    /// Binds its sockets, and starts every thread but the receive loop.
+    /// Binds the sockets and starts all threads except the receive loop.
     static std::expected<std::unique_ptr<RelayServer>, std::string> start(const ServeSettings& settings);
     ~RelayServer();
 
     const base::SocketAddress& address() const { return address_; }
     const base::SocketAddress& probe_address() const { return probe_address_; }
-    /// Nothing when the TCP relay is off.
+    /// Returns std::nullopt if the TCP relay is turned off.
     const std::optional<base::SocketAddress>& tcp_address() const { return tcp_address_; }
 
-    /// Serves until the shutdown, then ends the sessions and reports that; fails when the socket does.
+    /// Blocks until the shutdown, then ends and reports all sessions. Returns an error if the socket fails.
     Outcome<std::string> run(const Shutdown& shutdown);
 
  private:
@@ -38,7 +38,7 @@ class RelayServer {
     base::SocketAddress probe_address_;
     std::optional<base::SocketAddress> tcp_address_;
 
-    // What the loops and the other threads share.
+    // Shared between the loops and the other threads
     base::Guarded<RelayTable> relay_;
     HostBindings bindings_;
     ClientGrants grants_;
@@ -46,7 +46,7 @@ class RelayServer {
     TrafficCounters traffic_;
     ControlInbox inbox_;
 
-    // The neighbours of the loops. Each of them has a form in which it is off.
+    // The base classes of these components do nothing; they are replaced if the component is turned on.
     std::unique_ptr<Reporter> reporter_ = std::make_unique<Reporter>();
     std::unique_ptr<Federation> federation_ = std::make_unique<Federation>();
     PushedMaterials materials_;

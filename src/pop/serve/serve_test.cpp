@@ -46,7 +46,7 @@ class ServeTest : public ::testing::Test {
     }
     Peer peer() const { return Peer(server_->address()); }
 
-    /// Registers the host, and gives what the relay told it of its address.
+    /// Registers the host and returns the relay's report of its address.
     protocol::ObservedAddrEcho enter(const Peer& peer, const FakeHost& host) {
         peer.send(host.registration("TEST"));
         return protocol::parse_observed_addr_echo(peer.receive_frame().payload).value();
@@ -76,7 +76,7 @@ class ServeTest : public ::testing::Test {
     const crypto::Ed25519PublicKey pop_key_ = crypto::default_suite().ed25519_public_from_secret(secret(1));
 };
 
-TEST_F(ServeTest, AHostRegistersAndAControllerReachesItThroughTheRelay) {
+TEST_F(ServeTest, ControllerReachesARegisteredHostThroughTheRelay) {
     start();
     const FakeHost host(1);
     const Peer at_host = peer(), client = peer();
@@ -99,7 +99,7 @@ TEST_F(ServeTest, AHostRegistersAndAControllerReachesItThroughTheRelay) {
     EXPECT_EQ(at_host.receive_frame().payload, Bytes(10, 6));
 }
 
-TEST_F(ServeTest, WarnsOfEverythingThatKeepsHostsAway) {
+TEST_F(ServeTest, WarnsAboutSettingsThatBlockHosts) {
     const auto warnings = [&] {
         ::testing::internal::CaptureStderr();
         (void)RelayServer::start(settings_).value();
@@ -123,7 +123,7 @@ TEST_F(ServeTest, WarnsOfEverythingThatKeepsHostsAway) {
     start();
 }
 
-TEST_F(ServeTest, ARendezvousTellsBothSidesOnceTheControllerHasProvedItsAddress) {
+TEST_F(ServeTest, RendezvousNotifiesBothSidesOfAVerifiedController) {
     start();
     const FakeHost host(1);
     const Peer at_host = peer(), client = peer();
@@ -140,7 +140,7 @@ TEST_F(ServeTest, ARendezvousTellsBothSidesOnceTheControllerHasProvedItsAddress)
     EXPECT_EQ(first.offer.addr, settings_.advertised_relay);
     EXPECT_EQ(first.offer.host_addr, at_host.address());
     EXPECT_EQ(first.offer.client_addr, client.address());
-    EXPECT_EQ(first.offer.lan_addr, lan) << "both are behind one address";
+    EXPECT_EQ(first.offer.lan_addr, lan) << "both have the same public address";
     EXPECT_FALSE(first.offer.force_relay);
 
     request.source_cookie = first.source_cookie;
@@ -160,7 +160,7 @@ TEST_F(ServeTest, ARendezvousTellsBothSidesOnceTheControllerHasProvedItsAddress)
     EXPECT_EQ(client.ask("ZQ-RV1 REQUEST rv=2 host_id=" + host.id), "ZQ-RV1 ERROR reason=v2_host_mismatch\n");
 }
 
-TEST_F(ServeTest, AHostThatNobodyVouchesForCanBeLookedFor) {
+TEST_F(ServeTest, HostWithoutAdmissionCanBeLookedUp) {
     start();
     const FakeHost host(1);
     const Peer at_host = peer(), elsewhere = peer(), client = peer();
@@ -169,7 +169,7 @@ TEST_F(ServeTest, AHostThatNobodyVouchesForCanBeLookedFor) {
     ASSERT_EQ(challenge.status, RegStatusCode::CookieRequired);
 
     elsewhere.send(host.registration_v5("TEST", challenge.cookie));
-    EXPECT_EQ(status(elsewhere).status, RegStatusCode::CookieRequired) << "the cookie is another address's";
+    EXPECT_EQ(status(elsewhere).status, RegStatusCode::CookieRequired) << "the cookie is for another address";
     at_host.send(host.registration_v5("TEST", challenge.cookie));
     EXPECT_TRUE(protocol::parse_observed_addr_echo(at_host.receive_frame().payload));
     EXPECT_EQ(status(at_host).status, RegStatusCode::MaterialRequired);
@@ -179,10 +179,10 @@ TEST_F(ServeTest, AHostThatNobodyVouchesForCanBeLookedFor) {
     EXPECT_EQ(offer(client, request).offer.host_addr, at_host.address());
     client.send(PayloadType::HsClientHello, host.connection_id,
                 protocol::build_client_hello_v3({}, {}, {}, {}).value());
-    EXPECT_TRUE(at_host.receive(50ms).empty()) << "the relay carries nothing for it";
+    EXPECT_TRUE(at_host.receive(50ms).empty()) << "the relay forwards nothing to this host";
 }
 
-TEST_F(ServeTest, TheLogTellsOnceThatAHostIsNotAdmitted) {
+TEST_F(ServeTest, LogsOnceThatAHostIsntAdmitted) {
     start();
     const FakeHost host(1);
     const Peer at_host = peer();
@@ -199,7 +199,7 @@ TEST_F(ServeTest, TheLogTellsOnceThatAHostIsNotAdmitted) {
     EXPECT_THAT(log, HasSubstr("does not match prior POP echo"));
 }
 
-TEST_F(ServeTest, AHostThatStaysWhereItIsIsNoNews) {
+TEST_F(ServeTest, RepeatedRegistrationsArentLogged) {
     start();
     const FakeHost host(1);
     const Peer at_host = peer();
@@ -217,7 +217,7 @@ TEST_F(ServeTest, AHostThatStaysWhereItIsIsNoNews) {
     }
 }
 
-TEST_F(ServeTest, RefusesWhatIsForgedReplayedOrMeantForAnotherRelay) {
+TEST_F(ServeTest, RejectsForgedReplayedOrMisdirectedMessages) {
     start();
     const FakeHost host(1);
     const Peer stranger = peer();
@@ -260,7 +260,7 @@ TEST_F(ServeTest, AnswersProbesOnBothPorts) {
     }
 }
 
-TEST_F(ServeTest, AFloodOfHostsKeepsNobodyOut) {
+TEST_F(ServeTest, FloodOfHostsDoesntBlockOthers) {
     settings_.host_limit = 8;
     start();
     const FakeHost host(1), late(2);
@@ -277,7 +277,7 @@ TEST_F(ServeTest, AFloodOfHostsKeepsNobodyOut) {
     }
 }
 
-TEST_F(ServeTest, TheAddressOfAnotherRelayGivesNobodyMore) {
+TEST_F(ServeTest, ForgedRelayAddressDoesntRaiseTheLimits) {
     const base::UdpSocket forger = testing::loopback_socket();
     settings_.federation_peers = {{"HK", *forger.local_address()}};
     settings_.federation_secret = secret(3);
@@ -293,18 +293,18 @@ TEST_F(ServeTest, TheAddressOfAnotherRelayGivesNobodyMore) {
         answers += answered(50us);
     }
     while (answered(100ms)) ++answers;
-    const auto seconds = (base::monotonic_now() - begun) / 1s + 2;  // begun ones count as well
+    const auto seconds = (base::monotonic_now() - begun) / 1s + 2;  // includes partial seconds
     EXPECT_LE(answers, seconds * ControlShares::kOfStranger);
 }
 
-TEST_F(ServeTest, ForgedQuestionsDontDrownAControllerThatHasShownItsAddress) {
+TEST_F(ServeTest, ForgedRequestsDontBlockAVerifiedController) {
     start();
     const FakeHost host(1);
     const Peer at_host = peer(), client(server_->address(), "127.8.0.1");
     enter(at_host, host);
     const std::string question = "ZQ-RV1 REQUEST host_id=" + host.id;
     const auto flood = base::Thread::start("flood", [&](const std::stop_token& stop) {
-        std::vector<Peer> forged;  // none asks more than one address may
+        std::vector<Peer> forged;  // no address exceeds its limit
         for (int i = 0; i < 250; ++i)
             forged.emplace_back(server_->address(), fmt::format("127.7.0.{}", i + 1).c_str());
         while (!stop.stop_requested()) {
@@ -331,7 +331,7 @@ TEST_F(ServeTest, ForgedQuestionsDontDrownAControllerThatHasShownItsAddress) {
     }
 }
 
-TEST_F(ServeTest, FloodsDontStopSessionsNorKeepNewcomersOut) {
+TEST_F(ServeTest, FloodsNeitherStopSessionsNorBlockNewOnes) {
     start();
     const FakeHost host(1), late(2), forger(3);
     const Peer at_host = peer(), client(server_->address(), "127.8.0.1");

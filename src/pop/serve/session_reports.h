@@ -6,20 +6,20 @@
 
 namespace quillomar::pop {
 
-/// What the receive loop has seen and sent since the start.
+/// Counters of the receive loop since the start.
 struct TrafficCounters {
     std::atomic<std::uint64_t> bytes_in = 0;
     std::atomic<std::uint64_t> bytes_out = 0;
     std::atomic<std::uint64_t> datagrams_in = 0;
 };
 
-/// Tells the reporting API which sessions the relay carries over UDP, and that it is alive.
+/// Reports the relay's UDP sessions to the reporting API, and sends heartbeats.
 class SessionReports {
  public:
     SessionReports(const ControlContext& context, const TcpCounters& tcp, const TrafficCounters& traffic,
                    Instant now);
 
-    /// Reports what has happened in the relay table since the last call, and the heartbeat when it is due.
+    /// Reports the changes in the relay table since the last call, and sends the heartbeat when it is due.
     void report(Instant now);
 
  private:

@@ -36,7 +36,7 @@ class SessionReportsTest : public ::testing::Test {
              protocol::build_client_hello_v3(nonce, {}, {}, {}).value());
         Bytes answer = to_bytes(bytes_of("ZQ-HH-v2"));
         answer.insert(answer.end(), nonce.begin(), nonce.end());
-        send(kHost, protocol::PayloadType::HsHostHello, answer);  // 98 bytes in all
+        send(kHost, protocol::PayloadType::HsHostHello, answer);  // 98 bytes in total
     }
 
     const base::SocketAddress kHost = *base::SocketAddress::parse("192.0.2.1:1");
@@ -61,7 +61,7 @@ class SessionReportsTest : public ::testing::Test {
     SessionReports reports_{context_, tcp_counters_, traffic_, now_};
 };
 
-TEST_F(SessionReportsTest, ASessionIsReportedFromItsFirstToItsLastByte) {
+TEST_F(SessionReportsTest, SessionIsReportedFromItsFirstToItsLastByte) {
     connect();
     reports_.report(now_);
     ASSERT_EQ(reporter_.reports.size(), 1u);
@@ -81,7 +81,7 @@ TEST_F(SessionReportsTest, ASessionIsReportedFromItsFirstToItsLastByte) {
     EXPECT_EQ(closed.bytes_client_to_host, 100u);
 }
 
-TEST_F(SessionReportsTest, AHeartbeatTellsWhatHappenedSinceTheLast) {
+TEST_F(SessionReportsTest, HeartbeatReportsEventsSinceTheLastOne) {
     connect();
     tcp_counters_.active_pairs = 2;
     traffic_.bytes_in = 3000;

@@ -27,7 +27,7 @@ auto refuse(fmt::format_string<Args...> form, Args&&... args) {
     return fail(fmt::format(form, std::forward<Args>(args)...));
 }
 
-/// A value that isn't UTF-8 is refused, not passed over.
+/// Returns the variable's value, or an error if it isn't valid UTF-8.
 std::expected<std::optional<std::string>, std::string> strict_environment(const char* variable) {
     const char* value = std::getenv(variable);
     if (!value) return std::nullopt;
@@ -73,7 +73,8 @@ std::expected<SocketAddress, std::string> probe_address(const SocketAddress& bin
     return next;
 }
 
-/// Outside of a federation only regions that no host takes for a real one.
+/// Returns true if the region's name can't be confused with a federated region. Only such relays may run
+/// without a federation.
 bool stands_alone(std::string_view region) {
     return base::is_any_of(base::trim(region), {"dev", "test", "unset", "local"});
 }

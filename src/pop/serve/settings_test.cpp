@@ -15,7 +15,7 @@ class SettingsTest : public ::testing::Test {
         environment_.set("QUILLOMAR_POP_WIRE_MODE", "legacy");
         environment_.set("QUILLOMAR_POP_ECHO_SECRET_HEX", kKey);
     }
-    /// What is wrong with the settings; empty when nothing is.
+    /// Returns the error in the settings, or an empty string.
     std::string error(std::vector<std::string> arguments = {}) const {
         const auto settings = ServeSettings::read(ServeArguments::parse(arguments));
         return settings ? "" : settings.error();
@@ -24,7 +24,7 @@ class SettingsTest : public ::testing::Test {
     testing::ScopedEnvironment environment_;
 };
 
-TEST_F(SettingsTest, ArgumentsAreReadLeftToRightAndUnknownOnesSkipped) {
+TEST_F(SettingsTest, ReadsArgumentsInOrderAndSkipsUnknownOnes) {
     const auto parse = [](std::vector<std::string> arguments) { return ServeArguments::parse(arguments); };
     EXPECT_EQ(parse({}).bind, "0.0.0.0:21234");
     EXPECT_EQ(parse({"--region"}).region, "UNSET");
@@ -33,7 +33,7 @@ TEST_F(SettingsTest, ArgumentsAreReadLeftToRightAndUnknownOnesSkipped) {
     EXPECT_EQ(parse({"--federation-peer", "a", "--federation-peer", "b"}).federation_peers.size(), 2u);
 }
 
-TEST_F(SettingsTest, NothingThatConcernsSecurityIsGuessed) {
+TEST_F(SettingsTest, SecuritySettingsHaveNoDefaults) {
     struct Case {
         std::string variable;
         std::optional<std::string> value;
@@ -74,7 +74,7 @@ TEST_F(SettingsTest, NothingThatConcernsSecurityIsGuessed) {
     }
 }
 
-TEST_F(SettingsTest, ARealRegionBelongsToAFederation) {
+TEST_F(SettingsTest, RealRegionRequiresAFederation) {
     EXPECT_EQ(error({"--region", " dev "}), "");
     EXPECT_EQ(error({"--region", "SG", "--allow-non-federation"}), "");
     EXPECT_EQ(
@@ -94,7 +94,7 @@ TEST_F(SettingsTest, ARealRegionBelongsToAFederation) {
     EXPECT_EQ(error(arguments), "");
 }
 
-TEST_F(SettingsTest, TheProbePortFollowsTheOther) {
+TEST_F(SettingsTest, ProbePortIsTheNextPort) {
     const auto probe = [](const std::string& bind) {
         const auto settings = ServeSettings::read(ServeArguments::parse(std::vector{bind}));
         return settings ? settings->probe_bind.text() : settings.error();
@@ -104,12 +104,12 @@ TEST_F(SettingsTest, TheProbePortFollowsTheOther) {
     EXPECT_EQ(probe("nowhere"), "bad bind addr: invalid socket address syntax");
 }
 
-TEST_F(SettingsTest, ReportsNeedAnAddressANameAndAToken) {
+TEST_F(SettingsTest, ReportingNeedsAUrlANameAndAToken) {
     EXPECT_FALSE(read_api_reporting());
     environment_.set("QUILLOMAR_POP_API_REPORT_URL", "http://api.example//");
     environment_.set("QUILLOMAR_POP_ID", "sg1");
     environment_.set("QUILLOMAR_POP_AGENT_TOKEN", "token");
-    EXPECT_FALSE(read_api_reporting()) << "not in the clear";
+    EXPECT_FALSE(read_api_reporting()) << "unencrypted HTTP is rejected";
     environment_.set("QUILLOMAR_POP_API_REPORT_ALLOW_HTTP", "1");
     ASSERT_TRUE(read_api_reporting());
     EXPECT_EQ(read_api_reporting()->url, "http://api.example");

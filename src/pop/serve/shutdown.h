@@ -6,16 +6,16 @@
 
 namespace quillomar::pop {
 
-/// Tells the receive loop to end. Nothing takes it back.
+/// Requests the end of the receive loop. The request can't be revoked.
 class Shutdown {
  public:
-    /// Safe from any thread and from a signal handler.
+    /// Thread-safe. Can be called in a signal handler.
     void request() noexcept {
         requested_ = true;
         waker_.wake();
     }
     bool requested() const noexcept { return requested_; }
-    /// Readable from the request on, for base::wait_for_input().
+    /// Returns a descriptor that is readable after the request, for base::wait_for_input().
     int fd() const { return waker_.fd(); }
 
  private:

@@ -7,8 +7,8 @@
 
 namespace quillomar::pop {
 
-/// So many events a second from each address, and so many of them for one key. Nobody uses up what others
-/// have.
+/// Limits the number of events per second for each address, and for each key. A sender can't use up the
+/// limits of others.
 class SourceKeyLimiter {
  public:
     SourceKeyLimiter(std::uint32_t per_source, std::uint32_t per_key)
@@ -17,13 +17,13 @@ class SourceKeyLimiter {
     bool allow(const base::IpAddress& source, std::string_view key, Instant now) {
         return sources_.allow(source, now) && keys_.allow(hash_of(source, key), now);
     }
-    /// What allow() would say, without counting.
+    /// Returns the result of allow() without counting the event.
     bool would_allow(const base::IpAddress& source, std::string_view key, Instant now) const {
         return sources_.would_allow(source, now) && keys_.would_allow(hash_of(source, key), now);
     }
 
  private:
-    /// The key may be long.
+    /// Hashes the key, because it may be long.
     static std::uint64_t hash_of(const base::IpAddress& source, std::string_view key) {
         return KeyedHash()(std::pair(source, key));
     }

@@ -7,7 +7,7 @@ namespace {
 
 base::IpAddress ip(std::uint8_t number) { return base::IpAddress::v4(10, 0, 0, number); }
 
-TEST(SourceKeyLimiter, LimitsWhatEachSourceAsksForOneKeyAndInAll) {
+TEST(SourceKeyLimiter, LimitsEachSourcePerKeyAndInTotal) {
     SourceKeyLimiter limiter(5, 2);
     Instant now = Instant() + 1h;
     EXPECT_TRUE(limiter.allow(ip(1), "a", now));
@@ -15,7 +15,7 @@ TEST(SourceKeyLimiter, LimitsWhatEachSourceAsksForOneKeyAndInAll) {
     EXPECT_TRUE(limiter.allow(ip(1), "a", now));
     EXPECT_FALSE(limiter.would_allow(ip(1), "a", now));
     EXPECT_FALSE(limiter.allow(ip(1), "a", now));
-    EXPECT_TRUE(limiter.allow(ip(2), "a", now)) << "another source has its own";
+    EXPECT_TRUE(limiter.allow(ip(2), "a", now)) << "limits are per source";
     EXPECT_TRUE(limiter.allow(ip(1), "b", now));
     EXPECT_TRUE(limiter.allow(ip(1), "c", now));
     EXPECT_FALSE(limiter.allow(ip(1), "d", now));

@@ -9,30 +9,30 @@
 
 namespace quillomar::pop {
 
-/// Where the relay is, as those who attach must name it.
+/// The region and address of this relay, which connecting peers must name.
 struct TcpRelayPlace {
     std::string region;
     base::SocketAddress advertised;
 };
 
-/// What a connection was asked to sign.
+/// The challenge that was sent on a connection.
 struct IssuedChallenge {
     std::uint64_t connection_id = 0;
     protocol::Nonce32 nonce{};
     bool for_host = false;
 };
 
-/// An attach that may wait for its other side.
+/// An accepted attach that may wait for the other side.
 struct AcceptedAttach {
     protocol::TcpAttach attach;
-    HostBinding binding;                             ///< of the host
-    std::optional<AuthorizedController> controller;  ///< when one proved who it is
+    HostBinding binding;                             ///< binding of the host
+    std::optional<AuthorizedController> controller;  ///< set if the controller has proved its identity
 
     bool is_host() const { return attach.role == "host"; }
 };
 
-/// Judges the first frames of those who come over TCP. Refusals are the end of a log line, which begins with
-/// "tcp relay attach rejected".
+/// Checks the first frames of TCP connections. Errors are the end of a log line that begins with "tcp relay
+/// attach rejected".
 class AttachChecks {
  public:
     AttachChecks(TcpRelayPlace place, const HostBindings& bindings, const ClientGrants& grants)
@@ -60,8 +60,8 @@ class AttachChecks {
     ClientAuthzReplayCache client_authorizations_;
     base::ShareLimiter<std::pair<std::uint64_t, base::IpAddress>> attaches_to_host_{2};
     base::ShareLimiter<base::IpAddress> attaches_{20};
-    /// Of a known host, or of all others at its address: hosts ask all the time, and many may have one
-    /// address.
+    /// Counted per known host, and for all unknown hosts of an address together. Hosts send these requests
+    /// regularly, and many hosts may share an address.
     base::ShareLimiter<std::pair<std::uint64_t, base::IpAddress>> challenge_requests_{8};
 };
 

@@ -36,7 +36,8 @@ struct AnswerError {
     std::string_view step;
     std::string reason;
 };
-/// Answers are small, and the first thing that the peer gets: one that has no room for them isn't waited for.
+/// Sends a small answer. It is the first data that the peer receives, so it fits into the socket's buffer;
+/// otherwise the connection is given up.
 Outcome<AnswerError> answer(const base::TcpStream& stream, const Frame& frame) {
     Bytes record;
     if (auto encoded = transport::encode_for_stream(frame, record); !encoded)
@@ -109,7 +110,7 @@ void AttachLoop::add(base::TcpListener::Accepted accepted, Instant now) {
         make_room();
         slot = attaching_slots_.acquire(source);
     }
-    (void)accepted.stream.set_no_delay(true);  // these only make things better
+    (void)accepted.stream.set_no_delay(true);  // failures are harmless
     (void)accepted.stream.set_keepalive(kKeepaliveIdle, kKeepaliveInterval);
     const std::uint64_t token = next_token_++;
     poller_.watch(accepted.stream.fd(), token, true, false);
@@ -117,8 +118,8 @@ void AttachLoop::add(base::TcpListener::Accepted accepted, Instant now) {
         token, Attaching{std::move(accepted.stream), source, std::move(slot), now, now + kTimeToAttach});
 }
 
-/// Somebody goes who has asked for nothing yet, from where most of those come; and of them the one that has
-/// taken the longest.
+/// Closes a connection that hasn't sent a request yet: the oldest one of the address with the most such
+/// connections.
 void AttachLoop::make_room() {
     const auto rank = [&](const auto& entry) {
         const Attaching& connection = entry.second;
@@ -160,9 +161,9 @@ void AttachLoop::check_timers(Instant now) {
     neighbours_.pending.expire(now);
 }
 
-// What they say
+// Received frames
 
-/// What the log says when the record that a connection is about to send can't be read.
+/// Returns the log message for the case that the next record of a connection can't be read.
 std::string AttachLoop::unread(const Attaching& connection, std::string_view error) {
     if (!connection.challenge) return fmt::format(": first frame read failed: {}", error);
     const std::string_view step = connection.push   ? "admission material"
@@ -254,7 +255,7 @@ AttachLoop::Advance AttachLoop::take_material(Attaching& connection, Instant now
     return enter_leg(connection, *connection.host, now);
 }
 
-// Where they go
+// Forwarding
 
 TcpConnSlot AttachLoop::leg_slot(ConnectionPool& pool, const base::IpAddress& source, bool vouched_for) {
     if (TcpConnSlot slot = pool.acquire(source, vouched_for)) return slot;

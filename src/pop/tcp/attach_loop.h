@@ -11,22 +11,23 @@
 
 namespace quillomar::pop {
 
-/// Accepts the connections of hosts and controllers, hears who they are, and brings them to where they wait
-/// or are carried on. One thread for all of them, which none can hold up.
+/// Accepts the connections of hosts and controllers, identifies them, and passes them on to the queue of
+/// waiting connections or to the federation. A single thread handles all connections; none of them can block
+/// it.
 class AttachLoop {
  public:
     struct Neighbours {
         Federation& federation;
         MaterialIntake& materials;
         PendingLegs& pending;
-        std::function<void(PendingPair)> join;  ///< takes a host and its controllers
+        std::function<void(PendingPair)> join;  ///< receives a host and its controllers
     };
     AttachLoop(base::TcpListener listener, AttachChecks checks, std::size_t most_legs, Neighbours neighbours);
 
     void run(const std::stop_token& stop);
 
  private:
-    /// A connection that hasn't finished saying who it is.
+    /// A connection that hasn't identified itself completely yet.
     struct Attaching {
         base::TcpStream stream;
         base::IpAddress source;
@@ -35,10 +36,10 @@ class AttachLoop {
         Instant deadline;
         RecordReader reader = {};
         std::optional<IssuedChallenge> challenge = {};
-        std::optional<AcceptedAttach> host = {};  ///< whose admission material is still to come
+        std::optional<AcceptedAttach> host = {};  ///< host whose admission documents haven't arrived yet
         std::optional<protocol::AdmissionMaterialPush> push = {};
     };
-    /// What a connection needs next.
+    /// What to do next with a connection.
     enum class Step { Wait, GoOn, Done };
     using Advance = std::expected<Step, std::string>;
 
@@ -68,7 +69,7 @@ class AttachLoop {
 
     base::Waker waker_;
     base::Poller poller_;
-    std::map<std::uint64_t, Attaching> attaching_;  // the oldest first
+    std::map<std::uint64_t, Attaching> attaching_;  // oldest first
     std::uint64_t next_token_;
     Instant accept_again_;
     Instant checked_;

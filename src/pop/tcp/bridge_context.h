@@ -7,7 +7,7 @@
 
 namespace quillomar::pop {
 
-/// What those who join legs share with each other, and with the rest of the relay.
+/// Objects that the classes which join connections share with each other, and with the rest of the relay.
 struct BridgeContext {
     const HostBindings& bindings;
     PendingLegs& pending;
@@ -16,7 +16,7 @@ struct BridgeContext {
     TcpCounters& counters;
 };
 
-/// The two ends of a session, as poller and log tell them apart.
+/// The two ends of a session.
 enum class Side : std::uint8_t { Host, Client };
 inline Side other_side(Side side) { return side == Side::Host ? Side::Client : Side::Host; }
 

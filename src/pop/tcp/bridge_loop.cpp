@@ -3,7 +3,8 @@
 namespace quillomar::pop {
 namespace {
 
-constexpr std::size_t kBuffer = 64 * 1024;  // also what a session keeps at most for a peer that is slow
+// also the maximum amount of data that a session buffers for a slow peer
+constexpr std::size_t kBuffer = 64 * 1024;
 constexpr std::uint64_t kWakerToken = 0;
 constexpr Duration kBetweenSessionChecks = 1s;
 
@@ -74,7 +75,7 @@ BridgeLoop::Sessions::iterator BridgeLoop::end(Sessions::iterator session) {
 void BridgeLoop::check_timers(Instant now) {
     checked_ = now;
     for (auto next = pairings_.begin(); next != pairings_.end();) {
-        const auto pairing = next++;  // following it may take it out
+        const auto pairing = next++;  // follow() may remove the pairing
         follow(pairing->first, pairing->second.check_timers(now), now);
     }
 

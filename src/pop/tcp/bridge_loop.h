@@ -7,14 +7,14 @@
 
 namespace quillomar::pop {
 
-/// Joins hosts and controllers, and copies between them, on one thread for many.
+/// Joins hosts and controllers and copies their data. One thread handles many sessions.
 class BridgeLoop {
  public:
     explicit BridgeLoop(const BridgeContext& context);
 
-    /// From any thread.
+    /// Thread-safe.
     void join(PendingPair pair);
-    /// How many it has to do with.
+    /// Returns the number of pairings and sessions. Thread-safe.
     std::size_t load() const { return load_; }
 
     void run(const std::stop_token& stop);
@@ -24,7 +24,7 @@ class BridgeLoop {
 
     void begin(PendingPair pair, Instant now);
     void ready(const base::Poller::Ready& event, Instant now);
-    /// Goes on with a pairing that has come to an end, one way or the other.
+    /// Handles a pairing that has succeeded or failed.
     void follow(std::uint64_t token, Pairing::State state, Instant now);
     Sessions::iterator end(Sessions::iterator session);
     void check_timers(Instant now);
@@ -32,11 +32,11 @@ class BridgeLoop {
 
     const BridgeContext context_;
     const std::shared_ptr<base::Waker> waker_ = std::make_shared<base::Waker>();
-    base::Channel<PendingPair> arrivals_;  // no more than there are places for legs
+    base::Channel<PendingPair> arrivals_;  // as many as there can be connections
     std::atomic<std::size_t> load_ = 0;
 
     base::Poller poller_;
-    Bytes buffer_;  // what is just being copied
+    Bytes buffer_;  // for the data that is being copied
     std::uint64_t next_token_ = 2;
     std::unordered_map<std::uint64_t, Pairing> pairings_;
     Sessions sessions_;

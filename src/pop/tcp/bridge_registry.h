@@ -10,12 +10,12 @@
 
 namespace quillomar::pop {
 
-/// The host legs that are joined with a controller, so that any thread can end them.
+/// The host connections that are joined with a controller. Allows any thread to close them.
 class BridgeRegistry {
  public:
     using HostSocket = std::shared_ptr<const base::TcpStream>;
 
-    /// Ends with its owner.
+    /// Removes the connection from the registry when it is destroyed.
     class BridgeRegistration {
      public:
         BridgeRegistration(BridgeRegistry& registry, std::uint64_t connection_id, HostSocket socket);

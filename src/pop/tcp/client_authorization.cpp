@@ -9,7 +9,7 @@
 namespace quillomar::pop {
 namespace {
 
-/// Empty when the authorization was signed just now, for this connection.
+/// Returns an empty string if the authorization is recent and was signed for this connection.
 std::string_view fault_of(const protocol::TcpAttach& attach,
                           const std::optional<protocol::Nonce32>& challenge, ClientAuthzReplayCache& replays,
                           std::uint64_t now_us) {
@@ -48,7 +48,7 @@ std::expected<std::optional<AuthorizedController>, std::string_view> check_clien
 
     const auto* trusted = std::get_if<TrustedControllers>(&regime);
     if (trusted && !attach.authorization) return std::nullopt;
-    // A host that names its controllers itself decides about the others, too.
+    // If a host lists its controllers itself, it also decides about unknown ones.
     const auto refuse =
         [&](std::string_view reason) -> std::expected<std::optional<AuthorizedController>, std::string_view> {
         log(reason);

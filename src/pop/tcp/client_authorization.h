@@ -9,19 +9,19 @@
 
 namespace quillomar::pop {
 
-/// A controller that signed its attach, and the nonce by which its ClientHello will name this attempt.
+/// A controller that has signed its attach, and the nonce that identifies this attempt in its ClientHello.
 struct AuthorizedController {
     crypto::Ed25519PublicKey key{};
     protocol::Nonce32 candidate_nonce{};
 };
 
-/// The authorizations that are still young enough to come again. The oldest one makes room, and of a
-/// controller that has many, its own.
+/// Detects repeated authorizations. If the cache is full, the oldest one is removed; if a single controller
+/// has too many, its own oldest one.
 class ClientAuthzReplayCache {
  public:
     static constexpr std::uint64_t kLifetimeUs = 30'000'000;
 
-    /// False when it was there already.
+    /// Returns false if the authorization is a repetition.
     bool record(const protocol::TcpClientAuthorization& authorization, std::uint64_t now_us);
 
  private:
@@ -41,9 +41,9 @@ class ClientAuthzReplayCache {
     Tally<crypto::Ed25519PublicKey> each_;
 };
 
-/// Whether a controller may come over TCP, as the host's registration has it: nothing when it may without
-/// having proved who it is, or the reason why it may not. `challenge` is what this connection was asked to
-/// sign.
+/// Checks whether a controller may connect over TCP, according to the host's registration. Returns
+/// std::nullopt if it may connect without having proved its identity. The error is a message for the log.
+/// `challenge` is the one that was sent on this connection.
 std::expected<std::optional<AuthorizedController>, std::string_view> check_client_attach_authz(
     const protocol::TcpAttach& attach, const AttachRegime& regime,
     const std::optional<protocol::Nonce32>& challenge, ClientAuthzReplayCache& replays, std::uint64_t now_us);

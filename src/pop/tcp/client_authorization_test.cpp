@@ -26,7 +26,7 @@ std::string_view refusal(const Result& result) {
     return result ? "" : result.error();
 }
 
-/// An attach whose authorization was changed before it was signed.
+/// Returns an attach whose authorization is modified before it is signed.
 protocol::TcpAttach attach(const std::function<void(protocol::TcpClientAuthorization&)>& change = {}) {
     protocol::TcpAttach attach;
     attach.host_id = "host";
@@ -37,7 +37,7 @@ protocol::TcpAttach attach(const std::function<void(protocol::TcpClientAuthoriza
     return attach;
 }
 
-TEST(ClientAuthorization, IsEnforcedOnlyWhereTheAccountVouchesForControllers) {
+TEST(ClientAuthorization, IsRequiredOnlyForHostsWithAnAdmittedSnapshot) {
     const AttachRegime own_list = TrustedControllers{{kController.public_key}}, admitted = snapshot();
     protocol::TcpAttach forged = attach(), anonymous = attach();
     forged.authorization->nonce = 2;
@@ -77,7 +77,7 @@ TEST(ClientAuthorization, IsEnforcedOnlyWhereTheAccountVouchesForControllers) {
     EXPECT_EQ(refusal(replayed), "token_replay");
 }
 
-TEST(ClientAuthorization, OneControllerCrowdsNobodyOutOfTheCache) {
+TEST(ClientAuthorization, OneControllerCantEvictOthersFromTheReplayCache) {
     ClientAuthzReplayCache replays;
     protocol::TcpClientAuthorization busy{{1}, {}, kNow, 0, {}, {}}, quiet{{2}, {}, kNow, 0, {}, {}};
     EXPECT_TRUE(replays.record(quiet, kNow));
@@ -87,7 +87,7 @@ TEST(ClientAuthorization, OneControllerCrowdsNobodyOutOfTheCache) {
     }
     EXPECT_FALSE(replays.record(busy, kNow));
     EXPECT_FALSE(replays.record(quiet, kNow));
-    EXPECT_TRUE(replays.record(quiet, kNow + 61'000'000)) << "by then nobody accepts it any more";
+    EXPECT_TRUE(replays.record(quiet, kNow + 61'000'000)) << "the authorization has expired";
 }
 
 }  // namespace

@@ -9,21 +9,23 @@
 
 namespace quillomar::pop {
 
-/// Counts a connection until its last owner is gone.
+/// Occupies a slot in a ConnectionPool until the last copy is destroyed.
 using TcpConnSlot = std::shared_ptr<const void>;
 
-/// The connections that are in one stage: so many in all, and so many from one subscriber of those that
-/// nobody vouches for. A whole office may have one address, and its hosts are known by their keys.
+/// Limits the number of connections, in total and per subscriber. The limit per subscriber doesn't apply to
+/// connections that are `vouched_for`, because a whole office may share one address, and its hosts are
+/// identified by their keys.
 class ConnectionPool {
  public:
     explicit ConnectionPool(std::size_t most) : ConnectionPool(most, most) {}
     ConnectionPool(std::size_t most, std::size_t most_each) : most_(most), most_each_(most_each) {}
 
-    /// Null when there is no room.
+    /// Returns nullptr if there is no free slot.
     TcpConnSlot acquire(const base::IpAddress& source, bool vouched_for = false);
-    /// Then one of this subscriber's makes room: it has the most that nobody vouches for.
+    /// Returns the subscriber whose oldest connection should be closed if acquire() fails: the one with the
+    /// most connections that aren't vouched for.
     std::optional<base::IpAddress> who_makes_room_for(const base::IpAddress& source) const;
-    /// How many there are from this subscriber that nobody vouches for.
+    /// Returns the number of connections of this subscriber that aren't vouched for.
     std::size_t count(const base::IpAddress& source) const;
 
  private:

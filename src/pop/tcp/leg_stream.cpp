@@ -28,7 +28,7 @@ void LegStream::flush(Instant now) {
         outgoing_.drop(count);
         last_progress_ = now;
     }
-    outgoing_ = {};  // thousands of legs keep no memory that they don't need
+    outgoing_ = {};  // frees the memory, because there may be thousands of connections
 }
 
 std::size_t LegStream::try_write(ByteView bytes) {

@@ -9,7 +9,7 @@
 
 namespace quillomar::pop {
 
-/// One end of a relayed session, with what is on its way from and to it.
+/// One end of a relayed session, with its buffered data.
 class LegStream {
  public:
     LegStream(std::shared_ptr<const base::TcpStream> socket, Instant now)
@@ -17,23 +17,24 @@ class LegStream {
 
     const base::TcpStream& socket() const { return *socket_; }
     const std::shared_ptr<const base::TcpStream>& shared_socket() const { return socket_; }
-    /// Waits for what can be done next: the other side has to take what comes from this one.
+    /// Polls for the next possible operation. Reads from this side only if the other side has accepted all
+    /// previous data.
     void watch(base::Poller& poller, std::uint64_t token, const LegStream& other) const {
         poller.watch(socket_->fd(), token, other.flushed(), !flushed());
     }
 
-    /// Fills the buffer: first with what keep() was given, then with what has come. An error says why nothing
-    /// more will.
+    /// Fills the buffer, first with the bytes from keep(), then with received data. Returns an error if the
+    /// stream has ended.
     std::expected<std::size_t, std::string> read(std::span<std::uint8_t> buffer);
-    /// The bytes that the next read() begins with.
+    /// Stores the bytes that the next read() begins with.
     void keep(ByteView unfinished) { unfinished_.assign(unfinished.begin(), unfinished.end()); }
 
-    /// What the peer doesn't take at once leaves with flush(). One that takes nothing any more may still have
-    /// said something: only read() tells that it has gone.
+    /// Sends the bytes. Whatever the peer doesn't accept immediately is sent by flush(). Errors are ignored
+    /// here, because the peer may still have sent data; only read() reports that the connection is closed.
     void write(ByteView bytes, Instant now);
     void flush(Instant now);
     bool flushed() const { return outgoing_.empty(); }
-    /// The peer has taken nothing for too long.
+    /// Returns true if the peer hasn't accepted any data for too long.
     bool stalled(Instant now) const { return !flushed() && now - last_progress_ >= kMostTimeForWrite; }
 
  private:
@@ -48,11 +49,11 @@ class LegStream {
     Instant last_progress_;
 };
 
-/// What becomes of a record. A stop leaves those behind it where they are.
+/// What to do with a record. If a stop is requested, the following records remain unprocessed.
 enum class RecordFate { Pass, Drop, PassAndStop, DropAndStop };
 
-/// Reads once from one leg, and writes the whole records to the other as `judge` says for the frame of each.
-/// An error says why the source has ended.
+/// Reads once from one connection, and writes complete records to the other one. `judge` decides about the
+/// frame of each record. Returns an error if the source has ended.
 template <typename Judge>
 Outcome<std::string> copy_records(LegStream& from, LegStream& to, std::span<std::uint8_t> buffer, Instant now,
                                   Judge&& judge) {

@@ -17,7 +17,7 @@ using protocol::Frame;
 using protocol::PayloadType;
 
 constexpr int kMostAttempts = 8;
-constexpr Duration kMostTime = 20s;  // for all of them
+constexpr Duration kMostTime = 20s;  // for all attempts together
 constexpr Duration kTimeForAttempt = 2s;
 constexpr Duration kBetweenAttempts = 100ms;
 
@@ -25,7 +25,8 @@ LegStream stream_of(AttachedLeg& leg, Instant now) {
     return {std::make_shared<const base::TcpStream>(std::move(leg.stream)), now};
 }
 
-/// A leg that waits isn't read, so nobody has noticed yet.
+/// Returns true if the peer has closed the connection. This goes unnoticed while a connection waits, because
+/// nothing reads from it.
 bool has_hung_up(const base::TcpStream& stream) {
     pollfd entry{stream.fd(), POLLRDHUP, 0};
     return ::poll(&entry, 1, 0) > 0;
@@ -125,10 +126,11 @@ void Pairing::begin_attempt(Instant now) {
                          base::debug(*refusal));
         return host_failed();
     }
-    copy(Side::Host, now);  // what came before, behind the last attempt
+    copy(Side::Host, now);  // forwards the remaining data of the last attempt
 }
 
-/// Asked after the registration: a host that leaves now ends the legs, one that left before has no binding.
+/// Must be called after the registration: if a host leaves after this check, its connections are closed; if
+/// it has left before, it has no binding.
 std::optional<BridgeRefusal> Pairing::bridge_refusal() const {
     const auto binding = context_.bindings.find(connection_id_);
     if (!binding) return BridgeRefusal::NotAuthorized;
@@ -218,7 +220,7 @@ void Pairing::forget_client() {
     if (!attempt_) return;
     const base::TcpStream& socket = attempt_->stream.socket();
     poller_.forget(socket.fd());
-    (void)socket.try_read(buffer_);  // what is left unread would cost the peer the last answer
+    (void)socket.try_read(buffer_);  // unread data would prevent the peer from receiving the last answer
     attempt_.reset();
 }
 

@@ -5,7 +5,7 @@
 
 namespace quillomar::pop {
 
-/// A host and the controller that it accepted.
+/// A host, and the controller that it has accepted.
 struct JoinedLegs {
     std::uint64_t connection_id;
     LegStream host;
@@ -15,13 +15,13 @@ struct JoinedLegs {
     std::unique_ptr<const BridgeRegistry::BridgeRegistration> registration;
 };
 
-/// Records that are between one side and the relay only.
+/// Returns true for records between one side and the relay, which aren't forwarded.
 bool ends_at_relay(ByteView frame, Side from, std::uint64_t connection_id);
 
-/// Lets the controllers that wait for a host speak to it one after the other, until it accepts one.
+/// Connects a host with the waiting controllers, one after another, until it accepts one of them.
 class Pairing {
  public:
-    /// The poller's tokens are `token` for the host, and the next number for the controller.
+    /// The poller's tokens are `token` for the host and `token` + 1 for the controller.
     Pairing(PendingPair pair, std::uint64_t token, const BridgeContext& context, base::Poller& poller,
             std::span<std::uint8_t> buffer, Instant now);
     ~Pairing();
@@ -30,24 +30,26 @@ class Pairing {
 
     enum class State { Going, Accepted, Over };
     State ready(Side side, const base::Poller::Ready& event, Instant now);
-    /// Begins and ends attempts; the first one too.
+    /// Starts and ends attempts, including the first one.
     State check_timers(Instant now);
 
     std::uint64_t connection_id() const { return connection_id_; }
-    /// Once the host has accepted a controller. The poller still watches the two.
+    /// Returns the connections after the host has accepted a controller. They remain registered with the
+    /// poller.
     JoinedLegs take_accepted();
-    /// Once it is over: the controllers that can still meet the host on another leg.
+    /// Returns the remaining controllers after the pairing has ended. They can still be connected with the
+    /// next connection of the host.
     std::deque<ClientCandidate> take_untried() { return std::move(untried_); }
 
  private:
-    /// The controller whose turn it is.
+    /// The controller that currently communicates with the host.
     struct Attempt {
         ClientCandidate candidate;  ///< without its stream
         LegStream stream;
         Instant began;
         bool said_hello = false;
         bool authenticated = false;
-        State verdict = State::Going;  ///< Over: of this attempt
+        State verdict = State::Going;  ///< Over refers to this attempt only
     };
 
     void begin_attempt(Instant now);
@@ -64,7 +66,7 @@ class Pairing {
     const std::uint64_t token_;
     const BridgeContext& context_;
     base::Poller& poller_;
-    const std::span<std::uint8_t> buffer_;  // the loop's
+    const std::span<std::uint8_t> buffer_;  // buffer of the loop
 
     const std::uint64_t authorization_serial_;
     std::vector<TcpConnSlot> host_slots_;

@@ -14,34 +14,37 @@ struct AttachedLeg {
     std::vector<TcpConnSlot> slots;
     base::IpAddress source;
     std::uint64_t attach_nonce = 0;
-    std::uint64_t authorization_serial = 0;  ///< of the host's binding when the leg came
+    /// serial of the host's binding when the connection was accepted
+    std::uint64_t authorization_serial = 0;
     Instant arrived = {};
-    bool in_rendezvous_stage = false;  ///< of a host that nobody vouches for yet
-    bool vouched_for = false;          ///< by the host's account: a host of it, or a controller that may come
+    bool in_rendezvous_stage = false;  ///< belongs to a host that isn't admitted yet
+    /// belongs to a host of the account, or to a controller that the account admits
+    bool vouched_for = false;
 };
 struct HostLeg : AttachedLeg {};
 struct ClientCandidate : AttachedLeg {
-    std::optional<AuthorizedController> controller;  ///< nothing for one that didn't prove who it is
+    /// std::nullopt if the controller hasn't proved its identity
+    std::optional<AuthorizedController> controller;
 };
 
-/// A host's leg and the controllers that came for it, in the order in which they are tried.
+/// A host's connection and the controllers that want to reach it, in the order in which they are tried.
 struct PendingPair {
     std::uint64_t connection_id = 0;
     HostLeg host;
     std::deque<ClientCandidate> candidates;
 };
 
-/// What waits for one connection id.
+/// The connections that wait for one connection id.
 class PendingAttach {
  public:
     enum class Refusal { PerSource, QueueFull };
-    /// Gives the candidate that had to make room, if one had.
+    /// Returns the candidate that was removed to make room, if any.
     std::expected<std::optional<ClientCandidate>, Refusal> enqueue_client_candidate(
         ClientCandidate candidate);
 
     bool paired() const { return host && !candidates.empty(); }
     bool empty() const { return !host && candidates.empty(); }
-    /// Whoever proved who it is comes first.
+    /// Returns the pair. Controllers that have proved their identity come first.
     PendingPair take_pending_pair(std::uint64_t connection_id);
 
     template <typename Visit>
@@ -49,9 +52,9 @@ class PendingAttach {
         if (host) visit(*host);
         for (const ClientCandidate& candidate : candidates) visit(candidate);
     }
-    /// One of those that for_each_leg() shows.
+    /// `leg` must come from for_each_leg().
     AttachedLeg take_leg(const AttachedLeg& leg);
-    /// Takes out what has waited for 60 seconds.
+    /// Removes connections that have waited for 60 seconds.
     void expire(Instant now, std::vector<AttachedLeg>& expired);
 
     std::optional<HostLeg> host;

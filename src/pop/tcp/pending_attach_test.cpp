@@ -9,7 +9,7 @@ namespace {
 
 using Refusal = PendingAttach::Refusal;
 
-/// Names each candidate by its nonce.
+/// Identifies candidates by their nonces.
 class PendingAttachTest : public ::testing::Test {
  protected:
     ClientCandidate candidate(std::uint64_t nonce, std::uint8_t source, std::uint8_t controller = 0) const {
@@ -19,7 +19,7 @@ class PendingAttachTest : public ::testing::Test {
         if (controller != 0) candidate.controller = AuthorizedController{{controller}, {}};
         return candidate;
     }
-    /// Who had to make room, 0 for nobody.
+    /// Returns the candidate that was removed, or 0.
     std::uint64_t add(std::uint64_t nonce, std::uint8_t source, std::uint8_t controller = 0) {
         const auto evicted = pending_.enqueue_client_candidate(candidate(nonce, source, controller));
         EXPECT_TRUE(evicted);
@@ -42,31 +42,31 @@ class PendingAttachTest : public ::testing::Test {
     PendingAttach pending_;
 };
 
-TEST_F(PendingAttachTest, WhoeverProvedWhoItIsComesFirst) {
+TEST_F(PendingAttachTest, AuthenticatedControllersComeFirst) {
     add(1, 1);
     add(2, 2, 7);
     add(3, 3);
     add(4, 4, 8);
-    add(5, 5, 8);  // the same controller again counts as anybody
+    add(5, 5, 8);  // further attempts of the same controller have no precedence
     EXPECT_EQ(order(), (std::vector<std::uint64_t>{2, 4, 1, 3, 5}));
 }
 
-TEST_F(PendingAttachTest, AFullQueueMakesRoomForThoseWhoHaveLess) {
+TEST_F(PendingAttachTest, FullQueueEvictsAddressesWithMoreConnections) {
     for (std::uint8_t i = 0; i < 8; ++i) add(i + 1u, i / 2);
     EXPECT_EQ(refusal(0), Refusal::PerSource);
-    EXPECT_EQ(add(9, 9), 1u) << "the oldest of an address that has two";
-    EXPECT_EQ(add(10, 10, 7), 2u) << "the oldest of all";
+    EXPECT_EQ(add(9, 9), 1u) << "evicts the oldest connection of an address with two";
+    EXPECT_EQ(add(10, 10, 7), 2u) << "evicts the oldest connection";
     EXPECT_EQ(order(), (std::vector<std::uint64_t>{10, 3, 4, 5, 6, 7, 8, 9}));
 }
 
-TEST_F(PendingAttachTest, AFullQueueOfEqualsStays) {
+TEST_F(PendingAttachTest, FullQueueOfEqualsRejectsNewConnections) {
     for (std::uint8_t i = 0; i < 4; ++i) add(i + 1u, i, static_cast<std::uint8_t>(i + 1));
     for (std::uint8_t i = 4; i < 8; ++i) add(i + 1u, i);
     EXPECT_EQ(refusal(9), Refusal::QueueFull);
-    EXPECT_EQ(refusal(9, 9), Refusal::QueueFull) << "a fifth one who proved who it is counts as anybody";
+    EXPECT_EQ(refusal(9, 9), Refusal::QueueFull) << "only four authenticated controllers have precedence";
 }
 
-TEST_F(PendingAttachTest, NobodyWaitsForMoreThanAMinute) {
+TEST_F(PendingAttachTest, ExpiresAfterAMinute) {
     const Instant now = base::monotonic_now();
     add(1, 1);
     add(2, 2);

@@ -9,7 +9,7 @@ namespace quillomar::pop {
 
 using protocol::cid_text;
 
-// Whatever has to go is destroyed behind the lock: closing a connection may take a while.
+// Removed connections are destroyed after the lock is released, because closing them may take some time.
 
 std::optional<PendingPair> PendingLegs::add_host(std::uint64_t connection_id, HostLeg host) {
     std::optional<HostLeg> replaced;
@@ -18,7 +18,7 @@ std::optional<PendingPair> PendingLegs::add_host(std::uint64_t connection_id, Ho
         replaced = std::exchange(entry->second.host, std::move(host));
         return take_if_paired(table, entry);
     });
-    // A host that nobody comes for brings a new leg every few seconds.
+    // A host without controllers opens a new connection every few seconds.
     if (!pair && !replaced)
         granted_log.line("tcp relay attach pending cid={} role=host\n", cid_text(connection_id));
     return pair;

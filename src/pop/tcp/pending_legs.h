@@ -8,23 +8,24 @@
 
 namespace quillomar::pop {
 
-/// The legs that wait for their other side. Any thread may call any operation.
+/// The connections that wait for their other side. Thread-safe.
 class PendingLegs {
  public:
-    /// These give the pair when the other side waits already. A host's new leg replaces the one before it.
+    /// Both functions return a pair if the other side is waiting already. A new connection of a host replaces
+    /// the previous one.
     std::optional<PendingPair> add_host(std::uint64_t connection_id, HostLeg host);
     std::optional<PendingPair> add_client(std::uint64_t connection_id, ClientCandidate client);
-    /// Controllers whose turn never came, because the host's leg ended before.
+    /// Adds the controllers that weren't tried before the host's connection ended.
     std::optional<PendingPair> requeue(std::uint64_t connection_id, std::deque<ClientCandidate> clients);
 
     std::optional<std::uint64_t> waiting_host(std::uint64_t connection_id) const;
     std::optional<HostLeg> take_host(std::uint64_t connection_id, std::uint64_t attach_nonce);
 
-    /// Closes the leg of this subscriber that has waited longest of those that nobody vouches for; false when
-    /// it has none.
+    /// Closes this subscriber's oldest connection, among those that aren't vouched for. Returns false if
+    /// there is none.
     bool drop_oldest(const base::IpAddress& subscriber, bool in_rendezvous_stage);
     void purge(std::uint64_t connection_id);
-    /// Closes what has waited for 60 seconds.
+    /// Closes connections that have waited for 60 seconds.
     void expire(Instant now);
 
  private:

@@ -3,26 +3,25 @@
 #include "base/tcp_stream.h"
 #include "protocol/relay/admission_material.h"
 
-/// Everything on a TCP stream of the relay, in both directions, comes in records: the length of a frame, and
-/// the frame.
+/// All data in the relay's TCP streams consists of records: the length of a frame, followed by the frame.
 namespace quillomar::pop {
 
 constexpr std::size_t kRecordPrefix = 4;
 
-/// The length of the frame behind this prefix; an error when it can't be one. `material` says what it means
-/// when admission material comes there.
+/// Returns the length of the frame after this prefix, or an error if the length is invalid. `material` is the
+/// error message in case the prefix belongs to admission documents.
 std::expected<std::size_t, std::string> frame_length(std::uint32_t prefix, std::string_view material);
 
-/// Reads a stream that has just come, one record at a time and not a byte beyond it: the next one may be for
-/// somebody else. Errors are the words of the log.
+/// Reads single records from a new stream. Never reads past the end of a record, because another class may
+/// process the next one. Errors are messages for the log.
 class RecordReader {
  public:
-    /// Nothing as long as a part of the frame is missing.
+    /// Returns std::nullopt if the frame isn't complete yet.
     std::expected<std::optional<Bytes>, std::string> read_frame(const base::TcpStream& stream);
-    /// The same of the record that holds admission material.
+    /// Like read_frame(), but reads a record with admission documents.
     std::expected<std::optional<protocol::AdmissionMaterial>, std::string> read_envelope(
         const base::TcpStream& stream);
-    /// What is wrong when the stream has taken too long.
+    /// Returns the error message for a timeout.
     std::string late() const;
 
  private:

@@ -55,7 +55,8 @@ void RelaySession::leave(Side side, std::string_view reason, Instant now) {
     see_off(other_side(side), {}, now);
 }
 
-/// Closing a connection with something unread would throw away what the peer hasn't got yet.
+/// Reads and discards remaining data, because closing a connection with unread data would also discard data
+/// that the peer hasn't received yet.
 void RelaySession::see_off(Side side, const base::Poller::Ready& event, Instant now) {
     if (side == left_) return;
     LegStream& rest = leg(side);

@@ -5,11 +5,11 @@
 
 namespace quillomar::pop {
 
-/// Copies between a host and a controller until one of them leaves. The other one still gets what came
-/// before.
+/// Copies data between a host and a controller until one of them closes its connection. The other one still
+/// receives all remaining data.
 class RelaySession {
  public:
-    /// Takes the two over as they are, with their tokens in the poller.
+    /// The connections must be registered with the poller already, under `token` and `token` + 1.
     RelaySession(JoinedLegs legs, std::uint64_t token, const BridgeContext& context, base::Poller& poller,
                  std::span<std::uint8_t> buffer);
     ~RelaySession();
@@ -17,7 +17,7 @@ class RelaySession {
     RelaySession& operator=(const RelaySession&) = delete;
 
     void ready(Side side, const base::Poller::Ready& event, Instant now);
-    /// Called about once a second.
+    /// Call it about once per second.
     void check_timers(Instant now);
     bool over() const { return over_; }
 
@@ -31,11 +31,11 @@ class RelaySession {
     JoinedLegs legs_;
     const std::uint64_t token_;
     base::Poller& poller_;
-    const std::span<std::uint8_t> buffer_;  // the loop's
+    const std::span<std::uint8_t> buffer_;  // buffer of the loop
     SessionAccount account_;
 
-    std::optional<Side> left_;     ///< who has gone first
-    std::optional<Instant> told_;  ///< when the other one has been told so
+    std::optional<Side> left_;     ///< side that has closed its connection first
+    std::optional<Instant> told_;  ///< time at which the other side was notified
     bool over_ = false;
 };
 

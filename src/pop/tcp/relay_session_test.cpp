@@ -16,7 +16,7 @@ struct Connection {
     std::shared_ptr<base::TcpStream> leg;
 };
 
-TEST(RelaySession, EndsWhenAPeerTakesNothingForHalfAMinute) {
+TEST(RelaySession, EndsWhenAPeerReadsNothingForThirtySeconds) {
     const auto relay = base::TcpListener::bind(testing::kLoopback).value();
     Connection host(relay), client(relay);
     HostBindings bindings;

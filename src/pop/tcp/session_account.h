@@ -4,7 +4,7 @@
 
 namespace quillomar::pop {
 
-/// Counts a session, and reports its beginning and its end.
+/// Counts the data of a session, and reports its start and its end.
 class SessionAccount {
  public:
     SessionAccount(const BridgeContext& context, std::uint64_t connection_id,

@@ -10,7 +10,8 @@
 namespace quillomar::pop {
 namespace {
 
-/// Each host has a leg that waits, and some of them one in a session with a controller's.
+/// Returns the maximum number of connections. Each host has a waiting connection, and some have another one
+/// in a session, together with the controller's.
 std::size_t most_legs(const TcpRelaySettings& settings) {
     return std::max<std::size_t>(2 * settings.host_limit, 512);
 }
@@ -35,7 +36,7 @@ TcpRelayServer::TcpRelayServer(base::TcpListener listener, const base::SocketAdd
 
 std::expected<std::unique_ptr<TcpRelayServer>, std::string> TcpRelayServer::start(
     const TcpRelaySettings& settings, const TcpRelayNeighbours& neighbours) {
-    base::raise_open_file_limit();  // each leg is a file
+    base::raise_open_file_limit();  // each connection needs a file descriptor
     auto listener = base::TcpListener::bind(settings.bind);
     if (!listener)
         return fail(fmt::format("tcp relay bind {}: {}", settings.bind.text(), listener.error().message()));

@@ -10,11 +10,11 @@ namespace quillomar::pop {
 struct TcpRelaySettings {
     std::string region;
     base::SocketAddress bind;
-    base::SocketAddress advertised;  ///< as hosts and controllers name it
+    base::SocketAddress advertised;  ///< address that hosts and controllers use
     std::size_t host_limit = 4096;
 };
 
-/// What the TCP relay uses of the rest of the server, which must outlive it.
+/// The components of the server that the TCP relay uses. They must outlive it.
 struct TcpRelayNeighbours {
     const HostBindings& bindings;
     const ClientGrants& grants;
@@ -24,18 +24,18 @@ struct TcpRelayNeighbours {
     TcpCounters& counters;
 };
 
-/// Joins hosts and controllers over TCP for as long as it lives.
+/// Joins hosts and controllers over TCP during its lifetime.
 ///
-/// One thread accepts all connections and hears who they are (AttachLoop); a leg then waits for the other
-/// side (PendingLegs). A host goes with the controllers that came for it to one of the threads that copy, one
-/// for each processor (BridgeLoop): there it chooses among them (Pairing), and speaks to the one it chose
+/// One thread accepts and identifies all connections (AttachLoop). A connection then waits for the other side
+/// (PendingLegs). A host and its controllers are assigned to one of the threads that copy data, one per
+/// processor (BridgeLoop). There, the host selects a controller (Pairing) and communicates with it
 /// (RelaySession).
 class TcpRelayServer final : public TcpRelay {
  public:
     static std::expected<std::unique_ptr<TcpRelayServer>, std::string> start(
         const TcpRelaySettings& settings, const TcpRelayNeighbours& neighbours);
 
-    /// Where it listens.
+    /// Returns the address on which it listens.
     const base::SocketAddress& address() const { return address_; }
 
     std::optional<std::uint64_t> waiting_host(std::uint64_t connection_id) override;

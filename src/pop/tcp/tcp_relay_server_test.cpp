@@ -26,7 +26,7 @@ class Reports final : public Reporter {
     void send(Report&& report) override {
         reports_.change([&](auto& reports) { reports.push_back(std::move(report)); });
     }
-    /// Waits until there are so many.
+    /// Waits for this many reports and returns them.
     std::vector<Report> first(std::size_t count) {
         return reports_
             .wait_until(base::monotonic_now() + 20s,
@@ -55,7 +55,7 @@ class TcpRelayServerTest : public ::testing::Test {
 
     void bind(AttachRegime regime) { bindings_.bind(host_.connection_id, host_.key, std::move(regime)); }
 
-    /// A connection of the host, or of somebody who wants to reach it.
+    /// Connects as the host, or as a client of it.
     TcpPeer attach_host(const char* own = "127.0.0.1") const {
         TcpPeer peer(relay_->address(), own);
         peer.send(host_.tcp_attach(kRegion, kAdvertised));
@@ -79,7 +79,7 @@ class TcpRelayServerTest : public ::testing::Test {
         const protocol::Frame answer = peer.receive_frame();
         return protocol::parse_tcp_attach_challenge_v1(answer.payload).value().challenge_nonce;
     }
-    /// One that signs the relay's challenge.
+    /// Connects a controller that signs the relay's challenge.
     TcpPeer attach_controller(const protocol::CandidateNonce& nonce, const char* own = "127.0.0.1") {
         TcpPeer peer = granted_peer(own);
         protocol::TcpAttach attach;
@@ -114,7 +114,7 @@ class TcpRelayServerTest : public ::testing::Test {
             .value();
 };
 
-TEST_F(TcpRelayServerTest, JoinsAHostAndAControllerWhicheverComesFirst) {
+TEST_F(TcpRelayServerTest, ConnectsAHostAndAControllerInEitherOrder) {
     const TcpPeer first_client = attach_client();
     const TcpPeer host = attach_host();
     ASSERT_TRUE(shake_hands(host, first_client));
@@ -132,7 +132,7 @@ TEST_F(TcpRelayServerTest, JoinsAHostAndAControllerWhicheverComesFirst) {
     EXPECT_EQ(counters_.active_pairs, 2u);
 }
 
-TEST_F(TcpRelayServerTest, WhoLeavesIsHeardToTheEndAndReported) {
+TEST_F(TcpRelayServerTest, ForwardsAllDataOfAPeerThatLeavesAndReportsIt) {
     std::optional<TcpPeer> client = attach_client();
     const base::SocketAddress client_addr = client->address();
     const TcpPeer host = attach_host();
@@ -140,7 +140,7 @@ TEST_F(TcpRelayServerTest, WhoLeavesIsHeardToTheEndAndReported) {
     client->send(PayloadType::InputEvent, Bytes(42));
     EXPECT_EQ(host.receive_frame().payload.size(), 42u);
 
-    constexpr std::size_t kFrames = 10'000;  // more than fits between the two
+    constexpr std::size_t kFrames = 10'000;  // more than fits into the buffers
     const auto sender = base::Thread::start("host", [&] {
         for (std::size_t i = 0; i < kFrames; ++i) host.send(PayloadType::VideoChunk, Bytes(1342));
         host.finish();
@@ -165,13 +165,13 @@ TEST_F(TcpRelayServerTest, WhoLeavesIsHeardToTheEndAndReported) {
     EXPECT_EQ(closed.reason, "peer_left");
 }
 
-TEST_F(TcpRelayServerTest, TheHostChoosesAmongThoseWhoCome) {
+TEST_F(TcpRelayServerTest, HostChoosesAmongWaitingControllers) {
     const TcpPeer hangs_up = attach_client("127.0.0.2"), refused = attach_client("127.0.0.3");
     const TcpPeer impostor = attach_controller({8}, "127.0.0.4"), last = attach_client("127.0.0.5");
     { const TcpPeer gone = attach_client("127.0.0.6"); }
     const TcpPeer host = attach_host();
 
-    impostor.say_hello({9});  // whoever proved who it is has its turn first
+    impostor.say_hello({9});  // controllers with a proven identity come first
     EXPECT_TRUE(impostor.ends());
 
     hangs_up.write(Bytes{0, 0, 5, 120, 1, 2});  // the beginning of a record
@@ -179,9 +179,9 @@ TEST_F(TcpRelayServerTest, TheHostChoosesAmongThoseWhoCome) {
 
     refused.say_hello();
     EXPECT_EQ(host.receive_frame().payload_type, PayloadType::HsClientHello);
-    host.send(PayloadType::HsHostAuth);  // which accepts nobody who hasn't authenticated
+    host.send(PayloadType::HsHostAuth);  // has no effect, because the controller hasn't authenticated itself
     host.send(PayloadType::HsCandidateFailed);
-    host.write(Bytes{0, 0});  // and the beginning of what the next one gets
+    host.write(Bytes{0, 0});  // the beginning of the next controller's record
     EXPECT_EQ(refused.receive_frame().payload_type, PayloadType::HsHostAuth);
     EXPECT_EQ(refused.receive_frame().payload_type, PayloadType::HsCandidateFailed);
     EXPECT_TRUE(refused.ends());
@@ -193,14 +193,14 @@ TEST_F(TcpRelayServerTest, TheHostChoosesAmongThoseWhoCome) {
     EXPECT_TRUE(shake_hands(host, last));
 }
 
-TEST_F(TcpRelayServerTest, AHostThatNobodyIsAcceptedByIsClosed) {
+TEST_F(TcpRelayServerTest, ClosesAHostWhenAllControllersHaveLeft) {
     const TcpPeer host = attach_host();
     ASSERT_TRUE(host_waits());
     { const TcpPeer leaves = attach_client(); }
     EXPECT_TRUE(host.ends());
     EXPECT_EQ(counters_.candidate_exhausted, 1u);
 
-    // When the host leaves first, those who haven't had their turn meet its next leg.
+    // If the host leaves first, the remaining controllers are joined with its next connection.
     const TcpPeer first = attach_client("127.0.0.2"), second = attach_client("127.0.0.3");
     {
         const TcpPeer leaves = attach_host();
@@ -218,7 +218,7 @@ TEST_F(TcpRelayServerTest, AHostThatNobodyIsAcceptedByIsClosed) {
     EXPECT_TRUE(shake_hands(attach_host(), patient));
 }
 
-TEST_F(TcpRelayServerTest, AHostThatLeavesTheRelayLosesItsLegs) {
+TEST_F(TcpRelayServerTest, UnregisteredHostLosesItsConnections) {
     const TcpPeer client = attach_client(), host = attach_host();
     ASSERT_TRUE(shake_hands(host, client));
     const TcpPeer waiting = attach_host();
@@ -229,10 +229,10 @@ TEST_F(TcpRelayServerTest, AHostThatLeavesTheRelayLosesItsLegs) {
     EXPECT_TRUE(host.ends());
     EXPECT_TRUE(client.ends());
     EXPECT_TRUE(waiting.ends());
-    EXPECT_TRUE(attach_host().ends()) << "it isn't registered any more";
+    EXPECT_TRUE(attach_host().ends()) << "the host is no longer registered";
 }
 
-TEST_F(TcpRelayServerTest, RefusesWhoIsNotWhoHeSays) {
+TEST_F(TcpRelayServerTest, RejectsPeersThatCantProveTheirIdentity) {
     const FakeHost other(2);
     const Bytes attach = host_.tcp_attach(kRegion, kAdvertised);
     Bytes forged = attach;
@@ -261,10 +261,10 @@ TEST_F(TcpRelayServerTest, RefusesWhoIsNotWhoHeSays) {
     const std::string log = ::testing::internal::GetCapturedStderr();
     for (const auto& [reason, frame] : cases) EXPECT_THAT(log, HasSubstr(reason));
     EXPECT_THAT(log, HasSubstr("host replay: registration nonce did not increase"));
-    EXPECT_TRUE(shake_hands(host, attach_client())) << "the host's own leg waits as before";
+    EXPECT_TRUE(shake_hands(host, attach_client())) << "the host's connection still waits";
 }
 
-TEST_F(TcpRelayServerTest, TakesAdmissionMaterialBeforeTheLegWaits) {
+TEST_F(TcpRelayServerTest, AcceptsAdmissionMaterialAfterTheAttach) {
     const protocol::AdmissionMaterial material{{1, 2, 3}, {}, {}, {4}, {}};
     const auto push = [&](bool right_challenge) {
         TcpPeer peer(relay_->address());
@@ -284,7 +284,7 @@ TEST_F(TcpRelayServerTest, TakesAdmissionMaterialBeforeTheLegWaits) {
     EXPECT_TRUE(push(false).ends());
 }
 
-TEST_F(TcpRelayServerTest, AnOfficeOfHostsHasOneAddress) {
+TEST_F(TcpRelayServerTest, ManyHostsCanShareOneAddress) {
     std::vector<FakeHost> office;
     std::vector<TcpPeer> legs;
     int challenged = 0;
@@ -303,17 +303,18 @@ TEST_F(TcpRelayServerTest, AnOfficeOfHostsHasOneAddress) {
     }
 }
 
-TEST_F(TcpRelayServerTest, FloodsKeepNobodyOut) {
+TEST_F(TcpRelayServerTest, FloodsDontBlockOthers) {
     const TcpPeer client = attach_client(), host = attach_host();
     ASSERT_TRUE(shake_hands(host, client));
 
-    std::vector<TcpPeer> silent;  // more than the relay listens to at once, each sends a part of a record
+    // more than the relay can identify at the same time; each one sends an incomplete record
+    std::vector<TcpPeer> silent;
     for (int i = 0; i < 600; ++i) {
         silent.emplace_back(relay_->address(), fmt::format("127.1.{}.{}", i / 200, 1 + i % 200).c_str());
         silent.back().write(Bytes{0, 0, 1});
     }
     std::vector<FakeHost> made_up;
-    std::vector<TcpPeer> waiting;  // more legs than the relay has places
+    std::vector<TcpPeer> waiting;  // more connections than the relay has slots
     for (std::uint64_t i = 0; i < 600; ++i) {
         const FakeHost& fake = made_up.emplace_back(100 + i);
         bindings_.bind(fake.connection_id, fake.key, TrustedControllers{});

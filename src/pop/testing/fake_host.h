@@ -10,7 +10,7 @@
 
 namespace quillomar::testing {
 
-/// The relay's side of a host: its key, and what it signs.
+/// A host from the relay's point of view: its key, and the messages that it signs.
 class FakeHost {
  public:
     explicit FakeHost(std::uint64_t number) {
@@ -20,7 +20,7 @@ class FakeHost {
         connection_id = *crypto::derive_connection_id(id);
     }
 
-    /// Of version 3, with controllers that the host names itself.
+    /// Returns a registration of version 3, with the host's own list of controllers.
     Bytes registration(const std::string& region,
                        std::vector<crypto::Ed25519PublicKey> controllers = {}) const {
         protocol::RelayRegistration registration;
@@ -37,7 +37,7 @@ class FakeHost {
         for (const auto& controller : registration.trusted_controller_keys) out.bytes(controller);
         return frame(out.take());
     }
-    /// Of version 4, with what its account signed for it.
+    /// Returns a registration of version 4, with the documents that the account has signed.
     Bytes registration(const std::string& region, protocol::AdmissionMaterial material) const {
         protocol::RelayRegistrationV4 registration;
         fill(registration, region);
@@ -45,7 +45,7 @@ class FakeHost {
         registration.registration_signature = sign(protocol::registration_v4_preimage(registration));
         return frame(protocol::build_v4_registration(registration).value());
     }
-    /// Of version 5: a probe without a cookie.
+    /// Returns a registration of version 5. Without a cookie, it is a probe.
     Bytes registration_v5(const std::string& region,
                           const std::optional<protocol::RegistrationCookie>& cookie = {},
                           const crypto::Hash& material_digest = {}) const {
@@ -63,7 +63,7 @@ class FakeHost {
         return frame(protocol::encode_keepalive_v3(keepalive).value());
     }
 
-    /// The first frame of the host's TCP leg.
+    /// Returns the first frame of the host's TCP connection.
     Bytes tcp_attach(const std::string& region, const base::SocketAddress& relay) const {
         protocol::TcpAttach attach;
         static_cast<protocol::TcpAttachChallengeRequest&>(attach) = {connection_id, id, "host", region,
@@ -72,12 +72,12 @@ class FakeHost {
         attach.signature = sign(protocol::tcp_attach_preimage(attach, attach.timestamp_us, attach.nonce));
         return frame(protocol::encode_tcp_attach_v1(attach).value());
     }
-    /// Asks for the challenge that such a leg needs to bring admission material.
+    /// Requests the challenge that is needed to send admission documents.
     Bytes tcp_challenge_request(const std::string& region, const base::SocketAddress& relay) const {
         return frame(
             protocol::encode_tcp_attach_chreq_v1({connection_id, id, "host", region, relay}).value());
     }
-    /// Announces this material, which follows in its envelope.
+    /// Announces these documents, which follow in their envelope.
     Bytes material_push(const protocol::AdmissionMaterial& material,
                         const protocol::Nonce32& challenge) const {
         const std::uint64_t now_us = next_time_us();
@@ -86,7 +86,7 @@ class FakeHost {
         push.signature = sign(protocol::admission_material_push_preimage(push));
         return frame(protocol::encode_admission_material_push(push));
     }
-    /// The same of a controller that nobody vouches for.
+    /// Returns the first frame of a controller that hasn't proved its identity.
     Bytes client_tcp_attach(const std::string& region, const base::SocketAddress& relay) const {
         protocol::TcpAttach attach;
         static_cast<protocol::TcpAttachChallengeRequest&>(attach) = {connection_id, id, "client", region,
@@ -102,7 +102,7 @@ class FakeHost {
     crypto::Ed25519PublicKey key;
     std::string id;
     std::uint64_t connection_id;
-    /// Where the relay says that it is. Relays of other regions only believe a host that signs it.
+    /// Address of the relay. Relays of other regions only accept hosts that have signed it.
     std::optional<base::SocketAddress> relay_addr;
 
  private:

@@ -6,7 +6,7 @@
 
 namespace quillomar::testing {
 
-/// What the account gives this host for a relay: one controller that may reach it, and from this time on.
+/// The documents that the account issues to this host. They are valid from now, and admit one controller.
 struct AccountMaterial {
     AccountMaterial(const crypto::Ed25519PublicKey& host_key, const KeyHolder& controller,
                     std::uint64_t now_ms)

@@ -11,7 +11,8 @@
 
 namespace quillomar::testing {
 
-/// A trust reader that knows one account, whose key this is, and admits all hosts until it is told otherwise.
+/// A trust reader that knows one account, identified by its key. It admits all hosts unless a test changes
+/// that.
 class TrustReaderService {
  public:
     explicit TrustReaderService(const KeyHolder& account) : account_(account) {
@@ -21,7 +22,7 @@ class TrustReaderService {
         write("relay.key", relay.private_key);
     }
 
-    /// What a relay's environment needs to ask here.
+    /// Returns the environment variables that a relay needs to use this trust reader.
     std::map<std::string, std::string> settings() const {
         return {{"QUILLOMAR_POP_TRUST_READER_URL", http_.url() + "/reader/"},
                 {"QUILLOMAR_POP_TRUST_READER_CLIENT_CERT", folder_ / "relay.pem"},
@@ -36,10 +37,10 @@ class TrustReaderService {
     void admit() { denial_.set(""); }
     /// "unenrolled", "revoked", "stale" or "mismatch"
     void deny(const std::string& reason) { denial_.set(reason); }
-    /// Answers everything with this from now on, whatever is asked.
+    /// From now on, gives this answer to every request.
     void misbehave(const std::optional<HttpServer::Answer>& answer) { misbehaviour_.set(answer); }
 
-    /// For each answer from now on.
+    /// Sets the delay of all following answers.
     void take_time(Duration time) { time_.set(time); }
 
     std::size_t requests() const { return http_.requests().size(); }

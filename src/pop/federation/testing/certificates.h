@@ -9,7 +9,7 @@
 
 namespace quillomar::testing {
 
-/// A certificate that signs itself, and its key, as PEM texts. It has run out long ago, and names nobody.
+/// A self-signed certificate and its key in PEM format. The certificate has expired and contains no name.
 struct TunnelCertificate {
     std::string certificate;
     std::string key;

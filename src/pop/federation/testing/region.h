@@ -14,18 +14,18 @@
 
 namespace quillomar::testing {
 
-/// What an administrator prepares for the relay of one region. All run on this machine, each on a port of its
-/// own, for UDP and for its tunnels.
+/// The configuration of the relay of one region. All relays run on this machine, each on its own port for UDP
+/// and for its tunnels.
 class Region {
  public:
     Region(std::string name, int number) : name_(std::move(name)) {
-        // Below the ports that the system gives away, and its own for each test that runs at the same time.
+        // Below the ephemeral ports, and different for tests that run at the same time.
         address_ = kLoopback;
         address_.port = static_cast<std::uint16_t>(10000 + ::getpid() % 5000 * 4 + number);
         secret_ = seed(static_cast<std::uint8_t>(number + 50));
     }
 
-    /// In a network where it has an address of its own.
+    /// For tests in which each relay has its own address.
     Region(std::string name, int number, const base::SocketAddress& address)
         : Region(std::move(name), number) {
         address_ = address;

@@ -8,7 +8,7 @@
 
 namespace quillomar::testing {
 
-/// A relay that runs as long as it lives.
+/// A relay that runs during the lifetime of this object.
 class RunningRelay {
  public:
     explicit RunningRelay(const pop::ServeSettings& settings)
@@ -27,7 +27,7 @@ class RunningRelay {
     base::Thread loop_;
 };
 
-/// A peer of the relay with a socket of its own.
+/// A peer of the relay with its own socket.
 class Peer {
  public:
     explicit Peer(const base::SocketAddress& relay, const char* own = "127.0.0.1")
@@ -41,7 +41,7 @@ class Peer {
         frame.payload = std::move(payload);
         send(frame.encode().value());
     }
-    /// The next datagram; an empty one when none comes in time.
+    /// Returns the next datagram, or an empty one if none arrives before the timeout.
     Bytes receive(Duration patience = 5s) const {
         Bytes buffer(2000);
         const auto received = socket_.receive_from(buffer, base::monotonic_now() + patience);

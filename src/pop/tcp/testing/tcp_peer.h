@@ -9,10 +9,10 @@
 
 namespace quillomar::testing {
 
-/// A host's or a controller's end of a TCP leg.
+/// A host's or a controller's end of a TCP connection to a relay.
 class TcpPeer {
  public:
-    /// All of 127.0.0.0/8 is this machine, so each peer may have an address of its own.
+    /// `own` is the local address. All addresses in 127.0.0.0/8 belong to this machine.
     explicit TcpPeer(const base::SocketAddress& relay, const char* own = "127.0.0.1")
         : ip(base::IpAddress::parse(own).value()), fd_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
         const timeval patience{20, 0};
@@ -23,7 +23,7 @@ class TcpPeer {
             ::bind(fd_.get(), from.get(), from.length) == 0 && ::connect(fd_.get(), to.get(), to.length) == 0;
     }
 
-    /// What the relay has closed already takes nothing.
+    /// Ignores errors, in case the relay has closed the connection already.
     void write(ByteView bytes) const {
         while (!bytes.empty()) {
             const auto count = ::send(fd_.get(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
@@ -47,7 +47,7 @@ class TcpPeer {
              protocol::build_client_hello_v3(nonce, {}, {}, {}).value());
     }
 
-    /// The next record's frame; empty at the end of the stream.
+    /// Returns the frame of the next record, or an empty one at the end of the stream.
     Bytes receive() const {
         Bytes bytes(4);
         if (!fill(bytes)) return {};
@@ -57,12 +57,12 @@ class TcpPeer {
     protocol::Frame receive_frame() const {
         return protocol::Frame::decode(receive()).value_or(protocol::Frame());
     }
-    /// Leaves once all that it has sent has arrived.
+    /// Closes the connection after all sent data has arrived.
     void finish() const {
         ::shutdown(fd_.get(), SHUT_WR);
         ends();
     }
-    /// Reads on until the relay closes the stream.
+    /// Reads until the relay closes the stream. Returns false if that doesn't happen.
     bool ends() const {
         Bytes buffer(65536);
         while (true) {
@@ -90,7 +90,7 @@ class TcpPeer {
     bool connected_;
 };
 
-/// What host and controller say to each other until the host accepts; false when the relay cuts them off.
+/// Exchanges all messages of a handshake. Returns false if the relay closes one of the connections.
 inline bool shake_hands(const TcpPeer& host, const TcpPeer& client,
                         const protocol::CandidateNonce& nonce = {}) {
     using protocol::PayloadType;
