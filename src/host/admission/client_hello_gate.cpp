@@ -7,14 +7,14 @@
 namespace quillomar::host {
 namespace {
 
-constexpr Duration kNonceMemory = 125s;  // longer than a cookie lives
+constexpr Duration kNonceMemory = 125s;  // longer than the lifetime of a cookie
 constexpr std::size_t kMaxNonces = 65536;
 
 constexpr Duration kKeyLifetime = 600s;
 constexpr std::uint32_t kVerifiedPerSecond = 256;
 constexpr std::uint32_t kUnverifiedPerSecond = 4096;
 
-/// The /24 or /64 that an address lies in.
+/// Returns the address's /24 network (IPv4) or /64 network (IPv6).
 base::IpAddress network_of(const base::IpAddress& address) {
     const base::IpAddress ip = address.subscriber();
     const ByteView octets = ip.octets();
@@ -30,7 +30,8 @@ bool ClientHelloReplayCache::contains(const protocol::CandidateNonce& nonce, Ins
 
 bool ClientHelloReplayCache::insert(const protocol::CandidateNonce& nonce, Instant now) {
     if (contains(nonce, now)) return false;
-    // Each that stays for long keeps a page of what its session has used from going back to the system.
+    // Expired entries are removed early, because each keeps a page of its session's memory from being
+    // returned to the system.
     if (now - swept_ >= kNonceMemory || recorded_.size() >= kMaxNonces) {
         std::erase_if(recorded_, [&](const auto& entry) { return now - entry.second >= kNonceMemory; });
         swept_ = now;
@@ -108,7 +109,7 @@ bool ClientHelloGate::verify_cookie(const protocol::ClientHelloV3& hello, std::u
         cookie->candidate_nonce != hello.candidate_nonce) {
         return false;
     }
-    // A cookie lives for the rest of its minute and the next one.
+    // A cookie is valid until the end of the minute after the one in which it was issued.
     std::uint32_t age = minute(now) - cookie->minute;
     if (age > 1) return false;
     return (cookie->key_id == current_key_.id && cookie->is_encoded_as(hello.cookie, current_key_.key)) ||
@@ -120,7 +121,8 @@ void ClientHelloGate::rotate_key(Instant now) {
     previous_key_ = std::exchange(current_key_, CookieKey::draw(current_key_.id + 1, now));
 }
 
-/// The wall clock's at first; setting the clock later doesn't void the cookies.
+/// Returns the current minute since the epoch. It follows the clock only at the start, so changing the clock
+/// later doesn't invalidate cookies.
 std::uint32_t ClientHelloGate::minute(Instant now) const {
     auto since_created = std::chrono::duration_cast<std::chrono::minutes>(
         now - created_ + std::chrono::milliseconds(created_unix_ms_));

@@ -16,14 +16,14 @@
 
 namespace quillomar::host {
 
-/// A ClientHello has at least so many bytes, whatever its version.
+/// Minimum size of a ClientHello of any version.
 constexpr std::size_t kShortestClientHello = 136;
 
-/// The nonces of the ClientHellos that were used in the last two minutes.
+/// Remembers the nonces of ClientHellos for two minutes, to detect replays. Not thread-safe.
 class ClientHelloReplayCache {
  public:
     bool contains(const protocol::CandidateNonce& nonce, Instant now) const;
-    /// False for a nonce that was used already, and when there is no room for it.
+    /// Returns false if the nonce has already been used, or if there is no space for it.
     bool insert(const protocol::CandidateNonce& nonce, Instant now);
     std::size_t size() const { return recorded_.size(); }
 
@@ -32,15 +32,16 @@ class ClientHelloReplayCache {
     Instant swept_;
 };
 
-/// Judges every ClientHello before the host does any work for it.
+/// Checks every ClientHello before the host does any expensive work for it.
 ///
-/// A stranger first gets a cookie, which shows that it receives at its address. Hellos with a cookie and
-/// those without have budgets of their own, which no single network can use up. Any thread may call it.
+/// An unknown sender first gets a cookie. By returning it, the sender proves that it receives at its address.
+/// ClientHellos with and without a cookie have separate budgets, and no single network can use up either of
+/// them. Thread-safe.
 class ClientHelloGate {
  public:
     struct Admit {};
     struct Retry {
-        Bytes payload;  ///< of the HsHelloRetryCookie frame that answers the source
+        Bytes payload;  ///< payload of the HsHelloRetryCookie frame for the sender
     };
     struct Refuse {
         std::string_view reason;
@@ -49,10 +50,11 @@ class ClientHelloGate {
 
     explicit ClientHelloGate(Instant now, std::uint64_t unix_ms = base::unix_time_ms());
 
-    /// Admits a hello with a good cookie and a nonce that wasn't used yet. The nonce isn't used up by that.
+    /// Admits a hello that has a valid cookie and an unused nonce. Call record_hello_nonce() to mark the
+    /// nonce as used.
     Verdict check(const protocol::Frame& frame, const base::SocketAddress& source, Instant now);
 
-    /// Uses up the nonce of an admitted hello; false when another hello did so before.
+    /// Marks the nonce of an admitted hello as used. Returns false if another hello has used it already.
     bool record_hello_nonce(const protocol::CandidateNonce& nonce, Instant now);
 
  private:
@@ -76,13 +78,13 @@ class ClientHelloGate {
     const Instant created_;
     const std::uint64_t created_unix_ms_;
 
-    std::mutex gate_lock_;  // guards all of the below
+    std::mutex gate_lock_;  // guards the fields below
     CookieKey current_key_;
     CookieKey previous_key_;
     ClientHelloReplayCache used_nonces_;
     base::SecondBudget unverified_;
     base::SecondBudget verified_;
-    base::ShareLimiter<base::IpAddress> scarce_{8};  // of what is left of the budgets, for each network
+    base::ShareLimiter<base::IpAddress> scarce_{8};  // limits each network once most of a budget is used up
 };
 
 }  // namespace quillomar::host

@@ -20,7 +20,7 @@ class ClientHelloGateTest : public ::testing::Test {
         return frame;
     }
 
-    /// "admit", "retry" or the reason of a refusal.
+    /// Returns "admit", "retry" or the reason for the refusal.
     std::string check(const protocol::Frame& frame, const std::string& source, Duration after = 0s) {
         auto verdict = gate.check(frame, base::SocketAddress::parse(source).value(), start + after);
         if (auto* refusal = std::get_if<ClientHelloGate::Refuse>(&verdict))
@@ -31,7 +31,8 @@ class ClientHelloGateTest : public ::testing::Test {
         }
         return "admit";
     }
-    /// The same hello again, with the cookie that its source is given for it.
+    /// Sends a hello without a cookie, and returns the same hello with the cookie that the gate has issued
+    /// for it.
     protocol::Frame with_cookie(const CandidateNonce& nonce, const std::string& source = "192.0.2.1:7000",
                                 Duration after = 0s) {
         EXPECT_EQ(check(hello(nonce), source, after), "retry");
@@ -40,11 +41,11 @@ class ClientHelloGateTest : public ::testing::Test {
     }
 
     Instant start = Instant() + 1h;
-    ClientHelloGate gate{start, 59'000};  // a second before the next full minute
+    ClientHelloGate gate{start, 59'000};  // one second before the next minute starts
     protocol::HelloRetryCookie answer;
 };
 
-TEST_F(ClientHelloGateTest, AdmitsWhoReceivesAtItsAddress) {
+TEST_F(ClientHelloGateTest, AdmitsControllersThatReturnTheCookie) {
     for (std::string source : {"192.0.2.1:7000", "[2001:db8::1]:7000"}) {
         protocol::Frame frame = with_cookie({1}, source);
         EXPECT_EQ(check(frame, source), "admit");
@@ -58,13 +59,13 @@ TEST_F(ClientHelloGateTest, AdmitsWhoReceivesAtItsAddress) {
         EXPECT_EQ(check(hello({1}, forged), source), "source-address cookie invalid");
     }
     protocol::Frame frame = with_cookie({1});
-    EXPECT_EQ(check(frame, "192.0.2.1:7001"), "admit") << "the port may change on the way";
+    EXPECT_EQ(check(frame, "192.0.2.1:7001"), "admit") << "the port may change in transit";
     EXPECT_EQ(check(frame, "192.0.2.2:7000"), "source-address cookie invalid");
     frame.payload.pop_back();
     EXPECT_EQ(check(frame, "192.0.2.1:7000"), "ClientHello unparseable");
 }
 
-TEST_F(ClientHelloGateTest, ACookieLivesUntilTheEndOfTheNextMinute) {
+TEST_F(ClientHelloGateTest, CookieExpiresAfterTheNextMinute) {
     const std::string source = "192.0.2.1:7000";
     protocol::Frame frame = with_cookie({1}, source);
     EXPECT_EQ(check(frame, source, 60'999ms), "admit");
@@ -76,7 +77,7 @@ TEST_F(ClientHelloGateTest, ACookieLivesUntilTheEndOfTheNextMinute) {
     EXPECT_EQ(check(with_new_key, source, 602s), "admit");
 }
 
-TEST_F(ClientHelloGateTest, ANonceIsGoodForOneSession) {
+TEST_F(ClientHelloGateTest, NonceIsValidForOneSession) {
     const std::string source = "192.0.2.1:7000";
     EXPECT_TRUE(gate.record_hello_nonce({1}, start));
     EXPECT_FALSE(gate.record_hello_nonce({1}, start + 124s));
@@ -85,9 +86,9 @@ TEST_F(ClientHelloGateTest, ANonceIsGoodForOneSession) {
     EXPECT_TRUE(gate.record_hello_nonce({1}, start + 125s));
 }
 
-TEST_F(ClientHelloGateTest, AFloodCostsLittle) {
+TEST_F(ClientHelloGateTest, FloodIsCheapToReject) {
     const std::string source = "192.0.2.1:7000";
-    // Once more than half of what there is for a second is gone, a network gets no more than 8 of the rest.
+    // Once more than half of the budget per second is used up, each network gets only 8 more.
     const protocol::Frame frame = with_cookie({1});
     for (int i = 0; i < 256 / 2 + 1 + 8; ++i) ASSERT_EQ(check(frame, source), "admit");
     EXPECT_EQ(check(frame, source), "verified ClientHello budget for this source prefix exhausted");
@@ -114,7 +115,7 @@ TEST_F(ClientHelloGateTest, AFloodCostsLittle) {
     EXPECT_EQ(check(hello({2}), source, 3s), "retry");
 }
 
-TEST(ClientHelloReplayCache, KeepsNothingForLongerThanItCounts) {
+TEST(ClientHelloReplayCache, DropsExpiredEntries) {
     ClientHelloReplayCache cache;
     const Instant start = Instant() + 1h;
     for (std::uint8_t i = 0; i < 100; ++i) EXPECT_TRUE(cache.insert({i}, start));

@@ -11,13 +11,14 @@ using Kind = AdmissionIdentity::Kind;
 
 constexpr Duration kUncommittedHold = 15s;
 constexpr Duration kRefusedAfterEnd = 600s;
-constexpr Duration kSilence = 5s;  // a controller answers the host's probes all the time
+constexpr Duration kSilence = 5s;  // a connected controller answers the host's probes all the time
 
 bool keeps_others_out(const HostAdmission::Current& current, Instant now) {
     return current.committed || now - current.admitted_at < kUncommittedHold;
 }
 
-/// A controller that comes again takes its own place over.
+/// Returns true if the candidate may replace the current controller: if it is the same device reconnecting,
+/// or if the current controller no longer responds.
 bool may_take_over(const AdmissionIdentity& candidate, const HostAdmission::Current& current, Instant now) {
     return candidate.kind == Kind::ControllerKey && (candidate == current.identity || current.is_silent(now));
 }

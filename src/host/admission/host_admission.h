@@ -15,22 +15,23 @@
 
 namespace quillomar::host {
 
-/// Who wants to control the host, or does.
+/// How a controller has identified itself to the host.
 struct AdmissionIdentity {
     enum class Kind : std::uint8_t {
         ControllerKey = 0,
-        Password = 1,  ///< an access password or a one-time code
-        Unknown = 2,   ///< not told yet
+        Password = 1,  ///< access password or one-time code
+        Unknown = 2,   ///< the controller hasn't authenticated itself yet
     };
 
     Kind kind = Kind::Unknown;
-    crypto::Ed25519PublicKey key{};  ///< that signed the ClientAuth; zeros unless it is a ControllerKey
+    crypto::Ed25519PublicKey key{};  ///< key that signed the ClientAuth; zeros unless `kind` is ControllerKey
 
     static AdmissionIdentity controller(const crypto::Ed25519PublicKey& key) {
         return {Kind::ControllerKey, key};
     }
     static AdmissionIdentity password() { return {Kind::Password, {}}; }
-    /// The key of a device of the account; none when a password opened the host.
+    /// Returns the key of the account's device, or std::nullopt if the controller was admitted with a
+    /// password.
     std::optional<crypto::Ed25519PublicKey> device() const {
         return kind == Kind::ControllerKey ? std::optional(key) : std::nullopt;
     }
@@ -43,7 +44,7 @@ DEBUG_ENUM(AdmissionRefusal, Busy, LocallyEnded, DiagnosticModeRefusesAll)
 using AdmissionId = std::uint64_t;
 class HostAdmission;
 
-/// A controller worker's claim to the host, which ends with the ticket.
+/// A worker's claim to control the host. The destructor gives it up.
 class AdmissionTicket {
  public:
     AdmissionTicket(AdmissionTicket&&) noexcept = default;
@@ -54,7 +55,7 @@ class AdmissionTicket {
     }
     ~AdmissionTicket();
 
-    /// Names the admission in what the worker reports.
+    /// Identifies the admission in the events that the worker reports.
     AdmissionId id() const { return id_; }
 
  private:
@@ -66,10 +67,10 @@ class AdmissionTicket {
     AdmissionId id_;
 };
 
-/// The one place that a controller can have on this host. Any thread may call it.
+/// Decides which controller may control this host. Only one can do so at a time. Thread-safe.
 ///
 ///     auto ticket = HostAdmission::begin(admission, now, AdmissionIdentity::controller(key));
-///     if (!admission->commit_admission(*ticket)) ...   // another has taken the place meanwhile
+///     if (!admission->commit_admission(*ticket)) ...   // another controller was faster
 ///     while (admission->is_current(*ticket)) ...       // the session
 class HostAdmission {
  public:
@@ -78,42 +79,45 @@ class HostAdmission {
         AdmissionIdentity identity;
         Instant admitted_at;
         bool committed = false;
-        std::optional<Instant> heard_at = {};  ///< when the session last had word of its controller
+        std::optional<Instant> heard_at = {};  ///< time of the last message from the controller
 
-        /// The controller has probably crashed: it makes room for a device of the account.
+        /// Returns true if the controller has stopped responding and has probably crashed. A device of the
+        /// account may then replace it.
         bool is_silent(Instant now) const;
     };
 
-    /// In diagnostic mode every controller is refused.
+    /// In diagnostic mode, every controller is refused.
     explicit HostAdmission(bool diagnostic_mode = false) : diagnostic_mode_(diagnostic_mode) {}
 
-    /// Gives the place to the candidate, unless another holds it. Whoever had it isn't told: is_current()
-    /// says so. Who has yet to show a password gets it with commit_admission() only, and keeps nobody out
-    /// until then.
+    /// Admits the candidate, unless another controller holds the host. The replaced session isn't notified;
+    /// it must check is_current(). Candidates that still have to prove a password are only admitted by
+    /// commit_admission(), and don't keep other controllers out before that.
     static std::expected<AdmissionTicket, AdmissionRefusal> begin(
         const std::shared_ptr<HostAdmission>& admission, Instant now, const AdmissionIdentity& candidate);
 
-    /// Makes the admission last, once the controller is fully authorised. False when it was ended or taken
-    /// over.
+    /// Makes the admission permanent, once the controller is fully authorized. Returns false if the admission
+    /// has been ended or taken over by another controller.
     bool commit_admission(const AdmissionTicket& ticket);
     bool is_current(const AdmissionTicket& ticket) const;
-    /// The ticket's session has had word of its controller.
+    /// Records that the ticket's session has received a message from its controller.
     void hear(const AdmissionTicket& ticket, Instant now);
 
-    /// Takes the place from whoever has it, and refuses that controller for 10 minutes; after a password
-    /// session, everyone who comes with a password or a one-time code.
+    /// Ends the current admission and refuses that controller for 10 minutes. After a session with a
+    /// password, all controllers that use a password or one-time code are refused.
     std::optional<Current> refuse_ended_admission(Instant now);
 
-    /// Ends this admission, if it is still the current one; nobody is refused for that.
+    /// Ends this admission if it is the current one. The controller may connect again immediately.
     void end_admission(AdmissionId id);
 
-    /// The admission that keeps others out now. One that isn't committed does so for 15 seconds.
+    /// Returns the admission that currently keeps other controllers out. Without commit_admission(), an
+    /// admission does so for 15 seconds only.
     std::optional<Current> holder(Instant now) const;
     /// Returns true if no controller has the host and none is being refused. Only then can the daemon be
     /// restarted without admitting a controller that the user has just sent away.
     bool idle(Instant now) const;
     bool diagnostic_mode() const { return diagnostic_mode_; }
-    /// Whether the worker with this admission still runs, be it current or not.
+    /// Returns true while the worker with this admission is running, even if the admission is no longer
+    /// current.
     bool is_live(AdmissionId id) const;
 
  private:
@@ -126,11 +130,11 @@ class HostAdmission {
     void release(AdmissionId id);
 
     const bool diagnostic_mode_;
-    mutable std::mutex place_lock_;  // guards all of the below
+    mutable std::mutex place_lock_;  // guards the fields below
     std::optional<Current> current_;
     std::vector<Refused> refused_;
     std::set<AdmissionId> live_;
-    std::set<AdmissionId> guests_;  // of these, those that have yet to show a password
+    std::set<AdmissionId> guests_;  // the subset of `live_` that still has to prove a password
     AdmissionId last_id_ = 0;
 };
 

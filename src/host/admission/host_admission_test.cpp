@@ -26,7 +26,7 @@ class HostAdmissionTest : public ::testing::Test {
     Instant start = Instant() + 1h;
 };
 
-TEST_F(HostAdmissionTest, OneControllerAtATimeUntilItsWorkerEnds) {
+TEST_F(HostAdmissionTest, AdmitsOneControllerUntilItsWorkerEnds) {
     {
         auto ann = begin(kAnn).value();
         EXPECT_TRUE(admission->commit_admission(ann));
@@ -40,7 +40,7 @@ TEST_F(HostAdmissionTest, OneControllerAtATimeUntilItsWorkerEnds) {
     EXPECT_EQ(verdict(kBen), "admitted");
 }
 
-TEST_F(HostAdmissionTest, AControllerThatComesAgainTakesItsPlaceOver) {
+TEST_F(HostAdmissionTest, ReconnectingControllerReplacesItsOldAdmission) {
     std::optional<AdmissionTicket> first = begin(kAnn).value();
     EXPECT_TRUE(admission->commit_admission(*first));
     auto second = begin(kAnn, 1s).value();
@@ -50,10 +50,10 @@ TEST_F(HostAdmissionTest, AControllerThatComesAgainTakesItsPlaceOver) {
     EXPECT_TRUE(admission->is_live(first_id));
     first.reset();
     EXPECT_FALSE(admission->is_live(first_id));
-    EXPECT_TRUE(admission->is_current(second)) << "the old worker's end isn't the new one's";
+    EXPECT_TRUE(admission->is_current(second)) << "the end of the old worker doesn't affect the new one";
 }
 
-TEST_F(HostAdmissionTest, AnAdmissionWithoutAuthorisationHoldsFor15Seconds) {
+TEST_F(HostAdmissionTest, UnauthorizedAdmissionExpiresAfter15Seconds) {
     auto ann = begin(kAnn).value();
     EXPECT_EQ(verdict(kBen, 14'999ms), "Busy");
     EXPECT_TRUE(admission->holder(start + 14'999ms));
@@ -62,7 +62,7 @@ TEST_F(HostAdmissionTest, AnAdmissionWithoutAuthorisationHoldsFor15Seconds) {
     EXPECT_FALSE(admission->commit_admission(ann));
 }
 
-TEST_F(HostAdmissionTest, ASilentControllerMakesRoomForATrustedOne) {
+TEST_F(HostAdmissionTest, TrustedControllerReplacesASilentOne) {
     auto ann = begin(kAnn).value();
     EXPECT_TRUE(admission->commit_admission(ann));
     EXPECT_EQ(verdict(kBen, 10s), "Busy") << "its session is still being set up";
@@ -76,7 +76,7 @@ TEST_F(HostAdmissionTest, ASilentControllerMakesRoomForATrustedOne) {
     EXPECT_TRUE(admission->is_current(ben));
 }
 
-TEST_F(HostAdmissionTest, WhoHasYetToShowAPasswordKeepsNobodyOut) {
+TEST_F(HostAdmissionTest, ControllerWithoutPasswordDoesntBlockOthers) {
     auto stranger = begin(kPassword).value();
     auto guest = begin(kPassword, 1s).value();
     EXPECT_FALSE(admission->holder(start + 1s));
@@ -90,7 +90,7 @@ TEST_F(HostAdmissionTest, WhoHasYetToShowAPasswordKeepsNobodyOut) {
     EXPECT_EQ(verdict(kPassword, 1h), "Busy");
 }
 
-TEST_F(HostAdmissionTest, WhoeverWasSentAwayStaysAwayFor10Minutes) {
+TEST_F(HostAdmissionTest, LocallyEndedControllerIsRefusedFor10Minutes) {
     EXPECT_FALSE(admission->refuse_ended_admission(start));
     auto ann = begin(kAnn).value();
     EXPECT_EQ(admission->refuse_ended_admission(start)->id, ann.id());

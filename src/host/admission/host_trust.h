@@ -13,25 +13,26 @@
 
 namespace quillomar::host {
 
-/// Who may control this host, as its state says at one moment.
+/// The rules for who may control this host, loaded from its stored state.
 struct HostTrust {
     TrustedControllerSet controllers;
     EffectiveHostAuth auth;
-    std::optional<std::string_view> enrollment_refusal;  ///< why nobody may at all
+    std::optional<std::string_view> enrollment_refusal;  ///< why no controller may connect at all
 
     static std::expected<HostTrust, std::string> load();
 
-    /// The error is a text: this host is in no account, so nobody may control it.
+    /// Returns an error for the log if this host belongs to no account. No controller may connect then.
     Outcome<std::string> check_enrolled() const;
     bool accepts_passwords() const { return !enrollment_refusal && auth.accepts_passwords(); }
-    /// The keys that may control this very host.
+    /// Returns the keys that may control the host with this id.
     std::vector<crypto::Ed25519PublicKey> keys_for(std::string_view host_id) const;
 };
 
 using TrustLookup = std::function<std::expected<HostTrust, std::string>()>;
 
-/// Loads the trust at most once a second, and otherwise gives what was there: strangers can ask as often as
-/// they like, and each time it reads files and has something to log. Any thread may call it.
+/// Returns a function that loads the trust at most once per second, and returns the cached result otherwise.
+/// Loading reads files and may write to the log, and unauthenticated peers can trigger it at any rate.
+/// Thread-safe.
 TrustLookup recent_trust();
 
 }  // namespace quillomar::host

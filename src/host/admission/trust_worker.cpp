@@ -10,14 +10,14 @@
 
 namespace quillomar::host {
 
-/// What the worker reads of an enrollment binding's reply.
+/// The fields that are needed from an enrolment binding reply.
 struct Response {
     std::string host_binding_body;
     std::string host_binding_signature;
     JSON_RECORD(Response, host_binding_body, host_binding_signature)
 };
 
-/// An error reply as it reads it.
+/// An error reply of the account service.
 struct ErrorBody {
     std::optional<std::string> error;
     JSON_RECORD(ErrorBody, error)
@@ -66,11 +66,12 @@ std::expected<base::Thread, base::IoError> TrustWorker::start(TrustWorker worker
 
 bool TrustWorker::sync(const std::stop_token& stop) {
     const SnapshotNews snapshot = sync_snapshot(stop);
-    if (snapshot.refusal) remove_enrollment_binding();  // or it would let controllers in until it is old
+    // A stored binding would otherwise admit controllers until it expires.
+    if (snapshot.refusal) remove_enrollment_binding();
     const Reason binding_refusal = snapshot.refusal ? std::nullopt : sync_binding(stop);
     if (stop.stop_requested()) return snapshot.answered;
     publish(snapshot.refusal, binding_refusal);
-    // Only on the account's own word: a service that can't be reached ends no session.
+    // A session is ended only if the account service has answered, not if it can't be reached.
     const bool disowned = snapshot.refusal || disowns_host(binding_refusal);
     if (disowned || (snapshot.verified && !binding_refusal)) end_withdrawn_session();
     return snapshot.answered;
@@ -123,7 +124,8 @@ TrustWorker::Reason TrustWorker::sync_binding(const std::stop_token& stop) {
     return status ? std::nullopt : Reason(status.error());
 }
 
-/// Why the service's answer speaks against the host. Without any answer nothing does.
+/// Fetches the enrolment binding. Returns the reason if the service refuses it or sends an invalid one, and
+/// std::nullopt if the service didn't answer.
 TrustWorker::Reason TrustWorker::fetch_binding(BindingExpectation expected, const std::stop_token& stop) {
     const auto unavailable = [](const std::string& why) -> Reason {
         fmt::print(stderr, "[trust-sync] enrollment binding fetch unavailable: {}\n", why);
@@ -179,8 +181,9 @@ void TrustWorker::end_withdrawn_session() {
     if (!trust) return;
     const auto keys = trust->keys_for(service_->host_id());
     if (std::find(keys.begin(), keys.end(), current->identity.key) != keys.end()) return;
-    fmt::print(stderr,
-               "[trust-sync] the account no longer trusts the controller of the running session: it ends\n");
+    fmt::print(
+        stderr,
+        "[trust-sync] the account no longer trusts the controller of the running session; ending it\n");
     admission_->end_admission(current->id);
 }
 

@@ -11,17 +11,19 @@
 
 namespace quillomar::host {
 
-/// Keeps what the account says about this host up to date: whom it trusts, and whether the host is its own.
+/// Synchronizes this host with its account: which controllers the account trusts, and whether the host still
+/// belongs to it.
 ///
-/// What it stores takes effect at the next ClientHello. A controller that the account no longer trusts loses
-/// its running session too.
+/// Changes take effect at the next ClientHello. A running session is ended if the account no longer trusts
+/// its controller.
 class TrustWorker {
  public:
     TrustWorker(std::shared_ptr<const AccountService> service, SnapshotAccount account,
                 std::shared_ptr<HostAdmission> admission)
         : service_(std::move(service)), account_(std::move(account)), admission_(std::move(admission)) {}
 
-    /// Asks once, and records what came of it (trust_state.h). False when the service didn't answer.
+    /// Queries the account service once and records the result (trust_state.h). Returns false if the service
+    /// didn't answer.
     bool sync(const std::stop_token& stop = {});
 
     /// Calls sync() repeatedly on a separate thread: every `interval`, and sooner while the service doesn't
@@ -32,7 +34,7 @@ class TrustWorker {
     using Reason = std::optional<std::string_view>;
     struct SnapshotNews {
         Reason refusal = {};
-        bool verified = false;  ///< the service has just shown whom the account trusts
+        bool verified = false;  ///< true if a valid snapshot has just been received
         bool answered = true;
     };
 

@@ -19,7 +19,7 @@ using testing::KeyHolder;
 using ::testing::StartsWith;
 using Answer = testing::HttpServer::Answer;
 
-/// A host, and the account service as the test has it answer.
+/// A host, and an account service with answers that the test defines.
 class TrustWorkerTest : public ::testing::Test {
  protected:
     TrustWorkerTest() {
@@ -46,7 +46,7 @@ class TrustWorkerTest : public ::testing::Test {
         answers_.change([&](auto& answers) { answers[document] = answer; });
     }
 
-    /// What the worker logs.
+    /// Runs sync() and returns what the worker logs.
     std::string sync() {
         ::testing::internal::CaptureStderr();
         worker_.sync();
@@ -70,14 +70,14 @@ class TrustWorkerTest : public ::testing::Test {
     TrustWorker worker_{service_, {{account_.key}, "owner@example.com", "10000001"}, admission_};
 };
 
-TEST_F(TrustWorkerTest, KeepsWhatTheAccountSays) {
+TEST_F(TrustWorkerTest, StoresWhatTheAccountServiceReturns) {
     EXPECT_EQ(sync(), "[trust-sync] applied newer snapshot epoch=5\n");
     EXPECT_EQ(issue(), "");
     EXPECT_TRUE(trust_status().verified);
     EXPECT_EQ(trusted(), 1u);
 
     answer("trust-snapshot", {.body = snapshot(4, {controller_})});
-    EXPECT_EQ(sync(), "") << "an older one";
+    EXPECT_EQ(sync(), "") << "older snapshot";
     EXPECT_EQ(trust_status().epoch, 5u);
     answer("trust-snapshot", {.body = "{}"});
     EXPECT_THAT(sync(), HasSubstr("rejected: unrecognized trust snapshot schema"));
@@ -88,16 +88,16 @@ TEST_F(TrustWorkerTest, KeepsWhatTheAccountSays) {
     const auto asked = server_.requests();
     EXPECT_EQ(std::ranges::count_if(asked, [](auto& r) { return r.target.ends_with("enrollment-binding"); }),
               1)
-        << "a binding is good for ten minutes";
+        << "a binding is cached for ten minutes";
 }
 
-TEST_F(TrustWorkerTest, NoticesSoonThatTheHostWasRegistered) {
+TEST_F(TrustWorkerTest, DetectsTheHostsRegistrationSoon) {
     answer("trust-snapshot", {.status = 403, .body = R"({"error": "host_trust_fetch_forbidden"})"});
     ::testing::internal::CaptureStderr();
     const auto thread = TrustWorker::start(std::move(worker_), 1h);
-    EXPECT_TRUE(testing::comes_true("the refusal", [&] { return issue() == "host_not_registered"; }));
+    EXPECT_TRUE(testing::comes_true("the host is refused", [&] { return issue() == "host_not_registered"; }));
     answer("trust-snapshot", {.body = snapshot(5, {controller_})});
-    EXPECT_TRUE(testing::comes_true("the host's enrollment", [&] { return issue().empty(); }));
+    EXPECT_TRUE(testing::comes_true("the host is enrolled", [&] { return issue().empty(); }));
     ::testing::internal::GetCapturedStderr();
 }
 
@@ -107,28 +107,29 @@ TEST_F(TrustWorkerTest, RefusesSnapshotsWhileTheEpochFloorIsDamaged) {
     EXPECT_FALSE(std::filesystem::exists(state_.file("trusted_controllers_v4")));
 }
 
-TEST_F(TrustWorkerTest, AFullDiskShutsNobodyOut) {
+TEST_F(TrustWorkerTest, FullDiskDoesntLockControllersOut) {
     const std::filesystem::path full = state_.file("host.key") / "no folder";
     state_.environment.set("QUILLOMAR_TRUSTED_CONTROLLERS_V4_SNAPSHOT_PATH", full / "snapshot");
     state_.environment.set("QUILLOMAR_HOST_ENROLLMENT_BINDING_PATH", full / "binding");
     EXPECT_THAT(sync(), HasSubstr("kept in memory"));
     EXPECT_EQ(trusted(), 1u);
     answer("trust-snapshot", {.body = snapshot(6, {controller_, KeyHolder(2)})});
-    EXPECT_THAT(sync(), Not(HasSubstr("kept in memory"))) << "it was said";
+    EXPECT_THAT(sync(), Not(HasSubstr("kept in memory"))) << "the warning is logged only once";
     EXPECT_EQ(trusted(), 2u);
 
     remove_enrollment_binding();
     EXPECT_EQ(trusted(), 0u);
 }
 
-TEST_F(TrustWorkerTest, TakesAnEnrollmentThatWasSignedThisVeryMoment) {
-    answer("enrollment-binding", {.body = binding(base::unix_time_ms() + 2000)});  // by a clock that is ahead
+TEST_F(TrustWorkerTest, AcceptsAnEnrollmentSignedJustNow) {
+    // This binding was issued by a service whose clock is ahead.
+    answer("enrollment-binding", {.body = binding(base::unix_time_ms() + 2000)});
     sync();
     EXPECT_EQ(issue(), "");
     EXPECT_EQ(trusted(), 1u);
 }
 
-TEST_F(TrustWorkerTest, AHostThatTheAccountDisownsAdmitsNobody) {
+TEST_F(TrustWorkerTest, HostRemovedFromTheAccountAdmitsNoController) {
     sync();
     const auto ticket = HostAdmission::begin(admission_, base::monotonic_now(),
                                              AdmissionIdentity::controller(controller_.key))
@@ -139,7 +140,7 @@ TEST_F(TrustWorkerTest, AHostThatTheAccountDisownsAdmitsNobody) {
     EXPECT_FALSE(trust_status().verified);
     EXPECT_EQ(trusted(), 0u);
     EXPECT_FALSE(admission_->is_current(ticket));
-    EXPECT_THAT(sync(), Not(HasSubstr("ADMITS NO"))) << "not every 30 seconds";
+    EXPECT_THAT(sync(), Not(HasSubstr("ADMITS NO"))) << "must not be logged at every sync";
 
     answer("trust-snapshot", {.body = snapshot(5, {controller_})});
     answer("enrollment-binding", {.status = 404});
@@ -150,7 +151,7 @@ TEST_F(TrustWorkerTest, AHostThatTheAccountDisownsAdmitsNobody) {
     EXPECT_EQ(trusted(), 1u);
 }
 
-TEST_F(TrustWorkerTest, AsksAgainSoonWhenThereWasNoAnswer) {
+TEST_F(TrustWorkerTest, RetriesSoonAfterAFailedRequest) {
     answer("trust-snapshot", {.status = 503});
     const auto thread = TrustWorker::start(std::move(worker_), 1h).value();
     const auto asked = [&] { return server_.requests().size(); };
@@ -161,7 +162,7 @@ TEST_F(TrustWorkerTest, AsksAgainSoonWhenThereWasNoAnswer) {
     EXPECT_EQ(trusted(), 1u);
 }
 
-TEST_F(TrustWorkerTest, AControllerThatIsNoLongerTrustedLosesItsSession) {
+TEST_F(TrustWorkerTest, ControllerThatIsNoLongerTrustedLosesItsSession) {
     sync();
     const auto ticket = HostAdmission::begin(admission_, base::monotonic_now(),
                                              AdmissionIdentity::controller(controller_.key))
@@ -171,13 +172,13 @@ TEST_F(TrustWorkerTest, AControllerThatIsNoLongerTrustedLosesItsSession) {
     EXPECT_TRUE(admission_->is_current(ticket));
     answer("trust-snapshot", {.status = 500});
     sync();
-    EXPECT_TRUE(admission_->is_current(ticket)) << "nobody has said anything against it";
+    EXPECT_TRUE(admission_->is_current(ticket)) << "a failed request doesn't revoke trust";
     answer("trust-snapshot", {.body = snapshot(6, {KeyHolder(2)})});
     EXPECT_THAT(sync(), HasSubstr("no longer trusts the controller of the running session"));
     EXPECT_FALSE(admission_->is_current(ticket));
 }
 
-TEST_F(TrustWorkerTest, AsksInTheHostsNameAndInTheOldWayWhereItMust) {
+TEST_F(TrustWorkerTest, SignsRequestsAndFallsBackToTheOldFormat) {
     answer("trust-snapshot", {.status = 401, .body = R"({"error":"invalid_host_trust_fetch_signature"})"});
     EXPECT_THAT(sync(), HasSubstr("it looks like a pre-4.1.28 API"));
     const auto requests = server_.requests();
@@ -200,7 +201,7 @@ TEST_F(TrustWorkerTest, AsksInTheHostsNameAndInTheOldWayWhereItMust) {
     EXPECT_THAT(requests.at(0).body, StartsWith("{\"host_id\":\"" + host_->device_id + "\",\"account_id\":"));
 }
 
-TEST_F(TrustWorkerTest, RelaysGetTheAccountsWordOrAReason) {
+TEST_F(TrustWorkerTest, ReturnsAdmissionMaterialForRelaysOrAReason) {
     const auto fetch = [&] { return fetch_admission_material(*service_, {account_.key}); };
     const auto material = fetch().value();
     EXPECT_EQ(material.snapshot_signer,

@@ -59,7 +59,8 @@ std::unique_ptr<AudioSender> AudioSender::start(SessionLink& link, PlatformBacke
 void AudioSender::run(AudioStream& stream, const std::stop_token& stop) {
     while (!stop.stop_requested()) {
         const auto chunk = stream.next_chunk();
-        if (!chunk && platform::is_time_out(chunk.error())) continue;  // there may be sound again
+        // Nothing is being played at the moment.
+        if (!chunk && platform::is_time_out(chunk.error())) continue;
         if (!chunk) {
             fmt::print(stderr, "    [audio] capture stream ended: {}\n", base::debug(chunk.error()));
             return;
@@ -74,7 +75,7 @@ void AudioSender::run(AudioStream& stream, const std::stop_token& stop) {
     }
 }
 
-/// Each moment becomes the mean of its channels.
+/// Converts the samples to mono by averaging the channels.
 void AudioSender::mix(const AudioChunk& chunk) {
     const std::size_t channels = std::max<std::size_t>(chunk.channels, 1);
     std::visit(
@@ -92,7 +93,7 @@ void AudioSender::mix(const AudioChunk& chunk) {
     last_channels_ = chunk.channels;
 }
 
-/// The next 20 ms, if they are there.
+/// Encodes the next 20 ms. Returns std::nullopt if there aren't enough samples yet, or if encoding fails.
 std::optional<Bytes> AudioSender::encode_next() {
     if (mono_.size() < codec::kAudioFrameSamples) return std::nullopt;
     const std::span frame = std::span(mono_).first<codec::kAudioFrameSamples>();
@@ -133,8 +134,9 @@ void AudioSender::send(Bytes opus) {
     if (sent && stamp_) stamp_->sent(base::monotonic_now());
 }
 
-/// A moment later, as losses come in bursts, but before the next packet. Who has the first one already takes
-/// the copy for a replay.
+/// Sends a copy of the last packet, if requested. The copy is sent slightly later, because packets are often
+/// lost in bursts, but before the next packet. Controllers that have already received the packet drop the
+/// copy as a duplicate.
 void AudioSender::send_copy() {
     if (twice_ && last_sent_) (void)link_.sender.send_frame(*last_sent_, link_.peer);
     last_sent_.reset();

@@ -17,23 +17,23 @@
 
 namespace quillomar::host {
 
-/// Whether a session sends sound: QUILLOMAR_AUDIO_STREAM says so with 1, or it is not set and the desktop
-/// real.
+/// Returns true if sessions send audio. QUILLOMAR_AUDIO_STREAM=1 enables it, any other value disables it. If
+/// the variable isn't set, audio is only sent from real desktops.
 bool audio_stream_enabled(bool real_desktop);
 
-/// Sends what the host's computer plays, made mono and compressed, from a thread of its own. Sound that can't
-/// be had or sent is left out; the session goes on.
+/// Sends what the host's computer plays, as compressed mono audio, on a separate thread. If audio can't be
+/// captured or sent, the session continues without it.
 class AudioSender {
  public:
-    /// From now on `link` carries no sound. Nothing when there is none to be had, which the log tells.
-    /// `stamp` hears of what is sent; it may be absent.
+    /// Takes over the encryption of the audio channel from `link`. Returns nullptr if there is no audio, and
+    /// logs the reason. Records in `stamp` when audio is sent; `stamp` can be nullptr.
     static std::unique_ptr<AudioSender> start(SessionLink& link, PlatformBackend& backend,
                                               const AudioDeviceId& device, std::shared_ptr<SoundStamp> stamp);
 
-    /// A relay stream in which more than so many bytes wait gets no sound.
+    /// Sets the number of queued bytes on a relay's TCP connection above which audio is dropped.
     void limit_backlog(std::uint64_t bytes) { backlog_limit_ = bytes; }
     void send_twice(bool all_packets) { twice_ = all_packets; }
-    /// The controller has connected anew: the link has other keys, and perhaps another address.
+    /// Continues with a link that has new keys, after the controller has connected again.
     void restart(SessionLink& link) {
         next_link_.set(ChannelLink::split_off(link, protocol::Channel::Audio));
     }
@@ -55,20 +55,20 @@ class AudioSender {
     std::atomic<bool> twice_ = false;
     base::Guarded<std::optional<ChannelLink>> next_link_;
 
-    // The thread's own.
+    // Used only on the thread.
     ChannelLink link_;
     std::optional<protocol::Frame> last_sent_;
     codec::OpusEncoder encoder_;
     const std::shared_ptr<SoundStamp> stamp_;
-    std::vector<float> mono_;  ///< not sent yet
+    std::vector<float> mono_;  ///< samples that haven't been sent yet
     std::uint64_t frames_ = 0;
-    std::uint64_t dropped_ = 0;  ///< for the relay's backlog
-    // For the report every two seconds.
+    std::uint64_t dropped_ = 0;  ///< packets, because of the relay's backlog
+    // For the log line every two seconds.
     float peak_ = 0;
     std::uint32_t last_rate_ = 0;
     std::uint8_t last_channels_ = 0;
 
-    base::Thread thread_;  // last, so that it ends before the rest goes
+    base::Thread thread_;  // last member: must end before the others are destroyed
 };
 
 }  // namespace quillomar::host

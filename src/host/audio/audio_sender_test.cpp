@@ -31,10 +31,11 @@ TEST(AudioStreamEnabled, FollowsTheEnvironmentThenTheDesktop) {
 
 struct Tone {
     base::Guarded<bool> wanted;
-    base::Guarded<bool> over;  ///< and everything that it became was sent
+    base::Guarded<bool> over;  ///< the tone has ended, and all of it was sent
 };
 
-/// 440 Hz for half a second, three times as loud on the left as on the right. Silent until it is wanted.
+/// Plays 440 Hz for half a second, three times as loud on the left as on the right. Silent until `wanted` is
+/// set.
 class ToneStream : public AudioStream {
  public:
     explicit ToneStream(Tone& tone) : tone_(tone) {}
@@ -84,7 +85,7 @@ class AudioSenderTest : public ::testing::Test {
     }
 };
 
-TEST_F(AudioSenderTest, WhatTheHostPlaysArrivesInPacketsOf20Milliseconds) {
+TEST_F(AudioSenderTest, SendsTheHostsAudioInPacketsOf20Milliseconds) {
     play();
     const auto frames = session.sent();
     ASSERT_EQ(frames.size(), 25U);
@@ -98,13 +99,13 @@ TEST_F(AudioSenderTest, WhatTheHostPlaysArrivesInPacketsOf20Milliseconds) {
         EXPECT_EQ(packet.sequence, i + 1);
         const auto samples = decoder.decode(packet.opus).value();
         ASSERT_EQ(samples.size(), codec::kAudioFrameSamples);
-        if (i < 5) continue;  // the codec needs a moment
+        if (i < 5) continue;  // the codec needs some time to adjust
         for (const float sample : samples) power += sample * sample / (20.0 * codec::kAudioFrameSamples);
     }
-    EXPECT_NEAR(std::sqrt(2 * power), 0.4, 0.04) << "the mean of both sides";
+    EXPECT_NEAR(std::sqrt(2 * power), 0.4, 0.04) << "mean of both channels";
 }
 
-TEST_F(AudioSenderTest, CopiesComeBeforeTheNextPacketAndAreHeardOnce) {
+TEST_F(AudioSenderTest, DuplicatesPrecedeTheNextPacketAndAreAcceptedOnce) {
     sender->send_twice(true);
     play();
     std::vector<Bytes> packets;
@@ -122,7 +123,7 @@ TEST_F(AudioSenderTest, CopiesComeBeforeTheNextPacketAndAreHeardOnce) {
     EXPECT_EQ(heard, 25U);
 }
 
-TEST_F(AudioSenderTest, ACongestedRelayGetsNone) {
+TEST_F(AudioSenderTest, SendsNoAudioToACongestedRelay) {
     ASSERT_TRUE(session.link.listener.send_frame({}, {}));
     sender->limit_backlog(10);
     CaptureStderr();
@@ -131,7 +132,7 @@ TEST_F(AudioSenderTest, ACongestedRelayGetsNone) {
     EXPECT_FALSE(stamp->sounds(base::monotonic_now()));
 }
 
-TEST(AudioSender, AHostWithoutSoundSaysSo) {
+TEST(AudioSender, LogsThatTheHostHasNoAudio) {
     testing::MemorySession session;
     MockBackend silent(MockBackend::State{.displays = {}, .audio_inputs = {}, .granted = {}});
     CaptureStderr();

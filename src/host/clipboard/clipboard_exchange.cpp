@@ -34,7 +34,7 @@ ClipboardExchange::ClipboardExchange(SessionLink& link,
 }
 
 void ClipboardExchange::restart() {
-    // The latest text may have got lost with the old connection: the next poll() offers it again.
+    // The latest text may have been lost with the old connection. The next poll() then sends it again.
     if (held_text_ || outgoing_ || undelivered_) {
         to_controller_.reset();
         seen_change_ = -1;
@@ -134,7 +134,7 @@ Outcome<std::string> ClipboardExchange::continue_transfer(Instant now) {
     if (!outcome) return {};
     fmt::print(stderr, "    [clipboard] chunked transfer {} ended: {}\n", sender.transfer_id(),
                base::debug(*outcome));
-    // A text that didn't arrive goes again when it is copied again.
+    // A text that wasn't delivered is sent again if the user copies it again.
     const bool delivered = outcome == protocol::ChunkSendOutcome::Delivered;
     if (!delivered && to_controller_ == outgoing_->digest) to_controller_.reset();
     undelivered_ = !delivered;
@@ -148,7 +148,8 @@ Outcome<std::string> ClipboardExchange::receive(ByteView payload, Instant now) {
     return std::visit([&](const auto& body) { return take(body, now); }, *message);
 }
 
-/// An old text that arrives late would replace a newer one: chunks are numbered, whole texts aren't.
+/// Refuses a single-frame text that could replace a newer one because it arrives late: only chunked texts are
+/// numbered.
 Outcome<std::string> ClipboardExchange::take(const ClipboardPayload& whole, Instant) {
     auto dropped = [](std::string_view why) {
         return fail(fmt::format("single-frame text {}: dropped", why));

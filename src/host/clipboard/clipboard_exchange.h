@@ -13,22 +13,23 @@
 
 namespace quillomar::host {
 
-/// Makes what is copied on the host ready to paste at the controller, and the other way round. Belongs to the
-/// stream loop. Its errors are texts for the log: the session goes on.
+/// Keeps the clipboards of the host and the controller in sync. Not thread-safe; used by the stream loop.
+/// Errors are messages for the log and don't end the session.
 class ClipboardExchange {
  public:
-    /// `abilities`: what the controller has said of itself so far; it may do so later. What lies on the
-    /// clipboard already stays private. Without a clipboard every text is refused.
+    /// `abilities` is what the controller has reported about itself; it can be set later. A text that is
+    /// already on the host's clipboard isn't sent. If `clipboard` is nullptr, all texts from the controller
+    /// are refused.
     ClipboardExchange(SessionLink& link, const std::optional<protocol::HostInfoRequestBody>& abilities,
                       std::shared_ptr<platform::Clipboard> clipboard, Instant now);
 
-    /// Sends what was copied on the host, and what of it is still on its way.
+    /// Sends a text that was copied on the host, and continues the transfer in progress.
     Outcome<std::string> poll(Instant now);
-    /// When that will have something to do.
+    /// Returns the time at which poll() must be called.
     Instant due() const;
-    /// Takes a message of the controller, decrypted.
+    /// Handles a decrypted message from the controller.
     Outcome<std::string> receive(ByteView payload, Instant now);
-    /// The controller has connected anew.
+    /// Call this when the controller has connected again.
     void restart();
 
  private:
@@ -47,10 +48,10 @@ class ClipboardExchange {
     const std::optional<protocol::HostInfoRequestBody>& abilities_;
     const std::shared_ptr<platform::Clipboard> clipboard_;
 
-    std::int64_t seen_change_ = 0;  ///< the clipboard's change count
+    std::int64_t seen_change_ = 0;  ///< change count of the clipboard
     Instant next_look_;
-    std::optional<std::string> held_text_;  ///< until the controller has said what it can do
-    // Digests, by which a text is known that comes back.
+    std::optional<std::string> held_text_;  ///< waits until the controller has reported its capabilities
+    // Digests of the last texts, to recognize a text that comes back.
     std::optional<crypto::Hash> from_controller_;
     std::optional<crypto::Hash> to_controller_;
 

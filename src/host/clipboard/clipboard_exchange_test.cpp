@@ -38,7 +38,7 @@ class ClipboardExchangeTest : public ::testing::Test {
     std::string receive_whole(std::string text) {
         return receive(ClipboardPayload::new_text(std::move(text))->encode().value());
     }
-    /// The text that the controller gets; empty when none comes within a second.
+    /// Returns the text that the controller receives, or an empty string if none arrives within a second.
     std::string text_at_controller() {
         ClipboardChunkReceiver receiver;
         for (const Instant end = now + 1s; now < end; now += 20ms) {
@@ -55,7 +55,7 @@ class ClipboardExchangeTest : public ::testing::Test {
         }
         return {};
     }
-    /// Sends a text in chunks, as a controller does, and gives the answer.
+    /// Sends a text in chunks, like a controller, and returns the status in the last answer.
     ClipboardAckStatus send_in_chunks(std::uint32_t id, std::string text, std::string_view error = "ok") {
         auto sender = ClipboardChunkSender::create(id, std::move(text), now).value();
         while (!sender.outcome()) {
@@ -74,10 +74,10 @@ class ClipboardExchangeTest : public ::testing::Test {
     }
 };
 
-TEST_F(ClipboardExchangeTest, LongTextsReachTheControllerOnce) {
+TEST_F(ClipboardExchangeTest, SendsLongTextsOnce) {
     abilities = kTakesChunks;
     poll();
-    EXPECT_TRUE(session.sent().empty()) << "what was copied before stays private";
+    EXPECT_TRUE(session.sent().empty()) << "text copied before the session must not be sent";
     const std::string text = mixed_scripts(200'000);
     clipboard->copy("given up for the next one");
     poll();
@@ -90,7 +90,7 @@ TEST_F(ClipboardExchangeTest, LongTextsReachTheControllerOnce) {
     EXPECT_TRUE(session.sent().empty());
 }
 
-TEST_F(ClipboardExchangeTest, ATextWaitsForWhatTheControllerCanTake) {
+TEST_F(ClipboardExchangeTest, HoldsTextUntilTheControllersCapabilitiesAreKnown) {
     CaptureStderr();
     for (const char* text : {"old", "new"}) {
         clipboard->copy(text);
@@ -118,7 +118,7 @@ TEST_F(ClipboardExchangeTest, ATextWaitsForWhatTheControllerCanTake) {
     EXPECT_NE(log.find("262145 bytes is over the 262144 byte limit"), std::string::npos) << log;
 }
 
-TEST_F(ClipboardExchangeTest, ATextOfTheControllerDoesNotComeBack) {
+TEST_F(ClipboardExchangeTest, DoesntReturnTheControllersOwnText) {
     abilities = kTakesChunks;
     const std::string text = mixed_scripts(200'000);
     EXPECT_EQ(send_in_chunks(7, text), ClipboardAckStatus::Complete);
@@ -132,7 +132,7 @@ TEST_F(ClipboardExchangeTest, ATextOfTheControllerDoesNotComeBack) {
     EXPECT_EQ(text_at_controller(), "something else");
 }
 
-TEST_F(ClipboardExchangeTest, ATextThatDidNotArriveGoesAgain) {
+TEST_F(ClipboardExchangeTest, ResendsTextThatDidNotArrive) {
     abilities = kTakesChunks;
     clipboard->copy("x");
     poll();
@@ -150,7 +150,7 @@ TEST_F(ClipboardExchangeTest, ATextThatDidNotArriveGoesAgain) {
     EXPECT_EQ(ClipboardChunk::decode(session.sent_one(PayloadType::ClipboardText))->transfer_id, 1U);
 }
 
-TEST_F(ClipboardExchangeTest, ATextThatGotLostWithTheConnectionIsSentAfterReconnecting) {
+TEST_F(ClipboardExchangeTest, ResendsTextLostWithTheConnectionAfterReconnecting) {
     abilities = kTakesChunks;
     for (const Duration interruption : {1s, 60s}) {  // the transfer is still running, or has timed out
         const std::string text = "copied before " + std::to_string(interruption / 1s);
@@ -160,11 +160,11 @@ TEST_F(ClipboardExchangeTest, ATextThatGotLostWithTheConnectionIsSentAfterReconn
         exchange.restart();
         EXPECT_EQ(text_at_controller(), text);
         exchange.restart();
-        EXPECT_EQ(text_at_controller(), "") << "the controller has it";
+        EXPECT_EQ(text_at_controller(), "") << "the controller already has this text";
     }
 }
 
-TEST_F(ClipboardExchangeTest, AnnouncesATextThatIsTooLargeOnce) {
+TEST_F(ClipboardExchangeTest, ReportsOversizedTextOnce) {
     const std::string text(kMaxClipboardTextLen + 1, 'x');
     for (const std::uint32_t capabilities : {0U, HostInfoRequestBody::kChunkedClipboard}) {
         abilities = HostInfoRequestBody{capabilities};
@@ -180,7 +180,7 @@ TEST_F(ClipboardExchangeTest, AnnouncesATextThatIsTooLargeOnce) {
     }
 }
 
-TEST_F(ClipboardExchangeTest, TellsTheControllerWhenAClipboardRefuses) {
+TEST_F(ClipboardExchangeTest, ReportsARefusingClipboardToTheController) {
     abilities = kTakesChunks;
     clipboard->refuses = true;
     EXPECT_EQ(send_in_chunks(1, "x", "NSPasteboard setString failed"), ClipboardAckStatus::Rejected);
@@ -191,7 +191,7 @@ TEST_F(ClipboardExchangeTest, TellsTheControllerWhenAClipboardRefuses) {
               ClipboardAckStatus::Rejected);
 }
 
-TEST_F(ClipboardExchangeTest, WholeTextsComeOnlyFromControllersWithoutChunks) {
+TEST_F(ClipboardExchangeTest, AcceptsWholeTextsOnlyFromControllersWithoutChunkSupport) {
     EXPECT_EQ(receive_whole("a"), "single-frame text before the controller stated its capabilities: dropped");
     abilities = kTakesChunks;
     EXPECT_EQ(receive_whole("a"), "single-frame text from a controller that orders transfers: dropped");

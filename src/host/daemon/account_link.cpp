@@ -12,7 +12,7 @@ using Host = std::shared_ptr<const transport::DeviceIdentity>;
 
 constexpr Duration kLeastDocumentTimeout = 5s;
 
-/// Nothing unless the service and the account are configured.
+/// Returns nullptr unless both the service and the account are configured.
 std::shared_ptr<const AccountService> account_service(const Host& host, Duration timeout) {
     const auto url = backend_api_base();
     const auto account = presence_account_id();

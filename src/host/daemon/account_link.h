@@ -3,15 +3,17 @@
 #include "host/admission/host_admission.h"
 #include "host/relays/round_preparation.h"
 
-/// What ties this host to its owner's account, as the environment sets it. Whatever is missing there is
-/// logged, and goes without.
+/// Connects this host to its owner's account, as configured in the environment. Missing settings are logged,
+/// and the feature that needs them is left out.
 namespace quillomar::host {
 
-/// Reports the host's presence and follows whom the account trusts, for as long as the threads are kept.
+/// Starts the threads that report the host's presence and synchronize the trusted controllers. They run until
+/// they are destroyed.
 std::vector<base::Thread> start_account_threads(const std::shared_ptr<const transport::DeviceIdentity>& host,
                                                 const std::shared_ptr<HostAdmission>& admission);
 
-/// Where registrations get the account's word for this host, or why there is none.
+/// Returns the function that fetches the account's admission material for registrations. If the account isn't
+/// configured, the function returns the reason.
 RoundPreparation::FetchMaterial admission_source(
     const std::shared_ptr<const transport::DeviceIdentity>& host);
 

@@ -11,7 +11,8 @@ namespace {
 
 constexpr Duration kLongestWait = 2s;
 
-/// Past the stream, whose lock would keep a process from ending while the write is stuck.
+/// Writes directly to the descriptor. The stream's lock would keep the process from exiting while a write is
+/// blocked.
 void write_to_standard_error(std::string_view text) {
     while (!text.empty()) {
         const auto written =

@@ -4,8 +4,8 @@
 
 namespace quillomar::host {
 
-/// Writes a last line to standard error before the process ends. Waits 2 seconds at most: what reads the log
-/// may be stuck, and the process must end all the same.
+/// Writes a last line to standard error before the process exits. Blocks for up to 2 seconds, because the
+/// process that reads the log may hang.
 void log_line_bounded(std::string text);
 
 }  // namespace quillomar::host

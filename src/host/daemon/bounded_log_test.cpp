@@ -10,7 +10,7 @@
 namespace quillomar::host {
 namespace {
 
-TEST(BoundedLog, GivesUpOnAReaderThatIsStuck) {
+TEST(BoundedLog, DoesntWaitForAStuckReader) {
     int ends[2];
     ASSERT_EQ(::pipe(ends), 0);
     const base::FileDescriptor reader(ends[0]);
@@ -30,7 +30,7 @@ TEST(BoundedLog, GivesUpOnAReaderThatIsStuck) {
     EXPECT_GE(waited, 2s);
     EXPECT_LT(waited, 10s);
 
-    char taken = 0;  // lets the writing thread end
+    char taken = 0;  // unblocks the writing thread
     for (waiting += line.size() + 1; waiting > 0; --waiting) ASSERT_EQ(::read(reader.get(), &taken, 1), 1);
     EXPECT_EQ(taken, '\n');
 }

@@ -24,7 +24,7 @@ std::string_view screen_lock() {
     return *locked ? "YES" : "no";
 }
 
-/// A number for what some 4096 bytes of the picture look like; nothing when it is black.
+/// Returns a hash of about 4096 bytes of the picture, or std::nullopt if the picture is black.
 std::optional<std::uint64_t> fingerprint(const Bytes& pixels) {
     constexpr std::size_t kSamples = 4096;
     const std::size_t step = std::max<std::size_t>(pixels.size() / kSamples, 1);
@@ -32,12 +32,12 @@ std::optional<std::uint64_t> fingerprint(const Bytes& pixels) {
     bool blank = true;
     for (std::size_t at = 0; at < pixels.size(); at += step) {
         hash = (hash ^ pixels[at]) * 0x100000001b3;
-        blank &= pixels[at] == 0 || at % 4 == 3;  // black is opaque, too
+        blank &= pixels[at] == 0 || at % 4 == 3;  // alpha is 255 even in black pixels
     }
     return blank ? std::nullopt : std::optional(hash);
 }
 
-/// What came in one second.
+/// What was captured in one second.
 struct Count {
     std::uint64_t frames = 0, nonblank = 0, errors = 0;
     std::set<std::uint64_t> pictures;

@@ -31,7 +31,7 @@ constexpr int kSuccess = 0;
 constexpr int kFailed = 1;
 constexpr int kNotOffered = 2;
 
-/// Its value follows, as the next argument or after "=".
+/// The value follows as the next argument or after "=".
 constexpr std::string_view kBackendOption = "--backend";
 
 constexpr std::string_view kUsage =
@@ -168,7 +168,7 @@ int version_detail(Arguments) {
 struct Subcommand {
     std::string_view name;
     int (*run)(Arguments);
-    bool takes_any_word = false;  ///< also "--help"
+    bool takes_any_word = false;  ///< accepts any argument, even "--help"
 };
 constexpr Subcommand kSubcommands[] = {
     {"run", run},
@@ -191,7 +191,7 @@ constexpr Subcommand kSubcommands[] = {
     {"lockscreen-probe-helper", [](Arguments) { return kSuccess; }},
 };
 
-/// A subcommand that only says why it does nothing; {} stands for its name.
+/// A subcommand that does nothing but print the reason. {} is replaced by its name.
 struct Refusal {
     std::string_view name;
     Text text;

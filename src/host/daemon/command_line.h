@@ -9,16 +9,16 @@
 
 namespace quillomar::host {
 
-/// What follows the program's name, or a subcommand's.
+/// The arguments after the program's name or after a subcommand.
 using Arguments = std::span<const std::string>;
 
-/// Runs the subcommand that the first argument names and returns the process's exit status: 0 for success, 1
-/// when it failed, 2 for wrong usage and for what this build doesn't offer.
+/// Runs the subcommand that the first argument names. Returns the exit status of the process: 0 for success,
+/// 1 for failure, 2 for wrong usage or a feature that this build doesn't have.
 int run_command_line(Arguments arguments);
 
-/// Those that neither begin with "--" nor are the value of an option.
+/// Returns the arguments that are neither options nor values of options.
 std::vector<std::string_view> positional_args(Arguments arguments);
-/// The desktop that `--real` or `--backend` asks for: the first of them that names one.
+/// Returns the desktop that the first valid `--real` or `--backend` option selects.
 BackendKind parse_backend_kind(Arguments arguments);
 
 }  // namespace quillomar::host

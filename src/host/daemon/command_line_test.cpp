@@ -27,7 +27,7 @@ Result run(const Words& arguments) {
     return {status, ::testing::internal::GetCapturedStdout(), ::testing::internal::GetCapturedStderr()};
 }
 
-TEST(CommandLine, TheFirstOptionThatNamesADesktopDecides) {
+TEST(CommandLine, FirstDesktopOptionWins) {
     const std::pair<Words, BackendKind> cases[] = {
         {{}, BackendKind::Mock},
         {{"--real"}, BackendKind::RealMacos},
@@ -42,12 +42,12 @@ TEST(CommandLine, TheFirstOptionThatNamesADesktopDecides) {
     }
 }
 
-TEST(CommandLine, AnOptionsValueIsNoAddress) {
+TEST(CommandLine, DoesntTakeAnOptionsValueForAnAddress) {
     const Words arguments = {"--backend", "real-macos", "--real", "127.0.0.1:9999", "-x"};
     EXPECT_EQ(positional_args(arguments), (std::vector<std::string_view>{"127.0.0.1:9999", "-x"}));
 }
 
-TEST(CommandLine, SubcommandsAnswerOnTheRightStream) {
+TEST(CommandLine, SubcommandsPrintToTheRightStream) {
     const struct {
         Words arguments;
         int status;
@@ -94,7 +94,7 @@ TEST(CommandLine, CaptureWatchFailsOnABlackScreen) {
     EXPECT_EQ(run({"capture-watch", "1"}).status, 0);
 }
 
-TEST(CommandLine, HostIdMakesAKeyOnce) {
+TEST(CommandLine, HostIdCreatesAKeyOnlyOnce) {
     testing::HostState host;
     const Result first = run({"host-id"});
     ASSERT_EQ(first.out.size(), 33U) << first.error;
@@ -102,7 +102,7 @@ TEST(CommandLine, HostIdMakesAKeyOnce) {
     EXPECT_EQ(run({"host-id"}).out, first.out);
 }
 
-TEST(CommandLine, VersionDetailTellsWhatTheDaemonWrote) {
+TEST(CommandLine, VersionDetailPrintsTheStatusOfTheDaemon) {
     const struct {
         std::string status_file;
         std::string registration;
@@ -134,7 +134,7 @@ TEST(CommandLine, VersionDetailTellsWhatTheDaemonWrote) {
     }
 }
 
-TEST(CommandLine, VersionDetailShowsAKeyThatOthersCanRead) {
+TEST(CommandLine, VersionDetailReportsAKeyReadableByOtherUsers) {
     testing::HostState host;
     const auto table = [] { return run({"version-detail"}).out; };
     EXPECT_THAT(table(), HasSubstr("identity file access   not created yet\n"));

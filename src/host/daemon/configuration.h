@@ -8,26 +8,27 @@
 #include "base/clock.h"
 #include "host/admission/host_admission.h"
 
-/// What the environment sets for the daemon. Each call reads it anew.
+/// The daemon's settings from the environment. Each call reads the environment again.
 namespace quillomar::host {
 
-/// True when the host neither registers nor admits anybody, for a look at everything else.
+/// Returns true if the host neither registers nor admits controllers. For diagnosing everything else.
 bool v4_registration_off();
-/// Where the account service is, without a slash at the end.
+/// Returns the URL of the account service, without a trailing slash.
 std::optional<std::string> backend_api_base();
-/// The account under which the host reports itself.
+/// Returns the id of the account to which the host reports its presence.
 std::optional<std::string> presence_account_id();
 
 Duration presence_interval();
 Duration presence_timeout();
 Duration trust_sync_interval();
 
-/// The one place for a controller, of this process. Made on first use.
+/// Returns the process-wide HostAdmission. The first call creates it.
 std::shared_ptr<HostAdmission> host_admission();
 
-/// Whether the trust worker can start. If not, records the issue and logs it.
+/// Returns true if the trust worker can start. Otherwise records and logs the reason.
 bool trust_sync_preflight();
-/// The number of the account, for the trust worker; without one its id, with a warning.
+/// Returns the account number for the trust worker. If it isn't configured, logs a warning and returns the
+/// account id.
 std::string trust_account_number();
 
 }  // namespace quillomar::host

@@ -23,7 +23,7 @@ TEST(Configuration, ReadsIntervals) {
     }
 }
 
-TEST(Configuration, NamesTheFirstThingThatTrustLacks) {
+TEST(Configuration, ReportsTheFirstMissingTrustSetting) {
     HostState host;
     const auto issue = [] {
         record_config_issue(std::nullopt);

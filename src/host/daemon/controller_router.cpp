@@ -15,7 +15,8 @@ constexpr Duration kGuessedAliasLifetime = 15s;
 constexpr std::size_t kMostAliases = 16;
 
 constexpr std::size_t kMostSessions = 8;
-constexpr std::size_t kKeptForTrusted = 2;  // of these, so that strangers can't take them all
+// Sessions out of kMostSessions that untrusted controllers can't use.
+constexpr std::size_t kKeptForTrusted = 2;
 
 constexpr std::string_view kReplayed = "replayed ClientHello (nonce already used)";
 
@@ -50,7 +51,8 @@ IntakeOutcome ControllerRouter::sort_frame(const protocol::Frame& frame, const b
         return intake::Drop{"duplicate ClientHello while a handshake is in progress"};
     }
 
-    // The session has used up the nonce, and answers a hello that comes again when its answer got lost.
+    // This is a repeated hello, because the session's answer was lost. The session answers it again; the
+    // nonce is already marked as used.
     const auto alias = aliases_.find(source);
     if (alias != aliases_.end() && alias->second.hello_nonce == hello->candidate_nonce) {
         return intake::Route{.worker = alias->second.worker, .reconnect = true};
@@ -65,7 +67,7 @@ IntakeOutcome ControllerRouter::sort_frame(const protocol::Frame& frame, const b
     }
 
     auto outcome = route_client_hello(*hello, source, now);
-    const bool to_session = std::holds_alternative<intake::Route>(outcome);  // which uses up the nonce itself
+    const bool to_session = std::holds_alternative<intake::Route>(outcome);  // the session records the nonce
     if (!to_session && !gate_->record_hello_nonce(hello->candidate_nonce, now)) {
         return intake::Drop{kReplayed};
     }
@@ -95,7 +97,8 @@ IntakeOutcome ControllerRouter::route_client_hello(const ClientHelloV3& hello,
     return intake::Spawn{hello.candidate_nonce};
 }
 
-/// The session whose controller signed the hello: it comes again from another address.
+/// Returns the worker address of the session whose controller signed this hello, to reconnect from another
+/// address. Returns nullptr if there is none.
 const base::SocketAddress* ControllerRouter::session_of(const ClientHelloV3& hello,
                                                         const base::SocketAddress& source) const {
     const auto signed_by_controller = [&](const RoutedSession& session) {
@@ -131,14 +134,14 @@ bool ControllerRouter::is_trusted(const ClientHelloV3& hello) const {
                                         [&](const auto& key) { return hello.is_signed_by(key); });
 }
 
-/// Whether the host is free for the hello's sender.
+/// Returns true if the host is free for the sender of the hello.
 bool ControllerRouter::may_claim_host(const ClientHelloV3& hello, bool trusted, Instant now) const {
     const auto holder = admission_->holder(now);
     if (!holder || (trusted && holder->is_silent(now))) return true;
     return holder->identity.kind == Kind::ControllerKey && hello.is_signed_by(holder->identity.key);
 }
 
-/// True when the same hello has already begun a handshake from another address.
+/// Returns true if the same hello has already started a handshake from another address.
 bool ControllerRouter::is_second_path(const ClientHelloV3& hello) const {
     return std::any_of(sessions_.begin(), sessions_.end(), [&](const auto& entry) {
         return entry.second.phase == SessionPhase::Pending &&

@@ -20,27 +20,28 @@
 
 namespace quillomar::host {
 
-/// What the daemon does with a frame.
+/// What the daemon does with a received frame.
 namespace intake {
 
-/// Gives it to the session that was started for this address.
+/// Forward the frame to the session that was started for the address `worker`.
 struct Route {
     base::SocketAddress worker;
-    bool reconnect = false;  ///< it is the ClientHello of the session's own controller, from another address
+    bool reconnect = false;  ///< the frame is a ClientHello from the session's controller at another address
 };
 struct Drop {
     std::string_view reason;
 };
-/// Answers the source with an HsHelloRetryCookie frame.
+/// Answer the sender with an HsHelloRetryCookie frame.
 struct Retry {
     Bytes payload;
 };
-/// Turns a controller away.
+/// Refuse the controller.
 struct Refuse {
     std::string_view reason;
-    bool notice;  ///< whether the source may be told in the clear: not when the running session has it
+    /// true if the sender may get an unencrypted notice; false if its address belongs to the running session
+    bool notice;
 };
-/// Starts a session for the source.
+/// Start a session for the sender.
 struct Spawn {
     protocol::CandidateNonce hello_nonce;
 };
@@ -49,10 +50,12 @@ struct Spawn {
 
 using IntakeOutcome = std::variant<intake::Route, intake::Drop, intake::Retry, intake::Refuse, intake::Spawn>;
 
-/// Sorts what comes in at the daemon's socket: to a running session, to a new one, or away.
+/// Decides for each frame from the daemon's socket whether it goes to a running session, starts a new one, or
+/// is rejected.
 ///
-/// Knows the sessions by the address that each was started for, and the addresses to which their controllers
-/// have moved. Belongs to the daemon's receive loop, and starts and sends nothing itself.
+/// Sessions are identified by the address from which they were started. The router also tracks the addresses
+/// to which controllers have moved since. It doesn't start sessions or send anything itself. Not thread-safe.
+/// Use only in the daemon's receive loop.
 class ControllerRouter {
  public:
     ControllerRouter(std::string host_id, std::uint64_t connection_id,
@@ -61,7 +64,7 @@ class ControllerRouter {
 
     IntakeOutcome sort_frame(const protocol::Frame& frame, const base::SocketAddress& source, Instant now);
 
-    /// Before a session starts and after it has ended.
+    /// Call register_session() before a session starts, and forget_session() after it has ended.
     void register_session(const base::SocketAddress& source, const protocol::CandidateNonce& hello_nonce);
     void forget_session(const base::SocketAddress& worker);
     void handle_worker_event(const WorkerEvent& event, Instant now);
@@ -74,12 +77,12 @@ class ControllerRouter {
         SessionPhase phase = SessionPhase::Pending;
         AdmissionIdentity identity;
     };
-    /// Another address of a session's controller.
+    /// Another address from which a session's controller sends.
     struct ReconnectAlias {
         base::SocketAddress worker;
         Instant created;
-        bool confirmed;                          ///< by the session, not only guessed here
-        protocol::CandidateNonce hello_nonce{};  ///< of the hello with which the controller came there
+        bool confirmed;                          ///< true if the session has verified the address
+        protocol::CandidateNonce hello_nonce{};  ///< nonce of the ClientHello from this address
     };
 
     IntakeOutcome route_client_hello(const protocol::ClientHelloV3& hello, const base::SocketAddress& source,
@@ -106,7 +109,7 @@ class ControllerRouter {
 
     std::unordered_map<base::SocketAddress, RoutedSession> sessions_;
     std::unordered_map<base::SocketAddress, ReconnectAlias> aliases_;
-    base::ShareLimiter<base::IpAddress> routes_{16};  ///< of strangers that get so far
+    base::ShareLimiter<base::IpAddress> routes_{16};  ///< limits handshakes of untrusted controllers
 };
 
 }  // namespace quillomar::host

@@ -17,7 +17,7 @@ base::SocketAddress address(int host, std::uint16_t port = 5000) {
     return {base::IpAddress::v4(192, 0, 2, static_cast<std::uint8_t>(host)), port};
 }
 
-/// What became of a frame, in one word and with the reason.
+/// Returns the outcome's name and reason.
 std::string text(const IntakeOutcome& outcome) {
     struct Text {
         std::string operator()(const intake::Route& route) const {
@@ -53,7 +53,7 @@ class ControllerRouterTest : public ::testing::Test {
         });
     }
 
-    /// A hello that has shown that it receives at its address.
+    /// Creates a hello with a valid cookie for `source`.
     Frame hello(const KeyHolder& controller, const base::SocketAddress& source) {
         const auto nonce = ++last_nonce;
         const auto first = router->sort_frame(client_hello(kConnection, controller, nonce, {}), source, now);
@@ -78,7 +78,7 @@ class ControllerRouterTest : public ::testing::Test {
         frame.payload_type = PayloadType::InputEvent;
         return take(frame, source);
     }
-    /// The controller is admitted and its session streams.
+    /// Admits the controller and starts streaming to it.
     AdmissionId stream(const base::SocketAddress& worker, const AdmissionIdentity& controller) {
         tickets.push_back(HostAdmission::begin(admission, now, controller).value());
         EXPECT_TRUE(admission->commit_admission(tickets.back()));
@@ -91,10 +91,10 @@ class ControllerRouterTest : public ::testing::Test {
 constexpr auto kStray = "drop: stray frame from an unknown source";
 constexpr auto kBusy = "refuse: host busy: another controller holds this host (N-05)";
 
-TEST_F(ControllerRouterTest, StartsASessionForAControllerThatReceivesAtItsAddress) {
+TEST_F(ControllerRouterTest, StartsASessionOnceTheControllersAddressIsVerified) {
     const Frame first = hello(stranger, address(1));
     EXPECT_EQ(take(first, address(1)), "spawn");
-    EXPECT_EQ(send(address(1), 77), "route 192.0.2.1:5000") << "whatever comes from there";
+    EXPECT_EQ(send(address(1), 77), "route 192.0.2.1:5000") << "regardless of the connection id";
     EXPECT_EQ(take(first, address(2)), "drop: duplicate ClientHello while a handshake is in progress");
     EXPECT_EQ(send(address(2)), kStray);
 
@@ -112,7 +112,7 @@ TEST_F(ControllerRouterTest, DropsHellosThatAreNotForThisHost) {
     EXPECT_EQ(take(broken, address(1)), "drop: ClientHello unparseable");
 }
 
-TEST_F(ControllerRouterTest, KeepsOthersOutWhileAControllerHasTheHost) {
+TEST_F(ControllerRouterTest, RefusesOthersWhileAControllerHoldsTheHost) {
     ASSERT_EQ(knock(owner, address(1)), "spawn");
     const auto ticket = HostAdmission::begin(admission, now, AdmissionIdentity::controller(owner.key));
     EXPECT_EQ(knock(friend_, address(2)), kBusy);
@@ -124,7 +124,7 @@ TEST_F(ControllerRouterTest, KeepsOthersOutWhileAControllerHasTheHost) {
     EXPECT_EQ(take(refused, address(2)), "drop: replayed ClientHello (nonce already used)");
 }
 
-TEST_F(ControllerRouterTest, LetsATrustedControllerTryWhereTheLastOneHasGoneSilent) {
+TEST_F(ControllerRouterTest, AdmitsATrustedControllerIfTheCurrentOneIsSilent) {
     ASSERT_EQ(knock(owner, address(1)), "spawn");
     stream(address(1), AdmissionIdentity::controller(owner.key));
     admission->hear(tickets.back(), now);
@@ -134,7 +134,7 @@ TEST_F(ControllerRouterTest, LetsATrustedControllerTryWhereTheLastOneHasGoneSile
     EXPECT_EQ(knock(friend_, address(2)), "spawn");
 }
 
-TEST_F(ControllerRouterTest, LetsOthersTryWhileAPasswordIsStillToCome) {
+TEST_F(ControllerRouterTest, AdmitsOthersWhileAPasswordIsPending) {
     ASSERT_EQ(knock(stranger, address(1)), "spawn");
     const auto ticket = HostAdmission::begin(admission, now, AdmissionIdentity::password());
     EXPECT_EQ(knock(stranger, address(2)), "spawn");
@@ -150,8 +150,9 @@ TEST_F(ControllerRouterTest, FollowsAControllerToAnotherAddress) {
     const Frame again = hello(owner, address(2));
     EXPECT_EQ(take(again, address(2)), "reconnect 192.0.2.1:5000");
     const auto nonce = protocol::parse_client_hello_v3(again.payload)->candidate_nonce;
-    EXPECT_TRUE(gate->record_hello_nonce(nonce, now)) << "the session itself does so";
-    EXPECT_EQ(take(again, address(2)), "reconnect 192.0.2.1:5000") << "the session's answer got lost";
+    EXPECT_TRUE(gate->record_hello_nonce(nonce, now))
+        << "the session records the nonce when it accepts the hello";
+    EXPECT_EQ(take(again, address(2)), "reconnect 192.0.2.1:5000") << "repeated after a lost reply";
     EXPECT_EQ(send(address(2)), "route 192.0.2.1:5000");
     EXPECT_EQ(send(address(2), 77), kStray);
     EXPECT_EQ(knock(friend_, address(2)),
@@ -177,7 +178,7 @@ TEST_F(ControllerRouterTest, FollowsAControllerToAnotherAddress) {
     EXPECT_EQ(send(address(4)), kStray);
 }
 
-TEST_F(ControllerRouterTest, GuessesAtMostSixteenNewAddresses) {
+TEST_F(ControllerRouterTest, LimitsPendingReconnectAddressesToSixteen) {
     ASSERT_EQ(knock(owner, address(1)), "spawn");
     stream(address(1), AdmissionIdentity::controller(owner.key));
     for (int i = 0; i < 16; ++i) ASSERT_EQ(knock(owner, address(10 + i)), "reconnect 192.0.2.1:5000");
@@ -185,13 +186,13 @@ TEST_F(ControllerRouterTest, GuessesAtMostSixteenNewAddresses) {
     EXPECT_EQ(knock(owner, address(10)), "reconnect 192.0.2.1:5000");
 }
 
-TEST_F(ControllerRouterTest, APasswordSessionHasNoKeyToReconnectBy) {
+TEST_F(ControllerRouterTest, PasswordSessionCantBeReconnected) {
     ASSERT_EQ(knock(stranger, address(1)), "spawn");
     stream(address(1), AdmissionIdentity::password());
     EXPECT_EQ(knock(stranger, address(2)), kBusy);
 }
 
-TEST_F(ControllerRouterTest, OnlyTheNewestSessionOfAControllerIsReconnected) {
+TEST_F(ControllerRouterTest, ReconnectsOnlyTheNewestSessionOfAController) {
     ASSERT_EQ(knock(owner, address(1)), "spawn");
     ASSERT_EQ(knock(owner, address(2)), "spawn");
     const AdmissionId first = stream(address(1), AdmissionIdentity::controller(owner.key));
@@ -202,10 +203,10 @@ TEST_F(ControllerRouterTest, OnlyTheNewestSessionOfAControllerIsReconnected) {
     router->handle_worker_event(
         worker_event::Streaming{first, address(1), kConnection, AdmissionIdentity::controller(owner.key)},
         now);
-    EXPECT_EQ(knock(owner, address(3)), "spawn") << "the first one's admission is over";
+    EXPECT_EQ(knock(owner, address(3)), "spawn") << "the admission of the first session has ended";
 }
 
-TEST_F(ControllerRouterTest, AControllerThatHasJustLeftMayComeAgain) {
+TEST_F(ControllerRouterTest, ControllerCanConnectAgainWhileItsSessionEnds) {
     ASSERT_EQ(knock(owner, address(1)), "spawn");
     stream(address(1), AdmissionIdentity::controller(owner.key));
     ASSERT_EQ(knock(owner, address(2)), "reconnect 192.0.2.1:5000");
@@ -213,10 +214,10 @@ TEST_F(ControllerRouterTest, AControllerThatHasJustLeftMayComeAgain) {
     router->handle_worker_event(worker_event::Ending{address(1)}, now);
     EXPECT_EQ(send(address(2)), kStray);
     EXPECT_EQ(knock(owner, address(2)), "spawn");
-    EXPECT_EQ(knock(stranger, address(1, 5001)), "spawn") << "with a password perhaps";
+    EXPECT_EQ(knock(stranger, address(1, 5001)), "spawn") << "it may have a password";
 }
 
-TEST_F(ControllerRouterTest, KeepsRoomForTrustedControllers) {
+TEST_F(ControllerRouterTest, ReservesWorkersForTrustedControllers) {
     for (int i = 1; i <= 6; ++i) ASSERT_EQ(knock(stranger, address(i)), "spawn");
     EXPECT_EQ(knock(stranger, address(1, 5001)), "refuse: source-ip pending worker cap reached");
     EXPECT_EQ(knock(stranger, address(7)), "refuse: controller worker cap reached");
@@ -225,7 +226,7 @@ TEST_F(ControllerRouterTest, KeepsRoomForTrustedControllers) {
     EXPECT_EQ(knock(owner, address(1, 5003)), "refuse: controller worker cap reached");
 }
 
-TEST_F(ControllerRouterTest, AStrangerGetsSixteenRoutesASecond) {
+TEST_F(ControllerRouterTest, LimitsUnknownSourcesToSixteenRoutesPerSecond) {
     ASSERT_EQ(knock(stranger, address(1)), "spawn");
     for (std::uint16_t port = 1; port < 16; ++port) {
         ASSERT_EQ(knock(stranger, address(1, port)), "refuse: source-ip pending worker cap reached");
@@ -236,7 +237,7 @@ TEST_F(ControllerRouterTest, AStrangerGetsSixteenRoutesASecond) {
     EXPECT_EQ(knock(stranger, address(1, 98)), "refuse: source-ip pending worker cap reached");
 }
 
-TEST_F(ControllerRouterTest, RefusesEverybodyInDiagnosticMode) {
+TEST_F(ControllerRouterTest, RefusesAllControllersInDiagnosticMode) {
     router = with(std::make_shared<HostAdmission>(true));
     EXPECT_EQ(
         knock(owner, address(1)),

@@ -11,32 +11,32 @@
 
 namespace quillomar::host {
 
-/// The sessions that run on the daemon's socket, each by the address that it was started for.
+/// The running sessions of the daemon's socket, by the address from which each was started.
 class ControllerWorkers {
  public:
-    static constexpr std::size_t kMostQueued = 2048;  ///< frames that wait for one session
+    static constexpr std::size_t kMostQueued = 2048;  ///< frames per session
 
     ControllerWorkers() = default;
     ControllerWorkers(ControllerWorkers&&) = default;
-    /// Ends them and waits for that.
+    /// Ends all sessions and blocks until they have ended.
     ~ControllerWorkers();
 
-    /// Starts a session with its first frame, a ClientHello. It answers through `socket`.
+    /// Starts a session with its first frame, a ClientHello. The session sends through `socket`.
     void spawn(std::shared_ptr<base::UdpSocket> socket, ReceivedFrame client_hello,
                SessionStartContext context);
-    /// Never waits: a session that doesn't keep up loses the frame.
+    /// Doesn't block. Drops the frame if the session's queue is full.
     void forward_to_worker(const base::SocketAddress& worker, ReceivedFrame frame);
-    /// What has come for a session that is over.
+    /// Returns the frames that a session has left unread when it ended.
     std::vector<ReceivedFrame> take_unread(const base::SocketAddress& worker);
 
     struct Ended {
         std::vector<base::SocketAddress> workers;
         std::vector<ReceivedFrame> unread;
     };
-    /// Removes the sessions that have ended and logs how.
+    /// Removes the sessions that have ended, and logs their results.
     Ended reap(base::PeerLog& strangers, Instant now);
 
-    /// Tells all sessions to end.
+    /// Requests all sessions to end. Doesn't block.
     void close();
     bool empty() const { return workers_.empty(); }
 

@@ -10,10 +10,10 @@ namespace {
 
 using platform::DisplayHardware;
 
-/// How much finer the display is than 72 dots an inch; whole numbers are made up by adapters without a
-/// display.
+/// Returns the display's pixel density relative to 72 dots per inch. Adapters without a display report
+/// invented sizes, which result in whole numbers.
 std::optional<double> density(const DisplayHardware& display) {
-    constexpr double kPixelsPerMm = 2.835;  // 72 dots an inch
+    constexpr double kPixelsPerMm = 2.835;  // equals 72 dots per inch
     if (display.width_mm <= 0 || display.height_mm <= 0) return std::nullopt;
     return display.pixel_width / display.width_mm / kPixelsPerMm;
 }

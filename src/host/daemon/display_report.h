@@ -7,8 +7,8 @@
 
 namespace quillomar::host {
 
-/// The `display-report` subcommand: the displays as the system knows them, with those marked that only stand
-/// in for one.
+/// Returns the output of the `display-report` subcommand: the displays as the system reports them. Dummy
+/// adapters that only simulate a display are marked.
 std::string display_report(std::span<const platform::DisplayHardware> displays);
 
 }  // namespace quillomar::host

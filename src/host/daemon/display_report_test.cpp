@@ -8,7 +8,7 @@ namespace {
 
 using ::testing::HasSubstr;
 
-TEST(DisplayReport, TellsDisplaysFromWhatOnlyStandsInForOne) {
+TEST(DisplayReport, DistinguishesRealDisplaysFromPlaceholders) {
     const platform::DisplayHardware headless{.number = 1,
                                              .width_mm = 677.25,
                                              .height_mm = 381,

@@ -23,7 +23,7 @@ struct Bench {
     std::uint32_t frames;
 };
 
-/// "WxH", or "WxH:frames".
+/// Parses "WxH" or "WxH:frames".
 std::optional<Bench> parse_bench(std::string_view text) {
     constexpr std::uint64_t kDefaultFrames = 240;
     const std::size_t colon = std::min(text.find(':'), text.size());
@@ -40,7 +40,7 @@ std::optional<Bench> parse_bench(std::string_view text) {
         static_cast<std::uint32_t>(std::clamp<std::uint64_t>(frames.value_or(kDefaultFrames), 10, 10'000))};
 }
 
-/// Colours that no encoder finds easy; four such pictures follow each other again and again.
+/// Creates a picture that is hard to encode. There are four different ones, which repeat.
 std::shared_ptr<const Bytes> synthetic_picture(const Bench& bench, std::uint32_t number) {
     auto bgra = std::make_shared<Bytes>(std::size_t{4} * bench.width * bench.height);
     std::uint8_t* pixel = bgra->data();
@@ -55,7 +55,7 @@ std::shared_ptr<const Bytes> synthetic_picture(const Bench& bench, std::uint32_t
     return bgra;
 }
 
-/// One line about how it went.
+/// Encodes the pictures and returns one line with the results.
 std::expected<std::string, std::string> bench_codec(VideoCodec codec, const Bench& bench) {
     const auto settings = codec::encoder_settings_for(bench.width, bench.height, codec::kInitialQualityRatio);
     const auto encoder = codec::create_encoder({.width = bench.width,
@@ -78,7 +78,7 @@ std::expected<std::string, std::string> bench_codec(VideoCodec codec, const Benc
         frame.width = bench.width;
         frame.height = bench.height;
         frame.captured_at_us = kFirstFrameUs + kFrameUs * i;
-        (*encoder)->request_frame();  // none is left out for the bitrate's sake
+        (*encoder)->request_frame();  // otherwise the encoder could skip frames to keep to the bitrate
         if (i == requested_at) (*encoder)->request_keyframe();
         const Instant before = base::monotonic_now();
         if (const auto submitted = (*encoder)->encode(frame); !submitted) {

@@ -5,8 +5,8 @@
 
 namespace quillomar::host {
 
-/// The `encoder-report` subcommand: which codecs this computer can encode, and with `--bench` how fast. Gives
-/// the exit status of the process.
+/// Runs the `encoder-report` subcommand: lists the codecs that this computer can encode. With `--bench`, it
+/// also measures their speed. Returns the exit status of the process.
 int run_encoder_report(std::span<const std::string> arguments);
 
 }  // namespace quillomar::host

@@ -9,12 +9,13 @@
 
 namespace quillomar::host {
 
-/// Ends the session when the person at this computer asks for it with `end-session`.
+/// Ends the session when a user of this computer runs the `end-session` subcommand.
 class EndSessionRequests {
  public:
     EndSessionRequests(EndSessionFolder folder, std::shared_ptr<HostAdmission> admission);
 
-    /// Looks for requests once a second, and answers each when its session is over, or has taken too long.
+    /// Checks for new requests once per second. Answers each request once its session has ended or the
+    /// timeout has passed.
     void tick(Instant now);
 
  private:
@@ -25,7 +26,7 @@ class EndSessionRequests {
         Instant deadline;
     };
     void end_session(const std::string& request, Instant now);
-    /// Whether the claim must be asked about again.
+    /// Returns true if the claim must be checked again later.
     bool check_end_session_claim(const EndSessionClaim& claim, Instant now) const;
 
     const EndSessionFolder folder_;

@@ -14,7 +14,7 @@ namespace {
 constexpr Duration kStatusEvery = 15s;
 constexpr std::uint64_t kTrustLifetimeMs = 75'000;
 
-/// Only its route matters: nothing is ever sent there.
+/// An example address, to find out which local address this computer sends from. Nothing is sent to it.
 const base::SocketAddress kSomewhere{base::IpAddress::v4(203, 0, 113, 1), 9};
 
 HostStatus::Trust trust_report() {

@@ -5,8 +5,8 @@
 
 namespace quillomar::host {
 
-/// What the daemon does beside serving the controllers that come to its own socket: keeps the host known to
-/// relays, ends the session when somebody at this computer asks for it, and says how the host is.
+/// The daemon's background tasks: registers the host with relays, handles `end-session` requests, and writes
+/// the status file.
 class HostServices {
  public:
     HostServices(EndSessionFolder requests, std::shared_ptr<HostAdmission> admission,
@@ -17,11 +17,12 @@ class HostServices {
           listening_(listening),
           account_threads_(std::move(account_threads)) {}
 
-    /// True when the frame was a relay's, and is dealt with.
+    /// Handles the frame if a relay sent it. Returns false if it didn't.
     bool take_frame(const ReceivedFrame& received, Instant now) { return relays_->take_frame(received, now); }
-    /// For after each frame, and at least every 200 ms. Never waits.
+    /// Call after each frame, and at least every 200 ms. Doesn't block.
     void tick(Instant now);
-    /// Ends the sessions that came by way of a relay, and waits for that until the deadline.
+    /// Ends the sessions that use a TCP connection to a relay. Blocks until they have ended or the deadline
+    /// has passed.
     void end_sessions(Instant deadline) { relays_->end_sessions(deadline); }
 
  private:

@@ -32,7 +32,7 @@ struct HostServicesTest : ::testing::Test {
                 return fail(AdmissionBlockReason::diagnostic_off());
             }};
     }
-    /// The file, once it is another than before.
+    /// Returns the status file's content as soon as it differs from `before`.
     std::string next_status(const std::string& before = {}) {
         services.tick(now);
         for (const Instant end = base::monotonic_now() + 20s; base::monotonic_now() < end;) {
@@ -64,7 +64,7 @@ TEST_F(HostServicesTest, PublishTheStatus) {
               base::read_json<HostStatus>(text).value().written_at_ms);
 }
 
-TEST_F(HostServicesTest, EndTheSessionForWhoeverSitsHere) {
+TEST_F(HostServicesTest, EndTheSessionOnALocalRequest) {
     const auto answer = [&](const std::string& request) {
         now += 1s;
         services.tick(now);

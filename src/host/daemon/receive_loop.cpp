@@ -15,7 +15,7 @@ namespace {
 using protocol::Frame;
 using protocol::PayloadType;
 
-constexpr Duration kLongestWait = 200ms;  // how late the loop may see that a session has ended
+constexpr Duration kLongestWait = 200ms;  // maximum delay until the loop notices that a session has ended
 constexpr Duration kLongestEnd = 2s;
 
 }  // namespace
@@ -35,7 +35,7 @@ void ReceiveLoop::serve_next() {
     events_waker_->clear();
     const Instant now = base::monotonic_now();
     auto received = listener_.recv_frame(now);
-    // First: where the frame goes depends on it.
+    // Update the sessions first, because they decide where the frame goes.
     for (ReceivedFrame& hello : follow_sessions(now)) dispatch(std::move(hello), now);
     if (received) dispatch(*std::move(received), now);
     session_.encoders->tidy(now);
@@ -53,7 +53,8 @@ void ReceiveLoop::end_sessions() {
 }
 
 std::vector<ReceivedFrame> ReceiveLoop::follow_sessions(Instant now) {
-    // First: what they reported must not meet their successors.
+    // Remove ended sessions first, so that their last events aren't attributed to new sessions from the same
+    // address.
     auto [ended, unread] = workers_.reap(stranger_log_, now);
     while (const auto event = session_.events->try_recv()) {
         router_.handle_worker_event(*event, now);
@@ -118,7 +119,7 @@ void ReceiveLoop::act(const intake::Refuse& refuse, ReceivedFrame& received, Ins
                refuse.notice ? "" : " (no plaintext notice: address belongs to the live session)");
 }
 
-/// Says nothing yet: the session does, once its controller is admitted or refused.
+/// Logs nothing. The session does so once its controller is admitted or refused.
 void ReceiveLoop::act(const intake::Spawn& spawn, ReceivedFrame& received, Instant) {
     router_.register_session(received.source, spawn.hello_nonce);
     workers_.spawn(listener_.udp_socket(), std::move(received), session_);

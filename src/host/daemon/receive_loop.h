@@ -10,24 +10,26 @@
 
 namespace quillomar::host {
 
-/// Receives at the daemon's socket for all its sessions, and starts and ends them.
+/// Receives frames from the daemon's socket for all sessions, and starts and ends the sessions.
 class ReceiveLoop {
  public:
-    /// Every session is started with `session`. Without services a controller must know the host's address.
+    /// Passes `session` to every new session. Without `services`, controllers can connect only if they know
+    /// the host's address.
     ReceiveLoop(HostSocket listener, ControllerRouter router, SessionStartContext session,
                 std::unique_ptr<HostServices> services = nullptr);
 
-    /// Waits for a frame, for 200 ms at most, and deals with it and with all else that has happened.
+    /// Waits up to 200 ms for a frame. Then handles the frame and all other events.
     void serve_next();
 
     /// See HostAdmission::idle().
     bool idle() const { return session_.admission->idle(base::monotonic_now()); }
 
-    /// Ends all sessions, and waits for 2 seconds at most.
+    /// Ends all sessions. Blocks for up to 2 seconds.
     void end_sessions();
 
  private:
-    /// Gives the ClientHellos that came for a session as it ended: their controllers begin anew.
+    /// Removes ended sessions. Returns the ClientHellos that arrived while they were ending, because their
+    /// senders want to start new sessions.
     std::vector<ReceivedFrame> follow_sessions(Instant now);
     void dispatch(ReceivedFrame received, Instant now);
     void act(const intake::Route& route, ReceivedFrame& received, Instant now);

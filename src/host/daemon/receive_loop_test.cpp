@@ -24,7 +24,7 @@ const base::SocketAddress kLoopback{base::IpAddress::v4(127, 0, 0, 1), 0};
 
 std::size_t lines(const std::string& log) { return std::count(log.begin(), log.end(), '\n'); }
 
-TEST(ControllerWorkers, ASlowSessionLosesFramesAndNothingWaitsForIt) {
+TEST(ControllerWorkers, SlowSessionLosesFramesWithoutBlockingTheLoop) {
     const auto socket = std::make_shared<base::UdpSocket>(base::UdpSocket::bind(kLoopback).value());
     std::latch over(1);
     SessionStartContext session;
@@ -51,7 +51,7 @@ TEST(ControllerWorkers, ASlowSessionLosesFramesAndNothingWaitsForIt) {
     EXPECT_EQ(lines(log), 4U) << log;
 }
 
-/// A daemon that serves on a thread of its own, and a controller's socket.
+/// Runs a daemon on a separate thread, and provides a socket for a controller.
 class ReceiveLoopTest : public ::testing::Test {
  protected:
     const crypto::Secret32 host_seed = testing::seed(1);
@@ -91,7 +91,7 @@ class ReceiveLoopTest : public ::testing::Test {
     }
 };
 
-TEST_F(ReceiveLoopTest, TheSameSessionServesAControllerThatComesBackFromAnotherAddress) {
+TEST_F(ReceiveLoopTest, SessionContinuesFromTheControllersNewAddress) {
     const auto connect = [&](const std::shared_ptr<base::UdpSocket>& from) {
         transport::UdpFrameTransport road(from, daemon);
         const auto sessions = transport::run_controller_handshake(
@@ -114,7 +114,7 @@ TEST_F(ReceiveLoopTest, TheSameSessionServesAControllerThatComesBackFromAnotherA
     EXPECT_THAT(log, Not(HasSubstr("session error"))) << log;
 }
 
-TEST_F(ReceiveLoopTest, HearsAControllerThatIsBackBeforeItsSessionHasEnded) {
+TEST_F(ReceiveLoopTest, AcceptsAReconnectBeforeTheOldSessionHasEnded) {
     const auto next_frame = [](const std::shared_ptr<base::UdpSocket>& from) {
         std::array<std::uint8_t, Frame::kMaxLen> datagram;
         const auto received = from->receive_from(datagram, base::monotonic_now() + 10s).value();
@@ -142,10 +142,10 @@ TEST_F(ReceiveLoopTest, HearsAControllerThatIsBackBeforeItsSessionHasEnded) {
     ASSERT_TRUE(sessions.to_host.encrypt_frame(close));
     ASSERT_TRUE(socket->send_to(close.encode().value(), daemon));
     say_hello(protocol::parse_hello_retry_cookie(retry.payload).value().cookie);
-    EXPECT_EQ(next_frame(back).payload_type, PayloadType::HsChunk) << "of a HostHello";
+    EXPECT_EQ(next_frame(back).payload_type, PayloadType::HsChunk) << "chunk of a HostHello";
 }
 
-TEST_F(ReceiveLoopTest, TellsASecondControllerThatTheHostIsBusy) {
+TEST_F(ReceiveLoopTest, ReportsToASecondControllerThatTheHostIsBusy) {
     const auto place = HostAdmission::begin(admission, base::monotonic_now(), AdmissionIdentity::password());
     ASSERT_TRUE(admission->commit_admission(*place));
 

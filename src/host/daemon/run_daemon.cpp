@@ -45,8 +45,8 @@ std::unique_ptr<platform::KeepAwake> prevent_display_sleep() {
     return awake;
 }
 
-/// Holds back the signals that tell the process to end, in this thread and those that it starts from now on:
-/// first the sessions let go of the keys that they hold down.
+/// Blocks the termination signals in this thread and in all threads that it starts later. This gives sessions
+/// time to release the keys that they hold down.
 class EndSignals {
  public:
     EndSignals() {
@@ -64,14 +64,14 @@ class EndSignals {
         sigandset(&waiting, &waiting, &held_);
         return sigisemptyset(&waiting) == 0;
     }
-    /// Ends the process, when one has arrived.
+    /// Unblocks the signals. If one has arrived, the process terminates.
     void release() const { pthread_sigmask(SIG_UNBLOCK, &held_, nullptr); }
 
  private:
     sigset_t held_;
 };
 
-/// A daemon or an `auth-config` that was killed may have left a password's hash behind.
+/// A daemon or `auth-config` process that was killed may have left temporary files with a password hash.
 void remove_left_temporaries() {
     constexpr Duration kLongestWrite = 60s;
     if (const auto folder = base::state_folder())
@@ -84,7 +84,7 @@ std::expected<HostSocket, std::string> listen(const base::SocketAddress& address
     return *std::move(listener);
 }
 
-/// Chooses the only relay, where the host is to register with the nearest one.
+/// Selects the nearest relay if the host is configured to register only with that one.
 Outcome<std::string> choose_nearest_pop(const protocol::PopDirectoryPayload& directory,
                                         RelayLink::Setup& setup) {
     if (!register_nearest_only()) return {};
@@ -114,7 +114,7 @@ std::expected<std::unique_ptr<RelayLink>, std::string> link_to_relays(
     return std::make_unique<RelayLink>(std::move(setup), listener);
 }
 
-/// What every session is started with, whatever road its controller comes by.
+/// Returns the settings that every session starts with, regardless of how its controller connects.
 SessionStartContext session_context(std::uint64_t connection_id, BackendKind backend,
                                     const std::shared_ptr<SessionNotices>& notices) {
     SessionStartContext session;
@@ -138,7 +138,7 @@ std::expected<ReceiveLoop, std::string> start(std::string_view bind_address, Bac
                                               const std::shared_ptr<SessionNotices>& notices) {
     const auto address = base::SocketAddress::parse(bind_address);
     if (!address) return fail(std::string("bad bind addr: invalid socket address syntax"));
-    TRY_DO(create_backend(backend));  // shows that this machine has one
+    TRY_DO(create_backend(backend));  // fails if this computer has no such desktop
     request_permissions();
     remove_left_temporaries();
     const auto display_modes = std::make_shared<DisplayModeSwitch>(platform::own_desktop().modes);
@@ -177,8 +177,8 @@ std::string run_daemon(std::string_view bind_address, BackendKind backend) {
     if (prints_to_agent_log()) base::date_log_lines();
     fmt::print(stderr, "[host] start quillomar-host {} source={} profile={}\n", base::kVersion,
                base::kSourceCommit, base::kBuildProfile);
-    const EndSignals end_signals;  // before any thread starts
-    ProgramUpdate update;          // before start(), so that an update during the start is noticed, too
+    const EndSignals end_signals;  // must be created before any thread starts
+    ProgramUpdate update;  // created before start(), so that an update during the start is noticed, too
     const auto notices = std::make_shared<SessionNotices>();
     auto loop = start(bind_address, backend, notices);
     if (!loop) return loop.error();
@@ -188,7 +188,7 @@ std::string run_daemon(std::string_view bind_address, BackendKind backend) {
         loop->serve_next();
     loop->end_sessions();
     end_signals.release();
-    fmt::print(stderr, "[host] the program was updated: the new one takes over\n");
+    fmt::print(stderr, "[host] the program was updated: restarting\n");
     return update.take_over();
 }
 

@@ -7,9 +7,9 @@
 
 namespace quillomar::host {
 
-/// The daemon: serves controllers at this address until the process is ended. Once an update has replaced its
-/// program, it becomes the new one as soon as nobody is connected. Returns only when it can't start, with the
-/// reason.
+/// Runs the daemon, which serves controllers at this address until the process is terminated. If an update
+/// has replaced the program's file, the process restarts with it as soon as no controller is connected.
+/// Returns only if it fails to start, with the reason.
 std::string run_daemon(std::string_view bind_address, BackendKind backend);
 
 }  // namespace quillomar::host

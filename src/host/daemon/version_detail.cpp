@@ -63,7 +63,7 @@ void add_identity_rows(Rows& rows) {
     rows.emplace_back("identity file access", identity_file_access(*path));
 }
 
-/// The text of the status file that the daemon writes.
+/// Reads the status file that the daemon writes.
 std::optional<std::string> read_status_file() {
     const auto text = base::read_text_file(host_status_path().value_or(""), kMaxStateFileLen);
     return text ? std::optional(*text) : std::nullopt;

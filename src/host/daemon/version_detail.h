@@ -4,8 +4,8 @@
 
 namespace quillomar::host {
 
-/// The table of `version-detail`: this build, the host's identity file, and what the running daemon says of
-/// its registration and trust.
+/// Returns the output of `version-detail`: a table with this build, the host's identity file, and the
+/// registration and trust state of the running daemon.
 std::string version_detail_text();
 
 }  // namespace quillomar::host

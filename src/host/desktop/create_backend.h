@@ -9,21 +9,22 @@
 
 namespace quillomar::host {
 
-/// The desktop that the daemon is asked to share.
+/// The kinds of desktop that the daemon can share.
 enum class BackendKind : std::uint8_t { Mock, RealMacos, RealWindows, RealLinux };
 
-/// The name that the command line prints for it.
+/// Returns the name that the command line prints.
 std::string_view display_name(BackendKind kind);
 
-/// A desktop of one session's own; the error says on which systems that kind would work.
+/// Creates a desktop for one session. If this system doesn't support the kind, the error names the systems
+/// that do.
 std::expected<std::shared_ptr<PlatformBackend>, std::string> create_backend(BackendKind kind);
 
 struct PermissionRequestResult {
     bool screen = false;
-    bool accessibility = false;  ///< posting input
+    bool accessibility = false;  ///< permission to inject input
     bool input_monitoring = false;
 };
-/// Asks the person for everything that a session needs, where the system asks for such things.
+/// Asks the user for the permissions that a session needs, on systems that require this.
 PermissionRequestResult request_macos_permissions();
 
 }  // namespace quillomar::host

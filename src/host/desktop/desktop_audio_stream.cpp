@@ -17,7 +17,7 @@ using platform::capture_error::CapabilityUnsupported;
 using platform::capture_error::OsError;
 
 constexpr std::array<std::uint32_t, 4> kRates = {8000, 16'000, 24'000, 48'000};
-constexpr Duration kLongestWait = 200ms;  // how late the session's thread may see that it shall end
+constexpr Duration kLongestWait = 200ms;  // maximum delay until the session's thread notices a stop request
 
 }  // namespace
 
@@ -32,8 +32,8 @@ std::expected<std::unique_ptr<AudioStream>, CaptureError> DesktopAudioStream::st
     return std::unique_ptr<AudioStream>(new DesktopAudioStream(std::move(sound), config));
 }
 
-/// Asks the sound server on a thread of its own: one that hangs takes seconds to say nothing, and a session
-/// that ends doesn't wait for it.
+/// Connects to the sound server on a separate thread. If the server hangs, that takes seconds, and a session
+/// that ends must not wait for it.
 bool DesktopAudioStream::listen(Instant deadline) {
     if (!opening_) {
         const platform::SoundFormat format{

@@ -8,14 +8,14 @@
 
 namespace quillomar::host {
 
-/// What the computer plays, as a session takes it. While there is no sound server, as when it starts again,
-/// it is silent.
+/// Captures what the computer plays, for one session. Without a sound server, for example while it restarts,
+/// the stream is silent.
 class DesktopAudioStream : public AudioStream {
  public:
     static std::expected<std::unique_ptr<AudioStream>, CaptureError> start(
         std::shared_ptr<platform::SoundInputs> sound, const AudioConfig& config);
 
-    /// Waits for a moment only: the error is OsError::kTimedOut when no sound came.
+    /// Blocks for up to 200 ms. Returns OsError::kTimedOut if there was no sound.
     std::expected<AudioChunk, CaptureError> next_chunk() override;
 
  private:
@@ -27,8 +27,8 @@ class DesktopAudioStream : public AudioStream {
 
     const std::shared_ptr<platform::SoundInputs> sound_;
     const AudioConfig config_;
-    std::unique_ptr<platform::SoundCapture> capture_;  ///< none while there is no server
-    std::shared_ptr<Opened> opening_;                  ///< will hold the next one
+    std::unique_ptr<platform::SoundCapture> capture_;  ///< nullptr while there is no sound server
+    std::shared_ptr<Opened> opening_;  ///< receives the next capture; nullptr if none is being opened
     bool complained_ = false;
 };
 

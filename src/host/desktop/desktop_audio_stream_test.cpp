@@ -11,7 +11,7 @@
 namespace quillomar::host {
 namespace {
 
-/// Plays one sample for each channel, and then nothing. It may go away.
+/// Plays one sample per channel and then nothing. Tests can simulate that the sound server exits.
 struct FakeSound : platform::SoundInputs {
     struct Capture : platform::SoundCapture {
         Capture(std::size_t channels, const std::atomic<bool>& server_gone)
@@ -47,7 +47,7 @@ class DesktopSoundTest : public ::testing::Test {
     DesktopBackend backend{{.screens = nullptr, .pointer = nullptr, .input = nullptr, .sound = sound}};
 };
 
-TEST_F(DesktopSoundTest, IsWhatTheComputerPlays) {
+TEST_F(DesktopSoundTest, CapturesWhatTheComputerPlays) {
     const auto stream = backend.start_audio({}, {}).value();
     const AudioChunk chunk = stream->next_chunk().value();
     EXPECT_THAT(std::get<std::vector<float>>(chunk.samples), ::testing::ElementsAre(0.5F, 0.5F));
@@ -55,7 +55,7 @@ TEST_F(DesktopSoundTest, IsWhatTheComputerPlays) {
     EXPECT_FALSE(stream->next_chunk());
 }
 
-TEST_F(DesktopSoundTest, ComesBackWithTheSoundServer) {
+TEST_F(DesktopSoundTest, ResumesWhenTheSoundServerRestarts) {
     const auto stream = backend.start_audio({}, {}).value();
     EXPECT_TRUE(stream->next_chunk());
     sound->gone = true;
@@ -64,7 +64,7 @@ TEST_F(DesktopSoundTest, ComesBackWithTheSoundServer) {
     EXPECT_TRUE(stream->next_chunk());
 }
 
-TEST_F(DesktopSoundTest, ComesAsSoonAsThereIsASoundServer) {
+TEST_F(DesktopSoundTest, StartsAsSoonAsASoundServerRuns) {
     sound->gone = true;
     const auto stream = backend.start_audio({}, {}).value();
     EXPECT_TRUE(platform::is_time_out(stream->next_chunk().error()));
@@ -72,7 +72,7 @@ TEST_F(DesktopSoundTest, ComesAsSoonAsThereIsASoundServer) {
     EXPECT_TRUE(stream->next_chunk());
 }
 
-TEST_F(DesktopSoundTest, NobodyWaitsForAServerThatHangs) {
+TEST_F(DesktopSoundTest, HangingServerDoesntBlockCallers) {
     std::unique_lock hangs(sound->answers);
     const Instant start = base::monotonic_now();
     auto stream = backend.start_audio({}, {}).value();
@@ -82,12 +82,12 @@ TEST_F(DesktopSoundTest, NobodyWaitsForAServerThatHangs) {
     hangs.unlock();
 }
 
-TEST_F(DesktopSoundTest, IsNeverAMicrophone) {
+TEST_F(DesktopSoundTest, NeverCapturesAMicrophone) {
     EXPECT_EQ(error({"a"}, 48'000, 2),
               "CapabilityUnsupported { what: \"only what the computer plays can be captured\" }");
 }
 
-TEST_F(DesktopSoundTest, ComesInTheFormatsThatTheSystemHas) {
+TEST_F(DesktopSoundTest, SupportsTheFormatsOfTheSystem) {
     constexpr std::string_view kRates =
         "CapabilityUnsupported { what: \"ScreenCaptureKit supports 8000, 16000, 24000, and 48000 Hz\" }";
     EXPECT_EQ(error({}, 44'100, 2), kRates);
@@ -99,7 +99,7 @@ TEST_F(DesktopSoundTest, ComesInTheFormatsThatTheSystemHas) {
               "PermissionDenied { resource: Audio }");
 }
 
-TEST_F(DesktopSoundTest, ItsDevicesAreListedWithTheDefaultOne) {
+TEST_F(DesktopSoundTest, ListsDevicesAndMarksTheDefault) {
     const auto inputs = backend.list_audio_inputs().value();
     ASSERT_EQ(inputs.size(), 2u);
     EXPECT_EQ(inputs[0].name, "Studio Mic (default)");

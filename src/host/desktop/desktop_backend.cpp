@@ -23,7 +23,8 @@ bool is_scalar_value(std::uint32_t code_point) {
     return code_point <= 0x10FFFF && (code_point < 0xD800 || code_point > 0xDFFF);
 }
 
-/// What the system must see when the buttons change so, or the pointer moves while they are held.
+/// Returns the events to post for a change of the pressed buttons, or for a movement if the buttons are the
+/// same.
 std::vector<PointerEvent> pointer_events(std::uint8_t before, std::uint8_t now) {
     const std::uint8_t pressed = now & ~before;
     const std::uint8_t released = before & ~now;
@@ -40,7 +41,7 @@ std::vector<PointerEvent> pointer_events(std::uint8_t before, std::uint8_t now) 
     return {now & kSecondary ? PointerEvent::RightDragged : PointerEvent::Moved};
 }
 
-/// Adds to what is left of earlier amounts, and takes out the whole steps.
+/// Adds the amount to the remainder of earlier ones. Removes the whole steps from the sum and returns them.
 std::int32_t take_steps(double& remainder, double amount) {
     const double sum = remainder + amount;
     const double steps = std::trunc(sum);

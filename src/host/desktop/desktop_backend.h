@@ -8,7 +8,7 @@
 
 namespace quillomar::host {
 
-/// A real desktop.
+/// The real desktop of this computer.
 class DesktopBackend final : public PlatformBackend {
  public:
     explicit DesktopBackend(platform::Desktop desktop) : desktop_(std::move(desktop)) {}
@@ -37,7 +37,7 @@ class DesktopBackend final : public PlatformBackend {
 
  private:
     Outcome<CaptureError> require_input() const;
-    // Both with the lock held.
+    // Call both with input_lock_ held.
     Outcome<CaptureError> post_mouse(const MouseInjection& event);
     Outcome<CaptureError> post_wheel(std::int32_t vertical, std::int32_t horizontal);
 
@@ -45,7 +45,7 @@ class DesktopBackend final : public PlatformBackend {
 
     std::mutex input_lock_;
     std::set<std::uint16_t> held_keys_;
-    MouseInjection last_mouse_;  ///< the buttons held, and where
+    MouseInjection last_mouse_;  ///< last buttons and position
     double scroll_remainder_x_ = 0;
     double scroll_remainder_y_ = 0;
 };

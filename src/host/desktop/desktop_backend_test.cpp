@@ -17,7 +17,7 @@ using platform::PointerEvent;
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 
-/// A desktop that does nothing but write down what it is asked for.
+/// Records the calls that a real desktop would receive.
 class FakeDesktop : public platform::Screens, public platform::Pointer, public platform::InputPoster {
  public:
     platform::Desktop facilities() {
@@ -43,7 +43,7 @@ class FakeDesktop : public platform::Screens, public platform::Pointer, public p
                                   .height = 600,
                                   .pixel_width = 800,
                                   .pixel_height = 600}};
-    /// What the running capture will see.
+    /// Frames for the running capture.
     base::Channel<std::expected<CapturedFrame, CaptureError>> frames;
     std::uint32_t frame_rate = 0;
 
@@ -149,7 +149,7 @@ TEST_F(DesktopBackendTest, TurnsButtonStatesIntoEvents) {
     EXPECT_EQ(backend.mouse_buttons(), 1);
 }
 
-TEST_F(DesktopBackendTest, ScrollsByWholePixelsAndKeepsTheRest) {
+TEST_F(DesktopBackendTest, ScrollsByWholePixelsAndCarriesTheRemainder) {
     for (int i = 0; i < 3; ++i) ASSERT_TRUE(backend.scroll({.dx = 0.4}));
     ASSERT_TRUE(backend.scroll({.dy = 1}));
     ASSERT_TRUE(backend.scroll({.dx = 1e300}));
@@ -163,7 +163,7 @@ TEST_F(DesktopBackendTest, ScrollsByWholePixelsAndKeepsTheRest) {
     EXPECT_THAT(desktop.take_posted(), IsEmpty());
 }
 
-TEST_F(DesktopBackendTest, LetsGoOfEverythingThatIsHeld) {
+TEST_F(DesktopBackendTest, ReleasesAllHeldKeysAndButtons) {
     ASSERT_TRUE(backend.keyboard({.usage = 225, .down = true}));
     ASSERT_TRUE(backend.keyboard({.usage = 4, .down = true}));
     ASSERT_TRUE(backend.keyboard({.usage = 4, .down = false}));
@@ -190,7 +190,7 @@ TEST_F(DesktopBackendTest, ListsDisplaysAsThePlatformNamesThem) {
     EXPECT_EQ(base::debug(backend.system_info().granted_permissions), "[Screen, InputInject]");
 }
 
-TEST_F(DesktopBackendTest, RefusesWhatItCannotCapture) {
+TEST_F(DesktopBackendTest, RefusesUnsupportedCaptureRequests) {
     EXPECT_EQ(error(backend.start_video({"7"}, {.format = PixelFormat::Nv12})),
               "CapabilityUnsupported { what: \"macos capture currently emits Bgra8\" }");
     EXPECT_EQ(error(backend.start_video({"+7"}, {})),
@@ -219,7 +219,7 @@ class DesktopCaptureTest : public DesktopBackendTest {
     std::unique_ptr<VideoStream> stream;
 };
 
-TEST_F(DesktopCaptureTest, RepeatsTheLastFrameWithThePointersPlace) {
+TEST_F(DesktopCaptureTest, RepeatsTheLastFrameWithThePointersPosition) {
     film("7", 1920, 1080);
     EXPECT_EQ(desktop.frame_rate, 1u);
     EXPECT_EQ(error(stream->next_frame()),
@@ -242,7 +242,7 @@ TEST_F(DesktopCaptureTest, RepeatsTheLastFrameWithThePointersPlace) {
     EXPECT_EQ(error(stream->next_frame()), "DeviceUnavailable { detail: \"it is gone\" }");
 }
 
-TEST_F(DesktopCaptureTest, FitsFramesIntoTheAskedSize) {
+TEST_F(DesktopCaptureTest, ScalesFramesToTheRequestedSize) {
     film("9", 400, 300);
     desktop.place = {1440 + 400, -100 + 300};
     desktop.frames.send(frame(800, 600, 200));
@@ -250,7 +250,7 @@ TEST_F(DesktopCaptureTest, FitsFramesIntoTheAskedSize) {
     EXPECT_EQ(std::pair(half.width, half.height), std::pair(400u, 300u));
     EXPECT_EQ(*half.pixels, Bytes(4 * 400 * 300, 200));
     EXPECT_EQ(half.cursor_position, std::pair(200, 150));
-    EXPECT_EQ(stream->next_frame()->pixels, half.pixels) << "a still picture is scaled once";
+    EXPECT_EQ(stream->next_frame()->pixels, half.pixels) << "an unchanged frame is scaled once";
 
     ASSERT_TRUE(stream->set_resolution(5000, 5000));
     EXPECT_EQ(stream->next_frame()->width, 800u) << "never larger than the display";
@@ -259,7 +259,8 @@ TEST_F(DesktopCaptureTest, FitsFramesIntoTheAskedSize) {
         .number = 9, .x = 0, .y = 0, .width = 300, .height = 200, .pixel_width = 300, .pixel_height = 200};
     desktop.place = {150, 100};
     desktop.frames.send(frame(300, 200, 1));
-    EXPECT_EQ(stream->next_frame()->cursor_position, std::pair(150, 100)) << "the display has changed";
+    EXPECT_EQ(stream->next_frame()->cursor_position, std::pair(150, 100))
+        << "after the display size has changed";
 }
 
 }  // namespace

@@ -10,7 +10,8 @@ using platform::capture_error::OsError;
 
 constexpr Duration kLongestWait = 66ms;
 
-/// Where a point of the desktop lies on a picture of one of its displays; one outside lies on the edge.
+/// Converts a coordinate on the desktop to a pixel of the display's frame. Points outside the display are
+/// moved to its edge.
 std::int32_t place_on_frame(double location, std::int32_t origin, std::uint32_t size, std::uint32_t pixels) {
     const double share = std::clamp((location - origin) / std::max(size, 1u), 0.0, 1.0);
     return static_cast<std::int32_t>(std::round(share * (std::max(pixels, 1u) - 1)));
@@ -41,7 +42,7 @@ std::expected<CapturedFrame, CaptureError> DesktopCaptureStream::next_frame() {
 
 void DesktopCaptureStream::take(CapturedFrame frame) {
     ++stats_.frames_delivered;
-    // The whole picture is new once the display has another size or another place.
+    // There are no dirty rects after the display has changed its size or position.
     const bool display_changed = last_frame_ && !frame.dirty_rects;
     last_frame_ = std::move(frame);
     if (!display_changed) return;

@@ -10,8 +10,8 @@
 
 namespace quillomar::host {
 
-/// One display's frames as a session takes them: a new one as soon as there is one, else the last one again,
-/// each with the pointer's place on it. No larger than was asked for.
+/// Captures one display for a session, scaled down to the requested size if necessary. Each frame includes
+/// the pointer's position. Repeats the last frame if nothing has changed.
 class DesktopCaptureStream : public VideoStream {
  public:
     static std::expected<std::unique_ptr<VideoStream>, CaptureError> start(const platform::Desktop& desktop,
@@ -36,7 +36,7 @@ class DesktopCaptureStream : public VideoStream {
     platform::Display display_;
     CaptureConfig config_;
     std::unique_ptr<platform::ScreenCapture> capture_;
-    std::optional<CapturedFrame> last_frame_;  ///< as it came
+    std::optional<CapturedFrame> last_frame_;  ///< before scaling
     codec::FrameScaler scaler_;
     CaptureStats stats_;
 };

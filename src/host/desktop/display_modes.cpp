@@ -43,7 +43,7 @@ OriginalDisplayModeBackup backup_of(const DisplayMode& mode) {
     return {.width = mode.width, .height = mode.height, .prefer_hidpi = is_hidpi(mode)};
 }
 
-/// An error with what was being done, as a text.
+/// Converts the error to a message that includes the failed action.
 template <typename T>
 std::expected<T, std::string> explained(std::string_view doing, std::expected<T, CaptureError> result) {
     if (result) return *std::move(result);
@@ -120,7 +120,8 @@ std::expected<codec::Size, std::string> DisplayModeSwitch::apply_display_resolut
         TRY(const DisplayMode mode, explained("backup current display mode", current_display_mode(display)));
         backups_.emplace(display, backup_of(mode));
     }
-    TRY_DO(save_display_mode_backup());  // first: the daemon may be killed at any moment after the switch
+    // Save the old mode before the switch, because the daemon may be killed at any moment afterwards.
+    TRY_DO(save_display_mode_backup());
     TRY(const DisplayMode mode,
         explained("set display mode",
                   apply_native_display_mode(display, {.width = request.width,
@@ -135,7 +136,7 @@ void DisplayModeSwitch::restore_session_display_modes(Touched touched, std::stri
         const auto sessions = sessions_.find(display);
         if (sessions != sessions_.end() && --sessions->second == 0) sessions_.erase(sessions);
     }
-    Backups due = backups_;  // with what earlier sessions couldn't restore
+    Backups due = backups_;  // includes displays that earlier sessions failed to restore
     std::erase_if(due, [&](const auto& entry) { return sessions_.contains(entry.first); });
     if (const auto restored = restore_display_modes(due); !restored) {
         fmt::print(stderr, "    [native-resolution] restore {} failed: {}\n", label, restored.error());
@@ -149,7 +150,7 @@ std::expected<DisplayMode, CaptureError> DisplayModeSwitch::current_display_mode
         DeviceUnavailable{fmt::format("display {} has no current CoreGraphics display mode", display)});
 }
 
-/// Only those that leave the refresh rate as it is.
+/// Returns only modes with the current refresh rate.
 std::expected<std::vector<DisplayMode>, CaptureError> DisplayModeSwitch::committable_display_modes(
     std::uint32_t display) const {
     std::vector<DisplayMode> modes = displays_->available(display);
@@ -199,7 +200,7 @@ Outcome<std::string> DisplayModeSwitch::restore_display_modes(const Backups& ent
                             fmt::join(errors, "; ")));
 }
 
-/// The file says what the table says; no file stands for an empty one.
+/// Writes `backups_` to the file, or deletes the file if there are none.
 Outcome<std::string> DisplayModeSwitch::save_display_mode_backup() const {
     if (!file_) return {};
     if (backups_.empty()) {

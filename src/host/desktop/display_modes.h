@@ -26,39 +26,40 @@ struct OriginalDisplayModeBackup {
 /// `display_modes.json`
 using DisplayModesFile = std::map<std::string, OriginalDisplayModeBackup>;
 
-/// Where the daemon keeps the modes that displays must get back; nothing without a home folder.
+/// Returns the file with the modes that displays must return to, or std::nullopt if there is no home folder.
 std::optional<std::filesystem::path> display_mode_state_path();
 
-/// Switches displays to other modes for the length of sessions. The mode that a display had before is kept in
-/// a file too, so it comes back even when the daemon is killed in between. There is one for the whole
-/// process, and any thread may call it; errors are texts for the log.
+/// Switches displays to other modes while sessions run, and restores the original modes afterwards. The
+/// original modes are also saved in a file, so that they can be restored even if the daemon is killed. There
+/// is one instance per process. Thread-safe. Errors are messages for the log.
 class DisplayModeSwitch {
  public:
     explicit DisplayModeSwitch(std::shared_ptr<platform::DisplayModes> displays,
                                std::optional<std::filesystem::path> file = display_mode_state_path())
         : displays_(std::move(displays)), file_(std::move(file)) {}
 
-    /// Puts back what an earlier run of the daemon has left; for its start, before there are sessions.
+    /// Restores the modes that an earlier run of the daemon has left changed. Call at startup, before there
+    /// are sessions.
     void restore_display_modes_from_disk();
 
-    /// What a controller is told of a display, after its request or without one (0). `backend` knows which
-    /// display the index means.
+    /// Returns the message that tells a controller which modes a display supports. `request` is the id of the
+    /// controller's request, or 0 if there was none. `backend` maps the index to a display.
     std::expected<protocol::SupportedResolutionsBody, std::string> supported_resolutions(
         PlatformBackend& backend, std::uint8_t display_index, std::uint16_t request);
 
-    /// The displays that one session has switched, by their numbers.
+    /// The numbers of the displays that one session has switched.
     using Touched = std::set<std::uint32_t>;
-    /// Gives the display's size in pixels from now on.
+    /// Switches the display and returns its new size in pixels.
     std::expected<codec::Size, std::string> apply_display_resolution(
         PlatformBackend& backend, const protocol::SetDisplayResolutionBody& request, Touched& touched);
-    /// For the end of a session: its displays get their modes back, unless another session has switched them
-    /// too.
+    /// Call at the end of a session. Restores its displays, except those that another running session has
+    /// switched, too.
     void restore_session_display_modes(Touched touched, std::string_view label);
 
  private:
     using Backups = std::map<std::uint32_t, OriginalDisplayModeBackup>;
 
-    // All with the lock held.
+    // Call all of these with modes_lock_ held.
     std::expected<platform::DisplayMode, CaptureError> current_display_mode(std::uint32_t display) const;
     std::expected<std::vector<platform::DisplayMode>, CaptureError> committable_display_modes(
         std::uint32_t display) const;
@@ -71,12 +72,13 @@ class DisplayModeSwitch {
     const std::shared_ptr<platform::DisplayModes> displays_;
     const std::optional<std::filesystem::path> file_;
 
-    std::mutex modes_lock_;  ///< guards the modes of all displays and what is known of them
+    std::mutex modes_lock_;  ///< guards the fields below and the modes of all displays
     Backups backups_;
-    std::map<std::uint32_t, std::uint64_t> sessions_;  ///< how many that have switched a display still run
+    /// number of running sessions that have switched the display, by display
+    std::map<std::uint32_t, std::uint64_t> sessions_;
 };
 
-/// One session's part in it; its end puts the displays back.
+/// One session's access to DisplayModeSwitch. The destructor restores the displays.
 class SessionDisplayModes {
  public:
     explicit SessionDisplayModes(std::shared_ptr<DisplayModeSwitch> modes) : modes_(std::move(modes)) {}
@@ -88,7 +90,8 @@ class SessionDisplayModes {
                                                   const protocol::SetDisplayResolutionBody& request) {
         return modes_->apply_display_resolution(backend, request, touched_);
     }
-    /// Before the session's object goes, when its stream has ended; a second call does nothing.
+    /// Restores the displays before the destructor does, as soon as the stream has ended. Further calls have
+    /// no effect.
     void restore(std::string_view label) {
         if (!touched_.empty()) modes_->restore_session_display_modes(std::exchange(touched_, {}), label);
     }

@@ -50,7 +50,7 @@ struct DisplayModesTest : ::testing::Test {
     std::string stored() const { return base::read_text_file(file, 1000).value_or("none"); }
 };
 
-TEST_F(DisplayModesTest, AreThoseOfTheLastSessionUntilAllHaveEnded) {
+TEST_F(DisplayModesTest, AreRestoredWhenTheLastSessionEnds) {
     std::optional<SessionDisplayModes> first(modes), second(modes);
     EXPECT_EQ(ask(*first, 0, 1024, 768), "1024x768");
     EXPECT_EQ(
@@ -58,7 +58,7 @@ TEST_F(DisplayModesTest, AreThoseOfTheLastSessionUntilAllHaveEnded) {
         "{\n  \"7\": {\n    \"width\": 1440,\n    \"height\": 900,\n    \"prefer_hidpi\": true\n  }\n}");
     EXPECT_EQ(ask(*second, 0, 1440, 900), "1440x900");
     EXPECT_EQ(ask(*second, 1, 1280, 720), "1280x720");
-    EXPECT_EQ(desk->current(kMonitor), plain(1280, 720)) << "at the rate that it had";
+    EXPECT_EQ(desk->current(kMonitor), plain(1280, 720)) << "keeps the refresh rate";
 
     first.reset();
     EXPECT_EQ(desk->current(kLaptop), plain(1440, 900));
@@ -78,7 +78,7 @@ TEST_F(DisplayModesTest, CanBeResetDuringASession) {
     EXPECT_EQ(ask(session, 0, 1024, 768, SetDisplayResolutionBody::kPreferHidpi), "1024x768");
 }
 
-TEST_F(DisplayModesTest, SayWhyTheyDontChange) {
+TEST_F(DisplayModesTest, ReportWhyAChangeFailed) {
     SessionDisplayModes session(modes);
     EXPECT_EQ(
         ask(session, 0, 1280, 800),
@@ -94,12 +94,12 @@ TEST_F(DisplayModesTest, SayWhyTheyDontChange) {
         "backup current display mode: DeviceUnavailable { detail: \"display 8 has no current CoreGraphics "
         "display mode\" }");
     std::filesystem::remove_all(file.parent_path());
-    std::ofstream(file.parent_path()) << "in the way";
+    std::ofstream(file.parent_path()) << "blocks the folder";
     EXPECT_EQ(ask(session, 0, 1024, 768), "create display mode state dir: File exists (os error 17)");
-    EXPECT_EQ(desk->current(kLaptop), hidpi(1440, 900)) << "no switch without a way back";
+    EXPECT_EQ(desk->current(kLaptop), hidpi(1440, 900)) << "doesn't switch if the old mode can't be stored";
 }
 
-TEST_F(DisplayModesTest, ComeBackAfterACrash) {
+TEST_F(DisplayModesTest, AreRestoredAfterACrash) {
     {
         SessionDisplayModes session(modes);
         ask(session, 0, 1024, 768);
@@ -127,11 +127,11 @@ TEST_F(DisplayModesTest, ComeBackAfterACrash) {
         SessionDisplayModes later(restarted);
         ask(later, 0, 1024, 768);
     }
-    EXPECT_EQ(desk->current(kMonitor), plain(1920, 1080)) << "the next session's end tries again";
+    EXPECT_EQ(desk->current(kMonitor), plain(1920, 1080)) << "retried at the end of the next session";
     EXPECT_EQ(stored(), "none");
 }
 
-TEST_F(DisplayModesTest, ReadNoFileThatIsDamaged) {
+TEST_F(DisplayModesTest, IgnoreADamagedFile) {
     std::filesystem::create_directory(file.parent_path());
     const auto restore = [&](const char* text) {
         std::ofstream(file) << text;
@@ -167,7 +167,7 @@ TEST_F(DisplayModesTest, AreListedForTheController) {
     EXPECT_TRUE(body->encode());
 }
 
-TEST(SupportedResolutions, AreThoseThatPeopleChooseWhenThereAreTooMany) {
+TEST(SupportedResolutions, PreferCommonSizesIfThereAreTooMany) {
     std::vector<DisplayMode> many;
     for (std::uint32_t i = 0; i < 200; ++i) many.push_back(plain(5000 + i, 100));
     for (const auto& [width, height] : {std::pair(1920u, 1080u), {640u, 480u}, {800u, 600u}}) {
@@ -188,7 +188,7 @@ TEST(SupportedResolutions, AreThoseThatPeopleChooseWhenThereAreTooMany) {
     EXPECT_EQ(widths({800, 600, 70'000, 600, 60}).size(), 187u);
 }
 
-TEST(DisplayModesFile, HoldsEachDisplayOnce) {
+TEST(DisplayModesFile, ContainsEachDisplayOnce) {
     const auto read = [](std::string_view text) { return base::read_json<DisplayModesFile>(text); };
     EXPECT_EQ(read("{}"), DisplayModesFile());
     EXPECT_EQ(read(R"({"1":{"width":1,"height":2,"prefer_hidpi":false},"1":[3,4,true]})"),

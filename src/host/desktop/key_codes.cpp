@@ -14,7 +14,7 @@ constexpr std::uint8_t kKeys[] = {
     45, 31, 35, 12, 15, 1, 17, 32, 9, 13, 7, 16, 6,  // N to Z
     18, 19, 20, 21, 23, 22, 26, 28, 25, 29,  // 1 to 9, 0
     36, 53, 51, 48, 49,  // Return, Escape, Backspace, Tab, Space
-    27, 24, 33, 30, 42, 42,  // minus, equals, brackets, backslash, and the key that lies there in Europe
+    27, 24, 33, 30, 42, 42,  // minus, equals, brackets, backslash, and its European counterpart
     41, 39, 50, 43, 47, 44, 57,  // semicolon, quote, grave, comma, period, slash, Caps Lock
     122, 120, 99, 118, 96, 97, 98, 100, 101, 109, 103, 111,  // F1 to F12
     105, 107, 113, 114,  // Print, Scroll Lock, Pause, Insert
@@ -22,7 +22,7 @@ constexpr std::uint8_t kKeys[] = {
     124, 123, 125, 126,  // right, left, down, up
     71, 75, 67, 78, 69, 76,  // keypad: Num Lock, slash, asterisk, minus, plus, Enter
     83, 84, 85, 86, 87, 88, 89, 91, 92, 82, 65,  // keypad: 1 to 9, 0, period
-    10, 110,  // beside the left Shift, Menu
+    10, 110,  // the key next to the left Shift, Menu
 };
 
 constexpr std::uint16_t kFirstModifier = 224;

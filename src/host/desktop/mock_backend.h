@@ -6,8 +6,8 @@
 
 namespace quillomar::host {
 
-/// A desktop that exists only in memory: synthetic frames, silence, and a log of what was typed and clicked.
-/// The daemon runs on it unless it is asked for the real one.
+/// A desktop that exists only in memory. It produces synthetic frames and silence, and records the injected
+/// input. The daemon uses it unless the real desktop is requested.
 class MockBackend : public PlatformBackend {
  public:
     static constexpr std::string_view kAudioInput = "mock-audio-0";
@@ -17,7 +17,7 @@ class MockBackend : public PlatformBackend {
         std::vector<AudioInputInfo> audio_inputs;
         std::vector<CaptureResource> granted;
 
-        // What was injected, in the order of the calls.
+        // The injected events, in order.
         std::vector<KeyInjection> keys = {};
         std::vector<MouseInjection> mouse = {};
         std::vector<TouchInjection> touches = {};
@@ -26,11 +26,11 @@ class MockBackend : public PlatformBackend {
         std::uint8_t input_mode = 0;
     };
 
-    /// With two displays, one audio input and every permission.
+    /// Has two displays, one audio input and all permissions.
     MockBackend();
     explicit MockBackend(State state) : state_(std::move(state)) {}
 
-    /// A copy of the state as it is now.
+    /// Returns a copy of the current state.
     State state() const;
 
     std::expected<std::vector<DisplayInfo>, CaptureError> list_displays() override;

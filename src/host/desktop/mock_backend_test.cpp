@@ -30,7 +30,7 @@ TEST(MockBackend, CapturesSilence) {
     }
 }
 
-TEST(MockBackend, RemembersInput) {
+TEST(MockBackend, RecordsInput) {
     MockBackend backend;
     ASSERT_TRUE(backend.move_pointer(5, 7));
     ASSERT_TRUE(backend.keyboard({.usage = 4, .down = true}));
@@ -42,7 +42,7 @@ TEST(MockBackend, RemembersInput) {
     EXPECT_EQ(state.touches.at(0).contact_id, 3u);
 }
 
-TEST(MockBackend, RefusesWhatIsNotPermittedOrNotThere) {
+TEST(MockBackend, RefusesWhatIsNotPermittedOrDoesntExist) {
     auto error = [](const auto& result) { return base::debug(result.error()); };
     MockBackend open;
     EXPECT_EQ(error(open.start_video({"mock-display-9"}, {})),

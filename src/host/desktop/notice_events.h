@@ -8,20 +8,21 @@
 
 namespace quillomar::host {
 
-/// What a notice tells the person at the controlled computer.
+/// The notifications that the user of the controlled computer gets about sessions.
 namespace notice_event {
 
 struct Started {
     bool audio;
-    std::uint64_t account_devices;  ///< distinct devices of the owner's account among the controllers
-    bool password_channel;          ///< a controller came in with the access password or a one-time code
+    /// number of distinct devices of the owner's account among the controllers
+    std::uint64_t account_devices;
+    bool password_channel;  ///< true if a controller connected with the access password or a one-time code
     DEBUG_FIELDS(Started, audio, account_devices, password_channel)
 };
 struct Ended {
     std::uint32_t connections;
     DEBUG_FIELDS(Ended, connections)
 };
-/// Connections that came and went before they could be announced.
+/// Connections that ended before they could be announced.
 struct Missed {
     std::uint32_t connections;
     std::uint64_t account_devices;
@@ -33,7 +34,7 @@ struct Missed {
 
 using NoticeEvent = std::variant<notice_event::Started, notice_event::Ended, notice_event::Missed>;
 
-/// What became of a posted notice.
+/// The state of a posted notification.
 namespace notice_state {
 
 struct Pending {

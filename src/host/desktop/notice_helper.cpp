@@ -59,7 +59,7 @@ Outcome<std::string> check_app_bundle() {
 
 std::expected<base::ChildProcess, std::string> spawn_notice_helper(const NoticeTexts& texts) {
     TRY_DO(check_app_bundle());
-    // By this name this program is found even after an update has replaced its file.
+    // This path leads to the running program even after an update has replaced its file.
     auto helper =
         base::ChildProcess::start({"/proc/self/exe", "notice-post", texts.title, texts.body},
                                   {.input = "/dev/null", .errors = "/dev/null", .pipe_output = true});

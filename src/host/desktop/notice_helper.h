@@ -8,19 +8,19 @@
 #include "base/result.h"
 #include "host/desktop/notice_texts.h"
 
-/// Notices are shown by a process of their own, the `notice-post` subcommand: it can be ended while the
-/// desktop hesitates.
+/// Notifications are shown by a separate process, which runs the `notice-post` subcommand. It can be killed
+/// if the desktop doesn't respond.
 namespace quillomar::host {
 
-/// Notices need the program to run from an app bundle.
+/// Returns an error unless the program runs from an app bundle, which notifications require.
 Outcome<std::string> check_app_bundle();
 
-/// The process that shows the notice; it succeeds when the desktop has taken it.
+/// Starts the process that shows the notification. It exits with 0 once the desktop has accepted it.
 std::expected<base::ChildProcess, std::string> spawn_notice_helper(const NoticeTexts& texts);
-/// What it says about that, in one line. Waits for its end.
+/// Blocks until the process has exited. Returns the line that it has printed.
 std::string notice_answer(const base::ChildProcess& helper);
 
-/// Both subcommands give the exit status of the process.
+/// Run the `notice-post` and `notice-test` subcommands. Return the exit status of the process.
 int run_notice_post(std::span<const std::string> arguments);
 int run_notice_test(bool audio);
 

@@ -9,7 +9,8 @@ namespace {
 
 using namespace notice_event;
 
-constexpr Duration kQuietTime = 8s;  ///< before a period ends, and between two summaries
+/// time without sessions that ends a period; also the minimum interval of summaries
+constexpr Duration kQuietTime = 8s;
 constexpr std::size_t kMostDevices = 256;
 
 std::uint32_t saturating_sum(std::uint32_t a, std::uint32_t b) {
@@ -133,7 +134,8 @@ void NoticePlan::undo(const NoticeEvent& notice, Instant now) {
     if (std::holds_alternative<Started>(notice)) {
         shown_ = shown_before_;
         for (const auto& [who, count] : std::exchange(ended_since_shown_, {})) {
-            if (shown_ && shown_->who.contains(who)) continue;  // an earlier notice has told of them
+            // These connections were already announced by an earlier notification.
+            if (shown_ && shown_->who.contains(who)) continue;
             ended_.connections -= std::min(count, ended_.connections);
             missed_.add(who, count);
             missed_failures_ = 0;

@@ -12,36 +12,39 @@
 
 namespace quillomar::host {
 
-/// Decides what whoever sits at the computer is told of the sessions, and when.
+/// Decides when to notify the user of the controlled computer about sessions, and of what.
 ///
-/// A period runs from the first notice to 8 seconds after the last session's end. Whoever came and went
-/// before a notice told of them is summed up afterwards, so nobody controls the computer unnoticed.
+/// The first notification starts a period, which ends 8 seconds after the last session. Sessions that end
+/// before they have been announced are summarized in a later notification, so nobody can control the computer
+/// unnoticed. Not thread-safe.
 class NoticePlan {
  public:
     using SessionId = std::uint64_t;
-    /// Whether nobody could read a notice now. Asked only when there is one.
+    /// Returns true if the screen is locked, so that notifications can't be read. Called only if one is due.
     using ScreenLocked = std::function<bool()>;
 
-    /// A device of the account; all who came with a password or a one-time code are one.
+    /// The key of a device of the account. std::nullopt stands for all controllers that use a password or
+    /// one-time code.
     using Who = std::optional<crypto::Ed25519PublicKey>;
 
     void start(SessionId session, const Who& who, std::shared_ptr<const SoundStamp> sound);
     void end(SessionId session, Instant now);
 
-    /// The notice that is due, if any; the plan counts it as shown. Ask for the next one only when the
-    /// desktop has taken it, or after undo() or failed().
+    /// Returns the notification that is due, if any, and treats it as shown. Don't call it again until the
+    /// desktop has accepted that notification, or after undo() or failed().
     std::optional<NoticeEvent> next(Instant now, const ScreenLocked& screen_locked);
-    /// Whether a notice still says what is so, and can be seen.
+    /// Returns true if the notification is still correct and can be seen.
     bool holds(const NoticeEvent& notice, Instant now, const ScreenLocked& screen_locked) const;
-    /// Nobody has seen the notice, and it will be decided anew.
+    /// Call if the notification was never visible. It will be scheduled again.
     void undo(const NoticeEvent& notice, Instant now);
-    /// The desktop refuses the notice. False when the plan gives it up, and only the log can tell.
+    /// Call if the desktop has refused the notification. Returns false if it won't be repeated, so that the
+    /// caller can log it.
     bool failed(const NoticeEvent& notice);
 
-    /// Nothing will be due before another session starts.
+    /// Returns true if no notification will be due until another session starts.
     bool idle() const { return live_.empty() && !shown_ && missed_.connections == 0; }
 
-    static constexpr int kRetries = 3;  ///< of a summary
+    static constexpr int kRetries = 3;  ///< maximum for a summary
 
  private:
     struct Live {
@@ -52,10 +55,11 @@ class NoticePlan {
         std::set<Who> who;
         bool sound;
     };
-    /// Sessions that have ended.
+    /// Summary of sessions that have ended.
     struct Tally {
         std::uint32_t connections = 0;
-        std::uint64_t more_devices = 0;  ///< in all, where they aren't known one by one
+        /// minimum total number of devices, for summaries that don't contain the single devices
+        std::uint64_t more_devices = 0;
         std::set<crypto::Ed25519PublicKey> devices;
         bool password = false;
 
@@ -73,9 +77,10 @@ class NoticePlan {
 
     std::map<SessionId, Live> live_;
 
-    // The period.
-    std::optional<Shown> shown_;         ///< what the last notice told of, without those who have left
-    std::optional<Shown> shown_before_;  ///< for undo()
+    // State of the current period.
+    /// content of the last notification, without controllers that have left since
+    std::optional<Shown> shown_;
+    std::optional<Shown> shown_before_;  ///< previous value of `shown_`, for undo()
     std::map<Who, std::uint32_t> ended_since_shown_;
     Tally ended_;
     bool start_failed_ = false;
@@ -84,7 +89,7 @@ class NoticePlan {
     Tally missed_;
     int missed_failures_ = 0;
     std::optional<Instant> missed_told_at_;
-    Tally missed_told_;  ///< for undo()
+    Tally missed_told_;  ///< content of the last summary, for undo()
     std::optional<Instant> missed_told_before_;
 };
 

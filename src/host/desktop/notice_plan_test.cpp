@@ -26,7 +26,7 @@ struct NoticePlanTest : ::testing::Test {
 
     void start(NoticePlan::SessionId session, const Who& who) { plan.start(session, who, sound); }
     void end(NoticePlan::SessionId session) { plan.end(session, now); }
-    /// The notice that is due after a while.
+    /// Advances the clock and returns the notification that is due then.
     std::optional<NoticeEvent> after(Duration while_ = 0s) {
         now += while_;
         return plan.next(now, [&] { return locked; });
@@ -37,7 +37,7 @@ struct NoticePlanTest : ::testing::Test {
 };
 constexpr auto kNothing = std::nullopt;
 
-TEST_F(NoticePlanTest, TellsOfTheBeginningAndTheEnd) {
+TEST_F(NoticePlanTest, AnnouncesStartAndEndOfASession) {
     EXPECT_TRUE(plan.idle());
     start(1, device(1));
     EXPECT_EQ(after(), started(false, 1, false));
@@ -48,11 +48,11 @@ TEST_F(NoticePlanTest, TellsOfTheBeginningAndTheEnd) {
     EXPECT_TRUE(plan.idle());
 }
 
-TEST_F(NoticePlanTest, TellsOfNewControllersAndSound) {
+TEST_F(NoticePlanTest, AnnouncesNewControllersAndAudio) {
     start(1, device(1));
     after();
     start(2, device(1));
-    EXPECT_EQ(after(), kNothing) << "the same device once more";
+    EXPECT_EQ(after(), kNothing) << "a second session of the same device";
     start(3, device(2));
     EXPECT_EQ(after(), started(false, 2, false));
     start(4, kGuest);
@@ -62,12 +62,12 @@ TEST_F(NoticePlanTest, TellsOfNewControllersAndSound) {
 
     sound->sent(now);
     EXPECT_EQ(after(3s), started(true, 2, false));
-    EXPECT_EQ(after(1s), kNothing) << "silent again";
+    EXPECT_EQ(after(1s), kNothing) << "audio has stopped";
     sound->sent(now);
     EXPECT_EQ(after(), kNothing);
 }
 
-TEST_F(NoticePlanTest, AQuickReturnGoesUnnoticed) {
+TEST_F(NoticePlanTest, QuickReconnectIsNotAnnounced) {
     start(1, device(1));
     after();
     end(1);
@@ -78,7 +78,7 @@ TEST_F(NoticePlanTest, AQuickReturnGoesUnnoticed) {
     EXPECT_EQ(after(8s), ended(2));
 }
 
-TEST_F(NoticePlanTest, SumsUpWhoCameWhileTheScreenWasLocked) {
+TEST_F(NoticePlanTest, SummarizesSessionsDuringAScreenLock) {
     locked = true;
     for (int session = 1; session <= 3; ++session) {
         start(session, device(1));
@@ -99,10 +99,10 @@ TEST_F(NoticePlanTest, SumsUpWhoCameWhileTheScreenWasLocked) {
     locked = true;
     EXPECT_EQ(after(8s), kNothing);
     locked = false;
-    EXPECT_EQ(after(), kNothing) << "the end isn't told late";
+    EXPECT_EQ(after(), kNothing) << "an outdated end isn't announced";
 }
 
-TEST_F(NoticePlanTest, AWithdrawnNoticeIsDecidedAnew) {
+TEST_F(NoticePlanTest, WithdrawnNoticeIsReconsidered) {
     start(1, device(1));
     const NoticeEvent notice = after().value();
     EXPECT_TRUE(holds(notice));
@@ -123,7 +123,7 @@ TEST_F(NoticePlanTest, AWithdrawnNoticeIsDecidedAnew) {
     EXPECT_TRUE(plan.idle());
 }
 
-TEST_F(NoticePlanTest, AWithdrawnNoticeLeavesWhatEarlierOnesHaveTold) {
+TEST_F(NoticePlanTest, WithdrawnNoticeDoesntAffectEarlierOnes) {
     start(1, device(1));
     after();
     start(2, device(2));
@@ -135,7 +135,7 @@ TEST_F(NoticePlanTest, AWithdrawnNoticeLeavesWhatEarlierOnesHaveTold) {
     EXPECT_EQ(after(8s), ended(1));
 }
 
-TEST_F(NoticePlanTest, WhatTheDesktopRefusesIsSummedUpAndTriedAgain) {
+TEST_F(NoticePlanTest, RefusedNoticesAreSummarizedAndRetried) {
     start(1, device(1));
     EXPECT_TRUE(plan.failed(after().value()));
     EXPECT_EQ(after(1min), kNothing);

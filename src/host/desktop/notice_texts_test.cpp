@@ -8,7 +8,7 @@ namespace {
 using namespace notice_event;
 using enum platform::Language;
 
-TEST(NoticeTexts, SayWhoControlsTheComputer) {
+TEST(NoticeTexts, NameTheControllers) {
     struct Case {
         NoticeEvent notice;
         platform::Language language;

@@ -14,8 +14,8 @@
 #include "platform/input_poster.h"
 #include "platform/pointer.h"
 
-/// Everything the daemon needs of the desktop that it shares. One real implementation, and a mock on which
-/// the whole session engine runs without a display.
+/// The interface between the daemon and the desktop that it shares. There is one real implementation, and a
+/// mock with which sessions run without a display.
 namespace quillomar::host {
 
 using platform::AudioSampleFormat;
@@ -25,6 +25,8 @@ using platform::CaptureResource;
 using platform::DisplayId;
 using platform::PixelFormat;
 
+/// Requested format of a capture. `format` must be Bgra8 on a real desktop. `want_dirty_rects` is ignored:
+/// frames contain them whenever they are known.
 struct CaptureConfig {
     std::uint32_t width = 0;
     std::uint32_t height = 0;
@@ -34,17 +36,18 @@ struct CaptureConfig {
     bool want_dirty_rects = false;
 };
 
+/// Counters for diagnostics. Real captures count only `frames_delivered`; the other fields are 0.
 struct CaptureStats {
     std::uint64_t frames_delivered = 0;
     std::uint64_t frames_dropped = 0;
     std::uint64_t last_capture_latency_us = 0;
 };
 
-/// A running capture of one display. Belongs to one thread at a time; ends when it is released.
+/// A running capture of one display, which the destructor ends. Not thread-safe.
 class VideoStream {
  public:
     virtual ~VideoStream() = default;
-    /// Waits for at most the stream's own interval (66 ms); a still display gives its last frame again.
+    /// Blocks for up to 66 ms. Returns the last frame again if the display hasn't changed.
     virtual std::expected<CapturedFrame, CaptureError> next_frame() = 0;
     virtual Outcome<CaptureError> set_frame_rate(std::uint32_t fps) = 0;
     virtual Outcome<CaptureError> set_resolution(std::uint32_t width, std::uint32_t height) = 0;
@@ -56,13 +59,15 @@ struct AudioDeviceId {
     DEBUG_PAYLOAD(AudioDeviceId, text)
 };
 
+/// Requested format of an audio capture.
 struct AudioConfig {
     std::uint32_t sample_rate = 48000;
-    std::uint32_t buffer_samples = 480;  ///< for each channel of a chunk
+    std::uint32_t buffer_samples = 480;  ///< per channel and chunk
     std::uint8_t channels = 2;
     AudioSampleFormat format = AudioSampleFormat::F32;
 };
 
+/// Captured sound. Sessions ignore `captured_at_us`.
 struct AudioChunk {
     std::variant<std::vector<float>, std::vector<std::int16_t>> samples;  ///< interleaved
     std::uint64_t captured_at_us = 0;
@@ -70,27 +75,31 @@ struct AudioChunk {
     std::uint8_t channels = 0;
 };
 
-/// A running capture of sound. Belongs to one thread at a time; ends when it is released.
+/// A running audio capture, which the destructor ends. Not thread-safe.
 class AudioStream {
  public:
     virtual ~AudioStream() = default;
     virtual std::expected<AudioChunk, CaptureError> next_chunk() = 0;
 };
 
+/// A display as sessions and the command line see it. `refresh_hz` is always 60, even if the display runs at
+/// another rate.
 struct DisplayInfo {
     DisplayId id;
     std::string name;
-    std::int32_t x = 0;  ///< its place on the whole desktop, in points
+    std::int32_t x = 0;  ///< position on the desktop, in points
     std::int32_t y = 0;
     std::uint32_t width = 0;
     std::uint32_t height = 0;
     std::uint32_t pixel_width = 0;
     std::uint32_t pixel_height = 0;
-    float scale = 1;  ///< pixels a point
+    float scale = 1;  ///< pixels per point
     std::uint32_t refresh_hz = 60;
     bool primary = false;
 };
 
+/// An audio source, for the list that the command line prints. Sessions always capture what the computer
+/// plays.
 struct AudioInputInfo {
     AudioDeviceId id;
     std::string name;
@@ -111,6 +120,7 @@ enum class CaptureBackendKind : std::uint8_t {
 DEBUG_ENUM(CaptureBackendKind, ScreenCaptureKit, WindowsGraphicsCapture, DxgiDesktopDuplication, GdiLegacy,
            Pipewire, XComposite, Mock)
 
+/// Description of a desktop for the command line. `backend` is ScreenCaptureKit for every real desktop.
 struct BackendCapabilities {
     std::string os;
     CaptureBackendKind backend = CaptureBackendKind::Mock;
@@ -121,20 +131,23 @@ struct BackendCapabilities {
     std::vector<CaptureResource> granted_permissions;
 };
 
+/// A key event. Backends use the first of `unicode`, `vk` and `usage` that is set.
 struct KeyInjection {
-    std::optional<std::uint32_t> vk = {};       ///< a key code of the platform
-    std::optional<std::uint32_t> unicode = {};  ///< a code point to type
-    std::optional<std::uint16_t> usage = {};    ///< a key of the USB HID keyboard page
+    std::optional<std::uint32_t> vk = {};       ///< key code of the platform
+    std::optional<std::uint32_t> unicode = {};  ///< code point to type
+    std::optional<std::uint16_t> usage = {};    ///< key of the USB HID keyboard page
     bool down = false;
-    bool flag = false;           ///< carried, read by no backend
+    bool flag = false;           ///< true if a held key repeats; ignored by all backends
     std::uint8_t modifiers = 0;  ///< bits of platform::KeyModifier
     DEBUG_FIELDS(KeyInjection, vk, unicode, usage, down, flag, modifiers)
 };
 
+/// A mouse event. `buttons` are all buttons that are pressed afterwards. The wheel fields are 0 in events of
+/// controllers, which send a ScrollInjection instead.
 struct MouseInjection {
     static constexpr std::uint8_t kPrimary = 1, kSecondary = 2, kMiddle = 4;
 
-    std::int32_t x = 0;  ///< of the whole desktop, in points
+    std::int32_t x = 0;  ///< position on the desktop, in points
     std::int32_t y = 0;
     std::int32_t wheel_vertical = 0;
     std::int32_t wheel_horizontal = 0;
@@ -142,6 +155,8 @@ struct MouseInjection {
     DEBUG_FIELDS(MouseInjection, x, y, wheel_vertical, wheel_horizontal, buttons)
 };
 
+/// A scroll event. Real desktops only use `dx` and `dy`. `axis` and `phase` are values of
+/// protocol::ScrollAxis and protocol::ScrollPhase.
 struct ScrollInjection {
     double dx = 0;  ///< in pixels
     double dy = 0;
@@ -152,6 +167,8 @@ struct ScrollInjection {
     DEBUG_FIELDS(ScrollInjection, dx, dy, x, y, axis, phase)
 };
 
+/// The first contact of a touch event. `action` is the value of protocol::TouchAction minus one. Real
+/// desktops report touch events as unsupported.
 struct TouchInjection {
     std::uint32_t contact_id = 0;
     std::uint32_t x = 0;
@@ -161,6 +178,8 @@ struct TouchInjection {
     DEBUG_FIELDS(TouchInjection, contact_id, x, y, pressure, action)
 };
 
+/// A pen event. `extra_id` contains the pressed buttons, and `action` is a value of protocol::PenAction. The
+/// meaning of `extra` is unknown. Real desktops report pen events as unsupported.
 struct PenInjection {
     std::uint32_t x = 0;
     std::uint32_t y = 0;
@@ -172,7 +191,7 @@ struct PenInjection {
     bool eraser = false;
 };
 
-/// Any thread of a session may call any operation.
+/// Gives a session access to a desktop. Thread-safe.
 class PlatformBackend {
  public:
     virtual ~PlatformBackend() = default;
@@ -187,7 +206,7 @@ class PlatformBackend {
 
     virtual Outcome<CaptureError> keyboard(const KeyInjection& event) = 0;
     virtual Outcome<CaptureError> mouse(const MouseInjection& event) = 0;
-    /// The buttons that the backend holds down.
+    /// Returns the buttons that are currently pressed by this backend.
     virtual std::uint8_t mouse_buttons() { return 0; }
     virtual Outcome<CaptureError> move_pointer(std::int32_t x, std::int32_t y) {
         return mouse({.x = x, .y = y});
@@ -201,12 +220,14 @@ class PlatformBackend {
         return fail(
             platform::capture_error::CapabilityUnsupported{"macOS has no native pen injection backend"});
     }
+    /// Ignored by real desktops; the mock backend only stores the value.
     virtual Outcome<CaptureError> set_input_mode(std::uint8_t mode) = 0;
-    /// Lets go of every key and button that is still held down. Called when a session ends, however it ends.
+    /// Releases all keys and buttons that are still pressed. Called at the end of every session, even after
+    /// an error.
     virtual void release_input() {}
 
-    /// What the pointer looks like now: the same object as before while that doesn't change. None on a
-    /// desktop without a pointer.
+    /// Returns the pointer's current image, or nullptr if the desktop has no pointer. Returns the same object
+    /// until the image changes.
     virtual std::shared_ptr<const platform::PointerPicture> pointer_picture() { return nullptr; }
 
     virtual BackendCapabilities system_info() = 0;

@@ -9,7 +9,7 @@
 namespace quillomar::host {
 namespace {
 
-constexpr Duration kLookAgainAfter = 1s;  ///< at the screen lock, the sound and the clock
+constexpr Duration kLookAgainAfter = 1s;  ///< interval for checking the screen lock, the sound and the clock
 
 }  // namespace
 

@@ -12,20 +12,21 @@
 
 namespace quillomar::host {
 
-/// The desktop, as far as notices need it.
+/// The functions of the desktop that notifications need. Tests replace them.
 struct NoticeDesktop {
     std::function<std::expected<base::ChildProcess, std::string>(const NoticeTexts&)> post =
         spawn_notice_helper;
     std::function<bool()> screen_locked = [] { return platform::screen_locked().value_or(false); };
 };
 
-/// Tells whoever sits at the computer who controls it. One for the process, with a thread of its own;
-/// whatever goes wrong here ends in the log and never in a session.
+/// Notifies the user of this computer about who controls it. There is one instance per process, with its own
+/// thread. Errors are only logged and don't affect sessions.
 class SessionNotices {
  public:
     explicit SessionNotices(NoticeDesktop desktop = {});
 
-    /// The session counts as running for as long as the result is kept, and notes there when it sends sound.
+    /// The session is treated as running until the returned object is destroyed. The session must record
+    /// there when it sends sound.
     std::shared_ptr<SoundStamp> announce_session(const NoticePlan::Who& controller);
     /// Returns true if no session is running and no notification is due. While the screen is locked,
     /// notifications remain due. Thread-safe.
@@ -35,7 +36,7 @@ class SessionNotices {
     struct Change {
         NoticePlan::SessionId session;
         NoticePlan::Who controller;
-        std::shared_ptr<const SoundStamp> sound;  ///< none: the session has ended
+        std::shared_ptr<const SoundStamp> sound;  ///< nullptr if the session has ended
     };
     struct Posted {
         NoticeEvent notice;
@@ -51,9 +52,9 @@ class SessionNotices {
     const std::shared_ptr<base::Channel<Change>> changes_ = std::make_shared<base::Channel<Change>>();
     const std::shared_ptr<const base::Waker> waker_ = std::make_shared<const base::Waker>();
     std::atomic<NoticePlan::SessionId> last_session_ = 0;
-    std::atomic<bool> idle_ = true;  ///< after the changes that the thread has received
+    std::atomic<bool> idle_ = true;  ///< true if idle after all changes that the thread has received
 
-    // The thread's own.
+    // Used only by the thread.
     NoticePlan plan_;
     std::optional<Posted> posted_;
     base::Thread thread_;

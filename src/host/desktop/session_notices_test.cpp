@@ -9,7 +9,7 @@
 namespace quillomar::host {
 namespace {
 
-/// A desktop whose helper is a shell command.
+/// A desktop that runs a shell command as its notification helper.
 struct NoticeHelpers {
     base::Channel<std::string> titles;
     base::Guarded<std::string> command{"echo shown"};
@@ -58,12 +58,12 @@ TEST(SessionNotices, RemainDueWhileTheScreenIsLocked) {
         }
         helpers.locked = false;
         EXPECT_EQ(helpers.next_title(), "A remote connection just took place (ended)");
-        EXPECT_TRUE(testing::comes_true("nothing is due any more", [&] { return notices.idle(); }));
+        EXPECT_TRUE(testing::comes_true("no notices are pending", [&] { return notices.idle(); }));
     }
     ::testing::internal::GetCapturedStderr();
 }
 
-TEST(SessionNotices, AreWithdrawnWhenTheyArentTrueAnyMore) {
+TEST(SessionNotices, AreWithdrawnWhenNoLongerTrue) {
     NoticeHelpers helpers;
     helpers.command.set("exec sleep 60");
     ::testing::internal::CaptureStderr();

@@ -6,11 +6,11 @@
 
 namespace quillomar::host {
 
-/// When a session has last sent sound. The session writes it and the notices read it.
+/// Records when a session last sent sound. Written by the session and read by the notifications. Thread-safe.
 class SoundStamp {
  public:
     void sent(Instant now) { last_ = now; }
-    /// Whether sound is being sent, not counting short pauses.
+    /// Returns true if sound is being sent. Pauses of up to 3 seconds don't count.
     bool sounds(Instant now) const {
         const Instant last = last_;
         return last != Instant() && now - last <= 3s;

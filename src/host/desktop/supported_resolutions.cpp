@@ -11,7 +11,7 @@ namespace {
 using platform::DisplayMode;
 using protocol::SupportedResolutionsBody;
 
-constexpr std::size_t kMostModes = 187;  // what one frame holds
+constexpr std::size_t kMostModes = 187;  // maximum that fits into one frame
 constexpr std::size_t kMostModesWithPixels = 118;
 
 constexpr bool fits(std::uint32_t value) { return value <= std::numeric_limits<std::uint16_t>::max(); }
@@ -20,13 +20,13 @@ constexpr std::uint16_t clamped(std::uint32_t value) {
         std::min<std::uint32_t>(value, std::numeric_limits<std::uint16_t>::max()));
 }
 
-/// Modes that count as one have the same key.
+/// Returns equal keys for modes that are treated as the same one.
 auto sort_key(const DisplayMode& mode) {
     return std::tuple(mode.width, mode.height, clamped(mode.refresh_hz), !is_hidpi(mode));
 }
 
-/// The smaller, the sooner a mode is offered: the sizes that the display has or had come first, then what
-/// lies near a usual size, then the rest; the largest first.
+/// Returns the priority of a mode; lower values are offered first. The current and the original size come
+/// first, then those closest to a common size, then all others from the largest to the smallest.
 std::pair<int, std::uint32_t> rank(const DisplayMode& mode, const DisplayMode& current,
                                    const OriginalDisplayModeBackup& original) {
     constexpr std::pair<int, int> kUsualSizes[] = {{3840, 2160}, {3008, 1692}, {2560, 1600},

@@ -6,13 +6,14 @@
 
 namespace quillomar::host {
 
-/// Whether the display has more pixels than points.
+/// Returns true if the display has more pixels than points.
 constexpr bool is_hidpi(const platform::DisplayMode& mode) {
     return mode.width < mode.pixel_width || mode.height < mode.pixel_height;
 }
 
-/// What a controller is told of a display: of too many modes for one frame, those that people choose. No
-/// modes when none can be put into the message.
+/// Returns the message that tells a controller which modes a display supports. If there are too many for one
+/// frame, it contains those that users are most likely to choose. It contains no modes if none can be
+/// encoded.
 protocol::SupportedResolutionsBody supported_resolutions(std::span<const platform::DisplayMode> modes,
                                                          const platform::DisplayMode& current,
                                                          const OriginalDisplayModeBackup& original,

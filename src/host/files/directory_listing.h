@@ -7,8 +7,8 @@
 
 namespace quillomar::host {
 
-/// One page of a shared folder, or of all that lies below it: what fits into one message. Each page walks the
-/// folder anew, so a change between two of them can shift entries.
+/// Returns one page of the content of a shared folder, or of everything below it: as many entries as fit into
+/// one message. Each page reads the folder again, so changes between two pages can shift the entries.
 std::expected<protocol::FileListDirResult, FileRefusal> list_directory(const RootedDir& root,
                                                                        const protocol::FileListDir& request);
 

@@ -43,11 +43,11 @@ std::expected<FileAccess, std::string> FileAccess::from_environment(const Admiss
     constexpr const char* kRoot = "QUILLOMAR_FILE_ROOT";
     FileAccess access;
     if (controller.kind != AdmissionIdentity::Kind::ControllerKey)
-        return access;  // it has no key to be listed
+        return access;  // controllers with a password have no key that could be listed
     if (!std::getenv(kRoot)) return access;
     const std::string key = base::to_hex(controller.key);
     if (!lists("QUILLOMAR_FILE_CONTROLLERS", key)) {
-        // Nothing else shows the key that is to be listed.
+        // This is the only place where users can find the key that they have to list.
         fmt::print(stderr,
                    "    [file] not shared with controller {}: QUILLOMAR_FILE_CONTROLLERS doesn't list it\n",
                    key);

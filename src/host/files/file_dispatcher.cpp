@@ -18,7 +18,7 @@ using protocol::PayloadType;
 
 constexpr std::uint64_t kMostFileBytes = std::uint64_t{1} << 30;
 constexpr std::uint64_t kMostQueuedBytes = kMostFileBytes;
-constexpr std::uint16_t kMostJobs = 8;  // as many as digests are computed at a time
+constexpr std::uint16_t kMostJobs = 8;  // the number of parallel digest threads
 
 constexpr Duration kDigestTime = 25s;
 constexpr Duration kEndedLifetime = 60s;

@@ -103,7 +103,7 @@ class FileDispatcher {
 
     std::uint16_t most_jobs_ = 1;
     Jobs jobs_;
-    std::uint64_t last_number_ = 0;  ///< of the digest job that was started last
+    std::uint64_t last_number_ = 0;  ///< number of the last digest job
     FileOutbox outbox_;
     std::deque<Ended> ended_;  ///< transfers that ended in the last minute, up to kMostEnded
 };

@@ -28,7 +28,7 @@ Bytes sha256(ByteView bytes) {
     return {hash.begin(), hash.end()};
 }
 
-/// A controller that talks to the dispatcher without a network, by a clock of its own.
+/// A controller that exchanges messages with the dispatcher without a network, using a simulated clock.
 class FileDispatcherTest : public ::testing::Test {
  protected:
     static constexpr FilePrefix kPrefix{.transfer_id = 7, .flags = FilePrefix::kWantsFlowControl};
@@ -53,7 +53,7 @@ class FileDispatcherTest : public ::testing::Test {
         }
         return say_raw(type, std::move(encoded), prefix);
     }
-    /// The names of the answers; of a FileError its text.
+    /// Sends a message. Returns the names of the answers, or the text of a FileError.
     std::vector<std::string> say_raw(PayloadType type, Bytes body, FilePrefix prefix = kPrefix) {
         dispatcher.handle_message({type, prefix, std::move(body)}, now);
         return answers();
@@ -72,7 +72,7 @@ class FileDispatcherTest : public ::testing::Test {
     std::vector<std::string> read(const std::string& path, FilePrefix prefix = kPrefix) {
         return say(PayloadType::FileReadRequest, FileReadRequest{"docs", path, "name", 0}, prefix);
     }
-    /// Waits for the digest.
+    /// Waits for a digest, and returns the answers that follow.
     std::vector<std::string> digested() {
         auto done = digests.recv_until(base::monotonic_now() + 10s);
         if (!done) return {"no digest"};
@@ -93,11 +93,11 @@ class FileDispatcherTest : public ::testing::Test {
     FilePayload last{};
 };
 
-TEST_F(FileDispatcherTest, SendsAFileWhateverTheRoadLoses) {
+TEST_F(FileDispatcherTest, SendsAFileDespitePacketLoss) {
     const Bytes file = content(300'000);
     write("report", file);
     EXPECT_THAT(read("report"), ElementsAre());
-    EXPECT_THAT(read("report"), ElementsAre()) << "it is at it";
+    EXPECT_THAT(read("report"), ElementsAre()) << "the digest is being computed";
     EXPECT_THAT(digested(), ElementsAre("FileDigest"));
     EXPECT_THAT(read("report"), ElementsAre("FileDigest")) << "the offer was lost";
     EXPECT_EQ(message().prefix.flags, FilePrefix::kHasFlowControl);
@@ -135,14 +135,14 @@ TEST_F(FileDispatcherTest, SendsAFileWhateverTheRoadLoses) {
     EXPECT_EQ(done->digest, sha256(file));
     EXPECT_FALSE(dispatcher.busy());
     EXPECT_THAT(say(PayloadType::FileBlockAck, FileBlockAck{292, file.size()}), ElementsAre("FileDone"))
-        << "which was lost";
-    EXPECT_THAT(read("report"), ElementsAre("FileDone")) << "an old copy of the request begins nothing";
+        << "repeated because the reply was lost";
+    EXPECT_THAT(read("report"), ElementsAre("FileDone")) << "a duplicate request starts no new transfer";
     now += 61s;
     read("report");
     EXPECT_THAT(digested(), ElementsAre("FileDigest"));
 }
 
-TEST_F(FileDispatcherTest, TellsWhyItRefuses) {
+TEST_F(FileDispatcherTest, ReportsWhyItRefusesARequest) {
     write("report", content(10));
     fs::create_symlink("report", folder / "link");
     std::ofstream(folder / "huge").close();
@@ -173,7 +173,7 @@ TEST_F(FileDispatcherTest, TellsWhyItRefuses) {
     EXPECT_EQ(FileOpen::decode_body(message().body)->capabilities, 7);
 }
 
-TEST_F(FileDispatcherTest, SendsSeveralFilesToAControllerThatTakesThem) {
+TEST_F(FileDispatcherTest, SendsSeveralFilesAtOnceIfTheControllerSupportsIt) {
     EXPECT_THAT(say(PayloadType::FileOpen, FileOpen{.jobs = 100}), ElementsAre("FileOpenAck"));
     EXPECT_EQ(FileOpen::decode_body(message().body)->jobs, 8);
     std::vector<FilePrefix> prefixes;
@@ -195,11 +195,11 @@ TEST_F(FileDispatcherTest, SendsSeveralFilesToAControllerThatTakesThem) {
     EXPECT_THAT(say(PayloadType::FileCancel, FileOpen{}, prefixes[0]), ElementsAre());
     EXPECT_THAT(say(PayloadType::FileWriteOffer, FileReadRequest{"docs", "in", "in", 1UL << 30}, prefixes[8]),
                 ElementsAre("quota"))
-        << "the others count too";
+        << "files in other states count towards the limit";
     EXPECT_THAT(read("9", prefixes[8]), ElementsAre());
 }
 
-TEST_F(FileDispatcherTest, OnAFullRoadOneFileComesAfterTheOther) {
+TEST_F(FileDispatcherTest, FilesAreSentInOrderOnACongestedPath) {
     say(PayloadType::FileOpen, FileOpen{.jobs = 8});
     for (std::uint64_t id = 1; id <= 8; ++id) {
         const FilePrefix prefix{.transfer_id = id, .flags = FilePrefix::kWantsFlowControl};
@@ -226,7 +226,7 @@ TEST_F(FileDispatcherTest, OnAFullRoadOneFileComesAfterTheOther) {
     EXPECT_THAT(came, ElementsAre(1, 2, 3, 4, 5, 6, 7, 8));
 }
 
-TEST_F(FileDispatcherTest, AnyNumberOfFilesCanFollowEachOther) {
+TEST_F(FileDispatcherTest, SendsAnyNumberOfFilesInSuccession) {
     write("empty", {});
     for (std::uint64_t id = 1; id <= 5000; ++id) {
         read("empty", {.transfer_id = id});
@@ -237,10 +237,10 @@ TEST_F(FileDispatcherTest, AnyNumberOfFilesCanFollowEachOther) {
     }
     EXPECT_THAT(say(PayloadType::FileBlockAck, FileBlockAck{}, {.transfer_id = 1000}),
                 ElementsAre("FileDone"))
-        << "which was lost four thousand files ago";
+        << "the reply to an early transfer is still available";
 }
 
-TEST_F(FileDispatcherTest, ALogComesAsItWasWhenItWasOpened) {
+TEST_F(FileDispatcherTest, GrowingFileIsSentAsItWasWhenOpened) {
     write("log", content(5000));
     SharedFile growing = RootedDir::open(folder.path(), false)->open_read("log").value();
     std::ofstream(folder / "log", std::ios::app) << "more";
@@ -250,7 +250,7 @@ TEST_F(FileDispatcherTest, ALogComesAsItWasWhenItWasOpened) {
     EXPECT_EQ(to_bytes(digests.recv()->second->sha256), sha256(content(5000)));
 }
 
-TEST_F(FileDispatcherTest, AFileThatShrinksIsGivenUp) {
+TEST_F(FileDispatcherTest, AbortsTheTransferOfAShrinkingFile) {
     write("log", content(5000));
     read("log");
     EXPECT_THAT(digested(), ElementsAre("FileDigest"));
@@ -261,7 +261,7 @@ TEST_F(FileDispatcherTest, AFileThatShrinksIsGivenUp) {
     EXPECT_FALSE(dispatcher.busy());
 }
 
-TEST_F(FileDispatcherTest, TakesAFileOnceItIsWhole) {
+TEST_F(FileDispatcherTest, PublishesAReceivedFileOnceItIsComplete) {
     const Bytes file = content(2500);
     const auto offer = [&] {
         return say(PayloadType::FileWriteOffer, FileReadRequest{"docs", "in.txt", "in.txt", file.size()});
@@ -287,7 +287,7 @@ TEST_F(FileDispatcherTest, TakesAFileOnceItIsWhole) {
         EXPECT_THAT(send_block(index), ElementsAre("FileBlockAck"));
     EXPECT_EQ(FileBlockAck::decode_body(message().body).value(), (FileBlockAck{2, file.size()}));
     EXPECT_THAT(finish(), ElementsAre("FileDone"));
-    EXPECT_THAT(finish(), ElementsAre("FileDone")) << "the answer was lost";
+    EXPECT_THAT(finish(), ElementsAre("FileDone")) << "the first reply was lost";
     EXPECT_EQ(base::read_file(folder / "in.txt", 1 << 20).value(), file);
 
     now += 61s;
@@ -304,7 +304,7 @@ TEST_F(FileDispatcherTest, TakesAFileOnceItIsWhole) {
     send_block(0);
     now += 30s;
     dispatcher.pump(0, now);
-    EXPECT_FALSE(dispatcher.busy()) << "nothing more has come";
+    EXPECT_FALSE(dispatcher.busy()) << "timed out";
     EXPECT_TRUE(fs::is_empty(folder.path()));
 }
 

@@ -7,7 +7,7 @@ namespace {
 
 using namespace std::string_literals;
 
-TEST(FileNames, OnlyPlainNamesLeadThroughASharedFolder) {
+TEST(FileNames, OnlyPlainNamesAreAcceptedInASharedFolder) {
     const std::pair<std::string, std::string> cases[] = {
         {"a/./b", R"(Ok(["a", "b"]))"},
         {"./a//b/", R"(Ok(["a", "b"]))"},
@@ -34,7 +34,7 @@ TEST(FileNames, OnlyPlainNamesLeadThroughASharedFolder) {
         EXPECT_EQ(base::debug(sanitize_relative_path(path)), names) << path;
 }
 
-TEST(FileNames, NewFilesGetCleanNames) {
+TEST(FileNames, NamesOfNewFilesAreSanitized) {
     EXPECT_EQ(sanitize_file_name(" re/port\u202E.pdf. "), "report.pdf");
     EXPECT_EQ(base::debug(sanitize_file_name("aux").error()), "UnsafeFileName");
 }

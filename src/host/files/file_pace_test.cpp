@@ -7,8 +7,8 @@
 namespace quillomar::host {
 namespace {
 
-/// A file that is sent for ten seconds through a bottleneck: the part of the bottleneck that it has used, and
-/// how long whatever else comes would have waited there, on average over the last five seconds.
+/// Result of sending a file for ten seconds through a bottleneck: the share of the bandwidth that was used,
+/// and the average queueing delay in the last five seconds.
 struct Result {
     double used;
     Duration queue;
@@ -38,7 +38,7 @@ Result send_through(std::uint64_t bytes_per_second, Duration there_and_back) {
             waited / static_cast<std::int64_t>(late_blocks)};
 }
 
-TEST(FilePace, UsesTheRoadButKeepsItFreeForOthers) {
+TEST(FilePace, UsesTheBandwidthWithoutBuildingAQueue) {
     for (const std::uint64_t megabits : {2, 10, 50, 100}) {
         for (const Duration round_trip : {Duration(1ms), Duration(15ms)}) {
             const Result result = send_through(megabits * 125'000, round_trip);

@@ -146,7 +146,7 @@ class FileService::Worker {
     ChannelLink link_;
     FileDispatcher dispatcher_;
     base::PeerLog log_{"file"};
-    std::uint64_t allowed_ = 0;  ///< in the previous round
+    std::uint64_t allowed_ = 0;  ///< in the previous iteration
     Instant last_trickle_;
     PacingSchedule road_{base::monotonic_now()};
     std::uint64_t seen_sent_bytes_ = 0;

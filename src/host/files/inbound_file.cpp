@@ -22,7 +22,8 @@ using namespace file_dispatch_error;
 using base::IoError;
 
 constexpr std::uint64_t kLeftFree = 128 << 20;
-/// An extended attribute that holds the temporary name: a file that was renamed is somebody's own.
+/// Extended attribute that contains the temporary name. If it differs from the actual name, the user has
+/// renamed the file, and it is no longer treated as a partial file.
 constexpr const char* kPartialMark = "user.quillomar.partial";
 
 FileDispatchError already_exists() { return Io{"already_exists"}; }

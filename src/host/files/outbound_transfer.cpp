@@ -74,7 +74,7 @@ std::expected<std::uint64_t, std::string> OutboundTransfer::send_due(Instant now
         TRY(FileBlock block, read_next_block());
         outbox.push_back({PayloadType::FileBlock, block.encode()});
         sent += block.data.size();
-        window_->record_sent(std::move(block), now).value();  // is_open() has said so
+        window_->record_sent(std::move(block), now).value();  // can't fail while the window is open
     }
     const auto& statistics = window_->statistics();
     if (done() && statistics.resent + statistics.timeouts + statistics.ignored_acks > 0) {

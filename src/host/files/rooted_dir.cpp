@@ -20,7 +20,7 @@ using base::FileDescriptor;
 using base::IoError;
 using base::IoErrorKind;
 
-/// What stands under the name itself, be it a link.
+/// Returns the status of a directory entry. Doesn't follow symbolic links.
 std::expected<struct stat, FileDispatchError> status_of(int folder, const std::string& name) {
     struct stat status {};
     if (::fstatat(folder, name.c_str(), &status, AT_SYMLINK_NOFOLLOW) != 0) {
@@ -40,7 +40,7 @@ std::expected<FileDescriptor, FileDispatchError> open_at(int folder, const std::
     return FileDescriptor(static_cast<int>(*file));
 }
 
-/// Opens a subfolder, one level after the other.
+/// Opens a subfolder level by level, so that no symbolic link is followed.
 std::expected<Directory, FileDispatchError> descend(const Directory& from,
                                                     std::span<const std::string> names) {
     TRY(Directory folder, from.open_dir("."));

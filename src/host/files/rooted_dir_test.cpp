@@ -41,7 +41,7 @@ class SharedFolder : public ::testing::Test {
         request.page_size = page_size;
         return request;
     }
-    /// All pages of a listing.
+    /// Returns the entries of all pages of a listing.
     std::vector<FileListEntry> list(FileListDir request) const {
         std::vector<FileListEntry> entries;
         do {
@@ -56,13 +56,14 @@ class SharedFolder : public ::testing::Test {
     testing::TemporaryFolder folder;
 };
 
-TEST_F(SharedFolder, OnlyPlainFilesBelowItAreOpened) {
+TEST_F(SharedFolder, OpensOnlyRegularFilesInsideIt) {
     write("a/b/report", "0123456789");
     write("secret");
     fs::create_symlink("a/b/report", folder / "link");
     fs::create_symlink("a", folder / "linked");
     fs::create_symlink("/etc", folder / "etc");
-    ASSERT_EQ(::mkfifo((folder / "pipe").c_str(), 0666), 0);  // opening one waits for a writer
+    // Opening the pipe would block until there is a writer.
+    ASSERT_EQ(::mkfifo((folder / "pipe").c_str(), 0666), 0);
 
     EXPECT_EQ(root().open_read("a/b/report")->size, 10U);
     EXPECT_EQ(read_error("link"), "SymlinkDenied");
@@ -93,7 +94,7 @@ TEST_F(SharedFolder, IsListedPageByPage) {
         EXPECT_EQ(entry.size, std::stoul(entry.name.substr(5)));
     }
     EXPECT_EQ(listed, expected);
-    EXPECT_EQ(entries.size(), expected.size()) << "none comes twice";
+    EXPECT_EQ(entries.size(), expected.size()) << "no entry is listed twice";
     FileListDir with_hidden = request("folder", 64);
     with_hidden.include_hidden = true;
     EXPECT_EQ(list(with_hidden).size(), 301U);
@@ -103,7 +104,7 @@ TEST_F(SharedFolder, IsListedPageByPage) {
     EXPECT_EQ(list(request("", 1)).at(0).modified, 1'700'000'000U);
 }
 
-TEST_F(SharedFolder, HidesNoFileWhoseNameItRefuses) {
+TEST_F(SharedFolder, ListsFilesWhoseNamesItRefusesToOpen) {
     write("10:30");
     write("10\n30");
     write("draft.");
@@ -113,7 +114,7 @@ TEST_F(SharedFolder, HidesNoFileWhoseNameItRefuses) {
     EXPECT_EQ(read_error("10:30"), "UnsafeFileName");
 }
 
-TEST_F(SharedFolder, IsListedWithAllThatIsBelowIt) {
+TEST_F(SharedFolder, IsListedRecursively) {
     write("a/1");
     write("a/b/2");
     write("a/b/c/3", std::string(2000, 'x'));
@@ -144,7 +145,7 @@ TEST_F(SharedFolder, IsListedWithAllThatIsBelowIt) {
     EXPECT_EQ(error("a/loop/b", 9, 0, 0), "open recursive list dir: SymlinkDenied");
 }
 
-TEST_F(SharedFolder, FilesComeInWholeOrNotAtAll) {
+TEST_F(SharedFolder, ReceivedFilesAppearOnlyWhenComplete) {
     fs::create_directory(folder / "inbox");
     const auto names = [&] {
         std::set<std::string> found;
@@ -178,7 +179,7 @@ TEST_F(SharedFolder, FilesComeInWholeOrNotAtAll) {
     EXPECT_EQ(fs::file_size(folder / "inbox/new"), 15U);
 }
 
-TEST_F(SharedFolder, FilesComeInOnExfat) {
+TEST_F(SharedFolder, ReceivesFilesOnExfat) {
     testing::on_exfat([&] {
         auto file = InboundFile::create_new(root(), "report", 5, 1).value();
         EXPECT_EQ(fs::file_size(folder / "report.1.part"), 0U) << "nothing writes zeros to reserve space";
@@ -195,28 +196,28 @@ TEST_F(SharedFolder, FilesComeInOnExfat) {
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 2);
 }
 
-TEST_F(SharedFolder, NobodyLosesAFileOfTheirOwnToTheCleaning) {
+TEST_F(SharedFolder, CleanupKeepsTheUsersOwnFiles) {
     for (const char* name : {"video.1.part", "deep/er/y.txt.123.part", "own.part"}) {
         write(name);
         age(name, 1h);
     }
     EXPECT_EQ(remove_stale_partials(root(), {}), 0U);
-    EXPECT_FALSE(InboundFile::create_new(root(), "video", 5, 1)) << "it would take the place of the first";
+    EXPECT_FALSE(InboundFile::create_new(root(), "video", 5, 1)) << "a partial file with this name exists";
     EXPECT_TRUE(fs::exists(folder / "video.1.part"));
 }
 
-TEST_F(SharedFolder, WhatHostsLeftBehindIsCleanedUp) {
+TEST_F(SharedFolder, CleanupRemovesStalePartialFiles) {
     fs::create_directory(folder / "inbox");
     for (const std::string name : {"inbox/old", "fresh", "renamed"}) {
         const fs::path partial = folder / (name + ".5.part");
         {
             const auto file = InboundFile::create_new(root(), name, 5, 5).value();
-            fs::rename(partial, folder / "survivor");  // it would be removed now
+            fs::rename(partial, folder / "survivor");  // the destructor would remove it
         }
         fs::rename(folder / "survivor", partial);
     }
     if (!InboundFile::is_partial(Directory::open(folder.path()).value(), "fresh.5.part")) {
-        GTEST_SKIP() << "this file system can't mark files";
+        GTEST_SKIP() << "file system without extended attributes";
     }
     fs::rename(folder / "renamed.5.part", folder / "mine.5.part");
     for (const char* name : {"inbox/old.5.part", "mine.5.part"}) age(name, 41s);
@@ -224,7 +225,7 @@ TEST_F(SharedFolder, WhatHostsLeftBehindIsCleanedUp) {
     EXPECT_EQ(remove_stale_partials(root(false), {}), 0U);
     EXPECT_EQ(remove_stale_partials(root(), {}), 1U);
     EXPECT_FALSE(fs::exists(folder / "inbox/old.5.part"));
-    EXPECT_TRUE(InboundFile::create_new(root(), "fresh", 5, 5)) << "the same transfer begins anew";
+    EXPECT_TRUE(InboundFile::create_new(root(), "fresh", 5, 5)) << "the same transfer can restart";
 }
 
 }  // namespace

@@ -11,39 +11,40 @@
 
 namespace quillomar::host {
 
-/// Makes input events happen on the desktop, one after the other, on a thread of its own: a long text takes
-/// seconds, and the session goes on meanwhile.
+/// Injects input events into the desktop, in order and on a separate thread: a long text takes seconds, and
+/// must not block the session.
 class InjectionThread {
  public:
-    /// Each event that has happened wakes the session.
+    /// Wakes `session` after each event.
     InjectionThread(PlatformBackend& backend, std::shared_ptr<const base::Waker> session);
-    /// Drops what hasn't happened yet, and lets go of every key and button.
+    /// Drops the remaining events, and releases all keys and buttons.
     ~InjectionThread();
 
     struct Task {
         protocol::InputEventPacket event;
-        bool sequenced;  ///< it has a place in an order, and is acknowledged
+        bool sequenced;  ///< the event has an id, and is acknowledged
     };
-    /// Never waits; what finds no room is dropped.
+    /// Doesn't block. Drops the event if the queue is full.
     void inject(Task task);
-    /// True while so many events wait that no more should be taken.
+    /// Returns true if so many events are queued that the session should stop accepting new ones.
     bool behind() const { return tasks_.size() >= kMostTaken; }
 
     struct Progress {
-        std::uint64_t last_id = 0;  ///< of the sequenced events
-        bool all_happened = true;   ///< all of these
+        std::uint64_t last_id = 0;  ///< of the last sequenced event
+        bool all_happened = true;   ///< no sequenced event has failed
         std::uint64_t tasks = 0;
     };
     Progress progress() const { return progress_.get(); }
     bool idle() const { return progress().tasks == given_; }
-    /// Waits until everything has happened, or the deadline has passed.
+    /// Blocks until all events have been injected, or until the deadline.
     void finish(Instant deadline) {
         progress_.wait_until(deadline, [&](const Progress& progress) { return progress.tasks == given_; });
     }
 
  private:
-    static constexpr std::size_t kMostTaken = 2048;    // what happens within the second after a goodbye
-    static constexpr std::size_t kMostWaiting = 2560;  // an event may let hundreds go that waited for it
+    static constexpr std::size_t kMostTaken = 2048;  // can be injected within a second, before a session ends
+    // Larger, because one event can release hundreds that have waited for it.
+    static constexpr std::size_t kMostWaiting = 2560;
 
     void run(const std::stop_token& stop);
 

@@ -16,7 +16,7 @@ using protocol::PointerAction;
 using protocol::ScrollPayload;
 using protocol::TouchPayload;
 
-constexpr double kFixedOne = 65'536;  // 16 fraction bits
+constexpr double kFixedOne = 65'536;  // fixed-point numbers with 16 fraction bits
 
 std::uint32_t whole(std::uint32_t fixed) { return fixed >> 16; }
 std::int32_t signed_whole(std::uint32_t fixed) { return static_cast<std::int32_t>(whole(fixed)); }
@@ -39,7 +39,7 @@ void trace_injection(const Outcome<CaptureError>& outcome, fmt::format_string<Ar
     trace_input("{} -> {}", fmt::format(event, std::forward<Args>(args)...), outcome_text(outcome));
 }
 
-/// Turns each kind of event into one call of the backend.
+/// Converts each type of event into a call of the backend.
 struct Injection {
     const protocol::InputEventPacket& event;
     PlatformBackend& backend;
@@ -84,7 +84,7 @@ struct Injection {
         return outcome;
     }
 
-    /// Only the first finger counts.
+    /// Uses only the first finger.
     Outcome<CaptureError> operator()(const TouchPayload& touch) const {
         const protocol::TouchContact& contact = touch.contacts.front();
         const auto pressure = static_cast<float>(contact.contact_value / 4'294'967'296.0);

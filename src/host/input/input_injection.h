@@ -5,7 +5,7 @@
 
 namespace quillomar::host {
 
-/// Makes an event happen on the desktop. `sequenced`: it has a place in an order, and is acknowledged.
+/// Injects an event into the desktop. `sequenced` is true for events that are numbered and acknowledged.
 Outcome<CaptureError> inject_input_event(const protocol::InputEventPacket& event, PlatformBackend& backend,
                                          bool sequenced);
 

@@ -25,7 +25,7 @@ StreamStep InputRouting::route(SessionLink& link, protocol::Frame& frame, Instan
                 debug_enum_name(frame.payload_type), frame.seq, frame.payload.size());
     if (frame.payload_type != PayloadType::InputEvent) return {};
     if (!link.open(frame, "    [stream-input] ignoring undecryptable InputEvent")) return {};
-    if (injection_->behind()) return {};  // it isn't acknowledged, so that the controller sends it again
+    if (injection_->behind()) return {};  // not acknowledged, so the controller sends it again
     auto event = InputEventPacket::decode(frame.payload);
     if (!event) {
         trace_input("parse InputEvent packet_seq={} FAIL {}", frame.seq, base::debug(event.error()));
@@ -39,14 +39,15 @@ StreamStep InputRouting::route(SessionLink& link, protocol::Frame& frame, Instan
     InputSequencer::Due due = sequencer_.take(*std::move(event), now);
     some_lost_ |= due.some_lost;
     for (InputEventPacket& next : due.events) injection_->inject({std::move(next), true});
-    if (due.events.empty()) TRY_DO(acknowledge(link));  // it came again: the acknowledgement was lost
+    // The event was probably repeated, because the acknowledgement was lost.
+    if (due.events.empty()) TRY_DO(acknowledge(link));
     return {};
 }
 
 void InputRouting::inject_unsequenced(const InputEventPacket& event, std::uint64_t frame_seq) {
     const auto* mouse = std::get_if<protocol::MousePayload>(&event.body);
     if (mouse && mouse->action == protocol::PointerAction::Move) {
-        // One that a newer one has overtaken would move the pointer back.
+        // A movement that arrives after a newer one would move the pointer back.
         if (frame_seq < last_move_) return;
         last_move_ = frame_seq;
     }
@@ -57,7 +58,7 @@ Outcome<std::string> InputRouting::acknowledge_news(SessionLink& link) {
     return injection_->progress().last_id == acknowledged_ ? Outcome<std::string>() : acknowledge(link);
 }
 
-/// Covers all events from the first one on, so that a lost acknowledgement does no harm.
+/// Acknowledges all events from the first one on, so that it doesn't matter if an acknowledgement gets lost.
 Outcome<std::string> InputRouting::acknowledge(SessionLink& link) {
     const InjectionThread::Progress progress = injection_->progress();
     if (progress.last_id == 0) return {};
@@ -75,7 +76,7 @@ Outcome<std::string> InputRouting::acknowledge(SessionLink& link) {
 }
 
 void InputRouting::restart() {
-    injection_.reset();  // before the next one begins
+    injection_.reset();  // releases all keys before the new thread starts
     injection_ = std::make_unique<InjectionThread>(backend_, waker_);
     sequencer_ = {};
     some_lost_ = false;

@@ -10,31 +10,31 @@
 
 namespace quillomar::host {
 
-/// Lets the controller's keys, clicks and movements happen on the desktop, each once and in their order, and
-/// acknowledges them.
+/// Injects the controller's input events into the desktop, each once and in order, and acknowledges them.
 class InputRouting {
  public:
-    /// `waker` ends the session's wait when there is something to acknowledge. However the session ends, no
-    /// key or button stays down; the next one may begin at once.
+    /// `waker` wakes the session when there is something to acknowledge. The destructor releases all keys and
+    /// buttons, so that the next session can start immediately.
     InputRouting(PlatformBackend& backend, std::shared_ptr<const base::Waker> waker)
         : backend_(backend),
           waker_(std::move(waker)),
           injection_(std::make_unique<InjectionThread>(backend_, waker_)) {}
 
-    /// Takes a frame of the input channel, still encrypted. One that doesn't decrypt is dropped; one that
-    /// does, and then makes no sense, ends the session.
+    /// Handles an encrypted frame of the input channel. Drops it if it can't be decrypted. A decrypted frame
+    /// with an invalid event ends the session.
     StreamStep route(SessionLink& link, protocol::Frame& frame, Instant now);
 
-    /// Acknowledges what has happened since the last time.
+    /// Acknowledges the events that have been injected since the last call.
     Outcome<std::string> acknowledge_news(SessionLink& link);
-    /// Whether all that has come has also happened.
+    /// Returns true if all received events have been injected.
     bool idle() const { return injection_->idle(); }
 
-    /// The controller has said goodbye: what it typed just before still happens, if that takes no more than a
-    /// second.
+    /// Call this when the controller ends the session. Blocks for up to one second until the last events have
+    /// been injected.
     void finish() { injection_->finish(base::monotonic_now() + 1s); }
 
-    /// The controller has connected anew: it counts its events from 1 again, and holds nothing down.
+    /// Call this when the controller has connected again. It then numbers its events from 1, and all keys are
+    /// released.
     void restart();
 
  private:
@@ -45,9 +45,9 @@ class InputRouting {
     const std::shared_ptr<const base::Waker> waker_;
     std::unique_ptr<InjectionThread> injection_;
     InputSequencer sequencer_;
-    bool some_lost_ = false;  ///< of the sequenced events
+    bool some_lost_ = false;  ///< at least one sequenced event never arrived
     std::uint64_t acknowledged_ = 0;
-    std::uint64_t last_move_ = 0;  ///< the number of the frame that brought it
+    std::uint64_t last_move_ = 0;  ///< sequence number of the frame with the last movement
 };
 
 }  // namespace quillomar::host

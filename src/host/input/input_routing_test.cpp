@@ -44,7 +44,7 @@ class InputRoutingTest : public ::testing::Test {
     }
     void route(const InputEventPacket& event) { route(frame_of(event)); }
 
-    /// The range and status of the acknowledgement that the last event brought about.
+    /// Returns the acknowledgement that was sent after the last event, or std::nullopt if there is none.
     std::optional<InputAck> ack() {
         auto frames = session.sent();
         if (frames.empty()) return std::nullopt;
@@ -62,7 +62,7 @@ class InputRoutingTest : public ::testing::Test {
     InputRouting routing{desktop, session.link.waker};
 };
 
-TEST_F(InputRoutingTest, EventsHappenAsTheyWereMeant) {
+TEST_F(InputRoutingTest, EventsReachTheDesktopUnchanged) {
     route({.event_id = 1, .modifiers = 0b101, .body = KeyboardPayload{.hid_usage = 4}});
     route({.event_id = 2, .body = KeyboardPayload{.hid_usage = 4, .action = KeyEventAction::Up}});
     route({.event_id = 3,
@@ -102,7 +102,7 @@ TEST_F(InputRoutingTest, EventsHappenAsTheyWereMeant) {
               std::tuple(6U, 0.25F, 1.5F, 3, 2, true));
 }
 
-TEST_F(InputRoutingTest, AcknowledgementsCoverWhatHasHappened) {
+TEST_F(InputRoutingTest, AcknowledgementsCoverAppliedEvents) {
     const KeyboardPayload key{.hid_usage = 4};
     route({.event_id = 2, .body = key});
     EXPECT_EQ(ack(), std::nullopt);
@@ -116,10 +116,10 @@ TEST_F(InputRoutingTest, AcknowledgementsCoverWhatHasHappened) {
     now += 8s;
     session.sent();
     route({.event_id = 5, .body = key});
-    EXPECT_EQ(ack(), covers(5, AckStatus::OsInjectFail)) << "3 never came";
+    EXPECT_EQ(ack(), covers(5, AckStatus::OsInjectFail)) << "event 3 was never received";
 }
 
-TEST_F(InputRoutingTest, TheSessionDoesNotWaitForALongText) {
+TEST_F(InputRoutingTest, LongTextDoesntBlockTheSession) {
     const auto type = [&](std::uint64_t id) {
         Frame frame = frame_of({.event_id = id, .body = KeyboardPayload{.hid_usage = 4}});
         EXPECT_TRUE(routing.route(session.link, frame, now));
@@ -128,12 +128,12 @@ TEST_F(InputRoutingTest, TheSessionDoesNotWaitForALongText) {
         std::lock_guard slow(desktop.typing);
         for (std::uint64_t id = 1; id <= 2200; ++id) type(id);
         EXPECT_TRUE(routing.acknowledge_news(session.link));
-        EXPECT_EQ(ack(), std::nullopt) << "nothing has happened yet";
+        EXPECT_EQ(ack(), std::nullopt) << "no event has been applied yet";
     }
     while (!routing.idle()) std::this_thread::yield();
     EXPECT_TRUE(routing.acknowledge_news(session.link));
     const std::uint64_t taken = ack().value().last_event_id;
-    EXPECT_LT(taken, 2200U) << "what comes too fast is left to be sent again";
+    EXPECT_LT(taken, 2200U) << "excess events are dropped, and the controller resends them";
     for (std::uint64_t id = taken + 1; id <= 2200; ++id) type(id);
     while (!routing.idle()) std::this_thread::yield();
     EXPECT_TRUE(routing.acknowledge_news(session.link));
@@ -141,7 +141,7 @@ TEST_F(InputRoutingTest, TheSessionDoesNotWaitForALongText) {
     EXPECT_EQ(desktop.state().keys.size(), 2200U);
 }
 
-TEST_F(InputRoutingTest, WhatWasTypedBeforeTheGoodbyeStillHappens) {
+TEST_F(InputRoutingTest, InputBeforeTheCloseMessageIsStillApplied) {
     constexpr std::uint64_t kKeys = 100;
     std::unique_lock slow(desktop.typing);
     for (std::uint64_t id = 1; id <= kKeys; ++id) {
@@ -151,14 +151,14 @@ TEST_F(InputRoutingTest, WhatWasTypedBeforeTheGoodbyeStillHappens) {
     const Instant start = base::monotonic_now();
     routing.finish();
     EXPECT_GE(base::monotonic_now() - start, 1s);
-    EXPECT_LT(base::monotonic_now() - start, 3s) << "a desktop that hangs doesn't keep the session";
+    EXPECT_LT(base::monotonic_now() - start, 3s) << "a hanging desktop must not block the session";
     EXPECT_EQ(desktop.state().keys.size(), 0U);
     slow.unlock();
     routing.finish();
     EXPECT_EQ(desktop.state().keys.size(), kKeys);
 }
 
-TEST_F(InputRoutingTest, MovementsAreNeitherAcknowledgedNorOvertaken) {
+TEST_F(InputRoutingTest, PointerMovesAreUnacknowledgedAndLateOnesSkipped) {
     const auto move = [&](std::uint32_t x) {
         return frame_of({.event_id = kUnsequenced, .body = MousePayload{.x = fixed(x)}});
     };
@@ -170,13 +170,13 @@ TEST_F(InputRoutingTest, MovementsAreNeitherAcknowledgedNorOvertaken) {
     EXPECT_EQ(ack(), std::nullopt);
 }
 
-TEST_F(InputRoutingTest, OnlyTheControllerItselfCanEndTheSessionWithAnEvent) {
+TEST_F(InputRoutingTest, OnlyAuthenticatedInvalidEventsEndTheSession) {
     const Frame good = frame_of({.event_id = 1, .body = KeyboardPayload{.hid_usage = 4}});
     Frame forged = good;
     forged.payload[0] ^= 1;
     route(forged);
     route(good);
-    route(good);  // the network's copy
+    route(good);  // duplicated by the network
     EXPECT_EQ(desktop.state().keys.size(), 1U);
 
     Frame senseless = session.from_controller(PayloadType::InputEvent, Bytes(10), Channel::Input);
@@ -185,7 +185,7 @@ TEST_F(InputRoutingTest, OnlyTheControllerItselfCanEndTheSessionWithAnEvent) {
     EXPECT_EQ(step.error().text, "parse input: BufferTooSmall");
 }
 
-TEST_F(InputRoutingTest, AControllerThatConnectsAnewCountsFromOne) {
+TEST_F(InputRoutingTest, EventIdsRestartAtOneAfterReconnecting) {
     route({.event_id = 1, .body = KeyboardPayload{.hid_usage = 4}});
     routing.restart();
     EXPECT_TRUE(desktop.released);

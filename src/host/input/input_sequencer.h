@@ -9,15 +9,16 @@
 
 namespace quillomar::host {
 
-/// Puts a session's input events into the order of their ids, which count from 1, however the network
-/// delivers them. Ids that don't come are waited for 8 seconds, or until 256 later events wait for them.
+/// Puts a session's input events into the order of their ids, which start at 1. Waits for missing events for
+/// up to 8 seconds, or until 256 later events are waiting.
 class InputSequencer {
  public:
     struct Due {
         std::vector<protocol::InputEventPacket> events;
-        bool some_lost = false;  ///< before one of these events
+        bool some_lost = false;  ///< events before one of these are missing
     };
-    /// Takes an event, and gives those whose turn has come. An event that was there before is dropped.
+    /// Adds an event, and returns the events that are next in order. Drops events that have been received
+    /// before.
     Due take(protocol::InputEventPacket event, Instant now);
 
  private:

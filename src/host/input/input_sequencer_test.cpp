@@ -9,7 +9,7 @@ using Ids = std::vector<std::uint64_t>;
 
 class InputSequencerTest : public ::testing::Test {
  protected:
-    /// The ids whose turn has come.
+    /// Returns the ids of the events that are next in order.
     Ids take(std::uint64_t id) {
         auto due = sequencer.take({.event_id = id, .body = {}}, now);
         some_lost = due.some_lost;
@@ -23,7 +23,7 @@ class InputSequencerTest : public ::testing::Test {
     bool some_lost = false;
 };
 
-TEST_F(InputSequencerTest, EachEventHasItsTurnOnce) {
+TEST_F(InputSequencerTest, DeliversEachEventOnceInOrder) {
     EXPECT_EQ(take(1), Ids{1});
     EXPECT_EQ(take(1), Ids{});
     EXPECT_EQ(take(3), Ids{});
@@ -33,20 +33,20 @@ TEST_F(InputSequencerTest, EachEventHasItsTurnOnce) {
     EXPECT_FALSE(some_lost);
 }
 
-TEST_F(InputSequencerTest, LostEventsAreWaitedForEightSeconds) {
+TEST_F(InputSequencerTest, WaitsEightSecondsForLostEvents) {
     EXPECT_EQ(take(5), Ids{});
     now += 1s;
     EXPECT_EQ(take(8), Ids{});
     now += 7s - 1ms;
     EXPECT_EQ(take(5), Ids{});
     now += 1ms;
-    EXPECT_EQ(take(6), (Ids{5, 6})) << "8 has waited for 7 seconds only";
+    EXPECT_EQ(take(6), (Ids{5, 6})) << "event 8 has waited for only 7 seconds";
     EXPECT_TRUE(some_lost);
     now += 1s;
-    EXPECT_EQ(take(1), Ids{8}) << "given up, and then too late";
+    EXPECT_EQ(take(1), Ids{8}) << "event 7 was given up; event 1 is too late";
 }
 
-TEST_F(InputSequencerTest, NoMoreThan256EventsWait) {
+TEST_F(InputSequencerTest, QueuesAtMost256Events) {
     for (std::uint64_t id = 2; id < 514; id += 2) ASSERT_EQ(take(id), Ids{});
     EXPECT_EQ(take(1000), Ids{2});
     EXPECT_TRUE(some_lost);

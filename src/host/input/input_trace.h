@@ -4,10 +4,11 @@
 
 namespace quillomar::host {
 
-/// Whether the log tells each input event: QUILLOMAR_INPUT_TRACE is 1 and someone watches. Read once.
+/// Returns true if input events are logged: QUILLOMAR_INPUT_TRACE is 1, and stderr is a terminal. Checks this
+/// only once.
 bool input_trace_enabled();
 
-/// Tells of an input event, where that is wanted.
+/// Logs an input event if input_trace_enabled() returns true.
 template <typename... Args>
 void trace_input(fmt::format_string<Args...> line, Args&&... args) {
     if (!input_trace_enabled()) return;

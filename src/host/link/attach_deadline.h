@@ -10,40 +10,42 @@
 
 namespace quillomar::host {
 
-/// How long a TCP connection to a relay may go on: for ever while a session is on it, 90 seconds while
-/// nothing comes, and as long from a controller's first words until it is let in. Whoever serves the
-/// connection shares it; the first failure is what all of them hear.
+/// Decides when a TCP connection to a relay has timed out. There is no limit while a session uses the
+/// connection. Otherwise it times out after 90 seconds without data, or if a controller isn't admitted within
+/// 90 seconds of its first message. Thread-safe; shared by all threads that serve the connection. After the
+/// first failure, all of them get the same error.
 class AttachDeadline {
  public:
     explicit AttachDeadline(Instant now) : state_(State{{}, now}) {}
 
-    /// For who reads or writes the connection.
+    /// Returns an error if the connection has timed out or failed. For threads that read from or write to it.
     Outcome<base::IoError> check(Instant now);
-    /// For a session that is about to answer its controller. From then on nobody cancels the connection.
+    /// Call this when a session is about to answer its controller. cancel() then has no effect until the
+    /// session ends.
     Outcome<base::IoError> claim(Instant now);
-    /// For a session whose controller is let in.
+    /// Call this when a session's controller has been admitted.
     Outcome<base::IoError> commit(Instant now);
 
-    /// A controller has come.
+    /// Call this when a controller has sent its first message.
     void pair(Instant now);
     void touch(Instant now);
     void session_began();
     void session_ended(Instant now);
-    /// The writer has sent what only an accepted controller gets.
+    /// Call this when the host's part of a handshake is sent, which only accepted controllers get.
     void engage();
-    /// False while sessions run.
+    /// Call this when there is nothing to send. Returns false while sessions are running.
     bool disengage();
     void writer_failed();
 
-    /// Ends a connection that no controller has a claim to; false when one has.
+    /// Makes the connection fail, unless a controller has claimed it. Returns false in that case.
     bool cancel();
 
     struct Snapshot {
         enum class Phase { Pending, Claimed, Authenticated, Failed };
         Phase phase = Phase::Pending;
         std::optional<Instant> paired_at = {};
-        bool engaged = false;      ///< a session is on it
-        bool had_session = false;  ///< now or before
+        bool engaged = false;      ///< a session uses the connection
+        bool had_session = false;  ///< a session uses or has used the connection
     };
     Snapshot snapshot() const;
 
@@ -61,10 +63,10 @@ class AttachDeadline {
     base::Guarded<State> state_;
 };
 
-/// A session on such a connection, from its start to its end.
+/// A session on a relay's TCP connection. Exists for as long as the session.
 class AttachedSession {
  public:
-    /// `ended` is woken at the end.
+    /// `ended` is woken when the session has ended.
     AttachedSession(std::shared_ptr<AttachDeadline> attach, std::shared_ptr<RouterInbox> inbox,
                     std::shared_ptr<const base::Waker> ended)
         : attach_(std::move(attach)), inbox_(std::move(inbox)), ended_(std::move(ended)) {
@@ -72,7 +74,7 @@ class AttachedSession {
     }
     AttachedSession(const AttachedSession&) = delete;
     AttachedSession& operator=(const AttachedSession&) = delete;
-    /// Whatever is left in the inbox is for the next session.
+    /// Closes the inbox. The frames that are left in it belong to the next session.
     ~AttachedSession() {
         attach_->session_ended(base::monotonic_now());
         inbox_->close();

@@ -4,13 +4,14 @@
 
 namespace quillomar::host {
 
-/// One channel of a session's connection, on a thread of its own: what it carries neither waits for the
-/// picture nor holds it up.
+/// One channel of a session's connection, for use on a separate thread. The channel's data doesn't wait for
+/// the video, and doesn't delay it.
 struct ChannelLink {
-    /// From now on `link` neither seals nor opens frames of this channel.
+    /// Takes over the encryption of the channel: after this call, `link` can no longer encrypt or decrypt its
+    /// frames.
     static ChannelLink split_off(SessionLink& link, protocol::Channel channel);
 
-    /// Numbers and encrypts a frame whose kind, time and payload the caller has set.
+    /// Numbers and encrypts a frame. The caller has set its type, time and payload.
     Outcome<transport::SessionError> seal(protocol::Frame& frame);
 
     protocol::Channel channel;

@@ -16,8 +16,8 @@ using protocol::PayloadType;
 constexpr std::uint32_t kHostCapabilities =
     protocol::HostInfoBody::kChunkedClipboard | protocol::HostInfoBody::kRepeatedFileRequests;
 
-/// What a controller may choose by itself. The H.265 encoder works without hardware and takes several times
-/// as long as the others: it is left to those who ask for it.
+/// Codecs that controllers can choose automatically. H.265 is missing, because its encoder runs in software
+/// and takes several times as long as the others. Controllers can still request it explicitly.
 protocol::CodecCapabilities announced_codecs() {
     protocol::CodecCapabilities codecs;
     for (VideoCodec codec : {VideoCodec::Vp9, VideoCodec::Vp8, VideoCodec::H264})
@@ -143,7 +143,7 @@ Outcome<std::string> send_clipboard_too_large(SessionLink& link, std::size_t len
 }
 
 void send_goodbye(SessionLink& link) {
-    constexpr int kCopies = 3;  // one may get lost, and nothing is sent again
+    constexpr int kCopies = 3;  // copies can get lost, and nothing is sent again
     const protocol::ControlCloseBody close{protocol::ControlCloseBody::kNormal, 0};
     for (int copy = 0; copy < kCopies; ++copy) {
         (void)send(link, "goodbye", control_frame(PayloadType::ControlClose, close.encode()));

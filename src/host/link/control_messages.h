@@ -14,26 +14,28 @@
 #include "protocol/control/test_delay.h"
 #include "protocol/video/cursor.h"
 
-/// The small messages that a session sends its controller beside video. An error is a text for the log;
-/// whether it ends the session, the caller decides. A `label` names the occasion in that text.
+/// Small messages that a session sends to its controller, apart from video and audio. Errors are messages for
+/// the log; the caller decides whether they end the session. `label` describes the occasion in these
+/// messages.
 namespace quillomar::host {
 
-/// Gives a ping's payload back, once.
+/// Answers a ping once, with the same payload.
 Outcome<std::string> send_pong(SessionLink& link, ByteView ping, std::string_view label);
 
-/// Tells the controller what this host is. Returns what the request says of the controller; nothing when it
-/// didn't decrypt.
+/// Sends information about this host to the controller. Returns what the request contains about the
+/// controller, or std::nullopt if it can't be decrypted.
 std::optional<protocol::HostInfoRequestBody> answer_host_info_request(SessionLink& link,
                                                                       protocol::Frame& request,
                                                                       std::string_view label);
 
-/// `applied`: the size of the picture from now on; `display`: where the host's display lies.
+/// `applied` is the new size of the video, and `display` is the area of the host's display.
 Outcome<std::string> send_display_capability_ack(SessionLink& link, const protocol::HintBody& hint,
                                                  codec::Size applied, protocol::AckResult result,
                                                  const protocol::DisplayRect& display,
                                                  std::string_view label);
 
-/// `change_id` counts the changes of a session; `new_capture`: the size is also captured anew.
+/// `change_id` numbers the size changes of a session. `new_capture` is true if the display is also captured
+/// in the new size.
 Outcome<std::string> send_display_size_changed(SessionLink& link, std::uint32_t change_id, codec::Size size,
                                                protocol::DisplaySizeReason reason, bool new_capture,
                                                std::string_view label);
@@ -44,7 +46,7 @@ Outcome<std::string> send_supported_resolutions(SessionLink& link,
 
 Outcome<std::string> send_test_delay_probe(SessionLink& link, const protocol::TestDelayBody& probe);
 
-// The time is that of the picture to which the pointer belongs.
+// `time_us` is the capture time of the video frame that the pointer belongs to.
 Outcome<std::string> send_cursor_position(SessionLink& link, protocol::CursorPosition position,
                                           std::uint64_t time_us);
 Outcome<std::string> send_cursor_shape_chunk(SessionLink& link, const protocol::CursorShapeChunk& chunk,
@@ -55,10 +57,11 @@ Outcome<std::string> send_clipboard_frame(SessionLink& link, Bytes body);
 /// Notifies the controller that a text of this length was copied on the host and is too long to be sent.
 Outcome<std::string> send_clipboard_too_large(SessionLink& link, std::size_t length);
 
-/// The last message of a session that the host ends.
+/// Notifies the controller that the host ends the session.
 void send_goodbye(SessionLink& link);
 
-/// The last message of a session whose display can't be captured. A failure is only logged.
+/// Notifies the controller that the display can't be captured, before the session ends. Failures are only
+/// logged.
 void send_capture_unavailable(SessionLink& link, protocol::CaptureUnavailableKind kind);
 
 }  // namespace quillomar::host

@@ -13,14 +13,14 @@ class ControlMessagesTest : public ::testing::Test {
     testing::MemorySession session;
 };
 
-TEST_F(ControlMessagesTest, APongGivesThePingBack) {
+TEST_F(ControlMessagesTest, PongReturnsThePayloadOfThePing) {
     for (const Bytes& ping : {Bytes{}, Bytes{1, 2, 3}}) {
         ASSERT_TRUE(send_pong(session.link, ping, "mid-stream"));
         EXPECT_EQ(session.sent_one(PayloadType::ControlPing), ping);
     }
 }
 
-TEST_F(ControlMessagesTest, TheHostDescribesItselfToItsControllerOnly) {
+TEST_F(ControlMessagesTest, HostInfoIsSentOnlyToTheController) {
     Frame request =
         session.from_controller(PayloadType::ControlHostInfoRequest,
                                 HostInfoRequestBody{HostInfoRequestBody::kChunkedClipboard}.encode());
@@ -36,7 +36,7 @@ TEST_F(ControlMessagesTest, TheHostDescribesItselfToItsControllerOnly) {
     EXPECT_TRUE(session.sent().empty());
 }
 
-TEST_F(ControlMessagesTest, AProbeSaysWhichCodecsToChooseFrom) {
+TEST_F(ControlMessagesTest, ProbeListsTheSupportedCodecs) {
     const TestDelayBody probe{.probe_id = 7, .probe_sent_us = 99};
     ASSERT_TRUE(send_test_delay_probe(session.link, probe));
     const auto frames = session.sent();
@@ -46,12 +46,12 @@ TEST_F(ControlMessagesTest, AProbeSaysWhichCodecsToChooseFrom) {
     EXPECT_EQ(TestDelayBody::decode(frames[0].payload), probe);
 }
 
-TEST_F(ControlMessagesTest, TheControllerLearnsWhyItSeesNothing) {
+TEST_F(ControlMessagesTest, CaptureFailureIsReportedWithItsReason) {
     send_capture_unavailable(session.link, CaptureUnavailableKind::PermissionDenied);
     EXPECT_EQ(session.sent_one(PayloadType::ControlClose), (Bytes{0, 7, 0, 3}));
 }
 
-TEST_F(ControlMessagesTest, ASizeThatNoPictureHasIsNotAnnounced) {
+TEST_F(ControlMessagesTest, InvalidDisplaySizeIsNotAnnounced) {
     const auto announce = [&](codec::Size size) {
         return send_display_size_changed(session.link, 5, size,
                                          protocol::DisplaySizeReason::OsResolutionChange, true,
@@ -70,7 +70,7 @@ TEST_F(ControlMessagesTest, ASizeThatNoPictureHasIsNotAnnounced) {
               std::tuple(5U, 16'384U, 1U, DisplaySizeReason::OsResolutionChange, 3));
 }
 
-TEST_F(ControlMessagesTest, AHintIsAnsweredWithWhatItSaidAndWhatItGot) {
+TEST_F(ControlMessagesTest, HintAckContainsTheRequestedAndTheAppliedSize) {
     const HintBody hint{.hint_id = 3,
                         .physical_width = 200,
                         .physical_height = 100,

@@ -7,14 +7,15 @@
 
 namespace quillomar::host {
 
-/// Why the host could not send or receive a frame. Logs show it as `Transport(Io(...))` and so on.
+/// Errors that occur when the host sends or receives a frame. Logs show them as `Transport(Io(...))`, for
+/// example.
 namespace host_transport_error {
 
 struct Io {
     base::IoError error;
     DEBUG_PAYLOAD(Io, error)
 };
-/// A frame that can't be packed or unpacked.
+/// A frame that can't be encoded or decoded.
 struct Protocol {
     protocol::ProtocolError error;
     DEBUG_PAYLOAD(Protocol, error)

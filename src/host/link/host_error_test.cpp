@@ -7,7 +7,7 @@
 namespace quillomar::host {
 namespace {
 
-TEST(HostError, PrintsWhatItWraps) {
+TEST(HostError, PrintsTheWrappedError) {
     EXPECT_EQ(base::debug(HostTransportError{host_transport_error::PacketTruncated{12}}),
               "Transport(PacketTruncated { actual: 12 })");
     EXPECT_EQ(base::debug(NoticeState(notice_state::Failed{""})), "Failed(\"\")");

@@ -19,28 +19,30 @@ struct ReceivedFrame {
     base::SocketAddress source;
 };
 
-/// Where the daemon puts a session's frames. Whoever fills it closes it when the session must end.
+/// Queue of received frames for a session. The daemon closes it to end the session.
 using RouterInbox = base::Channel<ReceivedFrame>;
 
-/// Sends frames for one thread, over UDP or into the outbox of a relay stream. A copy serves another thread.
+/// Sends frames over UDP, or into the outbox of a relay's TCP connection. Not thread-safe; each thread uses
+/// its own copy.
 class HostSender {
  public:
-    /// `for_session`: a packet that finds no network is lost like any other, which ends no session.
+    /// If `for_session` is true, packets count as lost if the network is unreachable. Otherwise that is an
+    /// error.
     HostSender(std::shared_ptr<base::UdpSocket> socket, bool for_session)
         : road_(std::move(socket)), for_session_(for_session) {}
     explicit HostSender(TcpOutboxSender outbox) : road_(std::move(outbox)) {}
 
-    /// On a relay stream the destination plays no part.
+    /// Ignores the destination on a relay's TCP connection.
     Outcome<HostTransportError> send_frame(const protocol::Frame& frame,
                                            const base::SocketAddress& destination);
-    /// Sends the first of some encoded frames at once: one or more, or fails because of the first. Says how
-    /// many went out.
+    /// Sends one or more of these encoded frames, starting with the first one, and returns their number.
+    /// Returns an error if the first one can't be sent.
     std::expected<std::size_t, HostTransportError> send_packets(std::span<const ByteView> packets,
                                                                 const base::SocketAddress& destination);
 
-    /// The bytes that wait in the relay stream's outbox; nothing on UDP.
+    /// Returns the number of bytes in the outbox of the relay's connection. Returns std::nullopt for UDP.
     std::optional<std::uint64_t> relay_backlog_bytes() const;
-    /// All that this sender and its copies have sent.
+    /// Returns the number of bytes that this sender and its copies have sent.
     std::uint64_t sent_bytes() const { return *sent_bytes_; }
 
  private:
@@ -51,10 +53,10 @@ class HostSender {
     Bytes encoded_;
 };
 
-/// The frames of the daemon or of one of its sessions. Of three kinds:
-/// - bind(): a UDP socket that is read here;
-/// - a session on the daemon's socket: it sends there, and its frames come through an inbox;
-/// - a session on a relay stream: it sends through the stream's outbox, and its frames come through an inbox.
+/// Sends and receives frames for the daemon or for one of its sessions. There are three kinds:
+/// - a UDP socket that is read directly, see bind()
+/// - a session on the daemon's UDP socket, which receives its frames through an inbox
+/// - a session on a relay's TCP connection, which sends through an outbox and receives through an inbox
 class HostSocket {
  public:
     static std::expected<HostSocket, HostTransportError> bind(const base::SocketAddress& address);
@@ -62,31 +64,32 @@ class HostSocket {
     HostSocket(const base::SocketAddress& local, TcpOutboxSender outbox, std::shared_ptr<RouterInbox> inbox);
 
     base::SocketAddress local_addr() const { return local_; }
-    /// For the UDP kinds only.
+    /// Must not be called for a relay's TCP connection.
     const std::shared_ptr<base::UdpSocket>& udp_socket() const;
 
     Outcome<HostTransportError> send_frame(const protocol::Frame& frame,
                                            const base::SocketAddress& destination) {
         return sender_.send_frame(frame, destination);
     }
-    /// For another thread, such as the video pacer's.
+    /// Returns a sender for another thread, such as the video pacer's.
     HostSender sender() const { return sender_; }
 
-    /// is_poll_timeout() knows the error when nothing comes until the deadline. A datagram that isn't a frame
-    /// is an error too, one of an unknown kind is skipped.
+    /// Blocks until a frame arrives. If the deadline passes, returns an error that is_poll_timeout()
+    /// recognizes. An invalid datagram is an error, too. Frames of unknown types are skipped.
     std::expected<ReceivedFrame, HostTransportError> recv_frame(
         std::optional<Instant> deadline = std::nullopt);
-    /// True when no more frames will come through the inbox.
+    /// Returns true if no more frames will arrive through the inbox.
     bool closed() const { return inbox_ && inbox_->finished(); }
 
-    /// The inbox, if there is one: it can wake a thread that waits for other things too.
+    /// Returns the inbox, or nullptr if there is none. The inbox can wake a thread that also waits for other
+    /// events.
     const std::shared_ptr<RouterInbox>& inbox() const { return inbox_; }
 
-    /// True on a relay stream: nothing is lost there, so nothing is repaired.
+    /// Returns true on a relay's TCP connection. Frames don't get lost there, so none are sent again.
     bool reliable_ordered() const { return relay_backlog_bytes().has_value(); }
-    /// The bytes that wait in the relay stream's outbox; nothing on UDP.
+    /// Returns the number of bytes in the outbox of the relay's connection. Returns std::nullopt for UDP.
     std::optional<std::uint64_t> relay_backlog_bytes() const { return sender_.relay_backlog_bytes(); }
-    /// All that was sent here and by its senders.
+    /// Returns the number of bytes that this socket and its senders have sent.
     std::uint64_t sent_bytes() const { return sender_.sent_bytes(); }
 
  private:
@@ -97,7 +100,7 @@ class HostSocket {
     std::shared_ptr<RouterInbox> inbox_;
 };
 
-/// True when a receive failed only because nothing came in time.
+/// Returns true if receiving has failed only because nothing arrived in time.
 bool is_poll_timeout(const HostTransportError& error);
 
 }  // namespace quillomar::host

@@ -39,7 +39,7 @@ struct Udp : testing::Test {
 };
 using HostSocketOnUdp = Udp;
 
-TEST_F(HostSocketOnUdp, CarriesFramesBothWays) {
+TEST_F(HostSocketOnUdp, SendsAndReceivesFrames) {
     ASSERT_TRUE(peer.send_frame(frame(1), listener.local_addr()));
     const ReceivedFrame received = listener.recv_frame().value();
     EXPECT_EQ(received.frame, frame(1));
@@ -59,7 +59,7 @@ TEST_F(HostSocketOnUdp, SkipsUnknownFramesUpToALimit) {
               std::string::npos);
 }
 
-TEST_F(HostSocketOnUdp, AStreamOfUnknownFramesDoesNotHoldItsCaller) {
+TEST_F(HostSocketOnUdp, FloodOfUnknownFramesDoesntBlockTheCaller) {
     std::jthread flood([&](const std::stop_token& stop) {
         while (!stop.stop_requested()) {
             send(unknown_frame());
@@ -71,7 +71,7 @@ TEST_F(HostSocketOnUdp, AStreamOfUnknownFramesDoesNotHoldItsCaller) {
     EXPECT_TRUE(is_poll_timeout(received.error())) << text(received.error());
 }
 
-TEST_F(HostSocketOnUdp, TellsWhatIsNoFrame) {
+TEST_F(HostSocketOnUdp, ReportsInvalidFrames) {
     send(Bytes(40));
     EXPECT_EQ(text(listener.recv_frame().error()), "Transport(PacketTruncated { actual: 40 })");
     Bytes spoilt = frame(1).encode().value();
@@ -112,7 +112,7 @@ TEST(HostSocket, SendsThroughTheOutboxOfARelayStream) {
               std::string::npos);
 }
 
-TEST(TcpOutbox, OverflowEndsItForGood) {
+TEST(TcpOutbox, OverflowClosesItPermanently) {
     auto outbox = std::make_shared<TcpOutbox>(300);
     TcpOutboxSender sender(outbox);
     ASSERT_TRUE(sender.push(Bytes(200)));
@@ -123,7 +123,7 @@ TEST(TcpOutbox, OverflowEndsItForGood) {
     EXPECT_EQ(std::get<TcpOutbox::Failed>(outbox->next(base::monotonic_now())).reason, overflow);
 }
 
-TEST(TcpOutbox, ItsWriterEndsWithTheLastSender) {
+TEST(TcpOutbox, WriterEndsWithTheLastSender) {
     auto outbox = std::make_shared<TcpOutbox>();
     auto first = std::make_unique<TcpOutboxSender>(outbox);
     auto second = std::make_unique<TcpOutboxSender>(*first);

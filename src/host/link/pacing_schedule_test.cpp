@@ -7,7 +7,7 @@
 namespace quillomar::host {
 namespace {
 
-TEST(PacingSchedule, SpreadsPacketsWithAMillisecondAhead) {
+TEST(PacingSchedule, SendsPacketsEvenlyAndUpToAMillisecondEarly) {
     const Instant start{};
     Instant now = start;
     PacingSchedule schedule(start);

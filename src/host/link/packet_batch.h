@@ -8,12 +8,12 @@
 
 namespace quillomar::host {
 
-/// Frames that go out together, encoded one behind the other in one buffer.
+/// Encoded frames that are sent together. They share one buffer.
 class PacketBatch {
  public:
-    /// Makes room for so many bytes on the wire.
+    /// Reserves memory for this many encoded bytes.
     void reserve(std::size_t bytes) { encoded_.reserve(bytes); }
-    /// The frame's own buffers are free to be used again afterwards.
+    /// Encodes the frame into the batch. The caller can reuse the frame afterwards.
     Outcome<protocol::ProtocolError> add(const protocol::Frame& frame);
 
     std::size_t size() const { return ends_.size(); }

@@ -7,7 +7,8 @@ namespace quillomar::host {
 namespace {
 
 constexpr std::uint64_t kLeastBytesPerSecond = 30'000;
-/// A picture that comes faster than this is too much at once for some switches.
+/// Maximum sending rate in bytes per second. Some network switches drop packets of a video frame that is sent
+/// faster.
 constexpr std::uint64_t kHighestPace = 24'000'000;
 constexpr double kFaster = 1.25, kSlower = 0.75;
 
@@ -16,13 +17,15 @@ constexpr Duration kProbeAtRest = 1s;
 constexpr Duration kProbeInUse = 50ms;
 constexpr Duration kProbeBehindBurst = 25ms;
 
-/// An answer may come so much later by chance.
+/// Delays up to this count as jitter, not as a queue.
 constexpr Duration kChance = 10ms;
-/// Or even later, but not so many in a row.
+/// The estimate drops only if this many answers in a row indicate a lower rate. A busy controller may answer
+/// one of them late.
 constexpr std::size_t kSeveral = 3;
-constexpr Duration kRemembered = 200ms;  // how far back an answer is compared with others
-/// A queue that is always full doesn't grow, it loses what comes.
-constexpr std::uint32_t kOverflow = 250;  // in thousandths
+constexpr Duration kRemembered = 200ms;  // answers are compared with those of this period
+/// Packet loss above which the queue counts as full, in thousandths. A full queue doesn't grow any further;
+/// it drops packets instead.
+constexpr std::uint32_t kOverflow = 250;
 
 /// The bytes that are sent before the speed of the network is known. At 300 kbit/s they take 0.8 seconds,
 /// which the queues of most networks can hold.
@@ -36,15 +39,15 @@ constexpr Duration kLongestFirstRoundTrip = 300ms;
 /// A longer delay isn't a queue: the network was interrupted.
 constexpr Duration kInterruption = 2s;
 
-/// The least round trip is taken over twice this time, so that it follows when the way becomes longer, or
-/// when others fill the queue all the time.
+/// The minimum round trip is measured over up to two of these periods, so that it adapts when the route
+/// becomes longer, or when other connections always keep the queue filled.
 constexpr Duration kPeriod = 10s;
 
 constexpr int kTooManyLost = 2;  // probes in a row
 
 constexpr double kPacket = 1400;
 constexpr double kPacketsToLearnLoss = 500;
-constexpr double kPacketsToForgetLoss = 10'000;  // who sends everything twice sees little of it
+constexpr double kPacketsToForgetLoss = 10'000;  // slow, because copies hide most of the packet loss
 
 double seconds(Duration time) { return std::chrono::duration<double>(time).count(); }
 std::uint64_t bytes_in(std::uint64_t bytes_per_second, Duration time) {
@@ -68,17 +71,20 @@ void RoadEstimate::probe_sent(std::uint64_t id, std::uint64_t sent_bytes, Instan
 
 Instant RoadEstimate::next_probe_at(std::uint64_t sent_bytes, const Burst& burst) const {
     const Probe& last = probes_.back();
-    if (last.id == 0) return last.sent_at;                // the first one
-    if (!known_ && burst.bytes > 0) return last.sent_at;  // the rest of the first picture waits for it
+    if (last.id == 0) return last.sent_at;  // no probe has been sent yet
+    // The rest of the first video frame waits for the answer.
+    if (!known_ && burst.bytes > 0) return last.sent_at;
     const std::uint64_t sent_since = sent_bytes - last.sent_bytes;
     if (sent_since < Burst::kLarge) {
-        // Where an answer got lost, the session may have no room to send what would lead to another probe.
+        // If an answer got lost, the session may not be allowed to send the data that would trigger another
+        // probe.
         const bool waits = sent_bytes - last_answered_.sent_bytes >= kLeastFlight;
         return last.sent_at + (waits ? least_round_trip() + kLongestQueue : kProbeAtRest);
     }
-    // A file may be faster than all that is known of the road. Pictures would wait for it to be known.
+    // A file transfer can be faster than the estimate. Video frames would have to wait until the estimate has
+    // caught up.
     if (sent_since >= bytes_in(bytes_per_second_, kProbeInUse)) return last.sent_at;
-    // Not behind each burst, or nobody would know the road without a queue.
+    // Not after every burst, because otherwise the round trip without a queue would never be measured.
     const bool soon = !known_ || (burst.bytes > 0 && last.burst.bytes == 0);
     return last.sent_at + (soon ? kProbeBehindBurst : kProbeInUse);
 }
@@ -91,7 +97,7 @@ std::optional<Duration> RoadEstimate::answered(std::uint64_t id, std::uint32_t l
     const Duration round_trip = std::max(now - probe.sent_at, Duration::zero());
     note_round_trip(round_trip, now);
     probe.queue = round_trip - least_round_trip();
-    if (probe.sent_at < last_answered_.sent_at) return round_trip;  // overtaken: it has nothing new to say
+    if (probe.sent_at < last_answered_.sent_at) return round_trip;  // a newer probe has been answered before
     note_loss(loss_permille, probe.sent_bytes - last_answered_.sent_bytes, now);
     if (probe.queue < kInterruption) learn_from(probe);
     last_answered_ = probe;
@@ -134,7 +140,7 @@ void RoadEstimate::learn_from(const Probe& probe) {
         const Duration apart = probe.sent_at - earlier.sent_at;
         const Duration growth = std::max(probe.queue - earlier.queue, Duration::zero());
         at_least = std::max(at_least, rate(sent, apart + growth));
-        // Pauses don't count here: the road had nothing to carry then.
+        // Excludes pauses, because the path had nothing to carry then.
         if (growth > kChance || loss >= kOverflow)
             at_most = std::min(at_most, rate(sent, probe.sending - earlier.sending + growth));
         if (apart >= kRemembered) break;
@@ -143,7 +149,7 @@ void RoadEstimate::learn_from(const Probe& probe) {
         const Instant passed_at = probe.sent_at + probe.queue;
         at_least = std::max(at_least, rate(probe.burst.bytes, passed_at - probe.burst.began));
     }
-    // A burst that is too much for the road takes the probes behind it along.
+    // If a burst exceeds the capacity of the path, the probes after it get lost, too.
     const auto lost = std::ranges::count_if(probes_, [&](const Probe& other) {
         return !other.answered_at && other.sent_at > last_answered_.sent_at && other.sent_at < probe.sent_at;
     });
@@ -151,14 +157,14 @@ void RoadEstimate::learn_from(const Probe& probe) {
         const std::uint64_t sent = probe.sent_bytes - last_answered_.sent_bytes;
         at_most = std::min(at_most, rate(sent, probe.sent_at - last_answered_.sent_at));
     }
-    // A controller that is busy answers late, but not for long.
+    // Uses the highest of the last bounds, because a busy controller may answer late for a short time.
     upper_bounds_.push_back(at_most);
     if (upper_bounds_.size() > kSeveral) upper_bounds_.pop_front();
     bytes_per_second_ = std::max(std::min(bytes_per_second_, std::ranges::max(upper_bounds_)), at_least);
 }
 
 std::uint64_t RoadEstimate::pace() const {
-    // Now and then it is tried beside a queue too: that may be other people's.
+    // Occasionally sends faster even if there is a queue, because other connections may have caused it.
     const bool tried = probes_.back().id % 16 < 2;
     const bool faster = last_answered_.queue < kChance || tried;
     const double speed = static_cast<double>(bytes_per_second_) * (faster ? kFaster : kSlower);
@@ -166,11 +172,11 @@ std::uint64_t RoadEstimate::pace() const {
 }
 
 std::uint64_t RoadEstimate::room(std::uint64_t sent_bytes, Instant now) const {
-    if (probes_.back().id == 0) return kFirstFlight;  // nobody has asked
+    if (probes_.back().id == 0) return kFirstFlight;  // no probe has been sent yet
     const std::uint64_t holds = bytes_in(bytes_per_second_, least_round_trip() + kLongestQueue);
     const std::uint64_t come_through = last_answered_.sent_bytes - first_bytes_;
     const std::uint64_t most = std::clamp(holds, kLeastFlight, std::max(come_through, kFirstFlight));
-    // What hasn't been answered for so long isn't on the road any more.
+    // Data that has been unanswered for this long is no longer in flight.
     std::uint64_t gone = last_answered_.sent_bytes;
     for (const Probe& probe : probes_) {
         if (now - probe.sent_at >= kSilence + least_round_trip()) gone = std::max(gone, probe.sent_bytes);

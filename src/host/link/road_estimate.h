@@ -9,61 +9,66 @@
 
 namespace quillomar::host {
 
-/// What the session has sent without a pause until now.
+/// Data that the session has sent without a pause.
 struct Burst {
-    static constexpr std::uint64_t kLarge = 4000;  ///< so many bytes say something about the road's speed
+    /// Number of bytes that is enough to estimate the bandwidth.
+    static constexpr std::uint64_t kLarge = 4000;
 
     std::uint64_t bytes = 0;
     Instant began{};
 };
 
-/// What the road to the controller carries. Everything that a session sends keeps to it.
+/// Estimates the bandwidth of the network path to the controller. The session limits its sending rate to it.
 ///
-/// It is learned from probes, which the controller answers at once: a probe queues on the road behind all
-/// that was sent before it. Each answer gives two bounds:
-/// - The road carries at least what has come through since an earlier answer.
-/// - When the queue has grown since then, it carries no more than that.
-/// The estimate moves only as far as they make it. While there is no queue the session sends a little faster,
-/// to see whether the road carries more; while there is one, slower, until it is gone.
+/// The estimate is based on probes, which the controller answers immediately. A probe queues in the network
+/// behind everything that was sent before it, so each answer yields two bounds:
+/// - Lower bound: the rate at which data has arrived since an earlier answer.
+/// - Upper bound: the same rate, if the queue has grown since then. The path can't carry more in that case.
+/// The estimate changes only as far as these bounds require. While there is no queue, the session sends
+/// slightly faster than estimated, to find out whether the path can carry more. While there is a queue, it
+/// sends more slowly until the queue is empty.
 class RoadEstimate {
  public:
     static constexpr std::uint64_t kFirstBytesPerSecond = 6'000'000;
 
-    /// `sent_bytes`: by the session, until now.
+    /// `sent_bytes` is the number of bytes that the session has sent so far.
     explicit RoadEstimate(Instant now, std::uint64_t sent_bytes = 0)
         : began_(now),
           first_bytes_(sent_bytes),
           probes_{{.sent_at = now, .sent_bytes = sent_bytes, .answered_at = now}} {}
 
-    /// A probe leaves now, behind so many bytes that the session has sent; the last of them in a burst, or
-    /// not.
+    /// Records a probe that is sent now, after `sent_bytes` bytes of the session. If they end with a burst,
+    /// `burst` describes it.
     void probe_sent(std::uint64_t id, std::uint64_t sent_bytes, Instant now, const Burst& burst = {});
-    /// When to send another one: soon while much is sent, and best at the end of a burst.
+    /// Returns the time at which the next probe is due: soon if a lot of data is sent, and preferably at the
+    /// end of a burst.
     Instant next_probe_at(std::uint64_t sent_bytes, const Burst& burst = {}) const;
-    /// Takes the answer to a probe, however late, with the share of chunks that the controller missed since
-    /// the answer before. Gives the round trip; nothing when there is no such probe.
+    /// Handles the answer to a probe, even a late one. `loss_permille` is the share of chunks that the
+    /// controller has missed since its previous answer. Returns the round trip time, or std::nullopt if there
+    /// is no such probe.
     std::optional<Duration> answered(std::uint64_t id, std::uint32_t loss_permille, Instant now);
 
-    /// What the road carries.
+    /// Returns the estimated bandwidth.
     std::uint64_t bytes_per_second() const { return bytes_per_second_; }
-    /// How fast to send now.
+    /// Returns the rate at which the session should send now, in bytes per second.
     std::uint64_t pace() const;
-    /// False until something has come through that was large enough to tell.
+    /// Returns false until an answer has covered enough data for an estimate.
     bool known() const { return known_; }
     /// Returns true during the first second, when the packet loss isn't known yet.
     bool is_new(Instant now) const { return now - began_ < 1s + least_round_trip(); }
-    /// How many bytes more may be under way now, so that none of them has to queue for long.
+    /// Returns how many more bytes can be sent now without queueing for long.
     std::uint64_t room(std::uint64_t sent_bytes, Instant now) const;
 
-    /// What a packet and its answer take at best.
+    /// Returns the round trip time without queueing delay.
     Duration least_round_trip() const;
-    /// What it takes on top of that now, as far as is known: a probe that isn't answered queues still.
+    /// Returns the current queueing delay. An unanswered probe is assumed to be still in the queue.
     Duration queueing(Instant now) const;
-    /// For how long the oldest probe has been without an answer, of those after the last one that has one.
+    /// Returns how long the oldest unanswered probe has been in flight. Ignores probes that are older than
+    /// the last answered one.
     Duration unanswered_for(Instant now) const;
-    /// Over the last second.
+    /// Returns the packet loss of the last second, in thousandths.
     std::uint32_t loss_permille() const;
-    /// The share of packets that gets lost here again and again.
+    /// Returns the share of packets that this path usually loses.
     double usual_loss() const { return usual_loss_; }
 
  private:
@@ -75,7 +80,7 @@ class RoadEstimate {
         std::uint64_t under_way = 0;   ///< bytes that a slow network was still carrying when it left
         Burst burst{};                 ///< right before it
         std::optional<Instant> answered_at = {};
-        Duration queue{};  ///< that it had to wait in
+        Duration queue{};  ///< queueing delay of the probe
     };
     struct Loss {
         Instant at;
@@ -93,15 +98,15 @@ class RoadEstimate {
 
     Instant began_;
     std::uint64_t first_bytes_;
-    std::deque<Probe> probes_;  ///< the oldest first; it all begins as if one had just been answered
+    std::deque<Probe> probes_;  ///< oldest first; starts with one that counts as answered
     Probe last_answered_ = probes_.front();
-    std::deque<Loss> losses_;  ///< of the last second
+    std::deque<Loss> losses_;  ///< reported in the last second
     double usual_loss_ = 0;
-    Lowest lowest_, lowest_before_;  ///< of this period and of the one before
+    Lowest lowest_, lowest_before_;  ///< in this period and the previous one
 
     std::uint64_t bytes_per_second_ = kFirstBytesPerSecond;
     bool known_ = false;
-    std::deque<std::uint64_t> upper_bounds_;  ///< the last few
+    std::deque<std::uint64_t> upper_bounds_;  ///< from the last answers
 };
 
 }  // namespace quillomar::host

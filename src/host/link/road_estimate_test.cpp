@@ -11,9 +11,10 @@ namespace quillomar::host {
 namespace {
 
 constexpr std::uint64_t kPacket = 1400;
-constexpr std::uint64_t kKbps = 125;  // in bytes a second
+constexpr std::uint64_t kKbps = 125;  // bytes per second
 
-/// A session that sends moving pictures as fast as it may, over a road of our own making.
+/// Simulates a session that sends a changing picture as fast as the estimate permits, over a simulated
+/// network path.
 class Journey {
  public:
     Journey(std::uint32_t kbps, Duration queue, Duration one_way = 10ms, double loss = 0)
@@ -23,13 +24,13 @@ class Journey {
     void share_with_a_download() { download_.emplace(2 * one_way_, now_); }
 
     struct Seen {
-        double kbps = 0;   ///< that arrived
-        Duration queue{};  ///< on the road, 95 % of the time shorter
-        double lost = 0;   ///< share of the packets
+        double kbps = 0;   ///< received by the controller
+        Duration queue{};  ///< 95th percentile of the queueing delay
+        double lost = 0;   ///< share of lost packets
         double download_kbps = 0;
-        Duration longest_pause{};  ///< from one picture to the next
+        Duration longest_pause{};  ///< between two video frames
     };
-    /// 30 pictures a second of this size at most, as long as there is room for them.
+    /// Sends 30 video frames per second of up to this size, as long as there is room for them.
     Seen run(Duration length, std::uint64_t picture = 1'000'000) {
         std::vector<Duration> queues;
         std::uint64_t arrived = 0, lost = 0;
@@ -121,7 +122,7 @@ struct Road {
 
 class RoadEstimateTest : public ::testing::TestWithParam<Road> {};
 
-TEST_P(RoadEstimateTest, FillsTheRoadAndKeepsTheQueueShort) {
+TEST_P(RoadEstimateTest, UsesTheBandwidthAndKeepsTheQueueShort) {
     const Road& road = GetParam();
     Journey journey(road.kbps, road.queue, road.one_way, road.loss);
     const auto first = journey.run(3s);
@@ -138,7 +139,7 @@ INSTANTIATE_TEST_SUITE_P(, RoadEstimateTest,
                                            Road{100'000, 50ms}),
                          [](const auto& test) { return std::to_string(test.param.kbps) + "kbps"; });
 
-TEST(RoadEstimateChanges, AnInterruptionDoesNotCountAsASlowNetwork) {
+TEST(RoadEstimateChanges, InterruptionIsNotTakenForASlowNetwork) {
     Instant now(1h);
     RoadEstimate estimate(now);
     std::uint64_t sent = 0, probe = 0;
@@ -171,7 +172,7 @@ TEST(RoadEstimateChanges, AreFollowedWithinThreeSeconds) {
     }
 }
 
-TEST(RoadEstimate, LearnsFromBurstsHowMuchMoreAQuickRoadCarries) {
+TEST(RoadEstimate, MeasuresUnusedBandwidthWithBursts) {
     constexpr std::uint64_t kPicture = 40'000;  // 10 Mbit/s
     for (const std::uint32_t kbps : {1'000'000, 100'000, 30'000, 15'000}) {
         Journey journey(kbps, 50ms, 1ms);
@@ -186,7 +187,7 @@ TEST(RoadEstimate, LearnsFromBurstsHowMuchMoreAQuickRoadCarries) {
     }
 }
 
-TEST(RoadEstimate, OutlivesAControllerThatTakesItsTime) {
+TEST(RoadEstimate, SlowRepliesDontLowerTheEstimate) {
     RoadEstimate estimate(Instant(1h));
     Instant now(1h);
     std::uint64_t sent = 0;
@@ -200,9 +201,9 @@ TEST(RoadEstimate, OutlivesAControllerThatTakesItsTime) {
     EXPECT_GT(estimate.room(sent, now), 20'000U);
 }
 
-/// A still desktop sends next to nothing. The first large picture must not find the road taken for a fast
-/// one.
-TEST(RoadEstimate, ASlowRoadShowsWithTheFirstLargePicture) {
+/// Almost nothing is sent while the desktop doesn't change. The first large video frame must not be sent as
+/// if the network were fast.
+TEST(RoadEstimate, FirstLargeVideoFrameRevealsASlowNetwork) {
     Instant now(1h);
     RoadEstimate estimate(now);
     std::uint64_t sent = 0;
@@ -251,7 +252,7 @@ TEST(RoadEstimate, IsAskedAtOnceForTheRestOfTheFirstPicture) {
     EXPECT_LE(estimate.next_probe_at(100'000, {100'000, now}), now);
 }
 
-TEST(RoadEstimate, ARoadThatLosesTheProbesBehindTheFirstPictureIsSlow) {
+TEST(RoadEstimate, LostProbesAfterTheFirstVideoFrameMeanASlowNetwork) {
     const Instant start(1h);
     RoadEstimate estimate(start);
     estimate.probe_sent(1, 0, start);
@@ -264,8 +265,8 @@ TEST(RoadEstimate, ARoadThatLosesTheProbesBehindTheFirstPictureIsSlow) {
     EXPECT_LT(estimate.bytes_per_second(), 700'000U);
 }
 
-/// As a file uses one between two computers in a room.
-TEST(RoadEstimate, ARoadFasterThanItCountsIsNotFull) {
+/// Like a file transfer between two computers in the same room.
+TEST(RoadEstimate, NetworkFasterThanTheMaximumIsNotCongested) {
     Instant now{};
     RoadEstimate estimate(now);
     std::uint64_t sent = 0;
@@ -278,13 +279,13 @@ TEST(RoadEstimate, ARoadFasterThanItCountsIsNotFull) {
     EXPECT_GT(estimate.room(sent + 10'000'000, now), 0U);
 }
 
-TEST(RoadEstimateAmongOthers, ALostAnswerHoldsUpNoPicture) {
+TEST(RoadEstimateAmongOthers, LostReplyDoesntDelayVideoFrames) {
     Journey journey(5000, 100ms);
     journey.share_with_a_download();
     EXPECT_LT(journey.run(10min).longest_pause, 800ms);
 }
 
-TEST(RoadEstimateAmongOthers, NobodyStarves) {
+TEST(RoadEstimateAmongOthers, VideoAndDownloadShareTheBandwidth) {
     for (const Duration queue : {100ms, 300ms}) {
         Journey journey(10'000, queue);
         journey.run(5s);

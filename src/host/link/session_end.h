@@ -7,11 +7,12 @@
 
 namespace quillomar::host {
 
-/// Why a session stops streaming. A plain text, as most operations return it, is a failure.
+/// The reason why a session stops streaming. Plain strings, which most operations return as errors, are
+/// treated as failures.
 struct SessionEnd {
     SessionEnd(std::string failure) : text(std::move(failure)) {}
 
-    /// The session is over, but nothing went wrong inside the host.
+    /// Returns a reason that isn't a failure of the host, such as a disconnected controller.
     static SessionEnd because(std::string reason) {
         SessionEnd end(std::move(reason));
         end.orderly = true;
@@ -22,7 +23,7 @@ struct SessionEnd {
     bool orderly = false;
 };
 
-/// A step of the stream loop, which goes on unless the step ends it.
+/// Result of a step of the stream loop. An error ends the session.
 using StreamStep = Outcome<SessionEnd>;
 
 }  // namespace quillomar::host

@@ -14,7 +14,8 @@
 
 namespace quillomar::host {
 
-/// The encrypted connection of a session with its controller. Belongs to the thread of the session.
+/// The encrypted connection between a session and its controller. Not thread-safe. Use only on the session's
+/// thread.
 struct SessionLink {
     HostSocket& listener;
     transport::ChannelCipher send;
@@ -22,22 +23,22 @@ struct SessionLink {
     base::SocketAddress peer;
     std::uint64_t connection_id;
     base::PeerLog stranger_log{"session"};
-    /// Ends the wait of the session's thread: whatever has something for it wakes it.
+    /// Wakes the session's thread when there is something to do.
     std::shared_ptr<const base::Waker> waker = std::make_shared<const base::Waker>();
 
-    /// Numbers and encrypts a frame whose kind, channel, time and payload the caller has set.
+    /// Numbers and encrypts a frame. The caller has set its type, channel, time and payload.
     Outcome<transport::SessionError> seal(protocol::Frame& frame);
 
-    /// Decrypts a frame. One that doesn't open may come from anyone, or be the second copy of one that did:
-    /// it is logged, as `complaint: ...`, at a limited rate.
+    /// Decrypts a frame. Returns false if that fails, because the frame is a duplicate or comes from an
+    /// unknown sender. This is logged as `complaint: ...`, with a limited number of lines per second.
     bool open(protocol::Frame& frame, std::string_view complaint);
 
-    /// Seals a frame and sends it to the controller. `what` names the message in the error, which is a text:
-    /// `encrypt what: ...` or `send what: ...`.
+    /// Encrypts a frame and sends it to the controller. Errors are messages for the log, such as `encrypt
+    /// what: ...` or `send what: ...`.
     Outcome<std::string> send_frame(protocol::Frame& frame, std::string_view what);
 
-    /// Sends a frame that was sent already twice more, unless nothing gets lost: for the last word of a
-    /// session, which nobody can ask for again.
+    /// Sends an already sent frame two more times, unless the connection is reliable. For the last message of
+    /// a session, which the peer can't request again.
     void repeat_last_word(const protocol::Frame& sealed);
 };
 

@@ -3,7 +3,7 @@
 namespace quillomar::host {
 namespace {
 
-TEST(SessionLink, ForgeriesInTheControllersNameDoNotFillTheLog) {
+TEST(SessionLink, ForgedFramesDontFloodTheLog) {
     testing::MemorySession session;
     ::testing::internal::CaptureStderr();
     for (int i = 0; i < 2000; ++i) {

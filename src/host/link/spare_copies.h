@@ -5,25 +5,27 @@
 
 namespace quillomar::host {
 
-/// Says how often to send what can't wait. What gets lost can be asked for, but on a long road that takes its
-/// time, and the picture stands still meanwhile; sound can't be asked for at all. So where things get lost
-/// again and again, they go out up to three times, as far as the road has room for it.
+/// Decides how many copies of time-critical data to send. Lost video can be requested again, but if the round
+/// trip is long, the picture freezes until it arrives. Lost audio can't be requested again at all. On a path
+/// that loses packets regularly, such data is therefore sent up to three times, if there is enough bandwidth.
 class SpareCopies {
  public:
-    /// What is of no use unless all of it arrives.
+    /// Data that is useless unless all of it arrives.
     struct Load {
         std::uint64_t bytes;
         std::size_t packets;
         Duration delay_if_lost;
     };
 
-    /// `sent_bytes`: by the session, until now.
+    /// Returns how often to send the load, including the first time. `sent_bytes` is the number of bytes that
+    /// the session has sent so far.
     int times_worth(const Load& load, std::uint64_t sent_bytes, const RoadEstimate& road, Instant now) const;
-    /// Notes all that goes out, copies and what they are copies of.
+    /// Records all sent data, including copies.
     void sent(std::uint64_t bytes, const RoadEstimate& road, Instant now);
 
  private:
-    PacingSchedule schedule_{Instant()};  ///< of all that was sent, at the speed up to which there is room
+    /// Ahead of the current time if too many copies were sent.
+    PacingSchedule schedule_{Instant()};
 };
 
 }  // namespace quillomar::host

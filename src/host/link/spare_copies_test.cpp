@@ -19,7 +19,7 @@ struct KnownRoad {
     RoadEstimate estimate{now};
 };
 
-TEST(SpareCopies, AreForWhatWouldBeMissedForLong) {
+TEST(SpareCopies, AreSentIfRepairsWouldTakeLong) {
     const SpareCopies copies;
     const auto times = [&](const KnownRoad& road, std::size_t packets) {
         const SpareCopies::Load load{1400 * packets, packets, road.estimate.least_round_trip()};
@@ -27,20 +27,20 @@ TEST(SpareCopies, AreForWhatWouldBeMissedForLong) {
     };
     const KnownRoad lossy(300ms, 20);
     EXPECT_EQ(times(lossy, 4), 3);
-    EXPECT_EQ(times(lossy, 5000), 1) << "it would hold up all others";
+    EXPECT_EQ(times(lossy, 5000), 1) << "copies would delay other traffic";
     EXPECT_EQ(times(KnownRoad(300ms, 2), 4), 2);
     EXPECT_EQ(times(KnownRoad(300ms, 0), 4), 1);
-    EXPECT_EQ(times(KnownRoad(5ms, 20), 4), 1) << "it can be asked for";
+    EXPECT_EQ(times(KnownRoad(5ms, 20), 4), 1) << "a repair is fast enough";
 }
 
-TEST(SpareCopies, OnAnUnknownRoadAreForLittle) {
+TEST(SpareCopies, AreLimitedToSmallFramesOnAnUnknownPath) {
     const SpareCopies copies;
     const RoadEstimate road(Instant(1h));
     EXPECT_EQ(copies.times_worth({1400, 1, {}}, 0, road, Instant(1h)), 2);
     EXPECT_EQ(copies.times_worth({140'000, 100, {}}, 0, road, Instant(1h)), 1);
 }
 
-TEST(SpareCopies, LeaveSomeOfTheRoadFree) {
+TEST(SpareCopies, LeaveSomeBandwidthFree) {
     const KnownRoad road(300ms, 20);
     const SpareCopies::Load load{5600, 4, 300ms};
     SpareCopies copies;

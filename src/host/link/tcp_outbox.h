@@ -15,26 +15,26 @@
 
 namespace quillomar::host {
 
-/// The encoded frames that wait for the writer of one relay stream. All sessions on that stream fill it
-/// through their senders; when it overflows, the stream is lost.
+/// Queue of encoded frames for the writer of a relay's TCP connection. All sessions on that connection add
+/// frames through their senders. If the queue overflows, the connection is closed. Thread-safe.
 class TcpOutbox {
  public:
     static constexpr std::uint64_t kCap = 16 * 1024 * 1024;
 
     explicit TcpOutbox(std::uint64_t cap = kCap) : cap_(cap) {}
 
-    /// What the writer finds: a frame, or a reason to do something else.
-    struct Idle {};       ///< nothing came until the deadline
-    struct Abandoned {};  ///< empty, and no sender is left; or stopped
+    /// Result of next(): a frame, or the reason why there is none.
+    struct Idle {};       ///< no frame arrived until the deadline
+    struct Abandoned {};  ///< stopped, or empty and without senders
     struct Failed {
         std::string reason;
     };
     using Next = std::variant<Bytes, Idle, Abandoned, Failed>;
     Next next(Instant deadline);
 
-    /// Ends the writer, whose connection is closed. Senders fail with this reason.
+    /// Stops the writer, because the connection is closed. Senders then fail with this reason.
     void stop(std::string reason);
-    /// The writer has ended: nothing goes in any more.
+    /// Call this when the writer has ended. Frames are no longer accepted.
     void close_and_clear();
 
     std::uint64_t queued_bytes() const;
@@ -56,7 +56,7 @@ class TcpOutbox {
     bool open_ = true;
 };
 
-/// One producer of an outbox. The writer goes on for as long as there is one.
+/// Adds frames to an outbox. The writer runs for as long as there are senders.
 class TcpOutboxSender {
  public:
     explicit TcpOutboxSender(std::shared_ptr<TcpOutbox> outbox) : outbox_(std::move(outbox)) {
@@ -72,7 +72,7 @@ class TcpOutboxSender {
         if (outbox_) outbox_->remove_sender();
     }
 
-    /// Never waits. The error is a text for the log.
+    /// Doesn't block. Errors are messages for the log.
     Outcome<std::string> push(ByteView frame) { return outbox_->push(frame); }
     std::uint64_t queued_bytes() const { return outbox_->queued_bytes(); }
 

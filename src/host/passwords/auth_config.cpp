@@ -20,7 +20,7 @@
 
 namespace quillomar::host {
 
-/// What the app reads.
+/// The JSON replies that the app parses.
 namespace auth_config_reply {
 
 struct Show {
@@ -99,7 +99,7 @@ std::size_t count_characters(std::string_view text) {
     return count;
 }
 
-/// While it lives, what is typed at a terminal can't be read there.
+/// Hides what the user types in the terminal, until it is destroyed.
 class HiddenTyping {
  public:
     HiddenTyping() {
@@ -119,7 +119,7 @@ class HiddenTyping {
     const bool at_terminal_ = ::tcgetattr(STDIN_FILENO, &usual_) == 0;
 };
 
-/// The hash of the password on the next line.
+/// Reads a new password from the next line and returns its hash.
 Reply read_new_password(std::istream& input) {
     const HiddenTyping hidden;
     std::string line;

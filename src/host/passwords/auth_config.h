@@ -7,9 +7,9 @@
 
 namespace quillomar::host {
 
-/// The `auth-config` subcommand: shows or sets how passwords admit controllers, and issues one-time codes.
-/// Takes the arguments after it and the input from which a new password is read; gives the line to print, or
-/// an error text.
+/// Runs the `auth-config` subcommand, which shows or changes how controllers are admitted with passwords, and
+/// issues one-time codes. `arguments` are those after the subcommand. A new password is read from `input`.
+/// Returns the line to print, or an error message for the user.
 std::expected<std::string, std::string> run_auth_config(std::span<const std::string> arguments,
                                                         std::istream& input);
 

@@ -21,7 +21,7 @@ using testing::Json;
 
 class AuthConfig : public ::testing::Test {
  protected:
-    /// The printed line, or the error.
+    /// Returns the printed line or the error message.
     static std::string run(const std::vector<std::string>& arguments, const std::string& input = "") {
         std::istringstream stream(input);
         auto line = run_auth_config(arguments, stream);
@@ -31,7 +31,7 @@ class AuthConfig : public ::testing::Test {
     testing::HostState state;
 };
 
-TEST_F(AuthConfig, ShowsWhatTheHostWouldDo) {
+TEST_F(AuthConfig, ShowsTheEffectiveSettings) {
     EXPECT_EQ(run({}),
               R"({"mode":"account_trust","one_time_active":0,"password_set":false,"source":"default"})");
     state.environment.set("QUILLOMAR_HOST_AUTH_PASSWORD_PHC", " $argon2id$ ");
@@ -48,7 +48,7 @@ TEST_F(AuthConfig, ShowsWhatTheHostWouldDo) {
     }
 }
 
-TEST_F(AuthConfig, SetsAPasswordThatIsStoredAsAHash) {
+TEST_F(AuthConfig, StoresThePasswordAsAHash) {
     EXPECT_EQ(run({"set-mode", "permanent_password"}, "1234567\n"),
               "The password needs at least 8 characters");
     EXPECT_EQ(run({"set-mode", "permanent_password"}), "The password needs at least 8 characters");
@@ -76,7 +76,7 @@ TEST_F(AuthConfig, SetsAPasswordThatIsStoredAsAHash) {
     EXPECT_EQ(state.read("host_auth.json"), "{\n  \"version\": 1,\n  \"mode\": \"account_trust\"\n}");
 }
 
-TEST_F(AuthConfig, IssuesCodesForAWhile) {
+TEST_F(AuthConfig, IssuesCodesThatExpire) {
     EXPECT_EQ(run({"issue-otc"}), "The mode is account_trust, not one_time: call set-mode one_time first");
     run({"set-mode", "one_time"});
     struct Case {
@@ -95,7 +95,7 @@ TEST_F(AuthConfig, IssuesCodesForAWhile) {
     }
     EXPECT_EQ(Json::parse(run({}))["one_time_active"], 4);
     auto codes = load_one_time_codes(one_time_codes_path().value()).value();
-    codes.front().expires_at_ms += 24 * 3'600'000;  // the clock was a day ahead
+    codes.front().expires_at_ms += 24 * 3'600'000;  // issued while the clock was a day ahead
     EXPECT_TRUE(save_one_time_codes(one_time_codes_path().value(), codes));
     EXPECT_EQ(Json::parse(run({}))["one_time_active"], 3);
     for (const char* wrong : {"", "-5", "+", "5 "}) {
@@ -105,7 +105,7 @@ TEST_F(AuthConfig, IssuesCodesForAWhile) {
     EXPECT_EQ(state.read("one_time_codes.json"), R"({"version":1,"codes":[]})");
 }
 
-TEST_F(AuthConfig, NamesWhatIsWrongWithItsArguments) {
+TEST_F(AuthConfig, ReportsInvalidArguments) {
     EXPECT_EQ(run({"Show"}), "auth-config has no subcommand Show (show|set-mode|issue-otc)");
     EXPECT_EQ(run({"set-mode"}), "usage: auth-config set-mode <account_trust|permanent_password|one_time>");
     EXPECT_EQ(run({"set-mode", "x"}), "There is no mode x (account_trust|permanent_password|one_time)");
@@ -117,7 +117,7 @@ TEST_F(AuthConfig, NamesWhatIsWrongWithItsArguments) {
     EXPECT_EQ(run({"set-mode", "one_time"}), "未設定 HOME 環境變數");
 }
 
-TEST_F(AuthConfig, ALockIsTakenOverOnceItsHolderIsGone) {
+TEST_F(AuthConfig, TakesOverAnAbandonedLock) {
     const fs::path file = state.file("host_auth.json");
     const fs::path lock_file = state.file(".host_auth.json.lock");
     {

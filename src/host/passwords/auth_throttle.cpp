@@ -10,7 +10,8 @@ constexpr std::uint32_t kPeerThreshold = 5;
 constexpr Duration kPeerLockOut = 5min;
 constexpr std::uint32_t kGlobalThreshold = 20;
 constexpr Duration kGlobalLockOut = 15min;
-/// Past these, only who is locked out is remembered: at a few guesses an hour, that takes weeks.
+/// If there are more peers, only those that are locked out are remembered. With a few guesses per hour, an
+/// attacker needs weeks to get there.
 constexpr std::size_t kMostPeers = 1024;
 
 }  // namespace

@@ -20,7 +20,7 @@ struct Accepted {
     DEBUG_NAME(Accepted)
 };
 struct Denied {
-    std::uint32_t failures;  ///< of this peer; 0 if failures aren't counted
+    std::uint32_t failures;  ///< failures of this peer; 0 if failures aren't counted
     DEBUG_FIELDS(Denied, failures)
 };
 struct LockedOut {
@@ -31,16 +31,16 @@ struct LockedOut {
 }  // namespace auth_outcome
 using AuthOutcome = std::variant<auth_outcome::Accepted, auth_outcome::Denied, auth_outcome::LockedOut>;
 
-/// Limits how often controllers can guess the access password: a subscriber is locked out for 5 minutes after
-/// 5 failures, and everybody for 15 minutes after 20. Only one secret is checked at a time, so guessing on
-/// many connections doesn't help. Thread-safe.
+/// Limits how often controllers can guess the access password. A subscriber is locked out for 5 minutes after
+/// 5 failures; all controllers are locked out for 15 minutes after 20 failures. Only one secret is checked at
+/// a time, so guessing on many connections doesn't help. Thread-safe.
 class AuthThrottle {
  public:
     /// Calls `is_right` to check the password, unless the peer is locked out.
     AuthOutcome evaluate(const base::IpAddress& address, Instant now, const std::function<bool()>& is_right);
 
-    /// Blocks while another secret is being checked. For secrets that need no limit: each check takes 20 MB
-    /// of memory.
+    /// Blocks while another secret is being checked. For secrets that don't need a limit. Checks must not run
+    /// in parallel, because each needs 20 MB of memory.
     std::unique_lock<std::mutex> await_turn() { return std::unique_lock(guesses_lock_); }
 
  private:

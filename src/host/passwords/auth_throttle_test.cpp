@@ -30,7 +30,7 @@ TEST(AuthThrottle, LocksAnAddressOutAfterFiveFailures) {
     EXPECT_EQ(it.guess(1, 301'000ms), AuthOutcome(Denied{1}));
 }
 
-TEST(AuthThrottle, CountsAllIPv6AddressesOfASubscriberAsOne) {
+TEST(AuthThrottle, TreatsIPv6AddressesOfOneSubscriberAsOne) {
     AuthThrottle throttle;
     const auto guess = [&](const char* from) {
         return throttle.evaluate(*base::IpAddress::parse(from), Instant(), [] { return false; });
@@ -40,7 +40,7 @@ TEST(AuthThrottle, CountsAllIPv6AddressesOfASubscriberAsOne) {
     EXPECT_EQ(guess("2001:db8:0:2::1"), AuthOutcome(Denied{1}));
 }
 
-TEST(AuthThrottle, LocksEverybodyOutAfterTwentyFailures) {
+TEST(AuthThrottle, LocksAllAddressesOutAfterTwentyFailures) {
     Guesser it;
     for (std::uint8_t i = 0; i < 20; ++i) EXPECT_EQ(it.guess(i, 1000ms), AuthOutcome(Denied{1}));
     EXPECT_EQ(it.guess(99, 1001ms, true), AuthOutcome(LockedOut{0, 899'999}));
@@ -49,7 +49,7 @@ TEST(AuthThrottle, LocksEverybodyOutAfterTwentyFailures) {
     EXPECT_EQ(it.guess(99, 901'000ms, true), AuthOutcome(Accepted{}));
 }
 
-TEST(AuthThrottle, ForgetsSingleGuessesOnceThereWereMany) {
+TEST(AuthThrottle, ForgetsOldFailuresWhenTheTableIsFull) {
     Guesser it;
     EXPECT_EQ(it.guess(1, 0s), AuthOutcome(Denied{1}));
     for (int hour = 1; hour <= 1024; ++hour) {

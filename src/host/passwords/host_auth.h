@@ -8,7 +8,7 @@
 
 #include "base/json_record.h"
 
-/// How this host admits controllers that the account doesn't list.
+/// Settings for controllers that aren't listed in the host's account.
 namespace quillomar::host {
 
 /// How controllers are admitted that the account doesn't list.
@@ -30,19 +30,19 @@ struct HostAuthConfig {
     JSON_RECORD(HostAuthConfig, version, mode, password_phc)
 };
 
-/// What `host_auth.json` and the environment amount to.
+/// The result of combining `host_auth.json` with the environment.
 struct EffectiveHostAuth {
     HostAuthMode mode = HostAuthMode::AccountTrust;
     std::optional<std::string> password_phc;
-    std::string_view source = "default";  ///< or "file", "env", "invalid-file"
+    std::string_view source = "default";  ///< "default", "file", "env" or "invalid-file"
 
-    /// Whether a controller without a trusted key may go on to show a password or a one-time code.
+    /// Returns true if controllers without a trusted key may authenticate with a password or one-time code.
     bool accepts_passwords() const {
         return mode == HostAuthMode::OneTime || (mode == HostAuthMode::PermanentPassword && password_phc);
     }
 };
 
-/// Never fails: with anything wrong, only trusted keys are admitted, and standard error says why.
+/// Never fails. If the settings are invalid, logs the reason, and only trusted keys are admitted.
 EffectiveHostAuth load_host_auth_config();
 EffectiveHostAuth read_host_auth_file(const std::filesystem::path& path);
 

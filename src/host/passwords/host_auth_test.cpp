@@ -11,7 +11,7 @@ using base::read_json;
 
 const HostAuthConfig kOneTime{1, HostAuthMode::OneTime, std::nullopt};
 
-TEST(HostAuthFile, IsReadFromAnObjectOrAnArray) {
+TEST(HostAuthFile, CanBeAnObjectOrAnArray) {
     for (std::string_view text : {
              R"({"version":1,"mode":"one_time"})",
              R"( {"later":{"version":[2,{}]},"password_phc":null,"mode":"one_time","version":1} )",
@@ -21,7 +21,7 @@ TEST(HostAuthFile, IsReadFromAnObjectOrAnArray) {
     }
 }
 
-TEST(HostAuthFile, SaysWhatIsWrongAndWhere) {
+TEST(HostAuthFile, ErrorsContainReasonAndPosition) {
     struct Case {
         std::string_view text;
         std::string_view error;
@@ -50,7 +50,7 @@ TEST(HostAuthFile, SaysWhatIsWrongAndWhere) {
     }
 }
 
-TEST(HostAuthFile, IsWrittenInItsOrder) {
+TEST(HostAuthFile, IsWrittenWithAFixedFieldOrder) {
     EXPECT_EQ(base::write_json(kOneTime), R"({"version":1,"mode":"one_time"})");
     OneTimeStoreFile store{1, {{"$argon2id$\n", 5}}};
     std::string text = base::write_json(store, 2);

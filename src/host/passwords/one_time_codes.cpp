@@ -33,7 +33,8 @@ Outcome<std::string> save_one_time_codes(const std::filesystem::path& path, cons
 }
 
 void remove_expired(OneTimeCodes& codes, std::uint64_t now_ms) {
-    // Twice the longest lifetime, because the clock may have been corrected by a few minutes since then.
+    // Accepts twice the maximum lifetime, because the clock may have been corrected by a few minutes since
+    // then.
     constexpr std::uint64_t kLatestMs = 2 * kMaxCodeLifetimeSecs * 1000;
     std::erase_if(codes, [&](const OneTimeEntryRecord& code) {
         return now_ms >= code.expires_at_ms || code.expires_at_ms - now_ms > kLatestMs;

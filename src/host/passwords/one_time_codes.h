@@ -36,7 +36,7 @@ Outcome<std::string> save_one_time_codes(const std::filesystem::path& path, cons
 
 /// Removes expired codes, and codes that expire too late because the clock was ahead when they were issued.
 void remove_expired(OneTimeCodes& codes, std::uint64_t now_ms);
-/// Removes the code that this secret is; false when it is none.
+/// Removes the code that matches the secret. Returns false if there is none.
 bool take_matching(OneTimeCodes& codes, ByteView secret);
 
 }  // namespace quillomar::host

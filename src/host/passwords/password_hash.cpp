@@ -18,7 +18,7 @@ const char* chars_of(ByteView secret) { return text_of(secret).data(); }
 }  // namespace
 
 std::expected<std::string, std::string_view> hash_password_argon2id(ByteView secret) {
-    crypto::default_suite();  // readies the library
+    crypto::default_suite();  // initializes the library
     std::array<char, crypto_pwhash_argon2id_STRBYTES> phc;
     if (crypto_pwhash_argon2id_str(phc.data(), chars_of(secret), secret.size(), kPasses, kMemory) != 0)
         return fail(std::string_view("argon2 hash"));

@@ -6,12 +6,12 @@
 
 #include "base/bytes.h"
 
-/// Passwords as they are kept: Argon2id hashes in the PHC string format.
+/// Hashes passwords for storage, with Argon2id in the PHC string format.
 namespace quillomar::host {
 
 std::expected<std::string, std::string_view> hash_password_argon2id(ByteView secret);
 
-/// False for every secret when the text isn't such a hash.
+/// Returns false if the secret doesn't match or the string isn't a valid hash.
 bool verify_phc_string(ByteView secret, const std::string& phc);
 
 }  // namespace quillomar::host

@@ -7,18 +7,18 @@
 
 namespace quillomar::host {
 
-/// What all TCP connections to relays have in common.
+/// The state that all TCP connections to relays share.
 struct AttachContext {
     std::shared_ptr<const transport::DeviceIdentity> host;
     std::shared_ptr<MaterialTable> materials;
-    SessionStartContext session;  ///< with which each session is started
+    SessionStartContext session;  ///< settings for each new session
 
     std::shared_ptr<RelayClock> clock = std::make_shared<RelayClock>();
     std::shared_ptr<KeptNonce> nonces = std::make_shared<KeptNonce>(KeptNonce::kAttaches);
 
-    /// Comes when the daemon ends: sessions say goodbye, and nothing begins any more.
+    /// Stopped when the daemon shuts down. Sessions then send a last message, and no new ones start.
     std::stop_token end;
-    /// The connections that are served.
+    /// Number of connections that are currently served.
     std::shared_ptr<base::Guarded<std::size_t>> open = std::make_shared<base::Guarded<std::size_t>>();
 
     std::uint64_t connection_id() const { return session.connection_id; }

@@ -15,7 +15,7 @@ namespace {
 using protocol::Frame;
 using protocol::PayloadType;
 
-constexpr std::size_t kMostQueued = 1024;  // frames that wait for the session
+constexpr std::size_t kMostQueued = 1024;  // frames per session
 constexpr Duration kTimeToTakeFrames = 15s;
 constexpr Duration kBetweenOffers = 2ms;
 constexpr Duration kBetweenChecks = 1s;
@@ -50,7 +50,8 @@ Outcome<std::string> AttachReader::run() {
     end_session();
     sender_.reset();
     if (!end_.stop_requested())
-        outbox_->stop(step ? "attach ended" : step.error());  // else it says goodbye first
+        // On shutdown, the session's last message must still be sent.
+        outbox_->stop(step ? "attach ended" : step.error());
     writer->join();
     stream_->socket().shut_down();
     return step ? Outcome<std::string>() : fail(step.error());
@@ -101,7 +102,7 @@ AttachReader::Step AttachReader::on_frame(Frame frame) {
     return Next::GoOn;
 }
 
-// Who comes
+// Frames without a session
 
 AttachReader::Step AttachReader::on_stranger(Frame frame, Instant now) {
     const auto drop = [&](std::string_view what, std::string_view why) {
@@ -110,7 +111,7 @@ AttachReader::Step AttachReader::on_stranger(Frame frame, Instant now) {
         return Next::GoOn;
     };
     if (frame.payload_type != PayloadType::HsClientHello) {
-        if (attempts_ > 0) return Next::GoOn;  // the last words of who was here before
+        if (attempts_ > 0) return Next::GoOn;  // late frames from the previous controller
         return drop("unverified " + base::debug(frame.payload_type),
                     " before source-address cookie verification");
     }
@@ -155,7 +156,7 @@ AttachReader::Step AttachReader::begin_session(Frame client_hello, Instant now) 
     return Next::GoOn;
 }
 
-// Whom they come to
+// Frames for a session
 
 Outcome<std::string> AttachReader::forward(Frame frame) {
     ReceivedFrame received{std::move(frame), relay_};
@@ -181,7 +182,7 @@ std::vector<Frame> AttachReader::take_leftovers() {
     while (auto received = session_->inbox->try_recv()) leftovers.push_back(std::move(received->frame));
     std::ranges::move(std::exchange(too_late_, {}), std::back_inserter(leftovers));
     end_session();
-    session_ended_->clear();  // only now can nobody wake it any more
+    session_ended_->clear();  // safe only now, because the session's thread has ended
     return leftovers;
 }
 
@@ -197,7 +198,7 @@ void AttachReader::end_session() {
     session_.reset();
 }
 
-// What the relay itself says
+// Messages from the relay itself
 
 Outcome<std::string> AttachReader::on_material_ack(const Frame& frame, Instant now) {
     using Acknowledged = MaterialTable::Acknowledged;

@@ -8,14 +8,14 @@
 
 namespace quillomar::host {
 
-/// Serves one TCP connection to a relay: lets a controller in, starts its session and feeds it. After a
-/// session or a failed attempt the next controller may follow on the same connection.
+/// Serves one TCP connection to a relay: admits a controller, starts its session, and forwards its frames.
+/// After a session or a failed attempt, the next controller can use the same connection.
 class AttachReader {
  public:
     AttachReader(PopEntry pop, const AttachContext& context, std::shared_ptr<AttachStream> stream,
                  std::shared_ptr<AttachDeadline> deadline);
 
-    /// Until the connection ends. The error is a text for the log.
+    /// Blocks until the connection ends. Errors are messages for the log.
     Outcome<std::string> run();
 
  private:
@@ -33,12 +33,12 @@ class AttachReader {
     Outcome<std::string> forward(protocol::Frame frame);
     Outcome<std::string> send_retry(const protocol::Frame& client_hello, Bytes payload, Instant now);
     Outcome<std::string> on_material_ack(const protocol::Frame& frame, Instant now);
-    /// Waits for a session that is over, and takes the frames that came too late for it.
+    /// If the session has ended, joins its thread and returns the frames that it hasn't read.
     std::vector<protocol::Frame> take_leftovers();
     void end_session();
 
     const PopEntry pop_;
-    const base::SocketAddress relay_;  ///< the peer of all that comes this way
+    const base::SocketAddress relay_;  ///< source address of all frames on this connection
     const std::shared_ptr<AttachStream> stream_;
     const std::shared_ptr<AttachDeadline> deadline_;
     const std::shared_ptr<MaterialTable> materials_;
@@ -49,7 +49,7 @@ class AttachReader {
     SessionStartContext context_;
     std::optional<TcpOutboxSender> sender_;
     std::optional<Session> session_;
-    std::vector<protocol::Frame> too_late_;  ///< found the session's inbox closed
+    std::vector<protocol::Frame> too_late_;  ///< frames that arrived after the session had closed its inbox
     std::uint32_t attempts_ = 0;
     Instant first_attempt_, last_attempt_;
     base::PeerLog stranger_log_{"daemon"};

@@ -37,7 +37,7 @@ class Setup {
         return {};
     }
 
-    /// Attaches too, on the way.
+    /// Sends the admission material to the relay. Calls attach() on the way.
     Outcome<std::string> push(const MaterialTable::Material& announced, const std::stop_token& stop) {
         TRY(Bytes request, protocol::encode_tcp_attach_chreq_v1(attach_));
         TRY_DO(send(std::move(request), 0));

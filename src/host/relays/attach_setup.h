@@ -6,8 +6,8 @@
 
 namespace quillomar::host {
 
-/// Connects to a relay and proves who this host is. A relay that lacks the host's admission material gets it
-/// on the way. The error is a text for the log.
+/// Connects to a relay over TCP and proves this host's identity. Also sends the host's admission material if
+/// the relay doesn't have it. Errors are messages for the log.
 std::expected<std::shared_ptr<AttachStream>, std::string> open_attach(const PopEntry& pop,
                                                                       const AttachContext& context,
                                                                       const std::stop_token& stop);

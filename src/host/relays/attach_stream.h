@@ -8,26 +8,27 @@
 
 namespace quillomar::host {
 
-/// The frames on a TCP connection to a relay, each behind its length. One thread reads; others may write
-/// whole frames, one at a time.
+/// Sends and receives frames over a TCP connection to a relay, each with its length in front. One thread
+/// reads. Other threads may write complete frames, one at a time.
 class AttachStream {
  public:
     explicit AttachStream(base::TcpStream stream) : stream_(std::move(stream)) {}
 
-    /// A frame that has come already, if there is one. Those of kinds unknown here are skipped.
+    /// Returns the next frame that has been received completely, or std::nullopt if there is none. Skips
+    /// frames of unknown types.
     std::expected<std::optional<protocol::Frame>, std::string> next_frame();
-    /// Takes what has come, without waiting.
+    /// Reads the available data into the buffer. Doesn't block.
     Outcome<base::IoError> receive();
-    /// What a failure now interrupts.
+    /// Describes the current read operation, for error messages.
     std::string_view reading() const {
         return received_ - taken_ < kPrefix ? "tcp read len" : "tcp read frame";
     }
 
-    /// Waits for the next frame.
+    /// Blocks until the next frame arrives.
     std::expected<protocol::Frame, std::string> read_setup_frame(Instant deadline,
                                                                  const std::stop_token& stop);
 
-    /// The error says that the relay doesn't read, when nothing else was wrong.
+    /// If the deadline passes, the error says that the relay doesn't read.
     Outcome<std::string> write_frame(ByteView encoded, Instant deadline) const;
     Outcome<base::IoError> write_all_with_deadline(ByteView bytes, Instant deadline) const;
 
@@ -39,7 +40,7 @@ class AttachStream {
     base::TcpStream stream_;
     Bytes buffer_ = Bytes(16 * (kPrefix + protocol::Frame::kMaxLen));
     std::size_t taken_ = 0, received_ = 0;
-    int unknown_ = 0;  // in a row
+    int unknown_ = 0;  // consecutive frames of unknown types
 };
 
 }  // namespace quillomar::host

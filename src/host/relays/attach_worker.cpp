@@ -24,7 +24,7 @@ constexpr Duration kBetweenPaired = 2s;
 constexpr Duration kReplacedIdle = 5s;
 constexpr std::size_t kMostReplaced = 3;
 
-/// A controller is there, or on its way in.
+/// Returns true if a controller uses the connection or is connecting.
 bool is_busy(const Snapshot& attach) {
     const bool on_its_way = attach.phase == Phase::Pending || attach.phase == Phase::Claimed;
     return attach.engaged || (on_its_way && attach.paired_at);
@@ -82,7 +82,7 @@ void AttachWorker::run(const std::stop_token& stop) {
 void AttachWorker::reap(Instant now) {
     std::erase_if(replaced_, [&](Attach& attach) {
         if (!attach.serving.finished()) return false;
-        // Relays close a waiting attach when a newer one replaces it.
+        // Not an error: relays close a waiting connection when a newer one replaces it.
         const Snapshot state = attach.deadline->snapshot();
         const bool was_waiting = !state.had_session && !state.paired_at;
         if (const auto outcome = attach.outcome->get(); !outcome && !was_waiting) {
@@ -134,11 +134,11 @@ std::optional<AttachWorker::Reason> AttachWorker::wanted(Instant now) {
     return has_news ? std::optional(Reason::FreshMaterial) : std::nullopt;
 }
 
-/// Ends what nobody needs any more. When there is no room for another, one more must go: one that is idle,
-/// else the one whose controller has been on its way in for longest.
+/// Closes replaced connections that are no longer needed. If there are too many for a new one, also closes an
+/// idle one, or otherwise the one whose controller has been connecting for the longest time.
 void AttachWorker::supervise(bool room_wanted, Instant now) {
     std::vector<const Attach*> leaving;
-    std::map<std::pair<bool, Instant>, const Attach*> dispensable;  // the first one goes first
+    std::map<std::pair<bool, Instant>, const Attach*> dispensable;  // the first one is closed first
     bool room_soon = false;
     for (const Attach& attach : replaced_) {
         const Snapshot state = attach.deadline->snapshot();

@@ -10,14 +10,16 @@
 
 namespace quillomar::host {
 
-/// Keeps a TCP connection waiting at one relay, for the next controller that can't come by UDP. When one has
-/// come, a fresh connection is opened ahead, and the old one lives as long as its session.
+/// Keeps a TCP connection open at one relay, for the next controller that can't connect over UDP. When a
+/// controller uses it, the worker opens another one in advance. The old connection stays open until its
+/// session ends.
 class AttachWorker {
  public:
-    /// `registered`: whether the host registers at all now.
+    /// `registered` is true while the host is registered with relays.
     AttachWorker(PopEntry pop, AttachContext context, std::shared_ptr<const std::atomic<bool>> registered);
 
-    /// Until the host leaves this relay. The connections that are open then stay as long as they are needed.
+    /// Blocks until `stop`, which means that the host leaves this relay. Connections that are still in use
+    /// then stay open.
     void run(const std::stop_token& stop);
 
  private:
@@ -43,7 +45,7 @@ class AttachWorker {
     const PopEntry pop_;
     const AttachContext context_;
     const std::shared_ptr<const std::atomic<bool>> registered_;
-    const std::string name_;  ///< in log lines
+    const std::string name_;  ///< for log lines
 
     std::optional<Attach> current_;
     std::vector<Attach> replaced_;
@@ -51,19 +53,20 @@ class AttachWorker {
     std::optional<Instant> last_paired_;
     bool told_waiting_ = false;
     bool told_full_ = false;
-    base::RepeatedLine failures_;  ///< a relay that is away is tried twice a second
+    /// limits log lines, because an unreachable relay is tried twice per second
+    base::RepeatedLine failures_;
 };
 
-/// The workers of all relays that the host registers with.
+/// The workers for all relays that the host is registered with.
 class AttachWorkers {
  public:
     explicit AttachWorkers(AttachContext context);
 
-    /// Serves these relays from now on, and no others.
+    /// Connects to these relays only. Stops the workers of all others.
     void attach_to(const std::vector<PopEntry>& pops);
     void set_registered(bool registered) { *registered_ = registered; }
 
-    /// Ends all sessions and waits for that, until the deadline.
+    /// Ends all sessions. Blocks until they have ended or the deadline has passed.
     void end(Instant deadline);
 
  private:

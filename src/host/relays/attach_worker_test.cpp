@@ -18,15 +18,15 @@ using protocol::Frame;
 using protocol::PayloadType;
 using ::testing::HasSubstr;
 
-/// A host that attaches to a relay, which is played by the test, and so are the controllers behind it.
+/// Connects a host to a relay. The test plays the relay and the controllers.
 class AttachWorkerTest : public ::testing::Test {
  protected:
-    /// The host's end of a connection, as the relay has it.
+    /// The relay's end of a connection from the host.
     struct Leg {
         std::shared_ptr<base::TcpStream> stream;
         transport::TcpFrameTransport frames{stream, 10s};
 
-        /// The next frame that isn't a keepalive.
+        /// Returns the next frame that isn't a keepalive.
         Frame read() {
             Frame frame;
             do {
@@ -85,21 +85,22 @@ class AttachWorkerTest : public ::testing::Test {
     AttachWorkers workers_{context()};
 };
 
-TEST_F(AttachWorkerTest, ControllersComeByWayOfTheRelay) {
+TEST_F(AttachWorkerTest, ServesControllersThroughTheRelay) {
     workers_.set_registered(true);
     Leg leg = accept_attached();
     EXPECT_NE(leg.connect(stranger_, *this), std::nullopt);
-    EXPECT_EQ(leg.connect(controller_, *this), std::nullopt) << "the next one may try on the same connection";
+    EXPECT_EQ(leg.connect(controller_, *this), std::nullopt)
+        << "the next controller can use the same connection";
     while (leg.read().payload_type != PayloadType::VideoChunk) {
     }
-    Leg next = accept_attached();  // for whoever comes then
+    Leg next = accept_attached();  // for the next controller
 
     workers_.end(base::monotonic_now() + 10s);
     while (leg.read().payload_type != PayloadType::ControlClose) {
     }
 }
 
-TEST_F(AttachWorkerTest, ARestartedHostGoesOnCountingThoughItsClockWasSetBack) {
+TEST_F(AttachWorkerTest, NoncesIncreaseAfterARestartWithTheClockSetBack) {
     const std::uint64_t ahead = base::unix_time_us() + 3'600'000'000;
     state_.write(KeptNonce::kAttaches, std::to_string(ahead));
     AttachWorkers restarted(context());
@@ -110,10 +111,10 @@ TEST_F(AttachWorkerTest, ARestartedHostGoesOnCountingThoughItsClockWasSetBack) {
     restarted.end(base::monotonic_now() + 10s);
 }
 
-TEST_F(AttachWorkerTest, TriesAgainWithoutFillingTheLog) {
+TEST_F(AttachWorkerTest, RetriesWithoutFloodingTheLog) {
     ::testing::internal::CaptureStderr();
     workers_.set_registered(true);
-    for (int i = 0; i < 3; ++i) (void)accept_attached();  // and hangs up
+    for (int i = 0; i < 3; ++i) (void)accept_attached();  // closes the connection immediately
     const Leg leg = accept_attached();
     workers_.end(base::monotonic_now() + 10s);
     const std::string said = ::testing::internal::GetCapturedStderr();
@@ -137,7 +138,7 @@ TEST_F(AttachWorkerTest, DoesntLogThatTheRelayReplacesAnAttach) {
     EXPECT_TRUE(protocol::decode_tcp_attach(current->read().payload));
     EXPECT_TRUE(protocol::decode_admission_material_push(current->read().payload));
     replaced.reset();
-    std::this_thread::sleep_for(500ms);  // the host looks for ended attaches every 250 ms
+    std::this_thread::sleep_for(500ms);  // the host checks for ended connections every 250 ms
     current.reset();
     const Leg next = accept();
     workers_.end(base::monotonic_now() + 10s);
@@ -147,30 +148,30 @@ TEST_F(AttachWorkerTest, DoesntLogThatTheRelayReplacesAnAttach) {
     EXPECT_THAT(log, HasSubstr("attach ended region=SG")) << "losing the current attach is an error";
 }
 
-TEST_F(AttachWorkerTest, RegistersAnewWhenTheRelayTurnsItAway) {
+TEST_F(AttachWorkerTest, RegistersAgainIfTheRelayRejectsTheAttach) {
     materials_->set(std::make_shared<const HeldMaterial>(protocol::AdmissionMaterial()));
     workers_.set_registered(true);
-    (void)accept_attached();  // and hangs up
+    (void)accept_attached();  // closes the connection immediately
     const Leg leg = accept_attached();
     EXPECT_TRUE(materials_->take_reregistration("SG"));
     EXPECT_FALSE(materials_->take_reregistration("SG"));
 
     const Instant now = base::monotonic_now();
     materials_->turned_away("SG", now + 19s);
-    EXPECT_FALSE(materials_->take_reregistration("SG")) << "a relay that refuses it hears no more of it";
+    EXPECT_FALSE(materials_->take_reregistration("SG")) << "must not register again within 20 seconds";
     materials_->turned_away("SG", now + 20s);
     EXPECT_TRUE(materials_->take_reregistration("SG"));
     materials_->let_in("SG");
     materials_->turned_away("SG", now + 25s);
-    EXPECT_TRUE(materials_->take_reregistration("SG")) << "it was restarted";
+    EXPECT_TRUE(materials_->take_reregistration("SG")) << "the relay was restarted";
 }
 
-TEST_F(AttachWorkerTest, GivesTheRelayTheMaterialThatItLacks) {
+TEST_F(AttachWorkerTest, SendsTheRelayMissingAdmissionMaterial) {
     HeldMaterial held({{1, 2, 3}, {}, {}, {4}, {}});
     held.expires_at_ms = base::unix_time_ms() + 60'000;
     materials_->set(std::make_shared<const HeldMaterial>(held));
     workers_.set_registered(true);
-    const Leg early = accept_attached();  // the relay doesn't know the host yet
+    const Leg early = accept_attached();  // the relay hasn't received the registration yet
     materials_->registered("SG");
 
     Leg leg = accept();
@@ -201,7 +202,7 @@ TEST_F(AttachWorkerTest, GivesTheRelayTheMaterialThatItLacks) {
     EXPECT_EQ(leg.connect(controller_, *this), std::nullopt);
 }
 
-TEST(AttachDeadline, GivesControllersTimeToGetInAndSessionsAllTheTime) {
+TEST(AttachDeadline, LimitsSetupButNotRunningSessions) {
     const Instant start = Instant() + 1h;
     const auto failure = [](const Outcome<base::IoError>& outcome) {
         return outcome ? "" : outcome.error().message();
@@ -209,13 +210,13 @@ TEST(AttachDeadline, GivesControllersTimeToGetInAndSessionsAllTheTime) {
     AttachDeadline idle(start);
     EXPECT_EQ(failure(idle.check(start + 89s)), "");
     EXPECT_EQ(failure(idle.check(start + 90s)), "idle attach deadline passed");
-    EXPECT_EQ(failure(idle.commit(start)), "idle attach deadline passed") << "it stays over";
+    EXPECT_EQ(failure(idle.commit(start)), "idle attach deadline passed") << "remains expired";
 
     AttachDeadline slow(start);
     slow.pair(start + 60s);
     slow.pair(start + 100s);
     EXPECT_EQ(failure(slow.claim(start + 149s)), "");
-    EXPECT_FALSE(slow.cancel()) << "a controller is about to get in";
+    EXPECT_FALSE(slow.cancel()) << "a controller is authenticating";
     EXPECT_EQ(failure(slow.check(start + 150s)), "pre-authentication lifetime passed");
 
     AttachDeadline used(start);

@@ -5,14 +5,13 @@
 
 namespace quillomar::host {
 
-/// Writes what the sessions on a relay's TCP connection have for their controllers, and keeps the connection
-/// alive while there is none.
+/// Sends the frames of sessions over a TCP connection to a relay. Sends keepalives while there is no session.
 class AttachWriter {
  public:
     AttachWriter(std::string region, std::uint64_t connection_id, std::shared_ptr<const AttachStream> stream,
                  std::shared_ptr<TcpOutbox> outbox, std::shared_ptr<AttachDeadline> deadline);
 
-    /// Until the outbox is abandoned, or something fails; then the connection is closed.
+    /// Blocks until the outbox is abandoned or an error occurs. Closes the connection after an error.
     void run();
 
  private:
@@ -20,7 +19,7 @@ class AttachWriter {
     Outcome<std::string> write(ByteView frame);
     Outcome<std::string> on_idle();
 
-    const std::string name_;  ///< of the connection, in log lines
+    const std::string name_;  ///< region and connection id, for log lines
     const std::uint64_t connection_id_;
     const std::shared_ptr<const AttachStream> stream_;
     const std::shared_ptr<TcpOutbox> outbox_;

@@ -9,7 +9,8 @@
 
 namespace quillomar::host {
 
-/// Signs and sends what this host tells its relays by UDP. Belongs to the daemon's receive loop.
+/// Signs and sends this host's UDP messages to relays. Not thread-safe. Use only in the daemon's receive
+/// loop.
 class HostVoice {
  public:
     HostVoice(std::shared_ptr<const transport::DeviceIdentity> host, std::uint64_t connection_id,
@@ -22,7 +23,7 @@ class HostVoice {
     const std::string& host_id() const { return host_->device_id; }
     const crypto::Ed25519PublicKey& public_key() const { return host_->public_key; }
     std::uint64_t connection_id() const { return connection_id_; }
-    /// For the next message.
+    /// Returns the timestamp for the next message.
     std::uint64_t now_us() { return clock_->now_us(); }
 
     crypto::Signature sign(ByteView message) const {

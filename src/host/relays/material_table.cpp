@@ -8,7 +8,7 @@ namespace {
 constexpr std::uint64_t kLeastLifeMs = 15'000;
 constexpr Duration kBetweenPushes = 10s;
 constexpr Duration kAfterRefusal = 15s;
-constexpr Duration kBetweenTurnedAway = 20s;  // by then there was a full round anyway
+constexpr Duration kBetweenTurnedAway = 20s;  // the next full round of registrations has started by then
 
 }  // namespace
 
@@ -38,7 +38,7 @@ void MaterialTable::turned_away(const std::string& region, Instant now) {
         relay.turned_away = now;
         relay.reregister = true;
         relay.registered = false;
-        relay.last_push.reset();  // what it was given is gone too
+        relay.last_push.reset();  // the relay has lost the material, too
     });
 }
 

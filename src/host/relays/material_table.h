@@ -8,52 +8,56 @@
 
 namespace quillomar::host {
 
-/// The account's word for this host, as relays are shown it.
+/// The documents with which the account authorizes this host, as they are sent to relays.
 struct HeldMaterial {
     protocol::AdmissionMaterial content;
     crypto::Hash digest{};
-    std::uint64_t expires_at_ms = 0;  ///< 0 when it can't be read
+    std::uint64_t expires_at_ms = 0;  ///< 0 if the documents contain no valid expiry time
 
     explicit HeldMaterial(protocol::AdmissionMaterial material);
-    /// Relays want some time for it.
+    /// Returns true if the material is valid for at least 15 more seconds, as relays require.
     bool is_fresh(std::uint64_t now_ms) const;
 };
 
-/// The newest admission material, and which relay has it already. The registrations fill it, the TCP attaches
-/// push it; any thread may call it.
+/// Stores the newest admission material, and which relays have received it. The registrations update it, and
+/// the TCP connections send it to relays. Thread-safe.
 class MaterialTable {
  public:
     using Material = std::shared_ptr<const HeldMaterial>;
 
-    /// Nothing withdraws what was there.
+    /// Replaces the material. Pass nullptr if there is no valid material.
     void set(Material material);
 
-    /// What a registration names; zeros when the relay doesn't have the newest, or not for much longer.
+    /// Returns the digest for a registration. It is all zeros if the relay doesn't have the newest material,
+    /// or if that expires soon.
     crypto::Hash acknowledged_digest(const std::string& region, std::uint64_t now_ms) const;
-    /// The relay hangs up on the host at once, as it does when it was restarted and knows nobody any more.
+    /// Call if the relay has closed a connection immediately. It has probably been restarted and no longer
+    /// knows this host, so the host registers again. Repeated calls within 20 seconds are ignored.
     void turned_away(const std::string& region, Instant now);
-    /// The host was at home there: when the relay turns it away next, that is news.
+    /// Call after a connection has lasted for a while. The next call of turned_away() is not ignored then.
     void let_in(const std::string& region);
-    /// True once after that, and after the relay has taken new material: it wants a registration at once.
+    /// Returns true if the relay needs a new registration now: after turned_away(), or after it has accepted
+    /// new material. Resets that state.
     bool take_reregistration(const std::string& region);
-    /// The relay says that it doesn't have this after all.
+    /// Call if the relay reports that it doesn't have this material, although it had acknowledged it.
     void forget_acknowledged(const std::string& region, const crypto::Hash& digest);
 
-    /// The relay has answered a registration. Before that it would turn every push away.
+    /// Call if the relay has answered a registration. Before that, it would reject the material.
     void registered(const std::string& region);
-    /// What the relay should be given now, if anything.
+    /// Returns the material that should be sent to the relay now, or nullptr.
     Material pushable(const std::string& region, Instant now, std::uint64_t now_ms) const;
-    /// The same; from then on the relay isn't given anything for 10 seconds.
+    /// Like pushable(), but also records the attempt. Nothing more is sent to the relay for the next 10
+    /// seconds.
     Material begin_push(const std::string& region, Instant now, std::uint64_t now_ms);
-    /// What a relay gets that was told of `announced`: there may be newer by now, or nothing to push any
-    /// more.
+    /// Returns the material to send after `announced` has been announced to the relay: the newest, or
+    /// `announced` itself. Returns nullptr if the relay has both or they expire too soon.
     Material choose_push(const std::string& region, const Material& announced, std::uint64_t now_ms) const;
 
     enum class Acknowledged { New, Again, Refused, RefusedAgain, Unknown };
     Acknowledged acknowledge(const std::string& region, const protocol::AdmissionMaterialAck& ack,
                              Instant now);
 
-    /// Material that came with too little life left is counted for each relay.
+    /// Counts material that already expired too soon when it was fetched.
     void count_stale(const std::string& region);
     std::uint64_t stale_fetches(const std::string& region) const;
 

@@ -6,24 +6,24 @@
 #include "base/thread.h"
 #include "transport/pop_selector.h"
 
-/// A host may register with the nearest relay only. It measures them all at its start, and from then on every
-/// 90 seconds.
+/// Selects the nearest relay, for hosts that are configured to register only with that one. The host measures
+/// all relays at startup and then every 90 seconds.
 namespace quillomar::host {
 
-/// QUILLOMAR_HOST_REGISTER_NEAREST_ONLY
+/// Returns true if QUILLOMAR_HOST_REGISTER_NEAREST_ONLY is set.
 bool register_nearest_only();
-/// The only relay to use, if QUILLOMAR_HOST_POP_PIN names one.
+/// Returns the region of the only relay to use, if QUILLOMAR_HOST_POP_PIN is set.
 std::optional<std::string> pop_pin_mode();
-/// Where the choice is kept for the next start.
+/// Returns the file that stores the selection for the next start.
 std::optional<std::filesystem::path> selected_pop_state_path();
 
 struct NearestPopOutcome {
     std::string name;
     std::optional<Duration> rtt;
     std::string_view reason;
-    bool switched;  ///< the host must register elsewhere than so far
+    bool switched;  ///< true if the host must register with another relay than before
 
-    /// "rtt_ms" in log lines.
+    /// Returns the value of "rtt_ms" for log lines.
     std::string rtt_text() const;
 };
 
@@ -35,9 +35,9 @@ class NearestPopPlan {
         const protocol::PopDirectoryPayload& directory, const std::optional<std::string>& pin,
         std::optional<std::filesystem::path> state_path);
 
-    /// Measures now, which takes seconds when a relay doesn't answer.
+    /// Measures all relays and selects one. Blocks for seconds if a relay doesn't answer.
     Outcome select_nearest_pop(Instant now);
-    /// Measures in the background when it is time; gives what has come of it, once.
+    /// Starts a measurement in the background if one is due. Returns the result of a finished one, once.
     std::optional<Outcome> poll_reprobe(Instant now);
 
  private:
@@ -53,7 +53,7 @@ class NearestPopPlan {
     const transport::PopSelectorConfig config_;
     const std::vector<protocol::PopEndpoint> candidates_;
     const std::optional<std::filesystem::path> state_path_;
-    std::optional<std::string> applied_;  // where the host registers
+    std::optional<std::string> applied_;  // relay with which the host is registered
     Instant last_probe_;
     base::Channel<Measurements> measured_;
     base::Thread probing_;

@@ -15,7 +15,8 @@ constexpr Duration kLongestPause = 200ms;
 constexpr std::size_t kMostBursts = 8;
 constexpr std::size_t kMostInAMinute = 32;
 
-/// Not quite what is_public_ip() says: carrier networks, which share addresses, can be punched.
+/// Unlike is_public_ip(), this accepts the shared addresses of carrier networks, because hole punching works
+/// there.
 bool is_global_routable(const base::SocketAddress& address) {
     const base::IpAddress& ip = address.ip;
     const ByteView bytes = ip.octets();
@@ -103,7 +104,7 @@ Punches::Punches(std::shared_ptr<base::UdpSocket> socket, std::uint64_t connecti
     : socket_(std::move(socket)), cid_(protocol::cid_text(connection_id)) {}
 
 void Punches::schedule_punch(const base::SocketAddress& client) {
-    if (thread_.finished()) {  // most hosts never need it
+    if (thread_.finished()) {  // started on demand, because most hosts never need the thread
         auto thread =
             base::Thread::start("quillomar-host-punch", [this](const std::stop_token& stop) { run(stop); });
         if (!thread) return fmt::print("[daemon] ZQ-PUNCH1 cid={}: {}\n", cid_, thread.error().message());

@@ -12,12 +12,13 @@
 
 namespace quillomar::host {
 
-/// Whose direct way to the host a relay wants opened; the error says why the instruction doesn't count.
+/// Checks a relay's request to open a direct path to a controller. Returns the controller's address, or the
+/// reason why the request is invalid.
 std::expected<base::SocketAddress, std::string> check_punch_frame(const protocol::Frame& frame,
                                                                   std::uint64_t connection_id,
                                                                   const PopEntry& pop, std::uint64_t now_us);
 
-/// Which controllers get how many empty datagrams, and when: a burst of 20 seconds for each.
+/// Schedules the empty datagrams for hole punching. Each controller gets a burst of 20 seconds.
 class PunchSchedule {
  public:
     struct Ended {
@@ -25,9 +26,9 @@ class PunchSchedule {
         std::uint32_t sent;
     };
 
-    /// The error says why there is no burst for this one.
+    /// Starts a burst. Returns the reason if it is refused.
     Outcome<std::string_view> add(const base::SocketAddress& client, Instant now);
-    /// Those to send a datagram to now.
+    /// Returns the controllers to which a datagram must be sent now.
     std::vector<base::SocketAddress> due(Instant now);
     Instant next_due() const;
     std::vector<Ended> take_ended(Instant now);
@@ -42,15 +43,16 @@ class PunchSchedule {
         std::uint32_t sent = 0;
     };
     std::vector<Burst> bursts_;
-    std::vector<Instant> recent_;  // when bursts began, in the last minute
+    std::vector<Instant> recent_;  // start times of the bursts in the last minute
 };
 
-/// Sends datagrams to controllers from the daemon's own socket, so that the network lets theirs in.
+/// Sends datagrams to controllers from the daemon's own socket. This opens the NAT or firewall for the
+/// controllers' datagrams.
 class Punches {
  public:
     Punches(std::shared_ptr<base::UdpSocket> socket, std::uint64_t connection_id);
 
-    /// Never waits.
+    /// Doesn't block.
     void schedule_punch(const base::SocketAddress& client);
 
  private:

@@ -5,24 +5,25 @@
 
 namespace quillomar::host {
 
-/// Where the host stands with one relay in the exchange of version 5: a probe earns a cookie, and the bound
-/// registration shows it.
+/// The state of a version 5 registration with one relay. The host first sends a probe and receives a cookie.
+/// It then sends the registration itself, bound to that cookie.
 class RegistrationExchange {
  public:
     enum class Step { Wait, Probe, Bound };
 
-    /// What a round sends. A send that got no answer within 3 seconds counts as silence first, which
-    /// silent_rounds() tells.
+    /// Returns what to send in this round. If the last message hasn't been answered within 3 seconds, also
+    /// increases silent_rounds().
     Step next(Instant now);
     const std::optional<protocol::RegistrationCookie>& cookie() const { return cookie_; }
     void sent(const protocol::RegistrationV5& registration, Instant now);
 
-    /// Only the answer to the last registration counts, and only once.
+    /// Returns true if `nonce` belongs to the last registration and that hasn't been answered yet.
     bool awaits(std::uint64_t nonce) const { return nonce_ == nonce; }
-    /// True when there is a new cookie to register with at once.
+    /// Returns true if the answer contains a new cookie, with which the host must register immediately.
     bool answered(const protocol::RegStatus& status);
 
-    /// True when the relay has been silent for so long that it's asked again before the next full round.
+    /// Returns true if the relay hasn't answered for so long that the host should repeat the registration
+    /// before the next full round.
     bool resend_due(Instant now) const;
     std::uint32_t silent_rounds() const { return silent_; }
     const crypto::Hash& sent_digest() const { return sent_digest_; }
@@ -33,7 +34,7 @@ class RegistrationExchange {
     State state_ = State::Idle;
     std::optional<protocol::RegistrationCookie> cookie_;
     std::optional<std::uint64_t> nonce_;
-    std::optional<Instant> last_send_;  // that wasn't answered yet
+    std::optional<Instant> last_send_;  // unset once it has been answered
     std::uint32_t silent_ = 0;
     crypto::Hash sent_digest_{};
 };

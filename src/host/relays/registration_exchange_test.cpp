@@ -24,7 +24,7 @@ protocol::RegStatus status(RegStatusCode code, std::optional<protocol::Registrat
     return said;
 }
 
-TEST(RegistrationExchange, ShowsTheCookieThatItGot) {
+TEST(RegistrationExchange, ReturnsTheCookieOfTheRelay) {
     RegistrationExchange exchange;
     const Instant start = Instant() + 1h;
     EXPECT_EQ(exchange.next(start), Step::Probe);
@@ -34,7 +34,7 @@ TEST(RegistrationExchange, ShowsTheCookieThatItGot) {
 
     const protocol::RegistrationCookie cookie{1, 2};
     EXPECT_TRUE(exchange.answered(status(RegStatusCode::CookieRequired, cookie)));
-    EXPECT_FALSE(exchange.awaits(7)) << "an answer counts once";
+    EXPECT_FALSE(exchange.awaits(7)) << "a reply is accepted once";
     EXPECT_EQ(exchange.next(start + 20s), Step::Bound);
     EXPECT_EQ(exchange.cookie(), cookie);
     exchange.sent(registration(8, cookie), start + 20s);
@@ -42,7 +42,7 @@ TEST(RegistrationExchange, ShowsTheCookieThatItGot) {
     EXPECT_EQ(exchange.next(start + 40s), Step::Bound);
 }
 
-TEST(RegistrationExchange, AsksSilentRelaysAgainLessAndLess) {
+TEST(RegistrationExchange, RetriesSilentRelaysLessAndLessOften) {
     RegistrationExchange exchange;
     Instant now = Instant() + 1h;
     std::uint32_t silent = 0;
@@ -58,7 +58,7 @@ TEST(RegistrationExchange, AsksSilentRelaysAgainLessAndLess) {
     EXPECT_EQ(exchange.silent_rounds(), 0u);
 }
 
-TEST(MaterialTable, GivesEachRelayWhatItDoesNotHave) {
+TEST(MaterialTable, SendsEachRelayOnlyMissingMaterial) {
     using Acknowledged = MaterialTable::Acknowledged;
     const auto material = [](std::uint8_t number, std::uint64_t expires_at_ms) {
         HeldMaterial held({{number}, {}, {}, {}, {}});
@@ -72,7 +72,7 @@ TEST(MaterialTable, GivesEachRelayWhatItDoesNotHave) {
     table.set(first);
     EXPECT_EQ(table.pushable("SG", now, 0), nullptr) << "the relay doesn't know the host yet";
     for (const char* region : {"SG", "HK"}) table.registered(region);
-    EXPECT_EQ(table.pushable("SG", now, 85'000), nullptr) << "it expires in 15 seconds";
+    EXPECT_EQ(table.pushable("SG", now, 85'000), nullptr) << "the material expires in 15 seconds";
     EXPECT_EQ(table.begin_push("SG", now, 0), first);
     EXPECT_EQ(table.pushable("SG", now + 9s, 0), nullptr);
     EXPECT_EQ(table.pushable("SG", now + 10s, 0), first);

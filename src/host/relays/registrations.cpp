@@ -42,7 +42,7 @@ void Registrations::register_with(const std::vector<PopEntry>& pops, const HeldM
 void Registrations::register_again(const std::vector<PopEntry>& pops, const HeldMaterial& material,
                                    Instant now) {
     for (const PopEntry& pop : pops) {
-        (void)materials_.take_reregistration(pop.name);  // this is it
+        (void)materials_.take_reregistration(pop.name);  // this registration fulfils the request
         send_registration(pop, material, now);
     }
 }
@@ -168,7 +168,7 @@ void Registrations::register_v4(const PopEntry& pop, const HeldMaterial& materia
            fmt::format("v4 发送失败 ({}): {}", address->text(), base::debug(sent.error())));
 }
 
-// Both
+// Both versions
 
 void Registrations::fill(protocol::HostRegistration& registration, const PopEntry& pop) {
     registration.host_id = voice_.host_id();

@@ -10,28 +10,31 @@
 
 namespace quillomar::host {
 
-/// The addresses of relays, as they were looked up last.
+/// The relays' addresses from the last DNS lookup, by region.
 using PopAddresses = std::map<std::string, std::expected<base::SocketAddress, std::string>>;
 
-/// Registers the host with its relays, and hears what they say to it. Belongs to the daemon's receive loop.
+/// Registers the host with its relays and handles their answers. Not thread-safe. Use only in the daemon's
+/// receive loop.
 class Registrations {
  public:
     Registrations(HostVoice& voice, MaterialTable& materials) : voice_(voice), materials_(materials) {}
 
-    /// A full round: every relay gets a registration, unless it has yet to answer the last one.
+    /// Starts a full round: registers with every relay, except those that still have to answer the previous
+    /// probe.
     void register_with(const std::vector<PopEntry>& pops, const HeldMaterial& material,
                        PopAddresses addresses, Instant now);
-    /// The same at the addresses that are known already.
+    /// Like register_with(), but uses the addresses from the last lookup.
     void register_again(const std::vector<PopEntry>& pops, const HeldMaterial& material, Instant now);
-    /// Between the full rounds: those that are silent, and those that have just taken new material.
+    /// Repeats single registrations between the full rounds, for relays that don't answer or have just
+    /// received new material.
     void repeat_where_due(const std::vector<PopEntry>& pops, const HeldMaterial& material, Instant now);
 
-    /// A relay's answer; the error is a line for the log. `registered`: whether the host registers at all
-    /// now.
+    /// Handles a relay's answer. `registered` is false if the host must not register at the moment. Errors
+    /// are lines for the log.
     Outcome<std::string> on_status(const ReceivedFrame& received, const std::vector<PopEntry>& pops,
                                    bool registered, Instant now);
 
-    /// The relay that sends from this address.
+    /// Returns the relay that sends from this address, or nullptr.
     const PopEntry* find_pop_by_address(const std::vector<PopEntry>& pops,
                                         const base::SocketAddress& source) const;
 
@@ -48,16 +51,16 @@ class Registrations {
                                  const std::optional<protocol::RegistrationCookie>& cookie, Instant now);
     Outcome<std::string> check_regstatus(const protocol::RegStatus& status, const PopEntry& pop) const;
 
-    /// Names the host, the relay and the moment, with a nonce above all former ones.
+    /// Fills in the host, the relay and the current time, with a nonce that is higher than all previous ones.
     void fill(protocol::HostRegistration& registration, const PopEntry& pop);
     std::expected<base::SocketAddress, std::string> address_of(const PopEntry& pop) const;
-    /// Logs what has become of a relay, when that is something else than before.
+    /// Logs the relay's new state if it differs from the last one.
     void record(const PopEntry& pop, std::string_view code, std::string_view detail);
 
     HostVoice& voice_;
     MaterialTable& materials_;
     PopAddresses addresses_;
-    std::unordered_map<std::string, Slot> slots_;  // by the relay's name
+    std::unordered_map<std::string, Slot> slots_;  // by region
     KeptNonce nonces_{KeptNonce::kRegistrations};
 };
 

@@ -83,13 +83,13 @@ void RelayLink::tick(Instant now) {
     while (const auto echo = presence_.take_held(now)) take_frame(*echo, now);
     notice_move(now);
     notice_suspension(now);
-    // If the account accepts this host now, its relays will, too.
+    // If the account has just accepted this host again, register immediately.
     const bool refused = config_issue().has_value();
     if (std::exchange(refused_, refused) && !refused && gate_ == Gate::Blocked) next_round_ = now;
     if (auto prepared = preparation_.take()) register_anew(*std::move(prepared), now);
     if (now >= next_round_ && !preparation_.underway()) {
         next_round_ = now + kRoundEvery;
-        preparation_.begin(all_pops_);  // a switch may come meanwhile
+        preparation_.begin(all_pops_);  // all relays, because the nearest one may change in the meantime
     }
     if (gate_ != Gate::V4) return;
     registrations_.repeat_where_due(pops_, *material_, now);
@@ -121,7 +121,8 @@ void RelayLink::follow_nearest(Instant now) {
     news_ = true;
 }
 
-/// Relays send controllers to where the host was, and keep connections that nobody hears any more.
+/// Registers again if this computer's address has changed. Relays would otherwise send controllers to the old
+/// address, and keep TCP connections that no longer work.
 void RelayLink::notice_move(Instant now) {
     if (now < next_look_ || pops_.empty()) return;
     next_look_ = now + kLookEvery;
@@ -129,16 +130,17 @@ void RelayLink::notice_move(Instant now) {
     if (!ip || ip == own_ip_) return;
     const bool first = !std::exchange(own_ip_, ip);
     if (first || gate_ != Gate::V4) return;
-    fmt::print(stderr, "[register] this computer's address is now {}: registering anew\n", ip->text());
+    fmt::print(stderr, "[register] this computer's address is now {}: registering again\n", ip->text());
     registrations_.register_again(pops_, *material_, now);
     attaches_.attach_to(pops_);
 }
 
-/// Meanwhile relays have forgotten the host, and what the account said of it has expired.
+/// Registers again after the computer was suspended. By then, relays have forgotten the host, and the
+/// account's documents may have expired.
 void RelayLink::notice_suspension(Instant now) {
     const Duration before = std::exchange(suspended_, time_suspended_());
     if (suspended_ - before < kLongSuspension) return;
-    fmt::print(stderr, "[register] this computer was suspended for {}s: registering anew\n",
+    fmt::print(stderr, "[register] this computer was suspended for {}s: registering again\n",
                (suspended_ - before) / 1s);
     next_round_ = now;
     attaches_.attach_to(pops_);
@@ -163,7 +165,8 @@ void RelayLink::register_anew(RoundPreparation::Prepared prepared, Instant now) 
     if (first) send_keepalives(now);
 }
 
-/// What the account has signed counts until it expires, unless the account itself takes it back.
+/// Handles a failure to get new documents from the account service. The current ones remain valid until they
+/// expire, unless the service has refused this host.
 void RelayLink::go_on_without_account(AdmissionBlockReason reason, Instant now) {
     const bool papers_hold = gate_ == Gate::V4 && material_->expires_at_ms > base::unix_time_ms();
     if (!reason.unanswered || !papers_hold) return block(std::move(reason), now);

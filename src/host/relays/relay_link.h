@@ -11,17 +11,18 @@
 
 namespace quillomar::host {
 
-/// Keeps this host known to its relays, so that controllers find it wherever it is. Belongs to the daemon's
-/// receive loop, and never makes it wait.
+/// Keeps this host registered with its relays, so that controllers can find it on any network. Not
+/// thread-safe. Use only in the daemon's receive loop, which it never blocks.
 class RelayLink {
  public:
     struct Setup {
         std::shared_ptr<const transport::DeviceIdentity> host;
-        SessionStartContext session = {};  ///< for controllers that come by way of a relay's TCP connection
+        SessionStartContext session = {};  ///< settings for sessions over a relay's TCP connection
         std::vector<PopEntry> pops;
         RoundPreparation::FetchMaterial fetch_material;
-        bool diagnostic_off = false;  ///< the host registers nowhere
-        /// For a host that registers with the nearest relay only; `pops` holds them all then too.
+        bool diagnostic_off = false;  ///< true if the host must not register with any relay
+        /// Set if the host registers only with the nearest relay. `pops` must contain all relays in that
+        /// case, too.
         std::unique_ptr<NearestPopPlan> nearest = nullptr;
         std::optional<NearestPopOutcome> selected = {};
         std::function<Duration()> time_suspended = base::time_suspended;
@@ -29,14 +30,14 @@ class RelayLink {
     };
     RelayLink(Setup setup, const HostSocket& listener);
 
-    /// True when the frame was a relay's, and is dealt with.
+    /// Handles the frame if a relay sent it. Returns false if it didn't.
     bool take_frame(const ReceivedFrame& received, Instant now);
     void tick(Instant now);
-    /// Ends the sessions that came by TCP, and waits for that until the deadline.
+    /// Ends the sessions over TCP. Blocks until they have ended or the deadline has passed.
     void end_sessions(Instant deadline) { attaches_.end(deadline); }
 
     const std::vector<PopEntry>& pops() const { return pops_; }
-    /// True once after something that the status should tell at once.
+    /// Returns true once after each change that the status file should show immediately.
     bool take_news() { return std::exchange(news_, false); }
     std::vector<HostStatus::Pop> pop_status(Instant now) const;
     HostStatus::Registration registration_status() const;
@@ -55,7 +56,7 @@ class RelayLink {
     void unblock();
 
     const std::vector<PopEntry> all_pops_;
-    std::vector<PopEntry> pops_;  // where the host registers
+    std::vector<PopEntry> pops_;  // relays with which the host registers
     const std::unique_ptr<NearestPopPlan> nearest_;
     std::optional<NearestPopOutcome> selected_;
 
@@ -69,16 +70,16 @@ class RelayLink {
     AttachWorkers attaches_;
 
     Gate gate_;
-    std::optional<AdmissionBlockReason> reason_;  // of a gate that is blocked, or was a moment ago
-    std::uint32_t failures_ = 0;                  // in a row, to get papers for the relays
+    std::optional<AdmissionBlockReason> reason_;  // reason for the last time that registering was blocked
+    std::uint32_t failures_ = 0;                  // consecutive failures to get documents for the relays
     base::RepeatedLine log_;
     Instant next_round_;
     Instant registered_at_;
     Instant next_keepalive_;
-    std::optional<base::IpAddress> own_ip_;  // as it was at the last look
+    std::optional<base::IpAddress> own_ip_;  // at the last check
     Instant next_look_;
     const std::function<Duration()> time_suspended_;
-    Duration suspended_;    // as it was at the last tick
+    Duration suspended_;    // total time suspended until the last tick
     bool refused_ = false;  // true if the account refused this host at the last tick
     bool news_ = false;
     base::PeerLog stranger_log_{"daemon"};

@@ -16,7 +16,7 @@ using protocol::RegStatus;
 using protocol::RegStatusCode;
 using ::testing::HasSubstr;
 
-/// A host, and a relay that is played by the test.
+/// Connects a host to a relay that the test plays.
 class RelayLinkTest : public ::testing::Test {
  protected:
     RelayLink::Setup setup() {
@@ -30,7 +30,7 @@ class RelayLinkTest : public ::testing::Test {
         return setup;
     }
 
-    /// Goes on until the host has said something to the relay.
+    /// Runs the host until it sends a message to the relay. Returns that message.
     protocol::Frame hear(Duration later = 0s) {
         now_ += later;
         std::array<std::uint8_t, protocol::Frame::kMaxLen> buffer;
@@ -39,7 +39,7 @@ class RelayLinkTest : public ::testing::Test {
             const auto received = relay_socket_.receive_from(buffer, base::monotonic_now() + 1ms);
             if (received) return protocol::Frame::decode(ByteView(buffer).first(received->size)).value();
         }
-        ADD_FAILURE() << "the host says nothing";
+        ADD_FAILURE() << "received nothing from the host";
         return {};
     }
     protocol::RegistrationV5 hear_registration(Duration later = 0s) {
@@ -51,7 +51,7 @@ class RelayLinkTest : public ::testing::Test {
         return !relay_socket_.receive_from(buffer, base::monotonic_now() + 5ms);
     }
 
-    /// The log line that comes of what the relay says.
+    /// Sends a message from the relay. Returns the line that the host logs.
     std::string say(Bytes payload, std::optional<base::SocketAddress> from = {}) {
         ::testing::internal::CaptureStdout();
         const protocol::Frame frame = protocol::relay_frame(connection_id_, std::move(payload));
@@ -88,11 +88,11 @@ class RelayLinkTest : public ::testing::Test {
     std::optional<RelayLink> link_{std::in_place, setup(), listener_};
 };
 
-TEST_F(RelayLinkTest, RegistersAndShowsTheCookie) {
+TEST_F(RelayLinkTest, RegistersWithTheCookieOfTheRelay) {
     const auto probe = hear_registration();
     EXPECT_FALSE(probe.cookie);
     EXPECT_EQ(probe.region, "SG");
-    EXPECT_GE(probe.nonce, probe.timestamp_us) << "also when the last one was forgotten";
+    EXPECT_GE(probe.nonce, probe.timestamp_us) << "even if the last nonce isn't known";
     EXPECT_TRUE(crypto::default_suite().ed25519_verify(
         host_->public_key, protocol::registration_v5_preimage(probe), probe.registration_signature));
 
@@ -109,7 +109,7 @@ TEST_F(RelayLinkTest, RegistersAndShowsTheCookie) {
     EXPECT_EQ(hear_registration().cookie, bound.cookie) << "relays have forgotten the host by now";
 }
 
-TEST_F(RelayLinkTest, BelievesOnlyItsRelay) {
+TEST_F(RelayLinkTest, AcceptsMessagesOnlyFromItsRelay) {
     const std::uint64_t nonce = hear_registration().nonce;
     const RegStatus good = status(RegStatusCode::CookieRequired, nonce);
     const auto changed = [&](auto&& change) {
@@ -128,7 +128,7 @@ TEST_F(RelayLinkTest, BelievesOnlyItsRelay) {
     EXPECT_TRUE(quiet());
 }
 
-TEST_F(RelayLinkTest, TellsTheRelayWhereItWasSeen) {
+TEST_F(RelayLinkTest, KeepalivesContainTheObservedAddress) {
     (void)hear();
     const auto seen = base::SocketAddress::parse("5.6.7.8:1234").value();
     const protocol::ObservedAddrEcho echo{seen, connection_id_, "SG", 5, base::unix_time_us(), {}};
@@ -147,10 +147,10 @@ TEST_F(RelayLinkTest, TellsTheRelayWhereItWasSeen) {
     EXPECT_THAT(say(older), HasSubstr("timestamp rollback"));
     link_.reset();
     link_.emplace(setup(), listener_);
-    EXPECT_THAT(say(echo), HasSubstr("nonce replay")) << "also when the host has restarted";
+    EXPECT_THAT(say(echo), HasSubstr("nonce replay")) << "even after a restart of the host";
 }
 
-TEST_F(RelayLinkTest, OneEchoASecondCounts) {
+TEST_F(RelayLinkTest, AcceptsOneEchoPerSecond) {
     (void)hear();
     protocol::ObservedAddrEcho echo{relay_addr_, connection_id_, "SG", 5, base::unix_time_us(), {}};
     const auto hear_live_address = [&] {
@@ -165,11 +165,11 @@ TEST_F(RelayLinkTest, OneEchoASecondCounts) {
     }
     EXPECT_TRUE(quiet());
     now_ += 1s;
-    EXPECT_EQ(hear_live_address(), echo.observed_addr) << "the host may have moved";
+    EXPECT_EQ(hear_live_address(), echo.observed_addr) << "the newest address applies after a second";
     EXPECT_TRUE(quiet());
 }
 
-TEST_F(RelayLinkTest, RelaysGoOnListeningWhenTheClockIsSetBack) {
+TEST_F(RelayLinkTest, TimestampsIncreaseEvenIfTheClockIsSetBack) {
     clock_ahead_us_ = 280'000'000;
     const auto hear_times = [&](Duration later) {
         const std::uint64_t registered = hear_registration(later).timestamp_us;
@@ -194,7 +194,7 @@ TEST_F(RelayLinkTest, RelaysGoOnListeningWhenTheClockIsSetBack) {
     EXPECT_LE(corrected, base::unix_time_us()) << "relays have rejected the time that was an hour ahead";
 }
 
-TEST_F(RelayLinkTest, EchoesInTheRelaysNameCostItLittleTime) {
+TEST_F(RelayLinkTest, ForgedEchoesAreCheapToReject) {
     (void)hear();
     const std::uint64_t now_ms = base::unix_time_ms();
     const auto last_believed = [&] { return link_->pop_status(now_)[0].last_echo_at_ms.value() - now_ms; };
@@ -203,19 +203,19 @@ TEST_F(RelayLinkTest, EchoesInTheRelaysNameCostItLittleTime) {
     EXPECT_THAT(say(forged, testing::kLoopback), HasSubstr("not a configured POP"));
     EXPECT_THAT(say(forged), HasSubstr("bad pop echo signature"));
     say(echo);
-    EXPECT_EQ(last_believed(), 0) << "a few keep no genuine one out";
+    EXPECT_EQ(last_believed(), 0) << "a few forgeries don't block genuine echoes";
     now_ += 1s;
     echo.timestamp_us += 7'000;
     const Bytes flood = protocol::encode_observed_addr_echo(echo).value();
     for (int i = 0; i < 100; ++i) say(flood);
     say(echo);
-    EXPECT_EQ(last_believed(), 0) << "nothing is checked any more";
+    EXPECT_EQ(last_believed(), 0) << "the signature check budget is used up";
     now_ += 1s;
     say(echo);
     EXPECT_EQ(last_believed(), 7);
 }
 
-TEST_F(RelayLinkTest, WithoutTheAccountItRegistersNowhere) {
+TEST_F(RelayLinkTest, DoesntRegisterWithoutTheAccountService) {
     material_.set(fail(AdmissionBlockReason{"snapshot_http_503", "trust-snapshot fetch: HTTP 503"}));
     const auto blocked = [&](Duration later) {
         now_ += later;
@@ -230,12 +230,12 @@ TEST_F(RelayLinkTest, WithoutTheAccountItRegistersNowhere) {
                 HasSubstr("BLOCKED: no v4 admission artifacts (snapshot_http_503: trust-snapshot fetch: "
                           "HTTP 503); NO registration sent to any POP (no v2/v3 fallback), controllers "
                           "cannot reach this host through a POP. Attempt 1, next in 10s"));
-    EXPECT_EQ(blocked(10s), "") << "the same reason again";
+    EXPECT_EQ(blocked(10s), "") << "the same reason isn't logged again";
     EXPECT_EQ(link_->registration_status().state, "blocked");
     EXPECT_EQ(link_->registration_status().state_reason, "snapshot_http_503");
 
     material_.set(protocol::AdmissionMaterial());
-    EXPECT_TRUE(quiet()) << "it waits 20 seconds now";
+    EXPECT_TRUE(quiet()) << "the host now retries after 20 seconds";
     ::testing::internal::CaptureStderr();
     EXPECT_NE(hear_registration(20s).nonce, 0u);
     EXPECT_THAT(::testing::internal::GetCapturedStderr(),
@@ -246,7 +246,7 @@ TEST_F(RelayLinkTest, WithoutTheAccountItRegistersNowhere) {
 TEST_F(RelayLinkTest, RegistersAsSoonAsTheAccountAcceptsTheHost) {
     material_.set(fail(AdmissionBlockReason{"snapshot_http_403", ""}));
     record_config_issue("host_not_registered");
-    EXPECT_TRUE(testing::comes_true("a refusal", [&] {
+    EXPECT_TRUE(testing::comes_true("the registration is blocked", [&] {
         link_->tick(now_);
         return link_->registration_status().state == "blocked";
     }));
@@ -256,7 +256,7 @@ TEST_F(RelayLinkTest, RegistersAsSoonAsTheAccountAcceptsTheHost) {
     EXPECT_NE(hear_registration().nonce, 0u);
 }
 
-TEST_F(RelayLinkTest, StaysAtItsRelaysWhileTheAccountsWordIsGood) {
+TEST_F(RelayLinkTest, StaysRegisteredWhileItsAdmissionMaterialIsValid) {
     const auto next_round = [&](Duration later, const RoundPreparation::Material& material) {
         material_.set(material);
         now_ += later;
@@ -279,12 +279,12 @@ TEST_F(RelayLinkTest, StaysAtItsRelaysWhileTheAccountsWordIsGood) {
     EXPECT_EQ(next_round(2s, fail(AdmissionBlockReason{"snapshot_http_403", ""})), "blocked");
 
     EXPECT_EQ(next_round(10s, protocol::AdmissionMaterial()), "v4");
-    EXPECT_EQ(next_round(20s, fail(silence)), "blocked") << "those had expired";
+    EXPECT_EQ(next_round(20s, fail(silence)), "blocked") << "the material has expired";
     EXPECT_EQ(next_round(2s, fail(silence)), "blocked");
-    EXPECT_EQ(next_round(4s, papers), "v4") << "asked again soon";
+    EXPECT_EQ(next_round(4s, papers), "v4") << "retried soon";
 }
 
-TEST_F(RelayLinkTest, OpensTheWayForControllersThatTheRelayNames) {
+TEST_F(RelayLinkTest, SendsPunchesToControllersAnnouncedByTheRelay) {
     (void)hear();
     const auto pop = setup().pops[0];
     protocol::PunchInstruction punch{connection_id_,
@@ -316,7 +316,7 @@ TEST_F(RelayLinkTest, OpensTheWayForControllersThatTheRelayNames) {
                 HasSubstr("bad pop punch signature"));
 }
 
-TEST(PunchSchedule, SendsFastAtFirstAndForTwentySeconds) {
+TEST(PunchSchedule, SendsQuicklyAtFirstAndStopsAfterTwentySeconds) {
     PunchSchedule schedule;
     const auto client = [](std::uint16_t port) {
         return base::SocketAddress{base::IpAddress::v4(5, 6, 7, 8), port};

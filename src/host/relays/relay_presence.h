@@ -12,33 +12,34 @@
 
 namespace quillomar::host {
 
-/// From where this computer talks to the peer; nothing while it can't.
+/// Returns the local address from which this computer sends to the peer, or std::nullopt if it can't.
 std::optional<base::IpAddress> outbound_ip(const base::SocketAddress& peer);
-/// The same on this computer's own network; nothing where it has none.
+/// Like outbound_ip(), but only returns addresses of private networks. `port` is added to the result.
 std::optional<base::SocketAddress> local_outbound_addr(const base::SocketAddress& peer, std::uint16_t port);
 
-/// Tells each relay where the host can be reached: at the address from which the relay has seen it. Belongs
-/// to the daemon's receive loop.
+/// Tells each relay at which address controllers can reach the host. This is the address from which the relay
+/// receives the host's messages, and which it reports back in signed echoes. Not thread-safe. Use only in the
+/// daemon's receive loop.
 class RelayPresence {
  public:
     RelayPresence(HostVoice& voice, std::uint16_t local_port);
 
-    /// One echo a second counts for each relay, as the host tells all of them where it is after each. True
-    /// for one that comes sooner: the newest of these waits until take_held().
+    /// Limits echoes to one per second and relay, because the host answers each with keepalives to all
+    /// relays. Returns true if the echo came too soon. The newest such echo is kept for take_held().
     bool holds_back(const ReceivedFrame& received, const PopEntry* pop, Instant now);
     std::optional<ReceivedFrame> take_held(Instant now);
 
-    /// A relay's signed word about where it sees the host. The error, a line for the log, says why it doesn't
-    /// count.
+    /// Handles a relay's signed echo with the host's address. If it is rejected, the error is a line for the
+    /// log.
     Outcome<std::string> on_echo(const ReceivedFrame& received, const PopEntry* pop, Instant now);
 
-    /// Sends a keepalive to all relays that have seen the host.
+    /// Sends a keepalive to all relays that have reported the host's address.
     void send_keepalives(const std::vector<PopEntry>& pops, Instant now);
 
-    /// Whether controllers find the host there.
+    /// Returns true if controllers can find the host through this relay.
     bool relay_live(const std::string& region, Instant now) const;
     std::optional<std::uint64_t> last_echo_at_ms(const std::string& region) const;
-    /// Logs which relays don't know that the host lives.
+    /// Logs the relays that don't have a current address of the host.
     void warn_of_dead(const std::vector<PopEntry>& pops, Instant now);
 
  private:
@@ -55,11 +56,11 @@ class RelayPresence {
     HostVoice& voice_;
     const std::uint16_t local_port_;
     std::map<std::string, Relay> relays_;
-    /// In the name of each relay, whose address anyone can write. To check them takes a hundredth of the
-    /// time.
+    /// Limits forged echoes per relay, because anyone can send them with the relay's address. Verifying them
+    /// takes up to 1% of the time.
     base::ShareLimiter<std::string> forgeries_{100};
     PopEchoReplayFile watermarks_;
-    base::LateWriter writer_;  // of these
+    base::LateWriter writer_;  // saves `watermarks_`
     base::RepeatedLine log_;
 };
 

@@ -12,7 +12,8 @@ namespace {
 constexpr const char* kEchoFile = "pop_echo_replay.json";
 constexpr const char* kRelayTimeFile = "host_relay_time";
 constexpr std::size_t kMaxFileLen = 1 << 16;
-constexpr std::uint64_t kKeptAheadUs = 600'000'000;  // nonces follow the clock
+// How far the stored nonce is ahead of the last one. Nonces are based on the time, so this is 10 minutes.
+constexpr std::uint64_t kKeptAheadUs = 600'000'000;
 
 std::string read(const char* name) {
     const auto folder = base::state_folder();
@@ -37,7 +38,8 @@ KeptNonce::~KeptNonce() { keep(numbers_.get().last); }
 
 std::uint64_t KeptNonce::next(std::uint64_t now_us) {
     return numbers_.change([&](Numbers& numbers) {
-        numbers.last = std::max(numbers.last, now_us) + 1;  // also when the file was lost
+        // The clock keeps the nonces increasing even if the file was lost.
+        numbers.last = std::max(numbers.last, now_us) + 1;
         if (numbers.last + kKeptAheadUs / 2 > numbers.kept) keep(numbers.kept = numbers.last + kKeptAheadUs);
         return numbers.last;
     });

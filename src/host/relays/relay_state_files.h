@@ -8,28 +8,28 @@
 #include "base/json_record.h"
 #include "base/late_writer.h"
 
-/// What the host must remember of its talks with relays, across restarts. Losing it costs little: a file that
-/// can't be read or written is passed over.
+/// State of the communication with relays that must survive restarts. Files that can't be read or written are
+/// ignored, because losing them has little effect.
 namespace quillomar::host {
 
-/// The nonces of one kind of message. Relays take only those that grow, also when the clock has been set back
-/// since the last start. Any thread may ask, and none waits for the disk: the file is ahead of the nonces, so
-/// that a crash skips some and repeats none.
+/// Generates the nonces for one type of message. Relays only accept increasing nonces, so they continue to
+/// increase even if the clock is set back or the host restarts. The file contains a value that is ahead of
+/// the nonces: a crash skips some, but never repeats any. Thread-safe. Doesn't block on the disk.
 class KeptNonce {
  public:
     static constexpr const char* kRegistrations = "host_reg_nonce";
     static constexpr const char* kAttaches = "host_attach_nonce";
 
-    /// `file`: its name in the state folder.
+    /// `file` is the name in the state folder.
     explicit KeptNonce(const char* file);
-    /// After the nonces that it gave out, the next start goes on where they ended.
+    /// Saves the last nonce, so that the next start doesn't skip any.
     ~KeptNonce();
     std::uint64_t next(std::uint64_t now_us);
 
  private:
     struct Numbers {
-        std::uint64_t last;  ///< given out, or skipped
-        std::uint64_t kept;  ///< the file's
+        std::uint64_t last;  ///< last nonce
+        std::uint64_t kept;  ///< value in the file
     };
     void keep(std::uint64_t nonce);
 
@@ -42,13 +42,13 @@ class KeptNonce {
 std::uint64_t load_last_relay_time();
 void save_last_relay_time(std::uint64_t unix_us);
 
-/// The last echo that each relay was believed.
+/// The last echo that was accepted from a relay. Older ones are rejected as replays.
 struct PopEchoReplayWatermark {
     std::uint64_t timestamp_us;
     std::uint64_t nonce;
     JSON_RECORD(PopEchoReplayWatermark, timestamp_us, nonce)
 };
-/// `pop_echo_replay.json`, by region.
+/// The content of `pop_echo_replay.json`, by region.
 using PopEchoReplayFile = std::map<std::string, PopEchoReplayWatermark>;
 PopEchoReplayFile load_pop_echo_watermark();
 void save_pop_echo_watermark(const PopEchoReplayFile& watermarks);

@@ -7,7 +7,7 @@
 namespace quillomar::host {
 namespace {
 
-/// Relays are reached over IPv4, as the directory says, also when their names have IPv6 addresses too.
+/// Looks up only IPv4 addresses, because the directory lists relays with these.
 std::expected<base::SocketAddress, std::string> resolve(const std::string& address) {
     const auto found = base::look_up_ipv4(address);
     if (!found) return fail(fmt::format("resolve {} failed: {}", address, found.error().message()));

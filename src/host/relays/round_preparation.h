@@ -7,8 +7,8 @@
 
 namespace quillomar::host {
 
-/// Gets what a full round of registrations needs: the relays' addresses, and the account's word for this
-/// host. Both may take long, so a thread of its own does it.
+/// Prepares a full round of registrations on a separate thread: looks up the relays' addresses and fetches
+/// the admission material from the account service. Both can take long.
 class RoundPreparation {
  public:
     using Material = std::expected<protocol::AdmissionMaterial, AdmissionBlockReason>;
@@ -22,7 +22,7 @@ class RoundPreparation {
 
     void begin(std::vector<PopEntry> pops);
     bool underway() const { return underway_; }
-    /// Once it is done.
+    /// Returns the result once it is available.
     std::optional<Prepared> take();
 
  private:

@@ -18,7 +18,7 @@ struct DocumentTexts {
     std::string_view path;
     std::string_view domain;
     std::string_view older_domain;
-    std::string_view refusal;  ///< the error code of a service that knows the older domain only
+    std::string_view refusal;  ///< error code of services that only support the older domain
 };
 
 DocumentTexts texts_of(HostDocumentKind kind) {
@@ -54,7 +54,7 @@ struct AccountService::Request {
     std::string signature = {};
     JSON_RECORD(Request, host_id, account_id, timestamp_ms, nonce, host_version, platform, status, signature)
 
-    /// The signature covers every field, each on a line of its own.
+    /// The signature covers all fields, each on a separate line.
     void sign(std::string_view domain, const crypto::Secret32& key) {
         std::string preimage =
             fmt::format("{}\n{}\n{}\n{}\n{}", domain, account_id, host_id, timestamp_ms, nonce);

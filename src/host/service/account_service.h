@@ -13,22 +13,22 @@
 
 namespace quillomar::host {
 
-/// How soon a request that the service hasn't answered is repeated.
+/// Delays before a request is repeated that the service hasn't answered.
 constexpr base::Backoff kUnansweredBackoff{2s, 8s};
 
-/// What the account has signed for this host.
+/// The documents that the account signs for this host.
 enum class HostDocumentKind { TrustSnapshot, EnrollmentBinding };
 
-/// An error reply of the account service.
+/// The body of an error reply from the account service.
 struct ApiError {
     std::string error;
     JSON_RECORD(ApiError, error)
 };
 
-/// The account service, which this host asks and tells things under its own signature. Any thread may use it.
+/// Client for the account service. All requests are signed with the host's key. Thread-safe.
 class AccountService {
  public:
-    /// `base_url` has no slash at its end. `timeout`: for each request.
+    /// `base_url` must not end with a slash. `timeout` applies to each request.
     AccountService(std::string base_url, std::string account_id,
                    std::shared_ptr<const transport::DeviceIdentity> host, Duration timeout)
         : base_url_(std::move(base_url)),
@@ -36,11 +36,12 @@ class AccountService {
           host_(std::move(host)),
           timeout_(timeout) {}
 
-    /// Whatever the service has answered. One that doesn't know the newer form of the request gets the older.
+    /// Returns the service's reply, even if it is an HTTP error. If the service doesn't support the current
+    /// signature format, repeats the request with the older one.
     std::expected<base::HttpReply, BackendCallError> fetch_host_document(
         HostDocumentKind kind, const std::stop_token& stop = {}) const;
 
-    /// Tells the service that this host is online.
+    /// Reports that this host is online.
     std::expected<base::HttpReply, base::HttpError> report_presence(const std::stop_token& stop = {}) const;
 
     const std::string& host_id() const { return host_->device_id; }
@@ -48,7 +49,7 @@ class AccountService {
  private:
     struct Request;
 
-    /// Names the host, the account and the moment, each time with another nonce.
+    /// Creates a request with the host, the account, the current time and a new nonce.
     Request new_request() const;
     std::expected<base::HttpReply, base::HttpError> post(std::string_view path, const Request& request,
                                                          const std::stop_token& stop) const;
@@ -59,10 +60,11 @@ class AccountService {
     const std::shared_ptr<const transport::DeviceIdentity> host_;
     const Duration timeout_;
     mutable base::HttpClient client_;
-    mutable base::Guarded<base::RepeatedLine> old_services_;  ///< what was said of them
+    mutable base::Guarded<base::RepeatedLine> old_services_;  ///< limits log lines about outdated services
 };
 
-/// Reports the host's presence at once, and then again and again for as long as the thread lives.
+/// Starts a thread that reports the host's presence immediately and then at every interval, until it is
+/// destroyed.
 std::expected<base::Thread, base::IoError> start_presence(std::shared_ptr<const AccountService> service,
                                                           Duration interval);
 

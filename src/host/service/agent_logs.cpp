@@ -49,7 +49,7 @@ void limit_log(int stream, const fs::path& file, std::uintmax_t longest) {
     if (const auto next = base::open_file(file, O_WRONLY | O_CREAT | O_APPEND, 0666)) {
         ::dup2(next->get(), stream);
     } else {
-        fs::rename(old, file, error);  // it grows on until there is room for another
+        fs::rename(old, file, error);  // continue with the old file until a new one can be created
     }
 }
 

@@ -5,28 +5,28 @@
 #include <optional>
 #include <string_view>
 
-/// The files into which the service manager lets the daemon print. Nobody else keeps them from filling the
-/// disk over the months.
+/// Limits the size of the files into which the service manager redirects the daemon's output. Nothing else
+/// does so, and they would fill the disk over the months.
 namespace quillomar::host {
 
 inline constexpr std::string_view kOutputLog = "host.out.log";
 inline constexpr std::string_view kErrorLog = "host.err.log";
-/// So begins, after the time, the error log's last line from a daemon that couldn't start.
+/// Marks the last line of a daemon that couldn't start, in the error log. Follows the time.
 inline constexpr std::string_view kStartFailure = "[host] EXIT: daemon FAIL: ";
 
-/// Nothing when HOME is unset.
+/// Returns std::nullopt if HOME isn't set.
 std::optional<std::filesystem::path> agent_log_folder();
 
-/// Whether this process's standard error goes there: it does in a daemon that the service manager has
-/// started.
+/// Returns true if this process's standard error is redirected to the error log, which means that the service
+/// manager has started it.
 bool prints_to_agent_log();
 
-/// Puts those that have grown long aside; see limit_log(). For a daemon that was started by hand it does
-/// nothing.
+/// Rotates the log files that are too large; see limit_log(). Has no effect if the daemon was started
+/// manually.
 void limit_agent_logs();
 
-/// When the stream goes to this file and has made it longer than `longest`, the file becomes FILE.old, in
-/// place of an earlier one, and the stream goes on in a new one.
+/// Rotates `file` if it is larger than `longest` and the stream writes to it: renames it to FILE.old,
+/// replacing an earlier one, and redirects the stream to a new file.
 void limit_log(int stream, const std::filesystem::path& file, std::uintmax_t longest);
 
 }  // namespace quillomar::host

@@ -9,7 +9,7 @@
 namespace quillomar::host {
 namespace {
 
-TEST(AgentLogs, PutALongFileAsideAndGoOnInANewOne) {
+TEST(AgentLogs, RotateALongFile) {
     const testing::TemporaryFolder folder;
     const auto file = folder / "host.err.log", old = folder / "host.err.log.old";
     const auto open = [&] { return base::open_file(file, O_WRONLY | O_CREAT | O_APPEND, 0600).value(); };
@@ -32,7 +32,7 @@ TEST(AgentLogs, PutALongFileAsideAndGoOnInANewOne) {
 
     const base::FileDescriptor elsewhere = base::open_file(folder / "own", O_WRONLY | O_CREAT, 0600).value();
     limit_log(elsewhere.get(), file, 1);
-    EXPECT_EQ(text(file), "after it\n") << "somebody else prints there";
+    EXPECT_EQ(text(file), "after it\n") << "the stream isn't the log file";
 }
 
 }  // namespace

@@ -9,7 +9,7 @@
 
 namespace quillomar::host {
 
-/// Why a request to the account service brought no usable reply.
+/// The reason why a request to the account service returned no usable reply.
 namespace backend_call_error {
 
 struct ClientSetup {
@@ -36,7 +36,7 @@ struct BodyRead {
 using BackendCallError = std::variant<backend_call_error::ClientSetup, backend_call_error::Network,
                                       backend_call_error::Status, backend_call_error::BodyRead>;
 
-/// Why the host has no trust snapshot or enrollment binding from the account service.
+/// The reason why the host couldn't get a trust snapshot or enrolment binding from the account service.
 namespace backend_fetch_error {
 
 struct Backend {
@@ -61,10 +61,11 @@ using BackendFetchError =
     std::variant<backend_fetch_error::Backend, backend_fetch_error::NotV4Schema,
                  backend_fetch_error::MalformedResponse, backend_fetch_error::NoPinnedAnchor>;
 
-/// Whether the service just couldn't answer. What it said last counts on then.
+/// Returns true if the service couldn't be reached or had an internal error. The last documents that it sent
+/// remain valid in this case.
 bool is_unanswered(const BackendCallError& error);
 
-/// These two are shown as sentences, in log lines too. What the service sent is escaped in them.
+/// Return error messages for users and the log. Text from the service is escaped.
 std::string message(const BackendCallError& error);
 std::string message(const BackendFetchError& error);
 

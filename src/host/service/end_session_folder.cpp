@@ -22,9 +22,9 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t kLongestFile = 512;
-constexpr std::size_t kMostRequests = 16;  ///< at a time
+constexpr std::size_t kMostRequests = 16;  ///< per poll
 constexpr std::size_t kMostEntries = 4096, kMostEntriesAtStart = 16384;
-constexpr auto kFresh = 10s;  ///< an older request is nobody's any more
+constexpr auto kFresh = 10s;  ///< older requests are ignored, because their process no longer waits
 constexpr auto kLeftBehind = 30s;
 
 template <std::size_t N>
@@ -46,14 +46,14 @@ bool is_protocol_file(std::string_view name) {
     return std::ranges::any_of(kPrefixes, [&](std::string_view prefix) { return name.starts_with(prefix); });
 }
 
-/// How long ago the file was written; less than nothing when the clock was set back.
+/// Returns the time since the file was written. Negative if the clock was set back.
 std::chrono::nanoseconds age(const struct stat& status) {
     const auto written =
         std::chrono::seconds(status.st_mtim.tv_sec) + std::chrono::nanoseconds(status.st_mtim.tv_nsec);
     return std::chrono::system_clock::now().time_since_epoch() - written;
 }
 
-/// The text of a small regular file that isn't older than `most`.
+/// Returns the content of a small regular file that is younger than `most`.
 std::optional<std::string> read_message(const fs::path& path, std::chrono::nanoseconds most) {
     const auto file = base::open_file(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK);
     struct stat status {};
@@ -74,7 +74,7 @@ Outcome<std::string> write_message(const fs::path& staging, const fs::path& targ
     base::PendingFile message(*std::move(file), staging, target);
     auto written = base::write_all(message.file(), bytes_of(text + "\n"));
     if (written) written = base::flush_to_disk(message.file());
-    // A full disk still takes an empty file, whose name says what matters.
+    // If the disk is full, publishes an empty file. Its name contains the important part.
     if (!written && ::ftruncate(message.file().get(), 0) != 0)
         return explained("write", staging, written.error());
     const auto published = message.publish();
@@ -156,7 +156,7 @@ std::vector<std::string> EndSessionFolder::poll_end_session_requests() const {
         if (!is_protocol_file(name)) continue;
         const std::string request = name.substr(name.find('-') + 1);
         if (name.starts_with("req-") && is_request_id(request)) {
-            // Of several daemons, the one whose rename succeeds has the request.
+            // If several daemons are running, only the one whose rename succeeds handles the request.
             const fs::path claimed = path_ / ("claimed-" + request);
             if (requests.size() == kMostRequests || ::rename(entry->path().c_str(), claimed.c_str()) != 0)
                 continue;

@@ -8,44 +8,45 @@
 
 #include "base/result.h"
 
-/// How the `end-session` subcommand and the daemon talk: through small files in a folder that only their own
-/// user can enter. Each appears and changes hands by a rename. Errors are texts for the reader.
+/// Connects the `end-session` subcommand with the daemon, through small files in a folder that only their
+/// user can access. Files are created and claimed by renaming them, which is atomic. Errors are messages for
+/// the user.
 namespace quillomar::host {
 
-/// Makes sure that this is a folder of this process's user, which nobody else may enter; creates it if need
-/// be.
+/// Creates the folder if it doesn't exist. Returns an error unless it belongs to this process's user and no
+/// other user can access it.
 Outcome<std::string> ensure_private_dir(const std::filesystem::path& folder);
 
 class EndSessionFolder {
  public:
-    /// Lies next to the host's key.
+    /// Returns the folder next to the host's key.
     static std::expected<EndSessionFolder, std::string> of_this_host();
     explicit EndSessionFolder(std::filesystem::path path) : path_(std::move(path)) {}
     const std::filesystem::path& path() const { return path_; }
 
-    /// What became of a request: the first word, and the rest.
+    /// The daemon's answer: a status word and an explanation.
     struct Answer {
         std::string status;
         std::string detail;
         bool operator==(const Answer&) const = default;
     };
 
-    // The subcommand's side.
+    // For the subcommand:
 
-    /// Gives the request's id.
+    /// Creates a request and returns its id.
     std::expected<std::string, std::string> ask() const;
-    /// Nothing while there is none.
+    /// Returns std::nullopt until the daemon has answered.
     std::optional<Answer> take_answer(const std::string& request) const;
-    /// False when a daemon has taken the request already.
+    /// Withdraws the request. Returns false if a daemon has already claimed it.
     bool take_back(const std::string& request) const;
 
-    // The daemon's side.
+    // For the daemon:
 
-    /// For its start: removes what others have left.
+    /// Removes files from earlier runs. Call at startup.
     void clear_end_session_dir() const;
-    /// The ids of the requests that have come. Never creates the folder.
+    /// Claims the new requests and returns their ids. Doesn't create the folder.
     std::vector<std::string> poll_end_session_requests() const;
-    /// A failure is silent: the subcommand then says that it got no answer.
+    /// Ignores errors. In that case, the subcommand reports that it got no answer.
     void publish_end_session_ack(const std::string& request, const Answer& answer) const;
 
  private:

@@ -37,9 +37,9 @@ struct EndSessionFolderTest : ::testing::Test {
     }
 };
 
-TEST_F(EndSessionFolderTest, CarriesARequestAndItsAnswer) {
+TEST_F(EndSessionFolderTest, TransfersARequestAndItsAnswer) {
     EXPECT_THAT(folder.poll_end_session_requests(), IsEmpty());
-    EXPECT_FALSE(fs::exists(folder.path())) << "the daemon makes no folder";
+    EXPECT_FALSE(fs::exists(folder.path())) << "the daemon must not create the folder";
 
     const std::string request = folder.ask().value();
     EXPECT_THAT(folder.poll_end_session_requests(), ElementsAre(request));
@@ -55,15 +55,15 @@ TEST_F(EndSessionFolderTest, CarriesARequestAndItsAnswer) {
     EXPECT_THAT(folder.poll_end_session_requests(), IsEmpty());
 }
 
-TEST_F(EndSessionFolderTest, NeedsNoRoomOnTheDisk) {
+TEST_F(EndSessionFolderTest, WorksOnAFullDisk) {
     const testing::FullDisk full;
     const std::string request = folder.ask().value();
     EXPECT_THAT(folder.poll_end_session_requests(), ElementsAre(request));
     folder.publish_end_session_ack(request, {"ended", "ended the session"});
-    EXPECT_EQ(folder.take_answer(request)->status, "ending") << "nobody knows";
+    EXPECT_EQ(folder.take_answer(request)->status, "ending") << "the result couldn't be stored";
 }
 
-TEST_F(EndSessionFolderTest, IgnoresWhatNoSubcommandWrites) {
+TEST_F(EndSessionFolderTest, IgnoresForeignFiles) {
     ASSERT_TRUE(ensure_private_dir(folder.path()));
     const std::string id(32, 'a');
     put("req-" + id, "end-session " + std::string(32, 'b'));
@@ -76,7 +76,7 @@ TEST_F(EndSessionFolderTest, IgnoresWhatNoSubcommandWrites) {
     EXPECT_THAT(names(), ElementsAre("req-" + std::string(32, 'F')));
 }
 
-TEST_F(EndSessionFolderTest, IsSweptOfWhatIsLeftBehind) {
+TEST_F(EndSessionFolderTest, RemovesAbandonedRequests) {
     ASSERT_TRUE(ensure_private_dir(folder.path()));
     for (const char* name : {"req-x", "resp-x", "staging-x", "claimed-x", "other"}) put(name, "", 31s);
     put("resp-y", "", 28s);
@@ -86,7 +86,7 @@ TEST_F(EndSessionFolderTest, IsSweptOfWhatIsLeftBehind) {
     EXPECT_THAT(names(), ElementsAre("other"));
 }
 
-TEST_F(EndSessionFolderTest, SixteenRequestsAreTakenAtATime) {
+TEST_F(EndSessionFolderTest, ReadsSixteenRequestsAtATime) {
     for (int i = 0; i < 17; ++i) ASSERT_TRUE(folder.ask());
     EXPECT_EQ(folder.poll_end_session_requests().size(), 16u);
     EXPECT_EQ(folder.poll_end_session_requests().size(), 1u);

@@ -11,8 +11,8 @@
 
 namespace quillomar::host {
 
-/// `host_status.json`: how the daemon is, for the app and for people. What is null here is written as null;
-/// the app refuses a file in which such a key is missing, or another one is null.
+/// `host_status.json`: the daemon's state, for the app and for users. Fields with or_null() are written as
+/// null if they are empty. The app rejects the file if one of them is missing, or if any other field is null.
 struct HostStatus {
     struct Pop {
         std::string region;
@@ -58,15 +58,15 @@ struct HostStatus {
 
 std::optional<std::filesystem::path> host_status_path();
 
-/// Keeps the file up to date, if it has a place. Never waits for the disk.
+/// Updates the status file, if there is a state folder. Doesn't block on the disk.
 class HostStatusFile {
  public:
-    /// The first failure is logged.
+    /// Logs only the first error.
     void write(HostStatus status);
 
  private:
     const std::optional<std::filesystem::path> path_ = host_status_path();
-    bool warned_ = false;  // known to the writer alone
+    bool warned_ = false;  // used only by the writer's thread
     base::LateWriter writer_;
 };
 

@@ -84,7 +84,7 @@ constexpr Text kNotLoaded{"launchctl bootstrap failed with {} (the service's fil
 constexpr Text kNotStarted{"The daemon could not start{} (see {})", "守护进程未能启动{} (详见 {})",
                            "輔助服務無法啟動{}（詳見 {}）"};
 constexpr Text kPortTaken{
-    "Another program has the port of {}, perhaps the host of somebody else who uses this computer. With the address 0.0.0.0:0 the daemon takes a free port",
+    "Another program is using the port of {}, possibly another user's host on this computer. With the address 0.0.0.0:0 the daemon selects a free port",
     "{} 的端口已被其它程序占用，可能是本机其他用户的被控服务。使用地址 0.0.0.0:0 时，守护进程会选用空闲端口",
     "{} 的連接埠已被其他程式佔用，可能是這部電腦其他使用者的被控服務。使用位址 0.0.0.0:0 時，輔助服務會選用閒置的連接埠"};
 constexpr Text kInstalled{"Installed the service {} ({})\n", "已装载 LaunchAgent {} ({})\n",
@@ -114,8 +114,8 @@ bool is_variable_name(std::string_view text) {
            std::ranges::all_of(text, [&](char c) { return is_letter(c) || (c >= '0' && c <= '9'); });
 }
 
-/// What the daemon is told: what it was told before, a little of this process's environment over it, and the
-/// settings over both.
+/// Returns the daemon's environment: that of the last installation, updated with a few variables of this
+/// process and then with `settings`.
 std::expected<Environment, std::string> daemon_environment(Environment environment,
                                                            const std::vector<std::string>& settings) {
     for (const char* inherited : {"QUILLOMAR_BACKEND_API_BASE", "QUILLOMAR_HOST_ACCOUNT_ID"}) {
@@ -143,7 +143,7 @@ std::expected<platform::LaunchAgent, std::string> installed_agent(const fs::path
     return agent;
 }
 
-/// What the daemon's program is called with.
+/// Returns the arguments for the daemon's program.
 std::vector<std::string> run_arguments(const LaunchAgentOptions& options,
                                        const std::vector<std::string>& before) {
     constexpr std::size_t kAddress = 2;
@@ -230,7 +230,7 @@ std::string property_list(const std::vector<std::string>& command, const Environ
     return text + "</dict>\n</plist>\n";
 }
 
-/// As a person would type it.
+/// Returns the command as a user would enter it.
 std::string unload_command() { return fmt::format("launchctl bootout gui/$(id -u)/{}", kLabel); }
 
 bool is_taken(const base::SocketAddress& address) {
@@ -242,18 +242,18 @@ std::string domain() { return fmt::format("gui/{}", ::getuid()); }
 
 std::expected<base::ExitStatus, base::IoError> launchctl(std::vector<std::string> arguments,
                                                          const base::ChildStreams& streams = {}) {
-    std::fflush(stdout);  // it writes there too
+    std::fflush(stdout);  // flushed first, because launchctl writes to the same stream
     arguments.insert(arguments.begin(), platform::launchctl_program());
     TRY(auto running, base::ChildProcess::start(arguments, streams));
     return running.wait();
 }
 
-/// Says nothing of a service that isn't there.
+/// Ignores errors, because the service may not be loaded.
 void unload() {
     (void)launchctl({"bootout", fmt::format("{}/{}", domain(), kLabel)}, {.errors = "/dev/null"});
 }
 
-/// Of the status that the daemon writes as soon as it runs.
+/// The field of the daemon's status file that shows when it started.
 struct DaemonStart {
     std::uint64_t started_at_ms;
     JSON_RECORD(DaemonStart, started_at_ms)
@@ -265,7 +265,7 @@ bool runs_since(std::uint64_t since_ms) {
     return status && status->started_at_ms >= since_ms;
 }
 
-/// Why a daemon couldn't start, if its log tells behind this place.
+/// Searches the log from position `behind` for the reason why a daemon couldn't start.
 std::optional<std::string> start_failure(const fs::path& log, std::uintmax_t behind) {
     std::ifstream lines(log);
     lines.seekg(static_cast<std::streamoff>(behind));
@@ -324,7 +324,7 @@ Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options) {
             std::this_thread::sleep_for(50ms);
             continue;
         }
-        unload();  // or it would start some day, when nobody expects it
+        unload();  // otherwise the service could start later, when the user doesn't expect it
         if (is_taken(*address)) return fail(say(kPortTaken, listen_address));
         return fail(say(kNotStarted, failure ? ": " + *failure : "", log.string()));
     }

@@ -8,23 +8,23 @@
 #include "base/clock.h"
 #include "base/result.h"
 
-/// The daemon as a service of the person who is logged in: it starts with the login, and again when it fails.
-/// The errors are texts for that person.
+/// Installs the daemon as a service of the current user. It starts at login and is restarted if it fails.
+/// Errors are messages for the user.
 namespace quillomar::host {
 
-/// Where controllers expect a host.
+/// Listens on all interfaces, at the port that controllers expect.
 inline constexpr std::string_view kDefaultAddress = "0.0.0.0:21230";
 
-/// What isn't given stays as the last install had it.
+/// Options that aren't set keep their values from the last installation.
 struct LaunchAgentOptions {
     std::optional<std::string> listen_address = {};
     bool real_desktop = false;
-    bool print_only = false;                 ///< shows what would be done
-    std::vector<std::string> settings = {};  ///< "KEY=VALUE", for the daemon's environment
-    Duration patience = 15s;                 ///< with a daemon that doesn't start
+    bool print_only = false;                 ///< only prints what would be done
+    std::vector<std::string> settings = {};  ///< "KEY=VALUE" pairs for the daemon's environment
+    Duration patience = 15s;                 ///< timeout for the daemon's start
 };
-/// Makes a service of the program that runs this, in place of an earlier one. When it doesn't start, there is
-/// no service.
+/// Installs the running program as a service and replaces an earlier one. If the daemon doesn't start, the
+/// service is unloaded again.
 Outcome<std::string> install_launch_agent(const LaunchAgentOptions& options);
 
 Outcome<std::string> uninstall_launch_agent(bool print_only);

@@ -20,7 +20,7 @@ using ::testing::EndsWith;
 using ::testing::HasSubstr;
 using ::testing::StartsWith;
 
-/// A home with a service manager that only writes down what it is asked for.
+/// A home folder, and a fake service manager that records its arguments.
 struct LaunchAgentInstallTest : ::testing::Test {
     testing::TemporaryFolder home;
     testing::ScopedEnvironment environment;
@@ -36,7 +36,8 @@ struct LaunchAgentInstallTest : ::testing::Test {
         std::filesystem::create_directory(home / "bin");
         answer_with(0);
     }
-    /// Nobody starts a daemon: its status says that it starts some day.
+    /// Sets the service manager's exit status, and the start time in the daemon's status file. No daemon is
+    /// actually started.
     void answer_with(int status, const std::string& daemon_start = "99999999999999") {
         const auto program = home / "bin/launchctl";
         std::ofstream(program) << "#!/bin/sh\necho $* >> " << (home / "calls").string()
@@ -58,7 +59,7 @@ std::string output_of(Call&& call) {
     return ::testing::internal::GetCapturedStdout();
 }
 
-TEST_F(LaunchAgentInstallTest, ReplacesNoSettingsThatItCannotRead) {
+TEST_F(LaunchAgentInstallTest, DoesntReplaceUnreadableSettings) {
     std::filesystem::create_directories(file.parent_path());
     std::ofstream(file) << "<plist><dict><key>Label";
     const auto refused = install_launch_agent({});
@@ -69,14 +70,14 @@ TEST_F(LaunchAgentInstallTest, ReplacesNoSettingsThatItCannotRead) {
     EXPECT_FALSE(std::filesystem::exists(file));
 }
 
-TEST_F(LaunchAgentInstallTest, WritesAndLoadsTheServiceAndRemovesIt) {
+TEST_F(LaunchAgentInstallTest, InstallsLoadsAndRemovesTheService) {
     const LaunchAgentOptions options{.listen_address = "0.0.0.0:21230",
                                      .real_desktop = true,
                                      .settings = {"A=b=c", "QUILLOMAR_HOST_ACCOUNT_ID=<x> & 'y'", "EMPTY="}};
     ::testing::internal::CaptureStderr();
     const std::string done = output_of([&] { EXPECT_TRUE(install_launch_agent(options)); });
     EXPECT_EQ(::testing::internal::GetCapturedStderr(), "Bootstrap complains\n")
-        << "that no service was there to end is nobody's business";
+        << "a missing old service must not be reported";
     EXPECT_EQ(done, "Installed the service com.quillomar.host (" + file.string() + ")\n");
     const std::string domain = "gui/" + std::to_string(::getuid());
     EXPECT_EQ(calls(),
@@ -100,7 +101,7 @@ TEST_F(LaunchAgentInstallTest, WritesAndLoadsTheServiceAndRemovesIt) {
     ::testing::internal::GetCapturedStderr();
     const auto again = platform::LaunchAgent::read(file);
     ASSERT_TRUE(again) << again.error();
-    EXPECT_EQ(again->program_arguments, agent->program_arguments) << "nobody has said otherwise";
+    EXPECT_EQ(again->program_arguments, agent->program_arguments) << "the previous arguments are kept";
     EXPECT_EQ(again->environment,
               (std::map<std::string, std::string>{
                   {"A", "new"}, {"EMPTY", ""}, {"QUILLOMAR_HOST_ACCOUNT_ID", "<x> & 'y'"}}));
@@ -112,7 +113,7 @@ TEST_F(LaunchAgentInstallTest, WritesAndLoadsTheServiceAndRemovesIt) {
               "The service com.quillomar.host was not installed\n");
 }
 
-TEST_F(LaunchAgentInstallTest, ShowsWhatItWouldDo) {
+TEST_F(LaunchAgentInstallTest, DryRunPrintsTheSteps) {
     const std::string shown = output_of(
         [] { EXPECT_TRUE(install_launch_agent({.listen_address = "[::]:1", .print_only = true})); });
     EXPECT_THAT(shown, HasSubstr("# [print-only] would write: " + file.string() + "\n"));
@@ -124,7 +125,7 @@ TEST_F(LaunchAgentInstallTest, ShowsWhatItWouldDo) {
     EXPECT_EQ(calls(), "");
 }
 
-TEST_F(LaunchAgentInstallTest, SaysWhatIsWrong) {
+TEST_F(LaunchAgentInstallTest, ReportsErrors) {
     const auto error = [](const std::string& address, std::vector<std::string> settings) {
         return install_launch_agent({.listen_address = address, .settings = std::move(settings)}).error();
     };
@@ -142,9 +143,10 @@ TEST_F(LaunchAgentInstallTest, SaysWhatIsWrong) {
     answer_with(0, "1");
     EXPECT_THAT(install_launch_agent({.listen_address = "0.0.0.0:1", .patience = 100ms}).error(),
                 HasSubstr("The daemon could not start: no port (see " + log.string() + ")"));
-    EXPECT_THAT(calls(), EndsWith("/com.quillomar.host\n")) << "it doesn't start later either";
+    EXPECT_THAT(calls(), EndsWith("/com.quillomar.host\n")) << "the failed service is unloaded";
     const auto others = base::UdpSocket::bind({base::IpAddress::v4(127, 0, 0, 1), 0}).value();
-    EXPECT_THAT(error(others.local_address()->text(), {}), StartsWith("Another program has the port of 127"));
+    EXPECT_THAT(error(others.local_address()->text(), {}),
+                StartsWith("Another program is using the port of 127"));
     environment.unset("HOME");
     EXPECT_EQ(error("0.0.0.0:1", {}), "HOME is not set");
 }

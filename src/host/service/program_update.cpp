@@ -32,7 +32,7 @@ bool ProgramUpdate::arrived(Instant now) {
     const auto written = written_at(program_);
     const bool settled = std::exchange(found_, written) == written;
     return settled && written != running_ &&
-           written != fs::file_time_type::min();  // which is that of no file
+           written != fs::file_time_type::min();  // returned if the file doesn't exist
 }
 
 std::string ProgramUpdate::take_over() const {

@@ -8,14 +8,16 @@
 
 namespace quillomar::host {
 
-/// Sees that an update has replaced this program's file, and lets the new program go on in its place.
+/// Detects that an update has replaced this program's file, and restarts the process with the new one.
 class ProgramUpdate {
  public:
     explicit ProgramUpdate(std::filesystem::path program = base::own_program());
 
-    /// Looks at the file every two seconds. One that has changed in between may still be written.
+    /// Returns true if there is a new program. Checks the file every two seconds, and ignores it while it is
+    /// still being written.
     bool arrived(Instant now);
-    /// Becomes the new program, called as this one was. Returns only when that fails, with the reason.
+    /// Replaces this process with the new program, with the same arguments. Returns only if that fails, with
+    /// the reason.
     std::string take_over() const;
 
  private:

@@ -9,7 +9,7 @@
 namespace quillomar::host {
 namespace {
 
-TEST(ProgramUpdate, IsANewProgramThatIsWhole) {
+TEST(ProgramUpdate, IsReportedOnceTheNewProgramIsComplete) {
     const testing::TemporaryFolder folder;
     const auto program = folder / "program";
     std::ofstream(program) << "old";
@@ -24,10 +24,10 @@ TEST(ProgramUpdate, IsANewProgramThatIsWhole) {
     write_after(1s);
     EXPECT_FALSE(arrived());
     write_after(1s);
-    EXPECT_FALSE(arrived()) << "it is being written";
+    EXPECT_FALSE(arrived()) << "the file may still be written";
     EXPECT_TRUE(arrived());
-    EXPECT_FALSE(update.arrived(now + 1s)) << "nobody looks";
-    EXPECT_TRUE(arrived()) << "again, for whoever couldn't heed it";
+    EXPECT_FALSE(update.arrived(now + 1s)) << "checked too soon after the last check";
+    EXPECT_TRUE(arrived()) << "reported again in case the caller couldn't act on it";
     std::filesystem::remove(program);
     EXPECT_FALSE(arrived() || arrived());
 }

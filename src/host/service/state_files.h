@@ -9,20 +9,21 @@
 #include "base/result.h"
 #include "platform/texts.h"
 
-/// The files that the daemon and the `auth-config` subcommand share. Errors are texts for the reader,
-/// in the language of the environment.
+/// Access to the files that the daemon and the `auth-config` subcommand share. Errors are messages for the
+/// user, in the language of the environment.
 namespace quillomar::host {
 
 constexpr std::size_t kMaxStateFileLen = 1 << 20;
 constexpr platform::Text kNoHome{"HOME is not set", "未设置 HOME 环境变量", "未設定 HOME 環境變數"};
 
-/// The path that `variable` gives, else the file `name` in the state folder.
+/// Returns the path in the environment variable `variable`, or otherwise the file `name` in the state folder.
 std::expected<std::filesystem::path, std::string> state_path(const char* variable, std::string_view name);
 
-/// Locks a file for reading and then writing it, for as long as the result lives.
+/// Locks the file until the returned lock is destroyed. Hold the lock while reading and then writing the
+/// file.
 std::expected<base::FileLock, std::string> lock_state_file(const std::filesystem::path& path);
 
-/// Replaces the file by one that only its owner may read.
+/// Replaces the file. Only its owner can read the new one.
 Outcome<std::string> write_private_file_atomic(const std::filesystem::path& path, ByteView bytes);
 
 }  // namespace quillomar::host

@@ -21,7 +21,8 @@ using protocol::AuthPasswordSubmit;
 using protocol::Frame;
 using protocol::PayloadType;
 
-/// The controller has the password at hand. Until it is judged, no other stranger from its address may try.
+/// Short, because the controller has the password ready, and other controllers without a trusted key can't
+/// connect from its address in the meantime.
 constexpr Duration kPatience = 5s;
 constexpr std::uint8_t kOneTimeCode = 1;
 constexpr std::string_view kInTheClear = "authorization password was not encrypted";
@@ -35,7 +36,7 @@ bool is_accepted(const AuthOutcome& outcome) {
     return std::holds_alternative<auth_outcome::Accepted>(outcome);
 }
 
-/// Opens the frame, or says why it isn't one that the controller sealed for this session.
+/// Decrypts the frame. Returns an error if the controller didn't encrypt it for this session.
 Outcome<std::string> open_frame(const PasswordExchange& exchange, ReceivedFrame& received) {
     Frame& frame = received.frame;
     if (received.source != exchange.link.peer)
@@ -48,8 +49,8 @@ Outcome<std::string> open_frame(const PasswordExchange& exchange, ReceivedFrame&
     return {};
 }
 
-/// Late copies of the handshake's frames, and frames that anyone may have sent, don't end the exchange. They
-/// are its error only when nothing better comes.
+/// Skips late copies of handshake frames, and frames from unknown senders. Returns the last of their errors
+/// only if no valid frame arrives in time.
 std::expected<Frame, std::string> receive_sealed_frame(const PasswordExchange& exchange) {
     const Instant deadline = base::monotonic_now() + kPatience;
     std::optional<std::string> fault;
@@ -71,7 +72,7 @@ std::expected<Frame, std::string> receive_sealed_frame(const PasswordExchange& e
 std::expected<AuthPasswordSubmit, std::string> receive_submission(const PasswordExchange& exchange) {
     TRY(Frame frame, receive_sealed_frame(exchange));
     if (frame.payload_type != PayloadType::AuthPassword) {
-        send_goodbye(exchange.link);  // it has no password, and takes itself for admitted
+        send_goodbye(exchange.link);  // the controller has no password, and assumes that it has been admitted
         return fail("expected AuthPassword, got " + base::debug(frame.payload_type));
     }
     auto submission = protocol::parse_auth_password_submit(frame.payload);
@@ -100,7 +101,7 @@ std::expected<Judgement, std::string> consume_one_time_code(const PasswordExchan
     const Judgement judgement{auth_outcome::Accepted{}, exchange.commit_admission()};
     if (!judgement.committed) return judgement;
     const auto saved = save_one_time_codes(path, codes);
-    // On a full disk all codes go rather than that one could be used twice.
+    // If the disk is full, deletes all codes, because otherwise this one could be used again.
     if (!saved && ::unlink(path.c_str()) != 0)
         return fail("一次性码消费后落盘失败, 拒绝授权防重放: " + saved.error());
     return judgement;
@@ -132,7 +133,7 @@ Outcome<std::string> send_result(SessionLink& link, const AuthPasswordResult& re
     frame.payload_type = PayloadType::AuthPassword;
     frame.payload = protocol::encode_auth_password_result(result);
     TRY_DO(link.send_frame(frame, "authorization result"));
-    // The session answers a controller that didn't hear of its admission, but after a refusal there is none.
+    // If an acceptance gets lost, the session answers again. After a refusal, there is no session.
     if (result.code != AuthPasswordResult::Code::Accepted) link.repeat_last_word(frame);
     return {};
 }

@@ -10,22 +10,23 @@
 
 namespace quillomar::host {
 
-/// The connection on which a controller without a trusted key shows its password, right after the handshake.
+/// The connection to a controller without a trusted key, which sends its password right after the handshake.
 struct PasswordExchange {
     SessionLink& link;
     AuthThrottle& throttle;
 
-    /// Makes the admission last; false when it is over. Called at most once, for a right password.
+    /// Makes the admission final. Returns false if it is no longer valid. Called only after a correct
+    /// password.
     std::function<bool()> commit_admission;
-    /// Hears of each answer that was sent; may be absent.
+    /// Called with each answer that was sent. Optional.
     std::function<void(const AuthOutcome&)> audit;
-    /// Hears of the peer's frames in the clear, which are late or repeated parts of the handshake. True when
-    /// the controller begins anew: that ends the exchange.
+    /// Called with the peer's unencrypted frames, which are late or repeated parts of the handshake. Returns
+    /// true if the controller starts again, which ends the exchange. Optional.
     std::function<bool(const ReceivedFrame&)> handshake_frame = nullptr;
 };
 
-/// Receives one access password or one-time code, judges it and answers. Success means that the controller is
-/// admitted; every error ends the session.
+/// Receives an access password or a one-time code, checks it and answers. Returns an error if the controller
+/// isn't admitted; the session then ends.
 Outcome<std::string> handle_auth_password(const PasswordExchange& exchange, const EffectiveHostAuth& config);
 
 }  // namespace quillomar::host

@@ -19,7 +19,7 @@ using transport::Direction;
 
 constexpr std::uint64_t kConnection = 0x1234;
 
-/// A controller at the end of its handshake with the host.
+/// A controller that has just completed its handshake with the host.
 class AccessPassword : public ::testing::Test {
  protected:
     Frame submission(const std::string& secret, std::uint8_t flags) {
@@ -38,7 +38,7 @@ class AccessPassword : public ::testing::Test {
         ASSERT_TRUE(from.send_to(frame.encode().value(), listener.local_addr()));
     }
 
-    /// What the host makes of what was sent: "admitted" or its error.
+    /// Lets the host handle what was sent. Returns "admitted" or the host's error.
     std::string outcome() {
         link.peer = address;
         PasswordExchange exchange{link, throttle, [this] { return admission_is_current; },
@@ -50,12 +50,12 @@ class AccessPassword : public ::testing::Test {
         send(submission(secret, flags));
         return outcome();
     }
-    /// The host's answer, if it gave one.
+    /// Returns the host's answer, or std::nullopt if there is none.
     std::optional<AuthPasswordResult> answer() {
         std::array<std::uint8_t, 1400> buffer;
         while (auto received = controller.try_receive_from(buffer)) {
             Frame frame = Frame::decode(ByteView(buffer).first(received->size)).value();
-            if (!to_controller.decrypt_frame(frame)) continue;  // a copy of the last one
+            if (!to_controller.decrypt_frame(frame)) continue;  // copy of an earlier answer
             return protocol::parse_auth_password_result(frame.payload).value();
         }
         return std::nullopt;
@@ -79,7 +79,7 @@ class AccessPassword : public ::testing::Test {
     std::vector<AuthOutcome> audited;
 };
 
-TEST_F(AccessPassword, ThePermanentPasswordAdmits) {
+TEST_F(AccessPassword, PermanentPasswordAdmits) {
     config = {HostAuthMode::PermanentPassword, hash_password_argon2id(bytes_of("correct horse")).value(), ""};
     EXPECT_EQ(submit("wrong horse"), "authorization password denied");
     EXPECT_EQ(answer(), AuthPasswordResult{AuthPasswordResult::Code::Denied});
@@ -95,11 +95,11 @@ TEST_F(AccessPassword, ThePermanentPasswordAdmits) {
     EXPECT_EQ(answer(), std::nullopt);
 }
 
-TEST_F(AccessPassword, NoSecretAdmitsWhenOnlyTrustedKeysDo) {
+TEST_F(AccessPassword, NoPasswordAdmitsInTrustedKeysMode) {
     for (int i = 0; i < 6; ++i) EXPECT_EQ(submit("any"), "authorization password denied");
 }
 
-TEST_F(AccessPassword, WhoHasNoneHearsThatTheSessionIsOver) {
+TEST_F(AccessPassword, ControllerWithoutPasswordGetsACloseMessage) {
     Frame ping;
     ping.connection_id = kConnection;
     ping.session_marker = Frame::kMarkerV2;
@@ -116,14 +116,14 @@ TEST_F(AccessPassword, WhoHasNoneHearsThatTheSessionIsOver) {
     EXPECT_EQ(frame.payload_type, protocol::PayloadType::ControlClose);
 }
 
-TEST_F(AccessPassword, ARefusalArrivesThoughDatagramsGetLost) {
+TEST_F(AccessPassword, RefusalArrivesDespitePacketLoss) {
     EXPECT_EQ(submit("any"), "authorization password denied");
     std::array<std::uint8_t, 1400> lost;
     for (int i = 0; i < 2; ++i) ASSERT_TRUE(controller.try_receive_from(lost));
     EXPECT_EQ(answer(), AuthPasswordResult{AuthPasswordResult::Code::Denied});
 }
 
-TEST_F(AccessPassword, AOneTimeCodeAdmitsOnce) {
+TEST_F(AccessPassword, OneTimeCodeAdmitsOnce) {
     config.mode = HostAuthMode::OneTime;
     const std::uint64_t now = base::unix_time_ms();
     auto phc = [](const char* code) { return hash_password_argon2id(bytes_of(code)).value(); };
@@ -134,7 +134,7 @@ TEST_F(AccessPassword, AOneTimeCodeAdmitsOnce) {
     EXPECT_EQ(submit("second", 0), "authorization password denied");
     EXPECT_EQ(load_one_time_codes(path)->size(), 3U);
     EXPECT_EQ(submit("expired", 1), "authorization password denied");
-    EXPECT_EQ(load_one_time_codes(path)->size(), 2U) << "the expired one is gone";
+    EXPECT_EQ(load_one_time_codes(path)->size(), 2U) << "the expired code is removed";
     for (int i = 0; i < 20; ++i) EXPECT_EQ(submit("wrong", 1), "authorization password denied");
     while (answer()) {
     }
@@ -149,7 +149,7 @@ TEST_F(AccessPassword, AOneTimeCodeAdmitsOnce) {
     EXPECT_FALSE(std::filesystem::exists(state.file(".one_time_codes.json.lock")));
 }
 
-TEST_F(AccessPassword, AOneTimeCodeAdmitsOnceThoughTheDiskIsFull) {
+TEST_F(AccessPassword, OneTimeCodeAdmitsOnceEvenIfTheDiskIsFull) {
     config.mode = HostAuthMode::OneTime;
     const std::string phc = hash_password_argon2id(bytes_of("code")).value();
     const auto path = one_time_codes_path().value();
@@ -159,7 +159,7 @@ TEST_F(AccessPassword, AOneTimeCodeAdmitsOnceThoughTheDiskIsFull) {
     EXPECT_EQ(submit("code", 1), "authorization password denied");
 }
 
-TEST_F(AccessPassword, GuessesCountByAddressOverAllSessions) {
+TEST_F(AccessPassword, FailuresAreCountedPerAddressAcrossSessions) {
     controller = socket_at("127.0.0.77:0");
     address = controller.local_address().value();
     config = {HostAuthMode::PermanentPassword, hash_password_argon2id(bytes_of("correct horse")).value(), ""};
@@ -174,10 +174,10 @@ TEST_F(AccessPassword, GuessesCountByAddressOverAllSessions) {
     EXPECT_GT(locked_out.retry_after_ms, 290'000U);
 }
 
-TEST_F(AccessPassword, WhatOthersSendDoesNotEndTheExchange) {
+TEST_F(AccessPassword, FramesOfOtherPeersDontEndTheExchange) {
     config = {HostAuthMode::PermanentPassword, hash_password_argon2id(bytes_of("correct horse")).value(), ""};
     Frame right = submission("correct horse", 0);
-    Frame late_copy;  // of the handshake
+    Frame late_copy;  // copy of a handshake frame
     late_copy.connection_id = kConnection;
     late_copy.session_marker = Frame::kMarkerV2;
     late_copy.payload_type = protocol::PayloadType::HsClientAuth;

@@ -56,7 +56,8 @@ std::expected<VideoPipeline, std::string> first_pipeline(SessionLink& link, Vide
 std::unique_ptr<AudioSender> start_audio(SessionLink& link, PlatformBackend& backend, bool real_desktop,
                                          std::shared_ptr<SoundStamp> stamp) {
     if (!audio_stream_enabled(real_desktop)) return nullptr;
-    // No device of a real desktop is named: that would be a microphone.
+    // The empty id stands for the audio that the desktop plays. The other devices of a real desktop are
+    // microphones.
     const AudioDeviceId device{real_desktop ? "" : std::string(MockBackend::kAudioInput)};
     return AudioSender::start(link, backend, device, std::move(stamp));
 }
@@ -130,7 +131,7 @@ SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext
     });
     if (!session) return fail(SessionFailure(std::move(session).error(), true));
     SessionOutcome outcome = serve(listener, *session, backend, context);
-    if (!outcome) send_goodbye(session->link);  // or the controller would wait for ten seconds
+    if (!outcome) send_goodbye(session->link);  // otherwise the controller would wait for ten seconds
     return outcome;
 }
 

@@ -11,23 +11,23 @@
 
 namespace quillomar::host {
 
-/// Serves one controller, from its ClientHello, which the listener must give first, until its session ends.
+/// Serves one controller until its session ends. The first frame from `listener` must be its ClientHello.
 SessionOutcome controller_worker(HostSocket& listener, const SessionStartContext& context);
 
-/// The same on a thread of its own.
+/// Runs controller_worker() on a separate thread.
 class ControllerWorker {
  public:
-    /// A thread that can't be started ends the process.
+    /// Ends the process if the thread can't be started.
     static ControllerWorker spawn(HostSocket listener, SessionStartContext context);
 
     bool finished() const { return thread_.finished(); }
-    /// Waits for the end. Once only.
+    /// Blocks until the session has ended. Must be called only once.
     SessionOutcome join();
 
  private:
     ControllerWorker() = default;
 
-    /// The thread's until it ends.
+    /// Used by the thread until it ends.
     std::shared_ptr<SessionOutcome> outcome_ = std::make_shared<SessionOutcome>();
     base::Thread thread_;
 };

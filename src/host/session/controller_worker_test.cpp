@@ -23,7 +23,7 @@ using testing::LoopbackController;
 using testing::LoopbackDaemon;
 using transport::ConnectError;
 
-constexpr Duration kRefused = 1s;  // a host that refuses says nothing
+constexpr Duration kRefused = 1s;  // long enough to show that the host doesn't answer
 
 class ControllerWorkerTest : public ::testing::Test {
  protected:
@@ -37,7 +37,7 @@ class ControllerWorkerTest : public ::testing::Test {
         const auto connected = controller.connect();
         ASSERT_TRUE(connected) << base::debug(connected.error());
     }
-    /// Ends the session as the controller's user would.
+    /// Ends the session like a controller whose user has closed it.
     static void close(LoopbackController& from) {
         from.send(PayloadType::ControlClose, protocol::ControlCloseBody{0, std::nullopt}.encode());
     }
@@ -60,7 +60,7 @@ class ControllerWorkerTest : public ::testing::Test {
     LoopbackController controller{daemon};
 };
 
-TEST_F(ControllerWorkerTest, NothingBeginsWithoutAHelloForThisHostFromAShownAddress) {
+TEST_F(ControllerWorkerTest, StartsOnlyWithAHelloForThisHostFromAVerifiedAddress) {
     const auto hello = [](std::size_t cookie_len) {
         return protocol::build_client_hello_v3({}, {}, Bytes(cookie_len), {}).value();
     };
@@ -108,7 +108,7 @@ TEST_F(ControllerWorkerTest, ShowsTheDesktopAndItsChanges) {
     EXPECT_FALSE(daemon.start.admission->is_live(streaming.admission)) << "the host is free again";
 }
 
-TEST_F(ControllerWorkerTest, TheControllerTypesAndChoosesItsCodec) {
+TEST_F(ControllerWorkerTest, ControllerCanTypeAndSelectTheCodec) {
     connect();
     ASSERT_TRUE(controller.sees(100));
     const protocol::InputEventPacket key{.event_id = 1, .body = protocol::KeyboardPayload{.hid_usage = 4}};
@@ -122,7 +122,7 @@ TEST_F(ControllerWorkerTest, TheControllerTypesAndChoosesItsCodec) {
     EXPECT_TRUE(controller.sees(100));
 }
 
-TEST_F(ControllerWorkerTest, TheControllerChoosesTheDisplaysModeForItsSession) {
+TEST_F(ControllerWorkerTest, ControllerCanChangeTheDisplayModeForItsSession) {
     connect();
     const auto modes = [&] {
         const auto frame = controller.receive(PayloadType::ControlSupportedResolutions);
@@ -156,7 +156,7 @@ TEST_F(ControllerWorkerTest, TheControllerChoosesTheDisplaysModeForItsSession) {
     EXPECT_EQ(daemon.desktop->size(), (codec::Size{320, 192})) << "as before the session";
 }
 
-TEST_F(ControllerWorkerTest, ThePictureFollowsADisplayThatSomebodyAtTheHostChanges) {
+TEST_F(ControllerWorkerTest, VideoFollowsDisplayModeChangesOfALocalUser) {
     connect();
     ASSERT_TRUE(controller.sees(100));
     daemon.desktop->resize({192, 320});
@@ -169,7 +169,7 @@ TEST_F(ControllerWorkerTest, ThePictureFollowsADisplayThatSomebodyAtTheHostChang
     EXPECT_TRUE(controller.sees(100));
 }
 
-TEST_F(ControllerWorkerTest, TheHostsUserIsToldForAsLongAsTheSessionLasts) {
+TEST_F(ControllerWorkerTest, HostAnnouncesTheSessionToItsUser) {
     std::weak_ptr<SoundStamp> notice;
     AdmissionIdentity told;
     daemon.start.announce = [&](const AdmissionIdentity& identity) {
@@ -182,7 +182,7 @@ TEST_F(ControllerWorkerTest, TheHostsUserIsToldForAsLongAsTheSessionLasts) {
     daemon.start.keep_awake = [&] { return awake; };
     connect();
     ASSERT_TRUE(controller.sees(100));
-    EXPECT_EQ(awake.use_count(), 2) << "and the displays don't fall asleep";
+    EXPECT_EQ(awake.use_count(), 2) << "displays are kept awake";
     const auto shown = notice.lock();
     ASSERT_TRUE(shown);
     EXPECT_EQ(told, AdmissionIdentity::controller(controller.signer.public_key()));
@@ -192,7 +192,7 @@ TEST_F(ControllerWorkerTest, TheHostsUserIsToldForAsLongAsTheSessionLasts) {
     EXPECT_EQ(awake.use_count(), 1);
 }
 
-TEST_F(ControllerWorkerTest, TheFirstPictureHasTheSizeThatBothCanUse) {
+TEST_F(ControllerWorkerTest, FirstVideoFrameHasASizeThatBothSidesSupport) {
     struct Case {
         codec::Size wanted;
         const char* native;
@@ -222,7 +222,7 @@ TEST_F(ControllerWorkerTest, TheFirstPictureHasTheSizeThatBothCanUse) {
     unsetenv("QUILLOMAR_CAPTURE_NATIVE");
 }
 
-TEST_F(ControllerWorkerTest, VideoBeginsAsTheControllerHasAskedForIt) {
+TEST_F(ControllerWorkerTest, VideoStartsWithTheRequestedOptions) {
     daemon.desktop->resize({640, 384});
     connect();
     const protocol::HostInfoRequestBody abilities{protocol::HostInfoRequestBody::kOptionsAfterHint};
@@ -243,7 +243,7 @@ TEST_F(ControllerWorkerTest, VideoBeginsAsTheControllerHasAskedForIt) {
         keyframes += video->keyframe;
         daemon.desktop->show(grey);
     }
-    EXPECT_EQ(keyframes, 1) << "a second one is a second wait on a slow road";
+    EXPECT_EQ(keyframes, 1) << "another keyframe would delay the start on a slow network";
 }
 
 TEST_F(ControllerWorkerTest, VideoStartsWithH264IfTheVideoOptionsGetLost) {
@@ -296,7 +296,7 @@ TEST_F(ControllerWorkerTest, ADesktopThatIsBackWithinSecondsIsShown) {
     EXPECT_TRUE(controller.sees(100));
 }
 
-TEST_F(ControllerWorkerTest, TheFirstPictureShowsADisplayThatHasChangedDuringTheHandshake) {
+TEST_F(ControllerWorkerTest, FirstVideoFrameShowsDisplayChangesDuringTheHandshake) {
     daemon.start.trust = [&, asked = 0]() mutable {
         if (++asked == 2) daemon.desktop->resize({192, 320});
         return daemon.trust;
@@ -309,7 +309,7 @@ TEST_F(ControllerWorkerTest, TheFirstPictureShowsADisplayThatHasChangedDuringThe
     EXPECT_TRUE(controller.sees(100));
 }
 
-TEST_F(ControllerWorkerTest, ThePictureFollowsTheControllersWindow) {
+TEST_F(ControllerWorkerTest, VideoSizeFollowsTheControllersWindow) {
     setenv("QUILLOMAR_CAPTURE_NATIVE", "0", 1);
     connect();
     ASSERT_TRUE(controller.sees(100));
@@ -323,7 +323,7 @@ TEST_F(ControllerWorkerTest, ThePictureFollowsTheControllersWindow) {
     EXPECT_TRUE(controller.sees(200));
 }
 
-TEST_F(ControllerWorkerTest, WithoutATrustedKeyOnlyThePasswordOpensTheHost) {
+TEST_F(ControllerWorkerTest, ControllerWithoutTrustedKeyNeedsThePassword) {
     struct Case {
         HostAuthMode mode;
         std::string_view password;
@@ -351,7 +351,8 @@ TEST_F(ControllerWorkerTest, WithoutATrustedKeyOnlyThePasswordOpensTheHost) {
     }
 }
 
-/// Loses each of the host's answers once, and repeats the controller's message until the next one comes.
+/// Drops the first copy of each of the host's answers. Repeats the controller's message until an answer
+/// arrives.
 class ForgetfulRoad : public transport::UdpFrameTransport {
  public:
     using UdpFrameTransport::UdpFrameTransport;
@@ -381,7 +382,7 @@ class ForgetfulRoad : public transport::UdpFrameTransport {
     std::set<PayloadType> lost_;
 };
 
-TEST_F(ControllerWorkerTest, AnswersThatGotLostAreGivenAgain) {
+TEST_F(ControllerWorkerTest, LostHandshakeRepliesAreSentAgain) {
     const protocol::AuthPasswordSubmit password{0, {'x'}};
     daemon.trust.auth = {HostAuthMode::PermanentPassword, hash_password_argon2id(password.password).value()};
     for (std::uint8_t key : {2, 3}) {  // one is trusted, the other needs the password
@@ -396,7 +397,8 @@ TEST_F(ControllerWorkerTest, AnswersThatGotLostAreGivenAgain) {
     }
 }
 
-/// Somebody who can write the controller's address sends ClientAuths before each of its own.
+/// Simulates an attacker that uses the controller's address, and sends forged ClientAuths before the real
+/// one.
 class ForgedRoad : public transport::UdpFrameTransport {
  public:
     using UdpFrameTransport::UdpFrameTransport;
@@ -412,7 +414,7 @@ class ForgedRoad : public transport::UdpFrameTransport {
     int forgeries = 3;
 };
 
-TEST_F(ControllerWorkerTest, AForgedClientAuthKeepsNoTrustedControllerOut) {
+TEST_F(ControllerWorkerTest, ForgedClientAuthDoesntBlockATrustedController) {
     daemon.trust.auth = {HostAuthMode::PermanentPassword, "x"};
     ForgedRoad road(controller.socket, daemon.address());
     daemon.run();
@@ -421,7 +423,7 @@ TEST_F(ControllerWorkerTest, AForgedClientAuthKeepsNoTrustedControllerOut) {
     EXPECT_TRUE(controller.sees(100));
 }
 
-TEST_F(ControllerWorkerTest, AStrangerHearsThatItMayNotComeInOnceItHasInsisted) {
+TEST_F(ControllerWorkerTest, UntrustedControllerIsRefusedAfterRepeatedClientAuths) {
     for (const int copies : {2, 3}) {
         LoopbackDaemon host;
         LoopbackController stranger(host, 3);
@@ -437,7 +439,7 @@ TEST_F(ControllerWorkerTest, AStrangerHearsThatItMayNotComeInOnceItHasInsisted) 
     }
 }
 
-TEST_F(ControllerWorkerTest, NoEncoderIsBuiltForAStranger) {
+TEST_F(ControllerWorkerTest, NoEncoderIsCreatedForAnUntrustedController) {
     std::atomic<int> built = 0;
     daemon.start.encoders = std::make_shared<SpareEncoder>([&](const RebuildTarget& target) {
         ++built;
@@ -457,7 +459,7 @@ TEST_F(ControllerWorkerTest, NoEncoderIsBuiltForAStranger) {
     end_reason();
 }
 
-/// Hears cookies only.
+/// Drops the host's answers, except for cookies.
 class HalfDeafRoad : public transport::UdpFrameTransport {
  public:
     using UdpFrameTransport::UdpFrameTransport;
@@ -470,7 +472,7 @@ class HalfDeafRoad : public transport::UdpFrameTransport {
     }
 };
 
-TEST_F(ControllerWorkerTest, AControllerMayBeginAnewFromItsPort) {
+TEST_F(ControllerWorkerTest, ControllerCanRestartTheHandshakeFromTheSamePort) {
     HalfDeafRoad road(controller.socket, daemon.address());
     daemon.run();
     ASSERT_FALSE(controller.connect_over(road, {}, 50ms));
@@ -482,7 +484,8 @@ TEST_F(ControllerWorkerTest, AControllerMayBeginAnewFromItsPort) {
     EXPECT_TRUE(controller.sees(100));
 }
 
-/// Notes whether somebody says in the clear that the host is busy, and ends with that, or after a second.
+/// Records whether an unencrypted message reports that the host is busy. Ends with that message, or after a
+/// second.
 class CuriousRoad : public transport::UdpFrameTransport {
  public:
     using UdpFrameTransport::UdpFrameTransport;
@@ -502,7 +505,7 @@ class CuriousRoad : public transport::UdpFrameTransport {
     const Instant end_ = base::monotonic_now() + kRefused;
 };
 
-TEST_F(ControllerWorkerTest, WhoComesByTheSameRelayHearsThatTheHostIsBusy) {
+TEST_F(ControllerWorkerTest, SecondControllerOnTheSameRelayIsToldThatTheHostIsBusy) {
     for (const bool is_relay : {false, true}) {
         LoopbackDaemon host;
         host.trust = daemon.trust;
@@ -518,7 +521,7 @@ TEST_F(ControllerWorkerTest, WhoComesByTheSameRelayHearsThatTheHostIsBusy) {
     }
 }
 
-TEST_F(ControllerWorkerTest, WhoKnocksByTheSameRelayKeepsNoControllerFromComingBack) {
+TEST_F(ControllerWorkerTest, UntrustedControllerOnTheSameRelayDoesntBlockReconnects) {
     LoopbackController stranger(daemon, 3), again(daemon);
     stranger.socket = again.socket = controller.socket;
     const base::SocketAddress relay = controller.socket->local_address().value();
@@ -531,20 +534,21 @@ TEST_F(ControllerWorkerTest, WhoKnocksByTheSameRelayKeepsNoControllerFromComingB
     EXPECT_TRUE(again.connect({}, 5s));
 }
 
-TEST_F(ControllerWorkerTest, AControllerThatIsGoneMakesRoomForWhoComesByItsRelay) {
+TEST_F(ControllerWorkerTest, SilentControllerIsReplacedByAnotherOnTheSameRelay) {
     LoopbackController other(daemon, 3);
     other.socket = controller.socket;
     trust(other);
     connect();
     ASSERT_TRUE(controller.sees(100));
     const auto holder = [&] { return daemon.start.admission->holder(base::monotonic_now()); };
-    ASSERT_TRUE(testing::comes_true("silence", [&] { return holder()->is_silent(base::monotonic_now()); }));
+    ASSERT_TRUE(testing::comes_true("the controller is silent",
+                                    [&] { return holder()->is_silent(base::monotonic_now()); }));
     EXPECT_FALSE(other.connect({}, kRefused)) << "this daemon serves one session";
     const auto is_free = [&] { return !holder(); };
-    EXPECT_TRUE(testing::comes_true("a free place", is_free, 10s));
+    EXPECT_TRUE(testing::comes_true("the host is free", is_free, 10s));
 }
 
-TEST_F(ControllerWorkerTest, AHostThatIsNotEnrolledAdmitsNobody) {
+TEST_F(ControllerWorkerTest, HostThatIsNotEnrolledAdmitsNoController) {
     daemon.trust.auth = {HostAuthMode::PermanentPassword, "x"};
     daemon.trust.enrollment_refusal = "enrollment_binding_missing";
     daemon.run();
@@ -554,8 +558,8 @@ TEST_F(ControllerWorkerTest, AHostThatIsNotEnrolledAdmitsNobody) {
               "(enrollment_binding_missing); no controller is admitted, password / one-time code included");
 }
 
-TEST_F(ControllerWorkerTest, OneControllerHoldsTheHostUntilItComesAgain) {
-    LoopbackDaemon elsewhere;  // another road to the same host
+TEST_F(ControllerWorkerTest, ControllerHoldsTheHostUntilItReconnects) {
+    LoopbackDaemon elsewhere;  // another address of the same host
     elsewhere.start.admission = daemon.start.admission;
     LoopbackController other(elsewhere, 3);
     trust(other);
@@ -575,11 +579,12 @@ TEST_F(ControllerWorkerTest, OneControllerHoldsTheHostUntilItComesAgain) {
     ASSERT_TRUE(same.connect());
     EXPECT_EQ(end_reason(),
               "admission no longer current (superseded by the same controller, or ended locally)");
-    EXPECT_TRUE(controller.receive(PayloadType::ControlClose)) << "it learns of its loss at once";
+    EXPECT_TRUE(controller.receive(PayloadType::ControlClose))
+        << "the replaced controller is notified immediately";
     EXPECT_TRUE(same.sees(100));
 }
 
-TEST_F(ControllerWorkerTest, ASessionMovesWithItsControllerOnly) {
+TEST_F(ControllerWorkerTest, SessionMovesOnlyWithItsOwnController) {
     LoopbackController other(daemon, 3);
     trust(other);
     connect();
@@ -588,14 +593,14 @@ TEST_F(ControllerWorkerTest, ASessionMovesWithItsControllerOnly) {
 
     EXPECT_FALSE(other.connect({}, kRefused));
     daemon.desktop->show(150);
-    EXPECT_TRUE(controller.sees(150)) << "the session goes on undisturbed";
+    EXPECT_TRUE(controller.sees(150)) << "the session continues";
 
     LoopbackController moved(daemon);
     ASSERT_TRUE(moved.connect());
-    EXPECT_TRUE(controller.receive(PayloadType::ControlClose)) << "whoever had it learns of the loss";
+    EXPECT_TRUE(controller.receive(PayloadType::ControlClose)) << "the replaced controller is notified";
     EXPECT_TRUE(moved.receive(PayloadType::ControlSupportedResolutions));
     EXPECT_TRUE(moved.sees(150)) << "the new decoder gets a keyframe";
-    close(controller);  // with keys that are no longer good
+    close(controller);  // with keys that are no longer valid
     daemon.desktop->show(50);
     EXPECT_TRUE(moved.sees(50));
 
@@ -609,7 +614,7 @@ TEST_F(ControllerWorkerTest, ASessionMovesWithItsControllerOnly) {
     EXPECT_EQ(end_reason(), "controller sent ControlClose code=0");
 }
 
-TEST_F(ControllerWorkerTest, FramesThatTheControllerDidNotSealChangeNothing) {
+TEST_F(ControllerWorkerTest, UnauthenticatedFramesHaveNoEffect) {
     connect();
     ASSERT_TRUE(controller.sees(100));
     for (std::uint16_t type = 1; type < 0x5010; ++type) {
@@ -634,7 +639,7 @@ TEST_F(ControllerWorkerTest, FramesThatTheControllerDidNotSealChangeNothing) {
     EXPECT_EQ(end_reason(), "controller sent ControlClose code=0");
 }
 
-TEST_F(ControllerWorkerTest, PingsAreAnsweredFiveTimesAndLostChunksAgain) {
+TEST_F(ControllerWorkerTest, AnswersPingsFiveTimesAndResendsLostChunks) {
     connect();
     const auto video = controller.receive_video();
     ASSERT_TRUE(video);
@@ -650,10 +655,10 @@ TEST_F(ControllerWorkerTest, PingsAreAnsweredFiveTimesAndLostChunksAgain) {
         const auto chunk = protocol::VideoChunkPacket::decode(frame->payload, frame->flags).value();
         if (chunk.header.frame_id == video->frame_id) return;
     }
-    FAIL() << "the chunk never came again";
+    FAIL() << "the lost chunk was not resent";
 }
 
-TEST_F(ControllerWorkerTest, AControllerIsToldThatTheHostMayNotShowItsScreen) {
+TEST_F(ControllerWorkerTest, MissingCapturePermissionIsReportedToTheController) {
     daemon.start.create_backend = [this] {
         return std::make_shared<MockBackend>(MockBackend::State{
             .displays = daemon.desktop->list_displays().value(), .audio_inputs = {}, .granted = {}});
@@ -665,12 +670,12 @@ TEST_F(ControllerWorkerTest, AControllerIsToldThatTheHostMayNotShowItsScreen) {
     Bytes datagram(2000);
     for (int copy = 0; copy < 2; ++copy) {
         EXPECT_TRUE(controller.socket->receive_from(datagram, base::monotonic_now() + 3s))
-            << "nobody can ask for it again";
+            << "resent, because the controller can't request it again";
     }
     EXPECT_TRUE(end_reason().starts_with("error: capture start_capture: PermissionDenied"));
 }
 
-TEST_F(ControllerWorkerTest, AControllerHearsOfASessionThatCantBegin) {
+TEST_F(ControllerWorkerTest, FailedSessionStartIsReportedToTheController) {
     testing::ScopedEnvironment environment;
     environment.set("QUILLOMAR_FILE_CONTROLLERS", base::to_hex(controller.signer.public_key()));
     environment.set("QUILLOMAR_FILE_ROOT", "docs=/no/such/folder");
@@ -679,7 +684,7 @@ TEST_F(ControllerWorkerTest, AControllerHearsOfASessionThatCantBegin) {
     EXPECT_TRUE(end_reason().starts_with("error: file dispatcher init: open file root: "));
 }
 
-TEST_F(ControllerWorkerTest, TheSessionOutlivesAMomentWithoutADesktop) {
+TEST_F(ControllerWorkerTest, SessionSurvivesABriefLossOfTheDesktop) {
     constexpr auto kDesktopLost = static_cast<std::int32_t>(0x887A0026);
     const platform::capture_error::OsError lost{kDesktopLost, "desktop switched"};
     connect();
@@ -698,14 +703,14 @@ TEST_F(ControllerWorkerTest, TheSessionOutlivesAMomentWithoutADesktop) {
     EXPECT_TRUE(end_reason().ends_with("; 2 consecutive capture restarts did not hold"));
 }
 
-TEST_F(ControllerWorkerTest, ASilentControllerIsGivenUp) {
+TEST_F(ControllerWorkerTest, SessionWithASilentControllerEnds) {
     daemon.start.inactivity_limit = 300ms;
     connect();
     EXPECT_EQ(end_reason(), "controller inactive (no authenticated frame) for 300ms");
     EXPECT_EQ(daemon.desktop->input_released, 1);
 }
 
-TEST_F(ControllerWorkerTest, TheDaemonCanEndASession) {
+TEST_F(ControllerWorkerTest, DaemonCanEndASession) {
     connect();
     ASSERT_TRUE(controller.sees(100));
     daemon.stop();

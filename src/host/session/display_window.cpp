@@ -38,7 +38,7 @@ Size cap_long_edge(const AdmittedSession& session, Size size, std::string_view o
     return capped;
 }
 
-/// The picture's size by the controller's hint, which it answers.
+/// Returns the size of the video for this hint, and answers the hint.
 std::expected<Size, std::string> apply_hint(AdmittedSession& session, const HintBody& hint, Size full,
                                             const protocol::DisplayRect& display) {
     const Size wanted{hint.logical_width, hint.logical_height};
@@ -54,7 +54,7 @@ std::expected<Size, std::string> apply_hint(AdmittedSession& session, const Hint
     return applied;
 }
 
-/// Nothing more is to come before the video.
+/// Returns true if the controller sends nothing else before the video starts.
 bool has_said_all(const AdmittedSession& session, const std::optional<HintBody>& hint) {
     if (!hint) return false;
     if (session.first_options) return true;
@@ -62,7 +62,8 @@ bool has_said_all(const AdmittedSession& session, const std::optional<HintBody>&
            (session.abilities->capabilities & protocol::HostInfoRequestBody::kOptionsAfterHint) == 0;
 }
 
-/// The controller's hint, if it comes in time, and the options that may follow it.
+/// Waits for the controller's hint, and for the video options that may follow it. Returns std::nullopt if
+/// there is no hint in time.
 std::expected<std::optional<HintBody>, std::string> hear_wishes(AdmittedSession& session) {
     SessionLink& link = session.link;
     Instant deadline = base::monotonic_now() + kWindow;
@@ -123,7 +124,7 @@ std::expected<Size, std::string> negotiate_first_size(AdmittedSession& session, 
     const Instant deadline = base::monotonic_now() + kDesktopRestart;
     while (!display && base::monotonic_now() < deadline && !session.link.listener.closed()) {
         display = primary_display_geometry(backend);
-        if (display || backend.list_displays()) break;  // a desktop without a display may stay like that
+        if (display || backend.list_displays()) break;  // the desktop is running, and may never get a display
         std::this_thread::sleep_for(100ms);
     }
     const Size full = full_size(display);

@@ -11,7 +11,8 @@
 
 namespace quillomar::host {
 
-/// The first pictures as most controllers want them, for a start before this one has spoken.
+/// Returns the video that most controllers request, to start encoding before this controller's request has
+/// arrived.
 RebuildTarget usual_first_target(const std::optional<PrimaryDisplayGeometry>& display);
 
 /// Returns the size of the first video frames. Blocks for up to half a second until the controller has sent

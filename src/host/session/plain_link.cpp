@@ -17,8 +17,9 @@ namespace {
 constexpr std::size_t kMostSkipped = 255;
 constexpr int kMostRefusals = 3;  // the controller repeats its ClientAuth
 
-/// A message that comes twice within this time was doubled by the network. An answer to the copy would reach
-/// the controller while it waits for the next one, and some give up then.
+/// A message that arrives twice within this time was duplicated by the network. If the host answered both,
+/// the second answer would reach the controller while it is waiting for the next message, and some
+/// controllers give up then.
 constexpr Duration kSoonestRepeat = 50ms;
 
 /// Returns true if the host stops waiting for a valid ClientAuth after this refusal. Tells the controller if

@@ -18,32 +18,34 @@
 
 namespace quillomar::host {
 
-/// Closes a connection that has no keys, or whose keys the peer doesn't have.
+/// Returns an unencrypted message that closes a connection, for peers that don't have its keys.
 protocol::Frame control_close_frame(std::uint64_t connection_id, const protocol::ControlCloseBody& body);
 
-/// The host's last words in the clear. A controller that repeats its ClientAuth has not heard them.
+/// The host's answer to a ClientAuth, which is its last unencrypted message. It is kept because a controller
+/// that hasn't received it repeats its ClientAuth.
 struct HostAuthAnswer {
     base::SocketAddress peer;
     Bytes client_auth;
     std::vector<protocol::Frame> frames;
     Instant said_at;
 
-    /// Says them again where that is due. False when the frame isn't that ClientAuth.
+    /// Sends the answer again, unless it was sent only just before. Returns false if the frame isn't a copy
+    /// of the ClientAuth.
     bool repeat_for(const ReceivedFrame& received, HostSocket& listener);
 };
 
-/// Why a ClientAuth isn't taken.
+/// The reason why a ClientAuth isn't accepted.
 struct ClientAuthRefusal {
     ClientAuthRefusal(std::string why, bool of_sender = false)
         : text(std::move(why)), of_controller(of_sender) {}
 
     std::string text;
-    bool of_controller;  ///< it may not come in, rather than that somebody forged the message
+    bool of_controller;  ///< true if the controller isn't permitted, false if the message may be forged
 };
 
-/// The connection with a controller before they share keys. Errors are texts for the log.
+/// The connection to a controller until both have encryption keys. Errors are messages for the log.
 struct PlainLink {
-    /// How long a controller may take from the HostHello to its ClientAuth.
+    /// Maximum time between the HostHello and the controller's ClientAuth.
     static constexpr Duration kClientAuthWait = 5s;
 
     HostSocket& listener;
@@ -53,16 +55,17 @@ struct PlainLink {
 
     Outcome<std::string> send_host_hello(const transport::HostHandshake& handshake) const;
     using ClientAuthCheck = std::function<Outcome<ClientAuthRefusal>(const protocol::Frame& client_auth)>;
-    /// Waits for the controller's ClientAuth, past other frames, and past those that `check` refuses: anyone
-    /// can send them, except on a relay stream. A controller that may not come in hears so, where datagrams
-    /// carry its words at the third refusal. A ClientHello that comes again is answered again; another one
-    /// that passes the gate is given back instead: the controller begins anew.
+    /// Blocks until the controller's ClientAuth arrives, and returns it. Skips other frames, and ClientAuths
+    /// that `check` refuses: anyone can send them, except on a relay's TCP connection. Notifies a controller
+    /// that isn't permitted; over UDP, only after the third refusal. Answers a repeated ClientHello again. If
+    /// the controller starts again with a new ClientHello that passes the gate, returns that instead.
     std::expected<protocol::Frame, std::string> await_client_auth(const transport::HostHandshake& handshake,
                                                                   ByteView client_hello,
                                                                   ClientHelloGate& gate,
                                                                   const ClientAuthCheck& check) const;
-    /// The peer's ClientHello, if it shows its address and a nonce of its own. Otherwise the reason why it
-    /// isn't answered; an empty one when the peer got a cookie to come back with.
+    /// Returns the peer's ClientHello if it proves the peer's address and contains an unused nonce. Otherwise
+    /// returns the reason why it isn't answered. The reason is empty if the peer has been sent a cookie that
+    /// it must return.
     std::expected<protocol::ClientHelloV3, std::string_view> pass_gate(ClientHelloGate& gate,
                                                                        const protocol::Frame& hello,
                                                                        Instant now) const;
@@ -71,7 +74,7 @@ struct PlainLink {
                                                               ByteView client_auth) const;
 
     Outcome<std::string> send(protocol::PayloadType type, std::uint64_t seq, ByteView message) const;
-    /// Tells the controller that it can't have the host.
+    /// Notifies the controller that it can't use the host.
     void refuse(AdmissionRefusal reason) const;
 };
 

@@ -12,7 +12,7 @@ namespace {
 using protocol::Frame;
 using protocol::PayloadType;
 
-TEST(PlainLink, AClientAuthIsFoundBehindOtherFramesButNotBehindTooMany) {
+TEST(PlainLink, FindsAClientAuthAfterALimitedNumberOfOtherFrames) {
     const auto key = crypto::default_suite().ed25519_public_from_secret({});
     const auto hello =
         protocol::parse_client_hello_v3(protocol::build_client_hello_v3({}, {}, Bytes(64), {}).value());

@@ -8,16 +8,17 @@
 
 namespace quillomar::host {
 
-/// Answers each ping five times, 20 ms apart: at least one answer gets through a bad moment of the network.
+/// Answers each ping five times, at intervals of 20 ms, so that at least one answer arrives if the network
+/// loses packets for a moment.
 class PongBurst {
  public:
-    /// Too many pings at once push out older answers.
+    /// Adds a ping. If there are too many, drops an older answer.
     void ping(Bytes payload, Instant now) {
         if (answers_.size() == kMostAtOnce) answers_.pop_back();
         answers_.push_front({std::move(payload), now, kCopies});
     }
 
-    /// A payload to send now, if there is one.
+    /// Returns the payload of the next answer if it is due.
     std::optional<Bytes> next(Instant now) {
         if (answers_.empty() || now < answers_.front().due) return std::nullopt;
         Answer answer = std::move(answers_.front());
@@ -30,7 +31,7 @@ class PongBurst {
         return payload;
     }
 
-    /// When next() will have one.
+    /// Returns the time at which the next answer is due.
     Instant due() const { return answers_.empty() ? Instant::max() : answers_.front().due; }
 
  private:
@@ -43,7 +44,7 @@ class PongBurst {
         Instant due;
         unsigned copies;
     };
-    std::deque<Answer> answers_;  // the first is due first
+    std::deque<Answer> answers_;  // ordered by `due`
 };
 
 }  // namespace quillomar::host

@@ -64,8 +64,9 @@ std::optional<protocol::ClientHelloV3> Replacement::pass_gate(const ReceivedFram
     return std::nullopt;
 }
 
-/// This controller has probably crashed, and another device of the account comes by the same relay. It is let
-/// in when it asks again.
+/// Returns true if this session's controller has probably crashed, and another trusted controller tries to
+/// connect through the same relay. The session then ends, and the other controller is admitted when it tries
+/// again.
 bool Replacement::gives_way_to(const protocol::ClientHelloV3& hello, Instant now) const {
     const auto holder = context_.admission->holder(now);
     if (!holder || holder->id != session_.ticket.id() || !holder->is_silent(now)) return false;
@@ -94,8 +95,8 @@ std::expected<Replacement::Pending, std::string> Replacement::answer(const proto
     }
     const std::uint64_t connection_id = session_.link.connection_id;
     ReplacementAttempts& attempts = *context_.replacements;
-    // Strangers come from the same address where a relay has it: they slow down each other only. The gate has
-    // seen to it that there aren't too many signatures to check.
+    // Behind a relay, other controllers have the same address as the session's own one. Only they are
+    // throttled. The gate limits the number of signatures that have to be checked.
     const bool own_controller = hello.is_signed_by(session_.controller.key);
     if (const auto wait = attempts.throttled(connection_id, source.ip, now); wait && !own_controller) {
         return fail(fmt::format("replacement ClientHello throttled for {}ms", *wait / 1ms));
@@ -175,8 +176,9 @@ void Replacement::drop_expired(Instant now) {
     pending_.reset();
 }
 
-/// Never in the clear to the session's own controller. Behind a relay's address others ask too, and the relay
-/// knows them apart.
+/// Notifies the sender that the host is busy, unless the address belongs to the session's own controller,
+/// which must not receive unencrypted refusals. At a relay's address, the sender is always notified, because
+/// the relay can tell the controllers apart.
 void Replacement::refuse(const base::SocketAddress& source) const {
     const auto is_among = [&](const auto& addresses) {
         return std::ranges::find(addresses, source) != addresses.end();

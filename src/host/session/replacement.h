@@ -11,8 +11,9 @@
 
 namespace quillomar::host {
 
-/// Moves a running session when its controller connects anew, from another address or with new keys. The
-/// controller must prove the key that it was admitted with; whoever can't disturbs nothing.
+/// Continues a running session when its controller connects again, from another address or with new keys. The
+/// controller must prove that it has the key with which it was admitted. Other peers can't disturb the
+/// session.
 class Replacement {
  public:
     Replacement(AdmittedSession& session, const SessionStartContext& context)
@@ -23,17 +24,17 @@ class Replacement {
 
     void on_client_hello(const ReceivedFrame& received, Instant now);
 
-    /// Where the session goes on.
+    /// The new connection of the session.
     struct Moved {
         transport::HostHandshake::Sessions sessions;
         HostAuthAnswer last_answer;
         base::SocketAddress peer;
     };
-    /// Nothing unless the ClientAuth completes a replacement that was waiting for it.
+    /// Returns the new connection if the ClientAuth completes a pending replacement.
     std::optional<Moved> on_client_auth(const ReceivedFrame& received, Instant now);
 
     void drop_expired(Instant now);
-    /// When there will be something to drop.
+    /// Returns the time at which the pending replacement expires.
     Instant due() const { return pending_ ? pending_->expires : Instant::max(); }
 
  private:
@@ -44,7 +45,7 @@ class Replacement {
         Instant expires;
     };
 
-    /// The hello, if it shows its source address and a nonce of its own.
+    /// Returns the ClientHello if it proves its source address and contains an unused nonce.
     std::optional<protocol::ClientHelloV3> pass_gate(const ReceivedFrame& received, Instant now) const;
     bool gives_way_to(const protocol::ClientHelloV3& hello, Instant now) const;
     std::expected<Pending, std::string> answer(const protocol::ClientHelloV3& hello,
@@ -58,7 +59,7 @@ class Replacement {
     base::PeerLog& stranger_log_;
     const SessionStartContext& context_;
     std::optional<Pending> pending_;
-    std::deque<base::SocketAddress> peers_;  ///< that this session had
+    std::deque<base::SocketAddress> peers_;  ///< addresses that the session's controller has used
 };
 
 }  // namespace quillomar::host

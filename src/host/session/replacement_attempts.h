@@ -11,10 +11,11 @@
 
 namespace quillomar::host {
 
-/// Slows down whoever tries to take over a session and fails. One for all sessions; any thread may call it.
+/// Throttles peers that try to take over a session and fail. Shared by all sessions. Thread-safe.
 class ReplacementAttempts {
  public:
-    /// How long this source must still wait before its next attempt at the session.
+    /// Returns how long this source must wait before its next attempt. Returns std::nullopt if it needn't
+    /// wait.
     std::optional<Duration> throttled(std::uint64_t connection_id, const base::IpAddress& source,
                                       Instant now);
     void failed(std::uint64_t connection_id, const base::IpAddress& source, Instant now);

@@ -7,7 +7,7 @@ namespace {
 
 constexpr std::uint64_t kConnection = 7;
 
-TEST(ReplacementAttempts, EachFailureDoublesTheWaitUpToASecond) {
+TEST(ReplacementAttempts, EachFailureDoublesTheDelayUpToOneSecond) {
     ReplacementAttempts attempts;
     const auto source = base::IpAddress::v4(192, 0, 2, 1);
     Instant now = Instant() + 1h;

@@ -23,9 +23,9 @@ using transport::ClientAuthVerdict;
 using transport::HostFsmState;
 using transport::HostHandshake;
 
-constexpr std::size_t kShortestCookie = 64;  // a ClientHello without one never gets here
+constexpr std::size_t kShortestCookie = 64;  // the gate has already rejected a ClientHello without a cookie
 
-/// The hello's frame, which names the connection.
+/// Parses and checks the ClientHello in this frame.
 std::expected<protocol::ClientHelloV3, std::string> read_client_hello(const Frame& frame,
                                                                       std::uint64_t expected_connection_id) {
     if (frame.payload_type != PayloadType::HsClientHello) {
@@ -46,7 +46,8 @@ std::expected<protocol::ClientHelloV3, std::string> read_client_hello(const Fram
     return hello;
 }
 
-/// Who the controller is, as far as its ClientAuth tells, and by whose word.
+/// The identity of the controller according to its ClientAuth, and the trust settings that were used to check
+/// it.
 struct Introduction {
     HostTrust trust;
     AdmissionIdentity controller;
@@ -65,8 +66,8 @@ std::expected<Introduction, ClientAuthRefusal> judge_client_auth(const PlainLink
         return fail(std::string("ClientAuth frame binding mismatch"));
     }
     const auto keys = trust.keys_for(host_id);
-    // Whoever said its ClientHello with a trusted key must go on with it: no forged ClientAuth makes it a
-    // guest, or turns it away.
+    // If the ClientHello is signed with a trusted key, the ClientAuth must be signed with it, too. Otherwise
+    // a forged ClientAuth could have a trusted controller rejected, or treated as one that needs a password.
     const bool known = is_said_by_any(hello, keys);
     TRY(const HostHandshake::Judgement judgement,
         handshake.judge(client_auth.payload, keys, trust.accepts_passwords() && !known));
@@ -90,7 +91,7 @@ std::expected<Introduction, ClientAuthRefusal> judge_client_auth(const PlainLink
     return Introduction{std::move(trust), controller};
 }
 
-/// Not over a connection whose time is up: nobody would be at the other end.
+/// Fails if the session's relay connection has timed out, because the controller could no longer be reached.
 bool commit_admission(const SessionStartContext& context, const AdmissionTicket& ticket) {
     if (context.attach) {
         if (const auto held = context.attach->deadline().commit(base::monotonic_now()); !held) {
@@ -137,7 +138,7 @@ Outcome<std::string> check_state(const HostHandshake& handshake, const Admission
                             base::debug(handshake.state())));
 }
 
-/// Only refusals are worth a report.
+/// Reports refusals only.
 void report_refusal(const AdmittedSession& session, const crypto::X25519PublicKey& controller_key,
                     const AuthOutcome& outcome) {
     const auto report = [&](const AuthRefusal& refusal) {
@@ -148,7 +149,7 @@ void report_refusal(const AdmittedSession& session, const crypto::X25519PublicKe
         report({locked->failures, locked->remaining_ms});
 }
 
-/// A handshake ends with an admitted controller, or with the ClientHello by which the controller begins anew
+/// Result of a handshake: an admitted controller, or a new ClientHello if the controller has started again
 /// because an answer got lost.
 using HandshakeEnd = std::variant<AdmittedSession, Frame>;
 
@@ -197,7 +198,7 @@ std::expected<HandshakeEnd, std::string> shake_hands(const PlainLink& plain, con
         return {};
     };
     TRY(Frame client_auth, plain.await_client_auth(handshake, hello_frame.payload, *context.gate, introduce));
-    if (!introduction) return client_auth;  // it is a ClientHello
+    if (!introduction) return client_auth;  // the controller has started again
     const AdmissionIdentity& controller = introduction->controller;
     const bool by_key = controller.kind == AdmissionIdentity::Kind::ControllerKey;
     TRY_DO(handshake.accept(client_auth.payload, by_key
@@ -258,7 +259,7 @@ std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listene
 std::expected<bool, std::string> confirm_password(SessionLink& link, Frame& frame) {
     const auto opened = link.receive.decrypt_frame(frame);
     sodium_memzero(frame.payload.data(), frame.payload.size());
-    // Only a frame that the controller has sealed can be a duplicate.
+    // Only a frame that the controller has encrypted can be a duplicate.
     const bool genuine =
         opened || std::holds_alternative<transport::session_error::DuplicateSequence>(opened.error());
     if (!genuine) return false;

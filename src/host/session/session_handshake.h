@@ -11,30 +11,31 @@
 
 namespace quillomar::host {
 
-/// A controller that was let in.
+/// An admitted controller and the connection to it.
 struct AdmittedSession {
     SessionLink link;
     HostAuthAnswer last_answer;
     transport::DeviceIdentity host;
-    AdmissionTicket ticket;  ///< the session lasts no longer than its claim to the host
+    AdmissionTicket ticket;  ///< the session must end when the ticket is no longer current
     AdmissionIdentity controller;
-    std::optional<protocol::HostInfoRequestBody> abilities = {};   ///< once the controller has told its own
-    std::optional<protocol::VideoOptionsBody> first_options = {};  ///< asked for before there was any video
+    std::optional<protocol::HostInfoRequestBody> abilities = {};   ///< set once the controller has sent them
+    std::optional<protocol::VideoOptionsBody> first_options = {};  ///< received before the video has started
 
-    /// Tells the controller what this host is, and keeps what the request says of the controller. `label`
-    /// names the occasion in the log.
+    /// Sends information about this host to the controller, and stores what the request contains about the
+    /// controller. `label` describes the occasion in the log.
     void answer_host_info_request(protocol::Frame& request, std::string_view label);
 };
 
-/// Receives the ClientHello and goes on until the controller is admitted, by its key or by a password. The
-/// error is a text for the log; where the controller ought to know, it was told. Calls `expect_session` when
-/// the ClientHello is a trusted controller's: others get nothing of the host before they are let in.
+/// Receives the ClientHello, and continues until the controller is admitted by its key or a password. Calls
+/// `expect_session` if the ClientHello is signed with a trusted key, so that the session can be prepared; no
+/// resources are spent on other controllers. Errors are messages for the log; the controller has already been
+/// notified if necessary.
 std::expected<AdmittedSession, std::string> admit_controller(HostSocket& listener,
                                                              const SessionStartContext& context,
                                                              const std::function<void()>& expect_session);
 
-/// Answers a password that comes from a controller which is in already: by its key, or by this very password
-/// and the first answer got lost. False when the frame isn't the controller's.
+/// Answers a password from a controller that is already admitted: either it has a trusted key, or it has
+/// missed the first answer. Returns false if the frame isn't from the controller.
 std::expected<bool, std::string> confirm_password(SessionLink& link, protocol::Frame& frame);
 
 }  // namespace quillomar::host

@@ -10,14 +10,14 @@
 
 namespace quillomar::host {
 
-/// One line for each stage of a session's beginning.
+/// Logs a stage of a session's start.
 inline void log_stage(unsigned number, std::string_view text) {
     fmt::print("[{:02x}] {}\n", number, text);
     std::fflush(stdout);
 }
 
-/// What there is to say of a session before its controller is admitted. It is said only then: strangers could
-/// fill the log with it.
+/// Collects log lines about a new session, and prints them only when its controller is admitted. Otherwise
+/// unknown peers could fill the log.
 class HeldLog {
  public:
     template <typename... Args>

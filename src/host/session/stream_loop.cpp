@@ -18,8 +18,8 @@ using protocol::Channel;
 using protocol::Frame;
 using protocol::PayloadType;
 
-constexpr std::size_t kMostFramesAtOnce = 256;  // then the video has its turn
-constexpr Duration kLongestWait = 50ms;         // how late it may notice that its admission is over
+constexpr std::size_t kMostFramesAtOnce = 256;  // afterwards, a video frame can be sent
+constexpr Duration kLongestWait = 50ms;  // maximum delay until the loop notices that its admission has ended
 
 std::shared_ptr<platform::Clipboard> open_clipboard(const SessionStartContext& context) {
     if (!context.open_clipboard) return nullptr;
@@ -108,8 +108,8 @@ StreamStep StreamLoop::cycle() {
     return {};
 }
 
-/// Until the controller has sent something, a frame was captured, or a part of the session has something to
-/// do.
+/// Blocks until the controller has sent something, a video frame was captured, or a part of the session has
+/// something to do.
 void StreamLoop::wait_for_work() {
     const Instant now = base::monotonic_now();
     const Instant due =
@@ -254,7 +254,7 @@ void StreamLoop::on_clipboard(Frame& frame, Instant now) {
     }
 }
 
-/// A controller that misses an answer of the handshake has missed the first keyframe too.
+/// A controller that has missed an answer of the handshake has missed the first keyframe, too.
 StreamStep StreamLoop::on_password(Frame& frame, Instant now) {
     TRY(const bool missed_answer, confirm_password(link_, frame));
     if (missed_answer) video_.request_keyframe(now);
@@ -271,9 +271,10 @@ StreamStep StreamLoop::on_client_auth(const ReceivedFrame& received, Instant now
     return move_session(*std::move(moved));
 }
 
-/// The controller goes on with new keys, perhaps at another address, and needs a picture that stands alone.
+/// The controller continues with new keys, possibly from another address, and needs a keyframe.
 StreamStep StreamLoop::move_session(Replacement::Moved moved) {
-    if (moved.peer != link_.peer) send_goodbye(link_);  // there may still be somebody who has lost it now
+    // The controller may still be running at its old address.
+    if (moved.peer != link_.peer) send_goodbye(link_);
     if (!sender_.pacer().abort()) {
         fmt::print(
             stderr,

@@ -17,11 +17,11 @@
 
 namespace quillomar::host {
 
-/// Serves an admitted controller until its session ends: hears what it sends, and sends it what the screen
-/// shows. One thread does both, and waits for both at once.
+/// Serves an admitted controller until its session ends: handles its messages, and sends it video. Runs on
+/// the session's thread.
 class StreamLoop {
  public:
-    /// `audio` may be absent.
+    /// `audio` can be nullptr.
     StreamLoop(AdmittedSession& session, SessionVideo& video, std::unique_ptr<VideoPacer> pacer,
                std::unique_ptr<AudioSender> audio, std::unique_ptr<FileService> files,
                const SessionStartContext& context);
@@ -35,7 +35,7 @@ class StreamLoop {
     void send_probe(Instant now);
     void set_pace();
 
-    // What the controller sends.
+    // Handle messages from the controller.
     StreamStep receive_all();
     StreamStep dispatch(ReceivedFrame& received, Instant now);
     StreamStep on_close(protocol::Frame& frame);
@@ -52,7 +52,7 @@ class StreamLoop {
     SessionLink& link_;
     SessionVideo& video_;
     const SessionStartContext& context_;
-    const base::SocketAddress worker_address_;  ///< by which the daemon knows this session
+    const base::SocketAddress worker_address_;  ///< identifies this session to the daemon
 
     VideoSender sender_;
     StreamStatistics statistics_;
@@ -68,7 +68,7 @@ class StreamLoop {
 
     Instant last_authenticated_;
     std::uint64_t authenticated_frames_ = 0;
-    bool more_waiting_ = false;  ///< the last cycle didn't take everything that had come
+    bool more_waiting_ = false;  ///< the last cycle didn't handle all received frames
 };
 
 }  // namespace quillomar::host

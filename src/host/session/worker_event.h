@@ -9,17 +9,17 @@
 
 namespace quillomar::host {
 
-/// What the daemon must know of a running session, to route frames and ClientHellos.
+/// Events of a running session that the daemon needs to route frames and ClientHellos.
 namespace worker_event {
 
-/// The controller is admitted and gets its first pictures.
+/// The controller is admitted, and its video starts.
 struct Streaming {
     AdmissionId admission;
-    base::SocketAddress worker;  ///< where the session's first ClientHello came from: it is routed by that
+    base::SocketAddress worker;  ///< source of the session's first ClientHello, which identifies the session
     std::uint64_t connection_id;
     AdmissionIdentity identity;
 };
-/// The controller has shown itself at another address.
+/// The controller has proved that it uses another address now.
 struct PathConfirmed {
     AdmissionId admission;
     base::SocketAddress worker;
@@ -27,7 +27,7 @@ struct PathConfirmed {
     std::uint64_t connection_id;
 };
 
-/// The session is over; what it used is still being released.
+/// The session has ended. Its resources are still being released.
 struct Ending {
     base::SocketAddress worker;
 };

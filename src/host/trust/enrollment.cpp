@@ -16,7 +16,7 @@
 
 namespace quillomar::host {
 
-/// The enrollment binding as it is kept.
+/// The enrolment binding as it is stored.
 struct StoredBinding {
     std::string schema;
     std::string body_b64;
@@ -90,7 +90,8 @@ EnrollmentStatus verify_enrollment_binding(const SignedBinding& binding, const B
     if (body->host_id != expected.host.host_id) return refuse("enrollment_binding_host_mismatch");
     if (body->host_pubkey_sha256 != crypto::default_suite().transcript_hash(expected.host.public_key))
         return refuse("enrollment_binding_host_key_mismatch");
-    // One that counts from its issue on does so too for a host whose clock is a little behind the issuer's.
+    // Only bindings that become valid some time after they were issued are checked here. Others are valid
+    // immediately, even if this host's clock is slightly behind the issuer's.
     const bool counts_later = body->not_before_ms > body->issued_at_ms;
     if (counts_later && expected.now_ms < body->not_before_ms)
         return refuse("enrollment_binding_not_yet_valid");

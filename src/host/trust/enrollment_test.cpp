@@ -35,7 +35,7 @@ class Enrollment : public ::testing::Test {
     testing::HostState state;
 };
 
-TEST_F(Enrollment, IsForThisHostAndADayAtMost) {
+TEST_F(Enrollment, IsValidForThisHostAndUpToOneDay) {
     struct Case {
         Json changes;
         std::uint64_t now_ms;
@@ -67,7 +67,7 @@ TEST_F(Enrollment, IsForThisHostAndADayAtMost) {
               "enrollment_binding_no_account_anchor");
 }
 
-TEST_F(Enrollment, AStoredBindingIsVerifiedAtEachUse) {
+TEST_F(Enrollment, StoredBindingIsVerifiedAtEachUse) {
     const char* file = "host_enrollment_binding_v1";
     EXPECT_EQ(text(load_enrollment_binding(expected())), "enrollment_binding_missing");
     ASSERT_TRUE(store_enrollment_binding(signed_binding(), kNow + 1));
@@ -91,7 +91,7 @@ TEST_F(Enrollment, OnlyObserveModeAdmitsWithoutIt) {
     EXPECT_EQ(enrollment_refusal(), "account_anchor_unreadable");
 }
 
-TEST_F(Enrollment, ReadsTheServicesReply) {
+TEST_F(Enrollment, ParsesTheServicesReply) {
     SignedBinding binding = signed_binding();
     HostBindingFetchResponse reply{base::to_base64(binding.body), base::to_base64(binding.signature), "ak-1"};
     auto parsed = parse_host_binding_response(200, base::write_json(reply)).value();

@@ -16,7 +16,7 @@ class HostIdentity : public ::testing::Test {
     fs::path key = state.file("host.key");
 };
 
-TEST_F(HostIdentity, IsMadeOnceAndKept) {
+TEST_F(HostIdentity, IsCreatedOnceAndStored) {
     transport::DeviceIdentity identity = load_host_identity().value();
     EXPECT_EQ(identity.key_path, key);
     EXPECT_EQ(load_host_identity()->device_id, identity.device_id);
@@ -24,7 +24,7 @@ TEST_F(HostIdentity, IsMadeOnceAndKept) {
     EXPECT_EQ(loaded_host_identity()->public_key, identity.public_key);
 }
 
-TEST_F(HostIdentity, IsNeverReplacedByANewOne) {
+TEST_F(HostIdentity, UnreadableIdentityIsNeverReplaced) {
     state.write("host.key", "damaged");
     EXPECT_EQ(load_host_identity().error(), "host key " + key.string() +
                                                 " exists but could not be loaded: device key file has wrong "
@@ -32,7 +32,7 @@ TEST_F(HostIdentity, IsNeverReplacedByANewOne) {
                                                 "a new key: that would change this host's id)");
     EXPECT_EQ(fs::file_size(key), 7U);
 
-    // The volume that the key lies on isn't mounted.
+    // Simulates that the volume with the key isn't mounted.
     fs::remove(key);
     fs::create_symlink(state.home / "volume" / "host.key", key);
     EXPECT_THAT(load_host_identity().error(), HasSubstr("dangling symlink"));

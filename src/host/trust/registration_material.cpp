@@ -40,7 +40,7 @@ struct FailureCode {
     }
 };
 
-/// Fills the snapshot's part of the material.
+/// Copies the snapshot from the reply into the admission material.
 Outcome<BackendFetchError> read_snapshot(const base::HttpReply& reply,
                                          const std::vector<crypto::Ed25519PublicKey>& account_keys,
                                          protocol::AdmissionMaterial& material) {

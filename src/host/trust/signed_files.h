@@ -8,12 +8,12 @@
 
 #include "base/io_error.h"
 
-/// Files with what the account has signed for this host. It renews that every few minutes, and what is older
-/// soon expires: so the newest counts also while the disk is full, or nobody could get in any more to make
-/// room.
+/// Stores documents that the account has signed for this host. They expire soon and are renewed every few
+/// minutes. If the disk is full, the newest version is therefore kept in memory. Otherwise the user couldn't
+/// connect any more to free up space.
 namespace quillomar::host {
 
-/// What can't be written is kept in memory.
+/// Keeps the document in memory if it can't be written.
 void store_signed_file(const std::filesystem::path& path, const std::string& text, mode_t mode);
 
 std::expected<std::string, base::IoError> read_signed_file(const std::filesystem::path& path);

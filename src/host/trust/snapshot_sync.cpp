@@ -10,7 +10,7 @@ namespace {
 
 using namespace sync_outcome;
 
-/// What the service's reply says of itself, whatever else is in it.
+/// The only field that is needed to determine the document's kind.
 struct Schema {
     std::string schema;
     JSON_RECORD(Schema, schema)
@@ -73,7 +73,8 @@ SyncOutcome sync_trust_snapshot(const std::string& envelope, const SnapshotAccou
     const auto path = trust_snapshot_path(version);
     if (!path) return Rejected{fmt::format("no v{} snapshot path (HOME unset and no override)", version)};
     store_signed_file(*path, envelope, 0600);
-    // Only a host that has seen access lists remembers them for version 2, which has none.
+    // A version 2 snapshot raises the access list floor only if the host has already accepted a version 3
+    // snapshot.
     if (version == 3 || acl_floor.state == TrustFloor::State::Present) {
         if (const auto raised = raise_acl_version_floor(snapshot->acl_version); !raised)
             return Rejected{raised.error()};

@@ -9,14 +9,14 @@
 
 namespace quillomar::host {
 
-/// What became of a trust snapshot that the account service has sent.
+/// The result of processing a trust snapshot from the account service.
 namespace sync_outcome {
 struct Applied {
     std::uint64_t epoch;
     DEBUG_PAYLOAD(Applied, epoch)
 };
 struct NotNewer {
-    std::uint64_t stored_epoch;  ///< 0 when none is stored that counts
+    std::uint64_t stored_epoch;  ///< 0 if no valid snapshot is stored
     DEBUG_PAYLOAD(NotNewer, stored_epoch)
 };
 struct Rejected {
@@ -26,14 +26,15 @@ struct Rejected {
 }  // namespace sync_outcome
 using SyncOutcome = std::variant<sync_outcome::Applied, sync_outcome::NotNewer, sync_outcome::Rejected>;
 
-/// For whom snapshots must be. Those of version 4 name the account by its number.
+/// The account that snapshots must be signed for. Version 4 identifies it by `number`, older versions by
+/// `id`.
 struct SnapshotAccount {
     std::vector<crypto::Ed25519PublicKey> keys;
     std::string id;
     std::string number;
 };
 
-/// Stores a snapshot that counts, unless the host has a newer one, and raises the floors to it.
+/// Verifies the snapshot. Stores it and raises the floors, unless the host already has a newer one.
 SyncOutcome sync_trust_snapshot(const std::string& envelope, const SnapshotAccount& account,
                                 std::uint64_t now_ms);
 

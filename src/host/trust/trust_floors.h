@@ -9,15 +9,16 @@
 #include "base/io_error.h"
 #include "base/result.h"
 
-/// The highest trust state that this host has accepted. Snapshots below a floor are refused, even if their
-/// signature is valid: they are old ones that somebody replays. Floors only rise. Thread-safe.
+/// The highest epoch and access list version that this host has accepted. Snapshots below these floors are
+/// refused even if their signature is valid, because they are replays of old ones. Floors only rise.
+/// Thread-safe.
 namespace quillomar::host {
 
 struct TrustFloor {
-    /// If a floor is damaged, every snapshot is refused until somebody repairs or removes its file.
+    /// If a floor is damaged, every snapshot is refused until the user repairs or removes its file.
     enum class State { Absent, Present, Damaged };
     State state = State::Absent;
-    std::uint64_t value = 0;  ///< zero unless present
+    std::uint64_t value = 0;  ///< zero unless `state` is Present
 
     bool damaged() const { return state == State::Damaged; }
 };
@@ -30,7 +31,8 @@ TrustFloor load_acl_version_floor();
 void raise_epoch_floor(std::uint64_t epoch);
 Outcome<std::string> raise_acl_version_floor(std::uint64_t acl_version);
 
-/// Where the newest trust snapshot of version 2, 3 or 4 is kept, as the account service sent it.
+/// Returns the file in which the newest trust snapshot of this version (2, 3 or 4) is stored, as the account
+/// service sent it.
 std::optional<std::filesystem::path> trust_snapshot_path(int version);
 
 }  // namespace quillomar::host

@@ -34,7 +34,7 @@ bool is_valid_at(std::uint64_t now_ms, std::uint64_t issued_at_ms, std::uint64_t
     return now_ms < expires_at_ms && !issued_too_far_ahead(issued_at_ms, now_ms);
 }
 
-/// The body of a snapshot that one of the keys signed.
+/// Returns the snapshot's body if one of the keys has signed it.
 std::expected<Bytes, std::string_view> open_envelope(std::string_view text, std::string_view domain,
                                                      std::span<const Ed25519PublicKey> keys) {
     auto refuse = [](std::string_view why) { return fail(why); };
@@ -119,7 +119,7 @@ std::vector<TrustedControllerEntry> read_controllers_v2(const ZqCborValue::Array
     return controllers;
 }
 
-/// Nothing when the digests don't rise: then the list isn't the one that was meant to be signed.
+/// Returns std::nullopt if the digests aren't in ascending order, because the list is invalid then.
 std::optional<std::vector<TrustedControllerEntry>> read_controllers_v3(const ZqCborValue::Array& items) {
     std::vector<TrustedControllerEntry> controllers;
     const Bytes* previous = nullptr;
@@ -147,7 +147,7 @@ std::optional<std::vector<TrustedControllerEntry>> read_controllers_v3(const ZqC
     return controllers;
 }
 
-/// What versions 2 and 3 have in common; the controllers are left to the caller.
+/// Reads the fields that versions 2 and 3 have in common. The caller reads the controllers.
 std::optional<VerifiedTrustSnapshot> read_common_fields(const MapEntries& fields,
                                                         const SnapshotExpectation& expected) {
     auto epoch = fields.uint_field("epoch");
@@ -179,7 +179,7 @@ std::optional<VerifiedTrustSnapshot> verify_trust_snapshot_v2(std::string_view e
 
 std::optional<VerifiedTrustSnapshot> verify_trust_snapshot_v3(std::string_view envelope,
                                                               const SnapshotExpectation& expected) {
-    constexpr std::size_t kFieldCount = 8;  // those that are read here, no more
+    constexpr std::size_t kFieldCount = 8;  // number of fields in the body; other fields aren't allowed
     auto body = open_envelope(envelope, "ZQ-trust-snapshot-v3", expected.keys);
     if (!body) return std::nullopt;
     auto document = canonical::decode_canonical_limited(*body);

@@ -11,8 +11,8 @@
 #include "base/json_record.h"
 #include "canonical/trust_snapshot_v4.h"
 
-/// The lists of controllers that the account service signs for this host. What is read here counts only
-/// together with the floors of trust_floors.h.
+/// Parses and verifies the lists of trusted controllers that the account service signs for this host. Callers
+/// must also check the floors in trust_floors.h, which protect against replays.
 namespace quillomar::host {
 
 /// `trusted_controllers`, the first version of the trust snapshot.
@@ -26,7 +26,8 @@ struct TrustedControllerSnapshot {
                 signature)
 };
 
-/// `trusted_controllers_v2`, `_v3` and `_v4`, and the snapshots that the account service sends.
+/// The format of `trusted_controllers_v2`, `_v3` and `_v4`, and of the snapshots that the account service
+/// sends.
 struct TrustSnapshotV2Envelope {
     std::string schema;
     std::string canonical_body_b64;
@@ -38,31 +39,32 @@ struct TrustSnapshotV2Envelope {
 struct VerifiedTrustSnapshot {
     std::vector<canonical::TrustedControllerEntry> controllers;
     std::uint64_t epoch = 0;
-    std::uint64_t acl_version = 0;  ///< not in version 4
+    std::uint64_t acl_version = 0;  ///< zero in version 4, which doesn't have it
     std::uint64_t issued_at_ms = 0;
     std::uint64_t expires_at_ms = 0;
 };
 
-/// What a snapshot must fit to count.
+/// The requirements for a valid snapshot.
 struct SnapshotExpectation {
-    std::span<const crypto::Ed25519PublicKey> keys;  ///< one of which must have signed it
+    std::span<const crypto::Ed25519PublicKey> keys;  ///< one of these must have signed the snapshot
     std::string_view account_id;
     std::uint64_t now_ms;
 };
 
-/// These take the document as the account service sent it. Nothing: it doesn't count.
+/// Verify a snapshot as the account service sent it. Return std::nullopt if it is invalid.
 std::optional<VerifiedTrustSnapshot> verify_trust_snapshot_v2(std::string_view envelope,
                                                               const SnapshotExpectation& expected);
 std::optional<VerifiedTrustSnapshot> verify_trust_snapshot_v3(std::string_view envelope,
                                                               const SnapshotExpectation& expected);
-/// The error says why it doesn't count.
+/// Like the functions above, but returns the reason if the snapshot is invalid.
 std::expected<VerifiedTrustSnapshot, std::string_view> verify_trust_snapshot_v4(
     std::string_view envelope, const SnapshotExpectation& expected);
 
-/// What the account signs of a version 1 snapshot.
+/// Returns the text that the account signs for a version 1 snapshot.
 std::string signed_text(const TrustedControllerSnapshot& snapshot);
 
-/// The keys of a version 1 file; none when it doesn't count. The account is nothing when none is configured.
+/// Returns the keys of a version 1 file, or an empty list if it is invalid. `account_id` is std::nullopt if
+/// no account is configured.
 std::expected<std::vector<crypto::Ed25519PublicKey>, std::string> verify_trusted_controllers_v1(
     const TrustedControllerSnapshot& snapshot, std::span<const crypto::Ed25519PublicKey> keys,
     const std::optional<std::string>& account_id, std::uint64_t now_ms);

@@ -17,10 +17,10 @@ const KeyHolder kAccount{1};
 const KeyHolder kAnn{10};
 const KeyHolder kBen{11};
 
-/// Both, in the order that their digests have.
+/// Returns both entries in ascending order of their digests.
 Json in_digest_order(Json a, Json b) { return a.at("digest") < b.at("digest") ? Json{a, b} : Json{b, a}; }
 
-/// "refused", or the number of controllers.
+/// Returns "refused" or the number of controllers.
 std::string verdict(const Json& body, std::uint64_t now_ms = kNow, const KeyHolder& signer = kAccount) {
     const std::vector keys = {KeyHolder(2).key, kAccount.key};
     std::string envelope = testing::signed_snapshot(body, signer);
@@ -54,7 +54,7 @@ Json version_4() {
     return body;
 }
 
-TEST(TrustSnapshots, KeepToTheVectors) {
+TEST(TrustSnapshots, MatchTheTestVectors) {
     int verified = 0;
     for (const Json& vector : testing::load_vectors("vectors/trust_snapshot.json")) {
         if (testing::subject_of(vector) != "verify_trust_snapshot_v4") continue;
@@ -72,7 +72,7 @@ TEST(TrustSnapshots, KeepToTheVectors) {
     EXPECT_EQ(verified, 2);
 }
 
-TEST(TrustSnapshots, CountForOneAccountAndATime) {
+TEST(TrustSnapshots, AreValidForOneAccountAndALimitedTime) {
     for (const Json& body : {version_2(), version_3(), version_4()}) {
         SCOPED_TRACE(body.at("version").dump());
         bool version_4 = body.at("version") == 4;
@@ -80,7 +80,8 @@ TEST(TrustSnapshots, CountForOneAccountAndATime) {
         EXPECT_EQ(verdict(body), "2");
         EXPECT_EQ(verdict(body, kNow - 60'000), "2");
         EXPECT_EQ(verdict(body, kNow - 60'001), refusal("snapshot is issued more than 60s in the future"));
-        EXPECT_EQ(verdict(body, kNow + 59'999), version_4 ? "1" : "2") << "a grant ends before its snapshot";
+        EXPECT_EQ(verdict(body, kNow + 59'999), version_4 ? "1" : "2")
+            << "a grant expires before its snapshot";
         EXPECT_EQ(verdict(body, kNow + 60'000), refusal("snapshot has expired"));
         EXPECT_EQ(verdict(body, kNow, KeyHolder(3)),
                   refusal("signature verifies against none of the configured snapshot pubkeys "
@@ -94,7 +95,7 @@ TEST(TrustSnapshots, CountForOneAccountAndATime) {
     }
 }
 
-TEST(TrustSnapshots, ABadEntryCostsThatControllerAlone) {
+TEST(TrustSnapshots, InvalidEntryDeniesOnlyThatController) {
     const Json good2 = version_2();
     const Json good3 = version_3();
     const auto all_hosts = good3.at("controllers").at(0).at("acl_all_hosts").get<bool>() ? "0" : "1";
@@ -128,7 +129,7 @@ TEST(TrustSnapshots, ABadEntryCostsThatControllerAlone) {
     }
 }
 
-TEST(TrustSnapshots, TellWhichHostsAControllerMayReach) {
+TEST(TrustSnapshots, RestrictControllersToTheirHosts) {
     const std::vector keys = {kAccount.key};
     auto snapshot =
         verify_trust_snapshot_v4(testing::signed_snapshot(version_4(), kAccount), {keys, "10000001", kNow});
@@ -140,7 +141,7 @@ TEST(TrustSnapshots, TellWhichHostsAControllerMayReach) {
     EXPECT_TRUE(snapshot->controllers.at(1).may_reach("00000000000000000000000000000000"));
 }
 
-TEST(TrustSnapshots, Version1WithoutKeysEndsWithItsTimes) {
+TEST(TrustSnapshots, Version1TextWithoutKeysMatchesTheVector) {
     int seen = 0;
     for (const Json& vector : testing::load_vectors("vectors/trust_snapshot.json")) {
         if (testing::subject_of(vector) != "TrustedControllerSnapshot text") continue;
@@ -153,7 +154,7 @@ TEST(TrustSnapshots, Version1WithoutKeysEndsWithItsTimes) {
     EXPECT_EQ(seen, 1);
 }
 
-TEST(TrustSnapshots, Version1SignsItsKeysAsTheyStand) {
+TEST(TrustSnapshots, Version1SignatureCoversInvalidKeys) {
     const std::vector keys = {kAccount.key};
     TrustedControllerSnapshot snapshot{
         "ann@example.org", {kAnn.hex(), "damaged", kBen.hex()}, kNow, kNow + 1, ""};

@@ -4,16 +4,15 @@
 #include <optional>
 #include <string_view>
 
-/// What this process knows of its standing with the account, for people who ask how the host is. Any thread
-/// may set and read it.
+/// The host's current standing with its account, for status output. Thread-safe.
 namespace quillomar::host {
 
-/// Why the host admits nobody, or can't learn from the account service whom to trust: a code such as
-/// "config_missing_account_id".
+/// Sets the reason why the host admits no controllers, or can't get the trusted controllers from the account
+/// service. The reason is a code such as "config_missing_account_id".
 void record_config_issue(std::optional<std::string_view> code);
 std::optional<std::string_view> config_issue();
 
-/// What came of the last look at the account's trust snapshot.
+/// The result of the last synchronization with the account's trust snapshot.
 struct TrustSyncStatus {
     bool verified = false;
     std::uint64_t epoch = 0;

@@ -23,10 +23,10 @@ namespace {
 using Keys = std::vector<crypto::Ed25519PublicKey>;
 using FloorState = TrustFloor::State;
 
-/// What a stored snapshot gives: its controllers, or one of these.
+/// The reason why a stored snapshot yields no controllers.
 enum class NoSet {
-    Absent,   ///< nothing that counts now: the next source decides
-    Refused,  ///< older than what the host has accepted already
+    Absent,   ///< no valid snapshot; the next source is used
+    Refused,  ///< older than a snapshot that the host has already accepted
 };
 using SnapshotOutcome = std::expected<TrustedControllerSet, NoSet>;
 
@@ -146,7 +146,7 @@ bool version_2_is_required() {
     return setting == "1" || setting == "true" || setting == "TRUE" || setting == "yes";
 }
 
-/// Each key once, for every host.
+/// Removes duplicates and lets each key control every host.
 TrustedControllerSet for_every_host(Keys keys) {
     std::sort(keys.begin(), keys.end());
     keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
@@ -155,7 +155,7 @@ TrustedControllerSet for_every_host(Keys keys) {
     return controllers;
 }
 
-/// Only what the account's enrolled hosts get counts.
+/// Returns the controllers in enforce mode. There are none unless this host has a valid enrolment binding.
 TrustedControllerSet enforced_set(const EnrollmentStatus& enrollment) {
     if (!enrollment) {
         fmt::print(stderr,
@@ -171,7 +171,8 @@ TrustedControllerSet enforced_set(const EnrollmentStatus& enrollment) {
     return apply_trust_snapshot_v3(signer, *account_id).value_or(TrustedControllerSet());
 }
 
-/// The newest kind of snapshot decides. Once the host has seen one with access lists, it takes no other key.
+/// Returns the controllers in observe mode, from the newest valid version of snapshot. Once the host has
+/// accepted a snapshot with access lists, keys from the settings and from version 1 are ignored.
 std::expected<TrustedControllerSet, std::string> observed_set(const EnrollmentStatus& enrollment) {
     if (!enrollment) {
         fmt::print(stderr,
@@ -182,7 +183,7 @@ std::expected<TrustedControllerSet, std::string> observed_set(const EnrollmentSt
     }
     TRY(Keys snapshot_keys, account_snapshot_verify_keys());
     auto account_id = host_account_id();
-    if (!account_id) snapshot_keys.clear();  // no snapshot is for a host without an account
+    if (!account_id) snapshot_keys.clear();  // without an account, no snapshot can be for this host
     const std::string account = account_id.value_or("");
     if (auto controllers = apply_trust_snapshot_v4(snapshot_keys, account)) return *controllers;
     auto version_3 = apply_trust_snapshot_v3(snapshot_keys, account);

@@ -6,14 +6,14 @@
 
 #include "canonical/trust_snapshot_v4.h"
 
-/// Which controllers may connect by their key. The answer is worked out anew from the stored trust snapshots
-/// at each call, and each call raises the floors below which no snapshot counts any more.
+/// Determines which controllers may connect with their key. Each call reads the stored trust snapshots again,
+/// and raises the floors below which snapshots are refused.
 namespace quillomar::host {
 
 using canonical::TrustedControllerEntry;
-using TrustedControllerSet = std::vector<TrustedControllerEntry>;  ///< an empty one admits nobody
+using TrustedControllerSet = std::vector<TrustedControllerEntry>;  ///< if empty, no controller is admitted
 
-/// The error is a text about a setting that can't be read.
+/// Returns an error message if a setting is invalid.
 std::expected<TrustedControllerSet, std::string> current_trusted_controllers();
 
 }  // namespace quillomar::host

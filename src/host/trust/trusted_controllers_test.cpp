@@ -28,7 +28,7 @@ class TrustedControllers : public ::testing::Test {
         state.environment.set("QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX", account.hex());
     }
 
-    /// Stores a snapshot in which this controller is the only one.
+    /// Stores a snapshot with this controller only.
     void store(int version, std::uint64_t epoch, const KeyHolder& controller, std::uint64_t acl_version = 7) {
         Json body = testing::snapshot_body(version, base::unix_time_ms());
         body["epoch"] = epoch;
@@ -52,7 +52,7 @@ class TrustedControllers : public ::testing::Test {
     testing::HostState state;
 };
 
-TEST_F(TrustedControllers, TheNewestKindOfSnapshotDecides) {
+TEST_F(TrustedControllers, NewestSnapshotVersionTakesPrecedence) {
     state.environment.set("QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX", kEve.hex() + ", ," + kEve.hex());
     EXPECT_EQ(trusted(), Keys{kEve.key});
     store(2, 5, kAnn);
@@ -65,15 +65,15 @@ TEST_F(TrustedControllers, TheNewestKindOfSnapshotDecides) {
     store(4, 5, kAnn);
     EXPECT_EQ(trusted(), Keys{kAnn.key});
 
-    // From the first access list on, no key counts that has none.
+    // Once an access list has been accepted, keys from the environment and from version 1 are ignored.
     std::filesystem::remove(state.file("trusted_controllers_v4"));
     std::filesystem::remove(state.file("trusted_controllers_v3"));
-    EXPECT_EQ(trusted(), Keys{kAnn.key}) << "version 2, without the key from the environment";
+    EXPECT_EQ(trusted(), Keys{kAnn.key}) << "only version 2 applies, not the key from the environment";
     std::filesystem::remove(state.file("trusted_controllers_v2"));
     EXPECT_EQ(trusted(), Keys{});
 }
 
-TEST_F(TrustedControllers, AnOldSnapshotStaysOld) {
+TEST_F(TrustedControllers, RejectSnapshotsOlderThanTheFloor) {
     store(4, 9, kAnn);
     EXPECT_EQ(trusted(), Keys{kAnn.key});
     EXPECT_EQ(state.read("trust_snapshot_floor"), "9");
@@ -90,19 +90,19 @@ TEST_F(TrustedControllers, AnOldSnapshotStaysOld) {
     EXPECT_EQ(state.read("trust_snapshot_floor"), "9");
 }
 
-TEST_F(TrustedControllers, ADamagedAclFloorClosesTheHost) {
+TEST_F(TrustedControllers, DamagedAclFloorLocksAllControllersOut) {
     state.environment.set("QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX", kEve.hex());
     state.write("trust_acl_version_floor", "abc");
     store(2, 5, kAnn);
     EXPECT_EQ(trusted(), Keys{});
     store(3, 5, kAnn);
     EXPECT_EQ(trusted(), Keys{});
-    EXPECT_EQ(state.read("trust_acl_version_floor"), "abc") << "someone must look at it";
+    EXPECT_EQ(state.read("trust_acl_version_floor"), "abc") << "the damaged file must not be overwritten";
     store(4, 5, kAnn);
     EXPECT_EQ(trusted(), Keys{kAnn.key});
 }
 
-TEST_F(TrustedControllers, ADamagedEpochFloorRefusesEverySnapshot) {
+TEST_F(TrustedControllers, DamagedEpochFloorRejectsEverySnapshot) {
     state.environment.set("QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX", kEve.hex());
     for (const int version : {2, 3, 4}) {
         store(version, 5, kAnn);
@@ -113,17 +113,17 @@ TEST_F(TrustedControllers, ADamagedEpochFloorRefusesEverySnapshot) {
     }
 }
 
-TEST_F(TrustedControllers, ABadSettingIsAnError) {
+TEST_F(TrustedControllers, InvalidSettingIsAnError) {
     state.environment.set("QUILLOMAR_TRUSTED_CONTROLLER_PUBKEYS_HEX", std::string(63, 'a') + "g");
     EXPECT_EQ(current_trusted_controllers().error(), "trusted controller key contains non-hex characters");
     state.write("trust_acl_version_floor", "7");
-    EXPECT_EQ(trusted(), Keys{}) << "not read any more";
+    EXPECT_EQ(trusted(), Keys{}) << "no longer read";
     state.environment.set("QUILLOMAR_ACCOUNT_SNAPSHOT_VERIFY_PUBKEYS_HEX", "ab");
     EXPECT_EQ(current_trusted_controllers().error(),
               "trusted controller key must be 32 raw bytes encoded as 64 hex chars");
 }
 
-TEST_F(TrustedControllers, Version1EndsWhenVersion2IsRequired) {
+TEST_F(TrustedControllers, Version1IsIgnoredIfVersion2IsRequired) {
     const std::uint64_t now = base::unix_time_ms();
     std::string text = "ZQ-trusted-controllers-v1\n10000001\n" + std::to_string(now) + "\n" +
                        std::to_string(now + 60'000) + "\n" + kAnn.hex();
@@ -137,7 +137,7 @@ TEST_F(TrustedControllers, Version1EndsWhenVersion2IsRequired) {
     state.environment.set("QUILLOMAR_TRUST_SNAPSHOT_VERIFY_PUBKEYS_HEX", account.hex());
     EXPECT_EQ(trusted(), Keys{kAnn.key});
     state.environment.set("QUILLOMAR_TRUST_SNAPSHOT_REQUIRE_V2", "yes");
-    EXPECT_EQ(trusted(), Keys{kAnn.key}) << "until the first snapshot with an epoch has come";
+    EXPECT_EQ(trusted(), Keys{kAnn.key}) << "valid until the first snapshot with an epoch";
     raise_epoch_floor(1);
     EXPECT_EQ(trusted(), Keys{});
     state.environment.unset("QUILLOMAR_TRUST_SNAPSHOT_REQUIRE_V2");
@@ -145,7 +145,7 @@ TEST_F(TrustedControllers, Version1EndsWhenVersion2IsRequired) {
     EXPECT_EQ(trusted(), Keys{});
 }
 
-TEST_F(TrustedControllers, EnforcedTheyNeedAnEnrolledHostAndItsSigner) {
+TEST_F(TrustedControllers, EnforcedModeRequiresAnEnrolledHostAndItsSigner) {
     state.environment.unset("QUILLOMAR_HOST_TRUST_BINDING_MODE");
     state.environment.set("QUILLOMAR_HOST_ACCOUNT_NUMBER", "10000001");
     const KeyHolder other_signer{2};
@@ -183,7 +183,7 @@ TEST_F(TrustedControllers, EnforcedTheyNeedAnEnrolledHostAndItsSigner) {
     EXPECT_EQ(trusted(), Keys{}) << "the snapshot is signed by another key than the binding";
 }
 
-TEST_F(TrustedControllers, FloorsOnlyRise) {
+TEST_F(TrustedControllers, FloorsNeverDecrease) {
     state.write("trust_snapshot_floor", " 12\n");
     EXPECT_EQ(load_epoch_floor().value, 12U);
     std::thread one([] { raise_epoch_floor(20); });

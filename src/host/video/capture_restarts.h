@@ -7,18 +7,18 @@
 
 namespace quillomar::host {
 
-/// True when a new capture may find something to film again: the desktop was taken away for a moment, as by a
-/// lock screen, or its display was unplugged and another is left.
+/// Returns true if a new capture may succeed: the desktop was unavailable for a moment, for example because
+/// of a lock screen, or the display was unplugged and another one is left.
 bool is_desktop_loss(const std::optional<platform::CaptureError>& error);
 
-/// Counts the restarts of a session's capture that did not hold.
+/// Limits how often a session restarts a failing capture.
 class CaptureRestarts {
  public:
     static constexpr unsigned kMost = 2;
 
     bool exhausted() const { return in_a_row_ == kMost; }
     void restarted() { ++in_a_row_; }
-    /// Frames for half a minute, without a gap of three seconds, make up for earlier restarts.
+    /// Resets the count after 30 seconds with frames, without a gap of more than three seconds.
     void frame_taken(Instant now);
 
  private:

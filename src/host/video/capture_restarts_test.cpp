@@ -5,7 +5,7 @@
 namespace quillomar::host {
 namespace {
 
-TEST(CaptureRestarts, HalfAMinuteWithoutAGapMakesUpForEarlierOnes) {
+TEST(CaptureRestarts, AreForgivenAfter30SecondsWithoutAGap) {
     CaptureRestarts restarts;
     Instant now = Instant() + 1h;
     restarts.restarted();
@@ -18,7 +18,7 @@ TEST(CaptureRestarts, HalfAMinuteWithoutAGapMakesUpForEarlierOnes) {
     frames_for(29s);
     now += 4s;
     frames_for(30s);
-    EXPECT_TRUE(restarts.exhausted()) << "the gap began the run anew";
+    EXPECT_TRUE(restarts.exhausted()) << "the gap restarted the 30 seconds";
     frames_for(1s);
     EXPECT_FALSE(restarts.exhausted());
 }

@@ -13,7 +13,7 @@ class Desktop : public MockBackend {
  public:
     std::shared_ptr<const PointerPicture> pointer_picture() override { return picture; }
 
-    /// No two pixels alike, so that it takes several chunks.
+    /// Shows an image whose pixels are all different, so that it takes several chunks.
     void show(std::uint16_t width, std::uint16_t height) {
         PointerPicture shown{width, height, 1, 0, Bytes(std::size_t{4} * width * height)};
         for (std::size_t i = 0; i < shown.rgba.size(); ++i)
@@ -26,7 +26,7 @@ class Desktop : public MockBackend {
 
 class CursorSenderTest : public ::testing::Test {
  protected:
-    /// What is sent for a frame of 200x100 pixels that becomes a picture of 100x100.
+    /// Returns what is sent for a captured frame of 200x100 pixels that is encoded with 100x100 pixels.
     std::vector<Frame> update(std::optional<std::pair<std::int32_t, std::int32_t>> position = {}) {
         const CapturedFrame frame{.pixels = nullptr,
                                   .width = 200,
@@ -45,7 +45,7 @@ class CursorSenderTest : public ::testing::Test {
     CursorSender sender;
 };
 
-TEST_F(CursorSenderTest, EachPictureIsSentOnceAndEachPieceTwice) {
+TEST_F(CursorSenderTest, SendsEachCursorImageOnceAndEachChunkTwice) {
     desktop.show(32, 20);
     const auto frames = update();
     ASSERT_EQ(frames.size(), 8U);
@@ -63,17 +63,17 @@ TEST_F(CursorSenderTest, EachPictureIsSentOnceAndEachPieceTwice) {
 
     EXPECT_TRUE(update().empty());
     desktop.show(32, 20);
-    EXPECT_TRUE(update().empty()) << "another picture, but an equal one";
+    EXPECT_TRUE(update().empty()) << "another image object with the same content";
     desktop.show(32, 21);
     EXPECT_FALSE(update().empty());
 }
 
-TEST_F(CursorSenderTest, APictureThatDoesNotFitIsLeftOut) {
+TEST_F(CursorSenderTest, SkipsOversizedCursorImages) {
     desktop.show(257, 20);
-    EXPECT_EQ(update(std::pair(1, 1)).size(), 1U) << "only the position";
+    EXPECT_EQ(update(std::pair(1, 1)).size(), 1U) << "only the position is sent";
 }
 
-TEST_F(CursorSenderTest, ThePositionIsThatInTheEncodedPicture) {
+TEST_F(CursorSenderTest, ScalesThePositionToTheVideoFrame) {
     const auto frames = update(std::pair(101, 99));
     ASSERT_EQ(frames.size(), 1U);
     EXPECT_EQ(frames[0].timestamp_us, 77U);
@@ -84,7 +84,7 @@ TEST_F(CursorSenderTest, ThePositionIsThatInTheEncodedPicture) {
     EXPECT_EQ(update(std::pair(102, 99)).size(), 1U);
 }
 
-// Worked out by another implementation of the hash.
+// The expected values were calculated with an independent implementation of the hash.
 TEST(CursorId, CoversSizeHotspotAndPixels) {
     PointerPicture picture{3, 2, 1, 0, {}};
     for (int i = 0; i < 6; ++i) base::ByteWriter(picture.rgba).u32(0x01020304);

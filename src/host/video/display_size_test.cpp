@@ -9,7 +9,7 @@
 namespace quillomar::host {
 namespace {
 
-TEST(PrimaryDisplayGeometry, FitsWhatCanBeEncoded) {
+TEST(PrimaryDisplayGeometry, FitsTheLimitsOfTheEncoder) {
     auto geometry = [](std::uint32_t width, std::uint32_t height) {
         MockBackend::State state = MockBackend().state();
         state.displays[0].pixel_width = width;

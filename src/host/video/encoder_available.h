@@ -8,7 +8,7 @@
 
 namespace quillomar::host {
 
-/// The error says why this build can't encode with the codec.
+/// Returns an error with the reason if this host can't encode with the codec.
 inline Outcome<std::string> check_encoder_available(VideoCodec codec) {
     if (codec == VideoCodec::Av1) return fail(std::string("no AV1 encoder in this build"));
     if (!codec::encoder_available(codec)) return fail(std::string("no hardware encoder"));

@@ -8,7 +8,7 @@ constexpr Duration kLeastBetweenFrames = 1ms;
 using platform::capture_error::Backpressure;
 using platform::capture_error::OsError;
 
-/// A wait without a new frame, after which the last one is still what the display shows.
+/// Returns true if there was no new frame, and the last one still shows the current state of the display.
 bool shows_nothing_new(const CaptureError& error) {
     return platform::is_time_out(error) || std::holds_alternative<Backpressure>(error);
 }
@@ -44,7 +44,7 @@ void FrameBroadcast::run(std::unique_ptr<VideoStream> stream, const std::stop_to
         next = std::max(next + kLeastBetweenFrames, base::monotonic_now());
         base::sleep_until(next, stop);
     }
-    stream.reset();  // before the session hears of the end: the next capture may follow at once
+    stream.reset();  // must end before the session is notified, which can start the next capture immediately
     frames_.close();
 }
 

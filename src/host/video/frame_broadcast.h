@@ -11,28 +11,28 @@
 
 namespace quillomar::host {
 
-/// A captured frame in the hands of several threads.
+/// A captured frame that several threads share.
 using SharedFrame = std::shared_ptr<const CapturedFrame>;
 
-/// Runs a capture on a thread of its own and keeps its newest frames for the session, which loses the oldest
-/// when it is slow. A display that doesn't change gives its last frame again and again.
+/// Runs a capture on a separate thread, and keeps the newest frames for the session. If the session is slow,
+/// the oldest frames are dropped. While the display doesn't change, the last frame is repeated.
 class FrameBroadcast {
  public:
     static std::expected<std::unique_ptr<FrameBroadcast>, CaptureError> start(
         std::unique_ptr<VideoStream> stream);
 
-    /// The oldest frame held; nothing when none comes until the deadline, or none will come: ended() tells
-    /// which.
+    /// Returns the oldest available frame. Blocks until there is one. Returns nullptr after the deadline, or
+    /// if the capture has ended; see ended().
     SharedFrame recv_until(Instant deadline, const std::stop_token& stop = {}) {
         return frames_.recv_until(deadline, stop).value_or(nullptr);
     }
     SharedFrame try_recv() { return frames_.try_recv().value_or(nullptr); }
-    /// The capture has ended, and every frame was taken.
+    /// Returns true if the capture has ended and all frames have been taken.
     bool ended() const { return frames_.finished(); }
-    /// Why it ended by itself, if it did.
+    /// Returns the error that has ended the capture, if there was one.
     std::optional<CaptureError> failure() const { return failure_.get(); }
 
-    /// For a reader that waits for other things too: each frame, and the end, wakes its wait_for_input().
+    /// Wakes `waker` for each frame, and when the capture ends.
     void wakes(std::shared_ptr<const base::Waker> waker) { frames_.wakes(std::move(waker)); }
 
  private:
@@ -44,7 +44,7 @@ class FrameBroadcast {
 
     base::Channel<SharedFrame> frames_{kMostHeld};
     base::Guarded<std::optional<CaptureError>> failure_;
-    base::Thread thread_;  // last: it ends before the rest goes
+    base::Thread thread_;  // last member: must end before the others are destroyed
 };
 
 }  // namespace quillomar::host

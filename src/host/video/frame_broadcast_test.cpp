@@ -21,7 +21,8 @@ Answer frame(std::uint64_t captured_at_us) {
 const Answer kNothingNew = fail(CaptureError(OsError{OsError::kTimedOut, "no new frame"}));
 const Answer kBroken = fail(CaptureError(OsError{-1, "display gone"}));
 
-/// Gives its answers one after the other, then repeats the last. Begins when it is told to.
+/// Returns the scripted answers one after the other, and then repeats the last one. Blocks until `begin` is
+/// released.
 class ScriptedStream : public VideoStream {
  public:
     ScriptedStream(std::deque<Answer> answers, std::latch& begin)
@@ -64,7 +65,7 @@ TEST(FrameBroadcast, RepeatsTheLastFrameWhileNothingChanges) {
     EXPECT_EQ(capture.next()->captured_at_us, 2u);
 }
 
-TEST(FrameBroadcast, ASlowReaderKeepsTheNewestFrames) {
+TEST(FrameBroadcast, SlowReaderGetsTheNewestFrames) {
     std::deque<Answer> answers;
     for (std::uint64_t i = 1; i <= 10; ++i) answers.push_back(frame(i));
     answers.push_back(kBroken);
@@ -76,14 +77,14 @@ TEST(FrameBroadcast, ASlowReaderKeepsTheNewestFrames) {
     EXPECT_TRUE(capture.frames->ended());
 }
 
-TEST(FrameBroadcast, AFailedCaptureEndsAndSaysWhy) {
+TEST(FrameBroadcast, FailedCaptureEndsWithItsError) {
     Capture capture({kBroken});
     EXPECT_FALSE(capture.next());
     EXPECT_TRUE(capture.frames->ended());
     EXPECT_EQ(base::debug(capture.frames->failure()), "Some(OsError { code: -1, detail: \"display gone\" })");
 }
 
-TEST(FrameBroadcast, ADisplayWithoutAFrameIsWaitedFor) {
+TEST(FrameBroadcast, WaitsForTheFirstFrameOfADisplay) {
     Capture capture({kNothingNew});
     EXPECT_FALSE(capture.frames->recv_until(base::monotonic_now() + 10ms));
     EXPECT_FALSE(capture.frames->ended());

@@ -9,15 +9,15 @@
 
 namespace quillomar::host {
 
-/// How many pictures a second a session sends: ever more while the road has no queue, fewer while it has one
-/// or the desktop stands still.
+/// Chooses the frame rate of a session's video. It increases while the network has no queue, and decreases
+/// while there is one or the desktop doesn't change.
 class FrameRate {
  public:
     static constexpr std::uint32_t kMost = 60;
 
     explicit FrameRate(Instant now) : started_at_(now) {}
 
-    /// Before each frame. `dynamic`: the one before it has changed the picture.
+    /// Call this before each frame. `dynamic` is true if the previous frame has changed the picture.
     void tick(Instant now, const RoadCondition& road, bool dynamic);
     void set_client_cap(std::uint32_t cap) {
         client_cap_ = std::max(cap, 1U);

@@ -7,7 +7,8 @@
 #include "base/clock.h"
 #include "host/video/video_pacer.h"
 
-/// Where the time of a session's stream loop goes, and how many frames pass each step. Printed once a second.
+/// Statistics of a session's stream loop: the time that each stage takes, and the number of frames in each
+/// step. Logged once per second.
 namespace quillomar::host {
 
 enum class LoopStage : std::uint8_t {
@@ -24,16 +25,16 @@ enum class LoopStage : std::uint8_t {
     Send,
 };
 
-/// The loop's time by stage. The loop enters the stage Audio once in each round.
+/// Measures the loop's time per stage. The loop enters the stage Audio once in each iteration.
 class StageTimer {
  public:
     explicit StageTimer(Instant now) : window_start_(now), last_switch_(now) {}
 
     void enter(LoopStage stage, Instant now);
-    /// What the pacer's thread did meanwhile.
+    /// Adds the statistics of the pacer's thread.
     void add(const VideoPacer::Totals& pacer);
 
-    /// The window's text for the log; the next window begins.
+    /// Returns the log message for this period, and starts the next one.
     std::string summary(Instant now);
 
  private:
@@ -50,25 +51,25 @@ class StageTimer {
     LoopStage current_ = LoopStage::Other;
 };
 
-/// The frames of a window, by step. The loop counts, add() takes what the pacer counted.
+/// Counts the frames in each step. The loop changes the counters directly; add() adds those of the pacer.
 struct FpsWindow {
     explicit FpsWindow(Instant now) : window_start(now) {}
 
     std::uint64_t received = 0;   ///< from the capture
-    std::uint64_t paced_out = 0;  ///< left out to keep the frame rate
+    std::uint64_t paced_out = 0;  ///< skipped to keep the frame rate
     std::uint64_t submitted = 0;  ///< to the encoder
     std::uint64_t encoded = 0;
-    std::uint64_t collect_none = 0;  ///< times that the encoder had nothing ready
+    std::uint64_t collect_none = 0;  ///< number of times that the encoder returned no frame
     std::uint64_t collect_none_us = 0;
-    std::uint64_t queued = 0;  ///< for the pacer
+    std::uint64_t queued = 0;  ///< passed to the pacer
     std::uint64_t sent = 0;
     std::uint64_t send_failed = 0;
     Instant window_start;
 
     void add(const VideoPacer::Totals& pacer);
-    /// The window's text for the log; the next window begins.
+    /// Returns the log message for this period, and starts the next one.
     std::string summary(Instant now);
-    /// Logs the rest at the end of a session, if there is any.
+    /// Logs the remaining counts at the end of a session, if there are any.
     void final_partial(Instant now);
 };
 

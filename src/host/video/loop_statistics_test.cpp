@@ -5,7 +5,7 @@
 namespace quillomar::host {
 namespace {
 
-TEST(StageTimer, ChargesEachStageForItsTime) {
+TEST(StageTimer, MeasuresTheTimeOfEachStage) {
     Instant now{1h};
     StageTimer timer(now);
     for (int i = 0; i < 10; ++i) {
@@ -24,7 +24,7 @@ TEST(StageTimer, ChargesEachStageForItsTime) {
     EXPECT_NE(next.find("iterations=0.0/s"), std::string::npos) << next;
 }
 
-TEST(FpsWindow, TellsTheRatesOfEachStep) {
+TEST(FpsWindow, ReportsTheRateOfEachStep) {
     const Instant start{1h};
     FpsWindow window(start);
     window.received = 120;
@@ -40,7 +40,7 @@ TEST(FpsWindow, TellsTheRatesOfEachStep) {
     EXPECT_EQ(window.window_start, start + 2s);
 }
 
-TEST(FpsWindow, EndsWithWhatIsLeft) {
+TEST(FpsWindow, ReportsThePartialLastWindow) {
     const Instant start{1h};
     FpsWindow window(start);
     window.submitted = 1;

@@ -9,7 +9,7 @@
 namespace quillomar::host {
 namespace {
 
-/// A failure leaves the session as it is.
+/// Logs a failure, which doesn't affect the session.
 void log_failure(std::string_view what, const Outcome<std::string>& sent) {
     if (!sent) fmt::print(stderr, "    [native-resolution] {}: {}\n", what, sent.error());
 }

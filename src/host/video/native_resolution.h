@@ -10,19 +10,19 @@
 
 namespace quillomar::host {
 
-/// Switches the host's displays to other modes when the controller asks for it, and tells it which ones there
-/// are. They come back when the session's object goes.
+/// Changes the display mode of the host at the controller's request, and sends the available modes to the
+/// controller. Restores the original modes when it is destroyed.
 class NativeResolution {
  public:
     NativeResolution(SessionLink& link, SessionVideo& video, VideoOptions& options,
                      std::shared_ptr<DisplayModeSwitch> modes);
 
-    /// The controller's message, decrypted.
+    /// Handles a decrypted message from the controller.
     void on_set_display_resolution(ByteView payload, Instant now);
-    /// Carries out a request that had to wait. Called in each cycle of the stream loop.
+    /// Carries out a delayed request. Called in each cycle of the stream loop.
     void housekeeping(Instant now);
     Instant due() const { return requests_.due(); }
-    /// The controller has connected anew, and doesn't know what there is.
+    /// Call this when the controller has connected again. Sends the available modes.
     void restart();
 
  private:
@@ -38,7 +38,7 @@ class NativeResolution {
     const std::shared_ptr<DisplayModeSwitch> modes_;
     SessionDisplayModes displays_{modes_};
     base::RequestCoalescer<Request> requests_{2s};
-    Bytes done_;  ///< the last request that was carried out: when it comes again, its answer got lost
+    Bytes done_;  ///< last completed request; if it is repeated, only its answer is sent again
 };
 
 }  // namespace quillomar::host

@@ -15,7 +15,7 @@ using codec::Size;
 
 constexpr std::uint32_t kDisplay = 7;
 
-/// A desktop whose display really changes.
+/// A desktop whose display modes can be changed.
 class SwitchableDesktop : public MockBackend {
  public:
     SwitchableDesktop() {
@@ -47,7 +47,7 @@ class NativeResolutionTest : public ::testing::Test {
         const SetDisplayResolutionBody request{0, width, height, 0, number};
         resolution->on_set_display_resolution(request.encode(), now);
     }
-    /// What the controller is told of the modes.
+    /// Returns the display modes that the controller was sent.
     SupportedResolutionsBody told() {
         for (const Frame& frame : session.sent()) {
             if (frame.payload_type != PayloadType::ControlSupportedResolutions) continue;
@@ -55,7 +55,7 @@ class NativeResolutionTest : public ::testing::Test {
         }
         return {};
     }
-    /// The picture's size once a new pipeline has taken over.
+    /// Waits until a new pipeline is in use, and returns the size of its video.
     Size next_size() {
         const Size before = video.pipeline.size;
         for (const Instant end = base::monotonic_now() + 5s; base::monotonic_now() < end;) {
@@ -77,7 +77,7 @@ class NativeResolutionTest : public ::testing::Test {
         std::make_shared<DisplayModeSwitch>(desktop->modes, std::nullopt)};
 };
 
-TEST_F(NativeResolutionTest, TheControllerSwitchesTheDisplayForTheSession) {
+TEST_F(NativeResolutionTest, ControllerCanSwitchTheDisplayModeForTheSession) {
     EXPECT_EQ(told().modes.size(), 3u);
     ask(320, 240, 5);
     const SupportedResolutionsBody after = told();
@@ -92,7 +92,7 @@ TEST_F(NativeResolutionTest, TheControllerSwitchesTheDisplayForTheSession) {
     EXPECT_EQ(next_size(), (Size{640, 384}));
 }
 
-TEST_F(NativeResolutionTest, TheLastOfManyRequestsIsCarriedOut) {
+TEST_F(NativeResolutionTest, AppliesTheLastOfManyRequests) {
     ask(320, 240, 1);
     ask(640, 384, 2);
     ask(480, 480, 3);
@@ -107,7 +107,7 @@ TEST_F(NativeResolutionTest, TheLastOfManyRequestsIsCarriedOut) {
     EXPECT_EQ(told().pixels->display_request_seq, 3);
 }
 
-TEST_F(NativeResolutionTest, ARequestWhoseAnswerGotLostIsOnlyAnsweredAgain) {
+TEST_F(NativeResolutionTest, RepeatedRequestIsAnsweredButNotAppliedAgain) {
     ask(320, 240, 5);
     told();
     ask(320, 240, 5);
@@ -115,7 +115,7 @@ TEST_F(NativeResolutionTest, ARequestWhoseAnswerGotLostIsOnlyAnsweredAgain) {
     EXPECT_EQ(resolution->due(), Instant::max());
 }
 
-TEST_F(NativeResolutionTest, ARefusalIsAnsweredWithWhatThereIs) {
+TEST_F(NativeResolutionTest, RefusalReportsTheCurrentDisplayMode) {
     told();
     ask(1024, 768, 9);
     const SupportedResolutionsBody refusal = told();
@@ -123,7 +123,7 @@ TEST_F(NativeResolutionTest, ARefusalIsAnsweredWithWhatThereIs) {
     EXPECT_EQ(refusal.pixels->display_request_seq, 9);
 }
 
-TEST_F(NativeResolutionTest, ThePictureFollowsWhoeverSwitchesTheDisplay) {
+TEST_F(NativeResolutionTest, VideoFollowsEveryDisplayModeChange) {
     desktop->modes->displays.change([](auto& displays) { displays[kDisplay].current = 2; });
     now += 1s;
     EXPECT_EQ(next_size(), (Size{480, 480}));

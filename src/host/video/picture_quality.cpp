@@ -17,15 +17,15 @@ constexpr std::uint32_t kHarmfulLoss = 21;  // in thousandths
 constexpr std::uint32_t kMostBitrateStep_kbps = 750;
 constexpr float kRise = 1.05F;
 
-/// On a slow road a picture comes coarse and soon rather than fine and late.
+/// On a slow network, a coarse picture that arrives soon is better than a sharp one that arrives late.
 constexpr std::uint32_t kCoarsestQuantizer = 56;
 constexpr std::uint32_t kSlowRoad_kbps = 6000;
-constexpr Duration kFrameTime = 100ms;           // that one may take on the road
-constexpr Duration kSharpeningTime = 60ms;       // a letter that is typed may have to wait for it
-constexpr std::uint32_t kFirstPicture = 32'000;  // bytes; its parity takes half as many again
+constexpr Duration kFrameTime = 100ms;           // maximum sending time of a video frame
+constexpr Duration kSharpeningTime = 60ms;       // shorter, because typed text may have to wait for it
+constexpr std::uint32_t kFirstPicture = 32'000;  // bytes; the parity data adds another 50 %
 constexpr std::uint32_t kMostForStill_kbps = 20'000;
 constexpr std::uint32_t kTimesForScaled = 3;
-constexpr std::uint64_t kMostForVideo = 24'000'000;  // bytes a second; no encoder makes use of more
+constexpr std::uint64_t kMostForVideo = 24'000'000;  // bytes per second; encoders don't use more
 
 EncoderSettings settings_for(codec::Size size, float ratio) {
     return codec::encoder_settings_for(size.width, size.height, ratio);
@@ -44,7 +44,7 @@ float loss_multiplier(std::uint32_t loss_permille) {
     return loss_permille <= 300 ? 0.7F : 0.5F;
 }
 
-/// Nothing speaks against the usual quality.
+/// Returns true if the network permits the usual quality.
 bool is_clean(const RoadCondition& road) {
     if (road.loss_permille >= RoadCondition::kNoticeableLoss) return false;
     return !road.delay_ms || (road.zero_loss_streak >= 5 && *road.delay_ms < RoadCondition::kLongDelay_ms);
@@ -84,7 +84,7 @@ std::optional<EncoderSettings> PictureQuality::tick(Instant now, const RoadCondi
 }
 
 EncoderSettings PictureQuality::set_target_ratio(codec::Size size, float ratio) {
-    // std::fmax takes the other value for one that is not a number.
+    // std::fmax() ignores a NaN.
     const float target = std::fmax(ratio_floor_, std::clamp(ratio, kLowestRatio, kHighestRatio));
     restart_from(target, settings_for(size, target));
     return settings_;
@@ -102,7 +102,8 @@ EncoderSettings PictureQuality::settings_on(const RoadEstimate& road, bool still
         settings.max_frame_bytes = kFirstPicture;
         return settings;
     }
-    // In coarse steps: the estimate never stands still, and not every change is worth telling the encoder.
+    // Rounded, because the estimate changes all the time, and small changes aren't worth new encoder
+    // settings.
     const std::uint64_t speed = std::min(road.bytes_per_second(), kMostForVideo);
     const std::uint64_t step = std::bit_floor(speed) / 4;
     const auto road_kbps = static_cast<std::uint32_t>((speed & ~(step - 1)) / 125);

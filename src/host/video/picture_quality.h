@@ -10,8 +10,8 @@
 
 namespace quillomar::host {
 
-/// How good a session's picture is: as good as the controller has asked for, and less while the road loses
-/// much or has a queue.
+/// Controls the quality of a session's video. It is as good as the controller has requested, but lower while
+/// the network loses many packets or has a queue.
 class PictureQuality {
  public:
     static constexpr float kLowestRatio = 0.15F;
@@ -19,7 +19,8 @@ class PictureQuality {
 
     PictureQuality(codec::Size size, Instant now, float ratio_floor);
 
-    /// Before each frame; every three seconds it judges anew, and returns the settings. `fps`: for the log.
+    /// Call this before each frame. Adjusts the quality every three seconds, and returns the new settings.
+    /// `fps` is only used for the log.
     std::optional<codec::EncoderSettings> tick(Instant now, const RoadCondition& road, codec::Size size,
                                                std::uint32_t fps);
     codec::EncoderSettings set_target_ratio(codec::Size size, float ratio);
@@ -27,7 +28,8 @@ class PictureQuality {
 
     float ratio() const { return ratio_; }
     const codec::EncoderSettings& settings() const { return settings_; }
-    /// The settings as far as the road carries them.
+    /// Returns the settings, limited to the bandwidth. See QosController::encoder_settings() for `still` and
+    /// `scaled`.
     codec::EncoderSettings settings_on(const RoadEstimate& road, bool still, bool scaled) const;
 
  private:

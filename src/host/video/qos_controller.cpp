@@ -47,9 +47,10 @@ FileAllowance QosController::file_allowance(Instant now) const {
     constexpr FileAllowance kNone{0, 0}, kSmall{16'384, 65'536}, kUsual{32'768, 131'072},
         kLarge{65'536, 262'144};
     constexpr std::uint32_t kHeavyLoss = 101;       // in thousandths
-    constexpr std::uint64_t kFastRoad = 5'000'000;  // bytes a second
+    constexpr std::uint64_t kFastRoad = 5'000'000;  // bytes per second
 
-    // A long road or a still desktop is no congestion: only what comes on top of the usual round trip counts.
+    // Only the delay in addition to the usual round trip indicates congestion. A long distance or a still
+    // desktop doesn't.
     const RoadCondition condition = watch_.condition(now);
     const Duration probe_age = road().unanswered_for(now);
     if (condition.delay_ms >= 80U || condition.loss_permille >= kHeavyLoss ||

@@ -16,7 +16,7 @@ struct Qos : testing::Test {
     Instant now = start;
     QosController qos{kSize, start, PictureQuality::kLowestRatio};
 
-    /// A probe and its answer `rtt` later.
+    /// Sends a probe, and answers it after `rtt`.
     std::optional<std::uint32_t> probe(Duration rtt, std::uint16_t loss_permille = 0) {
         now += 1s;
         const TestDelayBody sent = qos.next_probe(now).value();
@@ -34,7 +34,7 @@ using QosFrameRate = Qos;
 using QosQuality = Qos;
 using QosFileAllowance = Qos;
 
-TEST_F(QosProbes, GoOutOnceASecondAndCountHoweverLateTheyAreAnswered) {
+TEST_F(QosProbes, AreSentEverySecondAndAcceptLateReplies) {
     const TestDelayBody first = qos.next_probe(now).value();
     EXPECT_EQ(first.probe_id, 1u);
     EXPECT_EQ(first.bitrate_kbps, qos.settings().target_bitrate_kbps);
@@ -42,13 +42,13 @@ TEST_F(QosProbes, GoOutOnceASecondAndCountHoweverLateTheyAreAnswered) {
     EXPECT_FALSE(qos.on_probe_reply(first, now)) << "not a reply";
     const TestDelayBody second = qos.next_probe(now + 1s).value();
     EXPECT_EQ(qos.on_probe_reply(second.reply_with_loss(0), now + 1020ms), 0u);
-    EXPECT_FALSE(qos.on_probe_reply(second.reply_with_loss(0), now + 1020ms)) << "twice";
+    EXPECT_FALSE(qos.on_probe_reply(second.reply_with_loss(0), now + 1020ms)) << "duplicate reply";
     EXPECT_EQ(qos.on_probe_reply(first.reply_with_loss(0), now + 1060ms), 520u);
     EXPECT_FALSE(qos.next_probe(now + 1200ms, 1000));
-    EXPECT_TRUE(qos.next_probe(now + 1200ms, 100'000)) << "sooner while much is sent";
+    EXPECT_TRUE(qos.next_probe(now + 1200ms, 100'000)) << "probes are more frequent while a lot is sent";
 }
 
-TEST_F(QosProbes, MeasureTheDelayOnTopOfTheBestRoundTrip) {
+TEST_F(QosProbes, MeasureTheDelayAboveTheMinimumRoundTrip) {
     EXPECT_EQ(probe(20ms), 0u);
     EXPECT_EQ(probe(60ms, 2), 20u);  // (20 + 60) / 2 - 20
     EXPECT_EQ(qos.inputs_text(true),
@@ -58,7 +58,7 @@ TEST_F(QosProbes, MeasureTheDelayOnTopOfTheBestRoundTrip) {
     EXPECT_NE(qos.inputs_text(false).find("loss_permille=1000 zero_loss_streak=0"), std::string::npos);
 }
 
-TEST_F(QosFrameRate, ClimbsOnAFastLinkAfterTheFirstSecond) {
+TEST_F(QosFrameRate, RisesOnAFastLinkAfterTheFirstSecond) {
     EXPECT_EQ(fps_after_tick(), 30u);
     probe(5ms);
     EXPECT_EQ(fps_after_tick(), 31u);
@@ -71,7 +71,7 @@ TEST_F(QosFrameRate, ClimbsOnAFastLinkAfterTheFirstSecond) {
     EXPECT_EQ(fps_after_tick(), 24u);
 }
 
-TEST_F(QosFrameRate, RestsOnAStillDesktopAndComesBackAtOnce) {
+TEST_F(QosFrameRate, DropsOnAStillDesktopAndRecoversImmediately) {
     now += 2s;
     qos.set_client_fps_cap(60);
     EXPECT_EQ(fps_after_tick(false), 30u);
@@ -85,10 +85,10 @@ TEST_F(QosFrameRate, RestsOnAStillDesktopAndComesBackAtOnce) {
     now += 1s;
     ASSERT_EQ(fps_after_tick(false), 12u);
     probe(100ms, 3);
-    EXPECT_EQ(fps_after_tick(true), 15u) << "what was before the pause doesn't hold on a lossy link";
+    EXPECT_EQ(fps_after_tick(true), 15u) << "the rate before the pause isn't resumed on a lossy link";
 }
 
-TEST_F(QosFrameRate, GivesWayToASlowNetwork) {
+TEST_F(QosFrameRate, DropsOnASlowNetwork) {
     probe(0ms);
     probe(600ms);  // net delay 300
     EXPECT_EQ(fps_after_tick(), 15u);
@@ -111,7 +111,7 @@ TEST_F(QosQuality, StaysOnACleanLink) {
 
 TEST_F(QosQuality, FollowsDelayAndLoss) {
     struct Case {
-        Duration second_rtt;  // after a first one of zero: twice the delay
+        Duration second_rtt;  // after a first round trip of zero, so it is twice the delay
         std::uint16_t loss_permille;
         float multiplier;
     };
@@ -122,7 +122,7 @@ TEST_F(QosQuality, FollowsDelayAndLoss) {
     };
     for (const Case& c : cases) {
         qos = QosController(kSize, now, PictureQuality::kLowestRatio);
-        probe(0ms, 3);  // no streak without loss
+        probe(0ms, 3);  // prevents a streak without packet loss
         probe(c.second_rtt, c.loss_permille);
         now += 3s;
         ASSERT_TRUE(tick());
@@ -143,16 +143,17 @@ TEST_F(QosQuality, RisesInSteps) {
     const std::uint32_t low = qos.settings().target_bitrate_kbps;
     for (int i = 0; i < 5; ++i) probe(1ms);
     ASSERT_TRUE(qos.tick(now, kLarge, true));
-    EXPECT_FLOAT_EQ(qos.ratio(), 0.67F) << "a clean link has the usual quality at once";
+    EXPECT_FLOAT_EQ(qos.ratio(), 0.67F) << "a clean link starts with the default quality";
     EXPECT_EQ(qos.settings().target_bitrate_kbps, low + 750);
 }
 
-TEST_F(QosQuality, IsWhatTheRoadCarries) {
+TEST_F(QosQuality, FollowsTheBandwidth) {
     const auto usual = codec::encoder_settings_for(kSize.width, kSize.height, 0.67F);
-    EXPECT_GT(qos.encoder_settings(false).max_quantizer, usual.max_quantizer) << "nothing is known yet";
+    EXPECT_GT(qos.encoder_settings(false).max_quantizer, usual.max_quantizer)
+        << "the bandwidth isn't known yet";
     EXPECT_LT(qos.encoder_settings(false).max_frame_bytes, 100'000U);
 
-    // A first picture of 100 KB takes 0.8 seconds: 1 Mbit/s.
+    // A first video frame of 100 KB takes 0.8 seconds, so the bandwidth is 1 Mbit/s.
     probe(10ms);
     now += 1s;
     const TestDelayBody behind = qos.next_probe(now, 100'000).value();
@@ -162,7 +163,8 @@ TEST_F(QosQuality, IsWhatTheRoadCarries) {
     EXPECT_NEAR(slow.target_bitrate_kbps, 700, 150);
     EXPECT_GT(slow.max_quantizer, usual.max_quantizer);
     EXPECT_NEAR(slow.max_frame_bytes, 12'500, 2500);
-    EXPECT_EQ(qos.encoder_settings(false, true), slow) << "a scaled picture has no other road";
+    EXPECT_EQ(qos.encoder_settings(false, true), slow)
+        << "scaling doesn't raise the limits on a slow network";
 
     qos.change_road(now, 100'000);
     now += 1s;
@@ -175,7 +177,7 @@ TEST_F(QosQuality, IsWhatTheRoadCarries) {
     EXPECT_EQ(qos.encoder_settings(false, true).target_bitrate_kbps, 3 * usual.target_bitrate_kbps);
 }
 
-TEST_F(QosQuality, AsksWithinBounds) {
+TEST_F(QosQuality, StaysWithinItsLimits) {
     qos.set_target_ratio(kSize, 3.0F);
     EXPECT_EQ(qos.ratio(), 2.0F);
     qos.set_target_ratio(kSize, 0.05F);
@@ -187,7 +189,7 @@ TEST_F(QosQuality, AsksWithinBounds) {
     EXPECT_EQ(floored.ratio(), 0.5F);
 }
 
-TEST_F(QosQuality, HasAFloorInTheEnvironment) {
+TEST_F(QosQuality, MinimumComesFromTheEnvironment) {
     const std::pair<const char*, float> cases[] = {{"0.5", 0.5F},  {"2", 2.0F},   {"0.1", 0.15F},
                                                    {"3", 0.15F},   {" 1", 0.15F}, {"abc", 0.15F},
                                                    {"nan", 0.15F}, {"", 0.15F}};
@@ -203,7 +205,7 @@ TEST_F(QosFileAllowance, GrowsWithTheLink) {
     const FileAllowance small{16'384, 65'536}, usual{32'768, 131'072}, large{65'536, 262'144};
     EXPECT_EQ(qos.file_allowance(now), small);
     for (int i = 0; i < 3; ++i) probe(5ms);
-    EXPECT_EQ(qos.file_allowance(now), small) << "at 30 frames a second";
+    EXPECT_EQ(qos.file_allowance(now), small) << "at 30 frames per second";
     while (fps_after_tick() < 42) {
     }
     EXPECT_EQ(qos.file_allowance(now), usual);
@@ -214,20 +216,20 @@ TEST_F(QosFileAllowance, GrowsWithTheLink) {
     ASSERT_TRUE(qos.next_probe(now));
     EXPECT_EQ(qos.file_allowance(now + 119ms), large);
     EXPECT_EQ(qos.file_allowance(now + 120ms), usual);
-    EXPECT_EQ(qos.file_allowance(now + 255ms), (FileAllowance{0, 0})) << "the answer is long overdue";
+    EXPECT_EQ(qos.file_allowance(now + 255ms), (FileAllowance{0, 0})) << "the probe reply is overdue";
 }
 
-TEST_F(QosFileAllowance, IsHeldBackForCongestionOnly) {
+TEST_F(QosFileAllowance, IsReducedOnlyByCongestion) {
     const FileAllowance none{0, 0}, small{16'384, 65'536};
     for (int i = 0; i < 3; ++i) probe(300ms, 50);
-    EXPECT_EQ(qos.file_allowance(now), small) << "a long road that loses some";
+    EXPECT_EQ(qos.file_allowance(now), small) << "long round trip with some packet loss";
     now += 5s;
     tick(false);
     now += 2s;
     ASSERT_EQ(fps_after_tick(false), 12u);
-    EXPECT_EQ(qos.file_allowance(now), small) << "a still desktop";
+    EXPECT_EQ(qos.file_allowance(now), small) << "unchanged desktop";
     ASSERT_TRUE(qos.next_probe(now));
-    EXPECT_EQ(qos.file_allowance(now + 500ms), small) << "an answer takes that long here";
+    EXPECT_EQ(qos.file_allowance(now + 500ms), small) << "within the usual round trip";
     EXPECT_EQ(qos.file_allowance(now + 550ms), none);
 
     probe(300ms, 200);
@@ -235,7 +237,7 @@ TEST_F(QosFileAllowance, IsHeldBackForCongestionOnly) {
     probe(300ms);
     EXPECT_EQ(qos.file_allowance(now), small);
     probe(460ms);
-    EXPECT_EQ(qos.file_allowance(now), none) << "a queue on the road";
+    EXPECT_EQ(qos.file_allowance(now), none) << "queue on the network";
 }
 
 }  // namespace

@@ -9,7 +9,8 @@
 namespace quillomar::host {
 namespace {
 
-constexpr Duration kJudgeInterval = 900ms;  // loss is judged once a second, however often it is reported
+/// Packet loss is evaluated once per second, even if it is reported more often.
+constexpr Duration kJudgeInterval = 900ms;
 constexpr std::size_t kRttWindow = 60;
 constexpr std::size_t kRecentRtts = 2;
 
@@ -50,7 +51,7 @@ void RoadWatch::change_road(Instant now, std::uint64_t sent_bytes) {
     zero_loss_streak_ = 0;
 }
 
-/// A probe that isn't answered for a second counts as that much delay.
+/// If a probe has been overdue for at least a second, that time counts as delay.
 RoadCondition RoadWatch::condition(Instant now) const {
     auto delay = net_delay();
     const Duration overdue = road_.unanswered_for(now) - road_.least_round_trip();

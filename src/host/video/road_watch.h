@@ -11,40 +11,42 @@
 
 namespace quillomar::host {
 
-/// How the road fares now.
+/// Current state of the network path to the controller.
 struct RoadCondition {
     static constexpr std::uint32_t kLongDelay_ms = 150;
     static constexpr std::uint32_t kNoticeableLoss = 3;  // in thousandths
 
-    /// On top of the best round trip; nothing before the first answer.
+    /// In addition to the minimum round trip. std::nullopt before the first answer.
     std::optional<std::uint32_t> delay_ms;
     std::uint32_t loss_permille;
     std::uint32_t zero_loss_streak;  ///< in seconds
 };
 
-/// Probes the road to the controller, and judges it by the answers.
+/// Decides when to probe the network path to the controller, and evaluates the answers.
 class RoadWatch {
  public:
     explicit RoadWatch(Instant now, std::uint64_t sent_bytes = 0)
         : road_(now, sent_bytes), sent_bytes_(sent_bytes) {}
 
-    /// The number of a probe to send: once a second, and more often while the session sends much.
+    /// Returns the id of a new probe if one is due: once per second, or more often while the session sends a
+    /// lot of data.
     std::optional<std::uint64_t> next_probe(Instant now, std::uint64_t sent_bytes, const Burst& burst);
     Instant due() const { return road_.next_probe_at(sent_bytes_); }
 
     struct Answer {
         std::uint32_t delay_ms;
-        bool judged;  ///< it changes what condition() says of the loss
+        bool judged;  ///< condition() has new values for the packet loss
     };
-    /// Nothing when it answers no probe.
+    /// Returns std::nullopt if the message isn't the answer to a probe.
     std::optional<Answer> take_reply(const protocol::TestDelayBody& reply, Instant now);
-    /// The session goes on by another road, of which nothing is known yet.
+    /// Call this when the session continues over another network path. Discards the measurements of the old
+    /// one.
     void change_road(Instant now, std::uint64_t sent_bytes);
 
     RoadCondition condition(Instant now) const;
     const RoadEstimate& road() const { return road_; }
     std::uint32_t highest_rtt_ms() const;
-    /// For the log.
+    /// Returns the measurements for the log.
     std::string text() const;
 
  private:
@@ -54,8 +56,8 @@ class RoadWatch {
     RoadEstimate road_;
     std::uint64_t sent_bytes_;
     std::uint64_t probe_counter_ = 0;
-    std::vector<std::uint32_t> rtt_window_;  ///< milliseconds, the newest last
-    Instant judged_at_{};                    ///< when an answer counted for the streak the last time
+    std::vector<std::uint32_t> rtt_window_;  ///< in milliseconds, newest last
+    Instant judged_at_{};                    ///< time at which the packet loss was last evaluated
     std::uint32_t loss_permille_ = 0;
     std::uint32_t zero_loss_streak_ = 0;
 };

@@ -12,46 +12,50 @@
 
 namespace quillomar::host {
 
-// A picture passes
-// 1. FrameBroadcast: films the display on a thread of its own and holds the newest frames,
-// 2. VideoStep: takes the newest one when the road allows it, and has it scaled and encoded by
-// 3. VideoPipeline: the capture, encoder and packer of the moment, which are replaced as one,
-// 4. VideoSender: cuts what comes out into encrypted packets, and keeps them for repairs,
-// 5. VideoPacer: puts them on the road, spread in time, on a thread of its own.
+// A video frame passes through these classes:
+// 1. FrameBroadcast captures the display on its own thread, and keeps the latest frames.
+// 2. VideoStep takes the latest frame when the network can carry it, and scales and encodes it.
+// 3. VideoPipeline holds the current capture, encoder and packer, which are always replaced together.
+// 4. VideoSender splits the encoded frame into encrypted packets, and keeps them in case some get lost.
+// 5. VideoPacer sends the packets at an even rate, on its own thread.
 
-/// The video of a running session: the stream loop produces it, the controller's wishes change it. Belongs to
-/// the session's thread.
+/// The video of a running session. The stream loop produces it, and the controller's requests change it. Use
+/// only on the session's thread.
 struct SessionVideo {
     CaptureSource source;
     VideoPipeline pipeline;
     QosController qos;
-    std::shared_ptr<const base::Waker> waker;  ///< the session's: each captured frame wakes it
+    std::shared_ptr<const base::Waker> waker;  ///< wakes the session for each captured frame
     VideoRebuild rebuild{source};
-    std::uint32_t default_long_edge;  ///< the longest side for as long as the controller sets none
+    std::uint32_t default_long_edge;  ///< maximum long side if the controller doesn't set one
 
-    bool scaled = false;  ///< the picture is smaller than the display
+    bool scaled = false;  ///< the video is smaller than the display
 
-    /// What ran before the last swap.
+    /// The encoder and capture before the last change of the pipeline.
     struct Retired {
         std::unique_ptr<codec::VideoEncoder> encoder;
-        std::optional<CaptureSession> capture = {};  ///< absent: the same one runs on
+        std::optional<CaptureSession> capture = {};  ///< std::nullopt if the capture is still in use
     };
     std::optional<Retired> retired = {};
     base::CooldownGate keyframe_requests{250ms};
-    std::optional<codec::EncoderSettings> applied = {};  ///< to the encoder; nothing is known of a new one
+    /// Current encoder settings; std::nullopt for a new encoder.
+    std::optional<codec::EncoderSettings> applied = {};
 
-    /// Makes the next frame a keyframe: now, or when the last request is long enough ago; false then.
+    /// Makes the next frame a keyframe. If the last request was too recent, delays the keyframe and returns
+    /// false.
     bool request_keyframe(Instant now);
-    /// Carries out a request that had to wait; whether there was one.
+    /// Carries out a delayed keyframe request. Returns false if there is none.
     bool poll_keyframe_request(Instant now);
-    /// Gives the encoder other settings, if they are. The error is its text.
+    /// Applies the settings to the encoder, if they differ from the current ones. Returns the encoder's error
+    /// message if that fails.
     Outcome<std::string> apply(const codec::EncoderSettings& settings);
 
-    /// Swaps a prepared pipeline in; its first frame will be a keyframe.
+    /// Replaces the pipeline with a prepared one. Its first frame will be a keyframe.
     void commit(PreparedPipeline prepared);
-    /// Ends what ran before the last swap, once the new pipeline's keyframe is on its way.
+    /// Releases the previous encoder and capture. Call this when the keyframe of the new pipeline has been
+    /// sent.
     void end_retired();
-    /// Starts the capture again after it ended by itself.
+    /// Restarts the capture after it has failed.
     Outcome<CaptureFailure> restart_capture();
 };
 

@@ -8,7 +8,7 @@
 namespace quillomar::host {
 namespace {
 
-constexpr std::size_t kBytesPerPixel = 100;  // that a VP9 encoder has taken by its first picture
+constexpr std::size_t kBytesPerPixel = 100;  // memory that a VP9 encoder has allocated by its first frame
 
 }  // namespace
 

@@ -12,14 +12,14 @@
 
 namespace quillomar::host {
 
-/// Builds an encoder, with all the memory that its first picture will take.
+/// Builds an encoder. Requests the memory for its first frame in advance.
 std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> build_with_memory(
     const RebuildTarget& target);
 
-/// Builds a session's first encoder while its controller is still shaking hands, which is done sooner.
+/// Builds a session's first encoder during the handshake, so that it is ready when the video starts.
 ///
-/// However many controllers come, it builds one. If the first isn't let in, the encoder is there for the
-/// next. And so is the memory of a session that has ended.
+/// Only one encoder is built, even if many controllers connect. If the first controller isn't admitted, the
+/// next one can use the encoder. The memory of an ended session is also kept for the next one for a while.
 class SpareEncoder {
  public:
     using Built = std::expected<std::unique_ptr<codec::VideoEncoder>, std::string>;
@@ -29,13 +29,14 @@ class SpareEncoder {
 
     explicit SpareEncoder(Build build = build_with_memory) : build_(std::move(build)) {}
 
-    /// Begins to build one, unless there is one or it is being built.
+    /// Starts to build an encoder, unless there is already one.
     void prepare(const RebuildTarget& target, Instant now);
     void session_ended(Instant now) { ended_at_.set(now); }
-    /// Gives up what nobody has taken in time.
+    /// Releases the encoder and the memory if they haven't been used in time.
     void tidy(Instant now);
 
-    /// The spare one, as soon as it is ready; a new one when there is none for this picture.
+    /// Returns the prepared encoder. Blocks until it is ready. If none was prepared for this video, builds a
+    /// new one.
     Built take(const RebuildTarget& target);
 
  private:

@@ -13,7 +13,7 @@
 
 namespace quillomar::host {
 
-/// What a session that came to stream has done.
+/// Summary of a session that has sent video.
 struct StreamSummary {
     std::string end_reason;
     std::uint64_t frames_sent = 0;
@@ -22,7 +22,7 @@ struct StreamSummary {
     std::uint64_t longest_encode_us = 0;
 };
 
-/// Why a session failed, as a text for the log.
+/// The reason why a session failed, as a message for the log.
 struct SessionFailure {
     SessionFailure(std::string why, bool of_stranger = false) : text(std::move(why)), stranger(of_stranger) {}
 
@@ -31,7 +31,7 @@ struct SessionFailure {
 };
 using SessionOutcome = std::expected<StreamSummary, SessionFailure>;
 
-/// What a session's video did, for the log and for the summary at its end.
+/// Statistics of a session's video, for the log and for the summary at its end.
 class StreamStatistics {
  public:
     explicit StreamStatistics(Instant now)
@@ -50,21 +50,22 @@ class StreamStatistics {
         fps.add(pacer);
     }
 
-    /// A frame went to the pacer. Logs a window of frames now and then.
+    /// Records a frame that was passed to the pacer. Logs statistics at intervals.
     void queued(const platform::CapturedFrame& source, const VideoPipeline& pipeline, std::size_t wire_bytes,
                 std::uint32_t target_fps, Instant now);
 
-    /// Once a second: the rates of every step, and where the loop's time went.
+    /// Logs the rates of all steps, and the time that the loop spent in each stage. Call this once per
+    /// second.
     void report(const VideoPacer::Totals& pacer, const QosController& qos, bool dynamic, Instant now);
     bool report_due(Instant now) const { return now - fps.window_start >= 1s; }
 
-    /// At the end of the stream, which it logs.
+    /// Call this at the end of the stream. Logs and returns the summary.
     StreamSummary finish(const VideoPacer::Totals& pacer, std::string reason, Instant now);
 
  private:
     void note_freshness(const platform::CapturedFrame& source, Instant now);
 
-    /// Durations of one kind.
+    /// Statistics of durations.
     struct Times {
         std::uint64_t count = 0;
         Duration sum = {};

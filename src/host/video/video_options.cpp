@@ -29,7 +29,7 @@ float quality_ratio(const VideoOptionsBody& options) {
 
 constexpr Duration kDisplayLookEvery = 1s;
 
-/// The codec asked for, or the running one where this host can't encode with that.
+/// Returns the requested codec, or the current one if this host can't encode with the requested one.
 VideoCodec usable_codec(VideoCodec wanted, VideoCodec live) {
     const auto available = check_encoder_available(wanted);
     if (available) return wanted;
@@ -126,8 +126,8 @@ StreamStep VideoOptions::take(const VideoOptionsBody& options, Instant now) {
     return {};
 }
 
-/// Options that come again, with a request for a keyframe perhaps, leave alone what the network has made of
-/// the quality meanwhile.
+/// Applies the requested quality if it has changed. If controllers repeat their options, for example to
+/// request a keyframe, the quality stays as it was adjusted to the network.
 StreamStep VideoOptions::apply_quality() {
     if (std::exchange(live_ratio_, goal_.quality_ratio) == goal_.quality_ratio) return {};
     const Size size = video_.pipeline.size;
@@ -148,7 +148,7 @@ void VideoOptions::log_applied(const VideoOptionsBody& options) const {
                settings.max_quantizer, base::debug(video_.qos.client_fps_cap()));
 }
 
-/// False when the last change is too recent: then this one waits.
+/// Requests a new pipeline. If the last change was too recent, delays the request and returns false.
 bool VideoOptions::change_picture(const RebuildTarget& target, RebuildReason reason, Instant now) {
     goal_ = target;
     const auto due = changes_.request(now, {target, reason});
@@ -175,7 +175,7 @@ StreamStep VideoOptions::on_display_hint(ByteView payload, Instant now) {
     const auto hint = HintBody::decode(payload);
     if (!hint) return {};
     const bool first = std::exchange(first_hint_until_, std::nullopt).has_value();
-    const bool repeated = std::ranges::equal(last_hint_, payload);  // the answer got lost
+    const bool repeated = std::ranges::equal(last_hint_, payload);  // the answer was lost
     last_hint_.assign(payload.begin(), payload.end());
     const auto room = normalise_display_request({hint->logical_width, hint->logical_height});
     const auto display = primary_display_geometry(*video_.source.backend);
@@ -226,8 +226,8 @@ Size VideoOptions::show_whole_display(Instant now) {
     return goal_.size;
 }
 
-/// Whoever has changed the display's mode, or made another one the primary: the picture shows that one with
-/// its proportions, and the controller learns where its pointer is now.
+/// Adapts the video to a changed display mode or another primary display, even if a local user has made the
+/// change. Sends the display's area to the controller, which needs it for the pointer.
 void VideoOptions::follow_display(Instant now) {
     next_display_look_ = now + kDisplayLookEvery;
     const auto display = primary_display_geometry(*video_.source.backend);
@@ -271,7 +271,8 @@ StreamStep VideoOptions::housekeeping(Instant now) {
 StreamStep VideoOptions::take_prepared(RebuildResult result, Instant now) {
     if (!result.pipeline) return keep_running(result);
     PreparedPipeline& prepared = *result.pipeline;
-    if (!prepared.target.same_picture(goal_)) {  // the controller has changed its mind
+    // The controller has requested something else in the meantime.
+    if (!prepared.target.same_picture(goal_)) {
         retire(video_.source, std::move(prepared.capture), std::move(prepared.encoder));
         return {};
     }
@@ -296,12 +297,13 @@ StreamStep VideoOptions::take_prepared(RebuildResult result, Instant now) {
     return {};
 }
 
-/// What was asked for can't be had; its quality can.
+/// Keeps the current pipeline, but applies the requested quality.
 StreamStep VideoOptions::keep_running(const RebuildResult& failed) {
     fmt::print(stderr, "    [video-rebuild] async prepare failed, keeping current stream alive: {}\n",
                failed.pipeline.error());
     if (!failed.target.same_picture(goal_)) return {};
-    if (failed.reason == RebuildReason::OsResolutionChange) display_.reset();  // the next look tries again
+    // Makes the next check try again.
+    if (failed.reason == RebuildReason::OsResolutionChange) display_.reset();
     goal_ = running(video_.pipeline, goal_.quality_ratio);
     return apply_quality();
 }

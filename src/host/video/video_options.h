@@ -14,33 +14,35 @@
 
 namespace quillomar::host {
 
-/// Gives the target the codec that the controller asks for. Where this host has none, the target's own stays.
+/// Sets the codec that the controller requests. If this host doesn't support it, keeps the target's codec.
 void choose_codec(RebuildTarget& target, const protocol::VideoOptionsBody& options);
 
-/// Carries out what the controller wants of its picture while the session runs. Quality and frame rate change
-/// at once; another codec or size is prepared beside the running video and swapped in.
+/// Applies the controller's video options during a session. The quality and the frame rate change
+/// immediately. For another codec or size, a new pipeline is prepared while the current one continues.
 class VideoOptions {
  public:
     VideoOptions(SessionLink& link, SessionVideo& video);
 
     StreamStep take(const protocol::VideoOptionsBody& options, Instant now);
-    // The controller's messages, decrypted.
+    // Handle decrypted messages from the controller.
     StreamStep on_video_options(ByteView payload, Instant now);
     StreamStep on_display_hint(ByteView payload, Instant now);
 
-    /// For a display that the controller has given another mode: shows all its pixels, and gives the size
-    /// that the picture will have.
+    /// Call this when the controller has changed the display mode. Shows all pixels of the display, and
+    /// returns the size that the video will have.
     codec::Size show_whole_display(Instant now);
 
-    /// Carries out what had to wait, and swaps in what is ready. Called in each cycle of the stream loop.
+    /// Carries out delayed changes, and starts to use a pipeline that is ready. Called in each cycle of the
+    /// stream loop.
     StreamStep housekeeping(Instant now);
-    /// When that will have something to do, unless a new pipeline is ready before.
+    /// Returns the time at which housekeeping() must be called, unless a new pipeline is ready earlier.
     Instant due() const {
         return std::min({first_hint_until_.value_or(Instant::max()), next_display_look_, changes_.due(),
                          video_.keyframe_requests.due()});
     }
 
-    /// The controller has connected anew. The hint with which it begins doesn't change the picture's size.
+    /// Call this when the controller has connected again. Its first hint doesn't change the size of the
+    /// video.
     void restart(Instant now) {
         first_hint_until_ = now + kFirstHintWait;
         last_hint_.clear();
@@ -72,12 +74,12 @@ class VideoOptions {
     SessionLink& link_;
     SessionVideo& video_;
 
-    RebuildTarget goal_;                             ///< what the video is once everything asked for is done
-    float live_ratio_;                               ///< the quality that the running encoder was last given
-    codec::Size room_;                               ///< what the controller has
-    std::optional<PrimaryDisplayGeometry> display_;  ///< as it was when the picture last followed it
+    RebuildTarget goal_;  ///< the video after all requested changes
+    float live_ratio_;    ///< the last quality that was requested from the running encoder
+    codec::Size room_;    ///< the size that the controller can show
+    std::optional<PrimaryDisplayGeometry> display_;  ///< the display when the video was last adapted to it
     Instant next_display_look_;
-    std::uint16_t max_long_edge_ = 0;  ///< as the controller set it; 0: it didn't
+    std::uint16_t max_long_edge_ = 0;  ///< set by the controller; 0 if there is no limit
     base::RequestCoalescer<Change> changes_{250ms};
     std::uint32_t size_changes_ = 0;
     std::optional<Instant> first_hint_until_;

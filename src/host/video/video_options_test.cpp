@@ -44,7 +44,7 @@ class SmallDesktop : public MockBackend {
 class VideoOptionsTest : public ::testing::Test {
  protected:
     void set(const VideoOptionsBody& body) { EXPECT_TRUE(options.on_video_options(body.encode(), now)); }
-    /// The controller's window has this size now. Returns the answer.
+    /// Simulates a controller whose window has been resized, and returns the host's answer.
     AckBody hint(Size size, DisplayHintReason reason = DisplayHintReason::ManualOverride) {
         const HintBody body{.hint_id = hint_id,
                             .logical_width = size.width,
@@ -57,7 +57,7 @@ class VideoOptionsTest : public ::testing::Test {
         return AckBody::decode(session.sent_one(PayloadType::DisplayCapabilityAck)).value();
     }
 
-    /// Goes on as the stream loop does until a new pipeline has taken over; false when none does.
+    /// Runs the housekeeping until a new pipeline is in use. Returns false if there is none in time.
     bool swaps(Duration patience = 5s) {
         const Instant deadline = base::monotonic_now() + patience;
         while (base::monotonic_now() < deadline) {
@@ -83,7 +83,7 @@ class VideoOptionsTest : public ::testing::Test {
     std::uint32_t hint_id = 1;
 };
 
-TEST_F(VideoOptionsTest, QualityAndFrameRateChangeAtOnce) {
+TEST_F(VideoOptionsTest, QualityAndFrameRateChangeImmediately) {
     const std::uint32_t before = bitrate();
     set({.preset = QualityPreset::Low, .max_fps_milli = 20'001});
     const std::uint32_t low = bitrate();
@@ -94,13 +94,13 @@ TEST_F(VideoOptionsTest, QualityAndFrameRateChangeAtOnce) {
     video.qos.restart_from(0.2F, codec::encoder_settings_for(kDisplay.width, kDisplay.height, 0.2F));
     const std::uint32_t congested = bitrate();
     set({.flags = VideoOptionsBody::kKeyframe, .preset = QualityPreset::Low});
-    EXPECT_EQ(bitrate(), congested) << "whoever misses a keyframe has no room for more";
+    EXPECT_EQ(bitrate(), congested) << "a keyframe request must not raise the bitrate";
     EXPECT_FALSE(swaps(100ms));
 }
 
-TEST_F(VideoOptionsTest, AnotherCodecOrSizeTakesOverWhenItIsReady) {
+TEST_F(VideoOptionsTest, NewCodecOrSizeIsUsedOnceItIsReady) {
     set({.preset = QualityPreset::Best, .codec = VideoCodec::Vp8, .max_long_edge = 360});
-    EXPECT_EQ(video.pipeline.codec, VideoCodec::Vp9) << "the running video goes on";
+    EXPECT_EQ(video.pipeline.codec, VideoCodec::Vp9) << "the current video continues";
     set({.preset = QualityPreset::Low, .codec = VideoCodec::Vp8, .max_long_edge = 360});
     ASSERT_TRUE(swaps());
     EXPECT_EQ(video.pipeline.codec, VideoCodec::Vp8);
@@ -109,39 +109,39 @@ TEST_F(VideoOptionsTest, AnotherCodecOrSizeTakesOverWhenItIsReady) {
     EXPECT_EQ(announced.reason, DisplaySizeReason::VideoOptions);
     EXPECT_TRUE(options.housekeeping(now));
     EXPECT_TRUE(video.scaled);
-    EXPECT_FLOAT_EQ(video.qos.ratio(), 0.35F) << "the last wish counts, though the first one was prepared";
+    EXPECT_FLOAT_EQ(video.qos.ratio(), 0.35F) << "the last request wins over the first, prepared one";
 
     now += 250ms;
     set({.preset = QualityPreset::Low, .codec = VideoCodec::Vp8});
     ASSERT_TRUE(swaps());
-    EXPECT_EQ(video.pipeline.size, kDisplay) << "without a limit the picture is whole again";
+    EXPECT_EQ(video.pipeline.size, kDisplay) << "without a limit the video has full size";
     EXPECT_EQ(announced.change_id, 2U);
     EXPECT_TRUE(options.housekeeping(now));
     EXPECT_FALSE(video.scaled);
 }
 
-TEST_F(VideoOptionsTest, TheLastOfManyWishesIsCarriedOut) {
+TEST_F(VideoOptionsTest, AppliesTheLastOfManyRequests) {
     set({.codec = VideoCodec::Vp8});
     set({.codec = VideoCodec::Vp9});
-    EXPECT_FALSE(swaps(100ms)) << "it runs already";
+    EXPECT_FALSE(swaps(100ms)) << "already active";
     EXPECT_FLOAT_EQ(video.qos.ratio(), 1.5F);
 
     set({.codec = VideoCodec::Vp8, .max_long_edge = 400});
     set({.codec = VideoCodec::Vp8, .max_long_edge = 500});
-    EXPECT_FALSE(swaps(100ms)) << "too soon after the first";
+    EXPECT_FALSE(swaps(100ms)) << "too soon after the first change";
     now += 250ms;
     ASSERT_TRUE(swaps());
     EXPECT_EQ(video.pipeline.size.width, 500U);
 }
 
-TEST_F(VideoOptionsTest, WhatTheHostCannotEncodeLeavesTheRestInPlace) {
+TEST_F(VideoOptionsTest, UnsupportedCodecDoesntAffectOtherOptions) {
     set({.preset = QualityPreset::Low, .codec = VideoCodec::Av1});
     EXPECT_FLOAT_EQ(video.qos.ratio(), 0.35F);
     EXPECT_FALSE(swaps(100ms));
-    EXPECT_TRUE(options.on_video_options(Bytes(3), now)) << "neither does a bad message";
+    EXPECT_TRUE(options.on_video_options(Bytes(3), now)) << "an invalid message changes nothing either";
 }
 
-TEST_F(VideoOptionsTest, ThePictureFollowsTheControllersWindowWhereItMay) {
+TEST_F(VideoOptionsTest, VideoSizeFollowsTheControllersWindowIfAllowed) {
     EXPECT_EQ(hint({320, 192}).result_code, AckResult::AcceptedClamped);
     EXPECT_FALSE(swaps(100ms)) << "the display's own size is kept";
 
@@ -162,24 +162,24 @@ TEST_F(VideoOptionsTest, ThePictureFollowsTheControllersWindowWhereItMay) {
     EXPECT_EQ(announced.reason, DisplaySizeReason::CoalescedResize);
 }
 
-TEST_F(VideoOptionsTest, ThePictureShowsThePrimaryDisplayThoughBothHaveTheSameSize) {
+TEST_F(VideoOptionsTest, SwitchesToANewPrimaryDisplayOfTheSameSize) {
     EXPECT_TRUE(options.housekeeping(now));
     desktop->primary = "right";
     now += 1s;
     EXPECT_TRUE(options.housekeeping(now));
     const AckBody news = AckBody::decode(session.sent_one(PayloadType::DisplayCapabilityAck)).value();
-    EXPECT_EQ(news.rect->x, 320U) << "there the controller aims its pointer";
+    EXPECT_EQ(news.rect->x, 320U) << "the controller maps its pointer to this rectangle";
     ASSERT_TRUE(swaps());
     EXPECT_EQ(video.pipeline.capture.display.text, "right");
     EXPECT_EQ(video.pipeline.size, kDisplay);
 }
 
-TEST_F(VideoOptionsTest, AControllerThatConnectsAnewFindsThePictureAsItIs) {
+TEST_F(VideoOptionsTest, ReconnectingControllerGetsTheCurrentVideoSize) {
     environment.set("QUILLOMAR_CAPTURE_NATIVE", "0");
     options.restart(now);
     EXPECT_EQ(hint({320, 192}).width, kDisplay.width);
     hint({320, 192});
-    EXPECT_FALSE(swaps(100ms)) << "it only missed the answer";
+    EXPECT_FALSE(swaps(100ms)) << "a repeated hint is only answered";
     hint_id = 2;
     hint({320, 192});
     EXPECT_TRUE(swaps());

@@ -14,15 +14,15 @@ namespace quillomar::host {
 namespace {
 
 constexpr std::size_t kMostAtOnce = 64;
-/// On a road of which nothing is known, a probe goes out behind so many bytes: further back it would get lost
-/// with them on a slow one.
+/// As long as the bandwidth is unknown, a probe is sent after this many bytes. On a slow network, a later
+/// probe would get lost together with the data.
 constexpr std::uint64_t kFirstQuestion = 12'000;
-constexpr std::uint64_t kMostBlindly = 100'000;  // then the rest waits for the answer
-constexpr Duration kLongestAnswer = 500ms;       // then the next ones go out all the same
+constexpr std::uint64_t kMostBlindly = 100'000;  // bytes that are sent before the answer to the probe
+constexpr Duration kLongestAnswer = 500ms;       // maximum time to wait for the answer
 
 }  // namespace
 
-/// What the pacer's owner and its thread have in common. The thread may outlive the owner.
+/// State that is shared by the pacer and its thread. The thread can outlive the pacer.
 struct VideoPacer::Shared {
     struct Job {
         PacketBatch batch;
@@ -30,7 +30,7 @@ struct VideoPacer::Shared {
         bool fresh;
     };
     base::Channel<Job> jobs;
-    base::Channel<Job> repairs;  ///< for each of them there is an empty job, which wakes the thread
+    base::Channel<Job> repairs;  ///< for each of them, `jobs` contains an empty job that wakes the thread
 
     base::Channel<Burst> bursts{1};
 
@@ -50,11 +50,11 @@ struct VideoPacer::Shared {
 
     std::atomic<bool> failed = false;
 
-    // The thread's own.
+    // Used only on the thread.
     std::stop_token stop;
     std::uint32_t failures_in_a_row = 0;
     PacingSchedule schedule{base::monotonic_now()};
-    Burst blind;  ///< sent since the road was last waited for
+    Burst blind;  ///< sent since the last wait for an answer
     bool asked = false;
 
     void sleep_until(Instant due);
@@ -67,7 +67,7 @@ struct VideoPacer::Shared {
     void discard(const Job& job, std::size_t sent_packets);
 };
 
-/// Or until the pacer is stopped.
+/// Returns early if the pacer is stopped.
 void VideoPacer::Shared::sleep_until(Instant due) {
     const Instant started = base::monotonic_now();
     (void)base::sleep_until(due, stop);
@@ -78,13 +78,13 @@ void VideoPacer::Shared::wait_for_road() {
     if (road_known) return;
     if (!asked && blind.bytes >= kFirstQuestion) asked = bursts.try_send(Burst(blind)) == base::Sent::Ok;
     if (blind.bytes < kMostBlindly) return;
-    bursts.try_send(std::exchange(blind, {}));  // has a probe sent
+    bursts.try_send(std::exchange(blind, {}));  // triggers a probe
     const Instant started = base::monotonic_now();
     (void)road_answers.recv_until(started + kLongestAnswer, stop);
     slept_us += base::microseconds(base::monotonic_now() - started);
 }
 
-/// Whether every packet went out.
+/// Returns true if all packets were sent.
 bool VideoPacer::Shared::send_run(std::span<const ByteView> packets, const base::SocketAddress& destination,
                                   HostSender& sender) {
     bool all_sent = true;
@@ -144,7 +144,7 @@ void VideoPacer::Shared::send(const Job& job, HostSender& sender) {
     ++(all_sent ? frames_sent : frames_failed);
 }
 
-/// What the controller misses is older than the frame that is being sent: that one is no use without it.
+/// Sends missing data before the rest of the current frame, which can't be decoded without it.
 void VideoPacer::Shared::send_repairs(HostSender& sender) {
     while (const auto repair = repairs.try_recv()) send(*repair, sender);
 }

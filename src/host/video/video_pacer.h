@@ -17,49 +17,50 @@
 
 namespace quillomar::host {
 
-/// Sends a session's video on a thread of its own, as fast as the road allows, so that the stream loop never
-/// waits for the network. Large pictures are spread in time, so that they don't leave as one burst.
+/// Sends a session's video on a separate thread, so that the stream loop never waits for the network. Sends
+/// as fast as the network permits. The packets of a large frame are spread over time, to avoid bursts.
 class VideoPacer {
  public:
     static constexpr std::uint64_t kMostBytes = 32 * 1024 * 1024;
     static constexpr std::uint64_t kMostRepairBytes = 2 * 1024 * 1024;
     static constexpr std::uint64_t kMostPackets = 32'768;
-    static constexpr std::uint32_t kFailureLimit = 3;  ///< in a row
+    static constexpr std::uint32_t kFailureLimit = 3;  ///< consecutive failures
 
-    /// Aborts; a thread that is still inside a send ends by itself.
+    /// Calls abort(). A thread that is still blocked in a send ends on its own.
     ~VideoPacer();
     VideoPacer(const VideoPacer&) = delete;
     VideoPacer& operator=(const VideoPacer&) = delete;
 
     enum class Submitted { Queued, OverBudget, Gone };
-    /// Queues a newly encoded frame (`fresh`), or repairs, which overtake it and have a budget of their own.
-    /// A batch that is not queued is dropped.
+    /// Queues a newly encoded frame (`fresh`), or repairs, which are sent first and have a separate budget. A
+    /// batch that isn't queued is dropped.
     Submitted submit(PacketBatch batch, const base::SocketAddress& destination, bool fresh);
     /// Returns how many bytes aren't sent yet, including repairs.
     std::uint64_t queued_bytes() const;
     /// Returns how many bytes of new frames aren't sent yet.
     std::uint64_t queued_fresh_bytes() const;
-    /// A large picture that has just left. Each wakes the waker.
+    /// Returns a large burst after which a probe should be sent, if there is one. Each burst wakes the waker.
     std::optional<Burst> take_burst();
     void wakes(std::shared_ptr<const base::Waker> waker);
-    /// How fast to send from now on. Until the road is known, a large picture waits half-way for the answer
-    /// to a probe: a slow road would lose most of it.
+    /// Sets the sending rate. As long as the bandwidth is unknown, only a part of a large frame is sent, and
+    /// the rest waits for the answer to a probe, because a slow network would lose most of it.
     void set_pace(std::uint64_t bytes_per_second, bool road_known = true);
-    /// How many bytes of repairs submit() would take now.
+    /// Returns how many bytes of repairs submit() would accept now.
     std::uint64_t repair_budget() const;
 
-    /// True once so many sends in a row have failed that it gave up.
+    /// Returns true if kFailureLimit sends in a row have failed. Nothing is sent after that.
     bool failed() const;
 
-    /// Sends nothing more, and waits up to half a second for the thread; whether it has ended.
+    /// Stops sending. Blocks for up to half a second until the thread has ended. Returns false if it is still
+    /// running.
     bool abort();
-    /// The same, but first lets it send what is queued, for up to two seconds.
+    /// Like abort(), but first blocks for up to two seconds to send what is queued.
     bool shutdown();
 
-    /// What it has done since the last call.
+    /// Statistics since the last call.
     struct Totals {
         std::uint64_t frames_sent = 0;
-        std::uint64_t frames_failed = 0;  ///< of which at least one packet could not be sent
+        std::uint64_t frames_failed = 0;  ///< at least one packet couldn't be sent
         std::uint64_t bytes_sent = 0;
         std::uint64_t slept_us = 0;
     };
@@ -76,7 +77,7 @@ class VideoPacer {
     base::Thread thread_;
 };
 
-/// Starts a pacer that sends where the listener does. The error is a text for the log.
+/// Starts a pacer that uses the same connection as `listener`. Errors are messages for the log.
 std::expected<std::unique_ptr<VideoPacer>, std::string> spawn_video_pacer(const HostSocket& listener);
 
 }  // namespace quillomar::host

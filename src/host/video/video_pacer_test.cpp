@@ -63,11 +63,11 @@ TEST_F(VideoPacing, SendsEveryPacketInOrder) {
     ASSERT_EQ(pacer->submit(batch(50), controller.local_addr(), false), Submitted::Queued);
     expect_packets(50);
     EXPECT_TRUE(pacer->shutdown());
-    EXPECT_GT(pacer->take_totals().slept_us, 5000u) << "repairs keep the pace too";
+    EXPECT_GT(pacer->take_totals().slept_us, 5000u) << "repairs are paced, too";
     EXPECT_EQ(pacer->submit(batch(1), controller.local_addr(), true), Submitted::Gone);
 }
 
-TEST_F(VideoPacing, ALargePictureWaitsForTheRoadsFirstAnswer) {
+TEST_F(VideoPacing, LargeVideoFrameWaitsForTheFirstProbeReply) {
     const auto packets_until_pause = [&] {
         std::uint64_t count = 0;
         while (controller.recv_frame(base::monotonic_now() + 100ms)) ++count;
@@ -76,18 +76,18 @@ TEST_F(VideoPacing, ALargePictureWaitsForTheRoadsFirstAnswer) {
     ASSERT_EQ(pacer->submit(batch(200), controller.local_addr(), true), Submitted::Queued);
     const std::uint64_t first = packets_until_pause();
     EXPECT_NEAR(static_cast<double>(first * Frame::kMaxLen), 100'000, 10'000);
-    const auto burst = pacer->take_burst();  // which brings a probe about
+    const auto burst = pacer->take_burst();  // triggers a probe
     ASSERT_TRUE(burst);
-    EXPECT_LT(burst->bytes, 30'000U) << "on a slow road, the probe would get lost behind more";
+    EXPECT_LT(burst->bytes, 30'000U) << "on a slow network, the probe would be lost after more data";
     pacer->set_pace(6'000'000, false);
-    EXPECT_EQ(packets_until_pause(), 0U) << "nothing is known yet";
+    EXPECT_EQ(packets_until_pause(), 0U) << "the bandwidth isn't known yet";
     pacer->set_pace(6'000'000);
     EXPECT_EQ(packets_until_pause(), 200 - first);
 }
 
-TEST_F(VideoPacing, RepairsOvertakeAFrameOnASlowRoad) {
+TEST_F(VideoPacing, RepairsOvertakeAVideoFrameOnASlowNetwork) {
     constexpr std::size_t kFrame = 20, kSmall = 100;
-    pacer->set_pace(140'000);  // 10 ms for each packet
+    pacer->set_pace(140'000);  // 10 ms per packet
     ASSERT_EQ(pacer->submit(batch(kFrame), controller.local_addr(), true), Submitted::Queued);
     ASSERT_EQ(pacer->submit(batch(1, kSmall), controller.local_addr(), false), Submitted::Queued);
     const Instant start = base::monotonic_now();
@@ -101,7 +101,7 @@ TEST_F(VideoPacing, RepairsOvertakeAFrameOnASlowRoad) {
     EXPECT_GT(base::monotonic_now() - start, 150ms);
 }
 
-TEST_F(VideoPacing, HoldsRepairsToABudgetOfTheirOwn) {
+TEST_F(VideoPacing, LimitsRepairsToASeparateBudget) {
     pacer->set_pace(1000);
     ASSERT_EQ(pacer->submit(batch(700), controller.local_addr(), true), Submitted::Queued);
     ASSERT_EQ(pacer->submit(batch(1497), controller.local_addr(), false), Submitted::Queued);
@@ -113,7 +113,7 @@ TEST_F(VideoPacing, HoldsRepairsToABudgetOfTheirOwn) {
     EXPECT_TRUE(pacer->abort());
 }
 
-TEST_F(VideoPacing, GivesUpAfterThreeFailuresInARow) {
+TEST_F(VideoPacing, FailsAfterThreeConsecutiveErrors) {
     for (int i = 0; i < 2; ++i) {
         ASSERT_EQ(pacer->submit(batch(2), kNowhere, true), Submitted::Queued);
         ASSERT_EQ(pacer->submit(batch(1), controller.local_addr(), true), Submitted::Queued);
@@ -127,16 +127,16 @@ TEST_F(VideoPacing, GivesUpAfterThreeFailuresInARow) {
     EXPECT_TRUE(pacer->failed());
     ASSERT_EQ(pacer->submit(batch(1), controller.local_addr(), true), Submitted::Queued);
     EXPECT_TRUE(pacer->shutdown());
-    EXPECT_EQ(pacer->take_totals().frames_sent, 0u) << "it only discards from then on";
+    EXPECT_EQ(pacer->take_totals().frames_sent, 0u) << "after the failure it discards everything";
 }
 
 TEST_F(VideoPacing, StopsInTheMiddleOfAFrame) {
-    ASSERT_EQ(pacer->submit(batch(20'000), controller.local_addr(), true), Submitted::Queued);  // for 4.7 s
+    ASSERT_EQ(pacer->submit(batch(20'000), controller.local_addr(), true), Submitted::Queued);  // takes 4.7 s
     std::this_thread::sleep_for(20ms);
     EXPECT_TRUE(pacer->abort());
     const VideoPacer::Totals stopped = pacer->take_totals();
     EXPECT_EQ(stopped.frames_sent + stopped.frames_failed, 0u);
-    EXPECT_TRUE(pacer->abort()) << "it has ended already";
+    EXPECT_TRUE(pacer->abort()) << "already stopped";
 }
 
 }  // namespace

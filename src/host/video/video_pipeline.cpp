@@ -109,7 +109,7 @@ void retire(const CaptureSource& source, std::optional<CaptureSession> capture,
             std::unique_ptr<codec::VideoEncoder> encoder) {
     auto end = [backend = source.backend, capture = std::move(capture),
                 encoder = std::move(encoder)]() mutable {
-        capture.reset();  // before the backend that it came from
+        capture.reset();  // must end before its backend is released
         encoder.reset();
         base::give_back_memory();
     };

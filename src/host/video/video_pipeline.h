@@ -13,17 +13,17 @@
 #include "protocol/control/control_close.h"
 #include "protocol/video/video_chunks.h"
 
-/// What a session needs to turn a display into video: a capture, an encoder and a packer. Errors are texts
-/// for the log.
+/// Everything that a session needs to turn a display into video: a capture, an encoder and a packer. Errors
+/// are messages for the log.
 namespace quillomar::host {
 
-/// Where a session's captures come from.
+/// The backend and the display that a session captures.
 struct CaptureSource {
     std::shared_ptr<PlatformBackend> backend;
     std::optional<DisplayId> preferred_display = {};  ///< otherwise the primary one
 };
 
-/// A running capture of one display. Ends when it is released.
+/// A running capture of a display. Ends when it is destroyed.
 struct CaptureSession {
     DisplayId display;
     codec::Size size;
@@ -32,15 +32,15 @@ struct CaptureSession {
 
 struct CaptureFailure {
     std::string text;
-    protocol::CaptureUnavailableKind kind;  ///< what the controller is told
+    protocol::CaptureUnavailableKind kind;  ///< the reason that is sent to the controller
 };
 
 std::expected<CaptureSession, CaptureFailure> start_capture(const CaptureSource& source, codec::Size size);
 
-/// What the controller is told when a capture fails.
+/// Returns the reason that is sent to the controller if a capture fails.
 protocol::CaptureUnavailableKind capture_unavailable_kind(const CaptureError& error);
 
-/// What a pipeline is to produce.
+/// The requested properties of a pipeline.
 struct RebuildTarget {
     DisplayId display;
     codec::Size size;
@@ -49,7 +49,7 @@ struct RebuildTarget {
     bool full_chroma = false;  ///< colours at full resolution, for VP9 only
     DEBUG_FIELDS(RebuildTarget, display, size, quality_ratio, codec, full_chroma)
 
-    /// Whatever the quality.
+    /// Ignores the quality.
     bool same_picture(const RebuildTarget& other) const {
         return display == other.display && size == other.size && codec == other.codec &&
                full_chroma == other.full_chroma;
@@ -59,40 +59,39 @@ struct RebuildTarget {
 std::expected<std::unique_ptr<codec::VideoEncoder>, std::string> build_video_encoder(
     const RebuildTarget& target);
 
-/// A pipeline that is ready to take over from the running one.
+/// A pipeline that can replace the running one.
 struct PreparedPipeline {
     RebuildTarget target;
     codec::EncoderSettings settings = {};
     std::unique_ptr<codec::VideoEncoder> encoder = nullptr;
-    std::optional<CaptureSession> capture = {};  ///< absent: the running one goes on
-    SharedFrame first_frame = nullptr;           ///< taken from the new capture already
+    std::optional<CaptureSession> capture = {};  ///< std::nullopt if the running capture is reused
+    SharedFrame first_frame = nullptr;           ///< already received from the new capture
 };
 
-/// A first picture that was encoded before the session could send it.
+/// A first video frame that was encoded before the session could send it.
 struct EncodedAhead {
     SharedFrame frame;
     codec::EncodedFrame encoded;
 };
 
-/// The running pipeline of a session, which belongs to its stream loop.
+/// The running pipeline of a session. Used only by the stream loop.
 struct VideoPipeline {
     CaptureSession capture;
     std::unique_ptr<codec::VideoEncoder> encoder;
     VideoCodec codec = VideoCodec::Vp9;
     bool full_chroma = false;
-    codec::Size size;  ///< of the encoded picture
+    codec::Size size;  ///< size of the encoded video
     protocol::Packer packer{codec};
-    SharedFrame frame = nullptr;  ///< taken from the capture, not encoded yet
+    SharedFrame frame = nullptr;  ///< latest frame from the capture
     std::optional<EncodedAhead> ahead = {};
 };
 
-/// Swaps a prepared pipeline in; its first frame will be a keyframe. Returns the capture that it replaces,
-/// for the caller to release once that keyframe is on its way.
+/// Replaces the running pipeline with a prepared one. The first frame will be a keyframe. Returns the
+/// previous capture if it was replaced. The caller releases it when the keyframe has been sent.
 std::optional<CaptureSession> commit_prepared_pipeline(VideoPipeline& live, QosController& qos,
                                                        PreparedPipeline prepared);
 
-/// Releases what a session has no more use for, on a thread of its own: a capture may take some time to end,
-/// which the stream doesn't wait for.
+/// Releases a capture and an encoder on a separate thread, because ending a capture can take some time.
 void retire(const CaptureSource& source, std::optional<CaptureSession> capture,
             std::unique_ptr<codec::VideoEncoder> encoder);
 

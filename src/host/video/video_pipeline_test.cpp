@@ -35,7 +35,7 @@ codec::EncodedFrame encode(VideoPipeline& live) {
     return live.encoder->collect().value().value();
 }
 
-TEST(StartCapture, FilmsThePreferredDisplayOrThePrimaryOne) {
+TEST(StartCapture, CapturesThePreferredOrThePrimaryDisplay) {
     const MockBackend::State two = MockBackend().state();
     MockBackend::State unmarked = two;
     unmarked.displays[0].primary = false;
@@ -48,7 +48,7 @@ TEST(StartCapture, FilmsThePreferredDisplayOrThePrimaryOne) {
     EXPECT_EQ(next_frame(capture)->width, kSmall.width);
 }
 
-TEST(StartCapture, SaysWhatTheControllerIsTold) {
+TEST(StartCapture, ReturnsTheReasonThatTheControllerGets) {
     MockBackend::State state = MockBackend().state();
     state.granted.clear();
     const CaptureFailure denied = start_capture(source(state), kSmall).error();
@@ -64,7 +64,7 @@ TEST(StartCapture, SaysWhatTheControllerIsTold) {
               "list_displays returned no displays\" } (after 1 attempt(s); controller told unspecified)");
 }
 
-TEST(BuildVideoEncoder, KnowsWhatItCanEncode) {
+TEST(BuildVideoEncoder, CreatesTheRequestedEncoderOrReportsWhyNot) {
     const auto target = [](VideoCodec codec, bool full_chroma) {
         return RebuildTarget{.display = {}, .size = kSmall, .codec = codec, .full_chroma = full_chroma};
     };
@@ -83,7 +83,7 @@ TEST(BuildVideoEncoder, KnowsWhatItCanEncode) {
                     .starts_with("libvpx VP9 encoder init: InvalidDimensions"));
 }
 
-TEST(VideoPipeline, ChangesAsAWholeAndGoesOnCounting) {
+TEST(VideoPipeline, IsReplacedAsAWholeAndContinuesFrameIds) {
     const CaptureSource from = source();
     VideoPipeline live = pipeline(from);
     QosController qos(kSmall, Instant{}, PictureQuality::kLowestRatio);

@@ -102,8 +102,8 @@ std::optional<RebuildResult> VideoRebuild::poll_ready(const CaptureSession& runn
         }
         const auto [target, reason] = *std::exchange(pending_, std::nullopt);
         spawn(target, reason, running);
-        // A pipeline that a newer request has overtaken is of no use; an error is still worth a line in the
-        // log.
+        // Drops a pipeline that a newer request has replaced. An error is still returned, so that it gets
+        // logged.
         if (result.pipeline) {
             retire(source_, std::move(result.pipeline->capture), std::move(result.pipeline->encoder));
         } else {

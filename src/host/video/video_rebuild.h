@@ -13,7 +13,7 @@
 
 namespace quillomar::host {
 
-/// Why a pipeline is built anew.
+/// The reason why a new pipeline is built.
 enum class RebuildReason : std::uint8_t {
     DisplayResize,
     VideoOptions,
@@ -21,26 +21,26 @@ enum class RebuildReason : std::uint8_t {
     OsResolutionChange,
     EncoderFallback,
 };
-/// "display-resize" and so on, as logs and errors show it.
+/// Returns the name for logs and errors, such as `display-resize`.
 std::string_view rebuild_reason_text(RebuildReason reason);
-/// What the controller is told of it.
+/// Returns the reason that is sent to the controller.
 protocol::DisplaySizeReason display_size_reason(RebuildReason reason);
 
 struct RebuildResult {
     RebuildReason reason;
     std::expected<PreparedPipeline, std::string> pipeline;
-    RebuildTarget target = {};  ///< as it was requested
+    RebuildTarget target = {};  ///< as requested
 };
 
-/// Builds an encoder, and where a capture is needed one that has delivered its first frame. Takes its time:
-/// that frame alone may take seconds.
+/// Builds an encoder. If `capture_needed` is true, also starts a capture, and blocks until its first frame
+/// arrives, which can take seconds.
 std::expected<PreparedPipeline, std::string> prepare_pipeline(const RebuildTarget& target,
                                                               RebuildReason reason,
                                                               const CaptureSource& source,
                                                               bool capture_needed);
 
-/// Prepares new pipelines on threads of their own while the session streams on. Only the newest request
-/// counts. Belongs to the stream loop.
+/// Prepares new pipelines on separate threads while the session continues. Only the latest request matters.
+/// Not thread-safe; used by the stream loop.
 class VideoRebuild {
  public:
     explicit VideoRebuild(CaptureSource source) : source_(std::move(source)) {}
@@ -48,12 +48,12 @@ class VideoRebuild {
     VideoRebuild(const VideoRebuild&) = delete;
     VideoRebuild& operator=(const VideoRebuild&) = delete;
 
-    /// Each result wakes the session's thread.
+    /// Wakes the session's thread for each result.
     void wakes(std::shared_ptr<const base::Waker> waker) { results_->wakes(std::move(waker)); }
 
-    /// `running`: the capture that the session has now. It goes on where it films what is wanted.
+    /// `running` is the session's current capture. It is reused if it has the requested display and size.
     void request(const RebuildTarget& target, RebuildReason reason, const CaptureSession& running);
-    /// The newest request's result, once there is one. Never waits.
+    /// Returns the result of the latest request if it is available. Doesn't block.
     std::optional<RebuildResult> poll_ready(const CaptureSession& running);
 
  private:

@@ -14,7 +14,7 @@ using platform::capture_error::OsError;
 
 constexpr codec::Size kSize{64, 48};
 
-/// Counts its running captures, spoils their frames and can make their end last.
+/// Counts its running captures. Tests can corrupt their frames, and delay their end.
 class FaultyDesktop : public MockBackend {
  public:
     using Frame = std::expected<CapturedFrame, CaptureError>;
@@ -68,7 +68,7 @@ struct Rebuild : testing::Test {
 };
 using VideoRebuildTest = Rebuild;
 
-TEST_F(VideoRebuildTest, GivesThePipelineOfTheNewestRequest) {
+TEST_F(VideoRebuildTest, ReturnsThePipelineOfTheNewestRequest) {
     desktop->ends_slowly = true;
     for (std::uint32_t side : {16, 32, 80, 96}) request({side, side});
     const RebuildResult result = wait_for_result();
@@ -76,7 +76,7 @@ TEST_F(VideoRebuildTest, GivesThePipelineOfTheNewestRequest) {
     EXPECT_EQ(result.pipeline->target.size.width, 96u);
     EXPECT_EQ(result.pipeline->first_frame->height, 96u);
     EXPECT_FALSE(rebuild.poll_ready(running));
-    EXPECT_EQ(desktop->running, 2) << "nobody has waited for the first one to end";
+    EXPECT_EQ(desktop->running, 2) << "must not wait until the first capture ends";
     desktop->ends_slowly = false;
     while (desktop->running > 1) std::this_thread::sleep_for(1ms);
 }
@@ -89,7 +89,7 @@ TEST_F(VideoRebuildTest, NeedsNoCaptureForTheSameSize) {
     EXPECT_EQ(desktop->running, 0);
 }
 
-TEST_F(VideoRebuildTest, SaysWhyNothingCameOfIt) {
+TEST_F(VideoRebuildTest, ReportsWhyItFailed) {
     request({0, 0}, RebuildReason::VideoOptions);
     EXPECT_TRUE(wait_for_result().pipeline.error().starts_with(
         "video-options encoder prepare: libvpx VP9 encoder init: "));
@@ -110,7 +110,7 @@ TEST_F(VideoRebuildTest, SaysWhyNothingCameOfIt) {
     EXPECT_EQ(wait_for_result().pipeline.error(), "os-resolution-change capture stopped before first frame");
 }
 
-TEST_F(VideoRebuildTest, DoesNotWaitForeverForAFrame) {
+TEST_F(VideoRebuildTest, FailsIfNoFrameArrives) {
     desktop->spoil = [](const FaultyDesktop::Frame&) -> FaultyDesktop::Frame {
         return fail(CaptureError(OsError{OsError::kTimedOut, "nothing new"}));
     };
@@ -118,7 +118,7 @@ TEST_F(VideoRebuildTest, DoesNotWaitForeverForAFrame) {
     EXPECT_EQ(wait_for_result().pipeline.error(), "display-resize capture stopped before first frame");
 }
 
-TEST(VideoRebuild, ASessionMayEndMeanwhile) {
+TEST(VideoRebuild, CanBeDestroyedWhileRunning) {
     auto desktop = std::make_shared<FaultyDesktop>();
     auto rebuild = std::make_unique<VideoRebuild>(CaptureSource{desktop});
     rebuild->request({.display = {}, .size = {32, 32}}, RebuildReason::DisplayResize, {{}, kSize, nullptr});

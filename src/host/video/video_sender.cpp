@@ -11,7 +11,8 @@ using protocol::Frame;
 using protocol::VideoChunkPacket;
 
 constexpr std::uint64_t kLeastBacklogLimit = 512 * 1024;
-/// So much of the last frame may still wait when the next one is made, which takes some time too.
+/// The next frame is encoded when the previous one still needs this long to be sent, because encoding takes
+/// time, too.
 constexpr Duration kOverlap = 10ms;
 constexpr Duration kNextLook = 10ms;
 constexpr Duration kRepairAgainAfter = 35ms;
@@ -107,7 +108,7 @@ std::expected<std::size_t, SessionEnd> VideoSender::send(SessionVideo& video,
         const RoadEstimate& road = video.qos.road();
         const SpareCopies::Load load{batch.bytes(), batch.size(), road.least_round_trip()};
         const int times = copies_.times_worth(load, sent_bytes(), road, now);
-        // The first copy of a keyframe is its parity, which goes out on an unknown road too.
+        // The first copy of a keyframe is its parity data. It is also sent if the bandwidth is unknown.
         const bool has_parity = packed->size() > packed->data_chunk_count();
         if (times > 1 || (has_parity && !road.known())) TRY_DO(add_chunks(has_parity));
         if (times > 2) TRY_DO(add_chunks(false));

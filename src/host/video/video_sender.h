@@ -16,7 +16,7 @@
 
 namespace quillomar::host {
 
-/// What a session may send in a second, whatever else is said.
+/// Limits the number of bytes that a session sends per second, regardless of the estimated bandwidth.
 class EgressBudget {
  public:
     static constexpr std::uint64_t kBytesPerSecond = 24'000'000;
@@ -29,8 +29,8 @@ class EgressBudget {
     Instant refilled_;
 };
 
-/// Cuts encoded frames into encrypted packets for the pacer, and sends those again that the controller
-/// misses. When the road is congested, whole frames are dropped until the next keyframe.
+/// Splits encoded frames into encrypted packets for the pacer, and sends packets again that the controller
+/// has missed. During congestion, drops whole frames until the next keyframe.
 class VideoSender {
  public:
     VideoSender(SessionLink& link, std::unique_ptr<VideoPacer> pacer, std::uint64_t relay_backlog_cap,
@@ -39,20 +39,21 @@ class VideoSender {
         pacer_->wakes(link_.waker);
     }
 
-    /// How many bytes of it are on their way; 0 when the frame was dropped. `stages` learns what took the
-    /// time.
+    /// Returns the number of bytes that were queued for sending, or 0 if the frame was dropped. Records in
+    /// `stages` how long each step takes.
     std::expected<std::size_t, SessionEnd> send(SessionVideo& video, const codec::EncodedFrame& frame,
                                                 StageTimer& stages, Instant now);
-    /// Sends again what the controller misses, except for what it has asked for a moment ago or doesn't need
-    /// any more.
+    /// Sends missing chunks again, except for those that the controller has requested only recently or no
+    /// longer needs.
     StreamStep repair(const protocol::VideoRepairNack& nack, const RoadEstimate& road, Instant now);
-    /// How long to wait before the next frame, so that it is as new as can be when it gets its turn.
+    /// Returns how long to wait before the next frame is encoded, so that it is as recent as possible when it
+    /// is sent.
     Duration wait_for_road(const RoadEstimate& road, Instant now) const;
 
-    /// The session has moved: what was sent before is of no use any more.
+    /// Call this when the session continues with new keys. Older packets can't be sent again after that.
     void restart(std::unique_ptr<VideoPacer> pacer);
 
-    /// How many bytes may wait on a relay stream.
+    /// Returns how many bytes can be queued for a relay's TCP connection.
     std::uint64_t backlog_limit(const SessionVideo& video) const;
 
     bool sound_goes_out_twice(const RoadEstimate& road, Instant now) const;
@@ -62,7 +63,7 @@ class VideoSender {
 
  private:
     std::uint64_t backlog() const;
-    /// By the session, and what waits for it.
+    /// Returns the number of bytes that the session has sent or queued.
     std::uint64_t sent_bytes() const { return link_.listener.sent_bytes() + pacer_->queued_bytes(); }
     bool may_send(const SessionVideo& video, const codec::EncodedFrame& frame, Instant now);
     void drop(SessionVideo& video, Instant now);

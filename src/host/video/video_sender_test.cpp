@@ -9,19 +9,19 @@ namespace {
 
 using protocol::Frame;
 
-/// A sender on a relay stream that nobody empties, unless the test does.
+/// A sender on a relay's TCP connection whose outbox is only emptied by the test.
 class VideoSenderTest : public ::testing::Test {
  protected:
     static constexpr codec::Size kSize{320, 192};
 
-    /// Whether a frame of this kind and size is on its way.
+    /// Returns true if a frame of this kind and size is queued for sending.
     bool send(bool keyframe, std::size_t bytes = 3000) {
         now += 1s;
         const std::size_t sent =
             sender.send(video, {Bytes(bytes, 1), captured_us += 1000, keyframe}, stages, now).value();
         return sent > 0;
     }
-    /// What the relay's writer finds, until nothing more comes.
+    /// Returns the video chunks in the outbox. Waits until no more of them arrive.
     std::vector<protocol::VideoChunkPacket> take_chunks() {
         std::vector<protocol::VideoChunkPacket> chunks;
         while (auto frame = session.next_sent(base::monotonic_now() + 200ms)) {
@@ -42,7 +42,7 @@ class VideoSenderTest : public ::testing::Test {
     std::deque<Frame> taken;
 };
 
-TEST_F(VideoSenderTest, AReliableRoadCarriesNoParity) {
+TEST_F(VideoSenderTest, SendsNoParityOverAReliableTransport) {
     ASSERT_TRUE(send(true));
     const auto chunks = take_chunks();
     ASSERT_EQ(chunks.size(), 3U);
@@ -50,28 +50,28 @@ TEST_F(VideoSenderTest, AReliableRoadCarriesNoParity) {
     EXPECT_EQ(chunks.back().header.frame_stamp, captured_us);
 }
 
-TEST_F(VideoSenderTest, TheTimeOfPackingIsKnown) {
+TEST_F(VideoSenderTest, MeasuresThePackingTime) {
     stages = StageTimer(base::monotonic_now());
     ASSERT_TRUE(send(true, 1'000'000));
     const std::string summary = stages.summary(base::monotonic_now());
     EXPECT_EQ(summary.find(" pack=0 "), std::string::npos) << summary;
 }
 
-TEST_F(VideoSenderTest, AfterADropOnlyAKeyframeGoesOn) {
+TEST_F(VideoSenderTest, SendsOnlyAKeyframeAfterADroppedFrame) {
     ASSERT_TRUE(send(true, 110'000));
     while (session.outbox->queued_bytes() < 100'000) std::this_thread::sleep_for(1ms);
-    EXPECT_FALSE(send(false)) << "too much is waiting already";
+    EXPECT_FALSE(send(false)) << "the backlog is too large";
     take_chunks();
-    EXPECT_FALSE(send(false)) << "it builds on the dropped frame";
+    EXPECT_FALSE(send(false)) << "depends on the dropped frame";
     EXPECT_TRUE(send(true));
     EXPECT_TRUE(send(false));
     EXPECT_EQ(sender.dropped_total(), 2U);
 
-    EXPECT_FALSE(send(true, 25'000'000)) << "more than a second's budget";
+    EXPECT_FALSE(send(true, 25'000'000)) << "exceeds the budget of one second";
     EXPECT_FALSE(send(false));
 }
 
-TEST_F(VideoSenderTest, WhereRepairsTakeLongEverythingGoesOutAgain) {
+TEST_F(VideoSenderTest, SendsSpareCopiesIfRepairsWouldTakeLong) {
     HostSocket listener(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
                         std::make_shared<RouterInbox>());
     const auto controller = testing::loopback_socket();
@@ -98,10 +98,10 @@ TEST_F(VideoSenderTest, WhereRepairsTakeLongEverythingGoesOutAgain) {
     EXPECT_EQ(packets_of_a_frame(300ms, 20, true), 4 + 2 + 4);
     EXPECT_EQ(packets_of_a_frame(300ms, 20, false), 4 + 4 + 4);
     EXPECT_EQ(packets_of_a_frame(300ms, 0, false), 4);
-    EXPECT_EQ(packets_of_a_frame(5ms, 20, false), 4) << "they can be asked for";
+    EXPECT_EQ(packets_of_a_frame(5ms, 20, false), 4) << "repairs are fast enough";
 }
 
-TEST_F(VideoSenderTest, SoundIsSentTwiceUntilThePacketLossIsKnown) {
+TEST_F(VideoSenderTest, AudioIsSentTwiceUntilThePacketLossIsKnown) {
     HostSocket listener(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
                         std::make_shared<RouterInbox>());
     SessionLink link{listener, testing::session(transport::Direction::HostToController),
@@ -117,7 +117,7 @@ TEST_F(VideoSenderTest, SoundIsSentTwiceUntilThePacketLossIsKnown) {
     EXPECT_FALSE(sender.sound_goes_out_twice(road, now)) << "a relay stream loses no packets";
 }
 
-TEST_F(VideoSenderTest, MissingChunksAreSentAgainButNotForEachRequest) {
+TEST_F(VideoSenderTest, ResendsMissingChunksButIgnoresRepeatedRequests) {
     const auto controller = testing::loopback_socket();
     HostSocket listener(std::make_shared<base::UdpSocket>(testing::loopback_socket()),
                         std::make_shared<RouterInbox>());
@@ -134,25 +134,25 @@ TEST_F(VideoSenderTest, MissingChunksAreSentAgainButNotForEachRequest) {
     };
 
     ASSERT_TRUE(over_udp.send(video, {Bytes(5000, 1), 1, true}, stages, now));
-    EXPECT_EQ(arrived(), 4 + 2) << "each two chunks have a parity chunk";
+    EXPECT_EQ(arrived(), 4 + 2) << "one parity chunk per two chunks";
     const protocol::VideoRepairNack nack{{{.frame_id = 1, .offset = 1300, .length = 2000}}};
     ASSERT_TRUE(over_udp.repair(nack, road, now));
     EXPECT_EQ(arrived(), 2);
     ASSERT_TRUE(over_udp.repair(nack, road, now + 30ms));
-    EXPECT_EQ(arrived(), 0) << "they are still on their way";
+    EXPECT_EQ(arrived(), 0) << "the chunks are still in flight";
     ASSERT_TRUE(over_udp.repair(nack, road, now + 40ms));
     EXPECT_EQ(arrived(), 2);
 
     ASSERT_TRUE(over_udp.send(video, {Bytes(1000, 1), 2, true}, stages, now + 1s));
     EXPECT_EQ(arrived(), 2) << "one chunk has no parity";
     ASSERT_TRUE(over_udp.repair(nack, road, now + 1s));
-    EXPECT_EQ(arrived(), 0) << "nobody needs what came before a keyframe";
+    EXPECT_EQ(arrived(), 0) << "chunks before a keyframe are no longer needed";
 
     over_udp.pacer().set_pace(10'000);
     ASSERT_TRUE(over_udp.send(video, {Bytes(20'000, 1), 3, true}, stages, now + 2s));
     const protocol::VideoRepairNack rest{{{.frame_id = 3, .offset = 10'000, .length = 10'000}}};
     ASSERT_TRUE(over_udp.repair(rest, road, now + 2s));
-    EXPECT_EQ(over_udp.pacer().repair_budget(), VideoPacer::kMostRepairBytes) << "its turn is still to come";
+    EXPECT_EQ(over_udp.pacer().repair_budget(), VideoPacer::kMostRepairBytes) << "not sent yet";
 }
 
 TEST_F(VideoSenderTest, TheFirstPictureIsOnlyRepairedAfterTheNetworkHasCarriedIt) {

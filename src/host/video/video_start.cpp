@@ -7,9 +7,9 @@
 namespace quillomar::host {
 namespace {
 
-constexpr Duration kFirstFrameTimeout = 100ms;  // then the session goes on without
+constexpr Duration kFirstFrameTimeout = 100ms;  // then the session starts without it
 
-/// Nothing where it fails: the session's next picture tells why.
+/// Returns std::nullopt if that fails. The session's next frame then fails, too, and shows the reason.
 std::optional<EncodedAhead> encode_first(VideoPipeline& pipeline, const std::stop_token& stop) {
     SharedFrame frame = pipeline.capture.frames->recv_until(base::monotonic_now() + kFirstFrameTimeout, stop);
     if (!frame || frame->width != pipeline.size.width || frame->height != pipeline.size.height)

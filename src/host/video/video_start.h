@@ -12,19 +12,21 @@ namespace quillomar::host {
 
 struct VideoStartFailure {
     std::string text;
-    std::optional<protocol::CaptureUnavailableKind> unavailable = {};  ///< what the controller is told
+    /// The reason that is sent to the controller.
+    std::optional<protocol::CaptureUnavailableKind> unavailable = {};
 };
 
-/// Starts a session's video on a thread of its own, while the controller still says what display it has: by
-/// the time that is settled, the first picture is encoded.
+/// Starts a session's video on a separate thread while the controller is still sending its display and video
+/// options. The first frame is then already encoded when the size has been negotiated.
 class VideoStart {
  public:
-    /// `settings`: for the first picture.
+    /// `settings` apply to the first frame.
     VideoStart(std::shared_ptr<SpareEncoder> encoders, CaptureSource source, const RebuildTarget& target,
                const codec::EncoderSettings& settings);
 
     const RebuildTarget& target() const { return target_; }
-    /// What has been started, with its first picture. Doesn't wait long for a display that shows nothing yet.
+    /// Blocks until the video has started. Returns it with its first frame, unless the display doesn't show
+    /// anything yet.
     std::expected<VideoPipeline, VideoStartFailure> finish();
 
  private:
@@ -34,7 +36,7 @@ class VideoStart {
 
     const RebuildTarget target_;
     std::optional<std::expected<VideoPipeline, VideoStartFailure>> result_;
-    base::Thread thread_;  // last: it ends before the rest goes
+    base::Thread thread_;  // last member: must end before the others are destroyed
 };
 
 }  // namespace quillomar::host

@@ -12,16 +12,16 @@ namespace {
 
 constexpr Duration kIdle = 1s;
 constexpr Duration kTooSmallLimit = 3s;
-constexpr std::size_t kStaticFrameBytes = 512;  // a frame up to this size adds next to nothing
-/// A display that changes as often as frames may be sent is never quite regular: its pictures may come so
-/// much early, or one would wait, and all others behind it.
+constexpr std::size_t kStaticFrameBytes = 512;  // a frame up to this size changes almost nothing
+/// Frames can be sent this much earlier than the frame rate permits, because no display changes at exactly
+/// regular intervals. Otherwise a slightly early frame would have to wait, and would delay all later ones.
 constexpr Duration kEarly = 3500us;
-/// A picture is sharpened once it has stood still for so long. One that moves has a better one to come, which
-/// would have to wait.
+/// A picture is sharpened when it hasn't changed for this long. While it is changing, sharpening would only
+/// delay the next frame.
 constexpr Duration kRest = 50ms;
 /// On a slow network, a picture that stands still is sharpened in small steps, one after the other.
 constexpr Duration kMaxSharpeningInterval = 60ms;
-/// A controller that gets no video for some seconds takes it for lost.
+/// Controllers assume that the connection is lost if they receive no video for a few seconds.
 constexpr Duration kLongestSilence = 500ms;
 
 Duration frame_interval(std::uint32_t fps) { return fps < 2 ? Duration(1s) : Duration(1s) / fps; }
@@ -50,7 +50,7 @@ StreamStep VideoStep::run(Instant now) {
     return encode_and_send(*frame, now);
 }
 
-/// The pointer is no part of the picture: it moves even when no picture is due.
+/// Also sends changes of the pointer, which don't have to wait for the next video frame.
 StreamStep VideoStep::take_newest(Instant now) {
     VideoPipeline& pipeline = video_.pipeline;
     const SharedFrame before = pipeline.frame;
@@ -104,8 +104,8 @@ StreamStep VideoStep::restart_capture() {
     return {};
 }
 
-/// Keeps the frame rate, as far as the road carries it. A picture that is only sharpened doesn't use up the
-/// turn of the next change, of a moving pointer, or of a keyframe that the controller waits for.
+/// Returns true if the frame rate and the network permit a new frame. Sharpening the picture doesn't delay a
+/// later change, a moving pointer, or a keyframe that the controller has requested.
 bool VideoStep::may_encode(const CapturedFrame& frame, Instant now) {
     const Duration interval = frame_interval(video_.qos.fps());
     if (const Duration wait = sender_.wait_for_road(video_.qos.road(), now); wait > Duration::zero()) {
@@ -139,7 +139,8 @@ StreamStep VideoStep::update_quality(Instant now) {
     return {};
 }
 
-/// A display that has just become smaller is given a moment to be noticed as such.
+/// Frames can be smaller than the video for a moment, until a change of the display mode is noticed. Returns
+/// an error if this doesn't end.
 StreamStep VideoStep::check_capture_size(const CapturedFrame& frame, Instant now) {
     const codec::Size size = video_.pipeline.size;
     if (frame.width >= size.width && frame.height >= size.height) {
@@ -158,7 +159,7 @@ StreamStep VideoStep::encode_and_send(const CapturedFrame& frame, Instant now) {
     return send(frame, encoded, now);
 }
 
-/// Sends what the encoder has made of a frame, unless it left the frame out.
+/// Sends an encoded frame, unless the encoder has skipped it.
 StreamStep VideoStep::send(const CapturedFrame& frame, const std::optional<codec::EncodedFrame>& encoded,
                            Instant now) {
     if (encoded_pixels_ != frame.pixels) changed_at_ = now;
@@ -180,7 +181,7 @@ StreamStep VideoStep::send(const CapturedFrame& frame, const std::optional<codec
     return {};
 }
 
-/// Nothing when the encoder left the frame out.
+/// Returns std::nullopt if the encoder has skipped the frame.
 std::expected<std::optional<codec::EncodedFrame>, SessionEnd> VideoStep::encode(const CapturedFrame& frame,
                                                                                 Instant now) {
     VideoPipeline& pipeline = video_.pipeline;

@@ -13,20 +13,22 @@
 
 namespace quillomar::host {
 
-/// Turns what the capture delivers into video: the newest picture, as often as the road allows.
+/// Encodes and sends the latest captured frame, as often as the network permits.
 class VideoStep {
  public:
     VideoStep(SessionLink& link, SessionVideo& video, VideoSender& sender, StreamStatistics& statistics)
         : link_(link), video_(video), sender_(sender), statistics_(statistics) {}
 
-    /// Takes what was captured since the last call, and sends at most one frame.
+    /// Handles the frames that were captured since the last call, and sends up to one frame.
     StreamStep run(Instant now);
-    /// The controller has connected anew and knows nothing of the pointer.
+    /// Call this when the controller has connected again. It then receives the pointer's shape and position
+    /// again.
     void restart() { cursor_ = {}; }
-    /// When there will be something to do, even if no new frame comes.
+    /// Returns the time at which run() must be called, even if there is no new frame.
     Instant due() const { return due_; }
 
-    /// The last frame was a keyframe or a large one, or there was none: the picture moves.
+    /// Returns true if the picture is changing: the last frame was a keyframe or a large one, or there was
+    /// none.
     bool dynamic() const { return dynamic_; }
 
  private:
@@ -53,11 +55,11 @@ class VideoStep {
     Instant due_;
     std::optional<Instant> too_small_since_;
 
-    std::shared_ptr<const Bytes> encoded_pixels_;  ///< of the last picture that the encoder got
+    std::shared_ptr<const Bytes> encoded_pixels_;  ///< of the last encoded frame
     Instant encoded_at_;
-    Instant changed_at_;  ///< when the encoder got it for the first time
+    Instant changed_at_;  ///< time at which they were first encoded
     Instant sent_at_;
-    bool pointer_changed_ = false;  ///< since then: the controller shows it with the next picture
+    bool pointer_changed_ = false;  ///< the controller shows the change only with the next video frame
     bool dynamic_ = true;
 };
 

@@ -7,7 +7,7 @@
 namespace quillomar::host {
 namespace {
 
-/// A picture that stays as it is, under a pointer that may change.
+/// A picture that doesn't change, with a pointer that can change.
 class Desktop : public testing::GreyDesktop {
  public:
     std::shared_ptr<const platform::PointerPicture> pointer_picture() override { return pointer; }
@@ -22,7 +22,7 @@ class VideoStepTest : public ::testing::Test {
         while (frames_sent() == 0) pass(1ms);
     }
 
-    /// How many frames were sent since the session began.
+    /// Returns the number of frames that were sent since the session started.
     std::uint64_t frames_sent() const { return video.pipeline.packer.next_frame_id() - 1; }
     void pass(Duration time) {
         now += time;
@@ -60,7 +60,7 @@ class RecordingEncoder : public codec::VideoEncoder {
     std::vector<std::uint64_t>& times_us_;
 };
 
-TEST_F(VideoStepTest, TheEncoderLearnsThatTimePassesWhileNothingChanges) {
+TEST_F(VideoStepTest, TimestampsAdvanceWhileNothingChanges) {
     std::vector<std::uint64_t> times_us;
     video.pipeline.encoder = std::make_unique<RecordingEncoder>(times_us);
     for (int i = 0; i < 300; ++i) pass(10ms);
@@ -68,7 +68,7 @@ TEST_F(VideoStepTest, TheEncoderLearnsThatTimePassesWhileNothingChanges) {
     EXPECT_NEAR(static_cast<double>(times_us.back() - times_us.front()), 2.9e6, 2e5);
 }
 
-TEST_F(VideoStepTest, AQueueOnTheNetworkLowersTheFrameRateButDoesNotDelaySharpening) {
+TEST_F(VideoStepTest, CongestionLowersTheFrameRateButDoesntDelaySharpening) {
     for (const Duration round_trip : {10ms, 1000ms, 1000ms}) {
         pass(1s);
         const auto probe = video.qos.next_probe(now).value();
@@ -82,7 +82,7 @@ TEST_F(VideoStepTest, AQueueOnTheNetworkLowersTheFrameRateButDoesNotDelaySharpen
     EXPECT_GT(times_us.size(), 40U);
 }
 
-TEST_F(VideoStepTest, AStillPictureIsShownAgainBeforeItIsTakenForLost) {
+TEST_F(VideoStepTest, RepeatsAStillVideoFrameEveryTwoSeconds) {
     for (const std::uint32_t fps : {60, 12, 2, 1}) {
         video.qos.set_client_fps_cap(fps);
         for (int i = 0; i < 3000; ++i) pass(10ms);  // until it is sharp
@@ -99,7 +99,7 @@ TEST_F(VideoStepTest, AStillPictureIsShownAgainBeforeItIsTakenForLost) {
     }
 }
 
-TEST_F(VideoStepTest, AChangeIsSentAtOnceAndOnlyOnceWhileMoreFollow) {
+TEST_F(VideoStepTest, SendsEachChangeImmediatelyAndOnce) {
     pass(2s);
     ASSERT_EQ(video.qos.fps(), 30);
     // First a display that is a little faster than the frame rate, then one that is slower.
@@ -107,29 +107,29 @@ TEST_F(VideoStepTest, AChangeIsSentAtOnceAndOnlyOnceWhileMoreFollow) {
         const std::uint64_t before = frames_sent();
         desktop->show(static_cast<std::uint8_t>(100 + change));
         for (int i = 0; i < 500 && frames_sent() == before; ++i) {
-            std::this_thread::sleep_for(1ms);  // it is captured in its own time
+            std::this_thread::sleep_for(1ms);  // the capture runs in real time
             pass(Duration::zero());
         }
-        ASSERT_EQ(frames_sent(), before + 1) << "at once: " << change;
+        ASSERT_EQ(frames_sent(), before + 1) << "not sent immediately: " << change;
         pass(change <= 16 ? 31ms : 39ms);
-        ASSERT_EQ(frames_sent(), before + 1) << "only once: " << change;
+        ASSERT_EQ(frames_sent(), before + 1) << "sent more than once: " << change;
     }
 }
 
-TEST_F(VideoStepTest, TheControllerSeesAtOnceThatThePointerHasChanged) {
+TEST_F(VideoStepTest, SendsANewPointerImmediately) {
     for (int i = 0; i < 300; ++i) pass(10ms);  // until the picture is sharp
     const std::uint64_t before = frames_sent();
     desktop->pointer =
         std::make_shared<platform::PointerPicture>(platform::PointerPicture{1, 1, 0, 0, Bytes(4)});
     desktop->show(100);  // the same picture
     for (int i = 0; i < 500 && frames_sent() == before; ++i) {
-        std::this_thread::sleep_for(1ms);  // it is captured in its own time
+        std::this_thread::sleep_for(1ms);  // the capture runs in real time
         pass(Duration::zero());
     }
     EXPECT_EQ(frames_sent(), before + 1);
 }
 
-TEST_F(VideoStepTest, APointerThatGotLostOnItsWayComesAgain) {
+TEST_F(VideoStepTest, RepeatsThePointerImageInCaseItWasLost) {
     const auto pieces_sent = [&] {
         return std::ranges::count(session.sent(), protocol::PayloadType::ControlCursorShapeChunk,
                                   &protocol::Frame::payload_type);
@@ -138,16 +138,16 @@ TEST_F(VideoStepTest, APointerThatGotLostOnItsWayComesAgain) {
         std::make_shared<platform::PointerPicture>(platform::PointerPicture{1, 1, 0, 0, Bytes(4)});
     desktop->show(100);
     for (int i = 0; i < 500 && pieces_sent() == 0; ++i) {
-        std::this_thread::sleep_for(1ms);  // it is captured in its own time
+        std::this_thread::sleep_for(1ms);  // the capture runs in real time
         pass(Duration::zero());
     }
     for (int i = 0; i < 60; ++i) pass(100ms);
     EXPECT_GE(pieces_sent(), 6);
     for (int i = 0; i < 600; ++i) pass(100ms);
-    EXPECT_LE(pieces_sent(), 20) << "but rarely";
+    EXPECT_LE(pieces_sent(), 20) << "repeated only rarely";
 }
 
-TEST_F(VideoStepTest, AKeyframeDoesNotWaitForTheNextChange) {
+TEST_F(VideoStepTest, KeyframeDoesntWaitForTheNextChange) {
     video.qos.set_client_fps_cap(1);
     for (int i = 0; i < 300; ++i) pass(10ms);
     while (step.due() - now < 500ms) pass(10ms);
@@ -158,7 +158,7 @@ TEST_F(VideoStepTest, AKeyframeDoesNotWaitForTheNextChange) {
     EXPECT_TRUE(step.dynamic());
 }
 
-TEST_F(VideoStepTest, WhenADisplayIsUnpluggedTheOneThatIsLeftIsShown) {
+TEST_F(VideoStepTest, SwitchesToTheRemainingDisplayIfOneIsUnplugged) {
     const FrameBroadcast* before = video.pipeline.capture.frames.get();
     desktop->fail_captures(platform::capture_error::DeviceUnavailable{"the display is gone"});
     for (int i = 0; i < 500 && video.pipeline.capture.frames.get() == before; ++i) {
@@ -168,7 +168,7 @@ TEST_F(VideoStepTest, WhenADisplayIsUnpluggedTheOneThatIsLeftIsShown) {
     EXPECT_NE(video.pipeline.capture.frames.get(), before);
 }
 
-TEST_F(VideoStepTest, WithoutADesktopTheSessionEndsSoThatTheControllerReconnects) {
+TEST_F(VideoStepTest, LosingTheDesktopEndsTheSessionSoThatControllersReconnect) {
     desktop->set_gone(true);
     desktop->fail_captures(platform::capture_error::DeviceUnavailable{"the X server is gone"});
     StreamStep last;
@@ -184,7 +184,7 @@ TEST_F(VideoStepTest, WithoutADesktopTheSessionEndsSoThatTheControllerReconnects
         << "after the message that the display can't be captured, controllers don't reconnect";
 }
 
-TEST_F(VideoStepTest, ADisplayThatBecameSmallerThanThePictureIsGivenThreeSeconds) {
+TEST_F(VideoStepTest, FailsIfTheDisplayStaysSmallerThanTheVideoForThreeSeconds) {
     video.pipeline.size = {640, 384};
     const std::uint64_t before = frames_sent();
     pass(1s);

@@ -6,7 +6,8 @@
 
 namespace quillomar::testing {
 
-/// A controller's ClientHello; without a cookie the first one. Each byte of its nonce is `nonce`.
+/// Creates a ClientHello. For a first one, `cookie` is empty. All bytes of the candidate nonce are set to
+/// `nonce`.
 inline protocol::Frame client_hello(std::uint64_t connection_id, const KeyHolder& controller,
                                     std::uint8_t nonce, ByteView cookie) {
     protocol::CandidateNonce candidate{};

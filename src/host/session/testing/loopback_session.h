@@ -26,7 +26,7 @@ using namespace host;
 using protocol::Frame;
 using protocol::PayloadType;
 
-/// A small display whose picture is one grey, which changes when the test says so. It has three modes.
+/// A small display that shows a single shade of grey, which tests can change. It has three modes.
 class GreyDesktop : public MockBackend, public platform::DisplayModes {
  public:
     static constexpr codec::Size kModes[] = {{320, 192}, {640, 384}, {192, 320}};
@@ -36,9 +36,10 @@ class GreyDesktop : public MockBackend, public platform::DisplayModes {
                        .audio_inputs = {},
                        .granted = {CaptureResource::Screen, CaptureResource::InputInject}}) {}
 
-    /// Between a logout and the next login there are no displays, and captures can't start.
+    /// Simulates the time between a logout and the next login: there are no displays, and captures can't
+    /// start.
     void set_gone(bool gone) { gone_ = gone; }
-    /// Somebody at the host changes the mode.
+    /// Changes the display mode, like a local user of the host.
     void resize(codec::Size size) { size_ = size; }
     codec::Size size() const { return size_; }
     std::expected<std::vector<DisplayInfo>, CaptureError> list_displays() override {
@@ -65,7 +66,7 @@ class GreyDesktop : public MockBackend, public platform::DisplayModes {
         grey_ = grey;
         ++changes_;
     }
-    /// Ends the running captures; the next one finds the desktop again.
+    /// Ends the running captures with this error. New captures work again.
     void fail_captures(const CaptureError& error) {
         failure_.set(error);
         ++failures_;
@@ -126,8 +127,8 @@ class GreyDesktop : public MockBackend, public platform::DisplayModes {
     std::atomic<int> failures_ = 0;
 };
 
-/// A daemon that has room for one session. It takes whatever comes to its socket for that session, once a
-/// ClientHello has shown its source address.
+/// A daemon that serves a single session. Passes all received frames to that session, once a ClientHello has
+/// proved its source address.
 class LoopbackDaemon {
  public:
     LoopbackDaemon() {
@@ -144,13 +145,13 @@ class LoopbackDaemon {
     void run() {
         receiver_ = base::Thread::start("daemon", [this] { receive(); }).value();
     }
-    /// Closes the session's inbox, as the daemon does to end it.
+    /// Closes the session's inbox, which ends the session.
     void stop() {
         stopped_ = true;
         receiver_.join();
         inbox->close();
     }
-    /// Of its session, once that has ended.
+    /// Blocks until the session has ended, and returns its outcome.
     SessionOutcome outcome() {
         const auto take = [](auto& worker) { return std::exchange(worker, std::nullopt); };
         auto worker = worker_.wait_until(base::monotonic_now() + kPatience, take);
@@ -198,7 +199,7 @@ class LoopbackDaemon {
     base::Thread receiver_;
 };
 
-/// What sits at the other end: shakes hands, sends what the test wants, and looks at the picture.
+/// The controller of a session: connects, sends messages, and decodes the video.
 class LoopbackController {
  public:
     explicit LoopbackController(const LoopbackDaemon& daemon, std::uint8_t key = 2)
@@ -237,8 +238,8 @@ class LoopbackController {
         ASSERT_TRUE(socket->send_to(frame.encode().value(), daemon_.address()));
     }
 
-    /// The next frame that the host sealed for this session; nothing when none comes in time. Answers the
-    /// host's probes of the road meanwhile.
+    /// Returns the next frame that the host has encrypted for this session. Returns std::nullopt if there is
+    /// none in time. Answers the host's bandwidth probes in the meantime.
     std::optional<Frame> receive(Instant deadline) {
         Bytes datagram(2000);
         while (true) {
@@ -259,7 +260,7 @@ class LoopbackController {
         return std::nullopt;
     }
 
-    /// The next whole video frame, not decoded.
+    /// Returns the next complete video frame, without decoding it.
     std::optional<protocol::AssembledVideoFrame> receive_video(Duration timeout = kPatience) {
         while (auto frame = receive(PayloadType::VideoChunk, timeout)) {
             auto chunk = protocol::VideoChunkPacket::decode(frame->payload, frame->flags).value();
@@ -268,7 +269,8 @@ class LoopbackController {
         }
         return std::nullopt;
     }
-    /// Waits until the picture has this grey all over, within what compression changes.
+    /// Blocks until the whole picture has this shade of grey, apart from compression artefacts. Returns false
+    /// if that takes too long.
     bool sees(int grey, Duration timeout = kPatience) {
         const Instant deadline = base::monotonic_now() + timeout;
         while (base::monotonic_now() < deadline) {

@@ -12,11 +12,12 @@
 
 namespace quillomar::testing {
 
-/// A session in its middle, without a handshake, a thread or a network: what the host sends waits to be read.
+/// A running session without a handshake, threads or a network. Keeps what the host sends until the test
+/// reads it.
 struct MemorySession {
     using Frame = protocol::Frame;
 
-    /// The next frame that the host has sent, decrypted.
+    /// Returns the next frame that the host has sent, decrypted.
     std::optional<Frame> next_sent(Instant deadline) {
         const auto next = outbox->next(deadline);
         const auto* packet = std::get_if<Bytes>(&next);
@@ -25,13 +26,13 @@ struct MemorySession {
         EXPECT_TRUE(to_controller.decrypt_frame(frame));
         return frame;
     }
-    /// What the host has sent since the last call.
+    /// Returns the frames that the host has sent since the last call.
     std::vector<Frame> sent() {
         std::vector<Frame> frames;
         while (auto frame = next_sent(base::monotonic_now())) frames.push_back(*std::move(frame));
         return frames;
     }
-    /// The payload of the only frame sent, which is of this kind.
+    /// Returns the payload of the only frame that the host has sent. Expects that it has this type.
     Bytes sent_one(protocol::PayloadType type) {
         auto frames = sent();
         EXPECT_EQ(frames.size(), 1U);
@@ -40,7 +41,7 @@ struct MemorySession {
         return std::move(frames.front().payload);
     }
 
-    /// A frame as the controller sends it.
+    /// Returns a frame that is encrypted as if the controller had sent it.
     Frame from_controller(protocol::PayloadType type, Bytes payload,
                           protocol::Channel channel = protocol::Channel::Control) {
         Frame frame;

@@ -4,7 +4,7 @@
 
 namespace quillomar::testing {
 
-/// A session's video before its first picture.
+/// Returns the video of a session that hasn't sent a frame yet.
 inline host::SessionVideo session_video(const host::CaptureSource& source, codec::Size size, Instant now) {
     return {.source = source,
             .pipeline = {.capture = host::start_capture(source, size).value(),

@@ -5,10 +5,10 @@
 #include "base/testing/temporary_folder.h"
 #include "canonical/testing/account.h"
 
-/// What accounts send to their hosts, and hosts that keep it.
+/// Signed documents of accounts, and host state folders for tests.
 namespace quillomar::testing {
 
-/// The snapshot as the account service sends it.
+/// Returns a signed snapshot in the format of the account service.
 inline std::string signed_snapshot(const Json& body, const KeyHolder& signer) {
     std::string domain = "ZQ-trust-snapshot-v" + std::to_string(body.at("version").get<int>());
     const SignedDocument document(domain, body, signer);
@@ -18,7 +18,7 @@ inline std::string signed_snapshot(const Json& body, const KeyHolder& signer) {
         .dump();
 }
 
-/// The binding as the account service sends it.
+/// Returns a signed binding in the format of the account service.
 inline std::string signed_binding(const Json& body, const KeyHolder& signer) {
     const SignedDocument document("ZQ-host-enrollment-binding-v1", body, signer);
     return Json{{"host_binding_body", base::to_base64(document.body)},
@@ -27,7 +27,7 @@ inline std::string signed_binding(const Json& body, const KeyHolder& signer) {
         .dump();
 }
 
-/// A host whose state lies in a folder of its own and which nothing is set for.
+/// A host with an empty, separate state folder and no settings.
 class HostState {
  public:
     HostState() {
